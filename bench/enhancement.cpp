@@ -74,19 +74,19 @@ struct Stateless {
 };
 
 void OwnTimeForGamma(benchmark::State& state) {
-    const CscMatrix toRgb(ColourConversion::Bt709ToRgb);
+    const CscMatrix toRgb(ColorConversion::Bt709ToRgb);
     OwnTimeOf<Stateless>(state, sim::kChip130, [&](auto&, auto& to, auto& from, auto&) {
         return CorrectGamma(to, from, toRgb, 0.8f);
     });
 }
 BENCHMARK(OwnTimeForGamma)->Apply(MeasurePictures);
 
-void OwnTimeForColourControls(benchmark::State& state) {
+void OwnTimeForColorControls(benchmark::State& state) {
     OwnTimeOf<Stateless>(state, sim::kChip130, [](auto&, auto& to, auto& from, auto& all) {
-        return AdjustColours(to, from, all, all, {.brightness = 10});
+        return AdjustColors(to, from, all, all, {.brightness = 10});
     });
 }
-BENCHMARK(OwnTimeForColourControls)->Apply(MeasurePictures);
+BENCHMARK(OwnTimeForColorControls)->Apply(MeasurePictures);
 
 void OwnTimeForChromaCorrection(benchmark::State& state) {
     OwnTimeOf<Stateless>(state, sim::kChip130, [](auto&, auto& to, auto& from, auto& all) {
@@ -96,13 +96,13 @@ void OwnTimeForChromaCorrection(benchmark::State& state) {
 }
 BENCHMARK(OwnTimeForChromaCorrection)->Apply(MeasurePictures);
 
-void OwnTimeForColourTable(benchmark::State& state) {
+void OwnTimeForColorTable(benchmark::State& state) {
     OwnTimeOf<ChromaRemapper>(state, sim::kChip110, [](auto& f, auto& to, auto& from, auto& all) {
         f.Use({ChromaProgram::BlueWhites, {}, {0.5859375f, 0.75f, 0.2f, 0.6f, 0.7f}});
         return f.Run({to, from, all});
     });
 }
-BENCHMARK(OwnTimeForColourTable)->Apply(MeasurePictures);
+BENCHMARK(OwnTimeForColorTable)->Apply(MeasurePictures);
 
 void OwnTimeForDeblocking(benchmark::State& state) {
     OwnTimeOf<HaBlockinessAnalyzer>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {

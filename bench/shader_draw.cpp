@@ -19,13 +19,13 @@ void ShaderDraw(benchmark::State& state, const sim::Chip& chip) {
     PacketWriter& writer = *device.MainWriter();
     OwnedSurface target;
     CreateSurface(device, target, 640, 480, SurfaceFormat::ARGB8888);
-    const ConstantRegister colour{};
+    const ConstantRegister color{};
     const auto corners = QuadVertices({.position = {0, 0, 640, 480}});
     size_t dwords = 0;
     for (auto _ : state) {
         writer.BeginCommands(5000, true);
         shaders.BindShader(45);
-        shaders.SetShaderConstants({&colour, 1}, corners);
+        shaders.SetShaderConstants({&color, 1}, corners);
         target->MainPlane()->BindRenderTarget(0, HwFormat::R8G8B8A8);
         shaders.DrawQuad();
         target->MainPlane()->SyncCaches();

@@ -64,10 +64,10 @@ BENCHMARK_CAPTURE(OwnTimeToBlit, ToNv12, Blit{.target = SurfaceFormat::NV12})->A
 /// Bright light on a plain display, frames in between, and a steady camera.
 BENCHMARK_CAPTURE(OwnTimeToBlit, FromBrightLight,
                   Blit{.source = SurfaceFormat::P010,
-                       .light = {.source = PictureColours{.matrix = PictureColours::Matrix::Bt2020,
-                                                          .isStudio = true,
-                                                          .curve = programs::LightCurve::Pq},
-                                 .target = PictureColours{}}})
+                       .light = {.source = PictureColors{.matrix = PictureColors::Matrix::Bt2020,
+                                                         .isStudio = true,
+                                                         .curve = programs::LightCurve::Pq},
+                                 .target = PictureColors{}}})
     ->Apply(MeasurePictures);
 BENCHMARK_CAPTURE(OwnTimeToBlit, AtTwiceTheRate,
                   Blit{.computer = {.settings = {{"QMXNextVideoSettings_NA", "1"},

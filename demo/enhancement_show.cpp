@@ -159,7 +159,7 @@ void ShowContrast(const sim::Frame& picture, const std::filesystem::path& folder
     });
 }
 
-void ShowColours(const sim::Frame& picture, const std::filesystem::path& folder) {
+void ShowColors(const sim::Frame& picture, const std::filesystem::path& folder) {
     Show show(sim::kChip130, folder);
     ColorEnhancer enhancer(show.Device());
     show.Write("vivid_colours", picture, [&](VideoSurface& to, VideoSurface& from) {
@@ -191,7 +191,7 @@ void ShowColours(const sim::Frame& picture, const std::filesystem::path& folder)
                              FindPlanePart(chroma, newChroma, WholeRect(from)), 10);
     });
 
-    const CscMatrix toRgb(ColourConversion::Bt709ToRgb);
+    const CscMatrix toRgb(ColorConversion::Bt709ToRgb);
     show.Write("gamma", picture,
                [&](VideoSurface& to, VideoSurface& from) { return CorrectGamma(to, from, toRgb, 0.6f); });
 }
@@ -245,6 +245,6 @@ void ShowEnhancement(const std::filesystem::path& folder) {
     std::filesystem::create_directories(folder);
     const sim::Frame picture = MakeScene();
     ShowContrast(picture, folder);
-    ShowColours(picture, folder);
+    ShowColors(picture, folder);
     ShowCleaning(picture, folder);
 }

@@ -114,12 +114,12 @@ void ShowBrightLight(sim::Dx11Device& device, const std::filesystem::path& folde
                                  {.width = kFrameWidth, .height = kFrameHeight, .format = sim::kP010});
     DrawLight(device.View(video), kFrameWidth, kFrameHeight);
     const mmd::Ticket *const output = composer.Output(screen), *const input = composer.Input(video);
-    composer.Set(&Table::SetOutputColourSpace, kPlain);
+    composer.Set(&Table::SetOutputColorSpace, kPlain);
     CheckFrame(composer.Blit(output, {input}));
     WritePicture(folder / "bright_light_as_plain.png", device.View(screen));
 
     const mmd::DxxLightData light{.mostLuminance = 4000};
-    composer.Set(&Table::SetColourSpace, 0u, kBright);
+    composer.Set(&Table::SetColorSpace, 0u, kBright);
     composer.Set(&Table::SetLightData, 0u, kHdr10, static_cast<uint32_t>(sizeof(light)),
                  static_cast<const void*>(&light));
     CheckFrame(composer.Blit(output, {input}));

@@ -33,12 +33,12 @@ uint8_t ToByte(float value) { return static_cast<uint8_t>(std::clamp(value * 255
 
 void WritePicture(const std::filesystem::path& path, const sim::SurfaceView& pixels) {
     const auto [width, height] = std::pair(pixels.layout.width, pixels.layout.height);
-    std::vector<std::byte> colours;
+    std::vector<std::byte> colors;
     for (uint32_t y = 0; y < height; ++y) {
         const std::span row = pixels.Row(0, y);
-        for (size_t x = 0; x < width; ++x) colours.insert(colours.end(), &row[4 * x], &row[4 * x] + 3);
+        for (size_t x = 0; x < width; ++x) colors.insert(colors.end(), &row[4 * x], &row[4 * x] + 3);
     }
-    WritePixels(path, width, height, colours.data(), size_t{3} * width);
+    WritePixels(path, width, height, colors.data(), size_t{3} * width);
 }
 
 void WritePicture(const std::filesystem::path& path, const sim::Frame& frame, const SampleRange& range) {
@@ -51,18 +51,18 @@ void WritePicture(const std::filesystem::path& path, const sim::Frame& frame, co
     const float chromaRange = (range.isPhoto ? 255 : 224) * unit;
     const Matrix& matrix = range.isPhoto ? kPhoto : kTelevision;
 
-    std::vector<uint8_t> colours;
-    colours.reserve(size_t{3} * frame.width * frame.height);
+    std::vector<uint8_t> colors;
+    colors.reserve(size_t{3} * frame.width * frame.height);
     for (size_t y = 0; y < frame.height; ++y) {
         for (size_t x = 0; x < frame.width; ++x) {
             const size_t chroma = y / rowsPerChromaRow * chromaWidth + std::min(x / 2, chromaWidth - 1);
             const float grey = (static_cast<float>(luma[y * frame.width + x]) - black) / lumaRange;
             const float du = (static_cast<float>(u[chroma]) - 128 * unit) / chromaRange;
             const float dv = (static_cast<float>(v[chroma]) - 128 * unit) / chromaRange;
-            colours.push_back(ToByte(grey + matrix.blueFromU * du));
-            colours.push_back(ToByte(grey + matrix.greenFromU * du + matrix.greenFromV * dv));
-            colours.push_back(ToByte(grey + matrix.redFromV * dv));
+            colors.push_back(ToByte(grey + matrix.blueFromU * du));
+            colors.push_back(ToByte(grey + matrix.greenFromU * du + matrix.greenFromV * dv));
+            colors.push_back(ToByte(grey + matrix.redFromV * dv));
         }
     }
-    WritePixels(path, frame.width, frame.height, colours.data(), size_t{3} * frame.width);
+    WritePixels(path, frame.width, frame.height, colors.data(), size_t{3} * frame.width);
 }

@@ -22,11 +22,11 @@ public:
         : writer_(writer), surface_(surface) {}
 
     /// Pixels `first` to `end` of a row.
-    void Fill(uint32_t row, uint32_t first, uint32_t end, uint32_t colour) {
+    void Fill(uint32_t row, uint32_t first, uint32_t end, uint32_t color) {
         writer_.WriteCpDma({.destination = surface_.allocation,
                             .destinationAddress = Address(row) + uint64_t{first} * kPixelBytes,
                             .sourceSelect = mmd::DmaCopy::kData,
-                            .data = colour,
+                            .data = color,
                             .bytes = (end - first) * kPixelBytes});
     }
     /// Repeats a row in those below it, up to `end`: twice as many with each copy.

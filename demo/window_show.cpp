@@ -38,8 +38,8 @@ public:
         device_.DestroySurface(surface_);
     }
 
-    void Show(sim::SurfaceHandle picture, int32_t width, int32_t height,
-              const std::array<int32_t, 4>& colours, const fs::path& path) {
+    void Show(sim::SurfaceHandle picture, int32_t width, int32_t height, const std::array<int32_t, 4>& colors,
+              const fs::path& path) {
         const int32_t shown = kWindowWidth * height / width, bar = (kWindowHeight - shown) / 2;
         const std::array samples{
             Sample(picture, {0, 0, width, height}, {0, bar, kWindowWidth, bar + shown},
@@ -48,7 +48,7 @@ public:
         mmd::HostExtensionBlit blt{.targetTime = time_, .extension = processor_};
         blt.target = {0, 0, kWindowWidth, kWindowHeight};
         blt.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
-        blt.colours = colours;
+        blt.colors = colors;
         blt.samples = samples.data();
         blt.sampleCount = static_cast<uint32_t>(samples.size());
         Expect(device_.Call<mmd::DeviceEntry::ExtensionExecute>(blt));

@@ -7,7 +7,7 @@ namespace programs {
 /// What a composition draws over each other, from the lowest on. A colour or a plane may lie below the
 /// videos.
 struct ComposedLayers {
-    bool hasColour = false;
+    bool hasColor = false;
     uint8_t planesBelow = 0;
     uint8_t videos = 0;
     uint8_t planesAbove = 0;
@@ -16,9 +16,7 @@ struct ComposedLayers {
 
     constexpr uint32_t Planes() const { return uint32_t{planesBelow} + planesAbove; }
     /// The highest video may let the layers below through where its luma lies between two limits.
-    constexpr bool HasKeyedVideo() const {
-        return videos == 2 || (videos == 1 && (hasColour || planesBelow));
-    }
+    constexpr bool HasKeyedVideo() const { return videos == 2 || (videos == 1 && (hasColor || planesBelow)); }
 };
 
 /// The modes from 204 to 227 tell the layers by themselves: six kinds of lowest layers, each with none to

@@ -151,11 +151,11 @@ struct CompositionStream {
     enum Flags : uint32_t {
         kHasAlpha = 0x1,
         kHasKey = 0x2,
-        kIsColour = 0x4,  ///< and has no surface
+        kIsColor = 0x4,  ///< and has no surface
         kHasParts = 0x8,
         kIsChanged = 0x10,  ///< of a picture in memory: it is to be read again
         kHasRate = 0x20,
-        kHasColours = 0x40,
+        kHasColors = 0x40,
         kHasTimes = 0x80,
         kIsInMemory = 0x100,
         kHasControls = 0x200,
@@ -176,7 +176,7 @@ struct CompositionStream {
     CompositionRect changed{};  ///< of a picture in memory
     uint8_t keyLow = 0;
     uint8_t keyHigh = 0;
-    uint32_t colour = 0;  ///< alpha, red, green, blue
+    uint32_t color = 0;  ///< alpha, red, green, blue
     uint32_t partCount = 0;
     std::array<CompositionPart, 32> parts{};
     uint32_t matrix = 0;  ///< 1: BT.601, 2: BT.709

@@ -163,8 +163,8 @@ struct DxxFunctionTable {
                                 HostHandle hostHandle){};
     void (*DestroyProcessor)(DxxDevice* device, const Ticket* processor){};
     void (*SetTargetRect)(DxxDevice* device, const Ticket* processor, int32_t enable, const HostRect* rect){};
-    void (*SetBackground)(DxxDevice* device, const Ticket* processor, int32_t isYuv, const float* colour){};
-    void (*SetOutputColourBits)(DxxDevice* device, const Ticket* processor, const uint32_t* bits){};
+    void (*SetBackground)(DxxDevice* device, const Ticket* processor, int32_t isYuv, const float* color){};
+    void (*SetOutputColorBits)(DxxDevice* device, const Ticket* processor, const uint32_t* bits){};
     void (*SetAlphaFill)(DxxDevice* device, const Ticket* processor, uint32_t mode, uint32_t stream){};
     void (*SetConstriction)(DxxDevice* device, const Ticket* processor, int32_t enable, DxxSize size){};
     void (*SetStereoOutput)(DxxDevice* device, const Ticket* processor, int32_t enable){};
@@ -173,8 +173,7 @@ struct DxxFunctionTable {
     uint32_t (*GetOutputExtension)(DxxDevice* device, const Ticket* processor, const Guid* kind,
                                    uint32_t size, void* data){};
     void (*SetFrameFormat)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t format){};
-    void (*SetColourBits)(DxxDevice* device, const Ticket* processor, uint32_t stream,
-                          const uint32_t* bits){};
+    void (*SetColorBits)(DxxDevice* device, const Ticket* processor, uint32_t stream, const uint32_t* bits){};
     void (*SetOutputRate)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t rate,
                           int32_t repeats, const uint32_t* custom){};
     void (*SetSourceRect)(DxxDevice* device, const Ticket* processor, uint32_t stream, int32_t enable,
@@ -219,14 +218,14 @@ struct DxxFunctionTable {
     uint32_t (*SubmitDecoderBuffers56)(DxxDevice* device, const Ticket* decoder, uint32_t count,
                                        const DxxCompressedBuffer56* buffers){};
     void (*GetDecoderCaps)(DxxDevice* device, uint32_t kind, uint32_t size, void* record){};
-    void (*CheckColourConversion)(DxxDevice* device, const Ticket* enumerator,
-                                  DxxColourConversion* conversion){};
+    void (*CheckColorConversion)(DxxDevice* device, const Ticket* enumerator,
+                                 DxxColorConversion* conversion){};
     uint32_t (*SetDecoderOutputFormat)(DxxDevice* device, const Ticket* decoder, const void* ignored,
-                                       const DxxOutputDescription* description, uint32_t colourSpace){};
+                                       const DxxOutputDescription* description, uint32_t colorSpace){};
     uint32_t (*DecoderNotImplemented)(){};
     void (*Ignored904)(){};
-    void (*SetOutputColourSpace)(DxxDevice* device, const Ticket* processor, uint32_t space){};
-    void (*SetColourSpace)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t space){};
+    void (*SetOutputColorSpace)(DxxDevice* device, const Ticket* processor, uint32_t space){};
+    void (*SetColorSpace)(DxxDevice* device, const Ticket* processor, uint32_t stream, uint32_t space){};
     void (*Ignored928)(){};
     uint32_t (*GetBehaviourHints)(DxxDevice* device, const Ticket* processor, uint32_t width, uint32_t height,
                                   uint32_t format, uint32_t count, const DxxProcessorStream* streams,

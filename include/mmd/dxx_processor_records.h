@@ -57,11 +57,11 @@ struct DxxFilterRange {
     float step = 0;
 };
 
-struct DxxColourConversion {
+struct DxxColorConversion {
     uint32_t inputFormat = 0;
-    uint32_t inputColours = 0;
+    uint32_t inputColors = 0;
     uint32_t outputFormat = 0;
-    uint32_t outputColours = 0;
+    uint32_t outputColors = 0;
     uint32_t isSupported = 0;
 };
 
@@ -108,8 +108,8 @@ struct DxxProcessorStream {
 };
 static_assert(sizeof(DxxProcessorStream) == 72 && offsetof(DxxProcessorStream, input) == 32);
 
-/// What a stream was made for, or what the display shows: places of colours in steps of 1/50,000, light in nits
-/// or steps of 1/10,000 of one.
+/// What a stream was made for, or what the display shows: places of colours in steps of 1/50,000, light in
+/// nits or steps of 1/10,000 of one.
 struct DxxLightData {
     std::array<uint16_t, 2> red{};
     std::array<uint16_t, 2> green{};

@@ -313,10 +313,10 @@ struct DxxConversionQuery {
     static constexpr uint32_t kKind = 2;
 
     const DxxDecoderDescription* input = nullptr;
-    uint32_t inputColourSpace = 0;
+    uint32_t inputColorSpace = 0;
     uint32_t reserved12[5]{};
     const DxxOutputDescription* output = nullptr;
-    uint32_t outputColourSpace = 0;
+    uint32_t outputColorSpace = 0;
     uint32_t isSupported = 0;
     uint32_t isSupportedToo = 0;
     uint32_t reserved52 = 0;
@@ -328,10 +328,10 @@ struct DxxRecommendedOutput {
     static constexpr uint32_t kKind = 3;
 
     const DxxDecoderDescription* input = nullptr;
-    uint32_t colourSpace = 0;
+    uint32_t colorSpace = 0;
     uint32_t reserved12[5]{};
     DxxOutputDescription* output = nullptr;
-    uint32_t outputColourSpace = 0;
+    uint32_t outputColorSpace = 0;
     uint32_t reserved44 = 0;
 };
 static_assert(sizeof(DxxRecommendedOutput) == 48);
@@ -657,7 +657,7 @@ struct DxxFillRecord {
     uint32_t slice = 0;
     uint32_t zero = 0;
     const DxxBox* box = nullptr;
-    std::array<float, 4> colour{};  ///< red, green, blue, alpha
+    std::array<float, 4> color{};  ///< red, green, blue, alpha
     uint32_t flags = 0;
     uint32_t reserved52[5]{};
 };

@@ -66,7 +66,7 @@ struct HostProcessorCaps {
     uint32_t pastSamples = 0;
     uint32_t targetFormat = 0;
     uint32_t deinterlacing = 0;
-    uint32_t colourControls = 0;
+    uint32_t colorControls = 0;
     uint32_t operations = 0;
     std::array<uint32_t, 2> filters{};
 };
@@ -122,7 +122,7 @@ struct HostExtensionBlit {
     std::array<uint16_t, 4> background{};    ///< V, U, Y and alpha
     uint32_t format = 0;                     ///< a format word
     uint32_t flags = 0;
-    std::array<int32_t, 4> colours{};  ///< brightness, contrast, hue, saturation in steps of 1/65536
+    std::array<int32_t, 4> colors{};  ///< brightness, contrast, hue, saturation in steps of 1/65536
     uint32_t alpha = 0;
     void* data = nullptr;
     uint32_t reserved88 = 0;
@@ -133,7 +133,7 @@ struct HostExtensionBlit {
     uint32_t reserved140 = 0;
 };
 static_assert(sizeof(HostExtensionBlit) == 144 && offsetof(HostExtensionBlit, function) == 40);
-static_assert(offsetof(HostExtensionBlit, colours) == 60 && offsetof(HostExtensionBlit, data) == 80 &&
+static_assert(offsetof(HostExtensionBlit, colors) == 60 && offsetof(HostExtensionBlit, data) == 80 &&
               offsetof(HostExtensionBlit, repeat) == 92);
 static_assert(offsetof(HostExtensionBlit, samples) == 128);
 

@@ -19,7 +19,7 @@ struct HostH264Parameters {
     struct Flags {
         uint16_t fieldPicture : 1 = 0;
         uint16_t mbAdaptiveFields : 1 = 0;
-        uint16_t residualColourTransform : 1 = 0;
+        uint16_t residualColorTransform : 1 = 0;
         uint16_t spForSwitch : 1 = 0;
         uint16_t chromaFormat : 2 = 0;
         uint16_t isReference : 1 = 0;

@@ -19,7 +19,7 @@ struct HostHevcParameters {
 
     struct Format {
         uint16_t chromaFormat : 2 = 1;
-        uint16_t separateColourPlanes : 1 = 0;
+        uint16_t separateColorPlanes : 1 = 0;
         uint16_t bitDepthLumaMinus8 : 3 = 0;
         uint16_t bitDepthChromaMinus8 : 3 = 0;
         uint16_t log2MaxOrderCountLsbMinus4 : 4 = 0;

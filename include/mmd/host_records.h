@@ -215,7 +215,7 @@ struct HostFillRecord {
     HostRect rect;
     HostHandle resource = 0;
     uint32_t subresource = 0;
-    uint32_t colour = 0;
+    uint32_t color = 0;
 };
 static_assert(sizeof(HostFillRecord) == 40);
 
@@ -261,7 +261,7 @@ struct HostFillRequest {
     const HostRect* rect = nullptr;
     HostHandle resource = 0;
     uint32_t subresource = 0;
-    uint32_t colour = 0;
+    uint32_t color = 0;
 };
 static_assert(sizeof(HostFillRequest) == 32);
 

@@ -72,7 +72,7 @@ enum class VideoCommand : uint32_t {
     NativeMaxLevel = 0,
     CheckLevel = 1,
     BestLevel = 2,
-    BestStabilisationLevel = 3,
+    BestStabilizationLevel = 3,
 };
 
 struct TQVideoCommandInput {
@@ -96,18 +96,18 @@ struct TQVideoCommandOutput {
     uint32_t nativeMaxLevel = 0;
     uint8_t levelPasses = 0;
     uint32_t bestLevel = 0;
-    uint32_t bestStabilisationLevel = 0;
+    uint32_t bestStabilizationLevel = 0;
     uint8_t bestLevelPasses = 0;
-    uint8_t bestStabilisationLevelPasses = 0;
+    uint8_t bestStabilizationLevelPasses = 0;
     BandwidthTotals totals{};               ///< of `CheckLevel` and `BestLevel`
-    BandwidthTotals stabilisationTotals{};  ///< of `BestStabilisationLevel`
+    BandwidthTotals stabilizationTotals{};  ///< of `BestStabilizationLevel`
     uint64_t reserved80[4] = {};
 };
 static_assert(sizeof(TQVideoCommandOutput) == 112);
 static_assert(offsetof(TQVideoCommandOutput, bestLevel) == 16);
 static_assert(offsetof(TQVideoCommandOutput, bestLevelPasses) == 24);
 static_assert(offsetof(TQVideoCommandOutput, totals) == 32);
-static_assert(offsetof(TQVideoCommandOutput, stabilisationTotals) == 56);
+static_assert(offsetof(TQVideoCommandOutput, stabilizationTotals) == 56);
 
 }  // namespace mmd
 

@@ -5,7 +5,7 @@
 
 #include "programs/kernels/adjustments.h"
 #include "programs/kernels/blits.h"
-#include "programs/kernels/colours.h"
+#include "programs/kernels/colors.h"
 #include "programs/kernels/compositions.h"
 #include "programs/kernels/contrast.h"
 #include "programs/kernels/conversions.h"
@@ -25,7 +25,7 @@ namespace programs {
 
 /// Every declared kernel. A kernel without a row is missing from its program.
 inline constexpr std::span<const Kernel> kAllKernels[] = {
-    kColourKernels,     kContrastKernels,   kBuiltInKernels, kBlitKernels,    kCompositionKernels,
+    kColorKernels,      kContrastKernels,   kBuiltInKernels, kBlitKernels,    kCompositionKernels,
     kNv12Kernels,       kConversionKernels, kScalerKernels,  kOverlayKernels, kHdrKernels,
     kAdjustmentKernels, kFieldKernels,      kNoiseKernels,   kMotionKernels,  kFrameRateKernels,
     kDetailKernels,     kWarpKernels,

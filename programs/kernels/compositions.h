@@ -65,7 +65,7 @@ constexpr bool HasStepsFirst(uint32_t mode) { return mode == 221 || mode == 224;
 
 constexpr void AddLight(const ComposingKernel& row, List<Argument, 54>& arguments) {
     const ComposedLayers layers = LayersOf(row.mode);
-    const uint32_t pictures = layers.Planes() + layers.videos, lights = pictures + layers.hasColour;
+    const uint32_t pictures = layers.Planes() + layers.videos, lights = pictures + layers.hasColor;
     for (uint32_t i = 0; i < lights; ++i)
         for (const std::string_view name : kGamutNames[i]) arguments.Add(F32(name, 4));
     for (uint32_t i = 0; i < lights; ++i) arguments.Add(I32(kCurveNames[i]));
@@ -90,7 +90,7 @@ constexpr Kernel ComposingRow(uint32_t id, std::string_view name, const Composin
         if (IsVideo(layers, i)) arguments.Add(Read(kChromaNames[i]));
     }
     arguments.Add(Write("dst"));
-    if (layers.hasColour) arguments.Add(U8("background", 4));
+    if (layers.hasColor) arguments.Add(U8("background", 4));
     for (uint32_t i = 0; i < pictures; ++i) arguments.Add(F32(kAlphaNames[i]));
     if (layers.HasKeyedVideo()) {
         arguments.Add(I32("lumaFlag"));

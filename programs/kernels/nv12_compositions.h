@@ -61,10 +61,10 @@ constexpr void AddPlane(uint32_t id, List<Argument, 54>& arguments) {
 
 constexpr void AddVideo(uint32_t id, List<Argument, 54>& arguments) {
     constexpr std::string_view kRows[] = {"cscRmatrix", "cscGmatrix", "cscBmatrix"};
-    const bool keepsColours = kNv12ToNv12.Has(id), isPacked = kYuy2ToNv12.Has(id);
+    const bool keepsColors = kNv12ToNv12.Has(id), isPacked = kYuy2ToNv12.Has(id);
     for (const Argument& image : {Read("srcY"), Read("srcUV"), Write("dstY")}) arguments.Add(image);
-    arguments.Add(Write(keepsColours ? "dstUV" : "dstUV_w"));
-    if (!keepsColours) {
+    arguments.Add(Write(keepsColors ? "dstUV" : "dstUV_w"));
+    if (!keepsColors) {
         arguments.Add(Read("dstUV_r"));
         AddNumbers(arguments, "alpha");
     }
@@ -77,9 +77,9 @@ constexpr void AddVideo(uint32_t id, List<Argument, 54>& arguments) {
     AddNumbers(arguments, "xScaler", "yScaler");
     AddCounts(arguments, "sinneg", "cosneg", "xpos", "ypos", "sample_type");
     AddNumbers(arguments, "src1posX", "src1posY", "x_ratio", "y_ratio");
-    if (!keepsColours) AddCounts(arguments, "dstCositing");
+    if (!keepsColors) AddCounts(arguments, "dstCositing");
     if (id < kPlaneToNv12.withLight) return;
-    if (!keepsColours) AddTwist(arguments);
+    if (!keepsColors) AddTwist(arguments);
     if (!isPacked) AddCounts(arguments, "valNv12_P010_src");
     AddCounts(arguments, "valNv12_P010_dst");
 }

@@ -154,9 +154,9 @@ bool CodeSequence(auto& coder, SequenceHeader& sequence) {
     sequence.bitDepth = deep ? 10 : 8;
     if (sequence.profile != 0) return false;
     coder.Flag(sequence.monochrome);
-    bool colours = false;
-    coder.Flag(colours);
-    if (colours) coder.Skip(24);
+    bool colors = false;
+    coder.Flag(colors);
+    if (colors) coder.Skip(24);
     coder.Skip(1);  // range
     if (!sequence.monochrome) {
         coder.Skip(2);  // where chroma samples lie

@@ -141,7 +141,7 @@ std::optional<SequenceSet> ReadSequenceSet(BitReader& in) {
     SkipProfile(in, sublayersMinus1);
     set.id = in.Unsigned();
     set.chromaFormat = in.Unsigned();
-    if (set.chromaFormat == 3) set.separateColourPlanes = in.Flag();
+    if (set.chromaFormat == 3) set.separateColorPlanes = in.Flag();
     set.width = in.Unsigned();
     set.height = in.Unsigned();
     if (in.Flag()) {
@@ -326,7 +326,7 @@ void SkipPrediction(BitReader& in, const SequenceSet& sequence, const PictureSet
         if (prediction.active[list] > 0) in.Unsigned();
     }
     if (prediction.bipredictive ? picture.weightedBiprediction : picture.weightedPrediction) {
-        SkipWeights(in, prediction, sequence.chromaFormat != 0 && !sequence.separateColourPlanes);
+        SkipWeights(in, prediction, sequence.chromaFormat != 0 && !sequence.separateColorPlanes);
     }
     in.Unsigned();
 }
@@ -448,7 +448,7 @@ std::optional<SliceHeader> ReadSliceHeader(ByteView payload, const SequenceSet& 
         in.Skip(picture.extraSliceBits);
         slice.type = in.Unsigned();
         if (picture.outputFlagPresent) slice.output = in.Flag();
-        if (sequence.separateColourPlanes) in.Skip(2);
+        if (sequence.separateColorPlanes) in.Skip(2);
         slice.afterReferences = in.Position();
         bool temporalVectors = false;
         if (!unit.IsIdr()) {
@@ -470,7 +470,7 @@ std::optional<SliceHeader> ReadSliceHeader(ByteView payload, const SequenceSet& 
         bool adaptiveOffset = false;
         if (sequence.sampleAdaptiveOffset) {
             adaptiveOffset = in.Flag();
-            if (sequence.chromaFormat != 0 && !sequence.separateColourPlanes) adaptiveOffset |= in.Flag();
+            if (sequence.chromaFormat != 0 && !sequence.separateColorPlanes) adaptiveOffset |= in.Flag();
         }
         if (slice.type != SliceHeader::kI) {
             SkipPrediction(in, sequence, picture, slice.type, usedReferences.value_or(slice.UsedReferences()),
@@ -517,7 +517,7 @@ void WriteSequenceSet(ByteList& stream, const SequenceSet& set) {
     WriteProfile(out);
     out.Unsigned(set.id);
     out.Unsigned(set.chromaFormat);
-    if (set.chromaFormat == 3) out.Flag(set.separateColourPlanes);
+    if (set.chromaFormat == 3) out.Flag(set.separateColorPlanes);
     out.Unsigned(set.width);
     out.Unsigned(set.height);
     out.Flag(false);

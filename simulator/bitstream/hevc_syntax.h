@@ -59,7 +59,7 @@ struct ReferenceSet {
 struct SequenceSet {
     uint32_t id = 0;
     uint32_t chromaFormat = 1, bitDepthLumaMinus8 = 0, bitDepthChromaMinus8 = 0;
-    bool separateColourPlanes = false;
+    bool separateColorPlanes = false;
     uint32_t width = 0, height = 0;
     /// Luma samples at the right and the lower edge that are not shown.
     uint32_t cropRight = 0, cropBottom = 0;

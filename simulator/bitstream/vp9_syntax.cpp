@@ -40,7 +40,7 @@ void Constant(auto& coder, uint32_t value, uint32_t bits, bool& sound) {
     sound &= coded == value;
 }
 
-void Colours(auto& coder, FrameHeader& header) {
+void Colors(auto& coder, FrameHeader& header) {
     constexpr uint32_t kTenBitProfile = 2;
     header.bitDepth = std::max(header.bitDepth, 8u);
     if (header.profile >= kTenBitProfile) {
@@ -190,7 +190,7 @@ bool Code(auto& coder, const SlotSizes& slots, FrameHeader& header) {
     coder.Flag(header.errorResilient);
     if (!header.inter) {
         Constant(coder, kSync, 24, sound);
-        Colours(coder, header);
+        Colors(coder, header);
         PictureSize(coder, header.size);
         ShownSize(coder);
         header.refreshedSlots = 0xFF;
@@ -209,7 +209,7 @@ bool Code(auto& coder, const SlotSizes& slots, FrameHeader& header) {
         }
         if (header.intraOnly) {
             Constant(coder, kSync, 24, sound);
-            if (header.profile > 0) Colours(coder, header);
+            if (header.profile > 0) Colors(coder, header);
             coder.Bits(header.refreshedSlots, 8);
             PictureSize(coder, header.size);
             ShownSize(coder);

@@ -39,7 +39,7 @@ struct SurfaceFacts {
     SurfaceLayout layout{};
     std::array<uint32_t, 3> hostWords{};  ///< queries 13, 14 and 15
     SurfaceHandle link{};                 ///< the surface that the library tied to this one
-    bool convertsColours = false;
+    bool convertsColors = false;
 };
 
 struct LockMode {

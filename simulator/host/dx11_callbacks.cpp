@@ -159,7 +159,7 @@ uint32_t ColorFill(Dx11Device& device, const mmd::DxxFillRecord* fill) {
     if (!IsWhole(device, fill)) return kFailure;
     const auto surface = device.GetHost().allocations.View(Resolve(device, fill->allocation, fill->slice));
     if (!surface) return kFailure;
-    const auto part = [&](size_t index) { return static_cast<uint32_t>(fill->colour[index] * 255 + 0.5f); };
+    const auto part = [&](size_t index) { return static_cast<uint32_t>(fill->color[index] * 255 + 0.5f); };
     Fill(*surface, RectOf(*fill->box), part(3) << 24 | part(0) << 16 | part(1) << 8 | part(2));
     return kSuccess;
 }

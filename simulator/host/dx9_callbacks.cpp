@@ -133,7 +133,7 @@ void QueryAllocationInfo(Dx9Device& device, HostHandle resource, uint32_t subres
 uint32_t SetColorConversion(Dx9Device& device, HostHandle resource, uint32_t subresource,
                             const void* conversion) {
     const bool isKnown = device.GetHost().allocations.Change(
-        {resource, subresource}, [&](SurfaceFacts& facts) { facts.convertsColours = conversion != nullptr; });
+        {resource, subresource}, [&](SurfaceFacts& facts) { facts.convertsColors = conversion != nullptr; });
     return isKnown ? kDone : kRefused;
 }
 
@@ -151,7 +151,7 @@ uint32_t SetAllocationProperty(Dx9Device& device, HostHandle resource, uint32_t 
 uint32_t ColorFill(Dx9Device& device, const mmd::HostFillRecord* fill) {
     if (!HasSize(device, fill)) return 0;
     const auto surface = device.GetHost().allocations.View({fill->resource, fill->subresource});
-    if (surface) Fill(*surface, fill->rect, fill->colour);
+    if (surface) Fill(*surface, fill->rect, fill->color);
     return surface.has_value();
 }
 

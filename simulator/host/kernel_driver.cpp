@@ -26,7 +26,7 @@ struct DriverState {
     std::array<uint32_t, 2> engineWords{};
     Displays* displays = nullptr;
     HostHandle stream = 0;  ///< of the device that is asking
-    std::array<float, 5> colours{100, 100, 100, 100, 100};
+    std::array<float, 5> colors{100, 100, 100, 100, 100};
     /// The control panel: the rows that the library offers, and what the user made of them.
     std::vector<mmd::FeatureEntry> features;
     std::vector<mmd::FeatureState> choices;
@@ -341,27 +341,27 @@ uint32_t TakeOverlayNotice(DriverState& driver, In in, Out) {
 }
 
 /// Brightness, contrast, saturation, hue and gamma of the displays, in records of 36 bytes.
-uint32_t DescribeColours(DriverState& driver, In, Out out) {
+uint32_t DescribeColors(DriverState& driver, In, Out out) {
     constexpr size_t kFirst = 40, kSize = 36;
     const auto put = [&](size_t offset, float value) { Put(out, offset, std::bit_cast<uint32_t>(value)); };
-    for (size_t i = 0; i < driver.colours.size(); ++i) {
+    for (size_t i = 0; i < driver.colors.size(); ++i) {
         const size_t record = kFirst + i * kSize;
         put(record, 0);
         put(record + 4, 200);
         put(record + 8, 100);
-        put(record + 16, driver.colours[i]);
+        put(record + 16, driver.colors[i]);
         Put(out, record + 24, 1);
     }
     return 0;
 }
 
-uint32_t SetColours(DriverState& driver, In in, Out) {
+uint32_t SetColors(DriverState& driver, In in, Out) {
     constexpr size_t kFirst = 52, kSize = 32;
     if (in.size() != kFirst + Read(in, 32) * kSize) return kRequestRefused;
     for (size_t item = kFirst; item < in.size(); item += kSize) {
         const uint32_t kind = Read(in, item + 4);
-        if (kind >= driver.colours.size()) return kRequestRefused;
-        driver.colours[kind] = Read<float>(in, item + 12);
+        if (kind >= driver.colors.size()) return kRequestRefused;
+        driver.colors[kind] = Read<float>(in, item + 12);
     }
     return 0;
 }
@@ -462,9 +462,9 @@ constexpr Request kRequests[] = {
          return 0u;
      }},
     {0x00400160, 148, 68, Zeros<20>},  // engine clocks
-    {0x00A00004, 52, 2340, DescribeColours},
-    {0x00A00005, 52, kNoAnswer, SetColours, 32},
-    {0x00A00008, 52, kNoAnswer, SetColours, 32},
+    {0x00A00004, 52, 2340, DescribeColors},
+    {0x00A00005, 52, kNoAnswer, SetColors, 32},
+    {0x00A00008, 52, kNoAnswer, SetColors, 32},
     {0x00C00001, 28, 28, DescribePowerManagement},
     {0x00C00003, 20, 24, PresentClocks<12, 20>},
     {0x00C0001F, 32, 32, PresentClocks<12, 20>},

@@ -45,10 +45,10 @@ std::span<const PlaneShape> PlanesOf(uint32_t format) {
 using Element = std::array<uint8_t, 4>;
 
 /// One element of a plane in the given colour; longer elements repeat it.
-Element ElementOf(uint32_t format, size_t plane, uint32_t colour) {
-    const auto y = static_cast<uint8_t>(colour >> 16);
-    const auto u = static_cast<uint8_t>(colour >> 8);
-    const auto v = static_cast<uint8_t>(colour);
+Element ElementOf(uint32_t format, size_t plane, uint32_t color) {
+    const auto y = static_cast<uint8_t>(color >> 16);
+    const auto u = static_cast<uint8_t>(color >> 8);
+    const auto v = static_cast<uint8_t>(color);
     switch (format) {
         case kNv12:
             return plane == 0 ? Element{y} : Element{u, v};
@@ -61,7 +61,7 @@ Element ElementOf(uint32_t format, size_t plane, uint32_t colour) {
         case kUyvy:
             return {u, y, v, y};
         default:
-            return {v, u, y, static_cast<uint8_t>(colour >> 24)};
+            return {v, u, y, static_cast<uint8_t>(color >> 24)};
     }
 }
 
@@ -118,11 +118,11 @@ std::span<std::byte> SurfaceView::Row(size_t plane, uint32_t row) const {
     return bytes.subspan(shape.offset + uint64_t{row} * shape.pitch, elements * shape.elementBytes);
 }
 
-void Fill(const SurfaceView& surface, const mmd::HostRect& rect, uint32_t colour) {
+void Fill(const SurfaceView& surface, const mmd::HostRect& rect, uint32_t color) {
     for (size_t i = 0; i < surface.layout.planeCount; ++i) {
         const SurfacePlane& plane = surface.layout.planes[i];
         const ElementRect area(rect, surface.layout, plane);
-        const Element element = ElementOf(surface.layout.format, i, colour);
+        const Element element = ElementOf(surface.layout.format, i, color);
         for (uint32_t row = area.top; row < area.bottom; ++row) {
             const auto bytes = surface.Row(i, row).subspan(size_t{area.left} * plane.elementBytes,
                                                            size_t{area.Width()} * plane.elementBytes);

@@ -71,7 +71,7 @@ struct SurfaceView {
 
 /// Fills what of `rect` lies on the surface. The colour is a word of 32-bit RGB, or Y, U and V from bit 16
 /// down.
-void Fill(const SurfaceView& surface, const mmd::HostRect& rect, uint32_t colour);
+void Fill(const SurfaceView& surface, const mmd::HostRect& rect, uint32_t color);
 
 /// Copies the nearest samples; false when the formats differ in more than the alpha channel.
 bool Copy(const SurfaceView& destination, const mmd::HostRect& destinationRect, const SurfaceView& source,

@@ -14,7 +14,7 @@ void FillSequence(const hevc::SequenceSet& sequence, mmd::HostHevcParameters& pa
     parameters.heightInMinBlocks = static_cast<uint16_t>(sequence.height >> log2MinBlock);
     parameters.format = {
         .chromaFormat = static_cast<uint16_t>(sequence.chromaFormat & 3),
-        .separateColourPlanes = sequence.separateColourPlanes,
+        .separateColorPlanes = sequence.separateColorPlanes,
         .bitDepthLumaMinus8 = static_cast<uint16_t>(sequence.bitDepthLumaMinus8 & 7),
         .bitDepthChromaMinus8 = static_cast<uint16_t>(sequence.bitDepthChromaMinus8 & 7),
         .log2MaxOrderCountLsbMinus4 = static_cast<uint16_t>(sequence.log2MaxOrderCountLsbMinus4 & 15),

@@ -89,7 +89,7 @@ void CapManager::Publish() {
     isOverridden_ = engine_->IsOverrideActive();
     isExtendedClass_ = engine_->IsExtendedCapabilityClass();
     adaptOptions_ = engine_->GetHolisticAdaptOptions();
-    isStabilisationClass_ = engine_->IsStabilisationClass();
+    isStabilizationClass_ = engine_->IsStabilizationClass();
 }
 
 uint32_t CapManager::Query(VqFeature feature, const Published& modes, bool supportQuery) const {

@@ -62,7 +62,7 @@ public:
     uint32_t GetStreamLimitB(MmdDeviceBase& device) const;
 
     /// Whether the GPU steadies pictures with the programs of older ones.
-    bool IsStabilisationClass() const { return isStabilisationClass_; }
+    bool IsStabilizationClass() const { return isStabilizationClass_; }
 
     /// Whether the engine wants host events queued; empty without an engine, which drops them.
     virtual std::optional<bool> QueuesHostEvents() const;
@@ -156,7 +156,7 @@ private:
     std::atomic<bool> isOverridden_ = false;
     std::atomic<bool> isExtendedClass_ = false;
     std::atomic<uint32_t> adaptOptions_ = 0;
-    std::atomic<bool> isStabilisationClass_ = false;
+    std::atomic<bool> isStabilizationClass_ = false;
     std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< shared with a provider
 };
 

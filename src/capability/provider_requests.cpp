@@ -133,12 +133,12 @@ constexpr SettingName kSettingNames[] = {
 
 /// Colours that are stretched together have one value in all their rows.
 float ValueOf(const VqFeatureTable::Row& row, const FeatureStrengths& strengths) {
-    constexpr uint32_t kFirstColour = 38, kLastColour = 49, kAllColours = 51;
-    if (row.number == kAllColours) return strengths.colorStretch[0].gain;
-    if (row.number >= kFirstColour && row.number <= kLastColour) {
-        const uint32_t place = row.number - kFirstColour;
-        const auto& colour = strengths.colorStretch[place / 2];
-        return place % 2 == 0 ? colour.gain : colour.angle;
+    constexpr uint32_t kFirstColor = 38, kLastColor = 49, kAllColors = 51;
+    if (row.number == kAllColors) return strengths.colorStretch[0].gain;
+    if (row.number >= kFirstColor && row.number <= kLastColor) {
+        const uint32_t place = row.number - kFirstColor;
+        const auto& color = strengths.colorStretch[place / 2];
+        return place % 2 == 0 ? color.gain : color.angle;
     }
     if (row.state.value == 0 && !kSettingNames[row.number].isInRange) return 0;
     return std::max(row.entry.minimum,
@@ -150,7 +150,7 @@ bool IsOn(const VqFeatureTable::Row& row, const UserChoices& choices) {
     constexpr uint32_t kAllOnBattery = 14, kSteadyOnBattery = 15;
     using enum UserChoices::BatteryMode;
     if (row.number == kAllOnBattery) return choices.batteryMode == All;
-    if (row.number == kSteadyOnBattery) return choices.batteryMode == StabilisationOnly;
+    if (row.number == kSteadyOnBattery) return choices.batteryMode == StabilizationOnly;
     return row.state.enabled != 0;
 }
 

@@ -18,23 +18,23 @@ class MmdDeviceBase;
 class Settings;
 
 /// How colours are adjusted: hue in degrees, brightness in steps of 255, the others as factors.
-struct ColourControls {
+struct ColorControls {
     float brightness = 0;
     float contrast = 1;
     float hue = 0;
     float saturation = 1;
 
-    bool operator==(const ColourControls&) const = default;
+    bool operator==(const ColorControls&) const = default;
 };
 
 /// How strongly the user's features work: 0 to 100 where nothing else is said.
 struct FeatureStrengths {
     /// A colour that is stretched, as an angle on the wheel of chroma, and to how many percent.
-    struct StretchedColour {
+    struct StretchedColor {
         float angle = 0;
         float gain = 100;
 
-        bool operator==(const StretchedColour&) const = default;
+        bool operator==(const StretchedColor&) const = default;
     };
 
     float denoise = 0;
@@ -48,7 +48,7 @@ struct FeatureStrengths {
     float falseContour = 0;
     float staticGamma = 0;
     float frameRateConversion = 0.25f;  ///< 0 to 1
-    std::array<StretchedColour, 6> colorStretch{};
+    std::array<StretchedColor, 6> colorStretch{};
 
     float shakeStrength = 1;
     float shakeDelay = 1;  ///< pictures
@@ -98,7 +98,7 @@ public:
     virtual FeatureStrengths GetStrengths() const { return {}; }
 
     /// The user's own colours, once he took a preset. They replace those of applications.
-    virtual std::optional<ColourControls> GetUserColours() const { return {}; }
+    virtual std::optional<ColorControls> GetUserColors() const { return {}; }
     /// The range of RGB pictures that the user chose: 1 from 16 to 235, 2 the full one; 0 leaves it open.
     virtual uint32_t GetDynamicRange() const { return 0; }
     /// 0 to 1.

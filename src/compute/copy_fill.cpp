@@ -170,13 +170,13 @@ ZupStatus ZupEnqueueCopyImage(ZupCommandQueue* queue, ZupMemObject* source, ZupM
     return ZupStatus::Success;
 }
 
-ZupStatus ZupEnqueueFillImage(ZupMemObject& image, ZupCommandQueue* queue, const void* colour,
+ZupStatus ZupEnqueueFillImage(ZupMemObject& image, ZupCommandQueue* queue, const void* color,
                               const uint64_t* origin, const uint64_t* region, const ZupWaitList& wait) {
     if (!queue) return ZupStatus::InvalidCommandQueue;
-    if (!colour || !ZupIsInside(image, origin, region)) return ZupStatus::InvalidValue;
+    if (!color || !ZupIsInside(image, origin, region)) return ZupStatus::InvalidValue;
     Launch kernel(*queue, FillOf(image.format.type));
     std::array<uint32_t, 4> numbers;
-    std::memcpy(numbers.data(), colour, sizeof(numbers));
+    std::memcpy(numbers.data(), color, sizeof(numbers));
     const Pair end = MakePair(origin[0] + region[0], origin[1] + region[1]);
     if (!kernel || !kernel.SetArgs(0, &image, end, numbers)) return ZupStatus::OutOfResources;
     return kernel.RunRows(MakePair(region[0], region[1]), origin, wait, kFillImage);

@@ -18,7 +18,7 @@ ZupStatus ZupEnqueueCopyImage(ZupCommandQueue* queue, ZupMemObject* source, ZupM
                               const uint64_t* sourceOrigin, const uint64_t* targetOrigin,
                               const uint64_t* region, const ZupWaitList& wait);
 /// `colour` has four numbers of the image's kind.
-ZupStatus ZupEnqueueFillImage(ZupMemObject& image, ZupCommandQueue* queue, const void* colour,
+ZupStatus ZupEnqueueFillImage(ZupMemObject& image, ZupCommandQueue* queue, const void* color,
                               const uint64_t* origin, const uint64_t* region, const ZupWaitList& wait);
 ZupStatus ZupEnqueueCopyBuffer(ZupCommandQueue* queue, ZupMemObject* source, ZupMemObject* target,
                                uint64_t sourceOffset, uint64_t targetOffset, uint64_t size,

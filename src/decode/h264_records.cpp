@@ -37,7 +37,7 @@ void FillPictureRecord(const HostH264Parameters& host, H264PictureRecord& record
         .mbAdaptiveFrame = flags.mbAdaptiveFields && !flags.fieldPicture,
         .frameMbsOnly = flags.frameMbsOnly,
         .deltaOrderAlwaysZero = host.deltaOrderAlwaysZero,
-        .residualColourTransform = flags.residualColourTransform,
+        .residualColorTransform = flags.residualColorTransform,
         .options = hasProfile ? host.options.forPicture : 0U,
         .hasProfile = hasProfile,
     };

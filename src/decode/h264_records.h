@@ -35,7 +35,7 @@ struct H264PictureRecord {
         uint32_t mbAdaptiveFrame : 1 = 0;
         uint32_t frameMbsOnly : 1 = 0;
         uint32_t deltaOrderAlwaysZero : 1 = 0;
-        uint32_t residualColourTransform : 1 = 0;
+        uint32_t residualColorTransform : 1 = 0;
         uint32_t options : 2 = 0;
         uint32_t hasProfile : 1 = 0;
         uint32_t reserved : 24 = 0;

@@ -16,7 +16,7 @@ void FillPictureRecord(const HostHevcParameters& host, HevcPictureRecord& record
         .longTermPresent = tools.longTermPresent,
         .temporalVectors = tools.temporalVectors,
         .strongIntraSmoothing = tools.strongIntraSmoothing,
-        .separateColourPlanes = host.format.separateColourPlanes,
+        .separateColorPlanes = host.format.separateColorPlanes,
         .engineMark = record.sequenceFlags.engineMark,
     };
     record.pictureFlags = {

@@ -21,7 +21,7 @@ struct HevcPictureRecord {
         uint32_t longTermPresent : 1 = 0;
         uint32_t temporalVectors : 1 = 0;
         uint32_t strongIntraSmoothing : 1 = 0;
-        uint32_t separateColourPlanes : 1 = 0;
+        uint32_t separateColorPlanes : 1 = 0;
         uint32_t engineMark : 1 = 0;  ///< for the engines with `DecodeFeature::HevcMark`
         uint32_t reserved : 22 = 0;
     };

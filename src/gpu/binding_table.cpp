@@ -70,10 +70,10 @@ void BindingTable::SetSampler(uint32_t index, const SamplerBinding& sampler) {
     const bool samplesPoints = device_.GetBltTestSettings().profiling & BltTestSettings::kPointSampling;
     const uint32_t filters = (sampler.minification & 3) << 20 | (sampler.magnification & 3) << 22;
     const auto showsBorder = [](uint32_t mode) { return mode >= 4 && mode <= 7; };
-    const bool hasBorder = (showsBorder(x) || showsBorder(y)) && sampler.borderColour;
-    GpuEntryTable* const borderColours = device_.GetEntryTable();
-    if (hasBorder && borderColours)
-        borderColours->WriteEntry(index, std::bit_cast<GpuEntryTable::Entry>(*sampler.borderColour));
+    const bool hasBorder = (showsBorder(x) || showsBorder(y)) && sampler.borderColor;
+    GpuEntryTable* const borderColors = device_.GetEntryTable();
+    if (hasBorder && borderColors)
+        borderColors->WriteEntry(index, std::bit_cast<GpuEntryTable::Entry>(*sampler.borderColor));
     samplers_.Set(0,
                   {(x & 7) | (y & 7) << 3 | (z & 7) << 6, 0,
                    (samplesPoints ? 0 : filters) | (isNewer_ ? kNewerSampler : 0),

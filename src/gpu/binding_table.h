@@ -18,7 +18,7 @@ struct SamplerBinding {
     std::array<uint32_t, 3> addressModes{};
     uint32_t magnification = 0;
     uint32_t minification = 0;
-    const std::array<float, 4>* borderColour = nullptr;  ///< of the modes 4 to 7
+    const std::array<float, 4>* borderColor = nullptr;  ///< of the modes 4 to 7
 };
 
 /// What the next draw or dispatch of a device reads and writes. Planes put their descriptors here; for each

@@ -17,21 +17,21 @@ HostRect Truncated(const SurfaceRect& rect) {
     return {whole(rect.left), whole(rect.top), whole(rect.right), whole(rect.bottom)};
 }
 
-Status FillSurface(VideoSurface& surface, uint32_t colour) {
+Status FillSurface(VideoSurface& surface, uint32_t color) {
     return FillSurfaceRect(
         surface,
         {.right = static_cast<float>(surface.GetWidth()), .bottom = static_cast<float>(surface.GetHeight())},
-        colour);
+        color);
 }
 
-Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
+Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     MmdDeviceBase& device = surface.Device();
     device.MainWriter()->SubmitAndTime();
     surface.MarkWritten();
     BlitModule& module = device.GetBlitModule();
     // The host would write into the wrong places.
-    const Status status = surface.HasPlaneDescriptors() ? module.DrawFill(surface, rect, colour)
-                                                        : module.HostColorFill(surface, rect, colour);
+    const Status status = surface.HasPlaneDescriptors() ? module.DrawFill(surface, rect, color)
+                                                        : module.HostColorFill(surface, rect, color);
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     return status;
 }

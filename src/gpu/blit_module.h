@@ -46,18 +46,18 @@ public:
     virtual Status Blit(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                         const SurfaceRect& sourceRect) = 0;
     /// By programs of the GPU alone, for surfaces that the library has laid out.
-    virtual Status DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) = 0;
+    virtual Status DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) = 0;
 
     // Through the host alone.
 
     virtual Status HostBlt(VideoSurface& destination, VideoSurface& source,
                            const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) = 0;
-    virtual Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) = 0;
+    virtual Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) = 0;
     virtual Status HostBltEx(const CachedBlt& blt) = 0;
 };
 
 /// Fills with a packed colour: RGB as it is, for others Y in bits 16 to 23, U in 8 to 15 and V in 0 to 7.
-Status FillSurface(VideoSurface& surface, uint32_t colour);
-Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour);
+Status FillSurface(VideoSurface& surface, uint32_t color);
+Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t color);
 
 }  // namespace mmd

@@ -30,7 +30,7 @@ Status GpuEntryTable::BindTable() {
         relocation.highDword = 3;
     }
     writer.WriteRelocation(relocation);
-    writer.SetContextRegRange(reg::kBorderColours, std::span(halves).first(hasHighHalf ? 2 : 1));
+    writer.SetContextRegRange(reg::kBorderColors, std::span(halves).first(hasHighHalf ? 2 : 1));
     isBound_ = true;
     return Status::Ok;
 }

@@ -31,7 +31,7 @@ struct TextureBinding {
     uint32_t filter = 0;       ///< 0 nearest, 1 linear, 2 the taps that were loaded
     NumberClass numberClass = NumberClass::Normalised;
     NumberSign sign = NumberSign::Unsigned;
-    const std::array<float, 4>* borderColour = nullptr;
+    const std::array<float, 4>* borderColor = nullptr;
     uint32_t width = 0;
     uint32_t height = 0;
 };

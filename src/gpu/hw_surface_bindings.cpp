@@ -40,7 +40,7 @@ void HwSurface::BindTexture(uint32_t slot, const TextureBinding& texture) const 
     device_.GetBindingTable().SetSampler(slot, {.addressModes = {mode, mode, mode},
                                                 .magnification = texture.filter,
                                                 .minification = texture.filter,
-                                                .borderColour = texture.borderColour});
+                                                .borderColor = texture.borderColor});
 }
 
 void HwSurface::BindImage(uint32_t slot, const ImageBinding& image) const {

@@ -21,7 +21,7 @@ constexpr uint32_t kSlice110 = 0xA31A, kPitch141 = 0xA1E8, kSize141 = 0xA31A, kS
 constexpr uint32_t kView = 0xA31B;
 constexpr uint32_t kInfo = 0xA31C;
 constexpr uint32_t kAttributes = 0xA31D, kAttributes143 = 0xA3B8;
-constexpr uint32_t kColourMask = 0xA31F, kColourMaskSlice = 0xA320, kColourMaskHigh = 0xA398;
+constexpr uint32_t kColorMask = 0xA31F, kColorMaskSlice = 0xA320, kColorMaskHigh = 0xA398;
 constexpr uint32_t kFragmentMask = 0xA321, kFragmentMaskSlice = 0xA322, kFragmentMaskHigh = 0xA3A0;
 constexpr uint32_t kClearWord0 = 0xA323, kClearWord1 = 0xA324;
 constexpr uint32_t kMetadata = 0xA325, kMetadataHigh = 0xA3A8;
@@ -79,8 +79,8 @@ void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t
     // Rounded up: the last row may end within a tile.
     target.Set(kSlice110, static_cast<uint32_t>(DivideUp(pitch * plane.paddedHeight, 64)) - 1);
     target.Set(kInfo, info);
-    target.ClearAddress(kColourMask, kMaskAddress);
-    target.Clear({kColourMaskSlice, kFragmentMaskSlice, kFragmentMask, kClearWord0, kClearWord1});
+    target.ClearAddress(kColorMask, kMaskAddress);
+    target.Clear({kColorMaskSlice, kFragmentMaskSlice, kFragmentMask, kClearWord0, kClearWord1});
     target.Set(kAttributes, plane.tileMode & 31);
 }
 
@@ -94,7 +94,7 @@ void WriteTarget141(const TargetWriter& target, const HwSurface& plane, uint32_t
     target.Set(kSize141, SizeWord(plane, pitch));
     target.Set(kView, 0);
     target.Set(kInfo, info);
-    target.ClearAddress(kColourMask, kMaskAddress);
+    target.ClearAddress(kColorMask, kMaskAddress);
     target.Clear({kFragmentMask, kClearWord0, kClearWord1});
     target.Set(kAttributes, ((plane.swizzleMode & 31) | 0x400) << 18);
 }
@@ -103,11 +103,11 @@ void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane
                     uint32_t info) {
     constexpr uint32_t kHighAddress = 196, kFragmentMaskAddress = 197;
     const TargetWriter target(writer, index);
-    target.Clear({kSlice110, kColourMaskSlice, kFragmentMaskSlice, kBase, kBaseHigh143, kSize143, kView,
-                  kInfo, kAttributes, kAttributes + 1, kColourMask, kColourMaskHigh, kFragmentMask,
-                  kFragmentMaskHigh, kClearWord0, kClearWord1, kMetadata});
+    target.Clear({kSlice110, kColorMaskSlice, kFragmentMaskSlice, kBase, kBaseHigh143, kSize143, kView, kInfo,
+                  kAttributes, kAttributes + 1, kColorMask, kColorMaskHigh, kFragmentMask, kFragmentMaskHigh,
+                  kClearWord0, kClearWord1, kMetadata});
     target.SetBase(plane, kBaseHigh143);
-    target.ClearAddress(kColourMaskHigh, kHighAddress);
+    target.ClearAddress(kColorMaskHigh, kHighAddress);
     target.ClearAddress(kFragmentMaskHigh, kFragmentMaskAddress);
     target.ClearAddress(kMetadataHigh, kHighAddress);
     if (index == 0)  // an earlier draw may have had more targets
@@ -115,7 +115,7 @@ void WriteTarget143(PacketWriter& writer, uint32_t index, const HwSurface& plane
     target.Set(kSize143, SizeWord(plane, pitch));
     target.Set(kView, 0);
     target.Set(kInfo, info | 1 << 15);
-    target.ClearAddress(kColourMask, kMaskAddress);
+    target.ClearAddress(kColorMask, kMaskAddress);
     target.Clear({kFragmentMask, kClearWord0, kClearWord1, kAttributes});
     target.Set(kAttributes143, (plane.swizzleMode & 31) << 14 | 0x9000000);
 

@@ -66,7 +66,7 @@ inline constexpr uint32_t kComputeThreads = 0x2E07;    // in a group: x, y, z
 inline constexpr uint32_t kComputeWaves = 0x2E0B;
 inline constexpr uint32_t kComputeScratch = 0x2E18;
 inline constexpr uint32_t kComputeUserData = 0x2E40;  // 16
-inline constexpr uint32_t kBorderColours = 0xA020;    // address divided by 256, in two registers
+inline constexpr uint32_t kBorderColors = 0xA020;     // address divided by 256, in two registers
 inline constexpr uint32_t kTargetMask = 0xA08E;
 inline constexpr uint32_t kPrimitiveType = 0xC242;
 }  // namespace reg

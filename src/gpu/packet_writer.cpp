@@ -208,7 +208,7 @@ void PacketWriter::WritePreamble() {
     WriteIdleSync();
     if (!IsComputeStream()) WritePacket(*this, Opcode::ClearState, {.body = {0}});
     WriteInitialState();
-    if (GpuEntryTable* const borderColours = device_.GetEntryTable()) borderColours->BindTable();
+    if (GpuEntryTable* const borderColors = device_.GetEntryTable()) borderColors->BindTable();
     WriteFullCacheSync();
 }
 

@@ -9,7 +9,6 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
 class VideoSurface;
 enum class HeapType : uint32_t;
 enum class SurfaceFormat : uint32_t;

@@ -21,8 +21,8 @@ constexpr uint32_t kWholeRange = 1023 << 16;
 uint32_t Both(uint32_t value) { return value << 16 | value; }
 
 /// A packed colour as red, green and blue.
-std::array<uint32_t, 3> Split(uint32_t colour, int red, int green, int blue) {
-    const auto part = [&](int shift, int bits) { return colour >> shift & ((1u << bits) - 1); };
+std::array<uint32_t, 3> Split(uint32_t color, int red, int green, int blue) {
+    const auto part = [&](int shift, int bits) { return color >> shift & ((1u << bits) - 1); };
     return {part(green + blue, red), part(blue, green), part(0, blue)};
 }
 
@@ -141,13 +141,13 @@ void UnderlayPlane::SetDestination(const SurfaceRect& rect) {
     changes_ |= kDestination;
 }
 
-void UnderlayPlane::SetGraphicsKey(std::optional<uint32_t> colour) {
-    graphicsKey_ = colour;
+void UnderlayPlane::SetGraphicsKey(std::optional<uint32_t> color) {
+    graphicsKey_ = color;
     changes_ |= kGraphicsKey;
 }
 
-void UnderlayPlane::SetOverlayKey(std::optional<uint32_t> colour) {
-    overlayKey_ = colour;
+void UnderlayPlane::SetOverlayKey(std::optional<uint32_t> color) {
+    overlayKey_ = color;
     changes_ |= kOverlayKey;
 }
 
@@ -346,12 +346,12 @@ void UnderlayPlane::ApplyKeys(uint32_t changes) {
 
 void UnderlayPlane::WriteGraphicsKey() const {
     constexpr uint32_t kMask = 0xFFFF0000;
-    const uint32_t colour = *graphicsKey_;
+    const uint32_t color = *graphicsKey_;
     Components components{};
-    if (desktopBytes_ == 1) components = {colour & 0xFF, colour & 0xFF, colour & 0xFF};
-    if (desktopBytes_ == 2) components = Split(colour, 5, 6, 5);
+    if (desktopBytes_ == 1) components = {color & 0xFF, color & 0xFF, color & 0xFF};
+    if (desktopBytes_ == 2) components = Split(color, 5, 6, 5);
     if (desktopBytes_ == 3 || desktopBytes_ == 4) {
-        components = Split(colour, 8, 8, 8);
+        components = Split(color, 8, 8, 8);
         if (!registers_.isEarly && componentDepth_ == 2)
             for (uint32_t& value : components) value = value * 1023 / 255;
     }
@@ -363,7 +363,7 @@ void UnderlayPlane::WriteGraphicsKey() const {
 }
 
 void UnderlayPlane::WriteOverlayKey() const {
-    const uint32_t colour = *overlayKey_;
+    const uint32_t color = *overlayKey_;
     Components ranges{};
     const auto exactly = [&](const Components& components) {
         for (size_t i = 0; i < ranges.size(); ++i) ranges[i] = Both(components[i]);
@@ -371,21 +371,21 @@ void UnderlayPlane::WriteOverlayKey() const {
     switch (format_) {
         case SurfaceFormat::XRGB8888:
         case SurfaceFormat::ARGB8888:
-            exactly(Split(colour, 8, 8, 8));
+            exactly(Split(color, 8, 8, 8));
             break;
         case SurfaceFormat::RGB565:
-            exactly(Split(colour, 5, 6, 5));
+            exactly(Split(color, 5, 6, 5));
             break;
         case SurfaceFormat::ARGB1555:
-            exactly(Split(colour, 5, 5, 5));
+            exactly(Split(color, 5, 5, 5));
             break;
         case SurfaceFormat::NV12:
         case SurfaceFormat::YV12:
         case SurfaceFormat::YUY2:  // luma alone decides
-            ranges = {Both(colour & 0xFF), kWholeRange, kWholeRange};
+            ranges = {Both(color & 0xFF), kWholeRange, kWholeRange};
             break;
         case SurfaceFormat::UYVY:
-            ranges = {Both(colour >> 8 & 0xFF), kWholeRange, kWholeRange};
+            ranges = {Both(color >> 8 & 0xFF), kWholeRange, kWholeRange};
             break;
         default:
             break;

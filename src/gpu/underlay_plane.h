@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "gpu/video_surface.h"
 #include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -63,9 +63,9 @@ public:
     void SetPipes(uint32_t pipes) { pipes_ = pipes; }
     void SetDestination(const SurfaceRect& rect);
     /// The desktop's colour that lets the plane through.
-    void SetGraphicsKey(std::optional<uint32_t> colour);
+    void SetGraphicsKey(std::optional<uint32_t> color);
     /// The plane's colour that lets the desktop through.
-    void SetOverlayKey(std::optional<uint32_t> colour);
+    void SetOverlayKey(std::optional<uint32_t> color);
     /// The next commit also tells how the surface lies in memory.
     void RequestSurfaceUpdate() { changes_ |= kSurface; }
 

@@ -24,10 +24,10 @@ uint32_t TQVideoCommandDispatcher(uint32_t command, const mmd::TQVideoCommandInp
             output->bestLevelPasses = passed;
             return kDone;
         }
-        case VideoCommand::BestStabilisationLevel: {
-            const auto [level, passed] = model.FindBestSvLevel(input->inputs, output->stabilisationTotals);
-            output->bestStabilisationLevel = static_cast<uint32_t>(level);
-            output->bestStabilisationLevelPasses = passed;
+        case VideoCommand::BestStabilizationLevel: {
+            const auto [level, passed] = model.FindBestSvLevel(input->inputs, output->stabilizationTotals);
+            output->bestStabilizationLevel = static_cast<uint32_t>(level);
+            output->bestStabilizationLevelPasses = passed;
             return kDone;
         }
     }

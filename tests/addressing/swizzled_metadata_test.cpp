@@ -409,13 +409,13 @@ struct Refusal {
     Status expected;
 };
 
-void ExpectRefusals(uint32_t family, uint32_t depthMode, uint32_t colourMode,
+void ExpectRefusals(uint32_t family, uint32_t depthMode, uint32_t colorMode,
                     const std::vector<Refusal>& refusals) {
     const auto library = CreateSwizzled({.family = family});
     for (const Refusal& refusal : refusals) {
         const bool compression = refusal.kind == MetadataKind::Compression;
         SwizzledMetaAddressRequest request{.surface = {.pipeAligned = true,
-                                                       .swizzleMode = compression ? colourMode : depthMode,
+                                                       .swizzleMode = compression ? colorMode : depthMode,
                                                        .bitsPerElement = 32,
                                                        .width = 100,
                                                        .height = 100}};

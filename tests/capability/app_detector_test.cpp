@@ -72,7 +72,7 @@ TEST(AppDetector, ProfilesReplaceTheUsersChoices) {
         EXPECT_FALSE(choices.denoise);
         EXPECT_TRUE(choices.deblocking);
         EXPECT_EQ(strengths.detail, 33);
-        EXPECT_EQ(computer.table.GetUserColours()->brightness, -20);
+        EXPECT_EQ(computer.table.GetUserColors()->brightness, -20);
         EXPECT_EQ(strengths.colorStretch[1].gain, 30);
         EXPECT_EQ(strengths.colorStretch[0].gain == 30, !isDetailed);
         EXPECT_TRUE(computer.device.Get<AppDetector>().IsProfileApplied());

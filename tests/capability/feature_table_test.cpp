@@ -15,24 +15,24 @@ TEST(FeatureTable, APresetChangesWhatRuns) {
         computer.Show();
         EXPECT_TRUE(computer.table.GetUserChoices().denoise) << "by the settings";
         EXPECT_EQ(computer.table.GetStrengths().denoise, 64);
-        EXPECT_FALSE(computer.table.GetUserColours());
+        EXPECT_FALSE(computer.table.GetUserColors());
 
         computer.Choose("Preset", {.option = 1 << 4});
         EXPECT_EQ(computer.table.GetStrengths().denoise, 80);
         EXPECT_EQ(computer.table.GetStrengths().mosquitoNoise, 30);
-        EXPECT_EQ(computer.table.GetUserColours(), (ColourControls{-10, 1.1f, 0, 1.07f}));
+        EXPECT_EQ(computer.table.GetUserColors(), (ColorControls{-10, 1.1f, 0, 1.07f}));
         EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u);
         EXPECT_NE(computer.manager.QueryCurrent(DetailEnhance), 0u);
 
         computer.Choose("Preset", {.option = 1});
         EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
         EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), 0u);
-        EXPECT_FALSE(computer.table.GetUserColours());
+        EXPECT_FALSE(computer.table.GetUserColors());
     }
 }
 
 /// The last preset is the user's own mixture.
-TEST(FeatureTable, TheUserMixesSharpnessAndColour) {
+TEST(FeatureTable, TheUserMixesSharpnessAndColor) {
     Computer computer({.chip = sim::kChip141});
     computer.Choose("Sharpness", {.level = 3});
     computer.Choose("Color", {.level = 9});
@@ -41,7 +41,7 @@ TEST(FeatureTable, TheUserMixesSharpnessAndColour) {
     computer.Choose("Preset", {.option = 1 << 7});
     EXPECT_EQ(computer.table.GetStrengths().detail, 60);
     EXPECT_EQ(computer.table.GetStrengths().colorVibrance, 120) << "the highest level there is";
-    EXPECT_EQ(computer.table.GetUserColours()->brightness, 100);
+    EXPECT_EQ(computer.table.GetUserColors()->brightness, 100);
     EXPECT_FALSE(computer.table.GetUserChoices().cameraShake);
     computer.Choose("QuorlVideo", {.isOn = true});
     EXPECT_TRUE(computer.table.GetUserChoices().cameraShake);
@@ -104,7 +104,7 @@ TEST(FeatureTable, APresetReachesProcessesThatOnlyDecode) {
 }
 
 /// Without the advanced controls one row stretches all colours.
-TEST(FeatureTable, StretchesColoursTogetherOrEachOnItsOwn) {
+TEST(FeatureTable, StretchesColorsTogetherOrEachOnItsOwn) {
     for (const bool isAdvanced : {false, true}) {
         Computer computer({.chip = sim::kChip141,
                            .settings = {{"QMXNextVideoSettings_NA", "1"},
@@ -112,9 +112,9 @@ TEST(FeatureTable, StretchesColoursTogetherOrEachOnItsOwn) {
         computer.Choose("ColStretchGain", {.value = 50});
         computer.Choose("ColStretchGain2", {.value = 150});
         computer.Choose("ColStretchAngl2", {.value = -10});
-        const auto colour = computer.table.GetStrengths().colorStretch[1];
-        EXPECT_EQ(colour.gain, isAdvanced ? 150 : 50);
-        EXPECT_EQ(colour.angle, isAdvanced ? -10 : 0);
+        const auto color = computer.table.GetStrengths().colorStretch[1];
+        EXPECT_EQ(color.gain, isAdvanced ? 150 : 50);
+        EXPECT_EQ(color.angle, isAdvanced ? -10 : 0);
     }
 }
 

@@ -194,7 +194,7 @@ MessageContent Describe(const sim::HevcClip& clip, size_t index) {
     PutU32(record, 0,
            pack({sequence.scalingEnabled, sequence.asymmetricPartitions, sequence.sampleAdaptiveOffset,
                  sequence.pcm, sequence.pcmLoopFilterDisabled, sequence.longTermPresent,
-                 sequence.temporalVectors, sequence.strongIntraSmoothing, sequence.separateColourPlanes}));
+                 sequence.temporalVectors, sequence.strongIntraSmoothing, sequence.separateColorPlanes}));
     PutU32(record, 4,
            pack({set.dependentSlices,
                  set.outputFlagPresent,

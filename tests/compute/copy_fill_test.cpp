@@ -43,7 +43,7 @@ TEST(CopyImage, MovesAllPlanesOnEveryGpuThatCan) {
 struct FillCase {
     ZupImageFormat format;
     SurfaceFormat surface;
-    std::array<uint32_t, 4> colour;
+    std::array<uint32_t, 4> color;
     std::vector<uint8_t> element;
 };
 
@@ -76,9 +76,8 @@ TEST(FillImage, WritesElementsOfEachKind) {
         std::vector<std::byte> expected = bed.Read(*surface);
         const auto image = ZupCreateImageFromSurfacePlaneAs(bed.context, *surface, 0, c.format);
         constexpr std::array<uint64_t, 3> kOrigin{3, 5, 0}, kRegion{10, 9, 1};
-        ASSERT_EQ(
-            ZupEnqueueFillImage(*image, &bed.queue, c.colour.data(), kOrigin.data(), kRegion.data(), {}),
-            ZupStatus::Success);
+        ASSERT_EQ(ZupEnqueueFillImage(*image, &bed.queue, c.color.data(), kOrigin.data(), kRegion.data(), {}),
+                  ZupStatus::Success);
         ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
         const size_t bytes = c.element.size();
         for (size_t y = 5; y < 14; ++y)

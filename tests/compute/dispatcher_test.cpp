@@ -265,8 +265,8 @@ TEST(Dispatcher, MapsMemory) {
     const ZupImageDesc desc{.width = 64, .height = 32};
     void* const image = app.Make(0x60002, &app.context, uint64_t{0}, &format, &desc, kNone);
     const Size origin{3, 2, 0}, region{4, 4, 1}, all{64, 32, 1}, start{};
-    const std::array<uint32_t, 4> colour{0x3F800000, 0, 0, 0x3F800000};
-    EXPECT_EQ(app.Call(0xD0009, &app.queue, image, &colour, &start, &all, uint32_t{0}, kNone, kNone),
+    const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};
+    EXPECT_EQ(app.Call(0xD0009, &app.queue, image, &color, &start, &all, uint32_t{0}, kNone, kNone),
               kSuccess);
     uint64_t pitch = 0, slice = 1;
     const auto map = [&](uint64_t flags) {
@@ -410,7 +410,7 @@ TEST(Dispatcher, GoesOnAfterMissingMemory) {
     const ZupImageFormat format{ZupChannelOrder::R, ZupChannelType::UnsignedInt32};
     const ZupImageDesc desc{.width = 16, .height = 16};
     const Size start{}, all{16, 16, 1};
-    const std::array<uint32_t, 4> colour{7, 7, 7, 7};
+    const std::array<uint32_t, 4> color{7, 7, 7, 7};
     const auto paintAndRead = [&](uint64_t properties) {
         uint64_t pitch = 0;
         std::array<uint32_t, 256> pixels{};
@@ -419,7 +419,7 @@ TEST(Dispatcher, GoesOnAfterMissingMemory) {
         void* const queue = app.Make(0x50000, context, gpu, properties);
         void* const image = app.Make(0x60002, context, uint64_t{0}, &format, &desc, kNone);
         void* const buffer = app.Make(0x60000, context, uint64_t{0}, uint64_t{1024}, kNone);
-        app.Call(0xD0009, queue, image, &colour, &start, &all, uint32_t{0}, kNone, &event);
+        app.Call(0xD0009, queue, image, &color, &start, &all, uint32_t{0}, kNone, &event);
         if (event)
             app.Call(0xD000B, queue, image, buffer, &start, &all, uint64_t{0}, uint32_t{1}, &event, &other);
         const void* const mapped = app.Make(0xD000E, queue, image, uint32_t{0}, uint64_t{1}, &start, &all,

@@ -107,8 +107,8 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
     std::vector<std::byte> seen(expected.size());
     for (ZupCommandQueue* const queue : {&bed.queue, deferred.Get()}) {
         const float grey = queue == &bed.queue ? 1.0f : 0.2f;
-        const std::array<float, 4> colour{grey, grey, grey, grey};
-        ASSERT_EQ(ZupEnqueueFillImage(*luma, queue, colour.data(), kStart.data(), kLeft.data(), {}),
+        const std::array<float, 4> color{grey, grey, grey, grey};
+        ASSERT_EQ(ZupEnqueueFillImage(*luma, queue, color.data(), kStart.data(), kLeft.data(), {}),
                   ZupStatus::Success);
         // The next one in line sees it, and so does the application's own device.
         const OwnedSurface other = bed.Make(kWidth, kHeight, SurfaceFormat::X8);
@@ -192,8 +192,8 @@ TEST(Sharing, PutsCopiesBackFromSeveralThreads) {
         const auto queue = ZupCommandQueue::Create(bed.context, 0).object;
         for (int value = 1; value <= 50; ++value) {
             const float grey = static_cast<float>(value) / 255;
-            const std::array<float, 4> colour{grey, grey, grey, grey};
-            ZupEnqueueFillImage(*images[i], queue.Get(), colour.data(), kStart.data(), kAll.data(), {});
+            const std::array<float, 4> color{grey, grey, grey, grey};
+            ZupEnqueueFillImage(*images[i], queue.Get(), color.data(), kStart.data(), kAll.data(), {});
             const bool isDone = queue->Finish() == ZupStatus::Success;
             failures[i] += !isDone || bed.Look(*videos[i]).Row(0, 31)[63] != std::byte(value);
         }

@@ -12,7 +12,7 @@
 namespace mmd::blit_pictures_test {
 namespace {
 
-using Colour = std::array<double, 3>;
+using Color = std::array<double, 3>;
 
 constexpr std::array kChips{sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
                             sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
@@ -25,21 +25,21 @@ struct Size {
 
 /// A picture that changes evenly from edge to edge, so that no filter changes it. Y, U and V.
 struct Slope {
-    Colour start;
-    Colour perColumn;
-    Colour perRow;
+    Color start;
+    Color perColumn;
+    Color perRow;
 
-    Colour At(double x, double y) const {
-        Colour colour;
-        for (size_t i = 0; i < 3; ++i) colour[i] = start[i] + x * perColumn[i] + y * perRow[i];
-        return colour;
+    Color At(double x, double y) const {
+        Color color;
+        for (size_t i = 0; i < 3; ++i) color[i] = start[i] + x * perColumn[i] + y * perRow[i];
+        return color;
     }
 };
 
 struct Layer {
     sim::SurfaceHandle surface;
     Size size;
-    Slope colours{};
+    Slope colors{};
     double alpha = 1;
     double lineStep = 0;  ///< how much brighter odd lines are
 };
@@ -49,9 +49,9 @@ std::byte ToByte(double value) { return std::byte(static_cast<uint8_t>(std::lrou
 
 void Paint(const sim::SurfaceView& view, const Layer& layer) {
     const auto at = [&](double x, double y) {
-        Colour colour = layer.colours.At(x, y);
-        colour[0] += static_cast<uint32_t>(y) % 2 != 0 ? layer.lineStep : 0;
-        return colour;
+        Color color = layer.colors.At(x, y);
+        color[0] += static_cast<uint32_t>(y) % 2 != 0 ? layer.lineStep : 0;
+        return color;
     };
     const auto& [width, height] = layer.size;
     for (size_t plane = 0; plane < view.layout.planeCount; ++plane) {
@@ -61,8 +61,8 @@ void Paint(const sim::SurfaceView& view, const Layer& layer) {
             for (uint32_t i = 0; i * shape.elementWidth < width; ++i) {
                 const double y = row * shape.elementHeight + shape.elementHeight / 2.0;
                 const double x = i * shape.elementWidth;
-                const Colour here = at(x + shape.elementWidth / 2.0, y), first = at(x + 0.5, y),
-                             second = at(x + 1.5, y);
+                const Color here = at(x + shape.elementWidth / 2.0, y), first = at(x + 0.5, y),
+                            second = at(x + 1.5, y);
                 std::byte* const out = &bytes[size_t{i} * shape.elementBytes];
                 const auto put = [&](std::initializer_list<double> values) {
                     size_t next = 0;
@@ -131,7 +131,7 @@ Area PlaceOf(const HostVideoSample& sample, const Size& size) {
     return {int(left), int(top), int(right), int(bottom)};
 }
 
-Colour ColourOf(const Scene& scene, size_t index, double x, double y) {
+Color ColorOf(const Scene& scene, size_t index, double x, double y) {
     const HostVideoSample& sample = scene.samples[index];
     const Layer& layer = scene.layers[index];
     const HostRect &from = sample.source, &to = sample.destination;
@@ -139,20 +139,20 @@ Colour ColourOf(const Scene& scene, size_t index, double x, double y) {
     const double ratioY = double(from.bottom - from.top) / (to.bottom - to.top);
     const double sourceX = std::clamp(from.left + (x - to.left) * ratioX, 0.5, layer.size.width - 0.5);
     const double sourceY = std::clamp(from.top + (y - to.top) * ratioY, 0.5, layer.size.height - 0.5);
-    return layer.colours.At(sourceX, sourceY);
+    return layer.colors.At(sourceX, sourceY);
 }
 
-Colour ToRgb(const Scene& scene, Colour yuv) {
+Color ToRgb(const Scene& scene, Color yuv) {
     const bool is601 = scene.matrix != 1;
     const double scale = scene.isStudio ? 1 : 255.0 / 219;
     // Studio RGB keeps the range, so that contrast moves black, too.
     const double base = scene.isStudio ? 0 : 16;
     const double y = (yuv[0] - base + scene.brightness) * scene.contrast * scale - (scene.isStudio ? 16 : 0);
-    const double angle = scene.hue * std::numbers::pi / 180, colour = scene.contrast * scene.saturation;
+    const double angle = scene.hue * std::numbers::pi / 180, color = scene.contrast * scene.saturation;
     const double u0 = yuv[1] - 128, v0 = yuv[2] - 128;
     const double chroma = scene.isStudio ? 219.0 / 224 : 255.0 / 224;
-    const double u = (std::cos(angle) * u0 + std::sin(angle) * v0) * colour * chroma;
-    const double v = (std::cos(angle) * v0 - std::sin(angle) * u0) * colour * chroma;
+    const double u = (std::cos(angle) * u0 + std::sin(angle) * v0) * color * chroma;
+    const double v = (std::cos(angle) * v0 - std::sin(angle) * u0) * color * chroma;
     const double red = is601 ? 0.299 : 0.2126, blue = is601 ? 0.114 : 0.0722, green = 1 - red - blue;
     const double black = scene.isStudio ? 16 : 0;
     const double r = y + 2 * (1 - red) * v, b = y + 2 * (1 - blue) * u;
@@ -160,12 +160,12 @@ Colour ToRgb(const Scene& scene, Colour yuv) {
     return {Clip(r + black), Clip(g + black), Clip(b + black)};
 }
 
-Colour AdjustYuv(const Scene& scene, Colour yuv) {
-    const double angle = scene.hue * std::numbers::pi / 180, colour = scene.contrast * scene.saturation;
+Color AdjustYuv(const Scene& scene, Color yuv) {
+    const double angle = scene.hue * std::numbers::pi / 180, color = scene.contrast * scene.saturation;
     const double u0 = yuv[1] - 128, v0 = yuv[2] - 128;
     return {Clip((yuv[0] - 16) * scene.contrast + 16 + scene.brightness),
-            Clip((std::cos(angle) * u0 + std::sin(angle) * v0) * colour + 128),
-            Clip((std::cos(angle) * v0 - std::sin(angle) * u0) * colour + 128)};
+            Clip((std::cos(angle) * u0 + std::sin(angle) * v0) * color + 128),
+            Clip((std::cos(angle) * v0 - std::sin(angle) * u0) * color + 128)};
 }
 
 struct Pixel {
@@ -174,7 +174,7 @@ struct Pixel {
     bool isMixed = false;     ///< with what lies beside it
     bool isDivided = false;   ///< between places
     int part = 0;             ///< which layers lie there
-    Colour colour{};
+    Color color{};
 };
 
 class Truth {
@@ -190,7 +190,7 @@ public:
         pixel.isTarget = x >= std::max(target.left, 0) && y >= std::max(target.top, 0) &&
                          x < std::min<int>(target.right, int(window_.width)) &&
                          y < std::min<int>(target.bottom, int(window_.height));
-        Colour colour{16, 128, 128};
+        Color color{16, 128, 128};
         for (size_t i = 0; i < places_.size(); ++i) {
             const HostRect &from = scene_.samples[i].source, &to = scene_.samples[i].destination;
             if (places_[i].right <= places_[i].left) continue;
@@ -202,14 +202,14 @@ public:
             if (places_[i].DistanceToEdge(x, y) < 2.5 + 1.5 * ratio) pixel.isMixed = true;
             if (!places_[i].Has(x, y)) continue;
             pixel.part |= 1 << i;
-            const Colour over = ColourOf(scene_, i, x + 0.5, y + 0.5);
+            const Color over = ColorOf(scene_, i, x + 0.5, y + 0.5);
             const double alpha = scene_.layers[i].alpha;
-            for (size_t c = 0; c < 3; ++c) colour[c] = colour[c] * (1 - alpha) + over[c] * alpha;
-            if (i == 0 && scene_.showsOdd) colour[0] += scene_.layers[0].lineStep;
+            for (size_t c = 0; c < 3; ++c) color[c] = color[c] * (1 - alpha) + over[c] * alpha;
+            if (i == 0 && scene_.showsOdd) color[0] += scene_.layers[0].lineStep;
         }
-        pixel.colour = scene_.isRgb && pixel.part != 0 ? colour
-                       : isRgbWindow_                  ? ToRgb(scene_, colour)
-                                                       : AdjustYuv(scene_, colour);
+        pixel.color = scene_.isRgb && pixel.part != 0 ? color
+                      : isRgbWindow_                  ? ToRgb(scene_, color)
+                                                      : AdjustYuv(scene_, color);
         return pixel;
     }
 
@@ -217,7 +217,7 @@ public:
     Pixel OfElement(int left, int top, const sim::SurfacePlane& shape) const {
         const Pixel first = At(left, top);
         Pixel all = first;
-        all.colour = {};
+        all.color = {};
         const int width = int(shape.elementWidth), height = int(shape.elementHeight);
         for (int i = 0; i < width * height; ++i) {
             const Pixel pixel = At(left + i % width, top + i / width);
@@ -225,7 +225,7 @@ public:
             all.isNearEdge |= pixel.isNearEdge;
             all.isMixed |= pixel.isMixed;
             all.isTarget |= pixel.isTarget;
-            for (size_t c = 0; c < 3; ++c) all.colour[c] += pixel.colour[c] / (width * height);
+            for (size_t c = 0; c < 3; ++c) all.color[c] += pixel.color[c] / (width * height);
         }
         return all;
     }
@@ -301,7 +301,7 @@ private:
     }
     Layer AnyLayer(uint32_t format);
     void AddSample(Scene& scene, bool isText);
-    void ChooseColours(Scene& scene);
+    void ChooseColors(Scene& scene);
     void Compare(const Scene& scene);
 
     std::minstd_rand random_;
@@ -321,9 +321,9 @@ Layer Application::AnyLayer(uint32_t format) {
         const double least = i == 0 ? 40 : 100, most = i == 0 ? 200 : 156;
         const double start = Between(least, most), rise = Between(least, most) - start,
                      across = Between(0, 1);
-        layer.colours.start[i] = start;
-        layer.colours.perColumn[i] = rise * across / layer.size.width;
-        layer.colours.perRow[i] = rise * (1 - across) / layer.size.height;
+        layer.colors.start[i] = start;
+        layer.colors.perColumn[i] = rise * across / layer.size.width;
+        layer.colors.perRow[i] = rise * (1 - across) / layer.size.height;
     }
     layer.surface =
         dx9_.CreateSurface({.width = layer.size.width, .height = layer.size.height, .format = format});
@@ -361,7 +361,7 @@ void Application::AddSample(Scene& scene, bool isText) {
     scene.layers.push_back(layer);
 }
 
-void Application::ChooseColours(Scene& scene) {
+void Application::ChooseColors(Scene& scene) {
     constexpr double kOne = 65536;
     if (!scene.isRgb && OneIn(3)) {
         scene.brightness = int(Below(40)) - 20;
@@ -369,8 +369,8 @@ void Application::ChooseColours(Scene& scene) {
         scene.hue = int(Below(360)) - 180;
         scene.saturation = Between(0, 1.5);
     }
-    scene.blt.colours = {int32_t(scene.brightness * kOne), int32_t(scene.contrast * kOne),
-                         int32_t(scene.hue * kOne), int32_t(scene.saturation * kOne)};
+    scene.blt.colors = {int32_t(scene.brightness * kOne), int32_t(scene.contrast * kOne),
+                        int32_t(scene.hue * kOne), int32_t(scene.saturation * kOne)};
     if (!OneIn(3)) return;
     scene.matrix = 1 + Below(2);
     scene.isStudio = OneIn(2);
@@ -390,7 +390,7 @@ void Application::ShowSomething() {
     scene.blt.targetTime = time_;
     scene.blt.target = OneIn(3) ? AnyPart(size_) : HostRect{0, 0, int(size_.width), int(size_.height)};
     scene.blt.background = {0x8080, 0x8080, 0x1010, 0xFFFF};
-    ChooseColours(scene);
+    ChooseColors(scene);
     AddSample(scene, false);
     for (uint32_t texts = scene.isRgb ? 0 : Below(3); texts > 0; --texts) AddSample(scene, true);
     scene.blt.samples = scene.samples.data();
@@ -410,13 +410,13 @@ void Application::ShowSomething() {
 }
 
 /// The components of an element of the window, as in `Colour`. Those that it doesn't have are -1.
-Colour ReadElement(uint32_t format, size_t plane, const std::byte* element) {
+Color ReadElement(uint32_t format, size_t plane, const std::byte* element) {
     const auto byte = [&](size_t index) { return double(std::to_integer<int>(element[index])); };
     switch (format) {
         case sim::kNv12:
-            return plane == 0 ? Colour{byte(0), -1, -1} : Colour{-1, byte(0), byte(1)};
+            return plane == 0 ? Color{byte(0), -1, -1} : Color{-1, byte(0), byte(1)};
         case sim::kP010:
-            return plane == 0 ? Colour{byte(1), -1, -1} : Colour{-1, byte(1), byte(3)};
+            return plane == 0 ? Color{byte(1), -1, -1} : Color{-1, byte(1), byte(3)};
         case sim::kYuy2:
             return {(byte(0) + byte(2)) / 2, byte(1), byte(3)};
         default:
@@ -429,7 +429,7 @@ void Application::Compare(const Scene& scene) {
     double slope = 0;  // of one texel
     for (const Layer& layer : scene.layers)
         for (size_t i = 0; i < 3; ++i)
-            slope = std::max(slope, std::abs(layer.colours.perColumn[i]) + std::abs(layer.colours.perRow[i]));
+            slope = std::max(slope, std::abs(layer.colors.perColumn[i]) + std::abs(layer.colors.perRow[i]));
     const double strength = std::max({1.0, scene.contrast, 1.4 * scene.contrast * scene.saturation});
     const sim::SurfaceView shown = dx9_.View(window_);
     for (size_t plane = 0; plane < shown.layout.planeCount; ++plane) {
@@ -447,19 +447,19 @@ void Application::Compare(const Scene& scene) {
                 }
                 const bool isShared = shape.elementWidth > 1 || scene.samples.size() > 1;
                 if (pixel.isDivided || (pixel.isMixed && isShared)) continue;
-                const Colour colour = ReadElement(way_.window, plane, element.data());
+                const Color color = ReadElement(way_.window, plane, element.data());
                 const double allowed =
                     pixel.part == 0 ? 2 : strength * ((pixel.isNearEdge ? 12 : 5) + 2 * slope);
                 for (size_t i = 0; i < 3; ++i) {
-                    if (colour[i] < 0) continue;
-                    ASSERT_NEAR(colour[i], pixel.colour[i], allowed)
+                    if (color[i] < 0) continue;
+                    ASSERT_NEAR(color[i], pixel.color[i], allowed)
                         << "component " << i << " at " << x << ", " << y;
                 }
             }
     }
 }
 
-TEST(BlitPictures, AreWhereTheyShouldBeInTheirColours) {
+TEST(BlitPictures, AreWhereTheyShouldBeInTheirColors) {
     constexpr uint32_t kRounds = 4, kBlits = 6;
     for (const Way& way : kWays)
         for (const sim::Chip& chip : kChips)

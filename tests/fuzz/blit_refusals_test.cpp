@@ -38,7 +38,7 @@ struct Player {
         EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
         blt.extension = request.extension;
         blt.target = {0, 0, 128, 96};
-        blt.colours = {0, 65536, 0, 65536};
+        blt.colors = {0, 65536, 0, 65536};
         Add(scene.picture, {16, 8, 112, 88}, scene.fields);
         for (int i = 0; i < scene.texts; ++i)
             Add(sim::kAyuv, {10 + 5 * i, 10, 90, 60}, HostSampleFormat::Overlay);

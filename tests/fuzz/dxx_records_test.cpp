@@ -102,9 +102,9 @@ TEST(DxxRecords, OfVideoProcessorsMayHoldAnything) {
             device.Call(&Table::SetTargetRect, &processor, flag(), chosen);
             device.Call(&Table::SetSourceRect, &processor, stream, flag(), chosen);
             device.Call(&Table::SetDestinationRect, &processor, stream, flag(), chosen);
-            device.Call(&Table::SetColourBits, &processor, stream, &bits);
-            device.Call(&Table::SetColourSpace, &processor, stream, number());
-            device.Call(&Table::SetOutputColourSpace, &processor, number());
+            device.Call(&Table::SetColorBits, &processor, stream, &bits);
+            device.Call(&Table::SetColorSpace, &processor, stream, number());
+            device.Call(&Table::SetOutputColorSpace, &processor, number());
             device.Call(&Table::SetFrameFormat, &processor, stream, number());
             device.Call(&Table::SetFilter, &processor, stream, number(), flag(), any());
             device.Call(&Table::SetRotation, &processor, stream, flag(), number());

@@ -94,8 +94,8 @@ struct Application {
         blt.extension = extension;
         blt.target = Rect(window);
         blt.background = {0x8000, 0x8000, 0x1000, 0xFFFF};
-        blt.colours = {0, 65536, 0, 65536};
-        if (OneIn(5)) blt.colours = {65536 * 5, 60000, 65536 * 20, 50000};
+        blt.colors = {0, 65536, 0, 65536};
+        if (OneIn(5)) blt.colors = {65536 * 5, 60000, 65536 * 20, 50000};
         blt.samples = samples.data();
         blt.sampleCount = uint32_t(samples.size());
         return device->Call<DeviceEntry::ExtensionExecute>(blt);

@@ -130,15 +130,15 @@ TEST(BindingTable, TheHostHearsWhatAnAddressBelongsTo) {
 }
 
 TEST(BindingTable, ProgramsSampleAsTheyWereTold) {
-    constexpr std::array kColour{0.25f, 0.5f, 0.75f, 1.0f};
+    constexpr std::array kColor{0.25f, 0.5f, 0.75f, 1.0f};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip143}) {
         TableBed bed(chip);
         const uint32_t newer = chip.family >= 143 ? 1u << 29 : 0;
         bed.Run(
             [&](PacketWriter&) {
                 bed.table.SetSampler(3, {{2, 2, 2}, 1, 1});
-                bed.table.SetSampler(5, {{6, 6, 6}, 1, 1, &kColour});
-                bed.table.SetSampler(6, {{2, 2, 2}, 1, 1, &kColour});
+                bed.table.SetSampler(5, {{6, 6, 6}, 1, 1, &kColor});
+                bed.table.SetSampler(6, {{2, 2, 2}, 1, 1, &kColor});
                 bed.device.GetBltTestSettings().profiling = BltTestSettings::kPointSampling;
                 bed.table.SetSampler(7, {{0, 1, 2}, 1, 1});
                 for (const uint32_t index : {3, 5, 6, 7})
@@ -159,7 +159,7 @@ TEST(BindingTable, ProgramsSampleAsTheyWereTold) {
         ASSERT_TRUE(border);
         EXPECT_EQ(border->across, sim::AddressMode::ClampToBorder);
         EXPECT_EQ(border->filter, sim::Filter::Linear);
-        EXPECT_EQ(border->border, kColour);
+        EXPECT_EQ(border->border, kColor);
     }
 }
 

@@ -235,7 +235,7 @@ TEST(HwSurface, BuffersCanCoverAllMemory) {
     EXPECT_THAT(ProgramView(bed).RegistersFrom(kUserData, 4), ElementsAre(0, 0x40001, ~0u, 0x27FAC));
 }
 
-TEST(HwSurface, ColoursLeaveAProgramInTheFormOfTheirTarget) {
+TEST(HwSurface, ColorsLeaveAProgramInTheFormOfTheirTarget) {
     using enum NumberKind;
     struct Case {
         HwFormat format;

@@ -169,10 +169,10 @@ TEST(UnderlayPlane, WaitsForTheDisplayButNotForever) {
     EXPECT_EQ(bench[0x1D26], 0u);
 }
 
-TEST(UnderlayPlane, KeysSplitColoursByFormat) {
+TEST(UnderlayPlane, KeysSplitColorsByFormat) {
     struct Case {
         SurfaceFormat format;
-        uint32_t colour;
+        uint32_t color;
         std::array<uint32_t, 3> expected;
     };
     const uint32_t all = 1023 << 16;
@@ -183,11 +183,11 @@ TEST(UnderlayPlane, KeysSplitColoursByFormat) {
         {SurfaceFormat::NV12, 0x4455, {0x550055, all, all}},
         {SurfaceFormat::UYVY, 0x4455, {0x440044, all, all}},
     };
-    for (const auto& [format, colour, expected] : cases) {
+    for (const auto& [format, color, expected] : cases) {
         Bench bench;
         UnderlayPlane plane(bench.device, PlaneRegisters::kEarly);
         ASSERT_EQ(plane.Create(With(kRgb, PlaneMode::Immediate, format)), Status::Ok) << uint32_t(format);
-        plane.SetOverlayKey(colour);
+        plane.SetOverlayKey(color);
         plane.CommitIndex(0);
         EXPECT_EQ(bench[0x18C0], 0x10300u);
         for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(bench[0x18C8 + i], expected[i]) << uint32_t(format);

@@ -151,11 +151,11 @@ TEST(Views, BuffersEndWithTheirRecordsOrTheirAllocation) {
     EXPECT_THAT(KindsOf(stream.faults.Take()), ElementsAre(FaultKind::Unmapped));
 }
 
-TEST(Views, SamplersTakeTheirBorderColourFromTheTable) {
+TEST(Views, SamplersTakeTheirBorderColorFromTheTable) {
     GpuStream stream({.family = 143, .revision = 0});
     const Allocation table = stream.Allocate(512);
-    const std::array colour{0.25f, 0.5f, 0.75f, 1.0f};
-    std::memcpy(table.bytes.data() + 5 * 16, colour.data(), 16);
+    const std::array color{0.25f, 0.5f, 0.75f, 1.0f};
+    std::memcpy(table.bytes.data() + 5 * 16, color.data(), 16);
     RegisterFile registers;
     registers.Write(0xA020, uint32_t(table.address >> 8));
 
@@ -163,7 +163,7 @@ TEST(Views, SamplersTakeTheirBorderColourFromTheTable) {
     ASSERT_TRUE(border);
     EXPECT_EQ(border->across, AddressMode::ClampToBorder);
     EXPECT_EQ(border->filter, Filter::Point);
-    EXPECT_EQ(border->border, colour);
+    EXPECT_EQ(border->border, color);
     const auto linear = ReadSampler(stream.Touch(), registers, std::array{0x92u, 0u, 0x500000u, 3u});
     ASSERT_TRUE(linear);
     EXPECT_EQ(linear->down, AddressMode::ClampToEdge);

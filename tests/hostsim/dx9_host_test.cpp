@@ -276,8 +276,8 @@ TEST_F(Dx9HostTest, NamesWhatIsLeftBehind) {
 TEST_F(Dx9HostTest, FillsAndCopies) {
     const SurfaceHandle source = device_->CreateSurface({.width = 4, .height = 4});
     const SurfaceHandle target = device_->CreateSurface({.width = 8, .height = 8});
-    const auto fill = [&](SurfaceHandle surface, mmd::HostRect rect, uint32_t colour) {
-        const mmd::HostFillRecord record{.rect = rect, .resource = surface.resource, .colour = colour};
+    const auto fill = [&](SurfaceHandle surface, mmd::HostRect rect, uint32_t color) {
+        const mmd::HostFillRecord record{.rect = rect, .resource = surface.resource, .color = color};
         return library_.HostColorFill(handle_, &record);
     };
     EXPECT_EQ(fill(source, {0, 0, 4, 4}, 0x8080), 1u);

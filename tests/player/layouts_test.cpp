@@ -294,7 +294,7 @@ TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
         const HostFillRequest fill{.rect = &kPart,
                                    .resource = target.resource,
                                    .subresource = target.subresource,
-                                   .colour = 0x51F05A};
+                                   .color = 0x51F05A};
         HostRequestResult result{.result = 99};
         EXPECT_EQ(entries.ColorFillSurface(device.Library(), &fill, &result), 0u);
         EXPECT_EQ(result.result, 0u);
@@ -305,7 +305,7 @@ TEST(Layouts, OfTheEnginesOwnTakeCopiesAndFills) {
                 for (int32_t x = kPart.left / size; x < kPart.right / size; ++x)
                     filled.planes[plane][static_cast<size_t>(y) * picture.width / static_cast<size_t>(size) +
                                          static_cast<size_t>(x)] =
-                        static_cast<uint16_t>(fill.colour >> (16 - 8 * plane) & 0xFF);
+                        static_cast<uint16_t>(fill.color >> (16 - 8 * plane) & 0xFF);
         }
         EXPECT_TRUE(read() == filled);
         EXPECT_EQ(copy(target, plain), 0u);

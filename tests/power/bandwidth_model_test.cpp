@@ -144,10 +144,10 @@ TEST(VideoCommands, AnswerOnlyTheirOwnFields) {
     EXPECT_EQ(output.bestLevel, 0u);
     EXPECT_EQ(TQVideoCommandDispatcher(2, &input, &output), 0u);
     EXPECT_EQ(output.bestLevel, 6u);
-    EXPECT_EQ(output.stabilisationTotals.gpuLoad, 0u);
+    EXPECT_EQ(output.stabilizationTotals.gpuLoad, 0u);
     EXPECT_EQ(TQVideoCommandDispatcher(3, &input, &output), 0u);
-    EXPECT_EQ(output.bestStabilisationLevel, 5u);
-    EXPECT_NE(output.stabilisationTotals.gpuLoad, 0u);
+    EXPECT_EQ(output.bestStabilizationLevel, 5u);
+    EXPECT_NE(output.stabilizationTotals.gpuLoad, 0u);
     EXPECT_EQ(TQVideoCommandDispatcher(4, &input, &output), 2u);
 }
 

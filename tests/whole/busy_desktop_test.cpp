@@ -173,7 +173,7 @@ void WatchBrightFilm(sim::Dx11Device& device, const sim::Clip& clip) {
             device, {.inputWidth = first.shownWidth, .inputHeight = first.shownHeight}, kTwice);
         const HostRect corner{300, 20, 460, 110};
         composer.Set(&Table::SetAutoProcessing, 0u, 1);
-        composer.Set(&Table::SetColourSpace, 0u, kStudioPq);
+        composer.Set(&Table::SetColorSpace, 0u, kStudioPq);
         composer.Set(&Table::SetDestinationRect, 1u, 1, &corner);
         const Ticket* const output = composer.Output(screen);
         for (uint32_t frame = 0; player.HasNext(); frame += 2) {

@@ -48,7 +48,7 @@ uint16_t Sample(float value, int bitDepth, float range, float zero) {
 
 }  // namespace
 
-Colour Mix(Colour a, Colour b, float t) {
+Color Mix(Color a, Color b, float t) {
     return {a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t};
 }
 
@@ -61,7 +61,7 @@ Canvas::Canvas(int width, int height)
 
 /// `coverage` maps a point of the sheet to its distance inside the shape, in pixels.
 template <class Coverage>
-void Canvas::Paint(Point topLeft, Point bottomRight, Colour colour, float opacity, Coverage coverage) {
+void Canvas::Paint(Point topLeft, Point bottomRight, Color color, float opacity, Coverage coverage) {
     const int left = std::max(0, static_cast<int>(topLeft.x * scaleX_) - 1);
     const int top = std::max(0, static_cast<int>(topLeft.y * scaleY_) - 1);
     const int right = std::min(width_, static_cast<int>(bottomRight.x * scaleX_) + 2);
@@ -72,15 +72,15 @@ void Canvas::Paint(Point topLeft, Point bottomRight, Colour colour, float opacit
                            (static_cast<float>(y) + 0.5f) / scaleY_};
             const float covered = std::clamp(coverage(at) * scaleY_ + 0.5f, 0.0f, 1.0f);
             if (covered <= 0) continue;
-            Colour& pixel = pixels_[static_cast<size_t>(y) * width_ + x];
-            pixel = Mix(pixel, colour, covered * opacity);
+            Color& pixel = pixels_[static_cast<size_t>(y) * width_ + x];
+            pixel = Mix(pixel, color, covered * opacity);
         }
     }
 }
 
-void Canvas::Fill(Colour colour) { std::ranges::fill(pixels_, colour); }
+void Canvas::Fill(Color color) { std::ranges::fill(pixels_, color); }
 
-void Canvas::Gradient(float y0, float y1, Colour top, Colour bottom) {
+void Canvas::Gradient(float y0, float y1, Color top, Color bottom) {
     const int first = std::max(0, static_cast<int>(y0 * scaleY_));
     const int last = std::min(height_, static_cast<int>(std::ceil(y1 * scaleY_)));
     for (int y = first; y < last; ++y) {
@@ -90,31 +90,31 @@ void Canvas::Gradient(float y0, float y1, Colour top, Colour bottom) {
     }
 }
 
-void Canvas::Ellipse(Point centre, float radiusX, float radiusY, Colour colour, float opacity) {
+void Canvas::Ellipse(Point centre, float radiusX, float radiusY, Color color, float opacity) {
     const float smaller = std::min(radiusX, radiusY);
-    Paint({centre.x - radiusX, centre.y - radiusY}, {centre.x + radiusX, centre.y + radiusY}, colour, opacity,
+    Paint({centre.x - radiusX, centre.y - radiusY}, {centre.x + radiusX, centre.y + radiusY}, color, opacity,
           [=](Point p) {
               return (1 - std::hypot((p.x - centre.x) / radiusX, (p.y - centre.y) / radiusY)) * smaller;
           });
 }
 
-void Canvas::Disc(Point centre, float radius, Colour colour, float opacity) {
-    Ellipse(centre, radius, radius, colour, opacity);
+void Canvas::Disc(Point centre, float radius, Color color, float opacity) {
+    Ellipse(centre, radius, radius, color, opacity);
 }
 
-void Canvas::Box(Point topLeft, Point bottomRight, Colour colour, float opacity) {
-    Paint(topLeft, bottomRight, colour, opacity, [=](Point p) {
+void Canvas::Box(Point topLeft, Point bottomRight, Color color, float opacity) {
+    Paint(topLeft, bottomRight, color, opacity, [=](Point p) {
         return std::min({p.x - topLeft.x, bottomRight.x - p.x, p.y - topLeft.y, bottomRight.y - p.y});
     });
 }
 
-void Canvas::Polygon(const std::vector<Point>& corners, Colour colour, float opacity) {
+void Canvas::Polygon(const std::vector<Point>& corners, Color color, float opacity) {
     Point low = corners[0], high = corners[0];
     for (const Point& c : corners) {
         low = {std::min(low.x, c.x), std::min(low.y, c.y)};
         high = {std::max(high.x, c.x), std::max(high.y, c.y)};
     }
-    Paint(low, high, colour, opacity, [&](Point p) {
+    Paint(low, high, color, opacity, [&](Point p) {
         float inside = 1e9f;
         for (size_t i = 0; i < corners.size(); ++i) {
             const Point a = corners[i], b = corners[(i + 1) % corners.size()];
@@ -125,16 +125,16 @@ void Canvas::Polygon(const std::vector<Point>& corners, Colour colour, float opa
     });
 }
 
-void Canvas::Line(Point from, Point to, float width, Colour colour) {
+void Canvas::Line(Point from, Point to, float width, Color color) {
     const float dx = to.x - from.x, dy = to.y - from.y, length = dx * dx + dy * dy;
     Paint({std::min(from.x, to.x) - width, std::min(from.y, to.y) - width},
-          {std::max(from.x, to.x) + width, std::max(from.y, to.y) + width}, colour, 1, [=](Point p) {
+          {std::max(from.x, to.x) + width, std::max(from.y, to.y) + width}, color, 1, [=](Point p) {
               const float t = std::clamp(((p.x - from.x) * dx + (p.y - from.y) * dy) / length, 0.0f, 1.0f);
               return width / 2 - std::hypot(p.x - from.x - t * dx, p.y - from.y - t * dy);
           });
 }
 
-void Canvas::Text(Point topLeft, float height, std::string_view text, Colour colour) {
+void Canvas::Text(Point topLeft, float height, std::string_view text, Color color) {
     const float dot = height / 7;
     Point at = topLeft;
     for (char c : text) {
@@ -144,7 +144,7 @@ void Canvas::Text(Point topLeft, float height, std::string_view text, Colour col
                 if (!(glyph[row] >> (4 - column) & 1)) continue;
                 const Point corner{at.x + dot * static_cast<float>(column),
                                    at.y + dot * static_cast<float>(row)};
-                Box(corner, {corner.x + dot, corner.y + dot}, colour);
+                Box(corner, {corner.x + dot, corner.y + dot}, color);
             }
         }
         at.x += dot * 6;
@@ -152,12 +152,12 @@ void Canvas::Text(Point topLeft, float height, std::string_view text, Colour col
 }
 
 void Canvas::Dim(float brightness) {
-    for (Colour& pixel : pixels_) pixel = {pixel.r * brightness, pixel.g * brightness, pixel.b * brightness};
+    for (Color& pixel : pixels_) pixel = {pixel.r * brightness, pixel.g * brightness, pixel.b * brightness};
 }
 
 void Canvas::Grain(float amount, uint32_t seed) {
     uint32_t state = seed * 0x9E3779B1u + 1;
-    for (Colour& pixel : pixels_) {
+    for (Color& pixel : pixels_) {
         state ^= state << 13;
         state ^= state >> 17;
         state ^= state << 5;
@@ -176,7 +176,7 @@ void Canvas::TakeOddLines(const Canvas& other) {
 std::vector<uint8_t> Canvas::Rgb() const {
     std::vector<uint8_t> bytes;
     bytes.reserve(pixels_.size() * 3);
-    for (const Colour& pixel : pixels_) {
+    for (const Color& pixel : pixels_) {
         for (float c : {pixel.r, pixel.g, pixel.b})
             bytes.push_back(static_cast<uint8_t>(Sample(c, 8, 255, 0)));
     }
@@ -184,16 +184,16 @@ std::vector<uint8_t> Canvas::Rgb() const {
 }
 
 YuvPicture Canvas::Yuv(int bitDepth) const {
-    const auto luma = [](Colour c) { return 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b; };
+    const auto luma = [](Color c) { return 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b; };
     YuvPicture out{width_, height_, (width_ + 1) / 2, (height_ + 1) / 2, {}, {}, {}};
-    for (const Colour& pixel : pixels_) out.y.push_back(Sample(luma(pixel), bitDepth, 219, 16));
+    for (const Color& pixel : pixels_) out.y.push_back(Sample(luma(pixel), bitDepth, 219, 16));
     for (int y = 0; y < out.chromaHeight; ++y) {
         for (int x = 0; x < out.chromaWidth; ++x) {
-            Colour sum{};
+            Color sum{};
             for (int corner = 0; corner < 4; ++corner) {
                 const int px = std::min(2 * x + corner % 2, width_ - 1);
                 const int py = std::min(2 * y + corner / 2, height_ - 1);
-                const Colour& pixel = pixels_[static_cast<size_t>(py) * width_ + px];
+                const Color& pixel = pixels_[static_cast<size_t>(py) * width_ + px];
                 sum = {sum.r + pixel.r / 4, sum.g + pixel.g / 4, sum.b + pixel.b / 4};
             }
             out.u.push_back(Sample((sum.b - luma(sum)) / 1.8556f, bitDepth, 224, 128));

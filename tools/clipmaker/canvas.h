@@ -5,11 +5,11 @@
 #include <vector>
 
 /// Linear mixes of these look natural enough for test pictures; components run from 0 to 1.
-struct Colour {
+struct Color {
     float r, g, b;
 };
 
-Colour Mix(Colour a, Colour b, float t);
+Color Mix(Color a, Color b, float t);
 
 struct Point {
     float x, y;
@@ -29,17 +29,17 @@ public:
 
     Canvas(int width, int height);
 
-    void Fill(Colour colour);
+    void Fill(Color color);
     /// Paints the band from y0 to y1 with a vertical gradient.
-    void Gradient(float y0, float y1, Colour top, Colour bottom);
-    void Ellipse(Point centre, float radiusX, float radiusY, Colour colour, float opacity = 1);
-    void Disc(Point centre, float radius, Colour colour, float opacity = 1);
-    void Box(Point topLeft, Point bottomRight, Colour colour, float opacity = 1);
+    void Gradient(float y0, float y1, Color top, Color bottom);
+    void Ellipse(Point centre, float radiusX, float radiusY, Color color, float opacity = 1);
+    void Disc(Point centre, float radius, Color color, float opacity = 1);
+    void Box(Point topLeft, Point bottomRight, Color color, float opacity = 1);
     /// A convex polygon, its corners in clockwise order.
-    void Polygon(const std::vector<Point>& corners, Colour colour, float opacity = 1);
-    void Line(Point from, Point to, float width, Colour colour);
+    void Polygon(const std::vector<Point>& corners, Color color, float opacity = 1);
+    void Line(Point from, Point to, float width, Color color);
     /// Capital letters, digits and blanks; `height` is that of a capital.
-    void Text(Point topLeft, float height, std::string_view text, Colour colour);
+    void Text(Point topLeft, float height, std::string_view text, Color color);
     /// Multiplies everything drawn so far.
     void Dim(float brightness);
     /// Adds noise to everything drawn so far, another pattern for each `seed`.
@@ -55,9 +55,9 @@ public:
 
 private:
     template <class Coverage>
-    void Paint(Point topLeft, Point bottomRight, Colour colour, float opacity, Coverage coverage);
+    void Paint(Point topLeft, Point bottomRight, Color color, float opacity, Coverage coverage);
 
     int width_, height_;
     float scaleX_, scaleY_;
-    std::vector<Colour> pixels_;
+    std::vector<Color> pixels_;
 };

@@ -7,7 +7,7 @@
 namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
-constexpr Colour kWhite{1, 1, 1}, kBlack{0, 0, 0};
+constexpr Color kWhite{1, 1, 1}, kBlack{0, 0, 0};
 
 Point Around(Point centre, float radius, float turns) {
     return {centre.x + radius * std::sin(2 * kPi * turns), centre.y - radius * std::cos(2 * kPi * turns)};
@@ -22,10 +22,10 @@ float Scatter(int index) {
 }
 
 void Cloud(Canvas& canvas, Point at, float size) {
-    const Colour colour{1, 0.86f, 0.8f};
-    canvas.Ellipse(at, 1.6f * size, 0.4f * size, colour, 0.8f);
-    canvas.Disc({at.x - 0.5f * size, at.y - 0.2f * size}, 0.5f * size, colour, 0.8f);
-    canvas.Disc({at.x + 0.4f * size, at.y - 0.3f * size}, 0.6f * size, colour, 0.8f);
+    const Color color{1, 0.86f, 0.8f};
+    canvas.Ellipse(at, 1.6f * size, 0.4f * size, color, 0.8f);
+    canvas.Disc({at.x - 0.5f * size, at.y - 0.2f * size}, 0.5f * size, color, 0.8f);
+    canvas.Disc({at.x + 0.4f * size, at.y - 0.3f * size}, 0.6f * size, color, 0.8f);
 }
 
 void Boat(Canvas& canvas, Point keel) {
@@ -46,7 +46,7 @@ void Lighthouse(Canvas& canvas, float time) {
         const float top = 104 + 26 * static_cast<float>(band), bottom = top + 26;
         const float upper = 14 + (top - 104) / 10, lower = 14 + (bottom - 104) / 10;
         canvas.Polygon({{520 - upper, top}, {520 + upper, top}, {520 + lower, bottom}, {520 - lower, bottom}},
-                       band % 2 ? kWhite : Colour{0.8f, 0.1f, 0.1f});
+                       band % 2 ? kWhite : Color{0.8f, 0.1f, 0.1f});
     }
     canvas.Box({506, 82}, {534, 104}, {0.2f, 0.2f, 0.25f});
     canvas.Disc(lamp, 8, {1, 1, 0.7f});
@@ -56,7 +56,7 @@ void Lighthouse(Canvas& canvas, float time) {
 
 void House(Canvas& canvas, int number, float left) {
     const float height = 110 + 70 * Scatter(number);
-    const Colour wall = Mix({0.35f, 0.2f, 0.2f}, {0.25f, 0.3f, 0.45f}, Scatter(number + 100));
+    const Color wall = Mix({0.35f, 0.2f, 0.2f}, {0.25f, 0.3f, 0.45f}, Scatter(number + 100));
     canvas.Box({left, 270 - height}, {left + 104, 270}, wall);
     canvas.Polygon({{left + 52, 236 - height}, {left + 110, 270 - height}, {left - 6, 270 - height}},
                    {0.3f, 0.12f, 0.1f});
@@ -65,7 +65,7 @@ void House(Canvas& canvas, int number, float left) {
         const float y = 284 - height + 34 * static_cast<float>(window / 3);
         const bool lit = Scatter(number * 9 + window) > 0.4f;
         if (y > 236) continue;
-        canvas.Box({x, y}, {x + 20, y + 22}, lit ? Colour{1, 0.85f, 0.4f} : Colour{0.1f, 0.12f, 0.2f});
+        canvas.Box({x, y}, {x + 20, y + 22}, lit ? Color{1, 0.85f, 0.4f} : Color{0.1f, 0.12f, 0.2f});
         canvas.Line({x + 10, y}, {x + 10, y + 22}, 2, wall);
     }
 }

@@ -12,7 +12,7 @@
 
 namespace {
 
-struct Colour {
+struct Color {
     double blue, green, red;
 };
 
@@ -54,14 +54,14 @@ void AppendBitmapHeaders(std::vector<std::byte>& file, uint32_t width, uint32_t 
     Append(file, 0, 8);
 }
 
-void AppendBitmap(std::vector<std::byte>& file, uint32_t height, const Colour& colour) {
+void AppendBitmap(std::vector<std::byte>& file, uint32_t height, const Color& color) {
     const uint32_t width = 3 * height;
     AppendBitmapHeaders(file, width, height, 32);
     for (uint32_t row = height; row-- > 0;)
         for (uint32_t column = 0; column < width; ++column) {
             const double distance = CoverageAt((column + 0.5) / height, (row + 0.5) / height) * height;
             const double alpha = std::clamp(distance + 0.5, 0.0, 1.0);
-            for (const double part : {colour.blue, colour.green, colour.red, alpha})
+            for (const double part : {color.blue, color.green, color.red, alpha})
                 file.push_back(std::byte(std::lround(part * 255)));
         }
 }
@@ -94,11 +94,11 @@ int main(int count, char** arguments) {
         std::fprintf(stderr, "usage: logomaker FOLDER\n");
         return EXIT_FAILURE;
     }
-    const std::pair<const char*, Colour> kLogos[] = {{mmd::kOtherLogoFile, {0.3, 0.8, 1}},
-                                                     {mmd::kPlainLogoFile, {1, 1, 1}}};
-    for (const auto& [name, colour] : kLogos) {
+    const std::pair<const char*, Color> kLogos[] = {{mmd::kOtherLogoFile, {0.3, 0.8, 1}},
+                                                    {mmd::kPlainLogoFile, {1, 1, 1}}};
+    for (const auto& [name, color] : kLogos) {
         std::vector<std::byte> file;
-        for (const uint32_t height : {20u, 26u, 36u, 52u}) AppendBitmap(file, height, colour);
+        for (const uint32_t height : {20u, 26u, 36u, 52u}) AppendBitmap(file, height, color);
         // Only whole words are scrambled.
         while (file.size() % 4 != 0) file.push_back({});
         mmd::ScrambleLogo(file);

@@ -34,7 +34,7 @@ hevc::SequenceSet ReadHevcSequence(const MessageView& message, ByteView record) 
     set.longTermPresent = flags >> 5 & 1;
     set.temporalVectors = flags >> 6 & 1;
     set.strongIntraSmoothing = flags >> 7 & 1;
-    set.separateColourPlanes = flags >> 8 & 1;
+    set.separateColorPlanes = flags >> 8 & 1;
     set.chromaFormat = ReadU8(record, 8);
     set.bitDepthLumaMinus8 = ReadU8(record, 9);
     set.bitDepthChromaMinus8 = ReadU8(record, 10);

@@ -70,8 +70,8 @@ private:
         constexpr float kMost = 0.05f;
         for (uint32_t i = 0; i < count; ++i) {
             const float brightness = std::clamp((luma[i] - low_) / (high_ - low_), 0.0f, 1.0f);
-            const float colour = std::hypot(u[i] - kMiddle, v[i] - kMiddle);
-            const float part = kMost * brightness * std::max(0.0f, 1 - colour / distance_);
+            const float color = std::hypot(u[i] - kMiddle, v[i] - kMiddle);
+            const float part = kMost * brightness * std::max(0.0f, 1 - color / distance_);
             u[i] += blue_ * part;
             v[i] -= red_ * part;
         }

@@ -16,17 +16,17 @@ namespace {
 
 constexpr size_t kMostLayers = 7;
 
-using ColourRows = std::array<std::array<float, 4>, 3>;
+using ColorRows = std::array<std::array<float, 4>, 3>;
 
 /// Of what makes YUV of red, green and blue.
-ColourRows InverseOf(const ColourRows& rows) {
+ColorRows InverseOf(const ColorRows& rows) {
     std::array<std::array<float, 3>, 3> columns;
     for (size_t i = 0; i < 3; ++i) {
         const auto &a = rows[(i + 1) % 3], &b = rows[(i + 2) % 3];
         columns[i] = {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
     }
     const float size = rows[0][0] * columns[0][0] + rows[0][1] * columns[0][1] + rows[0][2] * columns[0][2];
-    ColourRows inverse{};
+    ColorRows inverse{};
     for (size_t row = 0; row < 3; ++row) {
         for (size_t i = 0; i < 3; ++i) {
             inverse[row][i] = columns[i][row] / size;
@@ -51,7 +51,7 @@ class Composition {
 public:
     explicit Composition(const DrawArguments& a)
         : shown_(LayersOf(a.Program())),
-          blend_(shown_.hasColour ? std::optional(a.Constant(1)) : std::nullopt) {
+          blend_(shown_.hasColor ? std::optional(a.Constant(1)) : std::nullopt) {
         const auto gamma = a.Constant(9);
         if (shown_.videos != 0) blend_.SetGamma(gamma[1], gamma[2]);
         for (uint32_t i = 0; i < shown_.planesBelow; ++i) AddPlane(a);
@@ -61,7 +61,7 @@ public:
 
 protected:
     /// `moved` tells how far from the place of the span's pixels, for each layer.
-    void Compose(const Span& span, std::span<const std::array<float, 2>> moved, Texels& colours) const {
+    void Compose(const Span& span, std::span<const std::array<float, 2>> moved, Texels& colors) const {
         std::array<Coordinates, kMostLayers> at;
         const auto& layers = blend_.Layers();
         for (size_t i = 0; i < layers.size(); ++i) {
@@ -72,7 +72,7 @@ protected:
                 at[i].y[k] += moved[i][1];
             }
         }
-        blend_.Compose(at, span.count, colours);
+        blend_.Compose(at, span.count, colors);
     }
 
 private:
@@ -127,19 +127,19 @@ public:
           toYuv_{a.Constant(10), a.Constant(11), a.Constant(12)} {}
 
     void operator()(const Span& span) const {
-        Texels colours;
-        Compose(span, {}, colours);
-        if (isYuv_) ConvertToYuv(span, colours);
-        target_.Store(span, colours);
+        Texels colors;
+        Compose(span, {}, colors);
+        if (isYuv_) ConvertToYuv(span, colors);
+        target_.Store(span, colors);
     }
 
 private:
     /// Cr, Cb and luma, from the lowest component up.
-    void ConvertToYuv(const Span& span, Texels& colours) const {
-        const Texels rgb = colours;
+    void ConvertToYuv(const Span& span, Texels& colors) const {
+        const Texels rgb = colors;
         for (uint32_t row = 0; row < 3; ++row) {
             const auto& [red, green, blue, offset] = toYuv_[row];
-            Lane& out = *std::array{&colours.z, &colours.y, &colours.x}[row];
+            Lane& out = *std::array{&colors.z, &colors.y, &colors.x}[row];
             for (uint32_t i = 0; i < span.count; ++i)
                 out[i] = red * rgb.z[i] + green * rgb.y[i] + blue * rgb.x[i] + offset;
         }
@@ -147,7 +147,7 @@ private:
 
     const Texture target_;
     const bool isYuv_;
-    const ColourRows toYuv_;
+    const ColorRows toYuv_;
 };
 
 /// An element of the targets holds two neighbouring pixels: of an upper line, of the lower one, and the
@@ -182,15 +182,15 @@ private:
             const auto& [acrossX, downY, acrossY, downX] = steps_[i];
             moved[i] = {pixels[0] * acrossX + pixels[1] * downX, pixels[0] * acrossY + pixels[1] * downY};
         }
-        Texels colours;
-        Compose(span, moved, colours);
+        Texels colors;
+        Compose(span, moved, colors);
         const auto& [red, green, blue, offset] = toYuv_[row];
         for (uint32_t i = 0; i < span.count; ++i)
-            out[i] = red * colours.z[i] + green * colours.y[i] + blue * colours.x[i] + offset;
+            out[i] = red * colors.z[i] + green * colors.y[i] + blue * colors.x[i] + offset;
     }
 
     const std::array<Texture, 3> targets_;
-    const ColourRows toYuv_;
+    const ColorRows toYuv_;
     const std::array<std::array<float, 4>, 2> steps_;
 };
 

@@ -45,13 +45,13 @@ public:
 
     void operator()(const Span& span) const {
         Coordinates at;
-        Texels luma, colour;
+        Texels luma, color;
         Lane u, v;
         place_.Find(span, video_.Luma(), at);
         video_.Luma().Sample(at, span.count, luma);
         video_.ReadChroma(at, span.count, u, v);
-        toRgb_(luma.x, u, v, span.count, colour);
-        target_.Store(span, colour);
+        toRgb_(luma.x, u, v, span.count, color);
+        target_.Store(span, color);
     }
 
 private:
@@ -235,16 +235,16 @@ public:
 
     void operator()(const Span& span) const {
         Coordinates at;
-        Texels luma, chroma, colour;
+        Texels luma, chroma, color;
         CubicReader(luma_, weights_, place_).Read(span, luma, at);
         chroma_.Sample(at, span.count, chroma);
         if (kToRgb) {
-            toRgb_(luma.x, chroma.x, chroma.y, span.count, colour);
+            toRgb_(luma.x, chroma.x, chroma.y, span.count, color);
         } else {
-            colour = {luma.x, chroma.x, chroma.y, {}};
-            colour.w.fill(1);
+            color = {luma.x, chroma.x, chroma.y, {}};
+            color.w.fill(1);
         }
-        target_.Store(span, colour);
+        target_.Store(span, color);
     }
 
 private:

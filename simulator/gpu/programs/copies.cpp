@@ -116,21 +116,21 @@ private:
 class FillImage {
 public:
     explicit FillImage(const Arguments& a) : target_(a["target"]), end_(a["end"]) {
-        const std::array<float, 4> colour = a["colour"];
-        colour_.x.fill(colour[0]);
-        colour_.y.fill(colour[1]);
-        colour_.z.fill(colour[2]);
-        colour_.w.fill(colour[3]);
+        const std::array<float, 4> color = a["colour"];
+        color_.x.fill(color[0]);
+        color_.y.fill(color[1]);
+        color_.z.fill(color[2]);
+        color_.w.fill(color[3]);
     }
 
     void operator()(const Span& span) const {
-        if (span.y < end_[1]) target_.Store({span.x, span.y, CountBefore(end_[0], span)}, colour_);
+        if (span.y < end_[1]) target_.Store({span.x, span.y, CountBefore(end_[0], span)}, color_);
     }
 
 private:
     const Texture target_;
     const Pair end_;
-    Texels colour_;
+    Texels color_;
 };
 
 /// Integers of 32 bits don't fit a float: they go into the elements as they are.
@@ -138,13 +138,13 @@ template <typename Integer>
 class FillIntegers {
 public:
     explicit FillIntegers(const Arguments& a) : target_(a["target"]), end_(a["end"]) {
-        const std::array<Integer, 4> colour = a["colour"];
+        const std::array<Integer, 4> color = a["colour"];
         const Image& image = target_.GetImage();
         for (uint32_t i = 0; i < 4; ++i) {
             const auto component = uint32_t(image.channels[i]) - uint32_t(Channel::X);
             if (component >= 4) continue;
             const uint32_t bytes = image.format.bits[component] / 8u;
-            std::memcpy(&element_[bytes * component], &colour[i], bytes);
+            std::memcpy(&element_[bytes * component], &color[i], bytes);
         }
     }
 

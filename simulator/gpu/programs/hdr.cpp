@@ -19,7 +19,7 @@ namespace {
 
 using programs::LightControl;
 using programs::LightCurve;
-using Colour = std::array<float, 3>;  // red, green, blue
+using Color = std::array<float, 3>;  // red, green, blue
 using Rows = std::array<std::array<float, 4>, 3>;
 
 constexpr float kPqPeak = 10000, kHlgPeak = 1000, kPlainWhite = 80;
@@ -48,10 +48,10 @@ private:
     std::vector<float> values_;
 };
 
-Colour Mix(const Rows& rows, const Colour& colour) {
-    Colour mixed;
+Color Mix(const Rows& rows, const Color& color) {
+    Color mixed;
     for (size_t i = 0; i < mixed.size(); ++i)
-        mixed[i] = rows[i][0] * colour[0] + rows[i][1] * colour[1] + rows[i][2] * colour[2] + rows[i][3];
+        mixed[i] = rows[i][0] * color[0] + rows[i][1] * color[1] + rows[i][2] * color[2] + rows[i][3];
     return mixed;
 }
 
@@ -83,19 +83,19 @@ public:
             source_ = LightCurve::Linear;
         else
             source_ = LightCurve(control_ >> LightControl::kSourceShift & LightControl::kSourceMask);
-        fitsColours_ = (control_ & LightControl::kFitsColours) != 0;
+        fitsColors_ = (control_ & LightControl::kFitsColors) != 0;
         changesTones_ = a.Has("dstImageRGB") ? (control_ & LightControl::kKeepsTones) == 0
-                                             : fitsColours_ && source_ != LightCurve::Usual;
+                                             : fitsColors_ && source_ != LightCurve::Usual;
         white_ = changesTones_ ? float(a["displayMaxLuminance"]) : kPlainWhite;
     }
 
-    Colour operator()(const Colour& code) const {
-        Colour light = Decode(code);
+    Color operator()(const Color& code) const {
+        Color light = Decode(code);
         if (changesTones_) MapTones(light);
-        if (fitsColours_) light = Mix(toDisplay_, light);
-        const bool isAbsolute = target_ != LightCurve::Usual && !fitsColours_;
+        if (fitsColors_) light = Mix(toDisplay_, light);
+        const bool isAbsolute = target_ != LightCurve::Usual && !fitsColors_;
         for (float& part : light) part = std::clamp(part, 0.0f, isAbsolute ? kPqPeak : white_);
-        if (fitsColours_) light = Mix(toTarget_, light);
+        if (fitsColors_) light = Mix(toTarget_, light);
         return Encode(light);
     }
 
@@ -114,8 +114,8 @@ private:
         return {};
     }
 
-    Colour Decode(const Colour& code) const {
-        Colour light;
+    Color Decode(const Color& code) const {
+        Color light;
         for (size_t i = 0; i < light.size(); ++i) {
             switch (source_) {
                 case LightCurve::Usual:
@@ -142,14 +142,14 @@ private:
     float ToPq(float light) const { return toPq_(std::pow(std::max(light, 0.0f) / kPqPeak, 0.1f)); }
 
     /// All parts of a colour get darker alike, so that it stays as full as it was.
-    void MapTones(Colour& light) const {
+    void MapTones(Color& light) const {
         const float greatest = std::max({light[0], light[1], light[2]});
         if (greatest <= 0) return;
         const float factor = fromPq_(tones_(ToPq(greatest))) * kPqPeak / greatest;
         for (float& part : light) part *= factor;
     }
 
-    Colour Encode(Colour light) const {
+    Color Encode(Color light) const {
         if (target_ == LightCurve::Hlg) {
             for (float& part : light) part /= kHlgPeak;
             BrightenScene(light, kDisplayToScene);
@@ -177,12 +177,12 @@ private:
     const Curve fromPq_, toPq_, tones_, fromGamma_, toGamma_, fromHlg_, toHlg_;
     const Rows toDisplay_, toTarget_;
     LightCurve source_{}, target_{};
-    bool fitsColours_ = false, changesTones_ = false;
+    bool fitsColors_ = false, changesTones_ = false;
     float white_ = kPlainWhite;
 };
 
 /// The colours of a scaled picture.
-struct ScaledColours {
+struct ScaledColors {
     FilteredPlane first;  ///< luma, or red and green
     FilteredPlane rest;   ///< chroma, or blue
 };
@@ -219,7 +219,7 @@ void ConvertLight(const Dispatch& dispatch) {
         ClipToReach(dispatch, {to[0], to[1], to[2] - to[0], to[3] - to[1]}, 1, uint32_t(lines));
     const FilterAxis across{float(from[0]), step[0], uint32_t(area.width)};
     const FilterAxis down{float(from[1]), step[1], uint32_t(area.height)};
-    ScaledColours scaled;
+    ScaledColors scaled;
     if (isRgb) {
         scaled.first = FilterPlane(source, 2, across, taps, down, taps);
         scaled.rest = FilterPlane(source.Selecting({2, 3, 0, 1}), 1, across, taps, down, taps);
@@ -228,15 +228,15 @@ void ConvertLight(const Dispatch& dispatch) {
         scaled.first = FilterPlane(source, 1, across, taps, down, taps);
         scaled.rest = FilterPlane(chroma, 2, half, {}, {down.start / 2, step[1] / 2, down.count}, {});
     }
-    const auto colourAt = [&](uint32_t x, uint32_t y) -> Colour {
-        const Colour parts =
-            isRgb ? Colour{scaled.first.Row(0, y)[x], scaled.first.Row(1, y)[x], scaled.rest.Row(0, y)[x]}
-                  : Colour{scaled.first.Row(0, y)[x], scaled.rest.Row(0, y)[x], scaled.rest.Row(1, y)[x]};
+    const auto colorAt = [&](uint32_t x, uint32_t y) -> Color {
+        const Color parts =
+            isRgb ? Color{scaled.first.Row(0, y)[x], scaled.first.Row(1, y)[x], scaled.rest.Row(0, y)[x]}
+                  : Color{scaled.first.Row(0, y)[x], scaled.rest.Row(0, y)[x], scaled.rest.Row(1, y)[x]};
         return path(isRgb ? parts : Mix(decode, parts));
     };
     const auto encodedAt = [&](uint32_t x, uint32_t y) {
-        const Colour colour = colourAt(x, y);
-        return toRgb ? colour : Mix(encode, colour);
+        const Color color = colorAt(x, y);
+        return toRgb ? color : Mix(encode, color);
     };
     // Chroma lies between two columns, or on the first of them.
     const bool isBetween = siting == 0;
@@ -250,15 +250,15 @@ void ConvertLight(const Dispatch& dispatch) {
                 shared = {};
                 for (uint32_t row = 0; row < rows; ++row) {
                     for (uint32_t i = 0; i < count; ++i) {
-                        const Colour colour = encodedAt(x + i, y + row);
-                        out[row].x[i] = colour[0];
-                        out[row].y[i] = colour[1];
-                        out[row].z[i] = colour[2];
+                        const Color color = encodedAt(x + i, y + row);
+                        out[row].x[i] = color[0];
+                        out[row].y[i] = color[1];
+                        out[row].z[i] = color[2];
                         out[row].w[i] = 1;
                     }
                     target.Store({uint32_t(area.left) + x, uint32_t(area.top) + y + row, count}, out[row]);
                     if (toRgb) continue;
-                    const Colour before = isBetween ? Colour{} : encodedAt(std::max(x, 1u) - 1, y + row);
+                    const Color before = isBetween ? Color{} : encodedAt(std::max(x, 1u) - 1, y + row);
                     const auto share = [&](const Lane& line, float first, Lane& sum) {
                         for (uint32_t i = 0; i < count; i += 2) {
                             const float here = line[i], next = line[std::min(i + 1, count - 1)];

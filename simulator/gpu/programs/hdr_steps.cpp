@@ -99,13 +99,13 @@ void ScaleToLight(const Dispatch& dispatch) {
     };
     const bool toLight = HoldsLight(target);
     ForEachBand(uint32_t(area.height), uint32_t(area.width), [&](uint32_t begin, uint32_t end) {
-        Texels colour;
+        Texels color;
         for (uint32_t y = begin; y < end; ++y)
             for (uint32_t x = 0; x < uint32_t(area.width); x += kSpan) {
                 const uint32_t count = std::min(kSpan, uint32_t(area.width) - x);
-                toRgb(first.Row(0, y) + x, second.Row(0, y) + x, second.Row(1, y) + x, count, colour);
+                toRgb(first.Row(0, y) + x, second.Row(0, y) + x, second.Row(1, y) + x, count, color);
                 for (uint32_t i = 0; i < count; ++i) {
-                    std::array<float, 3> light{colour.x[i], colour.y[i], colour.z[i]};
+                    std::array<float, 3> light{color.x[i], color.y[i], color.z[i]};
                     for (float& part : light)
                         part =
                             curve == 0 ? LightOfGamma(part) * kWhiteShare : ToLight(LightCurve(curve), part);
@@ -116,11 +116,11 @@ void ScaleToLight(const Dispatch& dispatch) {
                     if (mapsTones != 0) MapTones(light, mapTone);
                     for (float& part : light)
                         part = toLight ? part * factor : GammaOf(std::min(part * factor, 1.0f));
-                    colour.x[i] = light[0];
-                    colour.y[i] = light[1];
-                    colour.z[i] = light[2];
+                    color.x[i] = light[0];
+                    color.y[i] = light[1];
+                    color.z[i] = light[2];
                 }
-                target.Store({uint32_t(area.left) + x, uint32_t(area.top) + y, count}, colour);
+                target.Store({uint32_t(area.left) + x, uint32_t(area.top) + y, count}, color);
             }
     });
 }
@@ -136,7 +136,7 @@ public:
           most_(float(a["displayMaxLuminance"]) / kPqMost),
           least_(float(a["displayMinLuminance"]) / kPqMost),
           brightest_(float(a["sourceMaxLum"]) / kPqMost),
-          fitsColours_(float(a["doGamutMapping"]) != 0),
+          fitsColors_(float(a["doGamutMapping"]) != 0),
           isPlain_(int32_t(a["toneMappingType"]) == 1),
           keepsTones_(int32_t(a["toneMappingBypass"]) != 0),
           white_(keepsTones_ && brightest_ <= kWhiteShare ? std::min(most_, brightest_) : most_),
@@ -148,30 +148,30 @@ public:
                    height = uint32_t(std::max(to_[3] - to_[1], 0));
         if (items.x >= width || items.y >= height) return;
         const Span span{items.x, items.y, std::min(items.count, width - items.x)};
-        Texels colour;
+        Texels color;
         Coordinates at;
         for (uint32_t i = 0; i < span.count; ++i) {
             at.x[i] =
                 float(from_[0]) + (float(span.x + i) + 0.5f) * float(from_[2] - from_[0]) / float(width);
             at.y[i] = float(from_[1]) + (float(span.y) + 0.5f) * float(from_[3] - from_[1]) / float(height);
         }
-        source_.SampleTexels(at, span.count, colour);
+        source_.SampleTexels(at, span.count, color);
         for (uint32_t i = 0; i < span.count; ++i) {
-            std::array<float, 3> light{colour.x[i], colour.y[i], colour.z[i]};
+            std::array<float, 3> light{color.x[i], color.y[i], color.z[i]};
             if (!keepsTones_)
                 MapTones(light, [&](float code) {
                     return MapTone(code, 0, PqOf(brightest_), PqOf(least_), PqOf(most_));
                 });
-            if (fitsColours_) light = Mix(toDisplay_, light);
+            if (fitsColors_) light = Mix(toDisplay_, light);
             for (float& part : light) part = std::clamp(part, 0.0f, white_);
-            if (fitsColours_) light = Mix(toTarget_, light);
+            if (fitsColors_) light = Mix(toTarget_, light);
             for (float& part : light) part = Encode(part);
-            colour.x[i] = light[0];
-            colour.y[i] = light[1];
-            colour.z[i] = light[2];
-            colour.w[i] = 1;
+            color.x[i] = light[0];
+            color.y[i] = light[1];
+            color.z[i] = light[2];
+            color.w[i] = 1;
         }
-        target_.Store(span.MovedBy(uint32_t(to_[0]), uint32_t(to_[1])), colour);
+        target_.Store(span.MovedBy(uint32_t(to_[0]), uint32_t(to_[1])), color);
     }
 
 private:
@@ -194,7 +194,7 @@ private:
     const Texture source_, target_;
     const std::array<int32_t, 4> from_, to_;
     const float most_, least_, brightest_;
-    const bool fitsColours_, isPlain_, keepsTones_;
+    const bool fitsColors_, isPlain_, keepsTones_;
     const float white_;
     const ToRgb::Rows toDisplay_, toTarget_;
 };

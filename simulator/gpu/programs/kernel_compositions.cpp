@@ -17,14 +17,14 @@ LightConversion LightOf(const Arguments& a, size_t index) {
 }
 
 std::optional<std::array<float, 4>> BackgroundOf(const Arguments& a, const programs::ComposedLayers& layers) {
-    if (!layers.hasColour) return std::nullopt;
+    if (!layers.hasColor) return std::nullopt;
     const std::array<uint8_t, 4> bytes = a["background"];
-    Texels colour;
-    colour.x[0] = bytes[0] / 255.0f;
-    colour.y[0] = bytes[1] / 255.0f;
-    colour.z[0] = bytes[2] / 255.0f;
-    LightOf(a, 0).Apply(colour, 1);
-    return std::array{colour.x[0], colour.y[0], colour.z[0], bytes[3] / 255.0f};
+    Texels color;
+    color.x[0] = bytes[0] / 255.0f;
+    color.y[0] = bytes[1] / 255.0f;
+    color.z[0] = bytes[2] / 255.0f;
+    LightOf(a, 0).Apply(color, 1);
+    return std::array{color.x[0], color.y[0], color.z[0], bytes[3] / 255.0f};
 }
 
 /// Any layers on an RGB target.
@@ -41,7 +41,7 @@ public:
         uint32_t video = 0;
         for (uint32_t i = 0; i < shown_.Planes() + shown_.videos; ++i) {
             Layer layer{.picture = a.Sampled(programs::kLumaNames[i]), .alpha = a[programs::kAlphaNames[i]]};
-            layer.light = LightOf(a, i + shown_.hasColour);
+            layer.light = LightOf(a, i + shown_.hasColor);
             const bool hasLight = a.Kernel() == kernel_.withLight;
             if (hasLight && !IsVideo(shown_, i))
                 layer.light.factor = 1 / float(a[programs::kPlaneFactorNames[i]]);
@@ -61,9 +61,9 @@ public:
     void operator()(const Span& span) const {
         std::array<Coordinates, kMostPictures> at;
         for (size_t i = 0; i < blend_.Layers().size(); ++i) places_[i].Find(span, at[i]);
-        Texels colours;
-        blend_.Compose(at, span.count, colours);
-        target_.Store(MoveTo(span, left_, top_), colours);
+        Texels colors;
+        blend_.Compose(at, span.count, colors);
+        target_.Store(MoveTo(span, left_, top_), colors);
     }
 
 private:

@@ -61,7 +61,7 @@ public:
 
     void operator()(const Span& span) const {
         Coordinates at;
-        Texels luma, chroma, colour;
+        Texels luma, chroma, color;
         lumaPlace_.Find(span, at);
         luma_.Sample(at, span.count, luma);
         chromaPlace_.Find(span, at);
@@ -71,10 +71,10 @@ public:
         if (factor_ != 1)
             for (Lane* const lane : {&luma.x, &u, &v})
                 for (uint32_t i = 0; i < span.count; ++i) (*lane)[i] *= factor_;
-        toRgb_(luma.x, u, v, span.count, colour);
-        std::swap(colour.x, colour.z);  // memory has blue first
-        colour.w.fill(alpha_);
-        target_.Store(lumaPlace_.TargetOf(span), colour);
+        toRgb_(luma.x, u, v, span.count, color);
+        std::swap(color.x, color.z);  // memory has blue first
+        color.w.fill(alpha_);
+        target_.Store(lumaPlace_.TargetOf(span), color);
     }
 
 private:

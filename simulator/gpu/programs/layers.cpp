@@ -6,17 +6,17 @@
 namespace sim {
 namespace {
 
-constexpr Lane Texels::*kColourLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
+constexpr Lane Texels::*kColorLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
 
 void Multiply(Lane& lane, float factor, uint32_t count) {
     for (uint32_t i = 0; i < count; ++i) lane[i] *= factor;
 }
 
-void ConvertYuv(const Layer& layer, uint32_t count, Texels& colours) {
-    const Texels yuv = colours;
+void ConvertYuv(const Layer& layer, uint32_t count, Texels& colors) {
+    const Texels yuv = colors;
     for (uint32_t channel = 0; channel < 3; ++channel) {
         const auto& row = layer.toRgb[2 - channel];
-        Lane& out = colours.*kColourLanes[channel];
+        Lane& out = colors.*kColorLanes[channel];
         for (uint32_t i = 0; i < count; ++i)
             out[i] = row[0] * yuv.z[i] + row[1] * yuv.y[i] + row[2] * yuv.x[i] + row[3];
     }
@@ -31,12 +31,12 @@ void Layer::SetChroma(const Texture& plane) {
                                             : std::array<uint32_t, 4>{1, 0, 2, 3}));
 }
 
-void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colours) const {
+void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colors) const {
     if (!layer.chroma) {
-        layer.picture.Sample(at, count, colours);
-        if (layer.isYuv) ConvertYuv(layer, count, colours);
-        layer.light.Apply(colours, count);
-        return Multiply(colours.w, layer.alpha, count);
+        layer.picture.Sample(at, count, colors);
+        if (layer.isYuv) ConvertYuv(layer, count, colors);
+        layer.light.Apply(colors, count);
+        return Multiply(colors.w, layer.alpha, count);
     }
     Texels luma, chroma;
     layer.picture.Sample(at, count, luma);
@@ -48,7 +48,7 @@ void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count,
     layer.chroma->Sample(chromaAt, count, chroma);
     for (uint32_t channel = 0; channel < 3; ++channel) {
         const auto& row = layer.toRgb[2 - channel];
-        Lane& out = colours.*kColourLanes[channel];
+        Lane& out = colors.*kColorLanes[channel];
         for (uint32_t i = 0; i < count; ++i) {
             const float value = row[0] * luma.x[i] + row[1] * chroma.y[i] + row[2] * chroma.x[i] + row[3];
             out[i] = std::clamp(value, 0.0f, 1.0f);
@@ -59,27 +59,27 @@ void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count,
             out[i] = slope_ > 0 ? std::min(curve, slope_ * out[i]) : curve;
         }
     }
-    layer.light.Apply(colours, count);
+    layer.light.Apply(colors, count);
     for (uint32_t i = 0; i < count; ++i) {
         const bool isKey =
             layer.isKeyed && layer.key[1] > 0 && luma.x[i] >= layer.key[0] && luma.x[i] <= layer.key[1];
-        colours.w[i] = isKey ? 0 : layer.alpha;
+        colors.w[i] = isKey ? 0 : layer.alpha;
     }
 }
 
-void LayerBlend::Compose(std::span<const Coordinates> places, uint32_t count, Texels& colours) const {
+void LayerBlend::Compose(std::span<const Coordinates> places, uint32_t count, Texels& colors) const {
     for (size_t channel = 0; channel < 4; ++channel)
-        (colours.*kColourLanes[channel]).fill(background_ ? (*background_)[channel] : 0);
+        (colors.*kColorLanes[channel]).fill(background_ ? (*background_)[channel] : 0);
     for (size_t i = 0; i < layers_.size(); ++i) {
         Texels layer;
         Read(layers_[i], places[i], count, layer);
         if (i == 0 && !background_) {  // nothing lies below that its own transparency could show
             layer.w.fill(layers_[0].alpha);
-            colours.w.fill(1);
+            colors.w.fill(1);
         }
         for (const auto lane : {&Texels::x, &Texels::y, &Texels::z}) {
             const Lane &from = layer.*lane, &alpha = layer.w;
-            Lane& to = colours.*lane;
+            Lane& to = colors.*lane;
             for (uint32_t k = 0; k < count; ++k) to[k] += (from[k] - to[k]) * alpha[k];
         }
     }

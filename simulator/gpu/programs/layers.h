@@ -40,10 +40,10 @@ public:
     const std::vector<Layer>& Layers() const { return layers_; }
 
     /// `places` has coordinates for each layer.
-    void Compose(std::span<const Coordinates> places, uint32_t count, Texels& colours) const;
+    void Compose(std::span<const Coordinates> places, uint32_t count, Texels& colors) const;
 
 private:
-    void Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colours) const;
+    void Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colors) const;
 
     const std::optional<std::array<float, 4>> background_;
     std::vector<Layer> layers_;

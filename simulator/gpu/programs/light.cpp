@@ -56,19 +56,19 @@ void BrightenScene(std::array<float, 3>& light, float power) {
     for (float& part : light) part *= std::pow(brightness, power);
 }
 
-void LightConversion::Apply(Texels& colours, uint32_t count) const {
+void LightConversion::Apply(Texels& colors, uint32_t count) const {
     if (!IsNeeded()) return;
     for (uint32_t i = 0; i < count; ++i) {
-        std::array<float, 3> light{ToLight(from, colours.z[i]), ToLight(from, colours.y[i]),
-                                   ToLight(from, colours.x[i])};
+        std::array<float, 3> light{ToLight(from, colors.z[i]), ToLight(from, colors.y[i]),
+                                   ToLight(from, colors.x[i])};
         if (from == LightCurve::Hlg) BrightenScene(light, kSceneToDisplay);
         std::array<float, 3> shown{};
         for (size_t row = 0; row < 3; ++row)
             for (size_t part = 0; part < 3; ++part) shown[row] += factor * gamut[row][part] * light[part];
         if (to == LightCurve::Hlg) BrightenScene(shown, kDisplayToScene);
-        colours.z[i] = FromLight(to, shown[0]);
-        colours.y[i] = FromLight(to, shown[1]);
-        colours.x[i] = FromLight(to, shown[2]);
+        colors.z[i] = FromLight(to, shown[0]);
+        colors.y[i] = FromLight(to, shown[1]);
+        colors.x[i] = FromLight(to, shown[2]);
     }
 }
 

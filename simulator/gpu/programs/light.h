@@ -27,7 +27,7 @@ struct LightConversion {
     bool operator==(const LightConversion&) const = default;
     bool IsNeeded() const { return *this != LightConversion{.from = from, .to = from}; }
     /// Colours are blue, green, red.
-    void Apply(Texels& colours, uint32_t count) const;
+    void Apply(Texels& colors, uint32_t count) const;
 };
 
 }  // namespace sim

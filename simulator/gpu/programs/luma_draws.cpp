@@ -333,11 +333,11 @@ private:
         std::array<float, 3> moved{}, result = yuv;
         for (size_t i = 0; i < 3; ++i) {
             const auto& row = toRgb_[i];
-            const float colour = row[0] * yuv[0] + row[1] * yuv[1] + row[2] * yuv[2] + row[3];
-            const float place = std::clamp(colour, 0.0f, 1.0f) * 255;
+            const float color = row[0] * yuv[0] + row[1] * yuv[1] + row[2] * yuv[2] + row[3];
+            const float place = std::clamp(color, 0.0f, 1.0f) * 255;
             const auto below = size_t(place), above = std::min<size_t>(below + 1, 255);
             moved[i] = curve_[below] + (curve_[above] - curve_[below]) * (place - float(below)) -
-                       std::clamp(colour, 0.0f, 1.0f);
+                       std::clamp(color, 0.0f, 1.0f);
         }
         for (size_t i = 0; i < 3; ++i)
             for (size_t k = 0; k < 3; ++k) result[i] += back_[i][k] * moved[k];

@@ -13,22 +13,22 @@ class ComposeNv12 {
 public:
     explicit ComposeNv12(const Arguments& a)
         : isPlane_(programs::kPlaneToNv12.Has(a.Kernel())),
-          keepsColours_(programs::kNv12ToNv12.Has(a.Kernel())),
+          keepsColors_(programs::kNv12ToNv12.Has(a.Kernel())),
           luma_(a["dstY"]),
-          chroma_(a[keepsColours_ ? "dstUV" : "dstUV_w"]),
+          chroma_(a[keepsColors_ ? "dstUV" : "dstUV_w"]),
           left_(a["dstposX"]),
           top_(a["dstposY"]),
           place_(FindPlace(a)) {
         Layer layer{.picture = a.Sampled(isPlane_ ? "src" : "srcY")};
         place_.Centre(layer.picture);
         for (uint32_t row = 0; row < 3; ++row) rows_[row] = a[programs::kOutputRowNames[row]];
-        if (!keepsColours_) layer.alpha = a["alpha"];
+        if (!keepsColors_) layer.alpha = a["alpha"];
         if (!isPlane_) {
             layer.SetChroma(a.Sampled("srcUV"));
             layer.toRgb = {a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]};
             blend_.SetGamma(a["gamma"], a["approxGamma"]);
         }
-        if (!keepsColours_ && a.Kernel() >= programs::kPlaneToNv12.withLight) SetLight(a, layer.light);
+        if (!keepsColors_ && a.Kernel() >= programs::kPlaneToNv12.withLight) SetLight(a, layer.light);
         blend_.Add(layer);
     }
 
@@ -80,7 +80,7 @@ private:
 
     void Read(const Coordinates& at, uint32_t count, Texels& yuv) const {
         const Layer& layer = blend_.Layers()[0];
-        if (keepsColours_) {
+        if (keepsColors_) {
             Texels chroma;
             layer.picture.Sample(at, count, yuv);
             layer.chroma->Sample(at, count, chroma);
@@ -88,17 +88,17 @@ private:
             yuv.z = chroma.x;
             return;
         }
-        Texels colours;
-        blend_.Compose({&at, 1}, count, colours);
+        Texels colors;
+        blend_.Compose({&at, 1}, count, colors);
         Lane* const parts[] = {&yuv.x, &yuv.y, &yuv.z};
         for (uint32_t row = 0; row < 3; ++row) {
             const auto& [red, green, blue, offset] = rows_[row];
             for (uint32_t i = 0; i < count; ++i)
-                (*parts[row])[i] = red * colours.z[i] + green * colours.y[i] + blue * colours.x[i] + offset;
+                (*parts[row])[i] = red * colors.z[i] + green * colors.y[i] + blue * colors.x[i] + offset;
         }
     }
 
-    const bool isPlane_, keepsColours_;
+    const bool isPlane_, keepsColors_;
     const Texture luma_, chroma_;
     const int32_t left_, top_;
     std::array<std::array<float, 4>, 3> rows_;

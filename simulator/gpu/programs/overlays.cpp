@@ -30,13 +30,13 @@ public:
 
     void operator()(const Span& span) const {
         Coordinates at;
-        Texels colour, above;
-        below_.Load(span, colour);
+        Texels color, above;
+        below_.Load(span, color);
         place_.Find(span, overlay_, at);
         overlay_.Sample(at, span.count, above);
-        Blend(colour.x, above.x, above.w, span.count, factor_);
-        Blend(colour.y, above.y, above.w, span.count, factor_);
-        target_.Store(span, colour);
+        Blend(color.x, above.x, above.w, span.count, factor_);
+        Blend(color.y, above.y, above.w, span.count, factor_);
+        target_.Store(span, color);
     }
 
 private:
@@ -88,7 +88,7 @@ public:
 
     void operator()(const Span& span) const {
         Coordinates at;
-        Texels luma, chroma, above, colour;
+        Texels luma, chroma, above, color;
         videoPlace_.Find(span, luma_, at);
         luma_.Sample(at, span.count, luma);
         chroma_.Sample(at, span.count, chroma);
@@ -97,8 +97,8 @@ public:
         Blend(luma.x, above.x, above.w, span.count);
         Blend(chroma.x, above.y, above.w, span.count);
         Blend(chroma.y, above.z, above.w, span.count);
-        toRgb_(luma.x, chroma.x, chroma.y, span.count, colour);
-        target_.Store(span, colour);
+        toRgb_(luma.x, chroma.x, chroma.y, span.count, color);
+        target_.Store(span, color);
     }
 
 private:
@@ -123,12 +123,12 @@ public:
 
     void operator()(const Span& span) const {
         const Span at = span.MovedBy(uint32_t(left_), uint32_t(top_));
-        Texels colour, above;
-        below_.Load(at, colour);
+        Texels color, above;
+        below_.Load(at, color);
         Read(span, above);
-        Blend(colour.x, isChroma_ ? above.y : above.z, above.w, span.count, factor_);
-        if (isChroma_) Blend(colour.y, above.x, above.w, span.count, factor_);
-        target_.Store(at, colour);
+        Blend(color.x, isChroma_ ? above.y : above.z, above.w, span.count, factor_);
+        if (isChroma_) Blend(color.y, above.x, above.w, span.count, factor_);
+        target_.Store(at, color);
     }
 
 private:
@@ -242,7 +242,7 @@ public:
 
     void operator()(const Span& span) const {
         Coordinates at;
-        Texels luma, chroma, above, colour;
+        Texels luma, chroma, above, color;
         const Lane isVideo = video_.Find(span, at);
         luma_.SampleTexels(at, span.count, luma);
         for (uint32_t i = 0; i < span.count; ++i) {
@@ -262,9 +262,9 @@ public:
         Blend(luma.x, above.z, alpha, span.count);
         Blend(chroma.x, above.y, alpha, span.count);
         Blend(chroma.y, above.x, alpha, span.count);
-        toRgb_(luma.x, chroma.x, chroma.y, span.count, colour);
-        std::swap(colour.x, colour.z);  // memory has blue first
-        target_.Store(span.MovedBy(uint32_t(left_), uint32_t(top_)), colour);
+        toRgb_(luma.x, chroma.x, chroma.y, span.count, color);
+        std::swap(color.x, color.z);  // memory has blue first
+        target_.Store(span.MovedBy(uint32_t(left_), uint32_t(top_)), color);
     }
 
 private:

@@ -27,7 +27,7 @@ extern const std::span<const ComputeProgram> kFieldKernels;
 extern const std::span<const ComputeProgram> kFiveFieldShaders;
 extern const std::span<const ComputeProgram> kNoisePrograms;
 extern const std::span<const ComputeProgram> kContrastShaders;
-extern const std::span<const ComputeProgram> kColourShaders;
+extern const std::span<const ComputeProgram> kColorShaders;
 extern const std::span<const ComputeProgram> kDetailPrograms;
 extern const std::span<const ComputeProgram> kArtefactKernels;
 extern const std::span<const ComputeProgram> kBlockSearchShaders;
@@ -55,7 +55,7 @@ inline constexpr const std::span<const ComputeProgram>* kComputePrograms[] = {
     &kScalerKernels,      &kOverlayKernels,      &kStereoKernels,    &kHdrKernels,
     &kHdrStepKernels,     &kSceneChangePrograms, &kMotionKernels,    &kFrameRateKernels,
     &kAdjustmentKernels,  &kFieldKernels,        &kFiveFieldShaders, &kNoisePrograms,
-    &kContrastShaders,    &kColourShaders,       &kDetailPrograms,   &kArtefactKernels,
+    &kContrastShaders,    &kColorShaders,        &kDetailPrograms,   &kArtefactKernels,
     &kBlockSearchShaders, &kWarpKernels,
 };
 

@@ -96,13 +96,13 @@ void ScaleToPlanes(const PictureScaler& scaler, const Texture& luma, const Textu
 void StoreRgb(const FilteredPlane& luma, const FilteredPlane& chroma, const ToRgb& toRgb,
               const Texture& target, const PixelRect& to, bool blueFirst) {
     ForEachBand(uint32_t(to.height), luma.width, [&](uint32_t begin, uint32_t end) {
-        Texels colour;
+        Texels color;
         for (uint32_t y = begin; y < end; ++y)
             for (uint32_t x = 0; x < luma.width; x += kSpan) {
                 const uint32_t count = std::min(kSpan, luma.width - x);
-                toRgb(luma.Row(0, y) + x, chroma.Row(0, y) + x, chroma.Row(1, y) + x, count, colour);
-                if (blueFirst) std::swap(colour.x, colour.z);
-                target.Store({uint32_t(to.left) + x, uint32_t(to.top) + y, count}, colour);
+                toRgb(luma.Row(0, y) + x, chroma.Row(0, y) + x, chroma.Row(1, y) + x, count, color);
+                if (blueFirst) std::swap(color.x, color.z);
+                target.Store({uint32_t(to.left) + x, uint32_t(to.top) + y, count}, color);
             }
     });
 }
@@ -123,10 +123,10 @@ void RunScaler(const Dispatch& dispatch) {
     const PictureScaler scaler(kShader, dispatch, arguments);
     const Texture target = arguments.Written(0);
     if constexpr (kShader.toRgb) {
-        const Buffer colours = arguments.Memory(12u + kShader.tables);
+        const Buffer colors = arguments.Memory(12u + kShader.tables);
         ToRgb::Rows rows{};
-        if (colours.memory.size() < sizeof(rows)) return;
-        std::memcpy(&rows, colours.memory.data(), sizeof(rows));
+        if (colors.memory.size() < sizeof(rows)) return;
+        std::memcpy(&rows, colors.memory.data(), sizeof(rows));
         const float gamma = arguments.Constant(kShader.ConstantOf(ScalerWord::Gamma), 1)[0];
         if (arguments.AreValid()) ScaleToRgb(scaler, target, {rows, gamma});
     } else {
@@ -226,7 +226,7 @@ void DoubleColumns(const Dispatch& dispatch) {
     const Texture source = a["dataSrc"], chroma = a.Sampled("dataSrcUV"), target = a["dataDst"];
     const Buffer matrix = a["pCSCMatrix"];
     const KernelRect from = a["rectSrc"], to = a["rectDst"];
-    const float gamma = a["gamma"], convertsColours = a["doCSC"];
+    const float gamma = a["gamma"], convertsColors = a["doCSC"];
     const float isPlain = a["gbilinear"], showsBoth = a["demoSideBySide"];
     ToRgb::Rows rows{};
     if (!a.AreValid() || matrix.memory.size() < sizeof(rows)) return;
@@ -242,7 +242,7 @@ void DoubleColumns(const Dispatch& dispatch) {
             if (i % luma.width < luma.width / 2) luma.components[0][i] = plain.components[0][i];
     }
     const PixelRect area{to[1], to[0], int32_t(luma.width), read.width};
-    if (convertsColours == 0) return StorePlane(luma, 1, target, uint32_t(area.left), uint32_t(area.top));
+    if (convertsColors == 0) return StorePlane(luma, 1, target, uint32_t(area.left), uint32_t(area.top));
     const FilterAxis columns{float(read.top) / 2, 0.25f, luma.width};
     const FilterAxis lines{float(read.left) / 4, 0.25f, uint32_t(read.width)};
     StoreRgb(luma, FilterPlane(chroma, 2, columns, {}, lines, {}), {rows, gamma}, target, area, false);

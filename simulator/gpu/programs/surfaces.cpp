@@ -13,18 +13,18 @@ namespace {
 class Fill {
 public:
     explicit Fill(const DrawArguments& a) : target_(a.Target(0)) {
-        const auto colour = a.Constant(0);
-        colour_.x.fill(colour[0]);
-        colour_.y.fill(colour[1]);
-        colour_.z.fill(colour[2]);
-        colour_.w.fill(colour[3]);
+        const auto color = a.Constant(0);
+        color_.x.fill(color[0]);
+        color_.y.fill(color[1]);
+        color_.z.fill(color[2]);
+        color_.w.fill(color[3]);
     }
 
-    void operator()(const Span& span) const { target_.Store(span, colour_); }
+    void operator()(const Span& span) const { target_.Store(span, color_); }
 
 private:
     const Texture target_;
-    Texels colour_;
+    Texels color_;
 };
 
 class Copy {

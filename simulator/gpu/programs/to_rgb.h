@@ -19,8 +19,8 @@ public:
     ToRgb(const Rows& rows, float power) : rows_(rows), power_(power) {}
 
     /// The colour gets red first.
-    void operator()(const float* luma, const float* u, const float* v, uint32_t count, Texels& colour) const {
-        Lane* const out[] = {&colour.x, &colour.y, &colour.z};
+    void operator()(const float* luma, const float* u, const float* v, uint32_t count, Texels& color) const {
+        Lane* const out[] = {&color.x, &color.y, &color.z};
         for (size_t row = 0; row < rows_.size(); ++row) {
             const auto& r = rows_[row];
             for (uint32_t i = 0; i < count; ++i)
@@ -28,10 +28,10 @@ public:
             if (power_ == 0 || power_ == 1) continue;
             for (uint32_t i = 0; i < count; ++i) (*out[row])[i] = std::pow((*out[row])[i], power_);
         }
-        colour.w.fill(1);
+        color.w.fill(1);
     }
-    void operator()(const Lane& luma, const Lane& u, const Lane& v, uint32_t count, Texels& colour) const {
-        (*this)(luma.data(), u.data(), v.data(), count, colour);
+    void operator()(const Lane& luma, const Lane& u, const Lane& v, uint32_t count, Texels& color) const {
+        (*this)(luma.data(), u.data(), v.data(), count, color);
     }
 
 private:

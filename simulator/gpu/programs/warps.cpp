@@ -102,7 +102,7 @@ public:
           target_(a.Target(0)),
           matrix_{a.Constant(0), a.Constant(1)},
           size_(a.Constant(2)),
-          colour_(a.Constant(5)),
+          color_(a.Constant(5)),
           comparison_(a.Constant(6)) {}
 
     void operator()(const Span& span) const {
@@ -121,7 +121,7 @@ public:
                 source.Read(place, to);
             else
                 for (uint32_t part = 0; part < bytes; ++part)
-                    to[part] = uint8_t(std::lround(std::clamp(colour_[part], 0.0f, 1.0f) * 255));
+                    to[part] = uint8_t(std::lround(std::clamp(color_[part], 0.0f, 1.0f) * 255));
         }
     }
 
@@ -129,7 +129,7 @@ private:
     const ByteRows rows_, target_;
     const Taps taps_;
     const Matrix matrix_;
-    const std::array<float, 4> size_, colour_, comparison_;
+    const std::array<float, 4> size_, color_, comparison_;
 };
 
 /// Some frames of a film, the best one first: each pixel comes from the first that has it. Bars around the
@@ -224,7 +224,7 @@ void BlendLogo(const Draw& draw) {
     const DrawArguments a(draw);
     const ByteRows luma(a.Sampled(0)), chroma(a.Sampled(1)), logo(a.Sampled(2));
     const std::array rows{ByteRows(a.Target(0)), ByteRows(a.Target(1))};
-    const ByteRows colours(a.Target(2));
+    const ByteRows colors(a.Target(2));
     const float alpha = a.Constant(0)[1];
     const std::array toYuv{a.Constant(10), a.Constant(11), a.Constant(12)};
     if (!a.AreValid()) return;
@@ -252,7 +252,7 @@ void BlendLogo(const Draw& draw) {
             }
             if (sum[0] <= 0) continue;
             for (uint32_t part = 0; part < 2; ++part)
-                colours[top][2 * left + part] =
+                colors[top][2 * left + part] =
                     mix(chroma.At(2 * left + part, top), sum[1 + part] / sum[0], sum[0]);
         }
 }

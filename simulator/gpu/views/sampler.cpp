@@ -3,7 +3,7 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kBorderColours = 0xA020;  // address divided by 256, in two registers
+constexpr uint32_t kBorderColors = 0xA020;  // address divided by 256, in two registers
 
 std::optional<AddressMode> ReadMode(uint32_t code) {
     if (code > 2 && AddressMode(code) != AddressMode::ClampToBorder) return std::nullopt;
@@ -25,10 +25,10 @@ std::optional<Sampler> ReadSampler(const Work& work, const RegisterFile& registe
     const bool hasBorder = descriptor[3] >> 30 == 3;
     if (hasBorder) {
         const uint64_t table =
-            (registers[kBorderColours] | uint64_t{registers[kBorderColours + 1] & 0xFF} << 32) << 8;
-        const auto colour = work.Load<std::array<float, 4>>(table + 16 * (descriptor[3] & 0xFFF));
-        if (!colour) return std::nullopt;
-        sampler.border = *colour;
+            (registers[kBorderColors] | uint64_t{registers[kBorderColors + 1] & 0xFF} << 32) << 8;
+        const auto color = work.Load<std::array<float, 4>>(table + 16 * (descriptor[3] & 0xFFF));
+        if (!color) return std::nullopt;
+        sampler.border = *color;
     }
     return sampler;
 }

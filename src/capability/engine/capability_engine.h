@@ -100,7 +100,7 @@ public:
     virtual CmModeState GetModelSummary() const { return {}; }
     virtual uint32_t GetHolisticAdaptOptions() const { return 0; }
     virtual uint32_t GetFrameRateConversionCode() const { return 0; }
-    virtual bool IsStabilisationClass() const { return true; }
+    virtual bool IsStabilizationClass() const { return true; }
     virtual bool IsExtendedCapabilityClass() const { return true; }
     /// The user's choices as modes that are asked for.
     virtual CmModeState ReadUserModes(const UserChoices& choices) const = 0;

@@ -46,7 +46,7 @@ public:
     CmModeState GetModelSummary() const override { return selector_.GetSummary(); }
     uint32_t GetHolisticAdaptOptions() const override { return holisticOptions_; }
     uint32_t GetFrameRateConversionCode() const override { return shown_.inputs.frameRateConversion; }
-    bool IsStabilisationClass() const override;
+    bool IsStabilizationClass() const override;
     bool IsExtendedCapabilityClass() const override;
     CmModeState ReadUserModes(const UserChoices& choices) const override;
 

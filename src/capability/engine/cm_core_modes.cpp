@@ -70,10 +70,10 @@ uint32_t ConversionOf(uint32_t rates) {
 
 }  // namespace
 
-bool CmCore::IsStabilisationClass() const {
+bool CmCore::IsStabilizationClass() const {
     constexpr uint32_t kOlderClass = 41, kDevices[] = {0x9806, 0x9808};
-    const Stabilisation kind = StabilisationOf(class_);
-    if (kind != Stabilisation::Older) return kind == Stabilisation::Newer;
+    const Stabilization kind = StabilizationOf(class_);
+    if (kind != Stabilization::Older) return kind == Stabilization::Newer;
     return class_ == kOlderClass &&
            std::ranges::find(kDevices, adapter_.Info().GetDeviceIdLow()) != std::end(kDevices);
 }
@@ -89,14 +89,14 @@ bool CmCore::IsVideoQualityAllowed(MmdDeviceBase&) const {
 
 CmModeState CmCore::ReadUserModes(const UserChoices& choices) const {
     CmModeState modes = ModesOf(choices);
-    switch (StabilisationOf(class_)) {
-        case Stabilisation::None:
+    switch (StabilizationOf(class_)) {
+        case Stabilization::None:
             modes.State(CameraShake, 0);
             break;
-        case Stabilisation::Older:
+        case Stabilization::Older:
             modes.State(CameraShake, choices.cameraShake ? 1 : 0);
             break;
-        case Stabilisation::Newer:
+        case Stabilization::Newer:
             modes.State(CameraShake, choices.cameraShakeLevel ? 2 : 0);
             break;
     }
@@ -213,7 +213,7 @@ CmModeState CmCore::ChooseModes(MmdDeviceBase& device) {
     RequestNeededClocks(device, needed_);
 
     CmModeState modes = choice.modes;
-    if (StabilisationOf(class_) == Stabilisation::Older && shown_.inputs.isInterlaced) {
+    if (StabilizationOf(class_) == Stabilization::Older && shown_.inputs.isInterlaced) {
         DecisionInputs progressive = shown_.inputs;
         progressive.isInterlaced = false;
         progressive.deinterlaceMode = 0;

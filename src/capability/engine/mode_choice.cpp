@@ -127,7 +127,7 @@ private:
         if (state == kCapabilityAny) return true;
         if (situation_.hasFullPower) return state == Everything;
         switch (situation_.choices.batteryMode) {
-            case UserChoices::BatteryMode::StabilisationOnly:
+            case UserChoices::BatteryMode::StabilizationOnly:
                 return state == SteadyCamera;
             case UserChoices::BatteryMode::All:
                 return state == Everything;
@@ -155,10 +155,10 @@ private:
 bool SteadiesAsWanted(uint32_t wanted, const CmCapabilityRecord& record, const DecisionInputs& shown,
                       size_t streams) {
     const uint32_t shake = record.features.cameraShake;
-    const Stabilisation kind = StabilisationOf(record.mode.classId);
-    if (kind == Stabilisation::None || shown.usesPcom || streams > 1) return false;
-    if (kind == Stabilisation::Older && shown.isInterlaced) return false;
-    return shake == wanted || (kind == Stabilisation::Newer && (shake & 4));
+    const Stabilization kind = StabilizationOf(record.mode.classId);
+    if (kind == Stabilization::None || shown.usesPcom || streams > 1) return false;
+    if (kind == Stabilization::Older && shown.isInterlaced) return false;
+    return shake == wanted || (kind == Stabilization::Newer && (shake & 4));
 }
 
 /// Whether the record runs the one feature that rules out others.

@@ -85,7 +85,7 @@ private:
 
     bool HasLimitedLevels() const;
     int FindLevelCap(MmdDeviceBase& device) const;
-    BestLevel FindCurrentLevel(MmdDeviceBase& device, bool wantsStabilisation, BandwidthTotals& totals);
+    BestLevel FindCurrentLevel(MmdDeviceBase& device, bool wantsStabilization, BandwidthTotals& totals);
     BestLevel FindLevelOfSeveral(BandwidthTotals& totals);
     void FillSource(MmdDeviceBase& device);
     void ApplyUserModes(const UserChoices& choices, const CmModeState& user);

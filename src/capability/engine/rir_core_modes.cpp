@@ -99,13 +99,13 @@ Status RIRCore::UpdateAvailableModes(MmdDeviceBase& device) {
     int level = model_.FindBestLevel(inputs, totals).level;
     DebugPrint("+++Exit PCOM calculations (UpdateAvailableModes)\n");
     DebugPrint("+++Enter SV calculations (UpdateAvailableModes)\n");
-    BestLevel stabilised = model_.FindBestSvLevel(inputs, totals);
+    BestLevel stabilized = model_.FindBestSvLevel(inputs, totals);
     DebugPrint("+++Exit SV calculations (UpdateAvailableModes)\n");
     if (HasLimitedLevels()) {
         level = std::min(level, 1);
-        stabilised.level = std::min(stabilised.level, 3);
+        stabilized.level = std::min(stabilized.level, 3);
     }
-    if (stabilised.passed) level = std::max(level, stabilised.level);
+    if (stabilized.passed) level = std::max(level, stabilized.level);
 
     bool hasChanged = level != availableLevel_;
     if (hasChanged) {
@@ -163,16 +163,16 @@ Status RIRCore::UpdateCurrentModes(MmdDeviceBase& device) {
     return Status::Ok;
 }
 
-BestLevel RIRCore::FindCurrentLevel(MmdDeviceBase& device, bool wantsStabilisation, BandwidthTotals& totals) {
+BestLevel RIRCore::FindCurrentLevel(MmdDeviceBase& device, bool wantsStabilization, BandwidthTotals& totals) {
     inputs_.restrictLevels = shown_.restrictsLevels;
     inputs_.forceLevel2 = shown_.takesLevel2;
     const bool areSeveral = streams_.CountActive() > 1 || shown_.inputs.substreamArea > 0;
     if (areSeveral) return shown_.inputs.usesPcom ? FindLevelOfSeveral(totals) : BestLevel{0, false};
 
     FillSource(device);
-    if (wantsStabilisation && !shown_.isProtected) {
-        const BestLevel stabilised = model_.FindBestSvLevel(inputs_, totals);
-        if (stabilised.passed) return stabilised;
+    if (wantsStabilization && !shown_.isProtected) {
+        const BestLevel stabilized = model_.FindBestSvLevel(inputs_, totals);
+        if (stabilized.passed) return stabilized;
     }
     return model_.FindBestLevel(inputs_, totals);
 }

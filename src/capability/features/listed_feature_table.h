@@ -17,7 +17,7 @@ public:
     struct Answers {
         UserChoices choices;
         FeatureStrengths strengths;
-        std::optional<ColourControls> colours;
+        std::optional<ColorControls> colors;
     };
 
     Status Build(AdapterCore& adapter) override;
@@ -31,7 +31,7 @@ public:
 
     UserChoices GetUserChoices() const override { return Read(&Answers::choices); }
     FeatureStrengths GetStrengths() const override { return Read(&Answers::strengths); }
-    std::optional<ColourControls> GetUserColours() const override { return Read(&Answers::colours); }
+    std::optional<ColorControls> GetUserColors() const override { return Read(&Answers::colors); }
     uint32_t GetDynamicRange() const override { return Read(&Answers::choices).dynamicRange; }
     float GetGammaStrength() const override;
 

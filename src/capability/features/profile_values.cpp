@@ -42,12 +42,12 @@ constexpr ProfileStrength kProfileStrengths[] = {
     {"MNRStrength", &FeatureStrengths::mosquitoNoise}, {"FCStrength", &FeatureStrengths::falseContour},
 };
 
-struct ProfileColour {
+struct ProfileColor {
     std::string_view name;
     float UserChoices::*value;
     float unit;
 };
-constexpr ProfileColour kProfileColours[] = {
+constexpr ProfileColor kProfileColors[] = {
     {"BasicBrightness", &UserChoices::brightness, 1},
     {"BasicContrast", &UserChoices::contrast, 100},
     {"BasicTint", &UserChoices::hue, 10},
@@ -55,8 +55,8 @@ constexpr ProfileColour kProfileColours[] = {
 };
 
 /// "ColStretchGain" and "ColStretchAngl" stand for all colours, with a digit for one of them.
-void StretchColours(const ProfileValue& value, bool hasRowForEach, FeatureStrengths& strengths) {
-    using Colour = FeatureStrengths::StretchedColour;
+void StretchColors(const ProfileValue& value, bool hasRowForEach, FeatureStrengths& strengths) {
+    using Color = FeatureStrengths::StretchedColor;
     constexpr std::string_view kGain = "ColStretchGain", kAngle = "ColStretchAngl";
     const bool isGain = value.name.starts_with(kGain);
     if (!isGain && !value.name.starts_with(kAngle)) return;
@@ -65,7 +65,7 @@ void StretchColours(const ProfileValue& value, bool hasRowForEach, FeatureStreng
         value.name.size() > kGain.size() ? value.name[kGain.size()] - size_t{'1'} : ~size_t{0};
     for (size_t i = 0; i < strengths.colorStretch.size(); ++i) {
         const bool isMeant = !hasRowForEach || digit == ~size_t{0} || digit == i;
-        if (isMeant) strengths.colorStretch[i].*(isGain ? &Colour::gain : &Colour::angle) = number;
+        if (isMeant) strengths.colorStretch[i].*(isGain ? &Color::gain : &Color::angle) = number;
     }
 }
 
@@ -83,13 +83,13 @@ void Apply(const ProfileValue& value, bool isDetailed, const Settings& settings,
     for (const auto& [name, strength] : kProfileStrengths) {
         if (value.name == name) answers.strengths.*strength = number;
     }
-    for (const auto& [name, colour, unit] : kProfileColours) {
+    for (const auto& [name, color, unit] : kProfileColors) {
         if (value.name != name) continue;
-        choices.*colour = static_cast<float>(static_cast<int32_t>(value.number)) / unit;
+        choices.*color = static_cast<float>(static_cast<int32_t>(value.number)) / unit;
         choices.profileFlag = false;
-        answers.colours = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
+        answers.colors = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
     }
-    StretchColours(value, isDetailed, answers.strengths);
+    StretchColors(value, isDetailed, answers.strengths);
     if (value.name == "BSAllFeatures")
         choices.batteryMode = value.IsOn() ? UserChoices::BatteryMode::All : UserChoices::BatteryMode::None;
     if (value.name == "DRValue") choices.dynamicRange = value.number <= 2 ? value.number : 0;

@@ -9,13 +9,13 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kChangeable = 3;  ///< the first two attributes
-constexpr uint32_t kStretchByColour = 9;
+constexpr uint32_t kStretchByColor = 9;
 constexpr uint32_t kStretchAll = 10;
 
 /// Either all colours are stretched at once, or each as the user wants it.
 uint32_t AttributesOf(const VqRowRule& rule, const Settings& settings) {
     if (settings.IsOn(Setting::ColorUseAdvancedControls)) return rule.attributes;
-    if (rule.group == kStretchByColour) return rule.attributes & ~kChangeable;
+    if (rule.group == kStretchByColor) return rule.attributes & ~kChangeable;
     return rule.group == kStretchAll ? rule.attributes | kChangeable : rule.attributes;
 }
 

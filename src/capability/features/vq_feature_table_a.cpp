@@ -116,7 +116,7 @@ void VqFeatureTableA::SupportShakeRows() {
 
     const bool isShakeKept = Adapter().GetSystemInfo().AllowsQualityOnBattery()
                                  ? hasOwnPrograms
-                                 : (shake & 1) != 0 && manager.IsStabilisationClass();
+                                 : (shake & 1) != 0 && manager.IsStabilizationClass();
     rows_.Support(batteryShake_, isShakeKept);
     rows_.Support(batteryAll_, hasOwnPrograms);
 }
@@ -133,7 +133,7 @@ void VqFeatureTableA::MakeAvailable(MmdDeviceBase& device) {
     const uint32_t shake = isSaving ? 0 : modes(VqFeature::CameraShake);
     rows_.MakeAvailable(CameraShake, CSZoom, (shake & 3) != 0);
     rows_.MakeAvailable(CS2Simple, CS2MvDect, (shake & 2) != 0);
-    rows_.MakeAvailable(batteryShake_, manager.IsStabilisationClass());
+    rows_.MakeAvailable(batteryShake_, manager.IsStabilizationClass());
     rows_.MakeAvailable(batteryAll_, true);
 
     rows_.MakeAvailable(FalseContour, FCStrength, modes(VqFeature::FalseContour) != 0);
@@ -169,7 +169,7 @@ void VqFeatureTableA::OfferDeinterlacing() {
 UserChoices::BatteryMode VqFeatureTableA::BatteryMode() const {
     using enum UserChoices::BatteryMode;
     if (rows_.IsOn(batteryAll_)) return All;
-    return rows_.IsOn(batteryShake_) ? StabilisationOnly : None;
+    return rows_.IsOn(batteryShake_) ? StabilizationOnly : None;
 }
 
 float VqFeatureTableA::StrengthOf(std::initializer_list<VqRow> rows, uint32_t otherwise) const {
@@ -240,9 +240,9 @@ FeatureStrengths VqFeatureTableA::MakeStrengths() const {
     for (size_t i = 0; i < strengths.colorStretch.size(); ++i) {
         const auto row = [i](VqRow first) { return static_cast<VqRow>(static_cast<size_t>(first) + 2 * i); };
         strengths.colorStretch[i] =
-            isEachOwn ? FeatureStrengths::StretchedColour{rows_.Value(row(ColStretchAngl1)),
-                                                          rows_.Value(row(ColStretchGain1))}
-                      : FeatureStrengths::StretchedColour{usualAngle, rows_.Value(ColStretchGain)};
+            isEachOwn ? FeatureStrengths::StretchedColor{rows_.Value(row(ColStretchAngl1)),
+                                                         rows_.Value(row(ColStretchGain1))}
+                      : FeatureStrengths::StretchedColor{usualAngle, rows_.Value(ColStretchGain)};
     }
     return strengths;
 }
@@ -273,10 +273,10 @@ ListedFeatureTable::Answers VqFeatureTableA::MakeAnswers() const {
                         .saturation = static_cast<float>(block_.saturation) / 100};
     FillChoices(choices);
 
-    std::optional<ColourControls> colours;
+    std::optional<ColorControls> colors;
     if (!choices.profileFlag)
-        colours = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
-    return {choices, MakeStrengths(), colours};
+        colors = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
+    return {choices, MakeStrengths(), colors};
 }
 
 /// The driver also keeps a summary in bits. On newer GPUs a feature counts only if its modes are supported,

@@ -16,7 +16,7 @@ namespace mmd {
 /// What a preset amounts to: levels of sharpness and colour, and the colours of the picture as a whole.
 struct VqFeatureTableB::Mixture {
     uint32_t sharpness = 0;
-    uint32_t colour = 0;
+    uint32_t color = 0;
     bool isSteadied = false;
     bool isSmoothed = false;  ///< by more frames
     float brightness = 0;
@@ -38,11 +38,11 @@ struct SharpnessLevel {
 constexpr SharpnessLevel kSharpnessLevels[] = {
     {0, 0, 0, 0}, {64, 10, 10, 10}, {80, 30, 30, 30}, {80, 100, 100, 60}};
 
-struct ColourLevel {
+struct ColorLevel {
     float scale;
     float strength;
 };
-constexpr ColourLevel kColourLevels[] = {{0, 0}, {0.16f, 105}, {0.25f, 112}, {0.36f, 120}};
+constexpr ColorLevel kColorLevels[] = {{0, 0}, {0.16f, 105}, {0.25f, 112}, {0.36f, 120}};
 
 constexpr uint32_t kDefaultPreset = 1;
 constexpr uint32_t kOwnMixture = 1 << 7;
@@ -97,7 +97,7 @@ void VqFeatureTableB::Offer(MmdDeviceBase&) {
 
 void VqFeatureTableB::OnStatesRead(MmdDeviceBase& device) {
     hasUserStates_ = true;
-    if (isCompositor_) PushColourAdjustments(device);
+    if (isCompositor_) PushColorAdjustments(device);
 }
 
 bool VqFeatureTableB::IsDefaultPreset() const {
@@ -107,17 +107,17 @@ bool VqFeatureTableB::IsDefaultPreset() const {
 VqFeatureTableB::Mixture VqFeatureTableB::ChosenMixture() const {
     constexpr Mixture kPresets[] = {
         {},
-        {.sharpness = 1, .colour = 1},
-        {.sharpness = 1, .colour = 1, .saturation = 103, .contrast = 110},
-        {.sharpness = 3, .colour = 3, .brightness = -3, .saturation = 108, .contrast = 108},
-        {.sharpness = 2, .colour = 2, .brightness = -10, .saturation = 107, .contrast = 110},
-        {.sharpness = 3, .colour = 3, .isSteadied = true},
-        {.sharpness = 2, .colour = 2, .brightness = 7, .saturation = 112, .contrast = 96},
+        {.sharpness = 1, .color = 1},
+        {.sharpness = 1, .color = 1, .saturation = 103, .contrast = 110},
+        {.sharpness = 3, .color = 3, .brightness = -3, .saturation = 108, .contrast = 108},
+        {.sharpness = 2, .color = 2, .brightness = -10, .saturation = 107, .contrast = 110},
+        {.sharpness = 3, .color = 3, .isSteadied = true},
+        {.sharpness = 2, .color = 2, .brightness = 7, .saturation = 112, .contrast = 96},
         {},
     };
     if (rows_.StateOf(Preset).choice == kOwnMixture) {
         return {.sharpness = rows_.StateOf(Sharpness).level,
-                .colour = rows_.StateOf(Color).level,
+                .color = rows_.StateOf(Color).level,
                 .isSteadied = rows_.IsEnabled(QuorlVideo),
                 .isSmoothed = rows_.IsEnabled(Slidara),
                 .brightness = rows_.Value(Brightness)};
@@ -166,35 +166,35 @@ ListedFeatureTable::Answers VqFeatureTableB::MakeAnswers() const {
         .staticGamma = static_cast<float>(block.staticGamma),
         .frameRateConversion = 1};
 
-    std::optional<ColourControls> colours;
+    std::optional<ColorControls> colors;
     if (hasUserStates_) {
         const Mixture mixture = ChosenMixture();
         const auto& sharpness = LevelOf(kSharpnessLevels, mixture.sharpness);
-        const auto& colour = LevelOf(kColourLevels, mixture.colour);
+        const auto& color = LevelOf(kColorLevels, mixture.color);
         choices.deinterlaceMethod = kDeinterlaceMethod;
         choices.isDeinterlaceAutomatic = choices.pulldown = true;
         choices.denoise = choices.detail = choices.mosquitoNoise = choices.falseContour =
             mixture.sharpness != 0;
-        choices.dynamicContrast = choices.colorVibrance = choices.colorStretch = mixture.colour != 0;
+        choices.dynamicContrast = choices.colorVibrance = choices.colorStretch = mixture.color != 0;
         choices.cameraShake = mixture.isSteadied;
         choices.frameRateConv = mixture.isSmoothed;
         strengths.denoise = sharpness.denoise;
         strengths.mosquitoNoise = sharpness.mosquitoNoise;
         strengths.falseContour = sharpness.falseContour;
         strengths.detail = sharpness.detail;
-        strengths.vibranceScale = colour.scale;
-        strengths.colorVibrance = colour.strength;
-        strengths.colorStretch.fill({static_cast<float>(usualAngle), colour.strength});
+        strengths.vibranceScale = color.scale;
+        strengths.colorVibrance = color.strength;
+        strengths.colorStretch.fill({static_cast<float>(usualAngle), color.strength});
 
         choices.brightness = mixture.brightness;
         choices.contrast = mixture.contrast / 100;
         choices.saturation = mixture.saturation / 100;
-        if (!isDefault) colours = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
+        if (!isDefault) colors = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
     }
     choices.cameraShakeLevel = choices.cameraShake;
     choices.superResolution = choices.detail;
     strengths.superResolution = strengths.detail / 10;
-    return {choices, strengths, colours};
+    return {choices, strengths, colors};
 }
 
 void VqFeatureTableB::AcknowledgeVideoProbe(MmdDeviceBase& device) {
@@ -205,7 +205,7 @@ void VqFeatureTableB::AcknowledgeVideoProbe(MmdDeviceBase& device) {
     SendState(device, VideoProbe);
 }
 
-void VqFeatureTableB::PushColourAdjustments(MmdDeviceBase& device) const {
+void VqFeatureTableB::PushColorAdjustments(MmdDeviceBase& device) const {
     constexpr uint32_t kRead = 0x00A00004, kWrite = 0x00A00005;
     constexpr size_t kFirstRecord = 40, kRecord = 36, kFirstItem = 52, kItem = 32, kCount = 32;
     EscapeBlock<2340> displays{2336};

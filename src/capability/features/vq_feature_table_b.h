@@ -21,7 +21,7 @@ private:
     bool IsDefaultPreset() const;
     Mixture ChosenMixture() const;
     /// The desktop's own pictures are adjusted by the display.
-    void PushColourAdjustments(MmdDeviceBase& device) const;
+    void PushColorAdjustments(MmdDeviceBase& device) const;
 
     const bool isCompositor_;
     bool hasUserStates_ = false;  ///< until then the settings hold

@@ -177,7 +177,7 @@ constexpr FeatureRow kFeatures[] = {
     {kCmDetail, 4, kAllClasses, {{{4, 3, 4}, {2, 2, 3}, {1, 1, 2}, {0, 0, 0}}}, 4},
     {kCmContrast, 4, kLargeClasses, {{{1, 5, 6}, {0, 0, 0}}}, 2},
     {kCmContrast, 4, kSmallClass, {{{1, 4, 0}, {0, 0, 0}}}, 2},
-    {kCmColours, 5, kLargeClasses, {{{1, 6, 14}, {0, 0, 0}}}, 2},
+    {kCmColors, 5, kLargeClasses, {{{1, 6, 14}, {0, 0, 0}}}, 2},
     {kCmNoiseAndBlocks, 7, kJointClasses | kSmallClass, {{{1, 10, 16}, {0, 0, 0}}}, 2},
     {kCmNoiseAndContour, 7, kSplitClasses, {{{2, 4, 6}, {1, 4, 6}, {0, 0, 0}}}, 3},
     {kCmDeblock, 7, kSplitClasses, {{{1, 10, 16}, {0, 0, 0}}}, 2},

@@ -90,13 +90,13 @@ bool UsesCapabilityModel(uint32_t family, uint32_t revision, uint32_t deviceId, 
     return (family >= 120 && isModelled) || wantsModel;
 }
 
-Stabilisation StabilisationOf(uint32_t capabilityClass) {
+Stabilization StabilizationOf(uint32_t capabilityClass) {
     const auto isIn = [=](uint32_t first, uint32_t last) {
         return capabilityClass >= first && capabilityClass <= last;
     };
-    if (isIn(37, 40) || isIn(43, 0x0FFFFFFE)) return Stabilisation::Newer;
+    if (isIn(37, 40) || isIn(43, 0x0FFFFFFE)) return Stabilization::Newer;
     const bool isOlder = (isIn(27, 34) && capabilityClass != 31) || isIn(41, 42);
-    return isOlder ? Stabilisation::Older : Stabilisation::None;
+    return isOlder ? Stabilization::Older : Stabilization::None;
 }
 
 }  // namespace mmd

@@ -15,7 +15,7 @@ uint32_t CapabilityClassOf(uint32_t family, uint32_t revision, uint32_t deviceId
 bool UsesCapabilityModel(uint32_t family, uint32_t revision, uint32_t deviceId, bool wantsModel);
 
 /// How the GPUs of a class steady the camera. Newer ones have two ways.
-enum class Stabilisation : uint8_t { None, Older, Newer };
-Stabilisation StabilisationOf(uint32_t capabilityClass);
+enum class Stabilization : uint8_t { None, Older, Newer };
+Stabilization StabilizationOf(uint32_t capabilityClass);
 
 }  // namespace mmd

@@ -32,7 +32,7 @@ constexpr FeatureRule kRules[] = {
     {kCmStereo, {}},
     {kCmCameraShake, {&Part::cameraShake}},
     {kCmSuperRes, {&Part::superRes}},
-    {kCmColours, {&Part::colorStretch, &Part::fleshtoneEnhance, &Part::blueStretch}},
+    {kCmColors, {&Part::colorStretch, &Part::fleshtoneEnhance, &Part::blueStretch}},
     {kCmArtifacts,
      {&Part::mosquitoNR, &Part::falseContour, &Part::comprArtifRemov, &Part::deblock},
      {&Part::mosquitoNR, &Part::falseContour, &Part::deblock},
@@ -83,7 +83,7 @@ bool IsValueWanted(uint32_t id, uint32_t value, const CmFeaturePart& scenario) {
     if (!rule) return false;
     if (id == kCmOutput || id == kCmStereo) return value == 1;
     if (id == kCmCameraShake) return (value & scenario.cameraShake) != 0;
-    if (id == kCmColours) return value == scenario.fleshtoneEnhance || value == scenario.colorStretch;
+    if (id == kCmColors) return value == scenario.fleshtoneEnhance || value == scenario.colorStretch;
     const Words& wanted = rule->wanted[0] ? rule->wanted : rule->written;
     return HoldsForAll(wanted, scenario, [value](uint32_t mode) { return mode == value; });
 }

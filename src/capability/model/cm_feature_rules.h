@@ -9,7 +9,7 @@ namespace mmd {
 /// The features that use cases know by number. Some set several modes at once.
 inline constexpr uint32_t kCmDeinterlace = 1, kCmPulldown = 2, kCmDenoise = 3, kCmDetail = 4, kCmContrast = 5,
                           kCmNoiseAndBlocks = 8, kCmScaling = 9, kCmOutput = 10, kCmStereo = 11,
-                          kCmCameraShake = 12, kCmSuperRes = 13, kCmColours = 14, kCmArtifacts = 15,
+                          kCmCameraShake = 12, kCmSuperRes = 13, kCmColors = 14, kCmArtifacts = 15,
                           kCmHolistic = 16, kCmFalseContour = 17, kCmCompression = 18, kCmFrameRate = 19,
                           kCmNoiseAndContour = 20, kCmDeblock = 21;
 

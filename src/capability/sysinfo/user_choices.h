@@ -8,7 +8,7 @@ namespace mmd {
 /// settings hold.
 struct UserChoices {
     /// Which features still run on battery.
-    enum class BatteryMode : uint32_t { None = 0, StabilisationOnly = 1, All = 2 };
+    enum class BatteryMode : uint32_t { None = 0, StabilizationOnly = 1, All = 2 };
 
     /// Features that may adapt themselves to the pictures.
     enum Adapting : uint32_t { kMosquitoNoise = 1, kDenoise = 2, kDeblocking = 4 };

@@ -174,9 +174,9 @@ ZupStatus CopyBufferRect(ZupCommandQueue* queue, ZupMemObject* source, ZupMemObj
                                     {target, targetOrigin, targetRowPitch, targetSlicePitch}, region, wait);
 }
 
-ZupStatus FillImage(ZupCommandQueue* queue, ZupMemObject* image, const void* colour, const uint64_t* origin,
+ZupStatus FillImage(ZupCommandQueue* queue, ZupMemObject* image, const void* color, const uint64_t* origin,
                     const uint64_t* region, const ZupWaitList& wait) {
-    return image ? ZupEnqueueFillImage(*image, queue, colour, origin, region, wait) : InvalidMemObject;
+    return image ? ZupEnqueueFillImage(*image, queue, color, origin, region, wait) : InvalidMemObject;
 }
 
 /// A mapped address takes the place of a new object.

@@ -18,8 +18,8 @@ void VideoUsability::WriteSignal(HeaderBits& out) const {
     if (signal) {
         out.Bits(signal->format, 3);
         out.Bits(signal->fullRange, 1);
-        out.Flag(signal->hasColours != 0);
-        if (signal->hasColours != 0) {
+        out.Flag(signal->hasColors != 0);
+        if (signal->hasColors != 0) {
             out.Bits(signal->primaries, 8);
             out.Bits(signal->transfer, 8);
             out.Bits(signal->matrix, 8);

@@ -15,7 +15,7 @@ struct VideoUsability {
     };
     struct Signal {
         uint32_t format, fullRange;
-        uint32_t hasColours, primaries, transfer, matrix;
+        uint32_t hasColors, primaries, transfer, matrix;
     };
     struct ChromaLocation {
         uint32_t topField, bottomField;

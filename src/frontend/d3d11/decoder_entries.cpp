@@ -94,10 +94,10 @@ uint32_t Extension(DxxDevice*, const Ticket* place, const DxxDecoderExtension* e
 }
 
 uint32_t SetOutputFormat(DxxDevice*, const Ticket* place, const void*, const DxxOutputDescription* output,
-                         uint32_t colourSpace) {
+                         uint32_t colorSpace) {
     if (!output) return kFailed;
     return WithDecoder(place,
-                       [&](DxxDecoder& decoder) { return decoder.SetOutputFormat(*output, colourSpace); });
+                       [&](DxxDecoder& decoder) { return decoder.SetOutputFormat(*output, colorSpace); });
 }
 
 uint32_t GetHandle(DxxDevice*, const Ticket* place, Ticket* handle) {

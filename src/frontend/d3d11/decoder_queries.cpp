@@ -108,17 +108,17 @@ bool SupportsOutput(const DecodeCaps& caps, CodecFlag codec) {
 
 void Answer(const DecodeCaps& caps, DxxConversionQuery& query) {
     const CodecFlag codec = CodecOf(query.input);
-    const bool convertsColours = query.inputColourSpace != query.outputColourSpace;
-    if (convertsColours) TracePoint(TraceCategory::Decoding);
+    const bool convertsColors = query.inputColorSpace != query.outputColorSpace;
+    if (convertsColors) TracePoint(TraceCategory::Decoding);
     query.isSupported = query.isSupportedToo =
-        codec != CodecFlag::None && (!convertsColours || codec == CodecFlag::H264) &&
+        codec != CodecFlag::None && (!convertsColors || codec == CodecFlag::H264) &&
         caps.IsOutputDescriptionSupported(codec, PictureOf(query.input), PictureOf(query.output));
 }
 
 void Answer(const DecodeCaps& caps, DxxRecommendedOutput& query) {
     const CodecFlag codec = CodecOf(query.input);
     if (codec == CodecFlag::None || !query.output) return;
-    query.outputColourSpace = query.colourSpace;
+    query.outputColorSpace = query.colorSpace;
     const PictureDescription output = caps.RecommendOutputDescription(codec, PictureOf(query.input));
     query.output->width = output.width;
     query.output->height = output.height;

@@ -38,8 +38,8 @@ Status DxxBlitModule::Blit(VideoSurface& destination, VideoSurface& source,
     return BlitSurface(destination, source, destinationRect, sourceRect);
 }
 
-Status DxxBlitModule::DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
-    return FillByDrawing(surface, rect, colour);
+Status DxxBlitModule::DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
+    return FillByDrawing(surface, rect, color);
 }
 
 Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
@@ -50,14 +50,14 @@ Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
     return blt && blt(device_.HostDevice(), &record) == 0 ? Status::Ok : Status::Failed;
 }
 
-Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
+Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     const auto& target = static_cast<const DxxVideoSurface&>(surface);
     const DxxBox box = BoxOf(rect);
-    const auto part = [colour](uint32_t shift) { return static_cast<float>(colour >> shift & 0xFF) / 255; };
+    const auto part = [color](uint32_t shift) { return static_cast<float>(color >> shift & 0xFF) / 255; };
     const DxxFillRecord record{.allocation = target.ArrayAllocation(),
                                .slice = target.SliceIndex(),
                                .box = &box,
-                               .colour = {part(16), part(8), part(0), part(24)}};
+                               .color = {part(16), part(8), part(0), part(24)}};
     const auto fill = device_.Callbacks().ColorFill;
     return fill && fill(device_.HostDevice(), &record) == 0 ? Status::Ok : Status::Failed;
 }

@@ -16,10 +16,10 @@ public:
 
     Status Blit(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                 const SurfaceRect& sourceRect) override;
-    Status DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) override;
+    Status DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) override;
     Status HostBlt(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                    const SurfaceRect& sourceRect) override;
-    Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) override;
+    Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) override;
     Status HostBltEx(const CachedBlt& blt) override;
 
 private:

@@ -232,9 +232,9 @@ uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
     return From(status, kFailed);
 }
 
-uint32_t DxxDecoder::SetOutputFormat(const DxxOutputDescription& description, uint32_t colourSpace) {
+uint32_t DxxDecoder::SetOutputFormat(const DxxOutputDescription& description, uint32_t colorSpace) {
     constexpr uint32_t kUnknownSpaces[] = {10, 11};
-    if (!decoder_ || std::ranges::find(kUnknownSpaces, colourSpace) != std::end(kUnknownSpaces)) {
+    if (!decoder_ || std::ranges::find(kUnknownSpaces, colorSpace) != std::end(kUnknownSpaces)) {
         return kFailed;
     }
     const PictureDescription picture{description.width, description.height,

@@ -28,7 +28,7 @@ public:
     uint32_t EndFrame();
 
     /// The engine scales or converts the pictures to come.
-    uint32_t SetOutputFormat(const DxxOutputDescription& description, uint32_t colourSpace);
+    uint32_t SetOutputFormat(const DxxOutputDescription& description, uint32_t colorSpace);
     uint32_t Extension(const DxxDecoderExtension& extension);
 
 private:

@@ -80,7 +80,7 @@ void GetFilterRange(DxxDevice*, const Ticket* place, uint32_t filter, DxxFilterR
     *range = {steps(values->least), steps(values->most), steps(values->usual), values->step};
 }
 
-void CheckColours(DxxDevice*, const Ticket* place, DxxColourConversion* conversion) {
+void CheckColors(DxxDevice*, const Ticket* place, DxxColorConversion* conversion) {
     const auto* const enumerator = FindAt<ProcessorEnumerator>(place);
     if (enumerator && conversion) conversion->isSupported = enumerator->Converts(*conversion);
 }
@@ -128,25 +128,23 @@ void SetTargetRect(DxxDevice*, const Ticket* place, int32_t enable, const HostRe
 /// A part of the whole; what isn't a number is none of it.
 float PartOf(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
 
-void SetBackground(DxxDevice*, const Ticket* place, int32_t isYuv, const float* colour) {
+void SetBackground(DxxDevice*, const Ticket* place, int32_t isYuv, const float* color) {
     With(place, [&](VideoProcessor& processor) {
-        if (!colour) return;
+        if (!color) return;
         processor.background = {
-            {PartOf(colour[0]), PartOf(colour[1]), PartOf(colour[2])}, PartOf(colour[3]), isYuv == 1};
+            {PartOf(color[0]), PartOf(color[1]), PartOf(color[2])}, PartOf(color[3]), isYuv == 1};
     });
 }
 
-void SetOutputColourBits(DxxDevice*, const Ticket* place, const uint32_t* bits) {
+void SetOutputColorBits(DxxDevice*, const Ticket* place, const uint32_t* bits) {
     With(place, [&](VideoProcessor& processor) {
-        if (bits) processor.colours = {ProcessorColours::Kind::Bits, *bits};
+        if (bits) processor.colors = {ProcessorColors::Kind::Bits, *bits};
     });
 }
 
-void SetOutputColourSpace(DxxDevice*, const Ticket* place, uint32_t space) {
+void SetOutputColorSpace(DxxDevice*, const Ticket* place, uint32_t space) {
     ExpectProcessor(place);
-    With(place, [&](VideoProcessor& processor) {
-        processor.colours = {ProcessorColours::Kind::Space, space};
-    });
+    With(place, [&](VideoProcessor& processor) { processor.colors = {ProcessorColors::Kind::Space, space}; });
 }
 
 void SetConstriction(DxxDevice*, const Ticket* place, int32_t enable, DxxSize size) {
@@ -158,17 +156,15 @@ void SetStereoOutput(DxxDevice*, const Ticket* place, int32_t enable) {
     With(place, [&](VideoProcessor& processor) { processor.isStereo = enable == 1; });
 }
 
-void SetColourBits(DxxDevice*, const Ticket* place, uint32_t index, const uint32_t* bits) {
+void SetColorBits(DxxDevice*, const Ticket* place, uint32_t index, const uint32_t* bits) {
     WithStream(place, index, [&](Stream& stream) {
-        if (bits) stream.colours = {ProcessorColours::Kind::Bits, *bits};
+        if (bits) stream.colors = {ProcessorColors::Kind::Bits, *bits};
     });
 }
 
-void SetColourSpace(DxxDevice*, const Ticket* place, uint32_t index, uint32_t space) {
+void SetColorSpace(DxxDevice*, const Ticket* place, uint32_t index, uint32_t space) {
     ExpectProcessor(place);
-    WithStream(place, index, [&](Stream& stream) {
-        stream.colours = {ProcessorColours::Kind::Space, space};
-    });
+    WithStream(place, index, [&](Stream& stream) { stream.colors = {ProcessorColors::Kind::Space, space}; });
 }
 
 void SetSourceRect(DxxDevice*, const Ticket* place, uint32_t index, int32_t enable, const HostRect* rect) {
@@ -232,8 +228,8 @@ std::optional<HdrMetadata> ReadLightData(uint32_t type, uint32_t size, const voi
     std::memcpy(&told, data, sizeof(told));
     const auto placeOf = [](const std::array<uint16_t, 2>& place) {
         constexpr float kUnit = 50000;
-        return ColourPrimaries::Place{static_cast<float>(place[0]) / kUnit,
-                                      static_cast<float>(place[1]) / kUnit};
+        return ColorPrimaries::Place{static_cast<float>(place[0]) / kUnit,
+                                     static_cast<float>(place[1]) / kUnit};
     };
     return HdrMetadata{
         {placeOf(told.red), placeOf(told.green), placeOf(told.blue), placeOf(told.white)},
@@ -318,15 +314,15 @@ void FillProcessorEntries(DxxFunctionTable& table) {
     table.GetRateConversion = GetRateConversion;
     table.GetCustomRate = GetCustomRate;
     table.GetFilterRange = GetFilterRange;
-    table.CheckColourConversion = CheckColours;
+    table.CheckColorConversion = CheckColors;
 
     table.GetProcessorSize = PlaceSize;
     table.CreateProcessor = CreateProcessor;
     table.DestroyProcessor = Destroy<VideoProcessor>;
     table.SetTargetRect = SetTargetRect;
     table.SetBackground = SetBackground;
-    table.SetOutputColourBits = SetOutputColourBits;
-    table.SetOutputColourSpace = SetOutputColourSpace;
+    table.SetOutputColorBits = SetOutputColorBits;
+    table.SetOutputColorSpace = SetOutputColorSpace;
     table.SetAlphaFill = Ignore;
     table.SetConstriction = SetConstriction;
     table.SetStereoOutput = SetStereoOutput;
@@ -334,8 +330,8 @@ void FillProcessorEntries(DxxFunctionTable& table) {
     table.GetOutputExtension = GetOutputExtension;
     table.SetOutputLightData = SetOutputLightData;
     table.SetFrameFormat = SetFrameFormat;
-    table.SetColourBits = SetColourBits;
-    table.SetColourSpace = SetColourSpace;
+    table.SetColorBits = SetColorBits;
+    table.SetColorSpace = SetColorSpace;
     table.SetOutputRate = SetOutputRate;
     table.SetSourceRect = SetSourceRect;
     table.SetDestinationRect = SetDestinationRect;

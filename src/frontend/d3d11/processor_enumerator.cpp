@@ -39,7 +39,7 @@ bool IsRgb8(uint32_t format) { return IsIn(format, {kRgba, kRgbaSrgb, kBgra, kBg
 bool IsTenBitRgb(uint32_t format) { return format == kTenBitRgb || format == kTenBitRgbBiased; }
 bool IsSmallYuv(uint32_t format) { return IsIn(format, {kNv12, kOpaque420, kYuy2}); }
 
-bool HasColours(uint32_t format, uint32_t space, bool isOutput, bool knowsHlg) {
+bool HasColors(uint32_t format, uint32_t space, bool isOutput, bool knowsHlg) {
     if (format == kHalfFloat) return space == kLinear;
     if (IsTenBitRgb(format)) return IsIn(space, {kPqRgb, kWideRgb}) || (isOutput && space == 0);
     if (IsRgb8(format)) return space == 0;
@@ -101,7 +101,7 @@ uint32_t ProcessorEnumerator::GetUses(uint32_t format) const {
 DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
     constexpr uint32_t kStreams = 16;
     constexpr uint32_t kPlainFeatures = 66, kLightFeatures = 2114, kMoreFeatures = 160;
-    constexpr uint32_t kColourControls = 15;
+    constexpr uint32_t kColorControls = 15;
     const AdapterCore& adapter = device_.Adapter();
     const bool knowsLight = adapter.GetSettings().GetValue(Setting::DX11HdrSupport) == 1;
     uint32_t conversions = 1;
@@ -112,17 +112,17 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
     }
     return {.device = 25,
             .features = (knowsLight ? kLightFeatures : kPlainFeatures) | kMoreFeatures,
-            .filters = kColourControls,
+            .filters = kColorControls,
             .rateConversions = conversions,
             .streams = kStreams,
             .streamStates = kStreams};
 }
 
-bool ProcessorEnumerator::Converts(const DxxColourConversion& conversion) const {
-    const auto& [from, fromColours, to, toColours, isSupported] = conversion;
+bool ProcessorEnumerator::Converts(const DxxColorConversion& conversion) const {
+    const auto& [from, fromColors, to, toColors, isSupported] = conversion;
     const bool knowsHlg = device_.Adapter().GetSettings().GetValue(Setting::EnableHLGSupport) == 1;
     if (from == kP010 && !TakesTenBits()) return false;
-    if (!HasColours(from, fromColours, false, knowsHlg) || !HasColours(to, toColours, true, knowsHlg))
+    if (!HasColors(from, fromColors, false, knowsHlg) || !HasColors(to, toColors, true, knowsHlg))
         return false;
     if (from == kP010) return true;
     if (from == kHalfFloat || IsTenBitRgb(from)) return to == kNv12 || to == kP010;

@@ -23,7 +23,7 @@ public:
     /// Of the output, in units of 100 ns; 0 if nobody tells.
     int64_t FrameTime() const;
     /// Whether pictures of one format and colour space can become those of the other.
-    bool Converts(const DxxColourConversion& conversion) const;
+    bool Converts(const DxxColorConversion& conversion) const;
 
 private:
     bool TakesTenBits() const;

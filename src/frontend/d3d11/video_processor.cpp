@@ -31,34 +31,34 @@ namespace mmd {
 namespace {
 
 using namespace host_result;
-using Matrix = PictureColours::Matrix;
+using Matrix = PictureColors::Matrix;
 using programs::LightCurve;
 
 constexpr uint32_t kStudioRgb = 2;  // a colour space
 
 /// By the number of the colour space; empty for some that nobody uses. Of BT.2020, the second value tells
 /// studio range.
-constexpr std::array<std::optional<PictureColours>, 20> kSpaces{
-    PictureColours{Matrix::Bt709},
-    PictureColours{Matrix::Bt709, false, LightCurve::Linear},
-    PictureColours{Matrix::Bt601},
+constexpr std::array<std::optional<PictureColors>, 20> kSpaces{
+    PictureColors{Matrix::Bt709},
+    PictureColors{Matrix::Bt709, false, LightCurve::Linear},
+    PictureColors{Matrix::Bt601},
     std::nullopt,
     std::nullopt,
-    PictureColours{Matrix::FullBt601},
-    PictureColours{Matrix::Bt601},
-    PictureColours{Matrix::FullBt601},
-    PictureColours{Matrix::Bt709},
-    PictureColours{Matrix::FullBt601},
-    PictureColours{Matrix::Bt2020, true},
-    PictureColours{Matrix::Bt2020},
-    PictureColours{Matrix::Bt2020, false, LightCurve::Pq},
-    PictureColours{Matrix::Bt2020, true, LightCurve::Pq},
+    PictureColors{Matrix::FullBt601},
+    PictureColors{Matrix::Bt601},
+    PictureColors{Matrix::FullBt601},
+    PictureColors{Matrix::Bt709},
+    PictureColors{Matrix::FullBt601},
+    PictureColors{Matrix::Bt2020, true},
+    PictureColors{Matrix::Bt2020},
+    PictureColors{Matrix::Bt2020, false, LightCurve::Pq},
+    PictureColors{Matrix::Bt2020, true, LightCurve::Pq},
     std::nullopt,
-    PictureColours{Matrix::Bt2020, true},
-    PictureColours{Matrix::Bt2020, true, LightCurve::Pq},
-    PictureColours{Matrix::Bt2020},
-    PictureColours{Matrix::Bt2020, true, LightCurve::Hlg},
-    PictureColours{Matrix::Bt2020, false, LightCurve::Hlg},
+    PictureColors{Matrix::Bt2020, true},
+    PictureColors{Matrix::Bt2020, true, LightCurve::Pq},
+    PictureColors{Matrix::Bt2020},
+    PictureColors{Matrix::Bt2020, true, LightCurve::Hlg},
+    PictureColors{Matrix::Bt2020, false, LightCurve::Hlg},
 };
 
 SurfaceRect Scaled(const SurfaceRect& rect, const std::array<float, 2>& scale) {
@@ -91,9 +91,9 @@ uint32_t DeinterlacingOf(uint32_t deinterlacer) {
 /// Whether the colour space, whatever kind it is, has the colours of ultra-high definition.
 bool IsWideSpace(uint32_t space) { return space == 3 || (space >= 10 && space <= 17); }
 
-void PlaceChroma(VideoSurface& picture, const ProcessorColours& colours) {
-    const auto siting = colours.Siting();
-    const bool isNamed = colours.kind == ProcessorColours::Kind::Space;  // only then it's known of ten bits
+void PlaceChroma(VideoSurface& picture, const ProcessorColors& colors) {
+    const auto siting = colors.Siting();
+    const bool isNamed = colors.kind == ProcessorColors::Kind::Space;  // only then it's known of ten bits
     const SurfaceFormat format = picture.GetFormat();
     if (siting && (isNamed ? IsTwoPlane420(format) : IsNv12Layout(format))) picture.SetChromaSiting(*siting);
 }
@@ -126,26 +126,26 @@ private:
 
 }  // namespace
 
-std::optional<PictureColours> ProcessorColours::Find(bool isYuv, const ProcessorColours& output) const {
+std::optional<PictureColors> ProcessorColors::Find(bool isYuv, const ProcessorColors& output) const {
     if (kind == Kind::Bits) {
         constexpr uint32_t kStudio = 0x2, kBt709 = 0x4, kRange = 0x30, kFullYuv = 0x20;
         if (isYuv && (value & kRange) == kFullYuv)
-            return PictureColours{Matrix::FullBt601, (value & kStudio) != 0};
-        return PictureColours{(value & kBt709) != 0 ? Matrix::Bt709 : Matrix::Bt601, (value & kStudio) != 0};
+            return PictureColors{Matrix::FullBt601, (value & kStudio) != 0};
+        return PictureColors{(value & kBt709) != 0 ? Matrix::Bt709 : Matrix::Bt601, (value & kStudio) != 0};
     }
     if (kind == Kind::None || value >= kSpaces.size() || !kSpaces[value]) return {};
-    PictureColours colours = *kSpaces[value];
-    if (colours.matrix != Matrix::Bt2020)
-        colours.isStudio = output.kind == Kind::Space && output.value == kStudioRgb;
-    return colours;
+    PictureColors colors = *kSpaces[value];
+    if (colors.matrix != Matrix::Bt2020)
+        colors.isStudio = output.kind == Kind::Space && output.value == kStudioRgb;
+    return colors;
 }
 
-bool ProcessorColours::IsPq() const {
-    const std::optional<PictureColours> colours = kind == Kind::Space ? Find(false, *this) : std::nullopt;
-    return colours && colours->curve == LightCurve::Pq;
+bool ProcessorColors::IsPq() const {
+    const std::optional<PictureColors> colors = kind == Kind::Space ? Find(false, *this) : std::nullopt;
+    return colors && colors->curve == LightCurve::Pq;
 }
 
-std::optional<ChromaSiting> ProcessorColours::Siting() const {
+std::optional<ChromaSiting> ProcessorColors::Siting() const {
     if (kind == Kind::None) return {};
     const bool isLeft = kind == Kind::Bits || (value >= 6 && value <= 11) || value == 13;
     if (isLeft) return ChromaSiting::Left;
@@ -267,7 +267,7 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
         used, [&](const Stream& stream) { return stream.light && brightest >= stream.light->range.most; });
     if (fits) return shown.size() == 3;  // whose steps are many, whatever the display can show
     return device_.Adapter().GetSettings().GetValue(Setting::ToneMapper_Enable) == kFitsDisplay &&
-           std::ranges::any_of(used, [](const Stream& stream) { return stream.colours.IsPq(); });
+           std::ranges::any_of(used, [](const Stream& stream) { return stream.colors.IsPq(); });
 }
 
 bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
@@ -346,20 +346,20 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         indices.push_back(i);
     }
     for (VideoSurface* const output : outputs)
-        if (output) PlaceChroma(*output, colours);
+        if (output) PlaceChroma(*output, colors);
     const bool isYuv = IsYuv(outputs[0]->GetFormat());
     // Around a video that is shown alone it is black; streams that are laid over each other leave the rest.
     const bool isAlone =
         shown.size() == 1 && made.size() == 1 && made[0].IsVideo() && !made[0].alpha && !made[0].key;
     const SurfaceRect all = WholeRect(*outputs[0]);
     const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;
-    std::optional<PictureColours> shownColours = colours.Find(isYuv, colours);
+    std::optional<PictureColors> shownColors = colors.Find(isYuv, colors);
     // Half floats hold light itself, unless somebody says otherwise.
-    if (!shownColours && outputs[0]->GetFormat() == SurfaceFormat::R16G16B16A16F)
-        shownColours = PictureColours{Matrix::Bt709, false, LightCurve::Linear};
+    if (!shownColors && outputs[0]->GetFormat() == SurfaceFormat::R16G16B16A16F)
+        shownColors = PictureColors{Matrix::Bt709, false, LightCurve::Linear};
     const PcomFrame frame{.outputs = outputs,
                           .target = constriction ? WithEdges(shownPart, all) : shownPart,
-                          .colours = shownColours,
+                          .colors = shownColors,
                           .display = light,
                           .background = background || !isAlone ? background : PcomFrame::Background{},
                           .streams = made,
@@ -435,7 +435,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
             .isInterlaced = stream.frameFormat != 0,
             .isMarked = marks.isDecoded,
             .flag = stream.isAutomatic,
-            .isBt2020 = IsWideSpace(stream.colours.value)};
+            .isBt2020 = IsWideSpace(stream.colors.value)};
         ++described.enabledCount;
         described.isInternetVideo |= marks.isInternetVideo;
         described.isBypassed |= marks.isReady;
@@ -475,11 +475,11 @@ std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const
                                References(shown.future, shown.futureFrames), isInterlaced);
     if (!left) return {};
     VideoSurface& input = *left->surface;
-    PlaceChroma(input, stream.colours);
+    PlaceChroma(input, stream.colors);
     PcomStream made{
         .views = {*left},
         .destination = stream.destination ? Outward(Scaled(*stream.destination, scale)) : WholeRect(output),
-        .colours = stream.colours.Find(IsYuv(input.GetFormat()), colours),
+        .colors = stream.colors.Find(IsYuv(input.GetFormat()), colors),
         .light = stream.light,
         .controls = {.brightness = ControlValue(stream, 0),
                      .contrast = ControlValue(stream, 1),

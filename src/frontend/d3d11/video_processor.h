@@ -22,14 +22,14 @@ class ObjectRegistry;
 class ProcessorEnumerator;
 
 /// What an application says about colours: by bits, or by a number that names a colour space.
-struct ProcessorColours {
+struct ProcessorColors {
     enum class Kind : uint8_t { None, Bits, Space };
 
     Kind kind = Kind::None;
     uint32_t value = 0;
 
     /// Empty if the application says nothing. Pictures may have to become RGB from 16 to 235.
-    std::optional<PictureColours> Find(bool isYuv, const ProcessorColours& output) const;
+    std::optional<PictureColors> Find(bool isYuv, const ProcessorColors& output) const;
     bool IsPq() const;
     /// Where pictures with such colours have their chroma; empty if the application says nothing.
     std::optional<ChromaSiting> Siting() const;
@@ -41,7 +41,7 @@ public:
     static constexpr uint32_t kStreams = 16, kFilters = 8;
 
     struct Stream {
-        ProcessorColours colours{};
+        ProcessorColors colors{};
         std::optional<SurfaceRect> source{};
         std::optional<SurfaceRect> destination{};
         std::optional<float> alpha{};
@@ -77,7 +77,7 @@ public:
 
     std::optional<SurfaceRect> target{};
     std::optional<PcomFrame::Background> background{};
-    ProcessorColours colours{};
+    ProcessorColors colors{};
     std::optional<HdrMetadata> light{};  ///< of the display
     std::optional<DxxSize> constriction{};
     bool isStereo = false;

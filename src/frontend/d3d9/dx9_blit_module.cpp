@@ -25,8 +25,8 @@ Status Dx9BlitModule::Blit(VideoSurface& destination, VideoSurface& source,
     return BlitSurface(destination, source, destinationRect, sourceRect);
 }
 
-Status Dx9BlitModule::DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
-    return FillByDrawing(surface, rect, colour);
+Status Dx9BlitModule::DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
+    return FillByDrawing(surface, rect, color);
 }
 
 Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
@@ -48,12 +48,12 @@ Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
     return blt && blt(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;
 }
 
-Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
+Status Dx9BlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     const auto& target = static_cast<const Dx9VideoSurface&>(surface);
     const HostFillRecord record{.rect = Truncated(rect),
                                 .resource = target.Resource(),
                                 .subresource = target.Subresource(),
-                                .colour = colour};
+                                .color = color};
     const auto fill = Host().HostColorFill;
     if (!fill) return Status::Failed;
     const Status status = fill(device_.HostDevice(), &record) != 0 ? Status::Ok : Status::Failed;

@@ -4,6 +4,8 @@
 
 namespace mmd {
 
+class MmdDeviceBase;
+
 /// Has the Direct3D 9 host create surfaces, which asks the library for its half of each on the way.
 class Dx9ResourceModule final : public ResourceModule {
 public:

@@ -64,8 +64,8 @@ bool ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect
 bool ConvertToVideo(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, uint32_t wanted) {
     constexpr uint32_t kUnknown = 4;
-    constexpr std::array kNamed{ColourConversion::RgbToBt709, ColourConversion::RgbToBt601,
-                                ColourConversion::RgbToFullBt2020};  // from 1 on
+    constexpr std::array kNamed{ColorConversion::RgbToBt709, ColorConversion::RgbToBt601,
+                                ColorConversion::RgbToFullBt2020};  // from 1 on
     const SurfaceFormat format = source.GetFormat();
     const bool isPlainRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
     const bool isNamed = wanted != 0 && wanted < kUnknown;
@@ -91,7 +91,7 @@ uint32_t MmdColorFillSurface(MmdDeviceBase* device, const HostFillRequest* reque
     surface->ClearPendingFlag(VideoSurface::kWriteUse);
     const SequenceWatch watch(surface->Device());
     const Status status =
-        watch.Judge(FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->colour));
+        watch.Judge(FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->color));
     surface->Device().MainWriter()->SubmitAndTime();
     result->result = host_result::From(status, host_result::kFailed);
     return kHandled;

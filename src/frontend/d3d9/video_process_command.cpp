@@ -28,9 +28,9 @@ constexpr size_t kMostSamples = 16;
 float FromFixed(int32_t value) { return static_cast<float>(value) / 65536; }
 
 /// Of colours with 16 bits the upper ones.
-uint32_t PackBackground(const std::array<uint16_t, 4>& colour) {
+uint32_t PackBackground(const std::array<uint16_t, 4>& color) {
     const auto byte = [](uint16_t value) { return uint32_t{value} >> 8; };
-    const auto& [v, u, y, alpha] = colour;
+    const auto& [v, u, y, alpha] = color;
     return byte(alpha) << 24 | byte(y) << 16 | byte(u) << 8 | byte(v);
 }
 
@@ -113,10 +113,10 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
     BltParams params{.target = ToSurfaceRect(blt.target),
                      .time = blt.targetTime,
                      .background = PackBackground(blt.background),
-                     .colours = {.brightness = FromFixed(blt.colours[0]),
-                                 .contrast = FromFixed(blt.colours[1]),
-                                 .hue = FromFixed(blt.colours[2]),
-                                 .saturation = FromFixed(blt.colours[3])},
+                     .colors = {.brightness = FromFixed(blt.colors[0]),
+                                .contrast = FromFixed(blt.colors[1]),
+                                .hue = FromFixed(blt.colors[2]),
+                                .saturation = FromFixed(blt.colors[3])},
                      .constriction = blt.constriction,
                      .format = PictureFormat(blt.format),
                      .processor = kind_};

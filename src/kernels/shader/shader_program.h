@@ -28,7 +28,7 @@ struct FetchTarget {
 /// A pixel program exports each colour in the form that the bound target wants. Its code carries the
 /// instructions for all forms behind its end, then a word with the forms that it exports now, and a flag. All
 /// places count dwords from the start of the code.
-struct ColourExports {
+struct ColorExports {
     static constexpr uint32_t kForms = 10;
 
     std::span<const uint32_t> places{};  ///< of each target's instructions
@@ -54,7 +54,7 @@ struct ShaderProgram {
     std::span<const FetchTarget> inputs{};  ///< of the vertex program
     ShaderStage pixel{};
     uint32_t interpolants = 0;  ///< the pixel program's inputs: the first outputs of the vertex program
-    ColourExports exports{};
+    ColorExports exports{};
 
     ShaderStage compute{};
     uint32_t localBytes = 0;     ///< memory that a group of threads shares

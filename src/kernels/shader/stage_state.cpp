@@ -37,7 +37,7 @@ public:
     Status Write() {
         // What is bound takes up to half of this.
         constexpr uint32_t kMostDwords = 1200;
-        const ColourExports& exports = state_.program.exports;
+        const ColorExports& exports = state_.program.exports;
         const size_t patch = exports.places.size() * (exports.length + 4);
         if (!writer_.EnsureRoom(kMostDwords + patch + state_.drawDwords) || !KnowsStream(writer_))
             return Status::Failed;
@@ -140,7 +140,7 @@ private:
         uint32_t around = 13;
         if (rules_.packets == PacketSet::From141) around = 18;
         if (rules_.packets == PacketSet::From143) around = 19;
-        const ColourExports& exports = state_.program.exports;
+        const ColorExports& exports = state_.program.exports;
         const uint32_t copy = rules_.packets == PacketSet::From110 ? 6 : 7;
         return around +
                static_cast<uint32_t>(exports.places.size()) * (rules_.gpuCopies ? copy : 4 + exports.length);
@@ -152,10 +152,10 @@ private:
         const bool isOld = rules_.packets <= PacketSet::From120;
         writer_.WriteSurfaceSync(1, address[isOld ? 0 : 1], isOld ? kOldCodeCache : kCodeCache);
 
-        const ColourExports& exports = state_.program.exports;
+        const ColorExports& exports = state_.program.exports;
         for (uint32_t i = 0; i < exports.places.size(); ++i) {
             const uint32_t variant =
-                exports.variants + (i * ColourExports::kForms + TargetForm(i)) * exports.length;
+                exports.variants + (i * ColorExports::kForms + TargetForm(i)) * exports.length;
             const HostHandle allocation = state_.pixel.allocation;
             const uint64_t place = CodeAddress(exports.places[i]);
             if (rules_.gpuCopies) {

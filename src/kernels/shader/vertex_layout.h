@@ -10,7 +10,7 @@ enum class VertexType : uint32_t {
     Float2 = 1,
     Float3 = 2,
     Float4 = 3,
-    Colour = 4,  ///< bytes, blue first
+    Color = 4,  ///< bytes, blue first
     UByte4 = 5,
     Short2 = 6,
     Short4 = 7,

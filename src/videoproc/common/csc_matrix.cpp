@@ -13,7 +13,7 @@
 namespace mmd {
 namespace {
 
-using enum ColourConversion;
+using enum ColorConversion;
 
 /// What is added to the three parts of a colour, then its factors.
 struct Conversion {
@@ -66,18 +66,18 @@ constexpr std::array<Conversion, 19> kConversions{{
      {{{0.1327f, 0.5822f, -0.0947f}, {0.6835f, -0.3858f, -0.4875f}, {0.3482f, -0.1964f, 0.5822f}}}},
 }};
 
-constexpr bool IsToRgb(ColourConversion conversion) { return conversion < RgbToBt709; }
+constexpr bool IsToRgb(ColorConversion conversion) { return conversion < RgbToBt709; }
 
-ColourControls ColoursOf(const MmdDeviceBase& device, const ColourAdjustment& adjustment) {
-    const auto user = device.Adapter().FeatureTable().GetUserColours();
-    if (user && !adjustment.ignoresUser) return adjustment.usesUserColours ? *user : ColourControls{};
+ColorControls ColorsOf(const MmdDeviceBase& device, const ColorAdjustment& adjustment) {
+    const auto user = device.Adapter().FeatureTable().GetUserColors();
+    if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
     // All zeros come from callers that have nothing to adjust.
-    constexpr ColourControls kNone{.contrast = 0, .saturation = 0};
+    constexpr ColorControls kNone{.contrast = 0, .saturation = 0};
     return adjustment.application && *adjustment.application != kNone ? *adjustment.application
-                                                                      : ColourControls{};
+                                                                      : ColorControls{};
 }
 
-ColourConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
+ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
     constexpr uint64_t kStandardPixels = 768 * 576;
     const MmdDeviceBase& device = source.Device();
     const uint64_t pixels = uint64_t{source.GetWidth()} * source.GetHeight();
@@ -105,8 +105,8 @@ RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted) {
     return wanted == RgbRange::Unspecified ? RgbRange::Full : wanted;
 }
 
-ColourConversion InverseOf(ColourConversion conversion) {
-    constexpr std::array<std::array<ColourConversion, 2>, 8> kPairs{{
+ColorConversion InverseOf(ColorConversion conversion) {
+    constexpr std::array<std::array<ColorConversion, 2>, 8> kPairs{{
         {Bt601ToRgb, RgbToBt601},
         {Bt601ToStudioRgb, StudioRgbToBt601},
         {Bt709ToRgb, RgbToBt709},
@@ -123,53 +123,52 @@ ColourConversion InverseOf(ColourConversion conversion) {
     return conversion;
 }
 
-CscMatrix::CscMatrix(ColourConversion conversion, const ColourControls& colours) : conversion_(conversion) {
+CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : conversion_(conversion) {
     const auto& [offsets, factors] = kConversions[static_cast<size_t>(conversion)];
-    const float angle = colours.hue * std::numbers::pi_v<float> / 180;
+    const float angle = colors.hue * std::numbers::pi_v<float> / 180;
     const float sine = std::sin(angle);
     const float cosine = std::cos(angle);
-    const float colour = colours.saturation * colours.contrast;
+    const float color = colors.saturation * colors.contrast;
     std::array<std::array<float, 3>, 3> adjusted;
     for (size_t i = 0; i < adjusted.size(); ++i) {
         const auto& [y, u, v] = factors[i];
-        adjusted[i] = {colours.contrast * y, (cosine * u - sine * v) * colour,
-                       (cosine * v + sine * u) * colour};
+        adjusted[i] = {colors.contrast * y, (cosine * u - sine * v) * color, (cosine * v + sine * u) * color};
     }
     for (size_t row = 0; row < rows_.size(); ++row) {
         if (IsToRgb(conversion)) {
             const auto& [y, u, v] = adjusted[row];
-            const double sum = double{u} * offsets[1] + double{y} * (offsets[0] + colours.brightness) +
+            const double sum = double{u} * offsets[1] + double{y} * (offsets[0] + colors.brightness) +
                                double{v} * offsets[2];
             rows_[row] = {y, u, v, static_cast<float>(sum / 255)};
         } else {
-            const float raised = row == 0 ? colours.brightness / 255 : 0;
+            const float raised = row == 0 ? colors.brightness / 255 : 0;
             rows_[row] = {adjusted[2][row], adjusted[1][row], adjusted[0][row], offsets[row] + raised};
         }
     }
 }
 
-CscMatrix::CscMatrix(const MmdDeviceBase& device, ColourConversion conversion,
-                     const ColourAdjustment& adjustment)
-    : CscMatrix(conversion, ColoursOf(device, adjustment)) {}
+CscMatrix::CscMatrix(const MmdDeviceBase& device, ColorConversion conversion,
+                     const ColorAdjustment& adjustment)
+    : CscMatrix(conversion, ColorsOf(device, adjustment)) {}
 
-CscMatrix::CscMatrix(const VideoSurface& source, const ColourAdjustment& adjustment, RgbRange range,
+CscMatrix::CscMatrix(const VideoSurface& source, const ColorAdjustment& adjustment, RgbRange range,
                      TransferMatrix matrix)
     : CscMatrix(source.Device(), ConversionFor(source, range, matrix), adjustment) {}
 
-std::array<float, 3> CscMatrix::Convert(const std::array<float, 3>& colour) const {
+std::array<float, 3> CscMatrix::Convert(const std::array<float, 3>& color) const {
     std::array<float, 3> converted;
     for (size_t i = 0; i < converted.size(); ++i) {
         const auto& [first, second, third, added] = rows_[i];
         converted[i] =
-            std::clamp(first * colour[0] + second * colour[1] + third * colour[2] + added, 0.0f, 1.0f);
+            std::clamp(first * color[0] + second * color[1] + third * color[2] + added, 0.0f, 1.0f);
     }
     return converted;
 }
 
-uint32_t CscMatrix::ConvertPacked(uint32_t colour) const {
-    const auto part = [colour](uint32_t shift) { return static_cast<float>(colour >> shift & 0xFF) / 255; };
+uint32_t CscMatrix::ConvertPacked(uint32_t color) const {
+    const auto part = [color](uint32_t shift) { return static_cast<float>(color >> shift & 0xFF) / 255; };
     const auto converted = Convert({part(16), part(8), part(0)});
-    uint32_t packed = colour & 0xFF000000;
+    uint32_t packed = color & 0xFF000000;
     for (size_t i = 0; i < converted.size(); ++i)
         packed |= static_cast<uint32_t>(converted[i] * 255 + 0.5f) << (16 - 8 * i);
     return packed;

@@ -12,7 +12,7 @@ class VideoSurface;
 
 /// From one colour model into the other. Unless a name says "full", YUV has its usual range, and RGB the full
 /// one.
-enum class ColourConversion : uint8_t {
+enum class ColorConversion : uint8_t {
     Bt601ToRgb,
     Bt601ToStudioRgb,
     Bt709ToRgb,
@@ -35,7 +35,7 @@ enum class ColourConversion : uint8_t {
 };
 
 /// The way back; conversions without one are their own.
-ColourConversion InverseOf(ColourConversion conversion);
+ColorConversion InverseOf(ColorConversion conversion);
 
 /// Full is 0 to 255, Studio 16 to 235, and Narrow, which only video has, 48 to 208.
 enum class RgbRange : uint8_t { Unspecified, Full, Studio, Narrow };
@@ -46,10 +46,10 @@ RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted);
 enum class TransferMatrix : uint8_t { Unspecified = 0, Bt709 = 1, Bt601 = 2, Bt2020 = 4 };
 
 /// Whose colours a matrix adjusts pictures to.
-struct ColourAdjustment {
-    const ColourControls* application = nullptr;
-    bool usesUserColours = false;  ///< if the user has some
-    bool ignoresUser = false;      ///< the application's hold whatever he chose
+struct ColorAdjustment {
+    const ColorControls* application = nullptr;
+    bool usesUserColors = false;  ///< if the user has some
+    bool ignoresUser = false;     ///< the application's hold whatever he chose
 };
 
 /// Converts colours.
@@ -59,29 +59,29 @@ public:
     using Row = std::array<float, 4>;
 
     /// `Bt601ToRgb` without adjustment.
-    CscMatrix() : CscMatrix(ColourConversion::Bt601ToRgb) {}
-    explicit CscMatrix(ColourConversion conversion, const ColourControls& colours = {});
-    CscMatrix(const MmdDeviceBase& device, ColourConversion conversion,
-              const ColourAdjustment& adjustment = {});
+    CscMatrix() : CscMatrix(ColorConversion::Bt601ToRgb) {}
+    explicit CscMatrix(ColorConversion conversion, const ColorControls& colors = {});
+    CscMatrix(const MmdDeviceBase& device, ColorConversion conversion,
+              const ColorAdjustment& adjustment = {});
     /// What turns the surface's pictures into RGB; small ones count as standard definition.
-    CscMatrix(const VideoSurface& source, const ColourAdjustment& adjustment, RgbRange range = {},
+    CscMatrix(const VideoSurface& source, const ColorAdjustment& adjustment, RgbRange range = {},
               TransferMatrix matrix = {});
     /// As passes do that know nothing about their pictures.
-    explicit CscMatrix(const VideoSurface& source) : CscMatrix(source, {.usesUserColours = true}) {}
+    explicit CscMatrix(const VideoSurface& source) : CscMatrix(source, {.usesUserColors = true}) {}
 
-    ColourConversion Conversion() const { return conversion_; }
+    ColorConversion Conversion() const { return conversion_; }
     /// For red, green and blue of a YUV colour, or Y, U and V of an RGB colour; all colours from 0 to 1.
     const std::array<Row, 3>& Rows() const { return rows_; }
 
     /// 0 to 1.
-    std::array<float, 3> Convert(const std::array<float, 3>& colour) const;
+    std::array<float, 3> Convert(const std::array<float, 3>& color) const;
     /// Colours of eight bits, the first one in bits 16 to 23. Bits 24 to 31 stay.
-    uint32_t ConvertPacked(uint32_t colour) const;
+    uint32_t ConvertPacked(uint32_t color) const;
 
     bool operator==(const CscMatrix&) const = default;
 
 private:
-    ColourConversion conversion_;
+    ColorConversion conversion_;
     std::array<Row, 3> rows_{};
 };
 

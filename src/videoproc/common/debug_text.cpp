@@ -116,8 +116,8 @@ Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTe
     if (place.IsEmpty() || !ShowsDebugText(device)) return Status::Ok;
 
     // Blue comes first in memory. The last byte is the foreground's everywhere.
-    const auto toPixel = [&](uint32_t colour) {
-        return colour >> 24 | (colour >> 8 & 0xFF00) | (colour & 0xFF00) << 8 | style.foreground << 24;
+    const auto toPixel = [&](uint32_t color) {
+        return color >> 24 | (color >> 8 & 0xFF00) | (color & 0xFF00) << 8 | style.foreground << 24;
     };
     OwnedSurface letters;
     const Status status = CreateTextSurface(device, letters, XRGB8888, text, toPixel(style.foreground),

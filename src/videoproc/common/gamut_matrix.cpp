@@ -31,11 +31,11 @@ Matrix3 operator*(const Matrix3& left, const Matrix3& right) {
     return product;
 }
 
-const ColourPrimaries& PrimariesOf(Gamut gamut) {
-    constexpr ColourPrimaries::Place kDaylight{0.3127f, 0.329f};
-    static constexpr ColourPrimaries kBt601{{0.63f, 0.34f}, {0.31f, 0.595f}, {0.155f, 0.07f}, kDaylight};
-    static constexpr ColourPrimaries kBt709{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, kDaylight};
-    static constexpr ColourPrimaries kBt2020{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, kDaylight};
+const ColorPrimaries& PrimariesOf(Gamut gamut) {
+    constexpr ColorPrimaries::Place kDaylight{0.3127f, 0.329f};
+    static constexpr ColorPrimaries kBt601{{0.63f, 0.34f}, {0.31f, 0.595f}, {0.155f, 0.07f}, kDaylight};
+    static constexpr ColorPrimaries kBt709{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, kDaylight};
+    static constexpr ColorPrimaries kBt2020{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, kDaylight};
     switch (gamut) {
         case Gamut::Bt601:
             return kBt601;
@@ -46,8 +46,8 @@ const ColourPrimaries& PrimariesOf(Gamut gamut) {
     }
 }
 
-Gamut GamutOf(ColourConversion conversion) {
-    using enum ColourConversion;
+Gamut GamutOf(ColorConversion conversion) {
+    using enum ColorConversion;
     switch (conversion) {
         case RgbToBt709:
         case StudioRgbToBt709:
@@ -63,9 +63,9 @@ Gamut GamutOf(ColourConversion conversion) {
     }
 }
 
-std::optional<Matrix3> RgbToXyz(const ColourPrimaries& primaries) {
+std::optional<Matrix3> RgbToXyz(const ColorPrimaries& primaries) {
     const auto& [red, green, blue, white] = primaries;
-    const auto depth = [](const ColourPrimaries::Place& place) { return 1 - place[0] - place[1]; };
+    const auto depth = [](const ColorPrimaries::Place& place) { return 1 - place[0] - place[1]; };
     Matrix3 matrix{
         {{red[0], green[0], blue[0]}, {red[1], green[1], blue[1]}, {depth(red), depth(green), depth(blue)}}};
     const auto inverse = InverseOf(matrix);
@@ -80,7 +80,7 @@ std::optional<Matrix3> RgbToXyz(const ColourPrimaries& primaries) {
     return matrix;
 }
 
-Matrix3 GamutMatrix(Gamut from, Gamut to, const ColourPrimaries* source) {
+Matrix3 GamutMatrix(Gamut from, Gamut to, const ColorPrimaries* source) {
     if (from == Gamut::Unknown || to == Gamut::Unknown || from == to) return kIdentity3;
     auto toXyz = source ? RgbToXyz(*source) : std::nullopt;
     if (!toXyz) toXyz = RgbToXyz(PrimariesOf(from));

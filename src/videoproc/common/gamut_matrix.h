@@ -17,7 +17,7 @@ std::optional<Matrix3> InverseOf(const Matrix3& matrix);
 Matrix3 operator*(const Matrix3& left, const Matrix3& right);
 
 /// The colours of light that a picture mixes, each as x and y.
-struct ColourPrimaries {
+struct ColorPrimaries {
     using Place = std::array<float, 2>;
 
     Place red{};
@@ -28,15 +28,15 @@ struct ColourPrimaries {
 
 enum class Gamut : uint8_t { Unknown, Bt601, Bt709, Bt2020 };
 
-const ColourPrimaries& PrimariesOf(Gamut gamut);
+const ColorPrimaries& PrimariesOf(Gamut gamut);
 /// The gamut of the YUV that the conversion makes; unknown for those to RGB.
-Gamut GamutOf(ColourConversion conversion);
+Gamut GamutOf(ColorConversion conversion);
 
 /// Linear light to CIE XYZ. Empty if the primaries lie on a line.
-std::optional<Matrix3> RgbToXyz(const ColourPrimaries& primaries);
+std::optional<Matrix3> RgbToXyz(const ColorPrimaries& primaries);
 
 /// Turns linear light for one gamut into that for another one. Changes nothing if either is unknown. The
 /// source may tell its real primaries.
-Matrix3 GamutMatrix(Gamut from, Gamut to, const ColourPrimaries* source = nullptr);
+Matrix3 GamutMatrix(Gamut from, Gamut to, const ColorPrimaries* source = nullptr);
 
 }  // namespace mmd

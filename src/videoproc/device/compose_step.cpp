@@ -24,7 +24,7 @@ public:
     StepMaker(const ComposeOutput& output, const Compositor& compositor)
         : target_(output.target),
           intermediate_(output.intermediate),
-          colours_(output.colours),
+          colors_(output.colors),
           compositor_(compositor) {}
 
     /// Draws layers that are seen together in these areas. Further ones may follow above them.
@@ -36,7 +36,7 @@ public:
         if (blendsHere) return AddInParts(layers, areas, target_);
         PcomLayer result{.kind = PcomLayer::Kind::Plane,
                          .surface = intermediate_,
-                         .light = colours_.light,
+                         .light = colors_.light,
                          .replaces = true};
         result.destination = {0, 0, static_cast<int32_t>(target_.GetWidth()),
                               static_cast<int32_t>(target_.GetHeight())};
@@ -59,8 +59,8 @@ public:
         PcomLayer held{.kind = PcomLayer::Kind::Video,
                        .surface = &target_,
                        .destination = {0, 0, width, height},
-                       .matrix = CscMatrix(InverseOf(colours_.toYuv)),
-                       .light = colours_.light};
+                       .matrix = CscMatrix(InverseOf(colors_.toYuv)),
+                       .light = colors_.light};
         held.source = ToSurfaceRect(held.destination);
         own_.push_back(std::make_unique<PcomLayer>(held));
         AddInParts({own_.back().get()}, {held.destination}, *intermediate_);
@@ -85,13 +85,13 @@ private:
     /// How to draw them at once, wherever it will be. Empty when no program does.
     std::optional<ComposeStep> Describe(const StepLayers& layers, VideoSurface& target) const {
         ComposeStep step{.target = &target,
-                         .output = colours_.light,
-                         .tenBitsBeginWithRed = colours_.tenBitsBeginWithRed,
-                         .toYuv = colours_.toYuv};
+                         .output = colors_.light,
+                         .tenBitsBeginWithRed = colors_.tenBitsBeginWithRed,
+                         .toYuv = colors_.toYuv};
         ComposedLayers& known = step.layers;
         size_t next = 0;
-        if (layers.empty() || (layers[0] && layers[0]->kind == PcomLayer::Kind::Colour)) {
-            known.hasColour = true;
+        if (layers.empty() || (layers[0] && layers[0]->kind == PcomLayer::Kind::Color)) {
+            known.hasColor = true;
             next = layers.empty() ? 0 : 1;
         } else if (!IsVideo(layers[0], target)) {
             known.planesBelow = 1;
@@ -101,8 +101,8 @@ private:
         for (; next < layers.size() && !IsVideo(layers[next], target); ++next) ++known.planesAbove;
         if (next != layers.size()) return {};
         for (const PcomLayer* const layer : layers) {
-            if (layer && layer->kind == PcomLayer::Kind::Colour)
-                step.colour = layer->colour;
+            if (layer && layer->kind == PcomLayer::Kind::Color)
+                step.color = layer->color;
             else
                 step.inputs.push_back(layer ? Describe(*layer) : DescribeTarget(target));
         }
@@ -135,7 +135,7 @@ private:
                     place.sources.push_back({static_cast<float>(area.left), static_cast<float>(area.top),
                                              static_cast<float>(area.right),
                                              static_cast<float>(area.bottom)});
-                else if (layer->kind != PcomLayer::Kind::Colour)
+                else if (layer->kind != PcomLayer::Kind::Color)
                     place.sources.push_back(layer->SourceOf(area));
             }
             step.places.push_back(std::move(place));
@@ -162,13 +162,13 @@ private:
     ComposeInput DescribeTarget(VideoSurface& target) const {
         return {.surface = &target,
                 .isVideo = IsVideo(nullptr, target),
-                .matrix = CscMatrix(InverseOf(colours_.toYuv)),
-                .light = colours_.light};
+                .matrix = CscMatrix(InverseOf(colors_.toYuv)),
+                .light = colors_.light};
     }
 
     VideoSurface& target_;
     VideoSurface* const intermediate_;
-    const TargetColours colours_;
+    const TargetColors colors_;
     const Compositor& compositor_;
     bool holdsTarget_ = false;  ///< the intermediate surface, all of it
     std::vector<ComposeStep> steps_;

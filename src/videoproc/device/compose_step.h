@@ -37,11 +37,11 @@ struct ComposePlace {
 struct ComposeStep {
     programs::ComposedLayers layers{};
     VideoSurface* target = nullptr;
-    PictureLight output{};                                  ///< colours below have the same
-    std::vector<ComposeInput> inputs{};                     ///< the lowest first
-    uint32_t colour = 0;                                    ///< below them, if the layers have one
-    bool tenBitsBeginWithRed = false;                       ///< in pictures that Direct3D 9 begins with blue
-    ColourConversion toYuv = ColourConversion::RgbToBt709;  ///< for NV12 targets
+    PictureLight output{};                                ///< colours below have the same
+    std::vector<ComposeInput> inputs{};                   ///< the lowest first
+    uint32_t color = 0;                                   ///< below them, if the layers have one
+    bool tenBitsBeginWithRed = false;                     ///< in pictures that Direct3D 9 begins with blue
+    ColorConversion toYuv = ColorConversion::RgbToBt709;  ///< for NV12 targets
     std::vector<ComposePlace> places{};
 };
 
@@ -63,10 +63,10 @@ public:
 std::unique_ptr<Compositor> MakeCompositor(MmdDeviceBase& device, bool usesKernels);
 
 /// How a target shows colours.
-struct TargetColours {
+struct TargetColors {
     PictureLight light{};
     bool tenBitsBeginWithRed = false;
-    ColourConversion toYuv = ColourConversion::RgbToBt709;
+    ColorConversion toYuv = ColorConversion::RgbToBt709;
 };
 
 /// What layers are drawn onto. If they can't blend with what the target holds, they meet on an `intermediate`
@@ -74,7 +74,7 @@ struct TargetColours {
 struct ComposeOutput {
     VideoSurface& target;
     VideoSurface* intermediate = nullptr;
-    TargetColours colours{};
+    TargetColors colors{};
 };
 
 /// How to draw the layers. What no program draws at once takes several steps.

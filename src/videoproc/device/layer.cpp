@@ -29,8 +29,8 @@ bool PcomLayer::IsOpaque() const {
             return alpha == 255 && !key;
         case Kind::Plane:
             return false;  // its pixels may have an alpha
-        case Kind::Colour:
-            return alpha == 255 || colour >> 24 == 0xFF;
+        case Kind::Color:
+            return alpha == 255 || color >> 24 == 0xFF;
     }
     return false;
 }

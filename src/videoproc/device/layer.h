@@ -7,7 +7,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/picture_colours.h"
+#include "videoproc/common/picture_colors.h"
 
 namespace mmd {
 
@@ -32,16 +32,16 @@ SurfaceRect ToSurfaceRect(const PixelRect& rect);
 
 /// A picture or a colour of a frame. Those that come later in a list lie above it.
 struct PcomLayer {
-    enum class Kind : uint8_t { Video, Plane, Colour };
+    enum class Kind : uint8_t { Video, Plane, Color };
 
-    Kind kind = Kind::Colour;
+    Kind kind = Kind::Color;
     VideoSurface* surface = nullptr;
     PlaneRole view = PlaneRole::Frame;  ///< of a video, which may show one field
     SurfaceRect source{};               ///< pixels of the view
     PixelRect destination{};
     uint8_t alpha = 255;
     std::optional<std::array<uint8_t, 2>> key{};  ///< luma between these lets through what lies below
-    uint32_t colour = 0;                          ///< alpha, red, green, blue from the highest byte down
+    uint32_t color = 0;                           ///< alpha, red, green, blue from the highest byte down
     CscMatrix matrix{};                           ///< of a video, to RGB
     PictureLight light{};
     uint32_t rotation = 0;  ///< clockwise, in degrees

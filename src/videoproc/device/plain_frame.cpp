@@ -17,7 +17,7 @@
 namespace mmd {
 namespace {
 
-constexpr PictureColours kPlain{PictureColours::Matrix::Bt709};
+constexpr PictureColors kPlain{PictureColors::Matrix::Bt709};
 
 bool TakesLight(SurfaceFormat format) {
     return IsTwoPlane420(format) || IsRgbOfEightBits(format) || format == SurfaceFormat::RGB2101010 ||
@@ -44,10 +44,10 @@ float PlainCodeOf(float code, programs::LightCurve curve) {
 bool PlainFrame::IsWanted(const PcomFrame& frame) {
     VideoSurface& output = *frame.outputs[0];
     MmdDeviceBase& device = output.Device();
-    const auto isPlain = [](const std::optional<PictureColours>& colours) {
-        return !colours || colours->Light().IsLike(kPlain.Light());
+    const auto isPlain = [](const std::optional<PictureColors>& colors) {
+        return !colors || colors->Light().IsLike(kPlain.Light());
     };
-    if (isPlain(frame.colours) || !TakesLight(output.GetFormat()) || IsHlgRgb(frame) ||
+    if (isPlain(frame.colors) || !TakesLight(output.GetFormat()) || IsHlgRgb(frame) ||
         !HdrCombinedFilter::IsThere(device) || KernelCompositor::KnowsLight(device) ||
         std::ranges::all_of(frame.streams, &PcomStream::IsVideo))
         return false;
@@ -56,10 +56,10 @@ bool PlainFrame::IsWanted(const PcomFrame& frame) {
                             return !stream.alpha && !stream.key && Covers(stream.destination, frame.target);
                         });
     return isFull && std::ranges::all_of(frame.streams,
-                                         [&](const PcomStream& stream) { return isPlain(stream.colours); });
+                                         [&](const PcomStream& stream) { return isPlain(stream.colors); });
 }
 
-Status PlainFrame::Begin(PcomFrame& frame, std::span<PcomStream> streams, const PictureColours& colours) {
+Status PlainFrame::Begin(PcomFrame& frame, std::span<PcomStream> streams, const PictureColors& colors) {
     const SurfaceRect shown = WholeRect(*frame.outputs[0]);
     for (size_t eye = 0; eye < pictures_.size() && frame.outputs[eye]; ++eye) {
         const VideoSurface& output = *frame.outputs[eye];
@@ -81,11 +81,11 @@ Status PlainFrame::Begin(PcomFrame& frame, std::span<PcomStream> streams, const 
         if (to.bottom == shown.bottom) to.bottom = all.bottom;
     }
     if (!frame.background) frame.background.emplace();
-    auto& [colour, alpha, isYuv] = *frame.background;
-    if (std::exchange(isYuv, false)) colour = CscMatrix(ColourConversion::Bt709ToRgb).Convert(colour);
-    for (float& part : colour)
-        if (part != 0) part = PlainCodeOf(part, frame.colours->curve);
-    frame.colours = colours_ = colours;
+    auto& [color, alpha, isYuv] = *frame.background;
+    if (std::exchange(isYuv, false)) color = CscMatrix(ColorConversion::Bt709ToRgb).Convert(color);
+    for (float& part : color)
+        if (part != 0) part = PlainCodeOf(part, frame.colors->curve);
+    frame.colors = colors_ = colors;
     frame.display.reset();
     return Status::Ok;
 }
@@ -95,9 +95,9 @@ Status PlainFrame::Finish(const PcomFrame& frame) {
     for (size_t eye = 0; eye < pictures_.size() && frame.outputs[eye]; ++eye) {
         VideoSurface& output = *frame.outputs[eye];
         const HdrDescriptions descriptions{
-            colours_, frame.colours, ChooseStreamMetadata(settings, nullptr, SurfaceFormat::P010, colours_),
+            colors_, frame.colors, ChooseStreamMetadata(settings, nullptr, SurfaceFormat::P010, colors_),
             ChooseDisplayMetadata(settings, frame.display ? &*frame.display : nullptr, output.GetFormat(),
-                                  frame.colours)};
+                                  frame.colors)};
         const SurfaceRect all = WholeRect(output), &wanted = frame.target;
         const SurfaceRect area{std::max(wanted.left, 0.0f), std::max(wanted.top, 0.0f),
                                std::min(wanted.right, all.right), std::min(wanted.bottom, all.bottom)};

@@ -20,7 +20,7 @@ public:
     /// What is to be composed in place of the frame and its streams. Without bright light, these may still
     /// have wide colours, all the same ones.
     Status Begin(PcomFrame& frame, std::span<PcomStream> streams,
-                 const PictureColours& colours = PictureColours{PictureColours::Matrix::Bt709});
+                 const PictureColors& colors = PictureColors{PictureColors::Matrix::Bt709});
     /// Shows it on the outputs of the frame.
     Status Finish(const PcomFrame& frame);
 
@@ -28,7 +28,7 @@ private:
     MmdDeviceBase& device_;
     std::optional<HdrBlit> light_;
     std::array<OwnedSurface, 2> pictures_;  ///< by eye
-    PictureColours colours_;                ///< that they have
+    PictureColors colors_;                  ///< that they have
 };
 
 }  // namespace mmd

@@ -32,14 +32,14 @@ CompositionRect ToRecord(const SurfaceRect& rect) {
 }
 
 /// Tells the host which colours its video is taken to have.
-void SettleColours(Stream& stream, const MmdDeviceBase& device) {
-    if ((stream.flags & Stream::kHasColours) == 0) {
+void SettleColors(Stream& stream, const MmdDeviceBase& device) {
+    if ((stream.flags & Stream::kHasColors) == 0) {
         const auto& [left, top, right, bottom] = stream.source;
-        const auto usual = PictureColours::OfSize(static_cast<float>(right) - static_cast<float>(left),
-                                                  static_cast<float>(bottom) - static_cast<float>(top));
-        stream.matrix = usual.matrix == PictureColours::Matrix::Bt709 ? kBt709 : kBt601;
+        const auto usual = PictureColors::OfSize(static_cast<float>(right) - static_cast<float>(left),
+                                                 static_cast<float>(bottom) - static_cast<float>(top));
+        stream.matrix = usual.matrix == PictureColors::Matrix::Bt709 ? kBt709 : kBt601;
         stream.range = 0;
-        stream.flags |= Stream::kHasColours;
+        stream.flags |= Stream::kHasColors;
     }
     stream.range =
         RangeFor(device, stream.range == 1 ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
@@ -114,7 +114,7 @@ PcomLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
     PcomLayer layer{.surface = surface,
                     .destination = ToPixelRect(stream.destination),
                     .alpha = static_cast<uint8_t>((stream.flags & Stream::kHasAlpha) ? stream.alpha : 255),
-                    .colour = stream.colour};
+                    .color = stream.color};
     if (!surface) return layer;
     layer.kind = PcomLayer::KindOf(*surface);
     layer.source = {static_cast<float>(stream.source.left), static_cast<float>(stream.source.top),
@@ -124,19 +124,19 @@ PcomLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
 
     constexpr uint32_t kStandardPixels = 768 * 576;
     bool isHigh = uint64_t{surface->GetWidth()} * surface->GetHeight() > kStandardPixels;
-    PictureColours colours;
-    if ((stream.flags & Stream::kHasColours) != 0) {
+    PictureColors colors;
+    if ((stream.flags & Stream::kHasColors) != 0) {
         if (stream.matrix == kBt601 || stream.matrix == kBt709) isHigh = stream.matrix == kBt709;
-        colours.isStudio = stream.range == 1;
+        colors.isStudio = stream.range == 1;
     }
-    colours.matrix = isHigh ? PictureColours::Matrix::Bt709 : PictureColours::Matrix::Bt601;
-    const ColourControls controls{.brightness = stream.brightness,
-                                  .contrast = stream.contrast,
-                                  .hue = stream.hue,
-                                  .saturation = stream.saturation};
+    colors.matrix = isHigh ? PictureColors::Matrix::Bt709 : PictureColors::Matrix::Bt601;
+    const ColorControls controls{.brightness = stream.brightness,
+                                 .contrast = stream.contrast,
+                                 .hue = stream.hue,
+                                 .saturation = stream.saturation};
     const bool hasControls = (stream.flags & Stream::kHasControls) != 0;
     layer.matrix =
-        CscMatrix(surface->Device(), colours.ToRgb(), {.application = hasControls ? &controls : nullptr});
+        CscMatrix(surface->Device(), colors.ToRgb(), {.application = hasControls ? &controls : nullptr});
     return layer;
 }
 
@@ -233,23 +233,23 @@ CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) 
 }
 
 CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, ViewLayers& layers) {
-    const bool isColour = stream.kind == Stream::kPlane && stream.surface == 0;
-    if (isColour) {
-        if ((stream.flags & Stream::kIsColour) == 0) return Invalid;
+    const bool isColor = stream.kind == Stream::kPlane && stream.surface == 0;
+    if (isColor) {
+        if ((stream.flags & Stream::kIsColor) == 0) return Invalid;
     } else {
         if (stream.surface == 0 || !surface) return Invalid;
         const SurfaceFormat format = surface->GetFormat();
         const bool isRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
         const bool isYuv = PcomLayer::KindOf(*surface) == PcomLayer::Kind::Video;
         if (IsVideo(stream) ? !isYuv : stream.kind != Stream::kPlane || !isRgb) return Invalid;
-        if (IsVideo(stream)) SettleColours(stream, device_);
+        if (IsVideo(stream)) SettleColors(stream, device_);
     }
     if (IsInvisible(stream)) return Ok;
 
-    PcomLayer layer = MakeStreamLayer(stream, isColour ? nullptr : surface);
+    PcomLayer layer = MakeStreamLayer(stream, isColor ? nullptr : surface);
     if (!layer.ClipTo(target_)) return Ok;
     stream.destination = ToRecord(layer.destination);
-    if (!isColour) stream.source = ToRecord(layer.source);
+    if (!isColor) stream.source = ToRecord(layer.source);
     if ((stream.moreFlags & Stream::kIsReduced) != 0) {
         const CompositionResult result = Reduce(stream, surface);
         if (result != Ok) return result;
@@ -300,7 +300,7 @@ CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layer
 
 void StreamIntake::AddBackground(const Stream& stream, const PcomLayer& lowest, ViewLayers& layers) const {
     if (lowest.alpha == 255 && lowest.destination.Contains(target_)) return;
-    layers.Add({.destination = target_, .colour = lowest.surface ? 0 : stream.colour});
+    layers.Add({.destination = target_, .color = lowest.surface ? 0 : stream.color});
 }
 
 }  // namespace mmd

@@ -21,26 +21,26 @@ bool Covers(const SurfaceRect& outer, const SurfaceRect& inner) {
            outer.bottom >= inner.bottom;
 }
 
-bool IsBright(const std::optional<PictureColours>& colours) {
-    return colours && colours->curve != programs::LightCurve::Usual;
+bool IsBright(const std::optional<PictureColors>& colors) {
+    return colors && colors->curve != programs::LightCurve::Usual;
 }
 
 bool IsHlgRgb(const PcomFrame& frame) {
-    return frame.colours && frame.colours->curve == programs::LightCurve::Hlg &&
+    return frame.colors && frame.colors->curve == programs::LightCurve::Hlg &&
            !IsTwoPlane420(frame.outputs[0]->GetFormat());
 }
 
 namespace {
 
 /// What becomes of a stream that joins others: pictures for plain displays, unless the frame says otherwise.
-PictureColours ColoursFor(const PcomFrame& frame) {
-    return frame.colours.value_or(PictureColours{PictureColours::Matrix::Bt709});
+PictureColors ColorsFor(const PcomFrame& frame) {
+    return frame.colors.value_or(PictureColors{PictureColors::Matrix::Bt709});
 }
 
 /// Videos that say nothing were made for plain displays.
-PictureColours ColoursOf(const PcomStream& stream) {
+PictureColors ColorsOf(const PcomStream& stream) {
     const SurfaceRect& from = stream.views[0].source;
-    return stream.colours.value_or(PictureColours::OfSize(from.right - from.left, from.bottom - from.top));
+    return stream.colors.value_or(PictureColors::OfSize(from.right - from.left, from.bottom - from.top));
 }
 
 /// What the stream was made for and the display shows, or else what is usual.
@@ -48,8 +48,8 @@ std::pair<HdrMetadata, HdrMetadata> MetadataOf(const PcomStream& stream, const P
     const auto addressOf = [](const std::optional<HdrMetadata>& told) { return told ? &*told : nullptr; };
     const VideoSurface &picture = *stream.views[0].surface, &output = *frame.outputs[0];
     const Settings& settings = picture.Device().Adapter().GetSettings();
-    return {ChooseStreamMetadata(settings, addressOf(stream.light), picture.GetFormat(), ColoursOf(stream)),
-            ChooseDisplayMetadata(settings, addressOf(frame.display), output.GetFormat(), ColoursFor(frame))};
+    return {ChooseStreamMetadata(settings, addressOf(stream.light), picture.GetFormat(), ColorsOf(stream)),
+            ChooseDisplayMetadata(settings, addressOf(frame.display), output.GetFormat(), ColorsFor(frame))};
 }
 
 /// Frames are composed in one light.
@@ -57,8 +57,8 @@ bool ChangesLight(const PcomStream& stream, const PcomFrame& frame, size_t view 
     constexpr float kTolerance = 0.5f;
     const VideoSurface& picture = *stream.views[view].surface;
     if (!HdrCombinedFilter::IsThere(picture.Device())) return false;
-    if (!ColoursOf(stream).Light().IsLike(ColoursFor(frame).Light())) return true;
-    if (!IsBright(frame.colours) || picture.GetFormat() != SurfaceFormat::P010) return false;
+    if (!ColorsOf(stream).Light().IsLike(ColorsFor(frame).Light())) return true;
+    if (!IsBright(frame.colors) || picture.GetFormat() != SurfaceFormat::P010) return false;
     const auto [made, shown] = MetadataOf(stream, frame);
     return made.range.most > shown.range.most + kTolerance;
 }
@@ -68,7 +68,7 @@ SurfaceFormat FormatIn(const PcomFrame& frame, const PcomStream& stream) {
     using enum SurfaceFormat;
     const SurfaceFormat shown = frame.outputs[0]->GetFormat();
     const bool isDeep = (shown == RGB2101010 || shown == R16G16B16A16F) && !IsHlgRgb(frame);
-    if (!IsBright(frame.colours)) return isDeep || shown == P010 ? P010 : NV12;
+    if (!IsBright(frame.colors)) return isDeep || shown == P010 ? P010 : NV12;
     return isDeep && !stream.key ? shown : P010;
 }
 
@@ -96,22 +96,21 @@ bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
     const bool hasFilter = HdrCombinedFilter::IsThere(picture.Device());
     // Some GPUs change light only as they compose.
     if (!hasFilter && KernelCompositor::KnowsLight(picture.Device()) &&
-        !ColoursOf(stream).Light().IsLike(ColoursFor(frame).Light()))
+        !ColorsOf(stream).Light().IsLike(ColorsFor(frame).Light()))
         return false;
     const bool isFitted = hasFilter && picture.GetFormat() == SurfaceFormat::P010;
     const bool isCopied = IsTwoPlane420(frame.outputs[0]->GetFormat()) && !isFitted;
-    return !isCopied || !stream.colours || !frame.colours ||
-           stream.colours->ToRgb() == frame.colours->ToRgb();
+    return !isCopied || !stream.colors || !frame.colors || stream.colors->ToRgb() == frame.colors->ToRgb();
 }
 
 /// Half floats that say nothing hold light itself.
-PictureColours ColoursOfRgb(const PcomStream& stream, const VideoSurface& picture) {
+PictureColors ColorsOfRgb(const PcomStream& stream, const VideoSurface& picture) {
     using enum programs::LightCurve;
     const bool isLight = picture.GetFormat() == SurfaceFormat::R16G16B16A16F;
-    return stream.colours.value_or(PictureColours{.curve = isLight ? Linear : Usual});
+    return stream.colors.value_or(PictureColors{.curve = isLight ? Linear : Usual});
 }
 
-bool IsPlain(const PictureColours& colours) { return colours.Light().IsLike(PictureColours().Light()); }
+bool IsPlain(const PictureColors& colors) { return colors.Light().IsLike(PictureColors().Light()); }
 
 /// Whether the programs that change light read it.
 bool IsDeepRgb(SurfaceFormat format) {
@@ -124,9 +123,9 @@ bool NeedsOwnPass(const PcomStream& stream, size_t view, const PcomFrame& frame)
     const VideoSurface& picture = *stream.views[view].surface;
     const SurfaceFormat format = picture.GetFormat();
     const bool isOpaque = !stream.alpha || format == XRGB8888;
-    const PictureColours had = ColoursOfRgb(stream, picture);
+    const PictureColors had = ColorsOfRgb(stream, picture);
     const bool isKnown = !IsBright(had) || IsDeepRgb(format);
-    return isOpaque && isKnown && !had.Light().IsLike(ColoursFor(frame).Light()) &&
+    return isOpaque && isKnown && !had.Light().IsLike(ColorsFor(frame).Light()) &&
            HdrCombinedFilter::IsThere(picture.Device()) && !KernelCompositor::KnowsLight(picture.Device());
 }
 
@@ -139,9 +138,9 @@ bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame)
 }
 
 Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame) {
-    BltParams params{.target = frame.target, .colours = stream.controls};
-    params.light = {stream.colours, frame.colours, stream.light, frame.display};
-    const PictureColours had = ColoursOf(stream), wanted = ColoursFor(frame);
+    BltParams params{.target = frame.target, .colors = stream.controls};
+    params.light = {stream.colors, frame.colors, stream.light, frame.display};
+    const PictureColors had = ColorsOf(stream), wanted = ColorsFor(frame);
     if (!had.Light().IsLike(wanted.Light())) {
         params.light.source = had;
         params.light.target = wanted;
@@ -151,10 +150,10 @@ Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame
     return Run(*frame.outputs[0], stream, 0, std::move(params), stream.views[0].source, stream.destination);
 }
 
-void StreamProcess::Replace(PcomStream& stream, size_t view, const std::optional<PictureColours>& colours) {
+void StreamProcess::Replace(PcomStream& stream, size_t view, const std::optional<PictureColors>& colors) {
     stream.views[view].surface = picture_.get();
     // The other eye's picture comes next.
-    if (view == 1 || !stream.views[1].surface) stream.colours = colours;
+    if (view == 1 || !stream.views[1].surface) stream.colors = colors;
 }
 
 Status StreamProcess::ConvertPlain(PcomStream& stream, const PcomFrame& frame) {
@@ -162,14 +161,14 @@ Status StreamProcess::ConvertPlain(PcomStream& stream, const PcomFrame& frame) {
     if (!composer_) composer_.emplace(device_);
     const PcomFrame result{.outputs = {picture_.get()},
                            .target = stream.destination,
-                           .colours = ColoursFor(frame),
+                           .colors = ColorsFor(frame),
                            .display = frame.display,
                            .tenBitsBeginWithRed = frame.tenBitsBeginWithRed};
     PcomFrame plain = result;
     plain.streams = {&stream, 1};
-    const bool isPlain = IsPlain(*stream.colours);
+    const bool isPlain = IsPlain(*stream.colors);
     Status status = plainFrame_->Begin(
-        plain, {&stream, 1}, isPlain ? PictureColours{PictureColours::Matrix::Bt709} : *stream.colours);
+        plain, {&stream, 1}, isPlain ? PictureColors{PictureColors::Matrix::Bt709} : *stream.colors);
     if (status == Status::Ok) status = composer_->PrepareFrame(plain);
     return status == Status::Ok ? plainFrame_->Finish(result) : status;
 }
@@ -178,11 +177,11 @@ Status StreamProcess::ConvertBright(const PcomStream& stream, const PcomFrame& f
     const auto& [picture, from, start, end, past, future] = stream.views[0];
     // White is white on plain displays, however bright they are.
     PcomFrame shown = frame;
-    if (!IsBright(frame.colours)) shown.display.reset();
+    if (!IsBright(frame.colors)) shown.display.reset();
     const auto [made, display] = MetadataOf(stream, shown);
     if (!light_) light_.emplace(device_);
     const Status status = light_->Run(*picture_, *picture, stream.destination, from,
-                                      {stream.colours, ColoursFor(frame), made, display});
+                                      {stream.colors, ColorsFor(frame), made, display});
     if (status != Status::Ok) light_.reset();
     return status;
 }
@@ -190,7 +189,7 @@ Status StreamProcess::ConvertBright(const PcomStream& stream, const PcomFrame& f
 Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFrame& frame) {
     PcomStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    const PictureColours had = ColoursOfRgb(stream, picture);
+    const PictureColors had = ColorsOfRgb(stream, picture);
     stream.key.reset();  // it has no meaning for RGB, but would have one for planes
     const bool isPlain = IsPlain(had) || !IsDeepRgb(picture.GetFormat());
     const SurfaceFormat format = isPlain ? FormatIn(frame, stream) : SurfaceFormat::P010;
@@ -203,14 +202,14 @@ Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFram
     const SurfaceRect from = WholeRect(picture), to = WholeRect(*picture_);
     PcomStream alone{.views = {{{.surface = &picture, .source = from}}},
                      .destination = to,
-                     .colours = had,
+                     .colors = had,
                      .light = stream.light};
     status = isPlain ? ConvertPlain(alone, frame) : ConvertBright(alone, frame);
     if (status != Status::Ok) return status;
     const float across = to.right / from.right, down = to.bottom / from.bottom;
     shown.source = {shown.source.left * across, shown.source.top * down, shown.source.right * across,
                     shown.source.bottom * down};
-    Replace(stream, view, ColoursFor(frame));
+    Replace(stream, view, ColorsFor(frame));
     return Status::Ok;
 }
 
@@ -230,15 +229,15 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
     const SurfaceRect whole = WholeRect(*shown.surface);
     // The frame adjusts the colours of what still has planes.
     BltParams params{.target = whole};
-    if (IsRgb(format)) params.colours = stream.controls;
+    if (IsRgb(format)) params.colors = stream.controls;
     if (changesLight) {
         // A picture with planes only gets other tones if all is known.
         const auto [made, display] = MetadataOf(stream, frame);
-        params.light = {ColoursOf(stream), ColoursFor(frame), made, display};
+        params.light = {ColorsOf(stream), ColorsFor(frame), made, display};
     }
     const Status status = Run(*picture_, stream, view, std::move(params), whole, whole);
     if (status != Status::Ok) return status;
-    Replace(stream, view, changesLight ? ColoursFor(frame) : stream.colours);
+    Replace(stream, view, changesLight ? ColorsFor(frame) : stream.colors);
     return Status::Ok;
 }
 

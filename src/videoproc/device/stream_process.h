@@ -12,7 +12,7 @@ bool Covers(const SurfaceRect& outer, const SurfaceRect& inner);
 /// Programs that change light know no RGB of one curve. It is only composed, of pictures with planes.
 bool IsHlgRgb(const PcomFrame& frame);
 /// Whether there may be more light than plain displays show.
-bool IsBright(const std::optional<PictureColours>& colours);
+bool IsBright(const std::optional<PictureColors>& colors);
 
 /// Makes a video of an application ready for its frame: brings fields together, improves pictures, fits their
 /// light to the display. One for each eye of each stream, as it remembers the pictures before.
@@ -34,7 +34,7 @@ private:
     Status ConvertPlain(PcomStream& stream, const PcomFrame& frame);
     Status ConvertBright(const PcomStream& stream, const PcomFrame& frame);
     /// By the picture that is ready.
-    void Replace(PcomStream& stream, size_t view, const std::optional<PictureColours>& colours);
+    void Replace(PcomStream& stream, size_t view, const std::optional<PictureColors>& colors);
     Status Run(VideoSurface& target, const PcomStream& stream, size_t view, BltParams params,
                const SurfaceRect& from, const SurfaceRect& to);
 

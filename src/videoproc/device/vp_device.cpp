@@ -45,29 +45,29 @@ PixelRect ToPixels(const SurfaceRect& rect) {
 uint32_t ToByte(float part) { return static_cast<uint32_t>(std::clamp(part, 0.0f, 1.0f) * 255); }
 
 PcomLayer MakeBackground(const PcomFrame::Background& background, const PixelRect& area) {
-    const std::array<float, 3> colour =
-        background.isYuv ? CscMatrix(ColourConversion::Bt709ToRgb).Convert(background.colour)
-                         : background.colour;
+    const std::array<float, 3> color = background.isYuv
+                                           ? CscMatrix(ColorConversion::Bt709ToRgb).Convert(background.color)
+                                           : background.color;
     return {.destination = area,
-            .colour = ToByte(background.alpha) << 24 | ToByte(colour[0]) << 16 | ToByte(colour[1]) << 8 |
-                      ToByte(colour[2])};
+            .color = ToByte(background.alpha) << 24 | ToByte(color[0]) << 16 | ToByte(color[1]) << 8 |
+                     ToByte(color[2])};
 }
 
 /// Pictures of half floats hold light itself, unless somebody says otherwise.
-PictureLight LightOf(const std::optional<PictureColours>& colours, const VideoSurface& surface) {
-    if (colours) return colours->Light();
+PictureLight LightOf(const std::optional<PictureColors>& colors, const VideoSurface& surface) {
+    if (colors) return colors->Light();
     const bool isLinear = surface.GetFormat() == SurfaceFormat::R16G16B16A16F;
     return {.curve = isLinear ? programs::LightCurve::Linear : programs::LightCurve::Usual,
             .gamut = Gamut::Bt709};
 }
 
 /// Who says nothing of the colours means those that are usual for the size.
-TargetColours ColoursOf(const PcomFrame& frame, const VideoSurface& target) {
+TargetColors ColorsOf(const PcomFrame& frame, const VideoSurface& target) {
     const SurfaceRect all = WholeRect(target);
-    const PictureColours colours = frame.colours.value_or(PictureColours::OfSize(all.right, all.bottom));
-    return {.light = LightOf(frame.colours, target),
+    const PictureColors colors = frame.colors.value_or(PictureColors::OfSize(all.right, all.bottom));
+    return {.light = LightOf(frame.colors, target),
             .tenBitsBeginWithRed = frame.tenBitsBeginWithRed,
-            .toYuv = InverseOf(colours.ToRgb())};
+            .toYuv = InverseOf(colors.ToRgb())};
 }
 
 /// Empty if the frame shows nothing of it.
@@ -88,14 +88,14 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
     if (!layer.ClipTo(area)) return {};
 
     const SurfaceRect& from = view.source;
-    PictureColours colours =
-        stream.colours.value_or(PictureColours::OfSize(from.right - from.left, from.bottom - from.top));
+    PictureColors colors =
+        stream.colors.value_or(PictureColors::OfSize(from.right - from.left, from.bottom - from.top));
     const MmdDeviceBase& device = view.surface->Device();
-    if (colours.matrix != PictureColours::Matrix::Bt2020)
-        colours.isStudio =
-            RangeFor(device, colours.isStudio ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
-    layer.matrix = CscMatrix(device, colours.ToRgb(), {.application = &stream.controls});
-    layer.light = LightOf(stream.colours, *view.surface);
+    if (colors.matrix != PictureColors::Matrix::Bt2020)
+        colors.isStudio =
+            RangeFor(device, colors.isStudio ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
+    layer.matrix = CscMatrix(device, colors.ToRgb(), {.application = &stream.controls});
+    layer.light = LightOf(stream.colors, *view.surface);
     return layer;
 }
 
@@ -128,21 +128,21 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
             if (!view.surface) continue;
             if (const auto layer = MakeLayer(stream, view, area)) layers.push_back(*layer);
         }
-        const Status status = Compose(layers, target, ColoursOf(frame, target));
+        const Status status = Compose(layers, target, ColorsOf(frame, target));
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
 }
 
 Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& target,
-                             const TargetColours& colours) {
+                             const TargetColors& colors) {
     const bool isBiased = target.GetFormat() == SurfaceFormat::RGB2101010_XR_BIAS;
-    if (isBiased && !layers.empty()) return ComposeWithBias(layers, target, colours);
-    return ComposeOnto(layers, target, colours);
+    if (isBiased && !layers.empty()) return ComposeWithBias(layers, target, colors);
+    return ComposeOnto(layers, target, colors);
 }
 
 Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSurface& target,
-                                     const TargetColours& colours) {
+                                     const TargetColors& colors) {
     // Of 1023 steps, black is 384 and white 894: half of the picture over grey.
     constexpr uint32_t kGrey = 0xFFBFBFBF;
     constexpr uint8_t kHalf = 127;
@@ -152,21 +152,21 @@ Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSur
     for (const PcomLayer& layer : layers) all = Join(all, layer.destination);
     std::vector<PcomLayer> shown{{.destination = all}};
     shown.insert(shown.end(), layers.begin(), layers.end());
-    status = ComposeOnto(shown, *unbiased_, {.light = colours.light});
+    status = ComposeOnto(shown, *unbiased_, {.light = colors.light});
     if (status != Status::Ok) return status;
-    const PcomLayer grey{.destination = all, .colour = kGrey, .light = colours.light};
+    const PcomLayer grey{.destination = all, .color = kGrey, .light = colors.light};
     const PcomLayer picture{.kind = PcomLayer::Kind::Plane,
                             .surface = unbiased_.get(),
                             .source = ToSurfaceRect(all),
                             .destination = all,
                             .alpha = kHalf,
-                            .light = colours.light};
+                            .light = colors.light};
     return ComposeOnto(std::array{grey, picture}, target,
-                       {.light = colours.light, .tenBitsBeginWithRed = true});
+                       {.light = colors.light, .tenBitsBeginWithRed = true});
 }
 
 Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target,
-                                 const TargetColours& colours) {
+                                 const TargetColors& colors) {
     std::vector<PcomLayer> shown(layers.begin(), layers.end());
     Status status = MakePictures(shown, target.GetStateFlagB());
     if (status != Status::Ok) return status;
@@ -185,7 +185,7 @@ Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface
         picture->AddToResidency();
     }
     const SequenceWatch watch(device_);
-    status = watch.Judge(Draw(shown, {target, nullptr, colours}));
+    status = watch.Judge(Draw(shown, {target, nullptr, colors}));
     SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))
@@ -204,7 +204,7 @@ Compositor& PcomVpDevice::CompositorFor(std::span<const PcomLayer> layers, const
 }
 
 Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput output) {
-    Compositor& compositor = CompositorFor(layers, output.colours.light);
+    Compositor& compositor = CompositorFor(layers, output.colors.light);
     const bool needsRgb = (usesKernels_ || &compositor != compositor_.get()) &&
                           ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12;
     if (needsRgb) {
@@ -231,10 +231,10 @@ Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers, bool areMarked) {
                 picture->SetChromaSiting(layer.surface->GetChromaSiting());
                 status = BlitSurface(*picture, *layer.surface);
             }
-        } else if (i != 0 && layer.kind == PcomLayer::Kind::Colour && !layer.IsOpaque()) {
+        } else if (i != 0 && layer.kind == PcomLayer::Kind::Color && !layer.IsOpaque()) {
             constexpr uint32_t kSide = 2;
             status = KeepSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, areMarked);
-            if (status == Status::Ok) status = FillSurface(*picture, layer.colour);
+            if (status == Status::Ok) status = FillSurface(*picture, layer.color);
             layer.kind = PcomLayer::Kind::Plane;
             layer.source = {0, 0, kSide, kSide};
         } else {

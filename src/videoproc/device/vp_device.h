@@ -35,9 +35,9 @@ struct PcomStream {
 
     std::array<View, 2> views{};  ///< a second one for the other eye
     SurfaceRect destination{};
-    std::optional<PictureColours> colours{};
+    std::optional<PictureColors> colors{};
     std::optional<HdrMetadata> light{};
-    ColourControls controls{};
+    ColorControls controls{};
     std::optional<float> alpha{};
     std::optional<std::array<float, 2>> key{};  ///< luma between these lets through what lies below
     uint32_t rotation = 0;                      ///< clockwise, in degrees
@@ -52,14 +52,14 @@ struct PcomStream {
 
 struct PcomFrame {
     struct Background {
-        std::array<float, 3> colour{};  ///< red, green, blue or Y, Cb, Cr, from 0 to 1
+        std::array<float, 3> color{};  ///< red, green, blue or Y, Cb, Cr, from 0 to 1
         float alpha = 1;
         bool isYuv = false;
     };
 
-    std::array<VideoSurface*, 2> outputs{};   ///< a second one for the other eye
-    SurfaceRect target{};                     ///< nothing else of the outputs changes
-    std::optional<PictureColours> colours{};  ///< of the outputs
+    std::array<VideoSurface*, 2> outputs{};  ///< a second one for the other eye
+    SurfaceRect target{};                    ///< nothing else of the outputs changes
+    std::optional<PictureColors> colors{};   ///< of the outputs
     std::optional<HdrMetadata> display{};
     std::optional<Background> background{};
     std::span<const PcomStream> streams{};  ///< the lowest first
@@ -77,17 +77,16 @@ public:
 
     Status PrepareFrame(const PcomFrame& frame);
     /// Draws ready layers.
-    Status Compose(std::span<const PcomLayer> layers, VideoSurface& target,
-                   const TargetColours& colours = {});
+    Status Compose(std::span<const PcomLayer> layers, VideoSurface& target, const TargetColors& colors = {});
 
 private:
     /// Shaders don't know light. Where the GPU has kernels that do, these draw frames that need it.
     Compositor& CompositorFor(std::span<const PcomLayer> layers, const PictureLight& light);
     Status Draw(std::span<const PcomLayer> layers, ComposeOutput output);
-    Status ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target, const TargetColours& colours);
+    Status ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target, const TargetColors& colors);
     /// For targets whose black and white lie inside of their range.
     Status ComposeWithBias(std::span<const PcomLayer> layers, VideoSurface& target,
-                           const TargetColours& colours);
+                           const TargetColors& colors);
     /// No program reads decode targets whose fields lie apart, or blends colours with what lies below: such
     /// layers become pictures.
     Status MakePictures(std::span<PcomLayer> layers, bool areMarked);

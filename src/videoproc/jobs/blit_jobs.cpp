@@ -88,26 +88,26 @@ Status BlendDrawn(const Job& job) {
 
 /// The words behind the rectangles: rotation, the application's colours, gamma and the matrix's number.
 struct RgbWords {
-    enum : size_t { kRotation = 10, kColours = 12, kGamma = 16, kConversion = 17, kFilter = 19 };
+    enum : size_t { kRotation = 10, kColors = 12, kGamma = 16, kConversion = 17, kFilter = 19 };
 
     explicit RgbWords(const Job& job)
-        : colours{job.Number(kColours), job.Number(kColours + 1), job.Number(kColours + 2),
-                  job.Number(kColours + 3)},
+        : colors{job.Number(kColors), job.Number(kColors + 1), job.Number(kColors + 2),
+                 job.Number(kColors + 3)},
           conversion(static_cast<uint32_t>(std::clamp(job.Number(kConversion), 0.0f, 255.0f))) {}
 
     bool IsKnown() const {
-        return conversion <= static_cast<uint32_t>(ColourConversion::RaisedRgbToFullBt601);
+        return conversion <= static_cast<uint32_t>(ColorConversion::RaisedRgbToFullBt601);
     }
 
-    ColourControls colours;
+    ColorControls colors;
     uint32_t conversion;
 };
 
 Status ToRgb(const Job& job) {
     const RgbWords words(job);
     if (!words.IsKnown()) return Status::Failed;
-    const CscMatrix matrix(job.device, static_cast<ColourConversion>(words.conversion),
-                           {.application = &words.colours, .usesUserColours = true});
+    const CscMatrix matrix(job.device, static_cast<ColorConversion>(words.conversion),
+                           {.application = &words.colors, .usesUserColors = true});
     const Status status = ConvertToRgb(job[0], job[1], job.NumberRect(5), job.NumberRect(0),
                                        {.rotation = RotationOf(job, RgbWords::kRotation),
                                         .matrix = &matrix,
@@ -129,8 +129,8 @@ Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const S
 Status ToRgbByWeights(const Job& job) {
     const RgbWords words(job);
     if (!words.IsKnown()) return Status::Failed;
-    const CscMatrix matrix(job.device, static_cast<ColourConversion>(words.conversion),
-                           {.application = &words.colours, .ignoresUser = true});
+    const CscMatrix matrix(job.device, static_cast<ColorConversion>(words.conversion),
+                           {.application = &words.colors, .ignoresUser = true});
     const SurfaceRect to = job.NumberRect(5), from = job.NumberRect(0);
     const float kind = job.Number(RgbWords::kFilter);
     OwnedSurface weights;
@@ -186,7 +186,7 @@ Status Weave(const Job& job) {
 Status Fill(const Job& job) { return FillPlane(Plane(job, 0), WholePlane(Plane(job, 0)), job.words[0]); }
 
 CscMatrix StandardMatrix(const Job& job) {
-    return CscMatrix(job.device, ColourConversion::Bt601ToRgb, {.usesUserColours = true});
+    return CscMatrix(job.device, ColorConversion::Bt601ToRgb, {.usesUserColors = true});
 }
 
 /// The gamma stands where the matrix goes.

@@ -13,7 +13,7 @@ namespace {
 
 const HwSurface& HuePlane(const Job& job, size_t surface) { return *FindPlane(job[surface], 0); }
 
-Status CountColourJob(const Job& job) {
+Status CountColorJob(const Job& job) {
     const HwSurface* const chroma = FindPlane(job[1], 1);
     if (!chroma) return Status::Failed;
     return CountColors(HuePlane(job, 0), HuePlane(job, 1), *chroma, WholePlanePart(*chroma));
@@ -37,7 +37,7 @@ Status FindSkinJob(const Job& job) {
 }
 
 /// The last surface tells what happens to whites.
-Status ChangeColourJob(const Job& job) {
+Status ChangeColorJob(const Job& job) {
     const HwSurface *const to = FindPlane(job[0], 1), *const from = FindPlane(job[1], 1);
     if (!to || !from) return Status::Failed;
     ColorChange change{.knowsSkin = true, .usesTables = true, .stretchesWhite = true};
@@ -83,9 +83,9 @@ Status GammaJob(const Job& job) {
 }
 
 constexpr JobRow kColorEnhancementRows[] = {
-    {55, JobCondition::None, 2, 0, CountColourJob},    {56, JobCondition::None, 2, 1, PackCountsJob},
+    {55, JobCondition::None, 2, 0, CountColorJob},     {56, JobCondition::None, 2, 1, PackCountsJob},
     {57, JobCondition::None, 7, 1, LearnSkinJob},      {58, JobCondition::None, 5, 1, FindSkinJob},
-    {59, JobCondition::None, 7, 0, ChangeColourJob},   {60, JobCondition::None, 3, 0, SectorTablesJob},
+    {59, JobCondition::None, 7, 0, ChangeColorJob},    {60, JobCondition::None, 3, 0, SectorTablesJob},
     {141, JobCondition::None, 2, 1, CorrectChromaJob}, {182, JobCondition::None, 6, 5, GammaJob},
 };
 

@@ -8,7 +8,7 @@
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/features/stabilise/stabilization_feature.h"
+#include "videoproc/features/stabilize/stabilization_feature.h"
 #include "videoproc/scaling/surface_blit.h"
 #include "videoproc/scaling/vp_scale_pass.h"
 

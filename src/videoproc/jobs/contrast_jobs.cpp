@@ -161,7 +161,7 @@ Status ApplyRgbCurve(const Job& job) {
     constexpr float kMostNoise = 255;
     const bool isLuma = job.id == kLumaJob;
     const float noise = isLuma ? std::trunc(std::clamp(job.Number(0), 0.0f, kMostNoise)) : 0;
-    const CscMatrix matrix(job.device, ColourConversion::Bt709ToStudioRgb, {.usesUserColours = true});
+    const CscMatrix matrix(job.device, ColorConversion::Bt709ToStudioRgb, {.usesUserColors = true});
     const auto& rows = matrix.Rows();
     std::memcpy(job.words.data(), rows.data(), sizeof(rows));
     const HwSurface *const chroma = FindPlane(job[1], 1), *const to = FindPlane(job[0], isLuma ? 0 : 1);

@@ -24,7 +24,7 @@ struct HdrRecord {
 
     explicit operator HdrMetadata() const {
         const auto place = [this](size_t i) {
-            return ColourPrimaries::Place{primaries[2 * i], primaries[2 * i + 1]};
+            return ColorPrimaries::Place{primaries[2 * i], primaries[2 * i + 1]};
         };
         return {{place(0), place(1), place(2), place(3)}, {least, most}};
     }
@@ -32,32 +32,32 @@ struct HdrRecord {
 static_assert(sizeof(HdrRecord) == 56);
 
 /// How tools describe colours: whether they do, matrix, range and curve.
-using ColourWords = std::array<uint32_t, 4>;
+using ColorWords = std::array<uint32_t, 4>;
 
 struct FilterWords {
     uint32_t size;
-    uint32_t fitsColours;
+    uint32_t fitsColors;
     uint32_t curve;  ///< of the source
     uint32_t keepsTones;
     HdrRecord display;
     HdrRecord stream;
     SurfaceRect from;
     SurfaceRect to;
-    const ColourWords* source;
-    const ColourWords* target;
+    const ColorWords* source;
+    const ColorWords* target;
 };
 static_assert(sizeof(FilterWords) == 176);
 
-std::optional<PictureColours> ReadColours(const ColourWords* words) {
+std::optional<PictureColors> ReadColors(const ColorWords* words) {
     if (!words) return {};
-    ColourWords copy;
+    ColorWords copy;
     std::memcpy(copy.data(), words, sizeof(copy));
     const auto [isTold, matrix, range, curve] = copy;
-    if (matrix > static_cast<uint32_t>(PictureColours::Matrix::Bt2020) ||
+    if (matrix > static_cast<uint32_t>(PictureColors::Matrix::Bt2020) ||
         curve > static_cast<uint32_t>(programs::LightCurve::Hlg))
         return {};
-    return PictureColours{static_cast<PictureColours::Matrix>(matrix), range == 1,
-                          static_cast<programs::LightCurve>(curve)};
+    return PictureColors{static_cast<PictureColors::Matrix>(matrix), range == 1,
+                         static_cast<programs::LightCurve>(curve)};
 }
 
 /// From the first surface to the second one.
@@ -67,23 +67,23 @@ Status FilterLight(const Job& job) {
     ReadRecord(std::as_bytes(job.words), words);
     if (words.size != sizeof(words)) return Status::Failed;  // then these are no addresses either
     if (!LiesIn(job[1], words.to)) return Status::Failed;
-    const auto source = ReadColours(words.source), target = ReadColours(words.target);
+    const auto source = ReadColors(words.source), target = ReadColors(words.target);
     if (!source || !target || IsTwoPlane420(job[1].GetFormat()) == (job.id == kToRgb)) return Status::Failed;
     return HdrCombinedFilter(job.device)
         .Run({.target = job[1],
               .source = job[0],
               .to = words.to,
               .from = words.from,
-              .sourceColours = *source,
-              .targetColours = *target,
+              .sourceColors = *source,
+              .targetColors = *target,
               .stream = HdrMetadata(words.stream),
               .display = HdrMetadata(words.display),
-              .fitsColours = words.fitsColours != 0,
+              .fitsColors = words.fitsColors != 0,
               .keepsTones = words.keepsTones != 0});
 }
 
 struct ToneWords {
-    uint32_t coloursOnly;
+    uint32_t colorsOnly;
     std::array<uint32_t, sizeof(HdrRecord) / sizeof(uint32_t)> display;
     std::array<uint32_t, sizeof(HdrRecord) / sizeof(uint32_t)> stream;
 };
@@ -102,11 +102,11 @@ Status MapTones(const Job& job) {
                          .source = job[0],
                          .to = WholeRect(job[1]),
                          .from = WholeRect(job[0]),
-                         .sourceColours = {PictureColours::Matrix::Bt2020},
-                         .targetColours = {PictureColours::Matrix::Bt709, false, curve},
+                         .sourceColors = {PictureColors::Matrix::Bt2020},
+                         .targetColors = {PictureColors::Matrix::Bt709, false, curve},
                          .stream = HdrMetadata(std::bit_cast<HdrRecord>(words.stream)),
                          .display = HdrMetadata(std::bit_cast<HdrRecord>(words.display)),
-                         .keepsTones = words.coloursOnly != 0});
+                         .keepsTones = words.colorsOnly != 0});
 }
 
 /// Makes light of the second surface.
@@ -120,7 +120,7 @@ Status ToLight(const Job& job) {
               .source = job[1],
               .to = job.WholeNumberRect(4),
               .from = job.WholeNumberRect(0),
-              .colours = {PictureColours::Matrix::Bt2020, true, curve},
+              .colors = {PictureColors::Matrix::Bt2020, true, curve},
               .factor = static_cast<float>(static_cast<int32_t>(job.words[kFactor]))});
 }
 

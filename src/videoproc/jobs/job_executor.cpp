@@ -61,16 +61,16 @@ struct LeastSize {
     uint8_t surface;
     uint32_t bytes;
 };
-constexpr uint32_t kLevels = 256 * 4, kColours = 256 * 256 * 2, kSectors = 6 * 96, kSpectra = 128 * 256 * 8;
+constexpr uint32_t kLevels = 256 * 4, kColors = 256 * 256 * 2, kSectors = 6 * 96, kSpectra = 128 * 256 * 8;
 constexpr LeastSize kLeastSizes[] = {
-    {55, 0, 3 * kLevels}, {56, 0, kLevels},   {56, 1, 3 * kLevels},  {57, 0, kLevels},
-    {57, 1, kLevels},     {57, 2, kLevels},   {57, 3, kLevels},      {58, 0, kColours},
-    {58, 1, kLevels},     {59, 2, kColours},  {59, 3, kColours},     {59, 4, 2 * kColours},
-    {59, 5, kSectors},    {60, 0, kColours},  {60, 1, 2 * kColours}, {60, 2, kSectors},
-    {88, 2, kLevels},     {92, 2, kLevels},   {106, 0, kLevels},     {107, 1, kLevels},
-    {107, 3, kLevels},    {109, 0, kLevels},  {109, 1, kLevels},     {109, 3, 2 * kLevels + 4},
-    {112, 0, kSpectra},   {113, 0, kSpectra}, {113, 1, kSpectra},    {114, 0, kLevels},
-    {114, 1, kSpectra},   {193, 3, kLevels},  {193, 4, kLevels},     {193, 5, kLevels},
+    {55, 0, 3 * kLevels}, {56, 0, kLevels},   {56, 1, 3 * kLevels}, {57, 0, kLevels},
+    {57, 1, kLevels},     {57, 2, kLevels},   {57, 3, kLevels},     {58, 0, kColors},
+    {58, 1, kLevels},     {59, 2, kColors},   {59, 3, kColors},     {59, 4, 2 * kColors},
+    {59, 5, kSectors},    {60, 0, kColors},   {60, 1, 2 * kColors}, {60, 2, kSectors},
+    {88, 2, kLevels},     {92, 2, kLevels},   {106, 0, kLevels},    {107, 1, kLevels},
+    {107, 3, kLevels},    {109, 0, kLevels},  {109, 1, kLevels},    {109, 3, 2 * kLevels + 4},
+    {112, 0, kSpectra},   {113, 0, kSpectra}, {113, 1, kSpectra},   {114, 0, kLevels},
+    {114, 1, kSpectra},   {193, 3, kLevels},  {193, 4, kLevels},    {193, 5, kLevels},
 };
 
 bool HaveRoom(const Job& job) {

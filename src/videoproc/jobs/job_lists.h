@@ -8,7 +8,7 @@ namespace mmd {
 
 // Each file of jobs ends with its list. The first row of a job whose condition holds serves.
 extern const std::span<const JobRow> kBlitJobs;
-extern const std::span<const JobRow> kColourJobs;
+extern const std::span<const JobRow> kColorJobs;
 extern const std::span<const JobRow> kHdrJobs;
 extern const std::span<const JobRow> kDeinterlacingJobs;
 extern const std::span<const JobRow> kContrastJobs;
@@ -19,7 +19,7 @@ extern const std::span<const JobRow> kAdaptationJobs;
 extern const std::span<const JobRow> kFrameRateJobs;
 
 inline constexpr const std::span<const JobRow>* kJobLists[] = {
-    &kAdaptationJobs,    &kColorEnhancementJobs, &kBlitJobs,        &kColourJobs, &kHdrJobs,
+    &kAdaptationJobs,    &kColorEnhancementJobs, &kBlitJobs,        &kColorJobs,  &kHdrJobs,
     &kDeinterlacingJobs, &kContrastJobs,         &kRestorationJobs, &kMotionJobs, &kFrameRateJobs,
 };
 

@@ -4,10 +4,10 @@
 #include "gpu/surface_lock.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
-#include "videoproc/features/stabilise/block_search.h"
-#include "videoproc/features/stabilise/border_detector.h"
-#include "videoproc/features/stabilise/motion_refinement.h"
-#include "videoproc/features/stabilise/stabilization_feature.h"
+#include "videoproc/features/stabilize/block_search.h"
+#include "videoproc/features/stabilize/border_detector.h"
+#include "videoproc/features/stabilize/motion_refinement.h"
+#include "videoproc/features/stabilize/stabilization_feature.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
 #include "videoproc/passes/kernel_blit.h"
@@ -175,7 +175,7 @@ Status WarpPicture(const Job& job) {
                                   .source = from,
                                   .area = PlaneRect(from),
                                   .outside = PlaneOutside::Border,
-                                  .colour = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f}});
+                                  .color = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f}});
 }
 Status FusePicture(const Job& job) {
     constexpr uint32_t kLuma = 78, kLumaCompared = 80, kChromaCompared = 81, kNewerLuma = 194;

@@ -115,13 +115,13 @@ void AddGamut(KernelLaunch& launch, const Matrix3& gamut, float factor) {
 /// What kernels learn about the light of the colour below and of each picture.
 void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
     const auto peakFactor = [&](const ComposeInput& input) { return PeakFactorOf(step, input); };
-    if (step.layers.hasColour) AddGamut(launch, kIdentity3, 1);
+    if (step.layers.hasColor) AddGamut(launch, kIdentity3, 1);
     for (const ComposeInput& input : step.inputs) {
         const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
         // Other pictures have an argument for it.
         AddGamut(launch, GamutMatrix(input.light.gamut, step.output.gamut), isPacked ? peakFactor(input) : 1);
     }
-    if (step.layers.hasColour) launch.Set(static_cast<int32_t>(step.output.curve));
+    if (step.layers.hasColor) launch.Set(static_cast<int32_t>(step.output.curve));
     for (const ComposeInput& input : step.inputs) launch.Set(static_cast<int32_t>(input.light.curve));
     launch.Set(static_cast<int32_t>(step.output.curve));
     for (const ComposeInput& input : step.inputs)
@@ -174,7 +174,7 @@ bool KernelCompositor::KnowsLight(MmdDeviceBase& device) {
 
 bool KernelCompositor::Knows(const ComposeStep& step) const {
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
-    const uint32_t count = step.layers.Planes() + step.layers.videos + step.layers.hasColour;
+    const uint32_t count = step.layers.Planes() + step.layers.videos + step.layers.hasColor;
     if (target == ComposedTarget::Nv12) return count == 1;
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
     if (target != ComposedTarget::Rgb || !kernel) return false;
@@ -214,7 +214,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
                                                        : kernel->withCurve);
     for (const ComposeInput& input : step.inputs) AddPicture(launch, step, input);
     launch.Image(*step.target->MainPlane(), OrderOf(step, *step.target));
-    if (step.layers.hasColour) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.colour));
+    if (step.layers.hasColor) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.color));
     for (const ComposeInput& input : step.inputs) launch.Set(PartOf(input.alpha));
     if (step.layers.HasKeyedVideo()) {
         const auto last =
@@ -248,19 +248,19 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
     const HwSurface& chroma = *target.GetPlaneResource(1);
     const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
-    const bool keepsColours = input.isVideo && !isPacked && input.alpha == 255 && !NeedsLight(step) &&
-                              input.matrix == CscMatrix(InverseOf(step.toYuv));
+    const bool keepsColors = input.isVideo && !isPacked && input.alpha == 255 && !NeedsLight(step) &&
+                             input.matrix == CscMatrix(InverseOf(step.toYuv));
     const programs::Nv12Kernels& kernels = !input.isVideo ? programs::kPlaneToNv12
                                            : isPacked     ? programs::kYuy2ToNv12
-                                           : keepsColours ? programs::kNv12ToNv12
+                                           : keepsColors  ? programs::kNv12ToNv12
                                                           : programs::kVideoToNv12;
     const bool isDeep = IsDeep(*input.surface) || IsDeep(*step.target);
     const bool hasLight =
-        (NeedsLight(step) || (keepsColours && isDeep)) && device_.Get<KernelLibrary>().Has(kernels.withLight);
+        (NeedsLight(step) || (keepsColors && isDeep)) && device_.Get<KernelLibrary>().Has(kernels.withLight);
     KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
     AddPicture(launch, step, input);
     launch.Image(*target.GetPlaneResource(0), ZupChannelOrder::R).Image(chroma, ZupChannelOrder::RG);
-    if (!keepsColours) launch.Image(chroma, ZupChannelOrder::RG).Set(PartOf(input.alpha));
+    if (!keepsColors) launch.Image(chroma, ZupChannelOrder::RG).Set(PartOf(input.alpha));
     if (input.isVideo) {
         const OutputCurve curve = GetOutputCurve(device_);
         launch.Set(curve.exponent, curve.slope);
@@ -275,8 +275,8 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     else
         launch.Set(placement.start[0], placement.start[1], placement.step[0], placement.step[1],
                    placement.sine, placement.cosine);
-    if (!keepsColours) launch.Set(static_cast<uint32_t>(step.target->GetChromaSiting()));
-    if (hasLight && !keepsColours) AddOneLight(launch, step);
+    if (!keepsColors) launch.Set(static_cast<uint32_t>(step.target->GetChromaSiting()));
+    if (hasLight && !keepsColors) AddOneLight(launch, step);
     if (hasLight && input.isVideo && !isPacked) launch.Set(int32_t{IsDeep(*input.surface)});
     if (hasLight) launch.Set(int32_t{IsDeep(*step.target)});
     return launch.Run(static_cast<uint64_t>(place.area.right - place.area.left),
@@ -284,19 +284,19 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
 }
 
 Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& place) {
-    const auto part = [&](uint32_t shift) { return PartOf(static_cast<uint8_t>(step.colour >> shift)); };
+    const auto part = [&](uint32_t shift) { return PartOf(static_cast<uint8_t>(step.color >> shift)); };
     const CscMatrix toYuv(step.toYuv);
     const auto [y, u, v] = toYuv.Convert({part(16), part(8), part(0)});
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
-    const std::array colours{std::array{y, 0.0f, 0.0f, 0.0f}, std::array{u, v, 0.0f, 0.0f}};
-    for (uint32_t plane = 0; plane < colours.size(); ++plane) {
+    const std::array colors{std::array{y, 0.0f, 0.0f, 0.0f}, std::array{u, v, 0.0f, 0.0f}};
+    for (uint32_t plane = 0; plane < colors.size(); ++plane) {
         const auto [left, top, right, bottom] = place.area;
         const auto at = [plane](int32_t pixel) { return pixel >> plane; };
         if (at(left) == at(right) || at(top) == at(bottom)) continue;  // less than a sample of chroma
         const Status status =
             KernelLaunch(device_, programs::kFillPlane)
                 .Image(*target.GetPlaneResource(plane), plane == 0 ? ZupChannelOrder::R : ZupChannelOrder::RG)
-                .Set(colours[plane], at(left), at(top))
+                .Set(colors[plane], at(left), at(top))
                 .Run(static_cast<uint64_t>(at(right) - at(left)),
                      static_cast<uint64_t>(at(bottom) - at(top)));
         if (status != Status::Ok) return status;

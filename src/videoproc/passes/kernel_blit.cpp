@@ -156,7 +156,7 @@ Status WarpPlane(MmdDeviceBase& device, const PlaneWarp& warp) {
     const ShaderPass pass{isLuma ? 76u : 77u,
                           kTag,
                           FirstTexel::Corner,
-                          {FrameImage(warp.outside, warp.colour)},
+                          {FrameImage(warp.outside, warp.color)},
                           {passes::kOwnOut}};
     return Draw(
         device, pass, warp.target, {&warp.source}, warp.area, {size},
@@ -165,7 +165,7 @@ Status WarpPlane(MmdDeviceBase& device, const PlaneWarp& warp) {
          {width, height},
          {width, height},
          {warp.area.left + x, warp.area.top + y, width - warp.area.right + x, height - warp.area.bottom + y},
-         warp.colour,
+         warp.color,
          {warp.comparison.weight, warp.comparison.zoom}});
 }
 

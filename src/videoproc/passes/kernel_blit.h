@@ -33,7 +33,7 @@ struct PlaneWarp {
     PlaneTurn turn{};
     PlaneOutside outside{};
     std::array<float, 2> margins{};  ///< pixels of the picture
-    std::array<float, 4> colour{};
+    std::array<float, 4> color{};
     PlaneComparison comparison{};
 };
 Status WarpPlane(MmdDeviceBase& device, const PlaneWarp& warp);

@@ -38,14 +38,14 @@ void KeepEdges(BindingTable& table, uint32_t unit, const ShownPicture& video,
     table.SetSampler(unit, {.addressModes = {across, down, down},
                             .magnification = kSmooth,
                             .minification = kSmooth,
-                            .borderColour = &border});
+                            .borderColor = &border});
 }
 
 void BindPictures(BindingTable& table, const OverlayWork& work) {
     using enum ComponentSelect;
     constexpr std::array<float, 4> kTransparent{};
     const auto byte = [&](uint32_t index) {
-        return static_cast<float>(work.borderColour >> 8 * index & 255) / 256;
+        return static_cast<float>(work.borderColor >> 8 * index & 255) / 256;
     };
     const std::array<float, 4> luma{byte(2), byte(2), byte(2), byte(2)};
     const std::array<float, 4> chroma{byte(1), byte(0), byte(1), byte(0)};
@@ -53,14 +53,14 @@ void BindPictures(BindingTable& table, const OverlayWork& work) {
                               .format = work.luma.format,
                               .addressMode = kToBorder,
                               .filter = kSmooth,
-                              .borderColour = &luma,
+                              .borderColor = &luma,
                               .width = work.video.width,
                               .height = work.video.height});
     work.chroma.BindTexture(1, {.selects = {X, Y, Zero, Zero},
                                 .format = work.chroma.format,
                                 .addressMode = kToBorder,
                                 .filter = kSmooth,
-                                .borderColour = &chroma,
+                                .borderColor = &chroma,
                                 .width = work.chromaSize[0],
                                 .height = work.chromaSize[1]});
     KeepEdges(table, 0, work.video, luma);
@@ -68,7 +68,7 @@ void BindPictures(BindingTable& table, const OverlayWork& work) {
     work.overlay.BindTexture(2, {.selects = {Z, Y, X, W},
                                  .format = work.overlay.format,
                                  .addressMode = kToBorder,
-                                 .borderColour = &kTransparent,
+                                 .borderColor = &kTransparent,
                                  .width = work.over.width,
                                  .height = work.over.height});
 }

@@ -30,7 +30,7 @@ struct OverlayWork {
     ShownPicture video{};
     std::array<uint32_t, 2> chromaSize{};
     ShownPicture over{};
-    uint32_t borderColour = 0;                    ///< around the video: Y, U and V from the third byte down
+    uint32_t borderColor = 0;                     ///< around the video: Y, U and V from the third byte down
     std::array<std::array<float, 4>, 3> toRgb{};  ///< rows of the video's matrix
     float gamma = 1;
 };

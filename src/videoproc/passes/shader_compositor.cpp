@@ -252,8 +252,8 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, const Outp
         }
     }
     constants.Set(0, alphas);
-    const auto part = [&](uint32_t shift) { return static_cast<float>(step.colour >> shift & 0xFF) / 255; };
-    if (step.layers.hasColour) constants.Set(1, {part(0), part(8), part(16), part(24)});
+    const auto part = [&](uint32_t shift) { return static_cast<float>(step.color >> shift & 0xFF) / 255; };
+    if (step.layers.hasColor) constants.Set(1, {part(0), part(8), part(16), part(24)});
     const uint32_t program = ProgramOf(step, target);
     const bool hasCurve = step.layers.videos != 0 || program == kAddPlane;
     constants.Set(

@@ -14,7 +14,7 @@
 namespace mmd {
 namespace {
 
-constexpr std::array<float, 4> kNoColour{};
+constexpr std::array<float, 4> kNoColor{};
 constexpr uint32_t kAllTargets = 0xFFFFFFFF;
 
 HwFormat FormatOf(HwFormat wanted, const HwSurface& plane) {
@@ -96,7 +96,7 @@ public:
 
         std::array<ConstantRegister, 5> vertices{};
         std::ranges::copy(QuadVertices(place), vertices.begin());
-        vertices[4] = {4, std::bit_cast<std::array<uint32_t, 4>>(work_.step.value_or(kNoColour))};
+        vertices[4] = {4, std::bit_cast<std::array<uint32_t, 4>>(work_.step.value_or(kNoColor))};
         return vertices;
     }
 
@@ -149,7 +149,7 @@ void BindPassImage(const HwSurface& plane, uint32_t unit, const PassImage& image
                                                                : kEdge,
                              .filter = FilterOf(image.reading, isScaled),
                              .numberClass = image.numbers,
-                             .borderColour = image.hasBorder ? &image.border : nullptr,
+                             .borderColor = image.hasBorder ? &image.border : nullptr,
                              .width = size.width,
                              .height = size.height});
 }

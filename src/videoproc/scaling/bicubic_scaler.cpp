@@ -322,12 +322,12 @@ Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, c
     return status;
 }
 
-Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t colour) {
+Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t color) {
     // Nothing draws single bytes in the decode engine's own tiling.
     const bool hasWords = plane.format == HwFormat::TiledLuma || plane.format == HwFormat::TiledChroma;
-    if (plane.format == HwFormat::TiledLuma) colour = (colour & 0xFF) * 0x01010101;
-    if (plane.format == HwFormat::TiledChroma) colour = (colour & 0xFFFF) * 0x00010001;
-    const auto byte = [colour](uint32_t shift) { return static_cast<float>(colour >> shift & 0xFF) / 255; };
+    if (plane.format == HwFormat::TiledLuma) color = (color & 0xFF) * 0x01010101;
+    if (plane.format == HwFormat::TiledChroma) color = (color & 0xFFFF) * 0x00010001;
+    const auto byte = [color](uint32_t shift) { return static_cast<float>(color >> shift & 0xFF) / 255; };
     ShaderPass pass = hasWords ? passes::kFillWords : passes::kFill;
     const SurfaceFormat format = plane.owner->Surface().GetFormat();
     if (format == SurfaceFormat::YUY2) pass.pixels = passes::kYuy2Pixels;

@@ -42,7 +42,7 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
 /// Brings two fields together, unscaled. Both rectangles count pixels of a frame.
 Status WeaveFields(SurfaceView& target, SurfaceView& top, SurfaceView& bottom, const SurfaceRect& to,
                    const SurfaceRect& from);
-Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t colour);
+Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t color);
 
 /// From any YUV format to 32-bit RGB.
 Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

@@ -235,7 +235,7 @@ Status PolyphaseScaler::UpdateTables(const Request& request, const CscMatrix* ma
     }
     if (shader.tables == 3 && status == Status::Ok) status = Update(chroma_, true, ChromaTaps);
     if (matrix && status == Status::Ok)
-        status = Update(colours_, matrix->Rows(), [&] {
+        status = Update(colors_, matrix->Rows(), [&] {
             std::vector<float> values;
             for (const CscMatrix::Row& row : matrix->Rows())
                 values.insert(values.end(), row.begin(), row.end());
@@ -277,7 +277,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     for (size_t i = 0; i < std::min<size_t>(shader.tables, luma_.size()); ++i)
         pass.Reads(*luma_[i].surface->MainPlane());
     if (shader.tables == 3) pass.Reads(*chroma_.surface->MainPlane());
-    if (matrix) pass.Reads(*colours_.surface->MainPlane());
+    if (matrix) pass.Reads(*colors_.surface->MainPlane());
     pass.Target(request.Target(0));
     if (!matrix) pass.Target(request.Target(1));
     const Status scaled = pass.SharedBytes(work.sharedBytes + work.extraBytes).Run(work.groups, work.threads);

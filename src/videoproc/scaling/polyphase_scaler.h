@@ -61,7 +61,7 @@ private:
     MmdDeviceBase& device_;
     std::array<Table<FilterShape>, 2> luma_;  ///< weights across and down
     Table<bool> chroma_;
-    Table<std::array<CscMatrix::Row, 3>> colours_;
+    Table<std::array<CscMatrix::Row, 3>> colors_;
 };
 
 }  // namespace mmd

@@ -105,7 +105,7 @@ Status AyuvOverlayStage::Run(VideoSurface& target) const {
 }
 
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
-                  const BlendLayer& over, uint32_t borderColour, const CscMatrix& matrix, float gamma) {
+                  const BlendLayer& over, uint32_t borderColor, const CscMatrix& matrix, float gamma) {
     constexpr uint32_t kKernel = 65;
     MmdDeviceBase& device = target.Device();
     const PerfScope section(device, UsesKernels(device) ? 58 : 31);
@@ -123,24 +123,22 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
             return std::min(size, static_cast<uint32_t>(std::max(std::ceil(edge), 0.0f)));
         };
         const SurfaceRect& overFrom = over.from;
-        const TextureSize shown = ShownSize(*luma, video.from), colours = ChromaSize(*chroma, shown);
+        const TextureSize shown = ShownSize(*luma, video.from), colors = ChromaSize(*chroma, shown);
         return RunOverlayPass(device, {.target = *out,
                                        .luma = *luma,
                                        .chroma = *chroma,
                                        .overlay = *above,
                                        .to = region,
                                        .video = {shown.width, shown.height, videoPart},
-                                       .chromaSize = {colours.width, colours.height},
+                                       .chromaSize = {colors.width, colors.height},
                                        .over = {clip(above->width, overFrom.right),
                                                 clip(above->height, overFrom.bottom), overPart},
-                                       .borderColour = borderColour,
+                                       .borderColor = borderColor,
                                        .toRgb = rows,
                                        .gamma = gamma});
     }
 
-    const auto colour = [&](uint32_t shift) {
-        return static_cast<float>(borderColour >> shift & 0xFF) / 255;
-    };
+    const auto color = [&](uint32_t shift) { return static_cast<float>(borderColor >> shift & 0xFF) / 255; };
     const auto area = SizedRect(region);
     KernelLaunch launch(device, kKernel);
     launch.Image(*luma, ZupChannelOrder::R)
@@ -154,7 +152,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
         launch.Set(sized[0], sized[1], sized[2], sized[3]);
     }
     const Status status =
-        launch.Set(area[0], area[1], colour(16), colour(8), colour(0))
+        launch.Set(area[0], area[1], color(16), color(8), color(0))
             .Set(above->width, above->height, luma->width, luma->height, chroma->width, chroma->height)
             .Set(area[2], area[3])
             .Run(static_cast<uint64_t>(area[2]), static_cast<uint64_t>(area[3]));

@@ -34,6 +34,6 @@ struct AyuvOverlayStage {
 /// Draws a region of an RGB target: a video in two planes, scaled, with an AYUV picture over it. Around the
 /// video lies a colour: Y, U and V from the third byte down. A gamma of 0 is the display's.
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
-                  const BlendLayer& over, uint32_t borderColour, const CscMatrix& matrix, float gamma = 0);
+                  const BlendLayer& over, uint32_t borderColor, const CscMatrix& matrix, float gamma = 0);
 
 }  // namespace mmd

@@ -107,9 +107,9 @@ private:
         if (options_.weights || options_.rotation != 0) return CopyFrames(options_);
         return Parts().scaler.ScaleRgb(destination_, source_, to_, from_);
     }
-    ColourConversion FromRgb() const {
+    ColorConversion FromRgb() const {
         constexpr uint64_t kStandardPixels = 768 * 576;
-        using enum ColourConversion;
+        using enum ColorConversion;
         if (options_.matrix && options_.matrix->Conversion() >= RgbToBt709)
             return options_.matrix->Conversion();
         // Whoever shows the picture takes its colours for those of its size.
@@ -185,11 +185,11 @@ SurfaceRect WholeRect(const VideoSurface& surface) {
     return {0, 0, static_cast<float>(surface.GetWidth()), static_cast<float>(surface.GetHeight())};
 }
 
-Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour) {
-    const uint32_t y = colour >> 16 & 0xFF, u = colour >> 8 & 0xFF, v = colour & 0xFF;
-    const uint32_t alpha = colour & 0xFF000000;
+Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
+    const uint32_t y = color >> 16 & 0xFF, u = color >> 8 & 0xFF, v = color & 0xFF;
+    const uint32_t alpha = color & 0xFF000000;
     // By plane, as the bytes of an element.
-    std::array<uint32_t, 3> colours{colour, 0, 0};
+    std::array<uint32_t, 3> colors{color, 0, 0};
     size_t planes = 1;
     switch (surface.GetFormat()) {
         case XRGB8888:
@@ -199,30 +199,30 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
         case AYUV8888:
             break;
         case X8:
-            colours[0] = y;
+            colors[0] = y;
             break;
         case XX88:
-            colours[0] = y | (colour & 0xFF00);
+            colors[0] = y | (color & 0xFF00);
             break;
         case X32B32G32R32F:
         case R16G16B16A16F:
-            colours[0] = alpha | v << 16 | u << 8 | y;
+            colors[0] = alpha | v << 16 | u << 8 | y;
             break;
         case NV12Tiled:
         case NV12:
         case NV12Stacked:
-            colours = {y, v << 8 | u, 0};
+            colors = {y, v << 8 | u, 0};
             planes = 2;
             break;
         case YV12:
-            colours = {y, v, u};
+            colors = {y, v, u};
             planes = 3;
             break;
         case YUY2:
-            colours[0] = v << 24 | y << 16 | u << 8 | y;
+            colors[0] = v << 24 | y << 16 | u << 8 | y;
             break;
         case UYVY:
-            colours[0] = y << 24 | v << 16 | y << 8 | u;
+            colors[0] = y << 24 | v << 16 | y << 8 | u;
             break;
         default:
             return Status::Failed;
@@ -233,7 +233,7 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
         Status status = view ? Status::Ok : Status::Failed;
         for (size_t i = 0; i < planes && status == Status::Ok; ++i) {
             const HwSurface* const plane = view->GetPlaneResource(i);
-            status = plane ? FillPlane(*plane, plane->ScaleRectToSurface(part), colours[i]) : Status::Failed;
+            status = plane ? FillPlane(*plane, plane->ScaleRectToSurface(part), colors[i]) : Status::Failed;
         }
         return status;
     };

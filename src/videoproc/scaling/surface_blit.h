@@ -24,7 +24,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOp
 SurfaceRect WholeRect(const VideoSurface& surface);
 
 /// Fills each plane by drawing, in any layout. The colour is packed as for `FillSurface`.
-Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t colour);
+Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color);
 
 /// What blits of a device keep for the next ones.
 class BlitParts {

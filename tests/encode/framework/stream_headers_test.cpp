@@ -27,15 +27,15 @@ struct Picture {
     sim::PictureMemory Memory() { return {luma, chroma, width, width}; }
     /// Blocks of 32 x 32 samples, some of which differ from one picture to the next.
     void Draw(uint32_t number, bool hasDetails = false) {
-        const auto colour = [&](size_t x, size_t y, uint32_t plane) {
+        const auto color = [&](size_t x, size_t y, uint32_t plane) {
             const size_t block = x / 32 + 5 * (y / 32);
             const size_t details = hasDetails ? x * y % 23 + (x / 2 + y) % 32 : 0;
             return static_cast<std::byte>(
                 40 + (block * 37 + plane * 60 + (number >> block % 3) * 50 + details) % 180);
         };
-        for (size_t i = 0; i < luma.size(); ++i) luma[i] = colour(i % width, i / width, 0);
+        for (size_t i = 0; i < luma.size(); ++i) luma[i] = color(i % width, i / width, 0);
         for (size_t i = 0; i < chroma.size(); ++i) {
-            chroma[i] = colour(i % width, 2 * (i / width), 1 + static_cast<uint32_t>(i % 2));
+            chroma[i] = color(i % width, 2 * (i / width), 1 + static_cast<uint32_t>(i % 2));
         }
     }
     bool Equals(const sim::Frame& frame) const {

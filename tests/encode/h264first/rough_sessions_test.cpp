@@ -206,10 +206,10 @@ TEST(RoughSessions, RefuseReconstructedPicturesThatFitNowhere) {
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
         for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
         const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-        const sim::SurfaceHandle colours =
+        const sim::SurfaceHandle colors =
             dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
         const sim::SurfaceHandle small = dx9.CreateSurface({.width = kWidth / 2, .height = kHeight / 2});
-        for (const auto surface : {colours, small}) {
+        for (const auto surface : {colors, small}) {
             EXPECT_EQ(EncodeWithReconstructed(film.encoder, Type::Automatic, picture, surface),
                       VideoEncoder::kFailed);
         }

@@ -206,8 +206,8 @@ TEST(DxxDevice, HalvesPicturesWhileItDecodesThem) {
     sim::VideoDecoder decoder(device, MainFilm().stream, picture.width, picture.height);
     const Ticket handle{decoder.Handle()};
     const DxxOutputDescription half{.width = width, .height = height, .format = 103};
-    const auto request = [&](uint32_t colourSpace) {
-        return device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &half, colourSpace);
+    const auto request = [&](uint32_t colorSpace) {
+        return device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &half, colorSpace);
     };
     EXPECT_EQ(request(10), kFailed);
     ASSERT_EQ(request(0), 0u);

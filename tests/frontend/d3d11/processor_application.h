@@ -22,7 +22,7 @@ struct ProcessorComputer {
 
 /// A Direct3D 11 application that shows small pictures through a video processor.
 struct ProcessorApplication : ProcessorComputer, sim::StreamComposer {
-    using Colour = std::array<int, 3>;  // blue first
+    using Color = std::array<int, 3>;  // blue first
     static constexpr uint32_t kWidth = 64, kHeight = 48;
 
     explicit ProcessorApplication(const sim::Chip& chip = sim::kChip130,
@@ -40,7 +40,7 @@ struct ProcessorApplication : ProcessorComputer, sim::StreamComposer {
                                       std::byte(plane == 0 ? value : 128));
         return first;
     }
-    Colour PixelAt(sim::SurfaceHandle surface, uint32_t x, uint32_t y) {
+    Color PixelAt(sim::SurfaceHandle surface, uint32_t x, uint32_t y) {
         const auto row = device.View(surface).Row(0, y);
         const auto part = [&](uint32_t i) { return std::to_integer<int>(row[4 * x + i]); };
         return {part(0), part(1), part(2)};

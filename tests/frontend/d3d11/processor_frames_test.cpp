@@ -11,13 +11,13 @@ namespace mmd::processor_frames_test {
 namespace {
 
 using Application = ProcessorApplication;
-using Colour = Application::Colour;
+using Color = Application::Color;
 using Table = DxxFunctionTable;
 using sim::Callback;
 
 constexpr uint32_t kWidth = Application::kWidth, kHeight = Application::kHeight;
 constexpr uint32_t kStudioPq = 13, kHdr10 = 1;
-constexpr Colour kWhite{255, 255, 255}, kBlack{};
+constexpr Color kWhite{255, 255, 255}, kBlack{};
 
 /// The calls of one kind since the journal had `first` calls.
 std::vector<sim::HostCall> CallsOf(const sim::Journal& journal, Callback callback, size_t first) {
@@ -51,7 +51,7 @@ TEST(ProcessorFrames, AreBlackAroundASingleVideo) {
     }
 }
 
-TEST(ProcessorFrames, HaveTheColoursOfTheirOutput) {
+TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
     constexpr uint32_t kRgb = 0, kBt601 = 6, kFullBt601 = 7, kBt709 = 8;
     struct Case {
         uint32_t format, from, to;
@@ -76,8 +76,8 @@ TEST(ProcessorFrames, HaveTheColoursOfTheirOutput) {
                         app.device.View(picture).Row(0, y)[4 * x] =
                             app.device.View(picture).Row(0, y)[4 * x + 1] = std::byte{};
             }
-            app.Set(&Table::SetColourSpace, 0u, from);
-            app.Set(&Table::SetOutputColourSpace, to);
+            app.Set(&Table::SetColorSpace, 0u, from);
+            app.Set(&Table::SetOutputColorSpace, to);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
             const auto at = [&](size_t plane, size_t x) {  // the high byte of what has two
                 const auto row = app.device.View(screen).Row(plane, 10);
@@ -217,10 +217,10 @@ TEST(ProcessorFrames, AppearAtOnceWhenStreamsAreBright) {
         const HostRect place{16, 12, 48, 36};
         for (uint32_t i = 0; i < row.streams; ++i) {
             app.Set(&Table::SetDestinationRect, i, 1, &place);
-            app.Set(&Table::SetColourSpace, i, row.space);
+            app.Set(&Table::SetColorSpace, i, row.space);
             tell(row.streamLight, &Table::SetLightData, i);
         }
-        app.Set(&Table::SetOutputColourSpace, 0u);
+        app.Set(&Table::SetOutputColorSpace, 0u);
         tell(row.displayLight, &Table::SetOutputLightData);
         const std::vector inputs(row.streams, video);
         EXPECT_EQ(app.Blit(output, inputs), 0u);
@@ -252,8 +252,8 @@ TEST(ProcessorFrames, LoseNothingBesideTheirOutput) {
             }
             const HostRect corner{40, 32, 64, 48};
             app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
-            for (const uint32_t i : {0u, 1u}) app.Set(&Table::SetColourSpace, i, kStudioPq);
-            app.Set(&Table::SetOutputColourSpace, kPqRgb);
+            for (const uint32_t i : {0u, 1u}) app.Set(&Table::SetColorSpace, i, kStudioPq);
+            app.Set(&Table::SetOutputColorSpace, kPqRgb);
             std::vector<std::vector<std::byte>> rows;
             for (const size_t streams : {2, 4}) {
                 std::vector<DxxProcessorStream> shown(streams);
@@ -302,8 +302,8 @@ TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << space << " on " << display);
             Application app(chip);
             const Ticket* const video = app.Input(app.Surface(sim::kP010, 120));
-            app.Set(&Table::SetColourSpace, 0u, space);
-            app.Set(&Table::SetOutputColourSpace, display);
+            app.Set(&Table::SetColorSpace, 0u, space);
+            app.Set(&Table::SetOutputColorSpace, display);
             std::vector<std::vector<std::byte>> pixels;
             for (const int32_t hasAlpha : {0, 1}) {
                 app.Set(&Table::SetAlpha, 0u, hasAlpha, 1.0f);
@@ -339,8 +339,8 @@ TEST(ProcessorFrames, FailRatherThanChangeTheirLight) {
                 const std::vector inputs(2, app.Input(app.Surface(picture, 120)));
                 const HostRect place{8, 8, 56, 40};
                 app.Set(&Table::SetDestinationRect, 1u, 1, &place);
-                for (const uint32_t i : {0u, 1u}) app.Set(&Table::SetColourSpace, i, space);
-                app.Set(&Table::SetOutputColourSpace, display);
+                for (const uint32_t i : {0u, 1u}) app.Set(&Table::SetColorSpace, i, space);
+                app.Set(&Table::SetOutputColorSpace, display);
                 const sim::SurfaceHandle shown =
                     app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = screen});
                 const Ticket* const output = app.Output(shown);

@@ -45,11 +45,11 @@ Light HlgOf(Light light) {
 double HalfOf(uint16_t bits) { return std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15); }
 
 constexpr uint32_t kHalfFloat = 113;
-constexpr std::array<int, 3> kColour{180, 120, 60};  // red, green, blue
+constexpr std::array<int, 3> kColor{180, 120, 60};  // red, green, blue
 
 /// One colour as applications have it that know nothing of bright displays.
 sim::SurfaceHandle MakePicture(ProcessorApplication& app, uint32_t format) {
-    const auto [red, green, blue] = kColour;
+    const auto [red, green, blue] = kColor;
     const double luma = 0.2126 * red + 0.7152 * green + 0.0722 * blue;
     const auto code = [](double value) { return std::byte(std::lround(value)); };
     const std::byte y = code(16 + luma * 219 / 255), u = code(128 + (blue - luma) / 1.8556 * 224 / 255),
@@ -112,8 +112,8 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
                                  << chip.family << ": " << streams << " of " << format << " on " << shown);
                     ProcessorApplication app(chip);
                     const bool isRgb = format == sim::kArgb8888;
-                    for (uint32_t i = 0; i < 2; ++i) app.Set(&Table::SetColourSpace, i, isRgb ? 0 : kBt709);
-                    if (space != kUntold) app.Set(&Table::SetOutputColourSpace, space);
+                    for (uint32_t i = 0; i < 2; ++i) app.Set(&Table::SetColorSpace, i, isRgb ? 0 : kBt709);
+                    if (space != kUntold) app.Set(&Table::SetOutputColorSpace, space);
                     const HostRect corner{40, 32, 64, 48};
                     app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
                     const sim::SurfaceHandle screen = app.device.CreateSurface(
@@ -125,7 +125,7 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
                     const bool isVideo = !isRgb || chip.family == sim::kChip146.family;
                     Light wanted;
                     for (size_t i = 0; i < wanted.size(); ++i)
-                        wanted[i] = (isVideo ? LightOfVideo : LightOfDesktop)(kColour[i] / 255.0);
+                        wanted[i] = (isVideo ? LightOfVideo : LightOfDesktop)(kColor[i] / 255.0);
                     wanted = EncodedFor(space, wanted, isVideo);
                     if (shown == sim::kP010)
                         wanted = {0.2627 * wanted[0] + 0.678 * wanted[1] + 0.0593 * wanted[2]};
@@ -139,9 +139,9 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
 TEST(ProcessorLight, OfTheBackgroundIsAsGiven) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
-        app.Set(&Table::SetOutputColourSpace, kLinearRgb);
-        const std::array<float, 4> colour{0.8f, 0.8f, 0.8f, 1};
-        app.Set(&Table::SetBackground, 0, colour.data());
+        app.Set(&Table::SetOutputColorSpace, kLinearRgb);
+        const std::array<float, 4> color{0.8f, 0.8f, 0.8f, 1};
+        app.Set(&Table::SetBackground, 0, color.data());
         const HostRect corner{0, 0, 16, 16};
         app.Set(&Table::SetDestinationRect, 0u, 1, &corner);
         const sim::SurfaceHandle screen =
@@ -159,9 +159,9 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146})
         for (const uint32_t format : {sim::kArgb8888, sim::kRgb2101010}) {
             ProcessorApplication app(chip);
-            app.Set(&Table::SetColourSpace, 0u, kStudioPq);
-            app.Set(&Table::SetColourSpace, 1u, kUntold);
-            app.Set(&Table::SetOutputColourSpace, kPqRgb);
+            app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+            app.Set(&Table::SetColorSpace, 1u, kUntold);
+            app.Set(&Table::SetOutputColorSpace, kPqRgb);
             app.Set(&Table::SetLumaKey, 1u, 1, 0.0f, 1.0f);
             const HostRect part{16, 8, 64, 48};
             app.Set(&Table::SetDestinationRect, 1u, 1, &part);
@@ -176,17 +176,17 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
         }
 }
 
-TEST(ProcessorLight, OfDesktopsWithWideColoursIsTheSameOnBrightDisplays) {
+TEST(ProcessorLight, OfDesktopsWithWideColorsIsTheSameOnBrightDisplays) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
-        app.Set(&Table::SetColourSpace, 0u, kWideRgb);
-        app.Set(&Table::SetOutputColourSpace, kPqRgb);
+        app.Set(&Table::SetColorSpace, 0u, kWideRgb);
+        app.Set(&Table::SetOutputColorSpace, kPqRgb);
         const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
         const Light shown = ReadPixel(app, screen, sim::kRgb2101010);
         const auto curve = chip.family == sim::kChip146.family ? LightOfVideo : LightOfDesktop;
         for (size_t i = 0; i < shown.size(); ++i)
-            EXPECT_NEAR(shown[i], NitsToPq(80 * curve(kColour[i] / 255.0)), 0.01) << chip.family;
+            EXPECT_NEAR(shown[i], NitsToPq(80 * curve(kColor[i] / 255.0)), 0.01) << chip.family;
     }
 }
 
@@ -222,7 +222,7 @@ TEST(ProcessorLight, IsTheSameForBothEyes) {
             ProcessorApplication app(chip);
             app.Set(&Table::SetStereoFormat, 0u, 1, kSideBySide, 1, 1, 0u, 0);
             app.Set(&Table::SetStereoOutput, 1);
-            app.Set(&Table::SetOutputColourSpace, kPqRgb);
+            app.Set(&Table::SetOutputColorSpace, kPqRgb);
             const sim::SurfaceHandle screen = app.device.CreateSurface(
                 {.width = app.kWidth, .height = app.kHeight, .format = sim::kRgb2101010, .count = 2});
             ASSERT_EQ(app.Blit(app.Output(screen, 2), {app.Input(MakePicture(app, format))}), 0u);
@@ -237,15 +237,15 @@ TEST(ProcessorLight, IsTheSameForBothEyes) {
 TEST(ProcessorLight, OfRgbKeepsItsEdges) {
     const auto show = [](bool hasVideoBefore) {
         ProcessorApplication app(sim::kChip146);
-        app.Set(&Table::SetOutputColourSpace, kStudioPq);
+        app.Set(&Table::SetOutputColorSpace, kStudioPq);
         const sim::SurfaceHandle screen = app.Surface(sim::kP010, 128);
         if (hasVideoBefore) {
-            app.Set(&Table::SetColourSpace, 0u, kBt709);
+            app.Set(&Table::SetColorSpace, 0u, kBt709);
             app.Set(&Table::SetAlpha, 0u, 1, 1.0f);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kNv12))}), 0u);
             app.Set(&Table::SetAlpha, 0u, 0, 0.0f);
         }
-        app.Set(&Table::SetColourSpace, 0u, kWideRgb);
+        app.Set(&Table::SetColorSpace, 0u, kWideRgb);
         const sim::SurfaceHandle picture = MakePicture(app, sim::kRgb2101010);
         for (uint32_t y = 0; y < app.kHeight; ++y)
             std::ranges::fill(app.device.View(picture).Row(0, y).first(size_t{4} * 31), std::byte{});
@@ -260,7 +260,7 @@ TEST(ProcessorLight, OfRgbKeepsItsEdges) {
 TEST(ProcessorLight, OfOneFrameStaysThere) {
     constexpr uint32_t kWidth = 63, kHeight = 47;
     ProcessorApplication app(sim::kChip146);
-    app.Set(&Table::SetOutputColourSpace, kPqRgb);
+    app.Set(&Table::SetOutputColorSpace, kPqRgb);
     const sim::SurfaceHandle screen =
         app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kRgb2101010});
     const auto show = [&](const sim::SurfaceHandle& picture) {

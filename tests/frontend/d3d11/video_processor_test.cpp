@@ -19,11 +19,11 @@ namespace {
 
 using Application = ProcessorApplication;
 using Table = DxxFunctionTable;
-using Colour = Application::Colour;
+using Color = Application::Color;
 
 constexpr uint32_t kFailed = 0x80004005, kInvalidArgument = 0x80070057;
 constexpr uint32_t kWidth = Application::kWidth, kHeight = Application::kHeight;
-constexpr Colour kRed{0, 0, 255}, kWhite{255, 255, 255}, kBlack{};
+constexpr Color kRed{0, 0, 255}, kWhite{255, 255, 255}, kBlack{};
 
 TEST(VideoProcessor, ShowsStreamsAsTheyAreSet) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
@@ -34,8 +34,8 @@ TEST(VideoProcessor, ShowsStreamsAsTheyAreSet) {
                             *const video = app.Input(app.Surface(sim::kNv12, 235)),
                             *const second = app.Input(app.Surface(sim::kNv12, 16));
         const HostRect inner{8, 0, 56, 48}, corner{40, 32, 64, 48};
-        constexpr float kRedColour[]{1, 0, 0, 1};
-        app.Set(&Table::SetBackground, 0, kRedColour);
+        constexpr float kRedColor[]{1, 0, 0, 1};
+        app.Set(&Table::SetBackground, 0, kRedColor);
         app.Set(&Table::SetDestinationRect, 0u, 1, &inner);
         app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
         EXPECT_EQ(app.Blit(output, {video, second}), 0u);
@@ -120,8 +120,8 @@ TEST(VideoProcessor, FitsLightToTheDisplay) {
             EXPECT_EQ(app.Blit(output, {video}), 0u);
             return app.PixelAt(screen, 20, 20)[1];
         };
-        app.Set(&Table::SetOutputColourSpace, kPlain);
-        app.Set(&Table::SetColourSpace, 0u, kStudioPq);
+        app.Set(&Table::SetOutputColorSpace, kPlain);
+        app.Set(&Table::SetColorSpace, 0u, kStudioPq);
         const int narrow = greyFor(200), wide = greyFor(4000);
         EXPECT_GT(narrow, wide + 10);
         EXPECT_EQ(greyFor(200), narrow);
@@ -165,8 +165,8 @@ TEST(VideoProcessor, IsNotMisledByMetadata) {
         {"one primary", [](auto& told) { told.red = told.blue = told.green; }},
     };
     Application app;
-    app.Set(&Table::SetOutputColourSpace, 0u);
-    app.Set(&Table::SetColourSpace, 0u, kStudioPq);
+    app.Set(&Table::SetOutputColorSpace, 0u);
+    app.Set(&Table::SetColorSpace, 0u, kStudioPq);
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
     const Ticket *const output = app.Output(screen), *const dark = app.Input(app.Surface(sim::kP010, 90)),
                         *const bright = app.Input(app.Surface(sim::kP010, 150));
@@ -179,9 +179,9 @@ TEST(VideoProcessor, IsNotMisledByMetadata) {
             app.Set(&Table::SetLightData, 0u, kHdr10, size, static_cast<const void*>(&stream));
             app.Set(&Table::SetOutputLightData, kHdr10, size, static_cast<const void*>(&display));
             EXPECT_EQ(app.Blit(output, {dark}), 0u);
-            const Colour first = app.PixelAt(screen, 20, 20);
+            const Color first = app.PixelAt(screen, 20, 20);
             EXPECT_EQ(app.Blit(output, {bright}), 0u);
-            const Colour second = app.PixelAt(screen, 20, 20);
+            const Color second = app.PixelAt(screen, 20, 20);
             EXPECT_GT(second[1], first[1] + 5);
             EXPECT_NEAR(second[0], second[1], 12);
             EXPECT_NEAR(second[2], second[1], 12);
@@ -259,8 +259,8 @@ TEST(VideoProcessor, ShowsBrightPicturesInEachFormat) {
                 Application app(chip);
                 const sim::SurfaceHandle screen =
                     app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
-                app.Set(&Table::SetOutputColourSpace, kPqRgb);
-                app.Set(&Table::SetColourSpace, 0u, kStudioPq);
+                app.Set(&Table::SetOutputColorSpace, kPqRgb);
+                app.Set(&Table::SetColorSpace, 0u, kStudioPq);
                 EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kP010, luma))}), 0u);
                 uint32_t pixel = 0;
                 std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[size_t{4} * 30], sizeof(pixel));
@@ -429,9 +429,9 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     EXPECT_EQ(uses(106), 1u);
     EXPECT_EQ(uses(104), 3u);
     EXPECT_EQ(uses(2), 0u);
-    const auto converts = [&](uint32_t from, uint32_t fromColours, uint32_t to, uint32_t toColours) {
-        DxxColourConversion conversion{from, fromColours, to, toColours, 7};
-        app.device.Call(&Table::CheckColourConversion, &app.enumerator, &conversion);
+    const auto converts = [&](uint32_t from, uint32_t fromColors, uint32_t to, uint32_t toColors) {
+        DxxColorConversion conversion{from, fromColors, to, toColors, 7};
+        app.device.Call(&Table::CheckColorConversion, &app.enumerator, &conversion);
         return conversion.isSupported;
     };
     EXPECT_EQ(converts(103, 8, 87, 0), 1u);

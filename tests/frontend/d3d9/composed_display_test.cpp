@@ -43,20 +43,19 @@ struct Application {
         return Run(CompositionFunction::Open, open);
     }
     /// A colour for each view, in a part of the output.
-    void Compose(const CompositionOutput& output, uint32_t colour = 0xFFFF0000,
-                 uint32_t second = 0xFF0000FF) {
+    void Compose(const CompositionOutput& output, uint32_t color = 0xFFFF0000, uint32_t second = 0xFF0000FF) {
         EXPECT_EQ(Run(SetOutput, output), Ok);
         blit.samples = &none;
         blit.sampleCount = 1;
         for (const auto& [function, shade] :
-             {std::pair{SetStreams, colour}, std::pair{SetSecondStreams, second}}) {
+             {std::pair{SetStreams, color}, std::pair{SetSecondStreams, second}}) {
             CompositionStreams streams;
             streams.count = 1;
             for (auto& view : streams.views)
                 view[0] = {.kind = CompositionStream::kPlane,
-                           .flags = CompositionStream::kIsColour,
+                           .flags = CompositionStream::kIsColor,
                            .destination = {0, 0, 40, 20},
-                           .colour = shade};
+                           .color = shade};
             const bool isShown =
                 function == SetStreams || (output.flags & CompositionOutput::kFirstView) != 0;
             if (isShown) {

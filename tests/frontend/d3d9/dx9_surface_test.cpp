@@ -147,9 +147,9 @@ TEST(Dx9Surface, PassesTheHostsWordsOn) {
     EXPECT_THAT(bed.bed.journal.calls, IsEmpty());
 
     surface.SetColorConversion(&handle);
-    EXPECT_TRUE(bed.dx9.Facts(handle).convertsColours);
+    EXPECT_TRUE(bed.dx9.Facts(handle).convertsColors);
     surface.SetColorConversion(nullptr);
-    EXPECT_FALSE(bed.dx9.Facts(handle).convertsColours);
+    EXPECT_FALSE(bed.dx9.Facts(handle).convertsColors);
     surface.ClearPendingFlag(VideoSurface::kWriteUse);
     EXPECT_EQ(bed.bed.journal.Last(Callback::LockAllocationEx)->Record<HostAccessRecord>().flags,
               HostAccessRecord::kWrite);

@@ -54,7 +54,7 @@ TEST_F(SurfaceRequests, FillsRectangles) {
 
 TEST_F(SurfaceRequests, LeavesOrdinaryFillsToTheHost) {
     const sim::SurfaceHandle target = Create();
-    const HostFillRequest request{.rect = &kWhole, .resource = target.resource, .colour = 7};
+    const HostFillRequest request{.rect = &kWhole, .resource = target.resource, .color = 7};
     EXPECT_EQ(bed_.Entries().ColorFillSurface(&device_, &request, &result_), 1u);
     EXPECT_EQ(result_.result, 99u);
     EXPECT_EQ(bed_.journal.Last(Callback::ColorFill), nullptr);

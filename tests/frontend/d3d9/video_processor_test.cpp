@@ -18,7 +18,7 @@ constexpr uint32_t kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559;
 constexpr uint32_t kWidth = 64, kHeight = 32;
 constexpr HostRect kAll{0, 0, kWidth, kHeight};
 
-using Colour = std::array<int, 3>;
+using Color = std::array<int, 3>;
 
 /// An application with a processor and a window.
 struct Player {
@@ -61,7 +61,7 @@ struct Player {
         return dx9.Call<DeviceEntry::ExtensionExecute>(blt);
     }
     /// Red, green and blue.
-    Colour At(uint32_t x, uint32_t y) {
+    Color At(uint32_t x, uint32_t y) {
         const auto row = dx9.View(window).Row(0, y);
         const auto byte = [&](uint32_t index) { return std::to_integer<int>(row[4 * x + index]); };
         return {byte(2), byte(1), byte(0)};
@@ -75,13 +75,13 @@ struct Player {
     std::vector<HostVideoSample> samples;
 };
 
-void ExpectNear(const Colour& got, const Colour& wanted, int tolerance = 1) {
+void ExpectNear(const Color& got, const Color& wanted, int tolerance = 1) {
     for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got[i], wanted[i], tolerance) << "colour " << i;
 }
 
-TEST(VideoProcessor, ShowsPicturesInTheirColoursOnEachGpu) {
+TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
     // Y 120, U 90, V 200 by the matrix of BT.601.
-    constexpr Colour kPicture{236, 77, 44};
+    constexpr Color kPicture{236, 77, 44};
     for (const sim::Chip& chip : kChips)
         for (const HostRect& place : {HostRect{0, 0, 128, 96}, {32, 32, 96, 64}, {16, 0, 112, 96}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << place.left);
@@ -91,20 +91,20 @@ TEST(VideoProcessor, ShowsPicturesInTheirColoursOnEachGpu) {
             ExpectNear(player.At(64, 48), kPicture);
             ExpectNear(player.At(static_cast<uint32_t>(place.left), static_cast<uint32_t>(place.top)),
                        kPicture);
-            ExpectNear(player.At(0, 95), place.left == 0 ? kPicture : Colour{});  // letters' boxes are black
-            ExpectNear(player.At(127, 0), place.left == 0 ? kPicture : Colour{});
+            ExpectNear(player.At(0, 95), place.left == 0 ? kPicture : Color{});  // letters' boxes are black
+            ExpectNear(player.At(127, 0), place.left == 0 ? kPicture : Color{});
         }
 }
 
-TEST(VideoProcessor, AdjustsColours) {
+TEST(VideoProcessor, AdjustsColors) {
     constexpr int32_t kOne = 65536;
     for (const sim::Chip& chip : kChips) {
         Player player(chip);
         player.Add(player.MakeVideo([](uint32_t) { return 100; }, 90, 200), {0, 0, 128, 96});
-        player.blt.colours = {10 * kOne, kOne, 0, 0};  // brighter, without colours
+        player.blt.colors = {10 * kOne, kOne, 0, 0};  // brighter, without colours
         ASSERT_EQ(player.Show(), 0u);
         ExpectNear(player.At(50, 50), {109, 109, 109});
-        player.blt.colours = {0, kOne / 2, 0, 0};
+        player.blt.colors = {0, kOne / 2, 0, 0};
         ASSERT_EQ(player.Show(), 0u);
         ExpectNear(player.At(50, 50), {49, 49, 49});
     }
@@ -151,7 +151,7 @@ TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
     for (const sim::Chip& chip : kChips) {
         Player player(chip, processor::kBob);
         const auto video = player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; });
-        constexpr Colour kEven{51, 51, 51}, kOdd{214, 214, 214};
+        constexpr Color kEven{51, 51, 51}, kOdd{214, 214, 214};
         for (const auto& [format, time, wanted] : {std::tuple{HostSampleFormat::EvenFieldFirst, 0, kEven},
                                                    {HostSampleFormat::EvenFieldFirst, 200, kOdd},
                                                    {HostSampleFormat::OddFieldFirst, 0, kOdd},

@@ -75,12 +75,12 @@ public:
     }
     /// Fills a buffer and, as a whole, the picture.
     bool Fill() {
-        const std::array<uint32_t, 4> colour{0x3F800000, 0, 0, 0x3F800000};
+        const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};
         const std::array<uint64_t, 3> start{}, all{64, 64, 1};
-        const int32_t filled = Run(0xD0004, queue, buffer, &colour, uint64_t{4}, uint64_t{0}, uint64_t{4096},
+        const int32_t filled = Run(0xD0004, queue, buffer, &color, uint64_t{4}, uint64_t{0}, uint64_t{4096},
                                    uint32_t{0}, uint64_t{0}, uint64_t{0});
         const int32_t drawn =
-            Run(0xD0009, queue, image, &colour, &start, &all, uint32_t{0}, uint64_t{0}, uint64_t{0});
+            Run(0xD0009, queue, image, &color, &start, &all, uint32_t{0}, uint64_t{0}, uint64_t{0});
         const int32_t done = Run(0xC0001, queue);
         return filled == 0 && drawn == 0 && done == 0;
     }

@@ -133,8 +133,8 @@ TEST(CompositionDraw, DividesAPictureIntoThePlanesOfNv12) {
         // Black and white columns on even lines, red ones below.
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; ++x) {
-                const uint32_t colour = y % 2 ? 0xFFFF0000 : x % 2 ? 0xFFFFFFFF : 0xFF000000;
-                std::memcpy(&bed.Row(*picture, 0, y)[4 * x], &colour, 4);
+                const uint32_t color = y % 2 ? 0xFFFF0000 : x % 2 ? 0xFFFFFFFF : 0xFF000000;
+                std::memcpy(&bed.Row(*picture, 0, y)[4 * x], &color, 4);
             }
         bed.PlaceLayers(kWidth / 2, kHeight / 2);
         DrawOnNv12(bed, *picture, *target);

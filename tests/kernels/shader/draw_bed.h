@@ -39,13 +39,13 @@ struct DrawBed : SurfaceBed {
     void Submit() { device.MainWriter()->SubmitAndTime(); }
 
     /// Records a fill of the whole plane; nothing runs yet.
-    Status Fill(const HwSurface& plane, HwFormat format, const std::array<float, 4>& colour) {
+    Status Fill(const HwSurface& plane, HwFormat format, const std::array<float, 4>& color) {
         const CommandScope scope(device);
-        return FillInScope(plane, format, colour);
+        return FillInScope(plane, format, color);
     }
-    Status FillInScope(const HwSurface& plane, HwFormat format, const std::array<float, 4>& colour) {
+    Status FillInScope(const HwSurface& plane, HwFormat format, const std::array<float, 4>& color) {
         if (const Status status = shaders.BindShader(45); status != Status::Ok) return status;
-        const ConstantRegister constant{0, std::bit_cast<std::array<uint32_t, 4>>(colour)};
+        const ConstantRegister constant{0, std::bit_cast<std::array<uint32_t, 4>>(color)};
         const float width = static_cast<float>(plane.GetWidthInFormat(format));
         const auto corners = QuadVertices({.position = {0, 0, width, static_cast<float>(plane.height)}});
         if (const Status status = shaders.SetShaderConstants({&constant, 1}, corners); status != Status::Ok)

@@ -24,7 +24,7 @@ bool IsFilled(DrawBed& bed, const VideoSurface& surface, size_t plane, const std
     return !pixels.empty();
 }
 
-TEST(Draw, FillsTargetsThatWantTheirColoursInDifferentForms) {
+TEST(Draw, FillsTargetsThatWantTheirColorsInDifferentForms) {
     for (const sim::Chip& chip : kShaderChips) {
         SCOPED_TRACE(NameOf(chip));
         DrawBed bed(chip);

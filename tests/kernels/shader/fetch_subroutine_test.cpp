@@ -82,7 +82,7 @@ const TypeCase kTypes[] = {
     {VertexType::Float2, Bytes(1.5f, -2.0f), {1.5f, -2, 0, 1}},
     {VertexType::Float3, Bytes(1.5f, -2.0f, 3.0f), {1.5f, -2, 3, 1}},
     {VertexType::Float4, Bytes(1.5f, -2.0f, 3.0f, 4.0f), {1.5f, -2, 3, 4}},
-    {VertexType::Colour, Bytes(uint32_t{0xFF336600}), {0.2f, 0.4f, 0, 1}},
+    {VertexType::Color, Bytes(uint32_t{0xFF336600}), {0.2f, 0.4f, 0, 1}},
     {VertexType::UByte4, Bytes(uint32_t{0xC8030201}), {1, 2, 3, 200}},
     {VertexType::Short2, Bytes(int16_t{-3}, int16_t{7}), {-3, 7, 0, 1}},
     {VertexType::Short4, Bytes(int16_t{-3}, int16_t{7}, int16_t{300}, int16_t{-9}), {-3, 7, 300, -9}},

@@ -20,7 +20,7 @@ TEST(ShaderTables, PixelProgramsCarryTheirExportsInAllForms) {
             EXPECT_EQ(formWord / 64, (formWord + 1) / 64) << "the GPU reads both words of one line";
             for (size_t i = 0; i < places.size(); ++i) {
                 const uint32_t form = code[formWord] >> 4 * i & 15;
-                const size_t variant = variants + (i * ColourExports::kForms + form) * length;
+                const size_t variant = variants + (i * ColorExports::kForms + form) * length;
                 EXPECT_TRUE(
                     std::ranges::equal(code.subspan(places[i], length), code.subspan(variant, length)));
             }

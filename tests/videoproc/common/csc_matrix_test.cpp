@@ -9,17 +9,17 @@
 namespace mmd::csc_matrix_test {
 namespace {
 
-using enum ColourConversion;
+using enum ColorConversion;
 
-using Colour = std::array<float, 3>;
+using Color = std::array<float, 3>;
 
-void ExpectNear(const Colour& got, const Colour& wanted, float tolerance = 0.004f) {
+void ExpectNear(const Color& got, const Color& wanted, float tolerance = 0.004f) {
     for (size_t i = 0; i < got.size(); ++i) EXPECT_NEAR(got[i], wanted[i], tolerance) << i;
 }
 
 TEST(CscMatrix, KeepsBlackAndWhite) {
     struct Case {
-        ColourConversion conversion;
+        ColorConversion conversion;
         float black, white;  ///< luma
         float darkest = 0, brightest = 1;
     };
@@ -40,20 +40,20 @@ TEST(CscMatrix, KeepsBlackAndWhite) {
 }
 
 TEST(CscMatrix, HasAWayBack) {
-    constexpr Colour kColour{0.7f, 0.3f, 0.5f};
-    for (const ColourConversion toYuv : {RgbToBt709, RgbToBt601, StudioRgbToBt709, StudioRgbToBt601,
-                                         RgbToBt2020, RgbToFullBt2020, RgbToFullBt601}) {
+    constexpr Color kColor{0.7f, 0.3f, 0.5f};
+    for (const ColorConversion toYuv : {RgbToBt709, RgbToBt601, StudioRgbToBt709, StudioRgbToBt601,
+                                        RgbToBt2020, RgbToFullBt2020, RgbToFullBt601}) {
         SCOPED_TRACE(static_cast<int>(toYuv));
         EXPECT_EQ(InverseOf(InverseOf(toYuv)), toYuv);
-        ExpectNear(CscMatrix(InverseOf(toYuv)).Convert(CscMatrix(toYuv).Convert(kColour)), kColour, 0.02f);
+        ExpectNear(CscMatrix(InverseOf(toYuv)).Convert(CscMatrix(toYuv).Convert(kColor)), kColor, 0.02f);
     }
     EXPECT_EQ(InverseOf(OtherToRgb), OtherToRgb);
 }
 
-TEST(CscMatrix, AdjustsColours) {
-    constexpr Colour kYuv{0.5f, 0.4f, 0.7f};
-    const auto convert = [&](const ColourControls& colours) {
-        return CscMatrix(FullBt601ToRgb, colours).Convert(kYuv);
+TEST(CscMatrix, AdjustsColors) {
+    constexpr Color kYuv{0.5f, 0.4f, 0.7f};
+    const auto convert = [&](const ColorControls& colors) {
+        return CscMatrix(FullBt601ToRgb, colors).Convert(kYuv);
     };
     ExpectNear(convert({.saturation = 0}), {0.5f, 0.5f, 0.5f});
     ExpectNear(convert({.brightness = 51, .saturation = 0}), {0.7f, 0.7f, 0.7f});
@@ -68,7 +68,7 @@ TEST(CscMatrix, SuitsItsSource) {
         uint32_t width, height;
         RgbRange range;
         TransferMatrix matrix;
-        ColourConversion wanted;
+        ColorConversion wanted;
     };
     using enum RgbRange;
     constexpr auto kAny = TransferMatrix::Unspecified;
@@ -89,8 +89,8 @@ TEST(CscMatrix, SuitsItsSource) {
 }
 
 TEST(GamutMatrix, ChangesPrimariesAndKeepsWhite) {
-    const auto apply = [](const Matrix3& m, const Colour& c) {
-        Colour result{};
+    const auto apply = [](const Matrix3& m, const Color& c) {
+        Color result{};
         for (size_t i = 0; i < 3; ++i)
             for (size_t j = 0; j < 3; ++j) result[i] += m[i][j] * c[j];
         return result;
@@ -102,7 +102,7 @@ TEST(GamutMatrix, ChangesPrimariesAndKeepsWhite) {
                {0.2f, 0.5f, 0.9f}, 1e-4f);
     EXPECT_EQ(GamutMatrix(Gamut::Bt601, GamutOf(Bt601ToRgb)), kIdentity3);
     // Primaries on a line tell nothing, so the usual ones hold.
-    const ColourPrimaries line{{0.1f, 0.1f}, {0.2f, 0.2f}, {0.3f, 0.3f}, {0.3f, 0.3f}};
+    const ColorPrimaries line{{0.1f, 0.1f}, {0.2f, 0.2f}, {0.3f, 0.3f}, {0.3f, 0.3f}};
     EXPECT_EQ(GamutMatrix(Gamut::Bt709, Gamut::Bt2020, &line), wider);
     EXPECT_EQ(GamutMatrix(Gamut::Bt601, Gamut::Bt2020, &PrimariesOf(Gamut::Bt709)), wider);
 }

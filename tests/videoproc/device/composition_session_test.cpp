@@ -74,12 +74,12 @@ TEST(CompositionSession, ComposesStreams) {
         plane.flags = Stream::kHasParts;
         plane.partCount = 1;
         plane.parts[0] = {0, {40, 40, 48, 60}};
-        bed.Add(nullptr, {56, 0, 64, 8}, Stream::kPlane).flags = Stream::kIsColour;
-        bed.streams.views[0][2].colour = 0xFF0000FF;
+        bed.Add(nullptr, {56, 0, 64, 8}, Stream::kPlane).flags = Stream::kIsColor;
+        bed.streams.views[0][2].color = 0xFF0000FF;
         Stream& faint = bed.Add(nullptr, {20, 8, 28, 16}, Stream::kPlane);
-        faint.flags = Stream::kIsColour | Stream::kHasAlpha;
+        faint.flags = Stream::kIsColor | Stream::kHasAlpha;
         faint.alpha = 102;
-        faint.colour = 0xFF;
+        faint.color = 0xFF;
         bed.Add(&bed.Plane(kRed), {100, 0, 110, 10}, Stream::kPlane);  // outside
         EXPECT_EQ(bed.Compose(), Ok);
         EXPECT_EQ(bed.PixelAt(bed.target, 4, 20), kWhite);

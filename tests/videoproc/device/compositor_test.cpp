@@ -84,7 +84,7 @@ struct Scene : PictureBed {
                                        [](std::byte b) { return std::to_integer<int>(b); });
             }
         if (valueBytes == 2) return StepsOf(all, format == SurfaceFormat::P010);
-        return format == SurfaceFormat::RGB2101010 ? ColoursOfTenBits(all) : all;
+        return format == SurfaceFormat::RGB2101010 ? ColorsOfTenBits(all) : all;
     }
     /// Of eight bits, from whole numbers of 16 bits or half floats.
     static std::vector<int> StepsOf(const std::vector<int>& bytes, bool areWhole) {
@@ -97,14 +97,14 @@ struct Scene : PictureBed {
         return steps;
     }
     /// The upper eight bits of each colour.
-    static std::vector<int> ColoursOfTenBits(const std::vector<int>& bytes) {
-        std::vector<int> colours;
+    static std::vector<int> ColorsOfTenBits(const std::vector<int>& bytes) {
+        std::vector<int> colors;
         for (size_t i = 0; i < bytes.size(); i += 4) {
             const int pixel = bytes[i] | bytes[i + 1] << 8 | bytes[i + 2] << 16;
             const int last = bytes[i + 3] << 2 | bytes[i + 2] >> 6;
-            colours.insert(colours.end(), {pixel >> 2 & 255, pixel >> 12 & 255, last & 255});
+            colors.insert(colors.end(), {pixel >> 2 & 255, pixel >> 12 & 255, last & 255});
         }
-        return colours;
+        return colors;
     }
 
     const SurfaceFormat format;
@@ -129,7 +129,7 @@ PcomLayer With(PcomLayer layer, uint8_t alpha, uint32_t rotation = 0,
 }
 
 constexpr PixelRect kAll{0, 0, kWidth, kHeight}, kMiddle{20, 10, 70, 50}, kCorner{60, 30, 92, 62};
-const PcomLayer kBackground{.kind = Colour, .destination = kAll, .colour = 0xFF102080};
+const PcomLayer kBackground{.kind = Color, .destination = kAll, .color = 0xFF102080};
 
 struct SceneCase {
     std::string what;
@@ -205,7 +205,7 @@ TEST(Compositors, DrawTheSameOnEveryGpu) {
 TEST(Compositors, BlendPlanesOverVideo) {
     for (const bool withKernels : {false, true}) {
         Scene scene(sim::kChip130, SurfaceFormat::ARGB8888);
-        const CscMatrix matrix(ColourConversion::Bt709ToRgb);
+        const CscMatrix matrix(ColorConversion::Bt709ToRgb);
         VideoSurface &video = scene.Video(kWidth, kHeight), &plane = scene.Plane(50, 40);
         const std::vector layers{Show(video, kAll, matrix), With(Show(plane, kMiddle), 100)};
         const std::vector<int> picture = scene.Draw(layers, withKernels);
@@ -215,10 +215,10 @@ TEST(Compositors, BlendPlanesOverVideo) {
             const auto part = [&](int component) {
                 return Scene::WaveAt(component, float(x), float(y)) / 255;
             };
-            std::array<float, 3> colour = matrix.Convert({part(0), part(1), part(2)});  // red first
+            std::array<float, 3> color = matrix.Convert({part(0), part(1), part(2)});  // red first
             const bool isCovered = x >= 20 && x < 70 && y >= 10 && y < 50;
             for (size_t i = 0; i < 3; ++i) {
-                float wanted = std::clamp(colour[2 - i], 0.0f, 1.0f) * 255;
+                float wanted = std::clamp(color[2 - i], 0.0f, 1.0f) * 255;
                 if (isCovered) {
                     const auto pixel = scene.Row(plane, 0, y - 10).subspan(4 * (x - 20), 4);
                     const float alpha = std::to_integer<int>(pixel[3]) / 255.0f * 100 / 255;
@@ -242,7 +242,7 @@ TEST(Compositors, ReadChromaWhereItLies) {
                 scene.Row(video, 1, y)[x] = std::byte(x < kEdge ? 110 : 150);
         }
         video.SetChromaSiting(siting);
-        const std::vector layers{Show(video, kAll, CscMatrix(ColourConversion::Bt709ToRgb))};
+        const std::vector layers{Show(video, kAll, CscMatrix(ColorConversion::Bt709ToRgb))};
         const std::vector<int> picture = scene.Draw(layers, false);
         const auto redAt = [&](uint32_t x) { return picture[4 * (kWidth * 10 + x) + 2]; };
         const int step = redAt(kEdge + 9) - redAt(kEdge - 9);

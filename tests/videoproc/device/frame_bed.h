@@ -9,9 +9,9 @@
 
 namespace mmd {
 
-using Colour = std::array<int, 3>;  // blue first
+using Color = std::array<int, 3>;  // blue first
 
-inline constexpr Colour kRed{0, 0, 255}, kBlue{255, 0, 0}, kWhite{255, 255, 255}, kBlack{};
+inline constexpr Color kRed{0, 0, 255}, kBlue{255, 0, 0}, kWhite{255, 255, 255}, kBlack{};
 
 /// Plain pictures and a target.
 struct FrameBed : PictureBed {
@@ -20,11 +20,11 @@ struct FrameBed : PictureBed {
     static constexpr uint32_t kWidth = 64, kHeight = 48;
 
     VideoSurface& Keep(OwnedSurface surface) { return *surfaces.emplace_back(std::move(surface)); }
-    VideoSurface& Plane(const Colour& colour, int alpha = 255) {
+    VideoSurface& Plane(const Color& color, int alpha = 255) {
         VideoSurface& plane = Keep(Make(16, 16, SurfaceFormat::ARGB8888));
         for (uint32_t y = 0; y < 16; ++y)
             for (uint32_t x = 0; x < 64; ++x)
-                Row(plane, 0, y)[x] = std::byte(x % 4 == 3 ? alpha : colour[x % 4]);
+                Row(plane, 0, y)[x] = std::byte(x % 4 == 3 ? alpha : color[x % 4]);
         return plane;
     }
     /// Grey of this luma.
@@ -41,7 +41,7 @@ struct FrameBed : PictureBed {
     }
     VideoSurface& Target() { return Keep(Make(kWidth, kHeight, SurfaceFormat::ARGB8888)); }
 
-    Colour PixelAt(const VideoSurface& target, uint32_t x, uint32_t y) {
+    Color PixelAt(const VideoSurface& target, uint32_t x, uint32_t y) {
         return {At(target, 0, 4 * x, y), At(target, 0, 4 * x + 1, y), At(target, 0, 4 * x + 2, y)};
     }
 

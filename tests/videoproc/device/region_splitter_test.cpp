@@ -40,7 +40,7 @@ struct Case {
 
 TEST(SplitRegions, ShowsTheSameLayersInEach) {
     const PixelRect all{0, 0, 100, 80}, middle{20, 30, 60, 50};
-    const PcomLayer background = At(Colour, all), film = At(Video, all), title = At(Plane, middle);
+    const PcomLayer background = At(Color, all), film = At(Video, all), title = At(Plane, middle);
     const Case kCases[] = {
         {"nothing", {}, {}},
         {"one layer", {film}, {{all, {0}}}},

@@ -34,7 +34,7 @@ TEST(VpDevice, LaysStreamsOverTheBackground) {
         PcomVpDevice device(bed.device);
         EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
                                        .target = {0, 0, kWidth, 44},
-                                       .background = {{.colour = {1, 0, 0}}},
+                                       .background = {{.color = {1, 0, 0}}},
                                        .streams = streams}),
                   Status::Ok);
         EXPECT_EQ(bed.PixelAt(target, 60, 10), kRed);  // nothing but the background
@@ -70,10 +70,10 @@ TEST(VpDevice, CutsPicturesAtTheTarget) {
     }
 }
 
-TEST(VpDevice, ShowsColoursAsTheirStreamsSay) {
-    using enum PictureColours::Matrix;
+TEST(VpDevice, ShowsColorsAsTheirStreamsSay) {
+    using enum PictureColors::Matrix;
     struct Case {
-        PictureColours colours;
+        PictureColors colors;
         int luma, shown;
     };
     const Case cases[] = {{{Bt601}, 16, 0},      {{Bt709}, 235, 255},     {{Bt709, true}, 235, 235},
@@ -81,26 +81,26 @@ TEST(VpDevice, ShowsColoursAsTheirStreamsSay) {
                           {{Bt2020}, 235, 235}};
     FrameBed bed(sim::kChip130);
     PcomVpDevice device(bed.device);
-    for (const auto& [colours, luma, shown] : cases) {
+    for (const auto& [colors, luma, shown] : cases) {
         PcomStream stream = Show(bed.Video(luma), kAll);
-        stream.colours = colours;
+        stream.colors = colors;
         VideoSurface& target = bed.Target();
         EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = {&stream, 1}}),
                   Status::Ok);
         for (const int part : bed.PixelAt(target, 30, 20))
-            EXPECT_NEAR(part, shown, 1) << int(colours.matrix) << ' ' << colours.isStudio << ' ' << luma;
+            EXPECT_NEAR(part, shown, 1) << int(colors.matrix) << ' ' << colors.isStudio << ' ' << luma;
     }
 }
 
 /// The same light on plain displays and on bright ones.
 TEST(VpDevice, ShowsLightOnEachDisplay) {
     using programs::LightCurve;
-    constexpr PictureColours kPq{.matrix = PictureColours::Matrix::Bt2020, .curve = LightCurve::Pq},
-        kHlg{.matrix = PictureColours::Matrix::Bt2020, .curve = LightCurve::Hlg},
-        kPlain{.matrix = PictureColours::Matrix::FullBt601};
+    constexpr PictureColors kPq{.matrix = PictureColors::Matrix::Bt2020, .curve = LightCurve::Pq},
+        kHlg{.matrix = PictureColors::Matrix::Bt2020, .curve = LightCurve::Hlg},
+        kPlain{.matrix = PictureColors::Matrix::FullBt601};
     constexpr int kPqWhite = 124;  // 80 nits
     struct Case {
-        PictureColours stream, output;
+        PictureColors stream, output;
         int luma, shown;
     };
     const Case cases[] = {{kPq, kPq, 77, 77},           {kPq, kPlain, kPqWhite, 255},
@@ -117,13 +117,13 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
         PcomVpDevice device(bed.device, true);
         for (const SurfaceFormat format : {NV12, YUY2}) {
             if (format == YUY2 && !kernels.GetKernel(kPackedKernel)) continue;
-            for (const auto& [colours, output, luma, shown] : cases) {
+            for (const auto& [colors, output, luma, shown] : cases) {
                 VideoSurface &video = bed.Video(luma, format), &target = bed.Target();
                 PcomStream stream = Show(video, kAll);
-                stream.colours = colours;
+                stream.colors = colors;
                 EXPECT_EQ(
                     device.PrepareFrame(
-                        {.outputs = {&target}, .target = kAll, .colours = output, .streams = {&stream, 1}}),
+                        {.outputs = {&target}, .target = kAll, .colors = output, .streams = {&stream, 1}}),
                     Status::Ok);
                 for (const int part : bed.PixelAt(target, 30, 20))
                     EXPECT_NEAR(part, shown, 2) << chip.family << ": " << luma << ' ' << int(format);
@@ -247,8 +247,8 @@ TEST(VpDevice, BlendsTurnedPicturesWithWhatTheTargetHolds) {
             VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, format));
             PcomVpDevice device(bed.device);
             for (const uint8_t held : {235, 16, 126}) {
-                const uint32_t colour = format == NV12 ? held << 16 | 0x8080u : 0x10101u * held;
-                EXPECT_EQ(FillSurface(target, colour), Status::Ok);
+                const uint32_t color = format == NV12 ? held << 16 | 0x8080u : 0x10101u * held;
+                EXPECT_EQ(FillSurface(target, color), Status::Ok);
                 std::vector streams{Show(bed.Plane(kWhite), {0, 0, 16, 16}),
                                     Show(bed.Plane(kBlack), {32, 0, 48, 16})};
                 streams[1].rotation = 90;

@@ -11,7 +11,7 @@ namespace {
 
 // The published formulas, in double precision. Light counts nits, colours are red, green and blue.
 using programs::LightCurve;
-using Colour = std::array<double, 3>;
+using Color = std::array<double, 3>;
 
 double PqToNits(double code) {
     const double power = std::pow(code, 1 / 78.84375);
@@ -30,8 +30,8 @@ double HlgToScene(double code) {
     constexpr double kA = 0.17883277, kB = 0.28466892, kC = 0.55991073;
     return code <= 0.5 ? code * code / 3 : (std::exp((code - kC) / kA) + kB) / 12;
 }
-Colour HlgToNits(const Colour& code) {
-    Colour light{HlgToScene(code[0]), HlgToScene(code[1]), HlgToScene(code[2])};
+Color HlgToNits(const Color& code) {
+    Color light{HlgToScene(code[0]), HlgToScene(code[1]), HlgToScene(code[2])};
     const double sum = 0.2627 * light[0] + 0.678 * light[1] + 0.0593 * light[2];
     for (double& part : light) part *= 1000 * std::pow(sum, 0.2);
     return light;
@@ -49,7 +49,7 @@ double MapTone(double nits, double darkest, double brightest, double most) {
     }
     return PqToNits((value + bottom * std::pow(1 - value, 4)) * range + first);
 }
-Colour WideToBt709(const Colour& c) {
+Color WideToBt709(const Color& c) {
     return {1.6605 * c[0] - 0.5876 * c[1] - 0.0728 * c[2], -0.1246 * c[0] + 1.1329 * c[1] - 0.0083 * c[2],
             -0.0182 * c[0] - 0.1006 * c[1] + 1.1187 * c[2]};
 }
@@ -58,13 +58,13 @@ Colour WideToBt709(const Colour& c) {
 struct TenBits {
     std::array<int, 3> codes{};
 
-    static TenBits Of(const Colour& rgb) {
+    static TenBits Of(const Color& rgb) {
         const double y = 0.2627 * rgb[0] + 0.678 * rgb[1] + 0.0593 * rgb[2];
         const auto whole = [](double value) { return static_cast<int>(std::lround(value)); };
         return {{whole(64 + 876 * y), whole(512 + 896 * (rgb[2] - y) / 1.8814),
                  whole(512 + 896 * (rgb[0] - y) / 1.4746)}};
     }
-    Colour Rgb() const {
+    Color Rgb() const {
         const double y = (codes[0] - 64) / 876.0, u = (codes[1] - 512) / 896.0, v = (codes[2] - 512) / 896.0;
         const double red = y + 1.4746 * v, blue = y + 1.8814 * u;
         const auto clamp = [](double value) { return std::clamp(value, 0.0, 1.0); };
@@ -73,15 +73,15 @@ struct TenBits {
 };
 
 /// Greys from the darkest on, colours, highlights.
-std::vector<Colour> PatchesInNits() {
-    std::vector<Colour> patches;
+std::vector<Color> PatchesInNits() {
+    std::vector<Color> patches;
     for (const double grey :
          {0.0, 0.01, 0.1, 1.0, 5.0, 20.0, 50.0, 80.0, 100.0, 203.0, 500.0, 1000.0, 2000.0, 4000.0})
         patches.push_back({grey, grey, grey});
     for (const double light : {20.0, 203.0})
-        for (const Colour& colour :
-             {Colour{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}, {0, 1, 1}, {1, 0, 1}, {0.6, 0.35, 0.2}})
-            patches.push_back({light * colour[0], light * colour[1], light * colour[2]});
+        for (const Color& color :
+             {Color{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}, {0, 1, 1}, {1, 0, 1}, {0.6, 0.35, 0.2}})
+            patches.push_back({light * color[0], light * color[1], light * color[2]});
     return patches;
 }
 
@@ -111,12 +111,12 @@ struct HdrBed : PictureBed {
     }
 };
 
-constexpr PictureColours kWidePq{PictureColours::Matrix::Bt2020, true, LightCurve::Pq};
-constexpr PictureColours kPlain{PictureColours::Matrix::Bt709};
+constexpr PictureColors kWidePq{PictureColors::Matrix::Bt2020, true, LightCurve::Pq};
+constexpr PictureColors kPlain{PictureColors::Matrix::Bt709};
 
 /// What a plain display shows of a colour, from 0 to 1.
-Colour ShownOf(const TenBits& sample, LightCurve curve, double darkest, double brightest, double most) {
-    Colour light = sample.Rgb();
+Color ShownOf(const TenBits& sample, LightCurve curve, double darkest, double brightest, double most) {
+    Color light = sample.Rgb();
     if (curve == LightCurve::Hlg) {
         light = HlgToNits(light);
     } else {
@@ -135,15 +135,15 @@ Colour ShownOf(const TenBits& sample, LightCurve curve, double darkest, double b
 
 std::vector<TenBits> PatchesOf(LightCurve curve) {
     std::vector<TenBits> patches;
-    for (Colour colour : PatchesInNits()) {
-        for (double& part : colour)
+    for (Color color : PatchesInNits()) {
+        for (double& part : color)
             part = curve == LightCurve::Pq ? NitsToPq(part) : std::pow(std::min(part / 1000, 1.0), 0.4);
-        patches.push_back(TenBits::Of(colour));
+        patches.push_back(TenBits::Of(color));
     }
     return patches;
 }
 
-Colour Bt709Of(const Colour& rgb) {
+Color Bt709Of(const Color& rgb) {
     const double y = 0.2126 * rgb[0] + 0.7152 * rgb[1] + 0.0722 * rgb[2];
     return {16 + 219 * y, 128 + 224 * (rgb[2] - y) / 1.8556, 128 + 224 * (rgb[0] - y) / 1.5748};
 }
@@ -152,23 +152,23 @@ struct FilterBed : HdrBed {
     using HdrBed::HdrBed;
 
     /// Brings a picture to a plain display, as its metadata say.
-    void Convert(VideoSurface& source, VideoSurface& target, const PictureColours& colours,
-                 const HdrMetadata* stream = nullptr, const PictureColours& targetColours = kPlain) {
+    void Convert(VideoSurface& source, VideoSurface& target, const PictureColors& colors,
+                 const HdrMetadata* stream = nullptr, const PictureColors& targetColors = kPlain) {
         const Settings& settings = device.Adapter().GetSettings();
         EXPECT_EQ(filter.Run({.target = target,
                               .source = source,
                               .to = WholeRect(target),
                               .from = WholeRect(source),
-                              .sourceColours = colours,
-                              .targetColours = targetColours,
+                              .sourceColors = colors,
+                              .targetColors = targetColors,
                               .stream = ChooseStreamMetadata(settings, stream, source.GetFormat()),
                               .display = ChooseDisplayMetadata(settings, nullptr, SurfaceFormat::XRGB8888),
-                              .fitsColours = true,
-                              .keepsTones = colours.curve == LightCurve::Usual}),
+                              .fitsColors = true,
+                              .keepsTones = colors.curve == LightCurve::Usual}),
                   Status::Ok);
     }
     /// In steps of 255: red, green and blue, or luma, U and V.
-    Colour At(const VideoSurface& picture, uint32_t x, uint32_t y) {
+    Color At(const VideoSurface& picture, uint32_t x, uint32_t y) {
         const auto byte = [&](size_t plane, uint32_t column, uint32_t row) {
             return double(PictureBed::At(picture, plane, column, row));
         };
@@ -199,13 +199,13 @@ TEST(HdrCombinedFilter, ShowsAllLightOnPlainDisplays) {
                 for (const uint32_t divisor : {1u, 2u, isRgb ? 16u : 4u}) {
                     const OwnedSurface target =
                         bed.Make(source->GetWidth() / divisor, kPatch / divisor, format);
-                    bed.Convert(*source, *target, {PictureColours::Matrix::Bt2020, true, curve});
+                    bed.Convert(*source, *target, {PictureColors::Matrix::Bt2020, true, curve});
                     for (uint32_t i = 0; i < patches.size(); ++i) {
                         const bool isHlg = curve == LightCurve::Hlg;
-                        Colour shown = ShownOf(patches[i], curve, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, 80);
+                        Color shown = ShownOf(patches[i], curve, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, 80);
                         shown =
-                            isRgb ? Colour{255 * shown[0], 255 * shown[1], 255 * shown[2]} : Bt709Of(shown);
-                        const Colour is =
+                            isRgb ? Color{255 * shown[0], 255 * shown[1], 255 * shown[2]} : Bt709Of(shown);
+                        const Color is =
                             bed.At(*target, (i * kPatch + kPatch / 2) / divisor, kPatch / divisor / 2);
                         for (size_t part = 0; part < 3; ++part)
                             EXPECT_NEAR(is[part], shown[part], 1)
@@ -227,24 +227,24 @@ double HalfOf(int bits) {
 
 /// Displays with more range than plain ones get light itself or its codes.
 TEST(HdrBlit, ShowsLightOnBrightDisplays) {
-    constexpr PictureColours kHlg{PictureColours::Matrix::Bt2020, true, LightCurve::Hlg};
-    constexpr PictureColours kLinear{PictureColours::Matrix::Bt709, false, LightCurve::Linear},
-        kPqRgb{PictureColours::Matrix::Bt2020, false, LightCurve::Pq};
+    constexpr PictureColors kHlg{PictureColors::Matrix::Bt2020, true, LightCurve::Hlg};
+    constexpr PictureColors kLinear{PictureColors::Matrix::Bt709, false, LightCurve::Linear},
+        kPqRgb{PictureColors::Matrix::Bt2020, false, LightCurve::Pq};
     constexpr double kMost = 500;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
-        for (const PictureColours& colours : {kWidePq, kHlg}) {
+        for (const PictureColors& colors : {kWidePq, kHlg}) {
             // Steps, where there are any, come to the same.
-            const bool isInSteps = chip.family == sim::kChip130.family && colours.curve == LightCurve::Pq;
+            const bool isInSteps = chip.family == sim::kChip130.family && colors.curve == LightCurve::Pq;
             FilterBed bed(sim::HostDescription{
                 .chip = chip, .settings = {{"HDREnableCombinedFilter", isInSteps ? "0" : "1"}}});
-            const bool isHlg = colours.curve == LightCurve::Hlg;
-            const std::vector<TenBits> patches = PatchesOf(colours.curve);
+            const bool isHlg = colors.curve == LightCurve::Hlg;
+            const std::vector<TenBits> patches = PatchesOf(colors.curve);
             const OwnedSurface source = bed.MakeP010(patches),
                                deep = bed.Make(source->GetWidth(), kPatch, SurfaceFormat::RGB2101010),
                                light = bed.Make(source->GetWidth(), kPatch, SurfaceFormat::R16G16B16A16F);
             HdrBlit blit(bed.device);
-            const auto show = [&](VideoSurface& target, const PictureColours& as) {
-                const HdrDescriptions descriptions{colours, as};
+            const auto show = [&](VideoSurface& target, const PictureColors& as) {
+                const HdrDescriptions descriptions{colors, as};
                 EXPECT_TRUE(blit.IsNeeded(target, *source, descriptions));
                 EXPECT_EQ(blit.Run(target, *source, WholeRect(target), WholeRect(*source), descriptions),
                           Status::Ok);
@@ -253,7 +253,7 @@ TEST(HdrBlit, ShowsLightOnBrightDisplays) {
             show(*light, kLinear);
             for (uint32_t i = 0; i < patches.size(); ++i) {
                 SCOPED_TRACE(testing::Message() << chip.family << ", HLG " << isHlg << ", patch " << i);
-                Colour wanted = patches[i].Rgb();
+                Color wanted = patches[i].Rgb();
                 if (isHlg) {
                     wanted = HlgToNits(wanted);
                 } else {
@@ -269,7 +269,7 @@ TEST(HdrBlit, ShowsLightOnBrightDisplays) {
                     EXPECT_NEAR(packed >> 10 * part & 0x3FF,
                                 1023 * NitsToPq(std::clamp(wanted[size_t(part)], 0.0, kMost)), 4)
                         << "code " << part;
-                const Colour narrow = WideToBt709(wanted);
+                const Color narrow = WideToBt709(wanted);
                 for (uint32_t part = 0; part < 3; ++part) {
                     const double is = HalfOf(bed.LoadWord(*light, 0, 4 * x + part, 8));
                     const double share = std::clamp(narrow[part], 0.0, kMost) / 80;
@@ -307,14 +307,14 @@ TEST(HdrCombinedFilter, TakesRgb) {
             for (uint32_t x = 0; x < 4 * kPatch; ++x)
                 bed.Row(*deep, 0, y)[x] = std::byte(packed >> x % 4 * 8);
         bed.Convert(*deep, *target, kPlain);
-        const Colour wanted = Bt709Of({0.6, 0.4, 0.2}), is = bed.At(*target, 8, 8);
+        const Color wanted = Bt709Of({0.6, 0.4, 0.2}), is = bed.At(*target, 8, 8);
         for (size_t part = 0; part < 3; ++part) EXPECT_NEAR(is[part], wanted[part], 1) << part;
 
         // Light of 80 nits, of at most 4,000.
         for (uint32_t y = 0; y < kPatch; ++y)
             for (uint32_t x = 0; x < 8 * kPatch; ++x)
                 bed.Row(*light, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : 0x3C);
-        bed.Convert(*light, *target, {PictureColours::Matrix::Bt709, false, LightCurve::Linear});
+        bed.Convert(*light, *target, {PictureColors::Matrix::Bt709, false, LightCurve::Linear});
         EXPECT_NEAR(bed.At(*target, 8, 8)[0], 16 + 219 * GammaOf(MapTone(80, 0, 4000, 80) / 80), 1);
     }
 }
@@ -380,10 +380,10 @@ TEST(HdrBlit, FollowsSettingsAndDescriptions) {
 
 /// Developers who look at the steps see the picture that everybody else gets.
 TEST(HdrBlit, ShowsTheSameInSteps) {
-    constexpr ColourPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
+    constexpr ColorPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
         kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
     const HdrMetadata plain{kNarrow, {0, 80}}, better{kNarrow, {0, 500}};
-    constexpr PictureColours kWidePlain{PictureColours::Matrix::Bt2020, true};
+    constexpr PictureColors kWidePlain{PictureColors::Matrix::Bt2020, true};
     const std::vector<TenBits> patches = PatchesOf(LightCurve::Pq);
     const auto shownWith = [&](const char* mode, const char* atOnce, const HdrDescriptions& descriptions,
                                SurfaceFormat format) {
@@ -396,7 +396,7 @@ TEST(HdrBlit, ShowsTheSameInSteps) {
         EXPECT_EQ(
             HdrBlit(bed.device).Run(*target, *source, WholeRect(*target), WholeRect(*source), descriptions),
             Status::Ok);
-        std::vector<Colour> shown;
+        std::vector<Color> shown;
         for (uint32_t i = 0; i < patches.size(); ++i)
             shown.push_back(bed.At(*target, i * kPatch + kPatch / 2, kPatch / 2));
         return shown;
@@ -417,8 +417,8 @@ TEST(HdrBlit, ShowsTheSameInSteps) {
         {"3", {kWidePq, kPlain}},
     };
     for (const auto& [mode, descriptions, format] : cases) {
-        const std::vector<Colour> atOnce = shownWith(mode, "1", descriptions, format),
-                                  inSteps = shownWith(mode, "0", descriptions, format);
+        const std::vector<Color> atOnce = shownWith(mode, "1", descriptions, format),
+                                 inSteps = shownWith(mode, "0", descriptions, format);
         const double most = descriptions.stream ? descriptions.stream->range.most : 10000;
         for (size_t i = 0; i < atOnce.size(); ++i)
             for (size_t part = 0; part < 3 && PatchesInNits()[i][0] <= most; ++part)
@@ -429,13 +429,13 @@ TEST(HdrBlit, ShowsTheSameInSteps) {
 
 /// One blit serves streams and displays that change, and shows each as a new one would.
 TEST(HdrBlit, FollowsStreamsAndDisplaysThatChange) {
-    constexpr ColourPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
+    constexpr ColorPrimaries kNarrow{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3127f, 0.329f}},
         kWide{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, {0.3127f, 0.329f}};
     const HdrMetadata dim{kWide, {0, 1000}}, bright{kWide, {0, 4000}}, plain{kNarrow, {0, 80}},
         better{kNarrow, {0, 500}}, wide{kWide, {0, 500}};
-    constexpr PictureColours kHlg{PictureColours::Matrix::Bt2020, true, LightCurve::Hlg},
-        kWidePlain{PictureColours::Matrix::Bt2020, true};
-    constexpr PictureColours kWideTarget{PictureColours::Matrix::Bt2020};
+    constexpr PictureColors kHlg{PictureColors::Matrix::Bt2020, true, LightCurve::Hlg},
+        kWidePlain{PictureColors::Matrix::Bt2020, true};
+    constexpr PictureColors kWideTarget{PictureColors::Matrix::Bt2020};
     const HdrDescriptions changes[] = {{kWidePq, kPlain, dim, plain},
                                        {kWidePq, kPlain, bright, plain},
                                        {kWidePq, kPlain, bright, better},
@@ -455,16 +455,16 @@ TEST(HdrBlit, FollowsStreamsAndDisplaysThatChange) {
         const auto show = [&](HdrBlit& blit, const HdrDescriptions& descriptions) {
             EXPECT_EQ(blit.Run(*target, *source, WholeRect(*target), WholeRect(*source), descriptions),
                       Status::Ok);
-            std::vector<Colour> shown;
+            std::vector<Color> shown;
             for (uint32_t i = 0; i < patches.size(); ++i)
                 shown.push_back(bed.At(*target, i * kPatch + kPatch / 2, kPatch / 2));
             return shown;
         };
         HdrBlit blit(bed.device);
-        std::vector<Colour> before;
+        std::vector<Color> before;
         for (const HdrDescriptions& change : changes) {
             HdrBlit fresh(bed.device);
-            const std::vector<Colour> shown = show(blit, change);
+            const std::vector<Color> shown = show(blit, change);
             const ptrdiff_t place = &change - changes;
             EXPECT_EQ(shown, show(fresh, change)) << isAtOnce << ", change " << place;
             EXPECT_NE(shown, before) << isAtOnce << ", change " << place;

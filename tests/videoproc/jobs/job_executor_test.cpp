@@ -412,8 +412,8 @@ TEST(JobExecutor, BringsBrightPicturesToPlainDisplays) {
     for (const uint32_t part : {1u, 2u})
         for (const float corner : {0.0f, 0.0f, float(kWidth / part), float(kHeight / part)})
             words.push_back(Bits(corner));
-    for (const auto* const colours : {&wide, &plain}) {
-        const auto address = reinterpret_cast<uintptr_t>(colours);
+    for (const auto* const colors : {&wide, &plain}) {
+        const auto address = reinterpret_cast<uintptr_t>(colors);
         words.insert(words.end(), {uint32_t(address), uint32_t(address >> 32)});
     }
     ASSERT_EQ(bed.Run(351, {picture.get(), atOnce.get()}, words), Status::Ok);

@@ -217,7 +217,7 @@ TEST(OverlayPass, ShowsAVideoWithItsBorderBelowAnOverlay) {
                                               .video = {kWidth, kHeight, {-4, 0, kRight, kHeight}},
                                               .chromaSize = {kWidth / 2, kHeight / 2},
                                               .over = {8, 8, {-12, -4, 20, 12}},
-                                              .borderColour = 0x108080,
+                                              .borderColor = 0x108080,
                                               .toRgb = rows}),
                   Status::Ok);
         bed.device.MainWriter()->SubmitAndTime();

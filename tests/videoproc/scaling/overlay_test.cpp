@@ -74,7 +74,7 @@ TEST(AyuvOverlayStage, ShowsAFrameUnderAText) {
 }
 
 TEST(SubstreamBlend, DrawsVideoBorderAndOverlayAtOnce) {
-    const CscMatrix matrix(ColourConversion::Bt601ToStudioRgb);
+    const CscMatrix matrix(ColorConversion::Bt601ToStudioRgb);
     for (const sim::Chip& chip : kBothWays) {
         SCOPED_TRACE(chip.family);
         PictureBed bed(chip);
@@ -103,7 +103,7 @@ TEST(SubstreamBlend, DrawsVideoBorderAndOverlayAtOnce) {
     }
 }
 
-TEST(SubstreamBlend, ColoursDontMoveWhenAnOverlayAppears) {
+TEST(SubstreamBlend, ColorsDontMoveWhenAnOverlayAppears) {
     constexpr uint32_t kSize = 96;
     PictureBed bed(sim::kChip130);
     const OwnedSurface video = bed.MakeNv12(kSize, kSize), over = bed.Make(kSize, kSize, AYUV8888);

@@ -58,7 +58,7 @@ TEST(PolyphaseScaler, CutsAndPlacesPictures) {
 }
 
 TEST(PolyphaseScaler, MakesRgbAndChangesDepths) {
-    const CscMatrix matrix(ColourConversion::Bt601ToRgb);
+    const CscMatrix matrix(ColorConversion::Bt601ToRgb);
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip141, sim::kChip143}) {
         PictureBed bed(chip);
         PolyphaseScaler scaler(bed.device);
@@ -83,7 +83,7 @@ TEST(PolyphaseScaler, MakesRgbAndChangesDepths) {
         for (uint32_t y = 0; y < 16; ++y)
             for (uint32_t x = 0; x < 64; x += 2) bed.Row(*grey, 1, y)[x] = std::byte{200};
         EXPECT_EQ(scaler.ScaleToRgb(*rgb, *grey, WholeRect(*rgb), WholeRect(*grey), ScalerFilter::Taps44,
-                                    CscMatrix(ColourConversion::Bt601ToStudioRgb)),
+                                    CscMatrix(ColorConversion::Bt601ToStudioRgb)),
                   Status::Ok);
         EXPECT_EQ(bed.At(*rgb, 0, 0, 20), 255);
         EXPECT_NEAR(bed.At(*rgb, 0, 1, 20), 235 - 0.336 * 72, 1);

@@ -106,7 +106,7 @@ TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
 }
 
 TEST(DirectionalScaler, DoublesWidePictures) {
-    const CscMatrix grey(ColourConversion::Bt601ToStudioRgb, {.saturation = 0});
+    const CscMatrix grey(ColorConversion::Bt601ToStudioRgb, {.saturation = 0});
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
         PictureBed bed(chip);
         DirectionalScaler scaler(bed.device);
@@ -143,7 +143,7 @@ TEST(DirectionalScaler, DoublesLumaAndChroma) {
 }
 
 TEST(ScalingBlit, MakesRgbOnEachGpu) {
-    const CscMatrix grey(ColourConversion::Bt601ToStudioRgb, {.saturation = 0});
+    const CscMatrix grey(ColorConversion::Bt601ToStudioRgb, {.saturation = 0});
     for (const sim::Chip& chip : kScalingChips) {
         SCOPED_TRACE(chip.family);
         PictureBed bed(chip);

@@ -47,7 +47,7 @@ struct BlitBed : PictureBed {
 };
 
 TEST(SurfaceBlit, BringsRgbThroughNv12) {
-    constexpr std::array kColour{30, 60, 200, 255};
+    constexpr std::array kColor{30, 60, 200, 255};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143})
         for (const auto& [width, height] : {std::pair{kWidth, kHeight}, {1280u, 720u}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", " << width);
@@ -55,12 +55,12 @@ TEST(SurfaceBlit, BringsRgbThroughNv12) {
             const OwnedSurface rgb = bed.Make(width, height, ARGB8888), video = bed.Make(width, height, NV12);
             for (uint32_t y = 0; y < height; ++y) {
                 const auto row = bed.Row(*rgb, 0, y);
-                for (size_t i = 0; i < row.size(); ++i) row[i] = std::byte(kColour[i % 4]);
+                for (size_t i = 0; i < row.size(); ++i) row[i] = std::byte(kColor[i % 4]);
             }
             ASSERT_EQ(BlitSurface(*video, *rgb), Status::Ok);
             ASSERT_EQ(BlitSurface(*rgb, *video), Status::Ok);
             const auto shown = bed.MiddleOf(*rgb);
-            for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], kColour[i], 3) << i;
+            for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], kColor[i], 3) << i;
         }
 }
 
@@ -125,24 +125,23 @@ TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
                     SCOPED_TRACE(testing::Message() << x << ", " << y);
                     const uint32_t fromX = 3 + (rotation == 0 ? x : kLeft + kRight - 1 - x),
                                    fromY = 4 + (rotation == 0 ? y : kTop + kBottom - 1 - y);
-                    const bool isPacked = format == YUY2, hasColour = isInside(x | 1, isPacked ? y : y | 1);
+                    const bool isPacked = format == YUY2, hasColor = isInside(x | 1, isPacked ? y : y | 1);
                     const int luma = isInside(x, y) ? bed.At(*video, 0, fromX, fromY) : kOld;
                     const int u =
                         isPacked ? bed.At(*target, 0, x / 2 * 4 + 1, y) : bed.At(*target, 2, x / 2, y / 2);
                     const int v =
                         isPacked ? bed.At(*target, 0, x / 2 * 4 + 3, y) : bed.At(*target, 1, x / 2, y / 2);
                     ASSERT_EQ(bed.At(*target, 0, isPacked ? 2 * x : x, y), luma);
-                    ASSERT_EQ(u, hasColour ? kU : kOld);
-                    ASSERT_EQ(v, hasColour ? kV : kOld);
+                    ASSERT_EQ(u, hasColor ? kU : kOld);
+                    ASSERT_EQ(v, hasColor ? kV : kOld);
                 }
         }
 }
 
 TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
-    constexpr std::array<int, 3> kColour{120, 90, 200};
-    const auto& [y, u, v] = kColour;
-    const auto rgb =
-        CscMatrix(ColourConversion::Bt601ToRgb).ConvertPacked(0xFF000000u | y << 16 | u << 8 | v);
+    constexpr std::array<int, 3> kColor{120, 90, 200};
+    const auto& [y, u, v] = kColor;
+    const auto rgb = CscMatrix(ColorConversion::Bt601ToRgb).ConvertPacked(0xFF000000u | y << 16 | u << 8 | v);
     const std::array blueFirst{static_cast<int>(rgb & 255), static_cast<int>(rgb >> 8 & 255),
                                static_cast<int>(rgb >> 16 & 255), 255};
     struct Case {
@@ -171,7 +170,7 @@ TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
             if (needsDraw && chip.family >= 143) continue;
             SCOPED_TRACE(testing::Message() << chip.family << ": " << static_cast<uint32_t>(from) << " to "
                                             << static_cast<uint32_t>(to));
-            const OwnedSurface source = bed.MakePlain(from, kColour);
+            const OwnedSurface source = bed.MakePlain(from, kColor);
             for (const uint32_t width : {kWidth, 2 * kWidth}) {
                 const OwnedSurface target = bed.Make(width, width / 2, to);
                 EXPECT_EQ(BlitSurface(*target, *source), Status::Ok);
@@ -202,7 +201,7 @@ TEST(SurfaceBlit, ScalesSmoothlyWhereAsked) {
 
 /// They are sharper than the usual mean of two texels.
 TEST(SurfaceBlit, TheSamplersOwnTapsScaleWhereThereIsNoMemoryForOthers) {
-    const CscMatrix grey(ColourConversion::Bt601ToStudioRgb, {.saturation = 0});
+    const CscMatrix grey(ColorConversion::Bt601ToStudioRgb, {.saturation = 0});
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142}) {
         SCOPED_TRACE(chip.family);
         BlitBed bed(chip);
@@ -281,7 +280,7 @@ TEST(SurfaceBlit, ReadsNothingBehindThePartThatIsShown) {
     }
 }
 
-TEST(SurfaceBlit, ColoursOfOddPartsStayInPlace) {
+TEST(SurfaceBlit, ColorsOfOddPartsStayInPlace) {
     constexpr uint32_t kSize = 96;
     constexpr float kShown = 79;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141})
@@ -360,7 +359,7 @@ TEST(SurfaceBlit, CopiesOddSizesWithAllTheirChroma) {
         }
 }
 
-TEST(SurfaceBlit, KeepsColoursInOtherDepths) {
+TEST(SurfaceBlit, KeepsColorsInOtherDepths) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         BlitBed bed(chip);
         const OwnedSurface source = bed.MakePlain(NV12, {235, 90, 200});

@@ -85,7 +85,7 @@ std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, c
     return HostProcessorCaps{.pastSamples = processor.pastSamples,
                              .targetFormat = SurfaceFormatToD3dFormat(query.target),
                              .deinterlacing = processor.method,
-                             .colourControls = isVideo ? kAllControls : 0,
+                             .colorControls = isVideo ? kAllControls : 0,
                              .operations = isVideo                   ? kVideoOperations
                                            : query.input == XRGB8888 ? kRgbOperations
                                                                      : 0};

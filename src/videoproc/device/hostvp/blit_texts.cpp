@@ -18,13 +18,13 @@
 namespace mmd {
 namespace {
 
-std::string NamesOf(const std::optional<PictureColours>& told) {
+std::string NamesOf(const std::optional<PictureColors>& told) {
     constexpr std::array kSpaces{"BT601", "BT709", "JFIF", "BT2020"};
     constexpr std::array kCurves{"Gamma_22", "PQ_2084", "Gamma_10", "Gamma_HLG"};
-    const PictureColours colours = told.value_or(PictureColours{});
-    const auto curve = static_cast<size_t>(colours.curve);
-    return std::string(kSpaces[static_cast<size_t>(colours.matrix)]) + ", " +
-           (curve < kCurves.size() ? kCurves[curve] : "?") + ", " + (colours.isStudio ? "Studio" : "Full");
+    const PictureColors colors = told.value_or(PictureColors{});
+    const auto curve = static_cast<size_t>(colors.curve);
+    return std::string(kSpaces[static_cast<size_t>(colors.matrix)]) + ", " +
+           (curve < kCurves.size() ? kCurves[curve] : "?") + ", " + (colors.isStudio ? "Studio" : "Full");
 }
 
 class Lines {
@@ -42,12 +42,12 @@ public:
         y_ += 15;
     }
     void AddPicture(const char* name, const SurfaceRect& rect, SurfaceFormat format,
-                    const std::optional<PictureColours>& colours) {
+                    const std::optional<PictureColors>& colors) {
         std::array<char, 96> text{};
         std::snprintf(text.data(), text.size(), "%s: (%d, %d, %d, %d), ", name, static_cast<int>(rect.left),
                       static_cast<int>(rect.top), static_cast<int>(rect.right),
                       static_cast<int>(rect.bottom));
-        Add(text.data() + std::string(GetSurfaceFormatName(format)) + ", " + NamesOf(colours));
+        Add(text.data() + std::string(GetSurfaceFormatName(format)) + ", " + NamesOf(colors));
     }
     void AddMetadata(const char* name, const char* none, const std::optional<HdrMetadata>& metadata) {
         if (!metadata) return Add(std::string_view(none));

@@ -44,8 +44,8 @@ struct BltSample {
 struct BltParams {
     SurfaceRect target{};
     int64_t time = 0;
-    uint32_t background = 0;                                 ///< alpha, Y, U and V from the highest byte down
-    ColourControls colours{.contrast = 0, .saturation = 0};  ///< all 0: none were given
+    uint32_t background = 0;                               ///< alpha, Y, U and V from the highest byte down
+    ColorControls colors{.contrast = 0, .saturation = 0};  ///< all 0: none were given
     std::array<uint32_t, 2> constriction{};
     PictureFormat format{};  ///< of the output
     /// What else is known about colours and light. It comes before what the format words say.

@@ -69,18 +69,18 @@ bool DemoLogo::Load() {
 
 Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
     constexpr float kLine = 2, kLeastWidth = 640, kShare = 0.25f;
-    constexpr uint32_t kLineColour = 0xFF000FF0;  // in YUV
+    constexpr uint32_t kLineColor = 0xFF000FF0;  // in YUV
     const float width = area.right - area.left, middle = std::floor(width / 2 + area.left);
-    const uint32_t colour = IsRgb(target.GetFormat())
-                                ? CscMatrix(ColourConversion::FullBt601ToRgb).ConvertPacked(kLineColour)
-                                : kLineColour;
-    const Status status = FillSurfaceRect(target, {middle, area.top, middle + kLine, area.bottom}, colour);
+    const uint32_t color = IsRgb(target.GetFormat())
+                               ? CscMatrix(ColorConversion::FullBt601ToRgb).ConvertPacked(kLineColor)
+                               : kLineColor;
+    const Status status = FillSurfaceRect(target, {middle, area.top, middle + kLine, area.bottom}, color);
     // A frame tells that the application has settings of its own.
     if (device_.Get<AppDetector>().IsProfileApplied()) {
         for (const SurfaceRect& line : {SurfaceRect{middle, area.top, area.right, area.top + kLine},
                                         SurfaceRect{area.right - kLine, area.top, area.right, area.bottom},
                                         SurfaceRect{middle, area.bottom - kLine, area.right, area.bottom}})
-            FillSurfaceRect(target, line, colour);
+            FillSurfaceRect(target, line, color);
     }
     if (status != Status::Ok || !Load()) return status;
     const auto logoWidth = static_cast<float>(logo_->GetWidth());

@@ -50,7 +50,7 @@ Status DemoSplit::BltHalf(VideoSurface& target, const BltParams& params, Mode mo
     if (!isPlain) return usual_.Blt(target, half);
     const PlainModes modes(device_);
     if (!plain_) plain_ = std::make_unique<HostVideoProcess>(device_);
-    half.colours = {};
+    half.colors = {};
     return plain_->Blt(target, half);
 }
 

@@ -41,7 +41,7 @@ void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) 
         !choice.removesMosquitoNoiseFirst;
 }
 
-void ChooseColours(const FeatureSettings& settings, EnhancementChoice& choice) {
+void ChooseColors(const FeatureSettings& settings, EnhancementChoice& choice) {
     using enum VqFeature;
     const bool isVivid = settings.Tuned("ColorVibrance", IsOn(settings, ColorVibrance)) ||
                          settings.Tuned("Fleshtone", IsOn(settings, FleshtoneEnhance)) ||
@@ -49,7 +49,7 @@ void ChooseColours(const FeatureSettings& settings, EnhancementChoice& choice) {
     const bool isStretched = settings.Tuned("ColorStretch", IsOn(settings, ColorStretch));
     const bool isByHue = settings.Tuned("ColoursByHue", settings.HasNewPrograms());
     choice.remapsChroma = isVivid && !isByHue;
-    choice.enhancesColour = (isVivid || isStretched) && isByHue;
+    choice.enhancesColor = (isVivid || isStretched) && isByHue;
 }
 
 }  // namespace
@@ -75,7 +75,7 @@ EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurfa
     choice.adaptation.removesFalseContours =
         settings.Tuned("RemovesFalseContours", IsOn(settings, FalseContour));
     ChooseCleaning(settings, choice);
-    ChooseColours(settings, choice);
+    ChooseColors(settings, choice);
 
     bool sharpens = settings.Tuned("DetailEnhance", detail != 0);
     if (settings.Tuned("UsesLargePrograms", settings.UsesLargePrograms())) {

@@ -21,8 +21,8 @@ struct EnhancementChoice {
 
     bool denoisesOverTime = false;  ///< by shaders, after the frame was made
     Adaptation adaptation{};
-    bool remapsChroma = false;          ///< colours by a table, on GPUs without `enhancesColour`
-    bool enhancesColour = false;        ///< colours by hue
+    bool remapsChroma = false;          ///< colours by a table, on GPUs without `enhancesColor`
+    bool enhancesColor = false;         ///< colours by hue
     bool reducesMosquitoNoise = false;  ///< by kernels
     bool correctsChroma = false;
     bool enhancesDetail = false;

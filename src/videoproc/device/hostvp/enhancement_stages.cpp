@@ -3,14 +3,14 @@
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
 #include "videoproc/features/enhance/chroma_corrector.h"
 #include "videoproc/features/enhance/chroma_remapper.h"
-#include "videoproc/features/enhance/colour_stage.h"
+#include "videoproc/features/enhance/color_stage.h"
 #include "videoproc/features/enhance/contrast_stage.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/holistic/adaptation_stage.h"
 #include "videoproc/features/enhance/legacy_detail_enhancer.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
-#include "videoproc/features/stabilise/motion_denoise_stage.h"
-#include "videoproc/features/stabilise/stabilisation_stage.h"
+#include "videoproc/features/stabilize/motion_denoise_stage.h"
+#include "videoproc/features/stabilize/stabilization_stage.h"
 
 namespace mmd {
 namespace {
@@ -25,10 +25,10 @@ EnhancementStages Make(MmdDeviceBase& device) {
 }  // namespace
 
 EnhancementStages MakeEnhancementStages(MmdDeviceBase& device) {
-    return Make<MotionDenoiseStage, ChromaRemapper, ColourStage, AdaptationStageForBlocks,
+    return Make<MotionDenoiseStage, ChromaRemapper, ColorStage, AdaptationStageForBlocks,
                 AdaptationStageForNoise, AdaptationStageForContours, MosquitoNoiseReducer,
                 ChromaCorrectorStage, DetailEnhancer, LegacyDetailEnhancer, ContrastStage,
-                StabilisationStage>(device);
+                StabilizationStage>(device);
 }
 
 }  // namespace mmd

@@ -79,7 +79,7 @@ public:
 
 private:
     static CscMatrix FindMatrix(const VideoSurface& target, const BltParams& params) {
-        const ColourAdjustment adjustment{.application = &params.colours, .usesUserColours = true};
+        const ColorAdjustment adjustment{.application = &params.colors, .usesUserColors = true};
         if (params.light.source) return {target.Device(), params.light.source->ToRgb(), adjustment};
         const PictureFormat had = params.pictures.empty() ? PictureFormat() : params.Current().format;
         return {params.pictures.empty() ? target : *params.Current().surface, adjustment, params.format.range,
@@ -91,9 +91,9 @@ private:
     }
     /// RGB comes out adjusted by its matrix.
     bool AdjustsYuv() const {
-        constexpr ColourControls kNotGiven{.contrast = 0, .saturation = 0};
-        return !IsRgb(target_.GetFormat()) && params_.colours != kNotGiven &&
-               params_.colours != ColourControls{};
+        constexpr ColorControls kNotGiven{.contrast = 0, .saturation = 0};
+        return !IsRgb(target_.GetFormat()) && params_.colors != kNotGiven &&
+               params_.colors != ColorControls{};
     }
 
     /// The frame that is due, if the sample has fields, and less noise.
@@ -214,8 +214,8 @@ private:
     }
 
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {
-        const uint32_t colour = BackgroundFor(surface);
-        if (IsEmpty(inner)) return FillSurfaceRect(surface, outer, colour);
+        const uint32_t color = BackgroundFor(surface);
+        if (IsEmpty(inner)) return FillSurfaceRect(surface, outer, color);
         const SurfaceRect bands[] = {
             {outer.left, outer.top, outer.right, std::min(inner.top, outer.bottom)},
             {outer.left, std::max(inner.bottom, outer.top), outer.right, outer.bottom},
@@ -226,7 +226,7 @@ private:
         };
         for (const SurfaceRect& band : bands) {
             if (IsEmpty(band)) continue;
-            const Status status = FillSurfaceRect(surface, band, colour);
+            const Status status = FillSurfaceRect(surface, band, color);
             if (status != Status::Ok) return status;
         }
         return Status::Ok;
@@ -236,10 +236,10 @@ private:
         const SurfaceFormat format = surface.GetFormat();
         if (!IsRgb(format))
             return &surface == &target_ && AdjustsYuv()
-                       ? AdjustPackedColour(params_.background, params_.colours)
+                       ? AdjustPackedColor(params_.background, params_.colors)
                        : params_.background;
         if (format == R16G16B16A16F)
-            return CscMatrix(ColourConversion::Bt709ToRgb).ConvertPacked(params_.background);
+            return CscMatrix(ColorConversion::Bt709ToRgb).ConvertPacked(params_.background);
         return matrix_.ConvertPacked(params_.background);
     }
 
@@ -247,7 +247,7 @@ private:
         HdrBlit& light = stages_.light;
         if (light.IsNeeded(target, *picture.surface, params_.light)) {
             const Status status =
-                light.Run(target, *picture.surface, to, picture.source, params_.light, params_.colours);
+                light.Run(target, *picture.surface, to, picture.source, params_.light, params_.colors);
             // Where the GPU has no program for it, wrong light is better than no picture.
             if (status != Status::NotSupported) return status;
         }
@@ -256,7 +256,7 @@ private:
         if (&target == &target_ && AdjustsYuv()) {
             if (!isScaled && picture.surface->GetFormat() == target.GetFormat() &&
                 HasWholeWords(target, to, picture.source))
-                return AdjustColours(target, *picture.surface, to, picture.source, params_.colours);
+                return AdjustColors(target, *picture.surface, to, picture.source, params_.colors);
             const Status status = Adjust(picture);
             if (status != Status::Ok) return status;
         }
@@ -278,7 +278,7 @@ private:
         adjusted->SetChromaSiting(source.GetChromaSiting());
         // Filters also read what lies around the part that is shown.
         const SurfaceRect all = WholeRect(source);
-        return AdjustColours(*adjusted, source, all, all, params_.colours);
+        return AdjustColors(*adjusted, source, all, all, params_.colors);
     }
     /// With the best filter there is. Fails where plain copies do.
     Status ScaleWell(VideoSurface& target, const Picture& picture, const SurfaceRect& to, bool isScaled) {

@@ -25,8 +25,8 @@ public:
         outer_ = std::max(outer * outer, inner_ * 1.001f);
     }
 
-    float GainOf(const Chroma& colour) const {
-        const auto [u, v] = colour;
+    float GainOf(const Chroma& color) const {
+        const auto [u, v] = color;
         const float distance = u * u + v * v;
         float wanted = (u >= 0 ? blue_ : yellow_) * u * u + (v >= 0 ? red_ : green_) * v * v;
         if (u < 0 && v >= 0) wanted += (red_ + yellow_ - 2) * u * v;
@@ -53,11 +53,11 @@ public:
           strength_(change.strength > 0.5f ? 1.4f + 0.8f * (change.strength - 0.5f)
                                            : 2.8f * change.strength) {}
 
-    Chroma Move(const Chroma& colour) const {
-        const float red = colour.v * kRedScale;
-        const float hue = std::atan2(red, colour.u);
-        if (!(std::abs(hue - centre_) < width_)) return colour;
-        const float distance = std::hypot(colour.u, red);
+    Chroma Move(const Chroma& color) const {
+        const float red = color.v * kRedScale;
+        const float hue = std::atan2(red, color.u);
+        if (!(std::abs(hue - centre_) < width_)) return color;
+        const float distance = std::hypot(color.u, red);
         const float beside = (distance - change_.distance) * change_.sharpness;
         const float weight = std::max(0.0f, 1 - beside * beside);
         const float pull = weight * strength_, way = (hue - centre_) / width_;
@@ -87,10 +87,10 @@ bool FillChromaTable(const ChromaChange& change, std::span<std::byte, kChromaTab
             auto first = static_cast<float>(u), second = static_cast<float>(v);
             if (change.isVivid) {
                 constexpr float kMiddle = 127.5f;
-                const Chroma colour{first / kMiddle - 1, second / kMiddle - 1};
-                const float gain = vividness.GainOf(colour);
-                first = (gain * colour.u + 1) * kMiddle;
-                second = (gain * colour.v + 1) * kMiddle;
+                const Chroma color{first / kMiddle - 1, second / kMiddle - 1};
+                const float gain = vividness.GainOf(color);
+                first = (gain * color.u + 1) * kMiddle;
+                second = (gain * color.v + 1) * kMiddle;
             }
             if (change.pullsHues) {
                 constexpr float kMiddle = 128;

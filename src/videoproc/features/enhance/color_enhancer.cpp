@@ -36,7 +36,7 @@ constexpr SectorShape kSectorShapes[] = {
 };
 
 /// Whites, by luma and then by saturation.
-constexpr programs::ColourSector kWhiteSector{
+constexpr programs::ColorSector kWhiteSector{
     .firstRamp = {0.5f, 0.94f, 1, 1}, .secondRamp = {0, 0, 0.02f, 0.08f}, .shift = {10, -5}};
 
 bool AreEqual(const ColorSectors& a, const ColorSectors& b) { return std::memcmp(&a, &b, sizeof(a)) == 0; }
@@ -56,7 +56,7 @@ ColorSectors MakeUniformSectors(float gain) {
     return sectors;
 }
 
-ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColourSectors>& adjustments) {
+ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColorSectors>& adjustments) {
     ColorSectors sectors;
     for (size_t i = 0; i < sectors.size(); ++i)
         sectors[i] = {.firstRamp = kSectorShapes[i].firstRamp,
@@ -77,7 +77,7 @@ ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features)
     ColorEnhancerSettings settings{.learnsOnCpu = !features.Tuned("ColorStatisticsOnGpu", true),
                                    .stretchesWhite = isOn("BlueStretch", VqFeature::BlueStretch)};
     if (isOn("ColorStretch", VqFeature::ColorStretch)) {
-        std::array<SectorAdjustment, programs::kColourSectors> adjustments;
+        std::array<SectorAdjustment, programs::kColorSectors> adjustments;
         for (size_t i = 0; i < adjustments.size(); ++i) {
             const auto& [angle, percent] = strengths.colorStretch[i];
             adjustments[i] = {angle, features.Tuned("ColorStretchGain", percent / 100)};
@@ -94,7 +94,7 @@ ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features)
 }
 
 Status ColorEnhancer::MakeSurfaces() {
-    constexpr uint32_t kBins = programs::kColourBins, kSectorNumbers = sizeof(ColorSectors) / sizeof(float);
+    constexpr uint32_t kBins = programs::kColorBins, kSectorNumbers = sizeof(ColorSectors) / sizeof(float);
     Status status = KeepSurface(device_, colors_, kBins, kBins, SurfaceFormat::XX88);
     if (status == Status::Ok) status = KeepSurface(device_, skin_, kBins, kBins, SurfaceFormat::XX88);
     if (status == Status::Ok) status = KeepSurface(device_, weights_, kBins, kBins);

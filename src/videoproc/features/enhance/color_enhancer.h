@@ -5,7 +5,7 @@
 
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
-#include "programs/colour_model.h"
+#include "programs/color_model.h"
 #include "services/status.h"
 #include "videoproc/features/enhance/color_statistics.h"
 
@@ -13,7 +13,7 @@ namespace mmd {
 
 class FeatureSettings;
 
-using ColorSectors = std::array<programs::ColourSector, programs::kColourSectors>;
+using ColorSectors = std::array<programs::ColorSector, programs::kColorSectors>;
 
 /// Reds, yellows, greens, cyans, blues and magentas, all stronger by this factor.
 ColorSectors MakeUniformSectors(float gain);
@@ -23,7 +23,7 @@ struct SectorAdjustment {
     float gain = 1;
 };
 /// Each of them turned and strengthened by itself.
-ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColourSectors>& adjustments);
+ColorSectors MakeOwnSectors(const std::array<SectorAdjustment, programs::kColorSectors>& adjustments);
 
 struct ColorEnhancerSettings {
     std::optional<ColorSectors> sectors{};

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "gpu/hw_surface.h"
-#include "programs/colour_model.h"
+#include "programs/color_model.h"
 #include "programs/plane_part.h"
 #include "services/status.h"
 
@@ -28,7 +28,7 @@ Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurfa
 /// Makes two histograms of 16-bit numbers, which are `scale` times too small, and clears the counts.
 Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uint32_t scale);
 
-/// Where the GPU keeps what it has learned about skin, as in `ColourModel`.
+/// Where the GPU keeps what it has learned about skin, as in `ColorModel`.
 struct SkinMemory {
     const HwSurface& hues;
     const HwSurface& smoothHues;
@@ -54,7 +54,7 @@ struct ColorChange {
     bool knowsSkin = false;  ///< by the table
     bool usesTables = false;
     bool stretchesWhite = false;
-    programs::ColourSector white{};  ///< what it does to whites, by luma and saturation
+    programs::ColorSector white{};  ///< what it does to whites, by luma and saturation
 };
 /// Luma is copied. The part is one of the chroma plane.
 Status ChangeColors(const std::array<const HwSurface*, 2>& target,

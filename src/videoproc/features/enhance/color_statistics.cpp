@@ -12,7 +12,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kColorBins = programs::kColourBins;
+constexpr uint32_t kColorBins = programs::kColorBins;
 
 template <typename T>
 Status WriteNumbers(VideoSurface& surface, const T& numbers) {
@@ -79,7 +79,7 @@ Status ColorStatistics::LearnOnCpu(uint32_t scale) {
     if (status != Status::Ok) return status;
     float mean;
     std::memcpy(&mean, packed.data(), sizeof(mean));
-    programs::ColourHistogram hues{}, saturations;
+    programs::ColorHistogram hues{}, saturations;
     for (size_t i = 0; i < kColorBins; ++i) {
         if (i > 1) hues[i] = static_cast<float>(packed[i] * scale);
         saturations[i] = static_cast<float>(packed[kColorBins + i] * scale);

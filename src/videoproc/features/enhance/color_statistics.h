@@ -5,7 +5,7 @@
 
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
-#include "programs/colour_model.h"
+#include "programs/color_model.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -44,7 +44,7 @@ private:
     std::array<OwnedSurface, kMemories> memories_;
     std::array<OwnedSurface, 2> histograms_;  ///< of this picture and the one before
     size_t present_ = 0;
-    programs::ColourModel model_;  ///< of the CPU
+    programs::ColorModel model_;  ///< of the CPU
     uint32_t width_ = 0;
     uint32_t height_ = 0;
 };

@@ -10,10 +10,10 @@
 namespace mmd {
 namespace {
 
-struct GraphColour {
+struct GraphColor {
     uint8_t y, u, v;
 };
-constexpr GraphColour kGrey{0x80, 0x80, 0x80}, kBright{0xC0, 0x80, 0x80}, kWhite{0xFF, 0x80, 0x80},
+constexpr GraphColor kGrey{0x80, 0x80, 0x80}, kBright{0xC0, 0x80, 0x80}, kWhite{0xFF, 0x80, 0x80},
     kDark{0x40, 0x80, 0x80};
 
 /// A small picture that the CPU draws.
@@ -26,18 +26,18 @@ public:
         Fill(0, 0, width, height, kGrey);
     }
 
-    void Fill(uint32_t left, uint32_t top, uint32_t right, uint32_t bottom, const GraphColour& colour) {
+    void Fill(uint32_t left, uint32_t top, uint32_t right, uint32_t bottom, const GraphColor& color) {
         if (!lock_ || lock_->Result() != Status::Ok) return;
         right = std::min(right, picture_->GetWidth());
         bottom = std::min(bottom, picture_->GetHeight());
         const HwSurface &luma = *FindPlane(*picture_, 0), &chroma = *FindPlane(*picture_, 1);
         for (uint32_t y = top; y < bottom; ++y)
             for (uint32_t x = left; x < right; ++x) {
-                luma.cpuAddress[size_t{luma.pitch} * luma.bytesPerElement * y + x] = std::byte{colour.y};
+                luma.cpuAddress[size_t{luma.pitch} * luma.bytesPerElement * y + x] = std::byte{color.y};
                 std::byte* const pair =
                     &chroma.cpuAddress[size_t{chroma.pitch} * chroma.bytesPerElement * (y / 2) + x / 2 * 2];
-                pair[0] = std::byte{colour.u};
-                pair[1] = std::byte{colour.v};
+                pair[0] = std::byte{color.u};
+                pair[1] = std::byte{color.v};
             }
     }
 
@@ -62,9 +62,9 @@ uint32_t CurveDivisor(const VideoSurface& target) { return target.GetHeight() < 
 template <typename Fill>
 void PlotCurves(const ToneCurve& curve, const ToneCurve* plainCurve, uint32_t divisor, const Fill& fill) {
     constexpr uint32_t kPoint = 3;
-    const auto point = [&](uint32_t x, uint32_t luma, const GraphColour& colour) {
+    const auto point = [&](uint32_t x, uint32_t luma, const GraphColor& color) {
         const uint32_t y = kCurveSize - std::min(luma, kCurveSize);
-        fill(x / divisor, y / divisor, (x + kPoint) / divisor, (y + kPoint) / divisor, colour);
+        fill(x / divisor, y / divisor, (x + kPoint) / divisor, (y + kPoint) / divisor, color);
     };
     for (uint32_t x = 0; x < kCurveSize; ++x) {
         if (x % 8 == 0 || x % 8 == 7) point(x, x, kBright);
@@ -113,14 +113,14 @@ Status DrawContrastGraph(VideoSurface& target, const ContrastGraph& graph) {
 
 void DrawContrastCurve(VideoSurface& target, const ToneCurve& curve) {
     PlotCurves(curve, nullptr, CurveDivisor(target),
-               [&](uint32_t left, uint32_t top, uint32_t right, uint32_t bottom, const GraphColour& colour) {
+               [&](uint32_t left, uint32_t top, uint32_t right, uint32_t bottom, const GraphColor& color) {
                    right = std::min(right, target.GetWidth());
                    bottom = std::min(bottom, target.GetHeight());
                    if (left >= right || top >= bottom) return;
                    FillSurfaceRect(target,
                                    {static_cast<float>(left), static_cast<float>(top),
                                     static_cast<float>(right), static_cast<float>(bottom)},
-                                   uint32_t{colour.y} << 16 | uint32_t{colour.u} << 8 | colour.v);
+                                   uint32_t{color.y} << 16 | uint32_t{color.u} << 8 | color.v);
                });
 }
 

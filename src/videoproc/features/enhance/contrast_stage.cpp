@@ -19,7 +19,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
         if (CanCorrectGamma(device_)) gamma_ = gamma;
         const BltSample& sample = request.blit.Current();
         if (gamma_ != 1)
-            toRgb_ = CscMatrix(*sample.surface, {.usesUserColours = true}, sample.format.range,
+            toRgb_ = CscMatrix(*sample.surface, {.usesUserColors = true}, sample.format.range,
                                sample.format.matrix);
         return settings_.isOn || gamma_ != 1;
     }

@@ -190,7 +190,7 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
     const HwSurface& table = *table_->MainPlane();
     const SurfaceRect pairs = chroma.ScaleRectToSurface(area);
     if (settings.keepsHue) {
-        const CscMatrix matrix(device_, ColourConversion::Bt709ToStudioRgb, {});
+        const CscMatrix matrix(device_, ColorConversion::Bt709ToStudioRgb, {});
         const auto& rows = matrix.Rows();
         const auto constants = FloatConstants({rows[0], rows[1], rows[2], {1}, {}});
         const Status status = RunPass(device_, passes::kApplyRgbCurveToLuma,

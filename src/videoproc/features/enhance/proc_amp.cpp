@@ -15,15 +15,15 @@ namespace {
 /// What the drawn programs make of each component: a factor, something to add, and another factor for the
 /// partner of chroma.
 struct Factors {
-    explicit Factors(const ColourControls& colours, const HwSurface& plane) : contrast(colours.contrast) {
-        const float angle = colours.hue * std::numbers::pi_v<float> / 180;
-        const float strength = colours.contrast * colours.saturation;
+    explicit Factors(const ColorControls& colors, const HwSurface& plane) : contrast(colors.contrast) {
+        const float angle = colors.hue * std::numbers::pi_v<float> / 180;
+        const float strength = colors.contrast * colors.saturation;
         sine = std::sin(angle) * strength;
         cosine = std::cos(angle) * strength;
         // Eight bits are the upper ones of sixteen.
         const float step =
             plane.owner->Surface().GetFormat() == SurfaceFormat::P010 ? 256.0f / 65535 : 1.0f / 255;
-        luma = (colours.brightness + 16 - 16 * colours.contrast) * step;
+        luma = (colors.brightness + 16 - 16 * colors.contrast) * step;
         u = 128 * (1 - sine - cosine) * step;
         v = 128 * (1 + sine - cosine) * step;
     }
@@ -59,11 +59,11 @@ Status Run(KernelLaunch& launch, const HwSurface& target, const HwSurface& sourc
 }  // namespace
 
 Status AdjustLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                  const SurfaceRect& from, const ColourControls& colours) {
+                  const SurfaceRect& from, const ColorControls& colors) {
     constexpr uint32_t kKernel = 56;
     MmdDeviceBase& device = target.owner->Surface().Device();
     if (!UsesKernels(device)) {
-        const Factors f(colours, source);
+        const Factors f(colors, source);
         const std::array<float, 4> all{f.contrast, f.contrast, f.contrast, f.contrast};
         return RunPass(device, passes::kAdjustLuma,
                        {.targets = {&target},
@@ -74,17 +74,17 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
     }
     KernelLaunch launch(device, kKernel);
     launch.Image(source, ZupChannelOrder::R).Image(target, ZupChannelOrder::R);
-    launch.Set(colours.brightness, colours.contrast);
+    launch.Set(colors.brightness, colors.contrast);
     SetPlace(launch, to, from);
     return Run(launch, target, source, to);
 }
 
 Status AdjustChroma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                    const SurfaceRect& from, const ColourControls& colours) {
+                    const SurfaceRect& from, const ColorControls& colors) {
     constexpr uint32_t kKernel = 57;
     MmdDeviceBase& device = target.owner->Surface().Device();
     if (!UsesKernels(device)) {
-        const Factors f(colours, source);
+        const Factors f(colors, source);
         return RunPass(device, passes::kAdjustChroma,
                        {.targets = {&target},
                         .images = {&source, &source},
@@ -96,18 +96,18 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
     }
     KernelLaunch launch(device, kKernel);
     launch.Image(source, ZupChannelOrder::RG).Image(target, ZupChannelOrder::RG);
-    launch.Set(colours.hue, colours.contrast, colours.saturation);
+    launch.Set(colors.hue, colors.contrast, colors.saturation);
     SetPlace(launch, to, from);
     return Run(launch, target, source, to);
 }
 
 Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                          const SurfaceRect& from, const ColourControls& colours) {
+                          const SurfaceRect& from, const ColorControls& colors) {
     constexpr uint32_t kKernel = 58;
     MmdDeviceBase& device = target.owner->Surface().Device();
     const bool isUyvy = source.owner->Surface().GetFormat() == SurfaceFormat::UYVY;
     if (!UsesKernels(device)) {
-        const auto [contrast, sine, cosine, luma, u, v] = Factors(colours, source);
+        const auto [contrast, sine, cosine, luma, u, v] = Factors(colors, source);
         const auto constants =
             isUyvy ? FloatConstants(
                          {{cosine, contrast, cosine, contrast}, {u, luma, v, luma}, {sine, 0, -sine, 0}})
@@ -119,30 +119,30 @@ Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, cons
     }
     KernelLaunch launch(device, kKernel);
     launch.Image(source, ZupChannelOrder::RGBA).Image(target, ZupChannelOrder::RGBA);
-    launch.Set(colours.hue, colours.contrast, colours.saturation, colours.brightness);
+    launch.Set(colors.hue, colors.contrast, colors.saturation, colors.brightness);
     SetPlace(launch, to, from);
     launch.Set(static_cast<int32_t>(isUyvy));
     return Run(launch, target, source, to);
 }
 
-uint32_t AdjustPackedColour(uint32_t colour, const ColourControls& colours) {
-    const float angle = colours.hue * std::numbers::pi_v<float> / 180;
+uint32_t AdjustPackedColor(uint32_t color, const ColorControls& colors) {
+    const float angle = colors.hue * std::numbers::pi_v<float> / 180;
     const float sine = std::sin(angle), cosine = std::cos(angle);
-    const float strength = colours.contrast * colours.saturation;
-    const auto part = [colour](uint32_t shift, float zero) {
-        return static_cast<float>(colour >> shift & 0xFF) - zero;
+    const float strength = colors.contrast * colors.saturation;
+    const auto part = [color](uint32_t shift, float zero) {
+        return static_cast<float>(color >> shift & 0xFF) - zero;
     };
     const float y = part(16, 16), u = part(8, 128), v = part(0, 128);
     const auto pack = [](float value, uint32_t shift) {
         return static_cast<uint32_t>(std::clamp(value + 0.5f, 0.0f, 255.0f)) << shift;
     };
-    return (colour & 0xFF000000) | pack(y * colours.contrast + 16 + colours.brightness, 16) |
+    return (color & 0xFF000000) | pack(y * colors.contrast + 16 + colors.brightness, 16) |
            pack((cosine * u + sine * v) * strength + 128, 8) |
            pack((cosine * v - sine * u) * strength + 128, 0);
 }
 
-Status AdjustColours(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
-                     const SurfaceRect& from, const ColourControls& colours) {
+Status AdjustColors(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
+                    const SurfaceRect& from, const ColorControls& colors) {
     constexpr uint32_t kSection = 30;
     const PerfScope section(source.Device(), kSection);
     const SurfaceFormat format = source.GetFormat();
@@ -152,7 +152,7 @@ Status AdjustColours(VideoSurface& target, VideoSurface& source, const SurfaceRe
         return Status::Failed;
     const auto adjust = [&](auto part, const HwSurface& outPlane, const HwSurface& inPlane) {
         return part(outPlane, inPlane, outPlane.ScaleRectToSurface(to), inPlane.ScaleRectToSurface(from),
-                    colours);
+                    colors);
     };
     if (isPacked) return adjust(AdjustPackedPixels, *out, *in);
     const Status status = adjust(AdjustLuma, *out, *in);

@@ -8,18 +8,18 @@ namespace mmd {
 
 /// Copies a picture in YUV with its colours adjusted, unscaled. Both surfaces have the same format: two
 /// planes, or packed pixels.
-Status AdjustColours(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
-                     const SurfaceRect& from, const ColourControls& colours);
+Status AdjustColors(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
+                    const SurfaceRect& from, const ColorControls& colors);
 
 /// The same for one colour: Y, U and V from the third byte down.
-uint32_t AdjustPackedColour(uint32_t colour, const ColourControls& colours);
+uint32_t AdjustPackedColor(uint32_t color, const ColorControls& colors);
 
 // The parts of it, for one plane. Rectangles count its elements.
 Status AdjustLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                  const SurfaceRect& from, const ColourControls& colours);
+                  const SurfaceRect& from, const ColorControls& colors);
 Status AdjustChroma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                    const SurfaceRect& from, const ColourControls& colours);
+                    const SurfaceRect& from, const ColorControls& colors);
 Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                          const SurfaceRect& from, const ColourControls& colours);
+                          const SurfaceRect& from, const ColorControls& colors);
 
 }  // namespace mmd

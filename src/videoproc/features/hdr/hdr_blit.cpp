@@ -26,22 +26,22 @@ MetadataCheck CheckOf(const MmdDeviceBase& device) {
         device.Adapter().GetSettings().GetValue(Setting::HDRDisableCheckMetaData));
 }
 
-constexpr PictureColours kPlain{PictureColours::Matrix::Bt709};
-constexpr PictureColours kWidePq{PictureColours::Matrix::Bt2020, true, LightCurve::Pq};
+constexpr PictureColors kPlain{PictureColors::Matrix::Bt709};
+constexpr PictureColors kWidePq{PictureColors::Matrix::Bt2020, true, LightCurve::Pq};
 
 /// What pictures of a format usually are.
-PictureColours UsualColours(SurfaceFormat format) {
-    PictureColours colours = format == P010 ? kWidePq : kPlain;
-    if (format == R16G16B16A16F) colours.curve = LightCurve::Linear;
-    return colours;
+PictureColors UsualColors(SurfaceFormat format) {
+    PictureColors colors = format == P010 ? kWidePq : kPlain;
+    if (format == R16G16B16A16F) colors.curve = LightCurve::Linear;
+    return colors;
 }
 
-bool IsWide(const PictureColours& colours) { return colours.matrix == PictureColours::Matrix::Bt2020; }
+bool IsWide(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
 
 void ShowMetadata(VideoSurface& target, const HdrConversion& conversion) {
-    const std::string_view work = !conversion.keepsTones   ? "tone+color mapping"
-                                  : conversion.fitsColours ? "clolor mapping only"
-                                                           : "Bypass";
+    const std::string_view work = !conversion.keepsTones  ? "tone+color mapping"
+                                  : conversion.fitsColors ? "clolor mapping only"
+                                                          : "Bypass";
     DrawDebugText(target, "HDR processing : " + std::string(work), {.x = 10, .y = 250});
     uint32_t line = 265;
     const auto print = [&](const char* format, auto... values) {
@@ -68,19 +68,19 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
     const SurfaceFormat had = source.GetFormat(), wanted = target.GetFormat();
     const bool toPlanes = IsTwoPlane420(wanted);
     if (had == RGB2101010 || had == R16G16B16A16F) return toPlanes;
-    const auto& [colours, shown, stream, display] = descriptions;
-    const bool areTold = colours && shown, isOther = areTold && !colours->Light().IsLike(shown->Light());
+    const auto& [colors, shown, stream, display] = descriptions;
+    const bool areTold = colors && shown, isOther = areTold && !colors->Light().IsLike(shown->Light());
     if (had == NV12) return isOther;
     if (had != P010) return false;
     if (toPlanes || wanted == RGB2101010 || wanted == R16G16B16A16F) return areTold;
     if (!IsRgbOfEightBits(wanted)) return false;
     return isOther || CheckOf(device_) == MetadataCheck::AssumesPq ||
-           (areTold && (colours->curve != LightCurve::Usual || IsWide(*colours)));
+           (areTold && (colors->curve != LightCurve::Usual || IsWide(*colors)));
 }
 
 Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const HdrDescriptions& descriptions,
-                    const ColourControls& controls) {
+                    const ColorControls& controls) {
     const Settings& settings = device_.Adapter().GetSettings();
     const bool toPlanes = IsTwoPlane420(target.GetFormat());
     const MetadataCheck check = CheckOf(device_);
@@ -91,24 +91,24 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
                              .source = source,
                              .to = to,
                              .from = from,
-                             .sourceColours = descriptions.source.value_or(UsualColours(source.GetFormat())),
-                             .targetColours = descriptions.target.value_or(UsualColours(target.GetFormat())),
+                             .sourceColors = descriptions.source.value_or(UsualColors(source.GetFormat())),
+                             .targetColors = descriptions.target.value_or(UsualColors(target.GetFormat())),
                              .controls = controls,
                              .stream = ChooseStreamMetadata(settings, addressOf(descriptions.stream),
                                                             source.GetFormat(), descriptions.source),
                              .display = ChooseDisplayMetadata(settings, addressOf(descriptions.display),
                                                               target.GetFormat(), descriptions.target)};
-    if (!toPlanes && check == MetadataCheck::AssumesPq) conversion.sourceColours = kWidePq;
+    if (!toPlanes && check == MetadataCheck::AssumesPq) conversion.sourceColors = kWidePq;
 
     const bool isComplete = descriptions.stream && descriptions.display;
     const bool mayMap = isComplete || !(toPlanes || check == MetadataCheck::On);
     const auto mode =
         mayMap ? static_cast<ToneMode>(settings.GetValue(Setting::ToneMapper_Enable)) : ToneMode::Off;
     if (mode == ToneMode::Display) {
-        const bool isBright = conversion.sourceColours.curve != LightCurve::Usual;
-        conversion.fitsColours =
-            isBright || IsWide(conversion.sourceColours) ||
-            conversion.sourceColours.Light().gamut != conversion.targetColours.Light().gamut;
+        const bool isBright = conversion.sourceColors.curve != LightCurve::Usual;
+        conversion.fitsColors =
+            isBright || IsWide(conversion.sourceColors) ||
+            conversion.sourceColors.Light().gamut != conversion.targetColors.Light().gamut;
         conversion.keepsTones = !isBright;
     }
     const bool isAtOnce = toPlanes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0;
@@ -145,7 +145,7 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
                                     .source = conversion.source,
                                     .to = conversion.to,
                                     .from = conversion.from,
-                                    .colours = conversion.sourceColours,
+                                    .colors = conversion.sourceColors,
                                     .controls = conversion.controls,
                                     .factor = kPlainWhite};
     if (mode == ToneMode::Stream || mode == ToneMode::Picture) {
@@ -156,7 +156,7 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
         const Status status = toneMapper_.BuildAdaptiveCurve(work.source, conversion.display, work.curve);
         if (status != Status::Ok) return status;
     }
-    if (!conversion.fitsColours) return converter_.Run(work);
+    if (!conversion.fitsColors) return converter_.Run(work);
 
     Status status = KeepSurface(device_, light_, conversion.target.GetWidth(), conversion.target.GetHeight(),
                                 R16G16B16A16F, HasMark(conversion.target, conversion.source));
@@ -165,7 +165,7 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
                                      .source = work.source,
                                      .to = work.to,
                                      .from = work.from,
-                                     .colours = work.colours,
+                                     .colors = work.colors,
                                      .controls = work.controls};
     status = converter_.Run(first);
     if (status != Status::Ok) return status;
@@ -173,8 +173,8 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
                                .source = *light_,
                                .to = conversion.to,
                                .from = conversion.to,
-                               .sourceColours = conversion.sourceColours,
-                               .targetColours = conversion.targetColours,
+                               .sourceColors = conversion.sourceColors,
+                               .targetColors = conversion.targetColors,
                                .stream = conversion.stream,
                                .display = conversion.display,
                                .keepsTones = conversion.keepsTones};

@@ -5,7 +5,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/common/picture_colours.h"
+#include "videoproc/common/picture_colors.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
 #include "videoproc/features/hdr/hdr_steps.h"
@@ -22,7 +22,7 @@ public:
     bool IsNeeded(const VideoSurface& target, const VideoSurface& source,
                   const HdrDescriptions& descriptions) const;
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from,
-               const HdrDescriptions& descriptions, const ColourControls& controls = {});
+               const HdrDescriptions& descriptions, const ColorControls& controls = {});
 
 private:
     /// What the setting for tones asks for.

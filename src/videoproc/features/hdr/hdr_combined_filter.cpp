@@ -42,7 +42,7 @@ bool IsAbgr(SurfaceFormat format) { return format == ABGR8888 || format == ABGR8
 bool IsBright(LightCurve curve) { return curve != LightCurve::Usual; }
 
 LuminanceRange SourceRange(const HdrConversion& conversion) {
-    const LightCurve curve = conversion.sourceColours.curve;
+    const LightCurve curve = conversion.sourceColors.curve;
     const bool isVideo = IsTwoPlane420(conversion.source.GetFormat());
     if (curve == LightCurve::Hlg && isVideo) return {0.05f, 1000};
     const LuminanceRange& told = conversion.stream.range;
@@ -162,9 +162,8 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"lumaOffset", [](auto&, auto& launch) { launch.Set(0.0f); }},  // the matrix has it
     {"displayMaxLuminance", [](auto& a, auto& launch) { launch.Set(a.conversion.display.range.most); }},
     {"displayMinLuminance", [](auto& a, auto& launch) { launch.Set(a.conversion.display.range.least); }},
-    {"nonLinearType", [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.sourceColours.curve)); }},
-    {"outputGammaType",
-     [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.targetColours.curve)); }},
+    {"nonLinearType", [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.sourceColors.curve)); }},
+    {"outputGammaType", [](auto& a, auto& launch) { launch.Set(NumberOf(a.conversion.targetColors.curve)); }},
     {"chromaCositing", [](auto& a, auto& launch) { launch.Set(a.ChromaOffset()); }},
     {"dstFormat", [](auto&, auto& launch) { launch.Set(0); }},  // a control bit tells
     {"kernelControlFlags", [](auto& a, auto& launch) { launch.Set(a.Control()); }},
@@ -176,10 +175,10 @@ HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConve
       ratio{(wanted.from.right - wanted.from.left) / (wanted.to.right - wanted.to.left),
             (wanted.from.bottom - wanted.from.top) / (wanted.to.bottom - wanted.to.top)},
       kernel(ChooseKernel()),
-      decode(MakeDecodingRows(wanted.source, wanted.sourceColours, wanted.controls)),
-      encode(MakeEncodingRows(wanted.target, wanted.targetColours)),
-      matrices(filter.device_, wanted.sourceColours.Light().gamut, wanted.display.primaries,
-               wanted.targetColours.Light().gamut) {
+      decode(MakeDecodingRows(wanted.source, wanted.sourceColors, wanted.controls)),
+      encode(MakeEncodingRows(wanted.target, wanted.targetColors)),
+      matrices(filter.device_, wanted.sourceColors.Light().gamut, wanted.display.primaries,
+               wanted.targetColors.Light().gamut) {
     ChooseSizes();
 }
 
@@ -191,13 +190,13 @@ uint32_t HdrCombinedFilter::Launch::ChooseKernel() const {
         if (toPlanes) return isLinear ? kLinearToYuv : kToYuv;
         const bool isRgb = IsRgbOfEightBits(wanted) || wanted == RGB2101010 || wanted == R16G16B16A16F;
         // Nobody has RGB of that curve.
-        if (!isRgb || conversion.targetColours.curve == LightCurve::Hlg) return 0;
+        if (!isRgb || conversion.targetColors.curve == LightCurve::Hlg) return 0;
         return isLinear ? kLinearToRgb : kToRgb;
     }
     if (!toPlanes || (had != RGB2101010 && had != R16G16B16A16F)) return 0;
     // The kernel for half floats knows light itself only.
-    return had == R16G16B16A16F && conversion.sourceColours.curve == LightCurve::Linear ? kLightToYuv
-                                                                                        : kTenBitsToYuv;
+    return had == R16G16B16A16F && conversion.sourceColors.curve == LightCurve::Linear ? kLightToYuv
+                                                                                       : kTenBitsToYuv;
 }
 
 void HdrCombinedFilter::Launch::ChooseSizes() {
@@ -216,12 +215,12 @@ void HdrCombinedFilter::Launch::ChooseSizes() {
 
 float HdrCombinedFilter::Launch::LightFactor() const {
     constexpr float kPlainWhite = 80, kPeak = 10000;
-    return conversion.fitsColours ? 1 : kPeak / kPlainWhite;
+    return conversion.fitsColors ? 1 : kPeak / kPlainWhite;
 }
 
 float HdrCombinedFilter::Launch::Gamma() const {
     constexpr float kPictures = 2.4f;
-    return IsBright(conversion.sourceColours.curve) ? GetOutputGamma(filter.device_) : kPictures;
+    return IsBright(conversion.sourceColors.curve) ? GetOutputGamma(filter.device_) : kPictures;
 }
 
 float HdrCombinedFilter::Launch::ChromaOffset() const {
@@ -231,9 +230,9 @@ float HdrCombinedFilter::Launch::ChromaOffset() const {
 }
 
 uint32_t HdrCombinedFilter::Launch::Control() const {
-    const PictureColours &had = conversion.sourceColours, &wanted = conversion.targetColours;
+    const PictureColors &had = conversion.sourceColors, &wanted = conversion.targetColors;
     const SurfaceFormat format = conversion.target.GetFormat();
-    uint32_t control = conversion.fitsColours ? LightControl::kFitsColours : 0;
+    uint32_t control = conversion.fitsColors ? LightControl::kFitsColors : 0;
     const bool isRgbSource = kernel == kLightToYuv || kernel == kTenBitsToYuv;
     const bool isOther =
         isRgbSource ? wanted.Light().gamut == Gamut::Bt709 : had.Light().gamut != wanted.Light().gamut;

@@ -10,7 +10,7 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/picture_colours.h"
+#include "videoproc/common/picture_colors.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
 #include "videoproc/features/hdr/transfer_curves.h"
 
@@ -26,13 +26,13 @@ struct HdrConversion {
     VideoSurface& source;
     SurfaceRect to{};
     SurfaceRect from{};
-    PictureColours sourceColours{};
-    PictureColours targetColours{};
-    ColourControls controls{};
+    PictureColors sourceColors{};
+    PictureColors targetColors{};
+    ColorControls controls{};
     HdrMetadata stream{};
     HdrMetadata display{};
-    bool fitsColours = false;  ///< to those that the display has
-    bool keepsTones = true;    ///< 80 nits are white then
+    bool fitsColors = false;  ///< to those that the display has
+    bool keepsTones = true;   ///< 80 nits are white then
 };
 
 /// Scales a picture, brings its light to the range of a display and its colours to the display's, and encodes
@@ -42,8 +42,8 @@ public:
     explicit HdrCombinedFilter(MmdDeviceBase& device) : device_(device) {}
     static bool IsThere(MmdDeviceBase& device);
 
-    /// To RGB of eight bits, ten bits or half floats from NV12 and P010, or to such planes from these and from
-    /// RGB of ten bits or half floats. `NotSupported` for anything else.
+    /// To RGB of eight bits, ten bits or half floats from NV12 and P010, or to such planes from these and
+    /// from RGB of ten bits or half floats. `NotSupported` for anything else.
     Status Run(const HdrConversion& conversion);
 
 private:

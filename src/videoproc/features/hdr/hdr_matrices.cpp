@@ -14,15 +14,14 @@ namespace {
 float StepsOf(const VideoSurface& surface) {
     return surface.GetFormat() == SurfaceFormat::P010 ? 65535.0f / 64 : 1020.0f;
 }
-float StepsOf(ColourConversion conversion) {
-    return conversion == ColourConversion::Bt2020ToRgb || conversion == ColourConversion::RgbToBt2020
-               ? 1023.0f
-               : 1020.0f;
+float StepsOf(ColorConversion conversion) {
+    return conversion == ColorConversion::Bt2020ToRgb || conversion == ColorConversion::RgbToBt2020 ? 1023.0f
+                                                                                                    : 1020.0f;
 }
 
-ColourConversion ToFullRgb(PictureColours colours) {
-    if (colours.matrix != PictureColours::Matrix::Bt2020) colours.isStudio = false;
-    return colours.ToRgb();
+ColorConversion ToFullRgb(PictureColors colors) {
+    if (colors.matrix != PictureColors::Matrix::Bt2020) colors.isStudio = false;
+    return colors.ToRgb();
 }
 
 MatrixRows RowsOf(const Matrix3& matrix) {
@@ -33,34 +32,34 @@ MatrixRows RowsOf(const Matrix3& matrix) {
 
 }  // namespace
 
-bool IsFullRange(const PictureColours& yuv) {
-    using enum PictureColours::Matrix;
+bool IsFullRange(const PictureColors& yuv) {
+    using enum PictureColors::Matrix;
     return yuv.matrix == FullBt601 || (yuv.matrix == Bt2020 && !yuv.isStudio);
 }
 
-MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColours& colours,
-                            const ColourControls& controls) {
-    const ColourConversion conversion = ToFullRgb(colours);
+MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& colors,
+                            const ColorControls& controls) {
+    const ColorConversion conversion = ToFullRgb(colors);
     MatrixRows rows =
-        CscMatrix(source.Device(), conversion, {.application = &controls, .usesUserColours = true}).Rows();
+        CscMatrix(source.Device(), conversion, {.application = &controls, .usesUserColors = true}).Rows();
     for (auto& row : rows)
         for (size_t i = 0; i < 3; ++i) row[i] *= StepsOf(source) / StepsOf(conversion);
     return rows;
 }
 
-MatrixRows MakeEncodingRows(const VideoSurface& target, const PictureColours& colours) {
-    const ColourConversion conversion = InverseOf(ToFullRgb(colours));
+MatrixRows MakeEncodingRows(const VideoSurface& target, const PictureColors& colors) {
+    const ColorConversion conversion = InverseOf(ToFullRgb(colors));
     MatrixRows rows = CscMatrix(conversion).Rows();
     for (auto& row : rows)
         for (float& factor : row) factor *= StepsOf(conversion) / StepsOf(target);
     // Grey has to stay grey, to the last bit.
     constexpr float kBlack = 64, kGrey = 512;
-    rows[0][3] = IsFullRange(colours) ? 0 : kBlack / StepsOf(target);
+    rows[0][3] = IsFullRange(colors) ? 0 : kBlack / StepsOf(target);
     rows[1][3] = rows[2][3] = kGrey / StepsOf(target);
     return rows;
 }
 
-DisplayMatrices::DisplayMatrices(const MmdDeviceBase& device, Gamut source, const ColourPrimaries& display,
+DisplayMatrices::DisplayMatrices(const MmdDeviceBase& device, Gamut source, const ColorPrimaries& display,
                                  Gamut target) {
     const Matrix3 sourceToXyz = RgbToXyz(PrimariesOf(source)).value(),
                   targetToXyz = RgbToXyz(PrimariesOf(target)).value();

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/common/picture_colours.h"
+#include "videoproc/common/picture_colors.h"
 
 namespace mmd {
 
@@ -13,18 +13,18 @@ using MatrixRows = std::array<std::array<float, 4>, 3>;
 
 inline std::span<const float> FlatRows(const MatrixRows& rows) { return {rows[0].data(), 12}; }
 
-bool IsFullRange(const PictureColours& yuv);
+bool IsFullRange(const PictureColors& yuv);
 
 /// From the values of a surface's planes to red, green and blue from 0 to 1, adjusted as the user or the
 /// application wants it.
-MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColours& colours,
-                            const ColourControls& controls);
+MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& colors,
+                            const ColorControls& controls);
 /// And back to the planes of another surface.
-MatrixRows MakeEncodingRows(const VideoSurface& target, const PictureColours& colours);
+MatrixRows MakeEncodingRows(const VideoSurface& target, const PictureColors& colors);
 
 /// Light of a picture to that of a display, and from there to the gamut in which the target names colours.
 struct DisplayMatrices {
-    DisplayMatrices(const MmdDeviceBase& device, Gamut source, const ColourPrimaries& display, Gamut target);
+    DisplayMatrices(const MmdDeviceBase& device, Gamut source, const ColorPrimaries& display, Gamut target);
 
     MatrixRows toDisplay;
     MatrixRows toTarget;

@@ -11,9 +11,9 @@ namespace {
 
 using enum SurfaceFormat;
 
-constexpr ColourPrimaries::Place kDaylight{0.3127f, 0.329f};
-constexpr ColourPrimaries kBt709{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, kDaylight};
-constexpr ColourPrimaries kBt2020{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, kDaylight};
+constexpr ColorPrimaries::Place kDaylight{0.3127f, 0.329f};
+constexpr ColorPrimaries kBt709{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, kDaylight};
+constexpr ColorPrimaries kBt2020{{0.708f, 0.292f}, {0.17f, 0.797f}, {0.131f, 0.046f}, kDaylight};
 
 /// By the number that the setting has.
 constexpr std::array<HdrMetadata, 6> kDisplays{{
@@ -32,14 +32,14 @@ LuminanceRange PossibleRange(const LuminanceRange& told, const LuminanceRange& u
     return {told.least, std::min(told.most, kPeak)};
 }
 
-bool IsBright(SurfaceFormat format, const std::optional<PictureColours>& colours) {
-    if (colours) return colours->curve != programs::LightCurve::Usual;
+bool IsBright(SurfaceFormat format, const std::optional<PictureColors>& colors) {
+    if (colors) return colors->curve != programs::LightCurve::Usual;
     return format == P010 || format == R16G16B16A16F || format == RGB2101010;
 }
 
-HdrMetadata UsualDisplay(SurfaceFormat target, const std::optional<PictureColours>& colours) {
-    if (colours)
-        return {PrimariesOf(colours->Light().gamut), kDisplays[IsBright(target, colours) ? 1 : 0].range};
+HdrMetadata UsualDisplay(SurfaceFormat target, const std::optional<PictureColors>& colors) {
+    if (colors)
+        return {PrimariesOf(colors->Light().gamut), kDisplays[IsBright(target, colors) ? 1 : 0].range};
     if (target == R16G16B16A16F) return kDisplays[1];
     return kDisplays[target == P010 || target == RGB2101010 ? 2 : 0];
 }
@@ -57,8 +57,8 @@ void Replace(const Settings& settings, Setting setting, float unit, float& value
 }  // namespace
 
 HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source,
-                                 const std::optional<PictureColours>& colours) {
-    const LuminanceRange usual{0, IsBright(source, colours) ? 4000.0f : 80.0f};
+                                 const std::optional<PictureColors>& colors) {
+    const LuminanceRange usual{0, IsBright(source, colors) ? 4000.0f : 80.0f};
     HdrMetadata metadata = given ? *given : HdrMetadata{};
     metadata.range = PossibleRange(metadata.range, usual);
     Replace(settings, Setting::SourceMaxMasteringLuminance, 1, metadata.range.most);
@@ -68,11 +68,11 @@ HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* gi
 }
 
 HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat target,
-                                  const std::optional<PictureColours>& colours) {
+                                  const std::optional<PictureColors>& colors) {
     const auto type = static_cast<int32_t>(settings.GetValue(Setting::DisplayColorimetryType));
     const HdrMetadata usual =
         type >= 0 ? kDisplays[std::min<size_t>(static_cast<size_t>(type), kDisplays.size() - 1)]
-                  : UsualDisplay(target, colours);
+                  : UsualDisplay(target, colors);
     HdrMetadata metadata = type < 0 && given ? *given : usual;
     metadata.range = PossibleRange(metadata.range, usual.range);
     if (!RgbToXyz(metadata.primaries)) metadata.primaries = usual.primaries;

@@ -4,7 +4,7 @@
 
 #include "gpu/surface_format.h"
 #include "videoproc/common/gamut_matrix.h"
-#include "videoproc/common/picture_colours.h"
+#include "videoproc/common/picture_colors.h"
 #include "videoproc/features/hdr/transfer_curves.h"
 
 namespace mmd {
@@ -13,7 +13,7 @@ class Settings;
 
 /// What a picture was made for, or what a display can show.
 struct HdrMetadata {
-    ColourPrimaries primaries{};
+    ColorPrimaries primaries{};
     LuminanceRange range{};
 
     bool operator==(const HdrMetadata&) const = default;
@@ -21,8 +21,8 @@ struct HdrMetadata {
 
 /// What applications and hosts tell about light and colours.
 struct HdrDescriptions {
-    std::optional<PictureColours> source{};
-    std::optional<PictureColours> target{};
+    std::optional<PictureColors> source{};
+    std::optional<PictureColors> target{};
     std::optional<HdrMetadata> stream{};
     std::optional<HdrMetadata> display{};
 };
@@ -30,9 +30,9 @@ struct HdrDescriptions {
 /// The application's metadata, or what is usual for such colours, or for the source's format if nobody tells
 /// them; settings come before all.
 HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source,
-                                 const std::optional<PictureColours>& colours = {});
+                                 const std::optional<PictureColors>& colors = {});
 /// The same for the display.
 HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat target,
-                                  const std::optional<PictureColours>& colours = {});
+                                  const std::optional<PictureColors>& colors = {});
 
 }  // namespace mmd

@@ -36,7 +36,7 @@ Status EnsureNumbers(MmdDeviceBase& device, OwnedSurface& memory, uint32_t width
 
 Status HdrToRgbF16Converter::Run(const Work& work) {
     constexpr uint32_t kPlain = 66, kWithCurve = 104, kLines = 4, kAcross = 8, kDown = 16;
-    const auto& [target, source, to, from, colours, controls, factor, stream, display, curve] = work;
+    const auto& [target, source, to, from, colors, controls, factor, stream, display, curve] = work;
     const float width = to.right - to.left, height = to.bottom - to.top;
     if (!(width > 0 && height > 0 && from.right > from.left && from.bottom > from.top) ||
         !FindPlane(source, 1) || !FindPlane(target, 0))
@@ -56,15 +56,15 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
     const bool mapsTones = (stream && display) || curve;
     const auto sharedSize = (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 64;
     constexpr float kPictures = 2.4f;
-    const float gamma = colours.curve == programs::LightCurve::Usual ? kPictures : GetOutputGamma(device_);
+    const float gamma = colors.curve == programs::LightCurve::Usual ? kPictures : GetOutputGamma(device_);
 
     KernelLaunch launch(device_, curve ? kWithCurve : kPlain);
     launch.Image(*FindPlane(source, 0), ZupChannelOrder::R)
         .Image(*FindPlane(source, 1), ZupChannelOrder::RG)
         .Data(weights_)
-        .Data(FlatRows(MakeDecodingRows(source, colours, controls)))
+        .Data(FlatRows(MakeDecodingRows(source, colors, controls)))
         .Set(WholeCorners(from), WholeCorners(to), ratio, gamma, sharedSize, kLines, ratio[1] * 64 + 3,
-             factor, static_cast<int32_t>(colours.curve))
+             factor, static_cast<int32_t>(colors.curve))
         .Local(sharedSize + 256)
         .Image(*FindPlane(target, 0), OrderOfRgb(target.GetFormat()))
         .Set(static_cast<int32_t>(mapsTones), codes);
@@ -138,12 +138,12 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
 Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
     constexpr uint32_t kKernel = 105, kGroup = 8;
     constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kPlainWhite = 80;
-    const auto& [target, source, to, from, had, wanted, controls, stream, display, fits, coloursOnly] = light;
+    const auto& [target, source, to, from, had, wanted, controls, stream, display, fits, colorsOnly] = light;
     if (!FindPlane(target, 0) || !FindPlane(source, 0)) return Status::Failed;
-    const float brightest = coloursOnly                      ? kPlainWhite
+    const float brightest = colorsOnly                       ? kPlainWhite
                             : stream.range.most >= kSmallest ? stream.range.most
                                                              : kUsualPeak;
-    const bool keepsTones = coloursOnly || display.range.most + 0.5f >= brightest;
+    const bool keepsTones = colorsOnly || display.range.most + 0.5f >= brightest;
     const DisplayMatrices matrices(device_, had.Light().gamut, display.primaries, wanted.Light().gamut);
     return KernelLaunch(device_, kKernel)
         .Image(*FindPlane(source, 0), ZupChannelOrder::RGBA)

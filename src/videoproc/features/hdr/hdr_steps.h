@@ -6,7 +6,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/common/picture_colours.h"
+#include "videoproc/common/picture_colors.h"
 #include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
 
@@ -26,8 +26,8 @@ public:
         VideoSurface& source;
         SurfaceRect to{};
         SurfaceRect from{};
-        PictureColours colours{};
-        ColourControls controls{};
+        PictureColors colors{};
+        ColorControls controls{};
         float factor = 1;  ///< 1 leaves 10,000 nits at 1, 125 brings 80 there
         /// Null leaves the tones.
         const HdrMetadata* stream = nullptr;

@@ -40,7 +40,7 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
                        text = bed.Make(64, 32, AYUV8888);
     for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*text, 0, y), std::byte{200});
     BltParams params{.target = {0, 0, kWidth, kHeight}, .background = 0xFF108080};
-    if (blit.isAdjusted) params.colours = {.brightness = 10, .contrast = 1.2f, .hue = 30, .saturation = 0.8f};
+    if (blit.isAdjusted) params.colors = {.brightness = 10, .contrast = 1.2f, .hue = 30, .saturation = 0.8f};
     const SurfaceRect from =
         blit.isUnscaled ? SurfaceRect{40, 30, 40 + 320, 30 + 160} : WholeRect(*bed.picture);
     std::vector<BltSample> samples{

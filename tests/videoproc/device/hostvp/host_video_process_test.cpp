@@ -13,14 +13,14 @@ namespace mmd::host_video_process_test {
 namespace {
 
 using enum SurfaceFormat;
-using Colour = std::array<int, 3>;
+using Color = std::array<int, 3>;
 
 constexpr std::array kPicture{120, 90, 200}, kText{60, 150, 100};
-constexpr ColourControls kAdjusted{.brightness = 10, .contrast = 1.2f, .hue = 30, .saturation = 0.8f};
+constexpr ColorControls kAdjusted{.brightness = 10, .contrast = 1.2f, .hue = 30, .saturation = 0.8f};
 
 int ByteOf(float value) { return static_cast<int>(std::lround(std::clamp(value, 0.0f, 255.0f))); }
 
-Colour Adjust(const Colour& yuv, const ColourControls& by) {
+Color Adjust(const Color& yuv, const ColorControls& by) {
     const float angle = by.hue * std::numbers::pi_v<float> / 180, strength = by.contrast * by.saturation;
     const float u = static_cast<float>(yuv[1]) - 128, v = static_cast<float>(yuv[2]) - 128;
     return {ByteOf((static_cast<float>(yuv[0]) - 16) * by.contrast + 16 + by.brightness),
@@ -28,7 +28,7 @@ Colour Adjust(const Colour& yuv, const ColourControls& by) {
             ByteOf((std::cos(angle) * v - std::sin(angle) * u) * strength + 128)};
 }
 /// BT.601, blue first.
-Colour ToRgb(const Colour& yuv) {
+Color ToRgb(const Color& yuv) {
     const float y = 1.164f * (static_cast<float>(yuv[0]) - 16);
     const float u = static_cast<float>(yuv[1]) - 128, v = static_cast<float>(yuv[2]) - 128;
     return {ByteOf(y + 2.017f * u), ByteOf(y - 0.392f * u - 0.813f * v), ByteOf(y + 1.596f * v)};
@@ -52,15 +52,15 @@ struct BlitBed : PictureBed {
                 return {{{0, 4 * x}, {0, 4 * x + 1}, {0, 4 * x + 2}}};
         }
     }
-    Colour PixelAt(const VideoSurface& surface, uint32_t x, uint32_t y) {
-        Colour colour{};
+    Color PixelAt(const VideoSurface& surface, uint32_t x, uint32_t y) {
+        Color color{};
         for (size_t i = 0; i < 3; ++i) {
             const auto [plane, byte] = PartsOf(surface.GetFormat(), x)[i];
-            colour[i] = At(surface, plane, byte, plane == 0 ? y : y / 2);
+            color[i] = At(surface, plane, byte, plane == 0 ? y : y / 2);
         }
-        return colour;
+        return color;
     }
-    OwnedSurface Paint(SurfaceFormat format, const Colour& colour) {
+    OwnedSurface Paint(SurfaceFormat format, const Color& color) {
         OwnedSurface surface = Make(kWidth, kHeight, format);
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t x = 0; x < kWidth; x += 2) {
@@ -68,9 +68,9 @@ struct BlitBed : PictureBed {
                 for (size_t i = 0; i < 3; ++i)
                     if (parts[i][0] == 0 || y % 2 == 0)
                         Row(*surface, parts[i][0], parts[i][0] == 0 ? y : y / 2)[parts[i][1]] =
-                            std::byte(colour[i]);
+                            std::byte(color[i]);
                 const uint32_t next = format == P010 ? 2 * x + 3 : format == NV12 ? x + 1 : parts[0][1] + 2;
-                Row(*surface, 0, y)[next] = std::byte(colour[0]);
+                Row(*surface, 0, y)[next] = std::byte(color[0]);
             }
         return surface;
     }
@@ -95,7 +95,7 @@ struct Way {
 constexpr Way kWays[] = {{NV12, XRGB8888}, {NV12, NV12}, {NV12, P010},     {YUY2, XRGB8888}, {YUY2, YUY2},
                          {YUY2, NV12},     {P010, P010}, {P010, XRGB8888}, {UYVY, XRGB8888}, {UYVY, UYVY}};
 
-TEST(HostVideoProcess, ShowsTheSameColoursWhateverTheWay) {
+TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
     const SurfaceRect all{0, 0, BlitBed::kWidth, BlitBed::kHeight};
     for (const sim::Chip& chip : kScalingChips) {
         BlitBed bed(chip);
@@ -112,7 +112,7 @@ TEST(HostVideoProcess, ShowsTheSameColoursWhateverTheWay) {
                                                         << " to " << GetSurfaceFormatName(to) << " at "
                                                         << place.left << ' ' << isAdjusted << ' ' << texts);
                         BltParams params{.target = {0, 0, 128, 96}, .background = 0xFF108080};
-                        if (isAdjusted) params.colours = kAdjusted;
+                        if (isAdjusted) params.colors = kAdjusted;
                         std::vector<BltSample> samples{
                             {.surface = picture.get(), .source = all, .destination = place}};
                         samples.back().format.fields = HostSampleFormat::Progressive;
@@ -127,10 +127,10 @@ TEST(HostVideoProcess, ShowsTheSameColoursWhateverTheWay) {
                         const Status status = process.Blt(*target, params);
                         EXPECT_EQ(status, Status::Ok);
                         if (status != Status::Ok) continue;
-                        const auto expect = [&](uint32_t x, uint32_t y, Colour wanted) {
+                        const auto expect = [&](uint32_t x, uint32_t y, Color wanted) {
                             if (isAdjusted) wanted = Adjust(wanted, kAdjusted);
                             if (IsRgb(to)) wanted = ToRgb(wanted);
-                            const Colour got = bed.PixelAt(*target, x, y);
+                            const Color got = bed.PixelAt(*target, x, y);
                             for (size_t i = 0; i < 3; ++i)
                                 EXPECT_NEAR(got[i], wanted[i], 3) << x << ' ' << y << " part " << i;
                         };
@@ -161,10 +161,10 @@ TEST(HostVideoProcess, ShowsBrightPicturesWithoutTheirKernels) {
     FilmBed bed(sim::HostDescription{.chip = sim::kChip143, .settings = {{"HDREnableCombinedFilter", "0"}}});
     const OwnedSurface picture = bed.Paint(P010, kPicture), target = bed.Make(128, 96, XRGB8888);
     BltParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96});
-    params.light.source = {PictureColours::Matrix::Bt601, false, programs::LightCurve::Pq};
-    params.light.target = {PictureColours::Matrix::Bt709};
+    params.light.source = {PictureColors::Matrix::Bt601, false, programs::LightCurve::Pq};
+    params.light.target = {PictureColors::Matrix::Bt709};
     ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
-    const Colour shown = bed.PixelAt(*target, 64, 48), plain = ToRgb(kPicture);
+    const Color shown = bed.PixelAt(*target, 64, 48), plain = ToRgb(kPicture);
     for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], plain[i], 3) << i;
 }
 
@@ -200,7 +200,7 @@ TEST(HostVideoProcess, FillsWhatNoPictureCovers) {
                 params.overlays.push_back(
                     {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
                 ASSERT_EQ(process.Blt(*target, params), Status::Ok);
-                const auto wanted = [&](const Colour& yuv) { return format == NV12 ? yuv : ToRgb(yuv); };
+                const auto wanted = [&](const Color& yuv) { return format == NV12 ? yuv : ToRgb(yuv); };
                 for (size_t i = 0; i < 3; ++i) {
                     EXPECT_NEAR(bed.PixelAt(*target, 10, 90)[i], wanted({0x50, 0x90, 0x40})[i], 2);
                     EXPECT_NEAR(bed.PixelAt(*target, 56, 70)[i], wanted(kText)[i], 3);
@@ -223,7 +223,7 @@ TEST(HostVideoProcess, ScalesOverlaysOnEachTarget) {
                 params.overlays.assign(
                     texts, {.surface = text.get(), .source = all, .destination = {0, 32, 128, 96}});
                 ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
-                const auto expect = [&](uint32_t x, uint32_t y, const Colour& wanted) {
+                const auto expect = [&](uint32_t x, uint32_t y, const Color& wanted) {
                     for (size_t i = 0; i < 3; ++i)
                         EXPECT_NEAR(bed.PixelAt(*target, x, y)[i],
                                     (IsRgb(format) ? ToRgb(wanted) : wanted)[i], 3)

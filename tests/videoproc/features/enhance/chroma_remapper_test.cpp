@@ -28,16 +28,16 @@ constexpr ChromaChange kVivid{
 
 TEST(ChromaTable, ChangesWhatItIsAskedFor) {
     const Table same({}), vivid(kVivid), skin({.pullsHues = true, .pull = {.strength = 0.5f}});
-    for (const Pair& colour : {Pair{0, 255}, Pair{128, 128}, Pair{100, 150}})
-        EXPECT_EQ(same.At(colour[0], colour[1]), colour);
+    for (const Pair& color : {Pair{0, 255}, Pair{128, 128}, Pair{100, 150}})
+        EXPECT_EQ(same.At(color[0], color[1]), color);
     EXPECT_NEAR(vivid.At(128, 128)[0], 128, 1);
     // Red gets redder and blue bluer, but none jumps.
     EXPECT_GT(vivid.At(128, 170)[1], 175);
     EXPECT_LT(vivid.At(128, 170)[1], 200);
     EXPECT_GT(vivid.At(180, 128)[0], 185);
     // A hue beside that of skin comes nearer to it; green stays.
-    const auto hueOf = [](const Pair& colour) {
-        return std::atan2((static_cast<float>(colour[1]) - 128) / 1.3f, static_cast<float>(colour[0]) - 128);
+    const auto hueOf = [](const Pair& color) {
+        return std::atan2((static_cast<float>(color[1]) - 128) / 1.3f, static_cast<float>(color[0]) - 128);
     };
     const float wanted = hueOf({112, 154});
     EXPECT_LT(std::abs(hueOf(skin.At(120, 156)) - wanted), 0.7f * std::abs(hueOf({120, 156}) - wanted));

@@ -94,7 +94,7 @@ TEST(ColorEnhancer, TurnsOneHueAndLeavesTheOthers) {
     }
 }
 
-TEST(ColorEnhancer, BringsSkinBackToItsHueAndLeavesOtherColours) {
+TEST(ColorEnhancer, BringsSkinBackToItsHueAndLeavesOtherColors) {
     constexpr double kNatural = 2.122;  // of its hue
     std::mt19937 random(2);
     std::normal_distribution<double> near(0, 0.08), strength(27, 4);

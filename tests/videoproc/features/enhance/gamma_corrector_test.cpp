@@ -6,15 +6,17 @@
 namespace mmd::gamma_corrector_test {
 namespace {
 
-TEST(GammaCorrector, RaisesColoursToAPower) {
+TEST(GammaCorrector, RaisesColorsToAPower) {
     FeatureBed bed(sim::kChip130);
-    const CscMatrix toRgb(ColourConversion::Bt709ToRgb);
+    const CscMatrix toRgb(ColorConversion::Bt709ToRgb);
     for (const auto& [y, u, v] : {std::array{64, 128, 128}, std::array{126, 110, 150}}) {
-        const OwnedSurface picture =
-            bed.Paint([&](uint32_t, uint32_t) { return y; }, [&](uint32_t, uint32_t) { return std::pair{u, v}; });
-        auto colour = toRgb.Convert({float(y) / 255, float(u) / 255, float(v) / 255});
-        for (float& part : colour) part = std::sqrt(part);
-        const auto wanted = CscMatrix(ColourConversion::RgbToBt709).Convert(colour);
+        const OwnedSurface picture = bed.Paint([&](uint32_t, uint32_t) { return y; },
+                                               [&](uint32_t, uint32_t) {
+                                                   return std::pair{u, v};
+                                               });
+        auto color = toRgb.Convert({float(y) / 255, float(u) / 255, float(v) / 255});
+        for (float& part : color) part = std::sqrt(part);
+        const auto wanted = CscMatrix(ColorConversion::RgbToBt709).Convert(color);
         ASSERT_EQ(CorrectGamma(*picture, *picture, toRgb, 0.5f), Status::Ok);
         EXPECT_NEAR(bed.At(*picture, 0, 30, 30), 255 * wanted[0], 1);
         EXPECT_NEAR(bed.At(*picture, 1, 30, 30), 255 * wanted[1], 1);

@@ -13,7 +13,7 @@ TEST(EnhancementStages, RunOnlyWhatTheGpuHas) {
         const FeatureSettings settings(bed.device);
         const EnhancementChoice choice{.adaptation = {true, true, true},
                                        .remapsChroma = true,
-                                       .enhancesColour = true,
+                                       .enhancesColor = true,
                                        .reducesMosquitoNoise = true,
                                        .correctsChroma = true,
                                        .enhancesDetail = true,

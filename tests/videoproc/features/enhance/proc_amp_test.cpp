@@ -19,7 +19,7 @@ constexpr Case kCases[] = {{NV12, 0, 8, 0},  {NV12, 1, 8, 1},  {NV12, 1, 9, 2}, 
 
 TEST(ProcAmp, AdjustsAllPartsOfEachLayout) {
     // Brighter, and with the colours turned by 90 degrees and half as strong.
-    constexpr ColourControls kTurned{.brightness = 10, .contrast = 1.5f, .hue = 90, .saturation = 0.5f};
+    constexpr ColorControls kTurned{.brightness = 10, .contrast = 1.5f, .hue = 90, .saturation = 0.5f};
     constexpr std::array kHad{100, 90, 200};
     constexpr std::array kWanted{152, 182, 157};  // 126 + 16 + 10, 128 + 0.75 * 72, 128 + 0.75 * 38
     for (const sim::Chip& chip :
@@ -40,13 +40,13 @@ TEST(ProcAmp, AdjustsAllPartsOfEachLayout) {
                 }
             }
             const SurfaceRect area{8, 4, 40, 20};
-            ASSERT_EQ(AdjustColours(*target, *source, area, area, kTurned), Status::Ok);
+            ASSERT_EQ(AdjustColors(*target, *source, area, area, kTurned), Status::Ok);
             EXPECT_NEAR(bed.At(*target, part.plane, part.byte, 6), kWanted[static_cast<size_t>(part.part)],
                         1);
             EXPECT_LT(bed.At(*target, part.plane, part.byte % 4, 1), 17) << "outside";
         }
         const OwnedSurface rgb = bed.Make(64, 32, XRGB8888);
-        EXPECT_EQ(AdjustColours(*rgb, *rgb, {0, 0, 8, 8}, {0, 0, 8, 8}, {}), Status::Failed);
+        EXPECT_EQ(AdjustColors(*rgb, *rgb, {0, 0, 8, 8}, {0, 0, 8, 8}, {}), Status::Failed);
     }
 }
 

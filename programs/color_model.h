@@ -1,0 +1,200 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <limits>
+#include <span>
+
+namespace programs {
+
+inline constexpr uint32_t kColorBins = 256;
+
+/// Colours are counted by their hue, turned so that skin lies in the middle of the bins, and by their
+/// saturation, a bin for each step of eight bits. `u` and `v` have their grey at 0.
+struct ColorPlace {
+    float hue = 0;
+    float saturation = 0;
+
+    static ColorPlace Of(float u, float v) {
+        constexpr float kTurn = 6.2831853f, kSkin = 0.37f;  // 133 degrees
+        const float turn = std::atan2(v, u) / kTurn - kSkin + 1.5f;
+        return {(turn - std::floor(turn)) * kColorBins, std::hypot(u, v)};
+    }
+};
+
+/// Tables of skin hold how far a hue turns in these parts of a bin, with 128 for not at all.
+inline constexpr float kSkinTurnsPerBin = 8;
+
+/// A bell-shaped peak of a histogram.
+struct ColorPeak {
+    float centre = 0;
+    float height = 0;
+    float width = 0;  ///< variance
+    float error = 0;
+};
+
+using ColorHistogram = std::array<float, kColorBins>;
+
+/// What a film's skin looks like, learned from picture to picture. GPUs keep it in memory as it stands here.
+struct ColorModel {
+    ColorHistogram hues{}, smoothHues{}, saturations{};
+    ColorPeak hue, saturation;
+    float lumaScale = 1;
+
+    void Follow(const ColorHistogram& newHues, const ColorHistogram& newSaturations, float meanLuma);
+
+private:
+    static constexpr float kNoPeak = 1.1920929e-7f, kWorst = std::numeric_limits<float>::max();
+
+    static float BinOf(const ColorHistogram& bins, int bin) {
+        return bins[size_t(std::clamp(bin, 0, int(kColorBins) - 1))];
+    }
+    /// Whatever the memory holds.
+    static int BinAt(float centre) { return int(std::fmax(0.0f, std::fmin(centre, float(kColorBins - 1)))); }
+    static float HeightAt(const ColorHistogram& bins, int bin) {
+        return (BinOf(bins, bin - 1) + BinOf(bins, bin) + BinOf(bins, bin + 1)) / 3;
+    }
+
+    /// How far the bell is from the histogram around it.
+    static float FitError(const ColorHistogram& bins, int centre, float height, float width) {
+        if (height <= kNoPeak) return kWorst / 2;
+        float sum = 0;
+        for (int d = std::max(-centre, -16); d <= std::min(255 - centre, 16); ++d) {
+            const float bell = height * std::exp(float(-d * d) / (2 * std::max(width, kNoPeak)));
+            const float miss = bell - BinOf(bins, centre + d);
+            sum += miss * miss;
+        }
+        return std::sqrt(sum) / height;
+    }
+
+    /// The best bell around a bin, with a variance between two limits.
+    static ColorPeak FitPeak(const ColorHistogram& bins, int centre, int radius, float low, float high) {
+        ColorPeak best{.error = kWorst};
+        for (int k = centre - radius; k < centre + radius; ++k) {
+            const float height = HeightAt(bins, k);
+            float from = low, to = high, middle = low;
+            float fromError = FitError(bins, k, height, from), toError = FitError(bins, k, height, to);
+            float error = fromError;
+            for (int step = 0; step < 6; ++step) {
+                middle = (from + to) / 2;
+                error = FitError(bins, k, height, middle);
+                const bool replacesLow = fromError > toError;
+                (replacesLow ? from : to) = middle;
+                (replacesLow ? fromError : toError) = error;
+                if (std::abs(error - (replacesLow ? toError : fromError)) <= 0.001f) break;
+            }
+            if (error <= best.error) best = {float(k), height, middle, error};
+        }
+        return best;
+    }
+
+    /// Once skin was found, it is looked for on one side of its place, where it is when light changes.
+    float Prefer(float error, int bin, bool isKnown) const {
+        if (!isKnown) return error;
+        return float(bin) > hue.centre ? kWorst : error * std::sqrt(hue.centre - float(bin));
+    }
+
+    static void Move(ColorPeak& peak, const ColorPeak& fit, float part) {
+        peak.centre += (fit.centre - peak.centre) * part;
+        peak.height += (fit.height - peak.height) * part;
+        peak.width += (fit.width - peak.width) * part;
+    }
+
+    void FindHue(float part, bool isKnown);
+    void FindSaturation(float part, bool isKnown);
+};
+
+inline void ColorModel::Follow(const ColorHistogram& newHues, const ColorHistogram& newSaturations,
+                               float meanLuma) {
+    // Skin has these hues, and isn't more colourful than that. What else there is doesn't count.
+    constexpr size_t kFirstHue = 89, kLastHue = 165, kLastSaturation = 88;
+    // A new scene replaces what was learned.
+    float difference = 0, total = 0;
+    for (size_t i = kFirstHue; i <= kLastHue; ++i) {
+        difference += std::abs(hues[i] - newHues[i]);
+        total += newHues[i];
+    }
+    float change = std::clamp(std::max(difference, 1.0f) / std::max(total, 1.0f), 1 / 128.0f, 1.0f);
+    if (change > 0.9f) change = 1;
+    const float part = change * change;
+    for (size_t i = kFirstHue; i <= kLastHue; ++i) hues[i] += (newHues[i] - hues[i]) * part;
+    for (size_t i = 0; i <= kLastSaturation; ++i)
+        saturations[i] += (newSaturations[i] - saturations[i]) * part;
+    for (int i = 1; i < 255; ++i)
+        smoothHues[size_t(i)] = HeightAt(hues, i) * (1 - float(std::abs(i - 128)) / 128);
+
+    const bool isKnown = part < 0.1f && hue.error < 1;
+    FindHue(part, isKnown);
+    const float light = std::clamp(std::abs((meanLuma - 72) / 112) + 0.5f, 0.5f, 1.5f);
+    lumaScale += (light - lumaScale) * part;
+    FindSaturation(part, isKnown);
+}
+
+inline void ColorModel::FindHue(float part, bool isKnown) {
+    int best = 105;
+    float least = kWorst;
+    for (int k = 105; k <= 148; ++k) {
+        const float error = Prefer(FitError(smoothHues, k, BinOf(smoothHues, k), 16), k, isKnown);
+        if (error > least) continue;
+        least = error;
+        best = k;
+    }
+    const ColorPeak fit = FitPeak(smoothHues, best, 3, 11, 52);
+    Move(hue, fit, part);
+    const bool isNear = std::abs(fit.centre - hue.centre) <= 3;
+    const float error = FitError(smoothHues, BinAt(isNear ? fit.centre : hue.centre), hue.height, hue.width);
+    hue.error += ((error > 0 && error < kWorst / 2 ? error : 1) - hue.error) * part;
+}
+
+inline void ColorModel::FindSaturation(float part, bool isKnown) {
+    float floor = 0;
+    for (size_t i = 22; i < 48; ++i) floor += saturations[i] / 26;
+    float weights = 0, sum = 0;
+    for (int i = BinAt(lumaScale * 18); i < BinAt(lumaScale * 68); ++i) {
+        const float above = std::max(0.0f, BinOf(saturations, i) - floor);
+        weights += above * above;
+        sum += float(i) * above * above;
+    }
+    float middle = sum / (weights > 0 ? weights : 1);
+    if (middle < 5) middle = 28;
+    int best = BinAt(middle);
+    float least = kWorst;
+    for (int k = int(middle - 3); float(k) < middle + 3; ++k) {
+        const float error = Prefer(FitError(saturations, k, HeightAt(saturations, k), 32), k, isKnown);
+        if (error >= least) continue;
+        least = error;
+        best = k;
+    }
+    const ColorPeak fit = FitPeak(saturations, best, 2, 24, 48);
+    Move(saturation, fit, part);
+    saturation.error = fit.error;
+    // Without a clear peak nothing is known about skin.
+    if (hue.height < 20)
+        hue.error = 1;
+    else if (floor * 1.3f > saturation.height)
+        hue.error += saturation.height <= kNoPeak ? 1 : std::min(1.0f, floor / saturation.height - 0.3f);
+}
+
+/// How a colour is changed that lies in one of six sectors of hue. Angles are radians.
+struct ColorSector {
+    std::array<float, 4> firstRamp{};  ///< of saturation, 1 where no colour has more: rises, then falls
+    float range = 256;
+    std::array<float, 4> hueWindow{};  ///< the same for the distance from the centre
+    float unused = 0;
+    std::array<float, 4> secondRamp{};
+    float middle = 128;
+    float centre = 0;
+    float gain = 1;
+    float weight = 1;
+    float hueShift = 0;
+    float scale = 1;
+    std::array<float, 2> shift{};  ///< what whites gain, in U and V
+    std::array<float, 2> spare{};
+};
+static_assert(sizeof(ColorSector) == 96);
+
+inline constexpr size_t kColorSectors = 6;
+
+}  // namespace programs

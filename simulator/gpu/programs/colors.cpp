@@ -1,0 +1,293 @@
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <complex>
+#include <cstring>
+
+#include "programs/code_words.h"
+#include "programs/color_model.h"
+#include "simulator/gpu/programs/plane_shader.h"
+#include "simulator/gpu/programs/program_lists.h"
+
+// Programs that change the colours of pictures with luma and chroma in two planes.
+
+namespace sim {
+namespace {
+
+/// Red, green and blue to a power. An item is four pixels of two lines.
+class RaiseColors {
+public:
+    explicit RaiseColors(const Arguments& a)
+        : luma_(a["inImageY"]),
+          chroma_(a["inImageUV"]),
+          newLuma_(a["outImageY"]),
+          newChroma_(a["outImageUV"]),
+          gamma_(a["gamma"]),
+          toRgb_(ReadRows(a["pInNV12ToRGBCoeffs"])),
+          back_(ReadRows(a["pInRGBToNV12Coeffs"])) {}
+
+    void operator()(const Span& span) const {
+        const ByteRows luma(luma_), chroma(chroma_), newLuma(newLuma_), newChroma(newChroma_);
+        if (!chroma.Has(span.y) || !newChroma.Has(span.y)) return;
+        const uint32_t end = std::min({4 * (span.x + span.count), luma.Width(), newLuma.Width()});
+        for (uint32_t x = 4 * span.x; x < end; x += 2) {
+            std::array<float, 2> pair{};
+            uint32_t pixels = 0;
+            for (uint32_t i = 0; i < 4; ++i) {
+                const uint32_t column = x + i % 2, line = 2 * span.y + i / 2;
+                if (!luma.Has(line) || !newLuma.Has(line)) continue;
+                const std::array<float, 3> result =
+                    Change({float(luma[line][column]) / 255, float(chroma[span.y][x]) / 255,
+                            float(chroma[span.y][x + 1]) / 255});
+                newLuma[line][column] = ToByte(255 * result[0]);
+                pair[0] += result[1];
+                pair[1] += result[2];
+                ++pixels;
+            }
+            for (uint32_t i = 0; i < 2 && pixels != 0; ++i)
+                newChroma[span.y][x + i] = ToByte(255 * pair[i] / float(pixels));
+        }
+    }
+
+private:
+    using Rows = std::array<std::array<float, 4>, 3>;
+
+    static Rows ReadRows(const Buffer& buffer) {
+        Rows rows{};
+        if (buffer.memory.size() >= sizeof(rows)) std::memcpy(&rows, buffer.memory.data(), sizeof(rows));
+        return rows;
+    }
+
+    std::array<float, 3> Change(const std::array<float, 3>& yuv) const {
+        std::array<float, 3> result;
+        for (size_t i = 0; i < 3; ++i) result[i] = back_[i][3];
+        for (size_t i = 0; i < 3; ++i) {
+            const auto& row = toRgb_[i];
+            const float color =
+                std::clamp(row[0] * yuv[0] + row[1] * yuv[1] + row[2] * yuv[2] + row[3], 0.0f, 1.0f);
+            for (size_t k = 0; k < 3; ++k) result[2 - k] += back_[i][k] * std::pow(color, gamma_);
+        }
+        return result;
+    }
+
+    const Texture luma_, chroma_, newLuma_, newChroma_;
+    const float gamma_;
+    const Rows toRgb_, back_;
+};
+
+// Colours by their hue. Tables have a row for each V and in it an entry for each U.
+
+using programs::ColorModel;
+using programs::ColorPlace;
+using programs::ColorSector;
+
+constexpr uint32_t kBins = programs::kColorBins;
+
+float Trapezoid(const std::array<float, 4>& ramp, float at) {
+    if (at < ramp[0] || at > ramp[3]) return 0;
+    if (at < ramp[1]) return (at - ramp[0]) / (ramp[1] - ramp[0]);
+    return at <= ramp[2] ? 1 : (ramp[3] - at) / (ramp[3] - ramp[2]);
+}
+
+/// Counters for hue, for saturation and for luma.
+void CountColors(const Dispatch& dispatch) {
+    constexpr float kLeastColor = 5;
+    const PlaneArguments a(dispatch);
+    const ByteRows chroma = a.Plane(0), luma = a.Plane(1);
+    const std::span counts = a.Values<uint32_t>(0, 3 * kBins);
+    if (!a.Reach(4, 1)) return;
+    for (uint32_t y = a.part.top; y < std::min(a.part.bottom, chroma.Height()); ++y)
+        for (uint32_t x = a.part.left; x + 1 < std::min(a.part.right, chroma.Width()); x += 2) {
+            const ColorPlace place = ColorPlace::Of(float(chroma[y][x]) - 128, float(chroma[y][x + 1]) - 128);
+            ++counts[2 * kBins + uint32_t(luma.At(x, 2 * y))];
+            if (place.saturation < kLeastColor) continue;
+            ++counts[uint32_t(place.hue) % kBins];
+            ++counts[kBins + std::min(uint32_t(place.saturation), kBins - 1)];
+        }
+}
+
+/// Two histograms of 16-bit numbers. Their first two entries, which nobody needs, hold the mean luma.
+void PackColorCounts(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const std::span counts = a.Values<uint32_t>(0, 3 * kBins);
+    const std::span packed = a.Values<uint16_t>(1, 2 * kBins);
+    const float scale = a.Number(0);
+    if (!a.AreValid() || scale == 0) return;
+    for (uint32_t i = 0; i < 2 * kBins; ++i)
+        packed[i] = uint16_t(std::min(float(counts[i]) / scale, 65535.0f));
+    double sum = 0, pixels = 0;
+    for (uint32_t i = 0; i < kBins; ++i) {
+        sum += double(i) * counts[2 * kBins + i];
+        pixels += counts[2 * kBins + i];
+    }
+    const float mean = pixels > 0 ? float(sum / pixels) : 0;
+    std::memcpy(packed.data(), &mean, sizeof(mean));
+    std::ranges::fill(counts, 0u);
+}
+
+void LearnSkin(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const std::span packed = a.Values<uint16_t>(0, 2 * kBins);
+    const std::span hues = a.Values<programs::ColorHistogram>(1, 1);
+    const std::span smoothHues = a.Values<programs::ColorHistogram>(2, 1);
+    const std::span saturations = a.Values<programs::ColorHistogram>(3, 1);
+    const std::span lumaScale = a.Values<float>(4, 1);
+    const std::span hue = a.Values<programs::ColorPeak>(5, 1);
+    const std::span saturation = a.Values<programs::ColorPeak>(6, 1);
+    const float scale = a.Number(0);
+    if (!a.AreValid()) return;
+    ColorModel model{hues[0], smoothHues[0], saturations[0], hue[0], saturation[0], lumaScale[0]};
+    programs::ColorHistogram newHues, newSaturations;
+    float mean;
+    std::memcpy(&mean, packed.data(), sizeof(mean));
+    for (uint32_t i = 0; i < kBins; ++i) {
+        newHues[i] = i < 2 ? 0 : float(packed[i]) * scale;
+        newSaturations[i] = float(packed[kBins + i]) * scale;
+    }
+    model.Follow(newHues, newSaturations, mean);
+    hues[0] = model.hues;
+    smoothHues[0] = model.smoothHues;
+    saturations[0] = model.saturations;
+    hue[0] = model.hue;
+    saturation[0] = model.saturation;
+    lumaScale[0] = model.lumaScale;
+}
+
+/// For each colour, how much it looks like skin, and how far its hue turns towards that of healthy skin.
+void FindSkinColors(const Dispatch& dispatch) {
+    constexpr float kWider = 4;  // shades around the peaks are skin, too
+    const PlaneArguments a(dispatch);
+    const std::span table = a.Values<std::array<uint8_t, 2>>(0, kBins * kBins);
+    const std::span hue = a.Values<programs::ColorPeak>(3, 1);
+    const std::span saturation = a.Values<programs::ColorPeak>(4, 1);
+    const float strength = a.Number(0);
+    if (!a.AreValid()) return;
+    const auto bell = [](const programs::ColorPeak& peak, float at) {
+        return std::exp(-(at - peak.centre) * (at - peak.centre) / (2 * kWider * std::max(peak.width, 1.0f)));
+    };
+    const float most = strength * std::clamp(1.5f - hue[0].error, 0.0f, 1.0f);
+    const float natural = ColorPlace::Of(-16, 26).hue;
+    for (uint32_t i = 0; i < table.size(); ++i) {
+        const ColorPlace place = ColorPlace::Of(float(i % kBins) - 128, float(i / kBins) - 128);
+        const float part = most * bell(hue[0], place.hue) * bell(saturation[0], place.saturation);
+        const float turn = part * (natural - place.hue) * programs::kSkinTurnsPerBin;
+        table[i] = {ToByte(255 * part), ToByte(128 + turn)};
+    }
+}
+
+/// What each colour becomes, and how much of it the sectors have changed.
+void MakeSectorTables(const Dispatch& dispatch) {
+    constexpr float kTurn = 6.2831853f;
+    const PlaneArguments a(dispatch);
+    const std::span colors = a.Values<std::array<uint8_t, 2>>(0, kBins * kBins);
+    const std::span weights = a.Values<float>(1, kBins * kBins);
+    const std::span sectors = a.Values<ColorSector>(2, programs::kColorSectors);
+    if (!a.AreValid()) return;
+    for (uint32_t i = 0; i < colors.size(); ++i) {
+        const float u = float(i % kBins) - 128, v = float(i / kBins) - 128;
+        const float angle = std::atan2(v, u), saturation = std::hypot(u, v) / 128;
+        float turn = 0, gain = 1, all = 0;
+        for (const ColorSector& sector : sectors) {
+            const float weight = sector.weight * Trapezoid(sector.firstRamp, saturation) *
+                                 Trapezoid(sector.secondRamp, saturation) *
+                                 Trapezoid(sector.hueWindow, std::remainder(angle - sector.centre, kTurn));
+            turn += weight * sector.hueShift;
+            gain += weight * (sector.gain - 1);
+            all += weight;
+        }
+        const float length = std::hypot(u, v) * gain;
+        colors[i] = {ToByte(128 + length * std::cos(angle + turn)),
+                     ToByte(128 + length * std::sin(angle + turn))};
+        weights[i] = all;
+    }
+}
+
+/// Sends chroma through the table, but for skin, whose hue may turn. Whites may get bluer.
+void ChangeColors(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows chroma = a.Plane(0), luma = a.Plane(1);
+    const ByteRows newChroma = a.Plane(0, a.part.targetPitch), newLuma = a.Plane(1, uint32_t(a.Number(3)));
+    const std::span colors = a.Values<std::array<uint8_t, 2>>(2, kBins * kBins);
+    const std::span skin = a.Values<std::array<uint8_t, 2>>(3, kBins * kBins);
+    const std::span weights = a.Values<float>(4, kBins * kBins);
+    const bool knowsSkin = a.Number(0) != 0, changes = a.Number(1) != 0, stretchesWhite = a.Number(2) != 0;
+    std::array<float, 24> numbers;
+    for (uint32_t i = 0; i < 6; ++i) std::ranges::copy(a.Constant(i, 2), &numbers[4 * i]);
+    const auto white = std::bit_cast<ColorSector>(numbers);
+    if (!a.Reach(4, 1)) return;
+    programs::PlanePart both = a.part;
+    both.top *= 2;
+    both.toTop *= 2;
+    both.bottom *= 2;
+    ForEachPartRow(both, luma, newLuma,
+                   [](const uint8_t* from, uint8_t* to, uint32_t count) { std::copy_n(from, count, to); });
+    ForEachBand(a.part.Height(), a.part.Width(), [&](uint32_t first, uint32_t last) {
+        for (uint32_t y = a.part.top + first; y < a.part.top + last; ++y)
+            for (uint32_t x = a.part.left; x + 1 < a.part.right; x += 2) {
+                if (!chroma.Has(y) || !newChroma.Has(y)) continue;
+                const uint32_t entry = chroma[y][x] + kBins * chroma[y][x + 1];
+                std::array<float, 2> color{float(chroma[y][x]), float(chroma[y][x + 1])};
+                if (changes && weights[entry] != 0) {
+                    const float part = knowsSkin ? 1 - float(skin[entry][0]) / 255 : 1;
+                    for (size_t i = 0; i < 2; ++i) color[i] += (float(colors[entry][i]) - color[i]) * part;
+                }
+                if (knowsSkin && skin[entry][1] != 128) {
+                    constexpr float kTurn = 6.2831853f / (kBins * programs::kSkinTurnsPerBin);
+                    const std::complex<float> turned =
+                        std::complex(color[0] - 128, color[1] - 128) *
+                        std::polar(1.0f, (float(skin[entry][1]) - 128) * kTurn);
+                    color = {128 + turned.real(), 128 + turned.imag()};
+                }
+                if (stretchesWhite) {
+                    const float saturation = std::hypot(color[0] - 128, color[1] - 128) / 128;
+                    const float part = Trapezoid(white.firstRamp, float(luma.At(x, 2 * y)) / 255) *
+                                       Trapezoid(white.secondRamp, saturation);
+                    for (size_t i = 0; i < 2; ++i) color[i] += white.shift[i] * part;
+                }
+                for (uint32_t i = 0; i < 2; ++i) newChroma[y][x + i] = ToByte(color[i]);
+            }
+    });
+}
+
+/// Chroma becomes the mean of its neighbours whose luma is about the same.
+void CorrectChroma(const Dispatch& dispatch) {
+    const PlaneArguments a(dispatch);
+    const ByteRows luma = a.Plane(0), chroma = a.Plane(1), target = a.Plane(0, a.part.targetPitch);
+    const float level = a.Number(0);
+    if (!a.Reach(4, 1)) return;
+    ForEachBand(a.part.Height(), a.part.Width(), [&](uint32_t first, uint32_t last) {
+        for (uint32_t y = a.part.top + first; y < a.part.top + last; ++y)
+            for (uint32_t x = a.part.left; x < a.part.right && target.Has(y); ++x) {
+                const int64_t column = x / 2 * 2;
+                const int own = luma.At(column, 2 * y);
+                float sum = 0, weights = 0;
+                for (int64_t i = 0; i < 9; ++i) {
+                    const int64_t right = 2 * (i % 3 - 1), down = i / 3 - 1;
+                    const float difference = float(luma.At(column + right, 2 * (y + down)) - own);
+                    const float weight =
+                        i == 4 ? 1 : std::clamp(1 - std::abs(difference) / (4 * level + 1), 0.0f, 1.0f);
+                    sum += weight * float(chroma.At(x + right, y + down));
+                    weights += weight;
+                }
+                target[y][x] = ToByte(level > 0 ? sum / weights : float(chroma.At(x, y)));
+            }
+    });
+}
+
+constexpr ComputeProgram kColorList[] = {
+    {27, RunKernel<RaiseColors>},
+    {programs::kFirstShader + 55, CountColors},
+    {programs::kFirstShader + 56, PackColorCounts},
+    {programs::kFirstShader + 57, LearnSkin},
+    {programs::kFirstShader + 58, FindSkinColors},
+    {programs::kFirstShader + 59, ChangeColors},
+    {programs::kFirstShader + 60, MakeSectorTables},
+    {programs::kFirstShader + 141, CorrectChroma},
+};
+
+}  // namespace
+
+const std::span<const ComputeProgram> kColorShaders = kColorList;
+
+}  // namespace sim

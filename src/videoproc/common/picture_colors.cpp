@@ -1,0 +1,36 @@
+#include "videoproc/common/picture_colors.h"
+
+namespace mmd {
+
+bool PictureLight::IsLike(const PictureLight& other) const {
+    const bool isKnown = gamut != Gamut::Unknown && other.gamut != Gamut::Unknown;
+    return curve == other.curve && (gamut == other.gamut || !isKnown);
+}
+
+PictureColors PictureColors::OfSize(float width, float height) {
+    constexpr float kStandardPixels = 768 * 576, kHighPixels = 1920 * 1088;
+    const float pixels = width * height;
+    return {.matrix = pixels > kStandardPixels && pixels <= kHighPixels ? Matrix::Bt709 : Matrix::Bt601};
+}
+
+ColorConversion PictureColors::ToRgb() const {
+    using enum ColorConversion;
+    switch (matrix) {
+        case Matrix::Bt601:
+            return isStudio ? Bt601ToStudioRgb : Bt601ToRgb;
+        case Matrix::Bt709:
+            return isStudio ? Bt709ToStudioRgb : Bt709ToRgb;
+        case Matrix::FullBt601:
+            return isStudio ? FullBt601ToRaisedRgb : FullBt601ToRgb;
+        case Matrix::Bt2020:
+            return isStudio ? Bt2020ToRgb : FullBt2020ToRgb;
+    }
+    return Bt709ToRgb;
+}
+
+PictureLight PictureColors::Light() const {
+    // Applications tell the gamut by the matrix, and only wide ones differ visibly.
+    return {.curve = curve, .gamut = matrix == Matrix::Bt2020 ? Gamut::Bt2020 : Gamut::Bt709};
+}
+
+}  // namespace mmd

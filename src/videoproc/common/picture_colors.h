@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+
+#include "programs/composition.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/gamut_matrix.h"
+
+namespace mmd {
+
+/// What the values of a picture mean, or of the display that shows it.
+struct PictureLight {
+    programs::LightCurve curve{};
+    Gamut gamut = Gamut::Unknown;
+
+    bool operator==(const PictureLight&) const = default;
+    /// Whether the same values look the same in both. Nobody can tell of an unknown gamut.
+    bool IsLike(const PictureLight& other) const;
+};
+
+/// How applications name the colours of a picture.
+struct PictureColors {
+    enum class Matrix : uint8_t { Bt601, Bt709, FullBt601, Bt2020 };
+
+    Matrix matrix = Matrix::Bt601;
+    /// Ends at 16 and 235. Of BT.2020 that says how the picture was made, else what RGB it becomes.
+    bool isStudio = false;
+    programs::LightCurve curve{};
+
+    /// What applications mean that say nothing.
+    static PictureColors OfSize(float width, float height);
+    ColorConversion ToRgb() const;
+    PictureLight Light() const;
+};
+
+}  // namespace mmd

@@ -1,0 +1,89 @@
+#include "videoproc/features/stabilize/block_search.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "gpu/perf_scope.h"
+#include "gpu/surface_lock.h"
+#include "services/bytes.h"
+#include "videoproc/launchers/compute_pass.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kPredictorTag = 30;
+constexpr std::array<uint16_t, 2> kPredictorThreads{16, 4};
+
+std::array<uint32_t, 2> PredictorGroups(const std::array<uint32_t, 2>& blocks) {
+    return {static_cast<uint32_t>(DivideUp(blocks[0], kPredictorThreads[0])),
+            static_cast<uint32_t>(DivideUp(blocks[1], kPredictorThreads[1]))};
+}
+
+}  // namespace
+
+Status KeepSharedMemory(MmdDeviceBase& device, OwnedSurface& memory, size_t bytes) {
+    const auto words = static_cast<uint32_t>(DivideUp(bytes, sizeof(uint32_t)));
+    if (memory && memory->GetWidth() == words) return Status::Ok;
+    memory.reset();
+    Status status =
+        CreateSurface(device, memory, words, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Cached});
+    if (status != Status::Ok) return status;
+    SurfaceLock lock(*memory, VideoSurface::kWriteOnly);
+    std::ranges::fill(lock.Bytes(), std::byte{});
+    status = lock.Result() == Status::Ok ? lock.Unlock() : lock.Result();
+    if (status != Status::Ok) memory.reset();
+    return status;
+}
+
+Status SearchBlocks(MmdDeviceBase& device, const SearchPlanes& planes, const programs::SearchLevel& level,
+                    uint32_t mode) {
+    constexpr uint32_t kLargeBlocks = 74, kSmallBlocks = 85, kLargeTag = 30, kSmallTag = 22;
+    const bool areLarge = level.mode == 0;
+    const PerfScope section(device, areLarge ? 16 : 42);
+    const auto half = [&](size_t axis) { return 0u - level.blockSize[axis] / 2; };
+    const std::array<uint32_t, 4> size{level.width, level.height, 1};
+    const auto part = [](uint32_t pixels) { return std::bit_cast<uint32_t>(1 / static_cast<float>(pixels)); };
+    const std::array<uint32_t, 4> parts{part(level.width), part(level.height), part(1)};
+    return ComputePass(device, areLarge ? kLargeBlocks : kSmallBlocks, areLarge ? kLargeTag : kSmallTag)
+        .Constants(
+            {{0, size},
+             {1, parts},
+             {2, size},
+             {3, parts},
+             {5, {level.width / 4}},
+             {programs::kSearchFrom, {half(0)}},
+             {programs::kSearchFrom + 1, {half(1)}},
+             {programs::kLevelScale, {std::bit_cast<uint32_t>(level.scale[0])}},
+             {programs::kLevelScale + 1, {std::bit_cast<uint32_t>(level.scale[1])}},
+             {programs::kSearchMode, {mode}},
+             {programs::kVectorBytes, {level.blocks * static_cast<uint32_t>(sizeof(programs::BlockVector))}}})
+        .Image(planes.now, IntegerImage(areLarge ? HwFormat::R32G32B32A32 : HwFormat::R32))
+        .Image(planes.before)
+        .Reads(planes.predictors)
+        .Writes(planes.vectors, 16)
+        .Writes(planes.vectors, 16)
+        .Run({level.blocks, 1},
+             {static_cast<uint16_t>(level.groupSize[0]), static_cast<uint16_t>(level.groupSize[1])});
+}
+
+Status StartPredictors(MmdDeviceBase& device, const HwSurface& predictors, const HwSurface& parameters,
+                       const std::array<uint32_t, 2>& blocks) {
+    return ComputePass(device, 133, kPredictorTag)
+        .Constants({{0, {}}})
+        .Writes(predictors)
+        .Reads(parameters)
+        .Run(PredictorGroups(blocks), kPredictorThreads);
+}
+
+Status PassPredictorsOn(MmdDeviceBase& device, const HwSurface& predictors, const HwSurface& parameters,
+                        const SmallerSearch& from, const std::array<uint32_t, 2>& blocks) {
+    return ComputePass(device, 134, kPredictorTag)
+        .Constants({{0, {}}})
+        .Writes(predictors, 16)
+        .Reads(from.vectors, 1)
+        .Reads(parameters, 1)
+        .Reads(from.parameters, 1)
+        .Run(PredictorGroups(blocks), kPredictorThreads);
+}
+
+}  // namespace mmd

@@ -1,0 +1,237 @@
+#include "videoproc/features/stabilize/border_detector.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <numeric>
+#include <vector>
+
+#include "gpu/perf_scope.h"
+#include "services/bytes.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/compute_pass.h"
+
+namespace mmd {
+namespace {
+
+/// How many lines behind a marked one the film begins; -1 for other lines.
+int32_t LinesBehind(uint8_t mark) { return mark == 0 ? -1 : std::min(std::countr_zero(mark), 3); }
+
+uint32_t CountBorderGroups(uint32_t lines, uint32_t each) {
+    return static_cast<uint32_t>(DivideUp(lines, each));
+}
+
+}  // namespace
+
+BarEdges FindBarEdges(std::span<const uint8_t> marks) {
+    constexpr int32_t kFarthest = 2;
+    const auto last = static_cast<int32_t>(marks.size()) - 1, half = static_cast<int32_t>(marks.size() / 2);
+    BarEdges edges{0, last};
+    bool hasFirst = false, hasLast = false;
+    for (int32_t i = 0; i < half; ++i) {
+        const int32_t behind = LinesBehind(marks[static_cast<size_t>(i)]);
+        if (behind < 0) continue;
+        if (behind <= kFarthest) edges.first = i + behind;
+        hasFirst = behind <= kFarthest && (behind != 0 || i == 0);
+        break;
+    }
+    for (int32_t i = last; i > half; --i) {
+        const int32_t behind = LinesBehind(marks[static_cast<size_t>(i)]);
+        if (behind < 0) continue;
+        if (behind <= kFarthest) edges.last = i - behind;
+        hasLast = behind <= kFarthest && (behind != 0 || i == last);
+        break;
+    }
+    edges.areFound = hasFirst || hasLast;
+    return edges.areFound ? edges : BarEdges{0, last};
+}
+
+void ChangeMeter::Add(uint32_t mean, uint32_t variance, const FeatureSettings& settings) {
+    const Picture now{static_cast<int32_t>(mean),
+                      static_cast<int32_t>(std::sqrt(static_cast<float>(variance)))};
+    const auto meanWeight = static_cast<int32_t>(settings.Tuned("ShakeMeanWeight", 7.0f));
+    const auto deviationWeight = static_cast<int32_t>(settings.Tuned("ShakeDeviationWeight", 15.0f));
+    const bool takesLarger = settings.Tuned("ShakeLargerChange", 1.0f) > 0;
+    // A step of one is noise.
+    const auto compare = [&](const Picture& other) {
+        const int32_t means = std::max(std::abs(now.mean - other.mean) - 1, 0) * meanWeight;
+        const int32_t deviations =
+            std::max(std::abs(now.deviation - other.deviation) - 1, 0) * deviationWeight;
+        const int32_t change = takesLarger ? std::max(means, deviations) : means + deviations;
+        return static_cast<uint32_t>(std::clamp(change, 0, static_cast<int32_t>(kMost)));
+    };
+    level_ = hasStarted_ ? std::min(compare(before_[0]), compare(before_[1])) : kMost;
+    if (mean < static_cast<uint32_t>(settings.Tuned("ShakeDark", 32.0f)) &&
+        variance < static_cast<uint32_t>(settings.Tuned("ShakeFlat", 70.0f)))
+        level_ = kMost;
+    before_[1] = hasStarted_ ? before_[0] : now;
+    before_[0] = now;
+    hasStarted_ = true;
+}
+
+void BarKeeper::Steady(FilmArea& film, bool& hasBars, std::array<int32_t, 2> size,
+                       const FeatureSettings& settings) {
+    constexpr float kLeastFilm = 0.7f;
+    const uint32_t means =
+        std::clamp(settings.Tuned("BarMeans", uint32_t{kMostMeans}), 1u, uint32_t{kMostMeans});
+    const uint32_t window =
+        std::clamp(settings.Tuned("BarFrames", uint32_t{kMostFrames}), 1u, uint32_t{kMostFrames});
+    const float speed = settings.Tuned("BarSpeed", 0.01f);
+    const uint32_t held = std::min(frames_ + 1, means), known = std::min(frames_ + 1, window);
+    for (size_t i = 0; i < kEdges.size(); ++i) {
+        found_[i][frames_ % means] = film.*kEdges[i];
+        const float now =
+            static_cast<float>(std::accumulate(found_[i].begin(), found_[i].begin() + held, 0)) /
+            static_cast<float>(held);
+        means_[i][windowFrames_ % window] = now;
+        const bool isFirst = kEdges[i] == &FilmArea::left || kEdges[i] == &FilmArea::top;
+        const std::span kept = std::span(means_[i]).first(known);
+        const float edge =
+            isFirst ? std::trunc(std::ranges::max(kept) + 0.5f) : std::trunc(std::ranges::min(kept));
+        film.*kEdges[i] = static_cast<int32_t>((now + (isFirst ? 0.5f : 0) - edge) * speed + edge);
+    }
+    ++frames_;
+    ++windowFrames_;
+    const auto& [width, height] = size;
+    const int32_t across = std::max(film.left, width - 1 - film.right);
+    const int32_t down = std::max(film.top, height - 1 - film.bottom);
+    film = {across, width - 1 - across, down, height - 1 - down};
+    if (static_cast<float>(film.right + 1 - film.left) < kLeastFilm * static_cast<float>(width) ||
+        static_cast<float>(film.bottom + 1 - film.top) < kLeastFilm * static_cast<float>(height))
+        hasBars = false;
+}
+
+void BarKeeper::Add(FilmArea& film, bool& hasBars, uint32_t brightness, std::array<int32_t, 2> size,
+                    const FeatureSettings& settings) {
+    constexpr std::array kShapes{1.3333334f, 1.7777778f, 1.85f, 2.3333333f};
+    const FilmArea whole{0, size[0] - 1, 0, size[1] - 1};
+    const bool isBright = brightness > settings.Tuned("BarBrightness", 60u);
+    if (isBright && hasBars) Steady(film, hasBars, size, settings);
+    if (isBright) {
+        const float shape = static_cast<float>(film.bottom - film.top + 1) /
+                            static_cast<float>(std::max(film.right - film.left + 1, 1));
+        hasBars = hasBars && std::ranges::any_of(kShapes, [&](float usual) {
+                      return shape * usual >= 0.93f && shape * usual <= 1.0752689f;
+                  });
+        confidence_ += ((hasBars ? 1.0f : 0.0f) - confidence_) * settings.Tuned("BarTrust", 0.02f);
+    }
+    if (!hasBars_) {
+        hasBars_ = confidence_ >= settings.Tuned("BarEnter", 0.8f);
+        film_ = hasBars_ ? film : whole;
+    } else if (confidence_ < settings.Tuned("BarLeave", 0.5f)) {
+        hasBars_ = false;
+        frames_ = 0;
+        film_ = whole;
+    } else if (isBright && hasBars) {
+        film_ = film;
+    }
+    hasBars = hasBars_;
+    film = film_;
+}
+
+Status MeasureRows(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& luma) {
+    const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
+    return ComputePass(device, 82)
+        .Constants({{1, {width, height, 1}}, {3, {width}}})
+        .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
+        .Writes(lines, 16)
+        .Run({1, CountBorderGroups(height, 8)}, {8, 8});
+}
+
+Status MeasureColumns(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& luma) {
+    const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
+    return ComputePass(device, 83)
+        .Constants({{1, {width, height, 1}}, {3, {height}}})
+        .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
+        .Writes(lines, 16)
+        .Run({CountBorderGroups(width, 16), 1}, {32, 1});
+}
+
+Status MarkLines(MmdDeviceBase& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
+                 const std::array<uint32_t, 4>& limits) {
+    return ComputePass(device, 84)
+        .Constants({{2, {count}}, {3, {limits[0]}}, {4, {limits[1]}}, {5, {limits[2]}}, {6, {limits[3]}}})
+        .Writes(marks, 16)
+        .Reads(lines)
+        .Run({CountBorderGroups(count, 16), 1}, {4, 1});
+}
+
+Status BorderDetector::Measure(const HwSurface& luma, const FeatureSettings& settings) {
+    HwSurface *const rows = rows_.Target(), *const rowMarks = rowMarks_.Target(),
+                     *const columnMarks = columnMarks_.Target();
+    if (!rows || !rowMarks || !columnMarks) return Status::Failed;
+    const auto width = static_cast<uint32_t>(width_), height = static_cast<uint32_t>(height_);
+    Status status = KeepSurface(device_, columns_, 2 * width, 1);
+    if (status != Status::Ok) return status;
+    const HwSurface& columns = *columns_->MainPlane();
+    status = MeasureRows(device_, *rows, luma);
+    if (status == Status::Ok) status = MeasureColumns(device_, columns, luma);
+    const auto limit = [&](std::string_view name, float usual) {
+        return static_cast<uint32_t>(settings.Tuned(name, usual));
+    };
+    const std::array limits{limit("BarDark", 35), limit("BarFlat", 70), limit("BarBlack", 16),
+                            limit("BarNoise", 70)};
+    if (status == Status::Ok) status = MarkLines(device_, *rowMarks, *rows, height, limits);
+    return status == Status::Ok ? MarkLines(device_, *columnMarks, columns, width, limits) : status;
+}
+
+/// A camera doesn't film its own bars: those of a film lie on both sides.
+bool BorderDetector::AreBarsEven(const FeatureSettings& settings) const {
+    const float percent = settings.Tuned("BarEvenness", 6.0f);
+    const auto isEven = [&](int32_t first, int32_t last, int32_t size) {
+        return std::abs(size - 1 - last - first) <
+               std::abs(static_cast<int32_t>(static_cast<float>(size) * percent / 100));
+    };
+    const bool isSliver =
+        film_.left == 0 && film_.top == 0 && film_.bottom == height_ - 1 && film_.right >= width_ - 3;
+    return !isSliver && isEven(film_.left, film_.right, width_) && isEven(film_.top, film_.bottom, height_);
+}
+
+Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& settings, bool keepsBars) {
+    const PerfScope section(device_, 5);
+    const auto width = static_cast<int32_t>(luma.GetWidthInFormat(HwFormat::R8)),
+               height = static_cast<int32_t>(luma.height);
+    if (width > static_cast<int32_t>(kMostWidth) || height > static_cast<int32_t>(kMostHeight))
+        return Status::Failed;
+    if (width != width_ || height != height_) {
+        width_ = width;
+        height_ = height;
+        film_ = {0, width - 1, 0, height - 1};
+        for (ReadbackMemory* const memory : {&rows_, &rowMarks_, &columnMarks_}) memory->Reset();
+        change_.Restart();
+        keeper_.Restart();
+    }
+    Status status = Measure(luma, settings);
+    if (status != Status::Ok) return status;
+
+    // The GPU may still be at work on this picture; what it found in the one before will do.
+    std::vector<uint8_t> rowMarks(static_cast<size_t>(height)), columnMarks(static_cast<size_t>(width));
+    std::vector<uint32_t> rows(4 * static_cast<size_t>(height));
+    const bool hasRows = rowMarks_.Next(std::as_writable_bytes(std::span(rowMarks))) == Status::Ok;
+    const bool hasColumns = columnMarks_.Next(std::as_writable_bytes(std::span(columnMarks))) == Status::Ok;
+    const bool hasSums = rows_.Next(std::as_writable_bytes(std::span(rows))) == Status::Ok;
+    if (!hasRows || !hasColumns || !hasSums) return Status::Ok;
+
+    const BarEdges down = FindBarEdges(rowMarks), across = FindBarEdges(columnMarks);
+    film_ = {across.first, across.last, down.first, down.last};
+    hasAnyBar_ = down.areFound || across.areFound;
+    hasBars_ = hasAnyBar_ && AreBarsEven(settings);
+
+    const std::span lines(rows);
+    const auto sum = [&](size_t array) {
+        const std::span part =
+            lines.subspan(array * static_cast<size_t>(height), static_cast<size_t>(height));
+        return std::accumulate(part.begin(), part.end(), 0.0);
+    };
+    const double pixels = static_cast<double>(width) * height, mean = sum(3) / pixels;
+    brightness_ = static_cast<uint32_t>(mean);
+    const double variance = std::max((std::trunc(pixels / 2) + sum(2)) / pixels - mean * mean, 0.0);
+    change_.Add(brightness_, static_cast<uint32_t>(variance), settings);
+    if (!keepsBars) return status;
+    const PerfScope keeping(device_, 6);
+    keeper_.Add(film_, hasBars_, brightness_, {width, height}, settings);
+    return status;
+}
+
+}  // namespace mmd

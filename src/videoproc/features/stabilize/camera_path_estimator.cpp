@@ -1,0 +1,472 @@
+#include "videoproc/features/stabilize/camera_path_estimator.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace mmd {
+namespace {
+
+constexpr size_t kScale = 0, kAngle = 1, kAcross = 2, kDown = 3, kChannels = 4;
+
+/// A polynomial through weighted samples.
+class PathFit {
+public:
+    struct Sample {
+        double time;
+        double value;
+        double weight;
+    };
+
+    void Add(const Sample& sample, double sign = 1) {
+        const auto& [t, value, weight] = sample;
+        if (weight == 0) return;
+        const double w = sign * weight;
+        count_ += sign > 0 ? 1 : -1;
+        double power = w;
+        for (size_t i = 0; i < times_.size(); ++i, power *= t) {
+            times_[i] += power;
+            if (i < values_.size()) values_[i] += power * value;
+        }
+    }
+    double Weight() const { return times_[0]; }
+
+    /// The coefficients of the highest degree that the samples allow.
+    std::array<double, 3> Solve(uint32_t degree) const {
+        const auto& [s0, s1, s2, s3, s4] = times_;
+        const auto& [v0, v1, v2] = values_;
+        const double all = s0 * (s2 * s4 - s3 * s3) - s1 * (s1 * s4 - s2 * s3) + s2 * (s1 * s3 - s2 * s2);
+        if (degree >= 2 && all != 0 && count_ > 2)
+            return {(v0 * (s2 * s4 - s3 * s3) - s1 * (v1 * s4 - s3 * v2) + s2 * (v1 * s3 - s2 * v2)) / all,
+                    (s0 * (v1 * s4 - v2 * s3) - v0 * (s1 * s4 - s2 * s3) + s2 * (s1 * v2 - s2 * v1)) / all,
+                    (s0 * (s2 * v2 - s3 * v1) - s1 * (s1 * v2 - s2 * v1) + v0 * (s1 * s3 - s2 * s2)) / all};
+        const double line = s0 * s2 - s1 * s1;
+        if (degree >= 1 && line != 0 && count_ > 1)
+            return {(v0 * s2 - v1 * s1) / line, (s0 * v1 - s1 * v0) / line, 0};
+        return {s0 == 0 ? 0 : v0 / s0, 0, 0};
+    }
+
+private:
+    std::array<double, 5> times_{};
+    std::array<double, 3> values_{};
+    int32_t count_ = 0;
+};
+
+/// What a slow follower of a series didn't expect, squared and summed up.
+float Surprise(std::span<const float> series, float speed) {
+    float expected = series[0], sum = 0;
+    for (const float value : series.subspan(1)) {
+        sum += (value - expected) * (value - expected);
+        expected += speed * (value - expected);
+    }
+    return sum;
+}
+float FastChanges(std::span<const float> series, float leak) {
+    float change = 0, sum = 0;
+    for (size_t i = 1; i < series.size(); ++i) {
+        change = leak * (change + series[i] - series[i - 1]);
+        sum += change * change;
+    }
+    return sum;
+}
+
+FrameCorrection Turn(float scale, float angle, float x, float y) {
+    const float across = scale * std::cos(angle), down = scale * std::sin(angle);
+    return {.xx = across, .xy = -down, .x = x, .yx = down, .yy = across, .y = y};
+}
+
+uint32_t Bits(float share, uint32_t most) {
+    return static_cast<uint32_t>(std::clamp(share, 0.0f, 1.0f) * static_cast<float>(most));
+}
+
+}  // namespace
+
+void CameraPathEstimator::Restart() {
+    for (Path& path : paths_) path.resize(std::min<size_t>(path.size(), 1));
+    frames_.resize(std::min<size_t>(frames_.size(), 1));
+    for (Path& path : paths_)
+        for (PathFrame& frame : path) frame.isPresent = false;
+}
+
+void CameraPathEstimator::Advance(size_t paths) {
+    for (size_t i = 0; i < paths; ++i) {
+        paths_[i].emplace_front();
+        // Paths that weren't followed until now begin with nothing.
+        paths_[i].resize(std::min(frames_.size() + 1, kMostFrames));
+    }
+    for (size_t i = paths; i < paths_.size(); ++i) paths_[i].clear();
+    frames_.emplace_front();
+    if (frames_.size() > kMostFrames) frames_.pop_back();
+}
+
+void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSettings& settings,
+                                   StabilizationFrameRecord& record) {
+    settings_ = settings;
+    const bool isShared = settings_.kind == PathSettings::Kind::SharedMotion;
+    MatchOptions options = settings_.matches;
+    options.flattensCosts = !isShared;
+    options.capsDoubtful = options.hasMargins = isShared;
+    const auto width = static_cast<float>(frame.level.width);
+    const float scale = width / std::max(frame.width, 1.0f);
+    options.margins = {record.leftBorder * scale + static_cast<float>(frame.level.step[0]) / 2,
+                       record.topBorder * scale + static_cast<float>(frame.level.step[1]) / 2};
+    std::vector<BlockMatch> blocks = MatchBlocks(frame.vectors, frame.level, options);
+    if (settings_.models.outlierRounds == 0)
+        settings_.models.outlierRounds =
+            std::max(62500 / std::max(static_cast<uint32_t>(blocks.size()), 1u), 1u);
+
+    MotionModels models = isShared
+                              ? FindModelsByVectors(blocks, settings_.models, frame.width)
+                              : FindModelsByNeighbours(blocks, lastBlocks_, settings_.models, frame.width);
+    lastBlocks_ = std::move(blocks);
+    totalWeight_ = 0;
+    for (const MotionModel& model : models) totalWeight_ += model.weight;
+    if (isShared)
+        SmoothShared(frame, models, record);
+    else
+        SmoothParts(frame, models, record);
+    record.zoom = settings_.zoom;
+    record.delay = settings_.delay;
+}
+
+void CameraPathEstimator::Merge(MotionModels& models) const {
+    if (settings_.mergeDistance <= 0) return;
+    for (size_t i = 0; i < settings_.models.count; ++i)
+        for (size_t j = i + 1; j < settings_.models.count; ++j) {
+            MotionModel &first = models[i], &second = models[j];
+            const float weight = first.weight + second.weight;
+            if (first.isUnreliable || second.isUnreliable || weight <= 0) continue;
+            bool isNear = true;
+            for (size_t c = 0; c < kChannels; ++c)
+                isNear = isNear && std::fabs(first.motion[c] - second.motion[c]) <= settings_.mergeDistance;
+            if (!isNear) continue;
+            for (size_t c = 0; c < kChannels; ++c)
+                second.motion[c] =
+                    (first.motion[c] * first.weight + second.motion[c] * second.weight) / weight;
+            second.weight = weight;
+            first.weight = 0;
+        }
+}
+
+// Parts that go their own ways.
+
+void CameraPathEstimator::AddSinglePath(const MotionModels& models,
+                                        const std::array<bool, kMostModels>& isValid) {
+    PathFrame& newest = paths_[0].front();
+    uint32_t strong = 0;
+    newest.isPresent = true;
+    for (size_t i = 0; i < settings_.models.count; ++i) {
+        newest.weight += models[i].weight;
+        newest.isPresent = newest.isPresent && isValid[i];
+        strong += isValid[i] && models[i].weight > totalWeight_ * settings_.strongShare / 100 ? 1 : 0;
+        for (size_t c = 0; c < kChannels; ++c) newest.motion[c] += models[i].weight * models[i].motion[c];
+    }
+    for (float& part : newest.motion) part = newest.weight > 0 ? part / newest.weight : 0;
+    if (!newest.isPresent) strong = 0;
+    if (strong > 0 && newest.weight < settings_.coveredShare / 100 * totalWeight_) ++strong;
+    if (settings_.testsLoneModel && strong == 1 && settings_.models.count >= 2 &&
+        std::ranges::all_of(newest.motion,
+                            [&](float part) { return std::fabs(part) < settings_.loneStillLimit; }))
+        strong = 0;
+    frames_.front().strongModels = strong;
+}
+
+void CameraPathEstimator::AddPaths(const MotionModels& models, const std::array<bool, kMostModels>& isValid) {
+    for (size_t i = 0; i < settings_.models.count; ++i) {
+        paths_[i].front() = {isValid[i] ? models[i].motion : CameraMotion{}, models[i].weight, isValid[i]};
+        if (isValid[i] && models[i].weight > totalWeight_ * settings_.strongShare / 100)
+            ++frames_.front().strongModels;
+    }
+}
+
+void CameraPathEstimator::MarkStillFrame(size_t paths) {
+    if (settings_.stillLimit <= 0) return;
+    for (size_t i = 0; i < paths; ++i) {
+        const PathFrame& newest = paths_[i].front();
+        if (newest.weight > 0 && newest.isPresent && std::ranges::any_of(newest.motion, [&](float part) {
+                return std::fabs(part) > settings_.stillLimit;
+            }))
+            return;
+    }
+    frames_.front().isStill = true;
+    for (size_t i = 0; i < paths; ++i) paths_[i].front().motion = {};
+}
+
+CameraPathEstimator::Window CameraPathEstimator::FindWindow(const Path& path, size_t frame) const {
+    if (path.size() <= frame) return {path.size() - 1, path.size()};
+    Window window{frame, frame + 1};
+    while (window.start > 0 && path[window.start].isPresent && path[window.start - 1].isPresent)
+        --window.start;
+    while (window.end < path.size() && path[window.end].isPresent) ++window.end;
+    return window;
+}
+
+float CameraPathEstimator::Sum(const Path& path, size_t channel, size_t from, size_t to) const {
+    float sum = 0;
+    for (size_t i = from; i < to; ++i) sum += path[i].motion[channel];
+    return sum;
+}
+
+CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size_t channel,
+                                                          const Window& window, size_t output) const {
+    std::vector<PathFit::Sample> samples;
+    PathFit fit;
+    double place = 0;
+    Smoothed result;
+    for (size_t i = window.start; i < window.end; ++i) {
+        const double time = static_cast<double>(i) - static_cast<double>(output);
+        const double distance =
+            (static_cast<double>(i) - settings_.delay) / static_cast<double>(settings_.windows[channel]);
+        double weight = frames_[i].isStill ? 0 : std::exp(-distance * distance);
+        if (settings_.usesWeights) weight *= path[i].weight;
+        if (i == output) result.raw = static_cast<float>(place);
+        samples.push_back({time, place, weight});
+        fit.Add(samples.back());
+        place += path[i].motion[channel];
+    }
+    if (output >= window.end) result.raw = static_cast<float>(place);
+
+    const double all = fit.Weight();
+    for (uint32_t round = 0; round < std::max(settings_.fitRounds, 1u); ++round) {
+        const std::array factors = fit.Solve(settings_.degree);
+        result.smooth = static_cast<float>(factors[0]);
+        PathFit::Sample* worst = nullptr;
+        double most = 0;
+        for (PathFit::Sample& sample : samples) {
+            const double t = sample.time;
+            const double error = std::fabs(factors[0] + t * (factors[1] + t * factors[2]) - sample.value);
+            if (sample.weight == 0 || error <= most) continue;
+            most = error;
+            worst = &sample;
+        }
+        if (!worst || most <= settings_.fitErrorLimit) break;
+        const double before = fit.Weight();
+        fit.Add(*worst, -1);
+        worst->weight = 0;
+        if (before <= settings_.keptShare * all) break;
+    }
+    return result;
+}
+
+/// Frames aren't moved farther than the camera has gone around them, and what the zoom leaves.
+float CameraPathEstimator::Limit(float wanted, float raw, const Path& path, size_t channel,
+                                 const Window& window, size_t output) const {
+    if (!settings_.limitsCorrection) return wanted;
+    const float limit = settings_.limits[channel];
+    if (channel < kAcross) return std::clamp(wanted, raw - limit, raw + limit);
+    float least = 0, most = 0, sum = 0;
+    const auto note = [&] {
+        least = std::min(least, sum);
+        most = std::max(most, sum);
+    };
+    for (size_t i = std::min(output, window.end); i-- > window.start;) {
+        sum -= path[i].motion[channel];
+        note();
+    }
+    sum = 0;
+    for (size_t i = output; i < std::min<size_t>(window.end, StabilizationFrameRecord::kFrames - 1); ++i) {
+        sum += path[i].motion[channel];
+        note();
+    }
+    const float high = std::min(most + settings_.limitMargin, limit);
+    const float low = std::max(least - settings_.limitMargin, -limit);
+    const float slack = (1 - std::min(settings_.zoom, 1.0f)) / 2;
+    return std::clamp(wanted, raw + low - slack, raw + high + slack);
+}
+
+void CameraPathEstimator::AdaptStrength(float& strength, bool isPresent, bool rises) const {
+    if (!settings_.adaptsStrength)
+        strength = 1;
+    else if (!isPresent)
+        strength = 0;
+    else if (rises)
+        strength = std::min(strength + settings_.strengthUp, 1 + settings_.overshoot);
+    else
+        strength = std::max(strength - settings_.strengthDown, -settings_.overshoot);
+}
+
+void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& models,
+                                      StabilizationFrameRecord& record) {
+    const size_t paths = settings_.hasSinglePath ? 1 : settings_.models.count;
+    Advance(paths);
+    Merge(models);
+    std::array<bool, kMostModels> isValid;
+    for (size_t i = 0; i < kMostModels; ++i)
+        isValid[i] = !frame.restarts && frame.change < settings_.changeLimit &&
+                     !(settings_.ignoresUnreliable && models[i].isUnreliable);
+    if (settings_.hasSinglePath)
+        AddSinglePath(models, isValid);
+    else
+        AddPaths(models, isValid);
+    if (frame.restarts) Restart();
+    MarkStillFrame(paths);
+
+    const uint32_t most = std::max(settings_.fadeFrames, 1u);
+    const bool fadesOut = frame.hasBorder && frame.hasAnyBorder;
+    if (frames_.size() == 1 || most == 1)
+        frames_[0].fade = fadesOut ? most : 0;
+    else
+        frames_[0].fade =
+            fadesOut ? std::min(frames_[1].fade + 1, most) : frames_[1].fade - (frames_[1].fade > 0);
+    const float fade = static_cast<float>(frames_[0].fade) / static_cast<float>(most);
+
+    const size_t output = std::min<size_t>(settings_.delay, frames_.size() - 1);
+    const bool isStill = frames_[output].isStill;
+    size_t main = 0;
+    if (paths > 1) {
+        float heaviest = 0;
+        for (size_t i = 0; i < paths; ++i)
+            if (paths_[i][output].isPresent && paths_[i][output].weight > heaviest) {
+                heaviest = paths_[i][output].weight;
+                main = i;
+            }
+    }
+    const Path& path = paths_[main];
+    const Window window = FindWindow(path, settings_.delay);
+    // One strength serves all channels.
+    if (!settings_.adaptsStrength || !isStill || !path[output].isPresent)
+        AdaptStrength(strengths_[0], path[output].isPresent, frames_[output].strongModels == 1);
+    const float strength = std::clamp(strengths_[0], 0.0f, 1.0f);
+
+    std::array<float, kChannels> wanted;
+    for (size_t c = 0; c < kChannels; ++c) {
+        float least = INFINITY, greatest = -INFINITY;
+        Smoothed found{};
+        for (size_t i = 0; i < paths; ++i) {
+            Smoothed one = Smooth(paths_[i], c, FindWindow(paths_[i], settings_.delay), output);
+            if (isStill)
+                one.smooth = carried_[i][c];
+            else
+                carried_[i][c] = one.smooth;
+            if (i == main) found = one;
+            if (!paths_[i][output].isPresent || paths_[i][output].weight <= settings_.leastPathWeight)
+                continue;
+            least = std::min(least, one.raw - one.smooth);
+            greatest = std::max(greatest, one.raw - one.smooth);
+        }
+        float base = found.smooth;
+        if (paths > 1 && least <= greatest) base = found.raw - std::clamp(0.0f, least, greatest);
+        const float steady = (1 - strength) * found.raw + strength * base;
+        wanted[c] = Limit(steady * (1 - fade) + found.raw * fade, found.raw, path, c, window, output);
+    }
+    for (size_t k = 0; k < StabilizationFrameRecord::kFrames; ++k) {
+        FrameCorrection& correction = record.corrections[k];
+        correction = Turn(settings_.zoom, 0, 0, 0);
+        if (window.Has(k)) {
+            const auto away = [&](size_t c) { return Sum(path, c, window.start, k) - wanted[c]; };
+            correction = Turn((away(kScale) + 1) * settings_.zoom, away(kAngle), away(kAcross), away(kDown));
+        }
+        correction.isUsable = !frame.restarts;
+        if (!settings_.writesCodes) continue;
+        const float all = std::max(totalWeight_, 1e-6f), one = models[0].weight, two = models[1].weight;
+        const float limit = totalWeight_ * settings_.strongShare / 100;
+        correction.code =
+            Bits(strength, 15) | Bits(fade, 15) << 4 | Bits(one / all, 7) << 8 | uint32_t{one > limit} << 11 |
+            Bits(two / all, 7) << 12 | uint32_t{two > limit} << 15 | Bits((all - one - two) / all, 7) << 16 |
+            uint32_t{settings_.hasSinglePath && path[0].weight < settings_.coveredShare / 100 * totalWeight_}
+                << 19;
+        correction.flags = uint32_t{!path[output].isPresent} | uint32_t{isStill} << 1;
+    }
+    record.isShaking = record.hasBorder = false;
+    record.topBorder = record.leftBorder = 0;
+}
+
+// One motion that all parts share.
+
+void CameraPathEstimator::AddSharedPath(const MotionModels& models, bool isPresent) {
+    std::vector<const MotionModel*> strong;
+    float weight = 0;
+    for (size_t i = 0; i < settings_.models.count; ++i)
+        if (models[i].weight > totalWeight_ * settings_.strongShare / 100) {
+            strong.push_back(&models[i]);
+            weight += models[i].weight;
+        }
+    FrameState& state = frames_.front();
+    state.strongModels = static_cast<uint32_t>(strong.size());
+    PathFrame &shared = paths_[0].front(), &mean = paths_[1].front();
+    shared = mean = {.weight = weight, .isPresent = isPresent};
+    for (size_t c = 0; c < kChannels; ++c) {
+        float least = INFINITY, most = -INFINITY;
+        for (const MotionModel* const model : strong) {
+            least = std::min(least, model->motion[c]);
+            most = std::max(most, model->motion[c]);
+            mean.motion[c] += model->motion[c] * model->weight / weight;
+        }
+        // What goes the same way goes at least as far as the slowest one.
+        const bool isRight = least > 0, isLeft = most < 0;
+        state.agrees[c] = strong.empty() || isRight || isLeft;
+        shared.motion[c] = strong.empty() ? 0 : isRight ? least : isLeft ? most : 0;
+    }
+    if (settings_.takesMean) shared.motion = mean.motion;
+}
+
+CameraPathEstimator::Window CameraPathEstimator::FindSharedWindow(const Path& path, size_t frame,
+                                                                  size_t output) const {
+    Window window = FindWindow(path, frame);
+    window.start = std::min(window.start, output);
+    window.end = output;
+    while (window.end < path.size() && path[window.end].isPresent) ++window.end;
+    return window;
+}
+
+void CameraPathEstimator::SmoothShared(const SearchedFrame& frame, MotionModels& models,
+                                       StabilizationFrameRecord& record) {
+    Advance(2);
+    Merge(models);
+    AddSharedPath(models, frame.change < settings_.changeLimit && !frame.restarts);
+    if (frame.restarts) Restart();
+
+    const size_t output = std::min<size_t>(settings_.delay, frames_.size() - 1);
+    const Path &shared = paths_[0], &mean = paths_[1];
+    const Window window = FindSharedWindow(shared, settings_.delay, output);
+    std::array<float, kChannels> wanted, raw;
+    for (size_t c = 0; c < kChannels; ++c) {
+        raw[c] = Sum(mean, c, window.start, output);
+        AdaptStrength(strengths_[c], shared[output].isPresent, frames_[output].agrees[c]);
+        const float strength = std::clamp(strengths_[c], 0.0f, 1.0f);
+        const float smooth = Smooth(shared, c, window, output).smooth;
+        wanted[c] = Limit((1 - strength) * raw[c] + strength * smooth, raw[c], mean, c, window, output);
+    }
+    if (settings_.reportsShake)
+        DetectShake({wanted[kAcross] - raw[kAcross], wanted[kDown] - raw[kDown]}, record);
+    for (size_t k = 0; k < StabilizationFrameRecord::kFrames; ++k) {
+        FrameCorrection& correction = record.corrections[k];
+        correction = Turn(settings_.zoom, 0, 0, 0);
+        if (window.Has(k)) {
+            const auto away = [&](size_t c) { return Sum(mean, c, window.start, k) - wanted[c]; };
+            correction = Turn((away(kScale) + 1) * settings_.zoom, away(kAngle), away(kAcross), away(kDown));
+        }
+        correction.isUsable = !frame.restarts;
+        if (!settings_.writesCodes) continue;
+        for (uint32_t c = 0; c < kChannels; ++c) correction.code |= Bits(strengths_[c], 15) << (4 * c);
+        correction.flags = FindFlags(shared, output, frame.restarts);
+    }
+}
+
+uint32_t CameraPathEstimator::FindFlags(const Path& path, size_t output, bool restarts) const {
+    const bool isPresent = path[output].isPresent, hasStrong = frames_[output].strongModels != 0;
+    uint32_t flags = uint32_t{!isPresent || restarts} | uint32_t{!hasStrong} << 1 |
+                     uint32_t{!isPresent && hasStrong && !restarts} << 2 | uint32_t{restarts} << 3 |
+                     uint32_t{frames_[output].isStill} << 4;
+    for (uint32_t i = 0; i < frames_[output].strongModels; ++i) flags |= 32u << i;
+    return flags;
+}
+
+/// Every ten frames: a shaking camera surprises much more than it drifts.
+void CameraPathEstimator::DetectShake(const std::array<float, 2>& deviations,
+                                      StabilizationFrameRecord& record) {
+    constexpr size_t kFrames = 10;
+    constexpr float kLeast = 0.00001f;
+    float surprise = 0, changes = 0;
+    for (size_t i = 0; i < deviations.size(); ++i) {
+        if (deviations_[i].size() == kFrames) deviations_[i].clear();
+        deviations_[i].push_back(deviations[i]);
+        if (deviations_[i].size() < kFrames) continue;
+        surprise += Surprise(deviations_[i], settings_.shakeSmoothing);
+        changes += FastChanges(deviations_[i], settings_.shakeLeak);
+    }
+    if (deviations_[0].size() < kFrames) return;
+    shakeRatio_ = changes > kLeast ? surprise / changes : 0;
+    record.isShaking = shakeRatio_ > settings_.shakeRange[0] && shakeRatio_ < settings_.shakeRange[1];
+}
+
+}  // namespace mmd

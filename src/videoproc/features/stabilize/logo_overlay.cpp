@@ -1,0 +1,148 @@
+#include "videoproc/features/stabilize/logo_overlay.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "gpu/perf_scope.h"
+#include "mmd/logo_file.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "services/settings.h"
+#include "services/trace.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/passes/pass_rows.h"
+
+namespace mmd {
+namespace {
+
+std::vector<std::byte> ReadLogoFile(const AdapterCore& adapter) {
+    constexpr uint64_t kMost = 16 << 20;
+    const bool isOther = adapter.GetSettings().GetValue(Setting::CameraShakeDisplayLogoVersion) == 1;
+    const std::string name = isOther ? kOtherLogoFile : kPlainLogoFile;
+    std::optional<platform::File> file =
+        platform::File::Open(platform::PathOf(platform::Place::System) + name, platform::Mode::Read);
+    if (!file)
+        file = platform::File::Open(std::string(adapter.Info().GetDriverDirectory()) + name,
+                                    platform::Mode::Read);
+    if (!file || file->Size() > kMost) return {};
+    std::vector<std::byte> bytes(file->Size());
+    if (file->Read(bytes) < bytes.size()) return {};
+    ScrambleLogo(bytes);
+    return bytes;
+}
+
+/// Each pixel of the targets stands for two pixels of a row, and for their chroma.
+Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRect& place, float alpha) {
+    const auto plane = [&](PlaneRole role, size_t index) {
+        SurfaceView* const view = target.GetPlane(role);
+        return view ? view->GetPlaneResource(index) : nullptr;
+    };
+    const HwSurface *const luma = plane(PlaneRole::Frame, 0), *const chroma = plane(PlaneRole::Frame, 1),
+                           *const even = plane(PlaneRole::TopField, 0),
+                           *const odd = plane(PlaneRole::BottomField, 0);
+    if (!luma || !chroma || !even || !odd) return Status::NotSupported;
+    const auto& toYuv = CscMatrix(ColorConversion::RgbToBt709).Rows();
+    const auto part = [](uint32_t size) { return 1 / static_cast<float>(size); };
+    const HwSurface& sign = *logo.MainPlane();
+    std::vector<ConstantRegister> constants = FloatConstants({{1, alpha}});
+    const auto add = [&](uint32_t index, const std::array<float, 4>& value) {
+        constants.push_back({index, std::bit_cast<std::array<uint32_t, 4>>(value)});
+    };
+    for (uint32_t i = 0; i < toYuv.size(); ++i) add(10 + i, toYuv[i]);
+    add(13, {part(luma->width), part(luma->height)});
+    add(14, {part(sign.width), part(sign.height)});
+    add(9, {0, 1});
+    return RunPass(target.Device(), passes::kBlendLogo,
+                   {.targets = {even, odd, chroma},
+                    .images = {luma, chroma, &sign},
+                    .to = {place.left, place.top / 2, place.right, place.bottom / 2},
+                    .from = place,
+                    .constants = constants});
+}
+
+}  // namespace
+
+SurfaceRect PlaceLogo(const Settings& settings, const std::array<uint32_t, 2>& picture,
+                      const std::array<uint32_t, 2>& logo) {
+    constexpr uint32_t kFullHeight = 1080, kTopRight = 1, kBottomRight = 2, kBottomLeft = 3;
+    uint32_t edge = std::max(std::min(picture[1], kFullHeight) *
+                                 settings.GetValue(Setting::CameraShakeDispEdgeSizeMax) / kFullHeight,
+                             settings.GetValue(Setting::CameraShakeDispEdgeSizeMin));
+    edge += edge % 2;
+    const uint32_t corner = settings.GetValue(Setting::CameraShakeDispCorner);
+    const auto place = [&](size_t axis, bool isFar) {
+        const uint32_t room = picture[axis] - std::min(picture[axis], logo[axis] + edge);
+        return static_cast<float>(isFar ? room : edge);
+    };
+    const float left = place(0, corner == kTopRight || corner == kBottomRight);
+    const float top = place(1, corner == kBottomRight || corner == kBottomLeft);
+    return {left, top, left + static_cast<float>(logo[0]), top + static_cast<float>(logo[1])};
+}
+
+float LogoClock::Show(const Settings& settings, bool isShaking, uint64_t now) {
+    const uint32_t on = settings.GetValue(Setting::CameraShakeTimeLogoON),
+                   fadeIn = settings.GetValue(Setting::CameraShakeTimeFadeIn),
+                   fadeOut = settings.GetValue(Setting::CameraShakeTimeFadeOut);
+    const uint64_t elapsed = now - start_;
+    switch (state_) {
+        case State::Idle:
+            if (!isShaking) return 0;
+            state_ = State::Showing;
+            start_ = now;
+            return 0;
+        case State::Resting:
+            if (isShaking)
+                start_ = now;
+            else if (elapsed > settings.GetValue(Setting::CameraShakeTimeLogoOFF))
+                state_ = State::Idle;
+            return 0;
+        case State::Showing:
+            break;
+    }
+    if (elapsed >= on) {
+        state_ = State::Resting;
+        start_ = now;
+        return 0;
+    }
+    const auto time = static_cast<float>(elapsed);
+    if (elapsed < fadeIn) return time / static_cast<float>(fadeIn);
+    if (fadeOut <= on && elapsed > on - fadeOut)
+        return (static_cast<float>(on) - time) / static_cast<float>(fadeOut);
+    return 1;
+}
+
+bool LogoOverlay::Load() {
+    if (isLoaded_ || isMissing_) return isLoaded_;
+    const std::vector<std::byte> file = ReadLogoFile(device_.Adapter());
+    const Status status = file.empty() ? Status::NotSupported : LoadBitmapSurfaces(device_, logos_, file);
+    isLoaded_ = status == Status::Ok;
+    isMissing_ = status == Status::NotSupported;  // for other reasons it may go well the next time
+    if (!isLoaded_) {
+        TracePoint(TraceCategory::Motion);
+        logos_ = {};
+    }
+    return isLoaded_;
+}
+
+Status LogoOverlay::Draw(VideoSurface& target, bool isShaking) {
+    constexpr uint32_t kSmallest = 241;
+    constexpr std::array<uint32_t, 3> kHeights{360, 480, 720};
+    const PerfScope section(device_, 13);
+    const uint32_t height = target.GetHeight();
+    // A film without its sign is better than none.
+    if (height < kSmallest || target.GetFormat() != SurfaceFormat::NV12 || !Load()) return Status::Ok;
+    const Settings& settings = device_.Adapter().GetSettings();
+    const float alpha = clock_.Show(settings, isShaking, static_cast<uint64_t>(platform::WallClockMs()));
+    if (alpha <= 0) return Status::Ok;
+    const auto index = static_cast<size_t>(std::ranges::lower_bound(kHeights, height) - kHeights.begin());
+    const VideoSurface& logo = *logos_[index];
+    BlendLogo(target, logo,
+              PlaceLogo(settings, {target.GetWidth(), height}, {logo.GetWidth(), logo.GetHeight()}), alpha);
+    return Status::Ok;
+}
+
+}  // namespace mmd

@@ -1,0 +1,378 @@
+#include "videoproc/features/stabilize/motion_models.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <optional>
+
+namespace mmd {
+namespace {
+
+constexpr float kStrongWeight = 0.05f;
+
+/// Weighted sums over the blocks of a model.
+class Moments {
+public:
+    void Add(const BlockMatch& block, float sign = 1) {
+        const double w = double{sign} * block.weight, x = block.x, y = block.y;
+        const double toX = block.toX, toY = block.toY;
+        if (block.weight > kStrongWeight) strong_ += sign > 0 ? 1 : -1;
+        weight_ += w;
+        x_ += w * x;
+        y_ += w * y;
+        toX_ += w * toX;
+        toY_ += w * toY;
+        xx_ += w * x * x;
+        yy_ += w * y * y;
+        xy_ += w * x * y;
+        toXx_ += w * toX * x;
+        toXy_ += w * toX * y;
+        toYx_ += w * toY * x;
+        toYy_ += w * toY * y;
+    }
+    void Remove(const BlockMatch& block) { Add(block, -1); }
+    float Weight() const { return static_cast<float>(weight_); }
+
+    Similarity Fit(bool onlyMoves) const {
+        Similarity model;
+        if (weight_ <= 0) return model;
+        if (!onlyMoves && strong_ >= 2) FitTurn(model);
+        model.x = static_cast<float>((toX_ - model.xx * x_ - model.xy * y_) / weight_);
+        model.y = static_cast<float>((toY_ - model.yx * x_ - model.yy * y_) / weight_);
+        return model;
+    }
+
+private:
+    /// The turn that is nearest to what would suit both directions alone.
+    void FitTurn(Similarity& model) const {
+        constexpr double kLeast = 0.0001;
+        const double yy = weight_ * yy_ - y_ * y_, xx = weight_ * xx_ - x_ * x_, xy = weight_ * xy_ - x_ * y_;
+        if (std::fabs(yy) <= kLeast || std::fabs(xx) <= kLeast) return;
+        const double toXx = weight_ * toXx_ - toX_ * x_, toXy = weight_ * toXy_ - toX_ * y_;
+        const double toYx = weight_ * toYx_ - toY_ * x_, toYy = weight_ * toYy_ - toY_ * y_;
+        const double across = xx - xy * xy / yy, down = yy - xy * xy / xx;
+        const bool hasAcross = std::fabs(across) > kLeast, hasDown = std::fabs(down) > kLeast;
+        const double m00 = hasAcross ? (toXx - toXy * xy / yy) / across : 1;
+        const double m01 = hasDown ? (toXy - toXx * xy / xx) / down : 0;
+        const double m10 = hasAcross ? (toYx - toYy * xy / yy) / across : 0;
+        const double m11 = hasDown ? (toYy - toYx * xy / xx) / down : 1;
+        model.scale = static_cast<float>(std::hypot(m10 - m01, m00 + m11) / 2);
+        model.angle = static_cast<float>(std::atan2(m10 - m01, m00 + m11));
+        model.xx = model.yy = model.scale * std::cos(model.angle);
+        model.yx = model.scale * std::sin(model.angle);
+        model.xy = -model.yx;
+    }
+
+    double weight_ = 0, x_ = 0, y_ = 0, toX_ = 0, toY_ = 0;
+    double xx_ = 0, yy_ = 0, xy_ = 0, toXx_ = 0, toXy_ = 0, toYx_ = 0, toYy_ = 0;
+    int32_t strong_ = 0;
+};
+
+float ErrorOf(const BlockMatch& block, const Similarity& model) {
+    const float x = block.toX - (model.xx * block.x + model.xy * block.y + model.x);
+    const float y = block.toY - (model.yx * block.x + model.yy * block.y + model.y);
+    return x * x + y * y;
+}
+
+/// The blocks of one model.
+class ModelBlocks {
+public:
+    ModelBlocks(std::vector<BlockMatch>& all, uint32_t model) {
+        for (BlockMatch& block : all)
+            if (block.isValid && block.model == model) Add(block);
+    }
+    explicit ModelBlocks(std::vector<BlockMatch>& all) {
+        for (BlockMatch& block : all)
+            if (block.isValid) Add(block);
+    }
+
+    const Moments& Sums() const { return sums_; }
+    /// The block that the model suits least; null without blocks.
+    BlockMatch* FindWorst(const Similarity& model) {
+        BlockMatch* worst = nullptr;
+        for (BlockMatch* const block : blocks_) {
+            block->error = ErrorOf(*block, model);
+            if (!worst || block->error > worst->error) worst = block;
+        }
+        return worst;
+    }
+    void Remove(BlockMatch& block) {
+        block.isValid = false;
+        sums_.Remove(block);
+        std::erase(blocks_, &block);
+    }
+    /// Takes blocks away that the model doesn't suit. False when it suits all.
+    bool RejectOutliers(const Similarity& model, const ModelSettings& settings, float width) {
+        BlockMatch* const worst = FindWorst(model);
+        if (!worst) return true;
+        if (std::sqrt(worst->error) * width <= settings.errorLimit) return false;
+        double sum = 0, squares = 0;
+        for (const BlockMatch* const block : blocks_) sum += block->error;
+        const auto count = static_cast<double>(blocks_.size());
+        const double mean = sum / count;
+        for (const BlockMatch* const block : blocks_)
+            squares += (block->error - mean) * (block->error - mean);
+        const double limit = settings.outlierDistance * std::sqrt(squares / std::max(count - 1, 1.0));
+        std::vector<BlockMatch*> outliers{worst};
+        for (BlockMatch* const block : blocks_)
+            if (block != worst && std::fabs(block->error - mean) > limit) outliers.push_back(block);
+        for (BlockMatch* const block : outliers) Remove(*block);
+        return true;
+    }
+
+private:
+    void Add(BlockMatch& block) {
+        blocks_.push_back(&block);
+        sums_.Add(block);
+    }
+
+    std::vector<BlockMatch*> blocks_;
+    Moments sums_;
+};
+
+/// Fits a model again and again, each time without the blocks that it didn't suit.
+template <typename Fit>
+MotionModel FitRobustly(std::vector<BlockMatch>& all, uint32_t index, const ModelSettings& settings,
+                        float width, Fit fit) {
+    ModelBlocks blocks(all, index);
+    const float least = static_cast<float>(all.size()) * settings.leastShare;
+    MotionModel model;
+    Similarity found;
+    for (uint32_t round = 0; round < std::max(settings.outlierRounds, 1u); ++round) {
+        found = fit(blocks.Sums());
+        model.weight = std::max(blocks.Sums().Weight(), 0.0f);
+        const bool isEnough = model.weight > least;
+        model.isUnreliable = blocks.RejectOutliers(found, settings, width);
+        if (!model.isUnreliable || !isEnough) break;
+    }
+    if (!model.isUnreliable) model.motion = {found.scale - 1, found.angle, found.x, found.y};
+    return model;
+}
+
+// How blocks are shared out among models that move on their own.
+
+float Nearness(float squaredDistance) {
+    constexpr float kFarthest = 2;
+    return squaredDistance >= kFarthest ? 0 : std::exp(-squaredDistance);
+}
+
+using Similarities = std::array<Similarity, kMostModels>;
+
+/// The first model stands still; the others begin with the vectors that are farthest from all before.
+Similarities SeedModels(std::span<const BlockMatch> blocks, uint32_t count, float width) {
+    constexpr float kLeastWeight = 0.1f, kLeastDistance = 2, kSpread = 0.1f;
+    Similarities models{};
+    for (uint32_t k = 1; k < count; ++k) {
+        float best = 0;
+        models[k].x = models[k - 1].x + kSpread;
+        models[k].y = models[k - 1].y + kSpread;
+        for (const BlockMatch& block : blocks) {
+            if (!block.isValid || block.weight <= kLeastWeight) continue;
+            const float x = block.toX - block.x, y = block.toY - block.y;
+            float nearest = INFINITY;
+            for (uint32_t i = 0; i < k; ++i)
+                nearest = std::min(nearest, std::hypot(x - models[i].x, y - models[i].y) * width);
+            if (nearest < kLeastDistance || nearest * block.weight <= best) continue;
+            best = nearest * block.weight;
+            models[k].x = x;
+            models[k].y = y;
+        }
+    }
+    return models;
+}
+
+/// How much the blocks of the last picture speak for each model. However many there are, what a block does
+/// itself counts more.
+std::array<float, kMostModels> FindPriors(const BlockMatch& block, std::span<const BlockMatch> before,
+                                          const ModelSettings& settings) {
+    constexpr float kMost = 0.5f;
+    std::array<float, kMostModels> priors{};
+    float all = 0;
+    for (const BlockMatch& other : before) {
+        if (other.model >= settings.count) continue;
+        const float x = other.x - block.toX, y = other.y - block.toY;
+        const float prior = Nearness((x * x + y * y) / settings.nearness) * block.weight * other.weight;
+        priors[other.model] += prior;
+        all += prior;
+    }
+    if (all > kMost)
+        for (float& prior : priors) prior *= kMost / all;
+    return priors;
+}
+
+Similarities LabelBlocks(std::vector<BlockMatch>& blocks, std::span<const BlockMatch> before,
+                         const ModelSettings& settings, float width) {
+    constexpr float kFirstTrust = 0.01f, kLeastWeight = 0.5f;
+    Similarities models = SeedModels(blocks, settings.count, width);
+    std::vector<std::array<float, kMostModels>> priors;
+    for (const BlockMatch& block : blocks) priors.push_back(FindPriors(block, before, settings));
+    for (uint32_t round = 0; round < settings.labelRounds; ++round) {
+        const bool repeatsOldLabels = round == 0 && !before.empty();
+        bool hasChanged = false;
+        for (size_t i = 0; i < blocks.size(); ++i) {
+            BlockMatch& block = blocks[i];
+            if (!block.isValid) continue;
+            float best = -1;
+            uint32_t label = 0;
+            for (uint32_t k = 0; k < settings.count; ++k) {
+                const float error = ErrorOf(block, models[k]) * width * width;
+                const float fit = Nearness(k == 0 && settings.count > 1 ? 2 * error : error);
+                const float score = (repeatsOldLabels ? kFirstTrust : 1) * fit + priors[i][k];
+                if (score <= best) continue;
+                best = score;
+                label = k;
+            }
+            hasChanged = hasChanged || label != block.model;
+            block.model = label;
+        }
+        // Old labels alone prove nothing yet.
+        if (!hasChanged && !repeatsOldLabels) break;
+        for (uint32_t k = 0; k < settings.count; ++k) {
+            const Moments sums = ModelBlocks(blocks, k).Sums();
+            if (settings.count == 1 || (k != 0 && sums.Weight() > kLeastWeight)) models[k] = sums.Fit(false);
+        }
+    }
+    return models;
+}
+
+// Models as frequent vectors.
+
+constexpr int32_t kCells = 64, kStillCell = kCells / 2;
+
+struct Cell {
+    int32_t x = 0, y = 0;
+
+    explicit Cell(const std::array<int32_t, 2>& vector)
+        : x(std::clamp(vector[0] + kStillCell, 0, kCells - 1)),
+          y(std::clamp(vector[1] + kStillCell, 0, kCells - 1)) {}
+    Cell(int32_t column, int32_t row) : x(column), y(row) {}
+    bool IsStill() const { return x == kStillCell && y == kStillCell; }
+    bool IsNear(const Cell& other, int32_t radius) const {
+        return std::abs(x - other.x) <= radius && std::abs(y - other.y) <= radius;
+    }
+};
+
+class VectorHistogram {
+public:
+    explicit VectorHistogram(std::span<const BlockMatch> blocks) : weights_(size_t{kCells * kCells}) {
+        for (const BlockMatch& block : blocks) {
+            const Cell cell(block.vector);
+            weights_[size_t(cell.x * kCells + cell.y)] += block.weight;
+        }
+    }
+
+    std::vector<Cell> FindPeaks(uint32_t most, int32_t radius) const {
+        std::vector<Cell> peaks;
+        while (peaks.size() < most) {
+            std::optional<Cell> best;
+            for (int32_t x = 0; x < kCells; ++x)
+                for (int32_t y = 0; y < kCells; ++y) {
+                    const Cell cell(x, y);
+                    const auto isNear = [&](const Cell& peak) { return peak.IsNear(cell, radius); };
+                    if (At(cell) > (best ? At(*best) : 0) && IsHighest(cell, radius) &&
+                        std::ranges::none_of(peaks, isNear))
+                        best = cell;
+                }
+            if (!best) break;
+            peaks.push_back(*best);
+        }
+        return peaks;
+    }
+
+private:
+    float At(const Cell& cell) const { return weights_[size_t(cell.x * kCells + cell.y)]; }
+    bool IsHighest(const Cell& cell, int32_t radius) const {
+        for (int32_t x = std::max(cell.x - radius, 0); x <= std::min(cell.x + radius, kCells - 1); ++x)
+            for (int32_t y = std::max(cell.y - radius, 0); y <= std::min(cell.y + radius, kCells - 1); ++y)
+                if (At({x, y}) > At(cell)) return false;
+        return true;
+    }
+
+    std::vector<float> weights_;
+};
+
+uint32_t FindNearest(const Cell& cell, std::span<const Cell> peaks) {
+    uint32_t nearest = 0;
+    int32_t least = INT32_MAX;
+    for (uint32_t i = 0; i < peaks.size(); ++i) {
+        const int32_t x = peaks[i].x - cell.x, y = peaks[i].y - cell.y;
+        if (x * x + y * y >= least) continue;
+        least = x * x + y * y;
+        nearest = i;
+    }
+    return nearest;
+}
+
+/// Very large differences hardly count as more than large ones.
+int32_t Flatten(int32_t cost) {
+    return std::max(std::min(cost - 512, cost / 16 + 8192),
+                    std::min(std::max(cost - 512, cost / 16 + 8192), cost / 64));
+}
+
+}  // namespace
+
+std::vector<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
+                                    const programs::SearchLevel& level, const MatchOptions& options) {
+    const auto width = static_cast<float>(level.width), height = static_cast<float>(level.height);
+    std::vector<BlockMatch> blocks;
+    blocks.reserve(vectors.size());
+    for (const programs::BlockVector& found : vectors) {
+        std::array costs{found.least, found.next, found.most};
+        if (options.flattensCosts)
+            for (int32_t& cost : costs) cost = Flatten(cost);
+        const auto x = static_cast<float>(found.middle[0]), y = static_cast<float>(found.middle[1]);
+        BlockMatch block{.x = x / width - 0.5f, .y = (y - height / 2) / width, .vector = found.vector};
+        block.toX = block.x + static_cast<float>(found.vector[0]) / (2 * width);
+        block.toY = block.y + static_cast<float>(found.vector[1]) / (2 * width);
+        const float span = std::max(static_cast<float>(costs[2] - costs[0]), options.leastSpan);
+        block.weight = std::max(static_cast<float>(costs[1] - costs[0]), 0.0f) / span;
+        if (options.capsDoubtful && found.isDoubtful != 0)
+            block.weight = std::min(block.weight, options.doubtfulWeight);
+        const auto& [marginX, marginY] = options.margins;
+        block.isValid = block.weight > 0 && (!options.hasMargins || (x > marginX && x < width - marginX &&
+                                                                     y > marginY && y < height - marginY));
+        blocks.push_back(block);
+    }
+    return blocks;
+}
+
+MotionModels FindModelsByNeighbours(std::vector<BlockMatch>& blocks, std::span<const BlockMatch> before,
+                                    const ModelSettings& settings, float width) {
+    LabelBlocks(blocks, before, settings, width);
+    MotionModels models{};
+    for (uint32_t k = 0; k < settings.count; ++k)
+        models[k] = FitRobustly(blocks, k, settings, width, [&](const Moments& sums) {
+            return settings.count == 1 || k != 0 ? sums.Fit(false) : Similarity{};
+        });
+    return models;
+}
+
+MotionModels FindModelsByVectors(std::vector<BlockMatch>& blocks, const ModelSettings& settings,
+                                 float width) {
+    const std::vector<Cell> peaks = VectorHistogram(blocks).FindPeaks(settings.count, settings.peakRadius);
+    for (BlockMatch& block : blocks) block.model = FindNearest(Cell(block.vector), peaks);
+    MotionModels models{};
+    for (uint32_t k = 0; k < settings.count; ++k)
+        models[k] = FitRobustly(blocks, k, settings, width, [&](const Moments& sums) {
+            return k < peaks.size() && peaks[k].IsStill() ? Similarity{} : sums.Fit(true);
+        });
+    return models;
+}
+
+Similarity FitSingleModel(std::vector<BlockMatch>& all, float width) {
+    constexpr float kErrorLimit = 4, kLeastShare = 0.003125f;
+    ModelBlocks blocks(all);
+    const float least = static_cast<float>(all.size()) * kLeastShare;
+    Similarity model;
+    do {
+        model = blocks.Sums().Fit(false);
+        BlockMatch* const worst = blocks.FindWorst(model);
+        if (!worst) break;
+        if (std::sqrt(worst->error) * width <= kErrorLimit) return model;
+        blocks.Remove(*worst);
+    } while (blocks.Sums().Weight() > least);
+    model.x = model.y = 0;
+    return model;
+}
+
+}  // namespace mmd

@@ -1,0 +1,112 @@
+#include "videoproc/features/stabilize/motion_refinement.h"
+
+#include "gpu/perf_scope.h"
+#include "services/bytes.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/compute_pass.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kHalvesTag = 30;
+
+uint32_t PitchOf(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R32); }
+
+/// One of the programs that make pictures between pixels.
+Status MakeBetween(MmdDeviceBase& device, uint32_t shader, const HwSurface& target, const HwSurface& source,
+                   uint32_t width, uint32_t height) {
+    constexpr std::array<uint16_t, 2> kThreads{16, 4};
+    return ComputePass(device, shader, kHalvesTag)
+        .Constants({{2, {width}}, {3, {height}}, {4, {PitchOf(source)}}, {5, {PitchOf(target)}}})
+        .Writes(target, 1)
+        .Reads(source, 1)
+        .Run({static_cast<uint32_t>(DivideUp(width, kThreads[0])),
+              static_cast<uint32_t>(DivideUp(height, kThreads[1]))},
+             kThreads);
+}
+
+}  // namespace
+
+Status MakeHalfPixels(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma) {
+    return MakeBetween(device, 120, target, luma, luma.GetWidthInFormat(HwFormat::R8), luma.height);
+}
+
+Status MakeDiagonalPixels(MmdDeviceBase& device, const HwSurface& target, const HwSurface& halves) {
+    return MakeBetween(device, 121, target, halves, target.GetWidthInFormat(HwFormat::R8), target.height);
+}
+
+Status MoveToHalfPixels(MmdDeviceBase& device, const HalfPixelPlanes& planes,
+                        const std::array<uint32_t, 2>& blocks, const std::array<uint32_t, 2>& groupSize,
+                        uint32_t margin) {
+    return ComputePass(device, 122, kHalvesTag)
+        .Constants({{8, {margin}}, {9, {blocks[0]}}, {10, {blocks[1]}}, {11, {planes.now.height}}})
+        .Image(planes.now)
+        .Image(planes.before)
+        .Image(planes.halves)
+        .Image(planes.diagonal)
+        .Writes(planes.vectors, 16)
+        .Run(blocks, {static_cast<uint16_t>(groupSize[0]), static_cast<uint16_t>(groupSize[1])});
+}
+
+Status MotionRefinement::Run(const HwSurface& vectors, const HwSurface& now, const HwSurface& before,
+                             const programs::SearchLevel& level, const RefinementSettings& settings) {
+    const PerfScope section(device_, 43);
+    const uint32_t width = now.GetWidthInFormat(HwFormat::R8), height = now.height;
+    Status status = KeepSurface(device_, halves_, width, 2 * height, SurfaceFormat::X8);
+    if (status == Status::Ok) status = KeepSurface(device_, diagonal_, width, height, SurfaceFormat::X8);
+    if (status != Status::Ok) return status;
+    const HwSurface &halves = *halves_->MainPlane(), &diagonal = *diagonal_->MainPlane();
+    if (settings.makesHalves) status = MakeHalfPixels(device_, halves, before);
+    if (status == Status::Ok && settings.makesDiagonal)
+        status = MakeDiagonalPixels(device_, diagonal, halves);
+    if (status == Status::Ok && settings.movesVectors)
+        status = MoveToHalfPixels(device_, {vectors, now, before, halves, diagonal},
+                                  {level.across, level.down}, level.groupSize, settings.margin);
+    return status;
+}
+
+Status MotionRefinement::ShowIn(const HwSurface& picture, RefinementSettings::View view) const {
+    using enum RefinementSettings::View;
+    if (!halves_ || view == None || view > Diagonal) return Status::Ok;
+    const auto width = static_cast<float>(picture.width), height = static_cast<float>(picture.height);
+    const SurfaceRect all{0, 0, width, height};
+    const SurfaceRect lower{0, height, width, 2 * height};
+    const VideoSurface& from = view == Diagonal ? *diagonal_ : *halves_;
+    return ScalePlane(picture, *from.MainPlane(), all, view == Lower ? lower : all);
+}
+
+Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwSurface& vectors,
+                       const programs::SearchLevel& level, const BlockViewSettings& settings) {
+    constexpr uint32_t kBlock = 32, kShade = 32, kGreyChroma = 0x8080;
+    if (settings.mode == 0) return Status::Ok;
+    const uint32_t width = picture.GetWidthInFormat(HwFormat::R8);
+    Status status = KeepSurface(device_, drawn_, width, picture.height, SurfaceFormat::X8);
+    if (status != Status::Ok) return status;
+    const HwSurface& drawn = *drawn_->MainPlane();
+    status = ComputePass(device_, 75, kHalvesTag)
+                 .Constants({{5, {PitchOf(drawn) / 4}},
+                             {9, {level.across}},
+                             {10, {2 * level.blocks}},
+                             {11, {level.width / 4}},
+                             {12, {settings.mode}},
+                             {13, {settings.doubtful * kShade}},
+                             {14, {settings.lost * kShade}}})
+                 .Image(picture, IntegerImage(HwFormat::R8G8B8A8))
+                 .Reads(vectors, 16)
+                 .Reads(vectors, 16)
+                 .Writes(drawn, 16)
+                 .Run({static_cast<uint32_t>(DivideUp(width, kBlock)),
+                       static_cast<uint32_t>(DivideUp(picture.height, kBlock))},
+                      {8, 32});
+    // Blocks alone have no colours.
+    if (status == Status::Ok && settings.mode % 2 == 0) status = FillSurface(target, kGreyChroma);
+    const HwSurface* const luma = FindPlane(target, 0);
+    if (status != Status::Ok || !luma) return status;
+    const auto whole = [](const HwSurface& plane) {
+        return SurfaceRect{0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
+    };
+    return ScalePlane(*luma, drawn, whole(*luma), whole(drawn));
+}
+
+}  // namespace mmd

@@ -1,0 +1,99 @@
+#include "videoproc/features/stabilize/path_meter.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "gpu/blit_module.h"
+#include "videoproc/features/feature_settings.h"
+
+namespace mmd {
+namespace {
+
+enum Shade : uint8_t { kBlack = 0, kDark = 0x44, kGrey = 0x88, kWhite = 0xFF };
+
+/// Places count from the right and the lower edge.
+struct Bar {
+    uint32_t left, top, right, bottom;
+    Shade shade;
+};
+
+constexpr uint32_t kWide = 4, kStep = 5, kFloor = 9;
+
+class Bars {
+public:
+    void AddPanel(uint32_t left) { bars_.push_back({left, 79, 8, 8, kBlack}); }
+    /// A column that is filled up to a value.
+    void AddLevel(uint32_t left, uint32_t height, uint32_t value, uint32_t most, Shade shade = kWhite) {
+        bars_.push_back({left, height + kFloor, left - kWide, kFloor, kGrey});
+        const uint32_t filled = value * height / most;
+        if (filled != 0) bars_.push_back({left, filled + kFloor, left - kWide, kFloor, shade});
+    }
+    void AddMark(bool isSet, uint32_t left, uint32_t top) {
+        if (isSet) bars_.push_back({left, top, left - kWide, top - kWide, kWhite});
+    }
+    const std::vector<Bar>& All() const { return bars_; }
+
+private:
+    std::vector<Bar> bars_;
+};
+
+/// For parts that go their own ways: how far they are followed, and what they weigh.
+Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
+    Bars bars;
+    bars.AddPanel(kStep * models + 24);
+    bars.AddLevel(13, 64, code & 15, 15);
+    bars.AddLevel(18, 64, code >> 4 & 15, 15);
+    for (uint32_t k = 0; k < models; ++k) {
+        const uint32_t left = 28 + kStep * (models - k - 1), field = 8 + 4 * k;
+        bars.AddLevel(left, 34, field < 32 ? code >> field & 7 : 0, 7);
+        bars.AddMark(field + 3 < 32 && (code >> (field + 3) & 1) != 0, left, 48);
+    }
+    bars.AddLevel(23, 34, code >> 16 & 7, 7, kDark);
+    bars.AddMark((code >> 19 & 1) != 0, 23, 48);
+    bars.AddMark((flags & 1) != 0, 13, 78);
+    bars.AddMark((flags & 2) != 0, 18, 78);
+    return bars;
+}
+
+/// For a shared motion: how far each of its channels is followed, and what went wrong.
+Bars ShowShared(uint32_t code, uint32_t flags, uint32_t models) {
+    constexpr uint32_t kMarks[] = {28, 23, 18, 13, 33};
+    Bars bars;
+    bars.AddPanel(34);
+    for (uint32_t k = 0; k < 4; ++k) bars.AddLevel(28 - kStep * k, 64, code >> (4 * k) & 15, 15);
+    for (uint32_t i = 0; i < std::size(kMarks); ++i) bars.AddMark((flags >> i & 1) != 0, kMarks[i], 78);
+    bars.AddLevel(33, 44, code >> 16 & 15, 15, kDark);
+    for (uint32_t k = 0; k < models; ++k) bars.AddMark((flags >> (5 + k) & 1) != 0, 33, 73 - kStep * k);
+    return bars;
+}
+
+uint32_t PackShade(Shade shade, SurfaceFormat format) {
+    if (IsRgb(format)) return 0x010101u * shade;
+    return (16 + shade * 219u / 255) << 16 | 0x8080;
+}
+
+}  // namespace
+
+Status DrawPathMeter(VideoSurface& target, const FrameCorrection& newest, const FeatureSettings& features) {
+    constexpr uint32_t kShownModels = 4, kParts = 1, kShared = 2, kHeight = 79;
+    if (!features.Tuned("ShakeMeter", false)) return Status::Ok;
+    const uint32_t models = std::min(features.Tuned("ShakeMeterBars", kShownModels), kShownModels);
+    const uint32_t style = features.Tuned("ShakeMeterStyle", kShared);
+    const uint32_t width = target.GetWidth(), height = target.GetHeight();
+    const uint32_t needed = style == kParts ? kStep * models + 24 : 34;
+    if ((style != kParts && style != kShared) || height <= kHeight || width <= needed) return Status::Ok;
+    const Bars bars = style == kParts ? ShowParts(newest.code, newest.flags, models)
+                                      : ShowShared(newest.code, newest.flags, models);
+    for (const auto& [left, top, right, bottom, shade] : bars.All()) {
+        const auto from = [](uint32_t size, uint32_t distance) {
+            return static_cast<float>(size - distance);
+        };
+        const Status status = FillSurfaceRect(
+            target, {from(width, left), from(height, top), from(width, right), from(height, bottom)},
+            PackShade(shade, target.GetFormat()));
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+}  // namespace mmd

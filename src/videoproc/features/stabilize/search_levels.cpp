@@ -1,0 +1,192 @@
+#include "videoproc/features/stabilize/search_levels.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace mmd {
+namespace {
+
+using programs::BlockPredictor;
+using programs::SearchLevel;
+
+constexpr uint32_t kLargeBlock = 32;
+
+void SetBlocks(SearchLevel& level, uint32_t size, uint32_t mode) {
+    level.blockSize = level.step = {size, size};
+    level.groupSize = {size / 4, size};
+    level.mode = mode;
+}
+
+void ChooseLevels(SearchLevels& all, const LevelSettings& settings, size_t finest) {
+    const size_t last = all.levels.size() - 1;
+    all.coarsest = std::min<size_t>(settings.coarsest, last);
+    all.finest = std::min(settings.finest < 0 ? finest : static_cast<size_t>(settings.finest), all.coarsest);
+    all.levels[0].parameter = settings.parameter;
+}
+
+std::array<int32_t, 2> PlaceOf(const SearchLevel& level, uint32_t column, uint32_t row) {
+    const auto place = [&](uint32_t index, size_t axis) {
+        return static_cast<int32_t>(index * level.step[axis] +
+                                    (level.isCentred != 0 ? level.step[axis] / 2 : 0));
+    };
+    return {place(column, 0), place(row, 1)};
+}
+
+int32_t Round(float value) { return static_cast<int32_t>(std::floor(value + 0.5f)); }
+
+/// Finds the vector for a block whose first pixel is there.
+class Predictor {
+public:
+    Predictor(const SearchLevel& level, const PredictorInput& input)
+        : level_(level),
+          input_(input),
+          width_(static_cast<float>(level.width)),
+          height_(static_cast<float>(level.height)) {}
+
+    std::array<int32_t, 2> Find(const std::array<int32_t, 2>& place) const {
+        const float x = (static_cast<float>(place[0]) + static_cast<float>(level_.blockSize[0]) / 2),
+                    y = (static_cast<float>(place[1]) + static_cast<float>(level_.blockSize[1]) / 2);
+        const float u = x / width_ - 0.5f, v = (y - height_ / 2) / width_;
+        switch (input_.source) {
+            case PredictorSource::Nothing:
+                return {};
+            case PredictorSource::Blocks:
+            case PredictorSource::NearBlocks:
+                return FindNearest(x, y);
+            case PredictorSource::Frequent:
+                return FindFrequent(u, v);
+            case PredictorSource::Model:
+                break;
+        }
+        const Similarity& model = input_.model;
+        return {Round(width_ * (model.xx * u + model.xy * v + model.x - u)),
+                Round(width_ * (model.yx * u + model.yy * v + model.y - v))};
+    }
+
+private:
+    std::array<int32_t, 2> VectorOf(const BlockMatch& block) const {
+        return {Round((block.toX - block.x) * width_), Round((block.toY - block.y) * width_)};
+    }
+    std::array<int32_t, 2> FindNearest(float x, float y) const {
+        if (!input_.smaller || input_.blocks.empty()) return {};
+        const SearchLevel& smaller = *input_.smaller;
+        const auto find = [&](float place, float size, size_t axis) {
+            const float scaled =
+                place / size * static_cast<float>(axis == 0 ? smaller.width : smaller.height);
+            const auto first = static_cast<float>(PlaceOf(smaller, 0, 0)[axis]);
+            const uint32_t blocks = axis == 0 ? smaller.across : smaller.down;
+            return static_cast<size_t>(std::clamp((scaled - first) / static_cast<float>(smaller.step[axis]),
+                                                  0.0f, static_cast<float>(blocks - 1)));
+        };
+        const size_t index = find(y, height_, 1) * smaller.across + find(x, width_, 0);
+        return index < input_.blocks.size() ? VectorOf(input_.blocks[index]) : std::array<int32_t, 2>{};
+    }
+    std::array<int32_t, 2> FindFrequent(float u, float v) const {
+        constexpr int32_t kSide = 96, kMiddle = kSide / 2;
+        constexpr float kDecay = 150;
+        const float limit =
+            input_.nearness / static_cast<float>(std::max(std::min(level_.across, level_.down), 1u));
+        std::vector<float> weights(size_t{kSide * kSide});
+        for (const BlockMatch& block : input_.blocks) {
+            const float distance = (block.x - u) * (block.x - u) + (block.y - v) * (block.y - v);
+            if (distance >= limit) continue;
+            const auto [x, y] = VectorOf(block);
+            const auto cell = [](int32_t part) { return std::clamp(part + kMiddle, 0, kSide - 1); };
+            weights[static_cast<size_t>(cell(y) * kSide + cell(x))] +=
+                block.weight * std::exp(-kDecay * distance);
+        }
+        const auto best = std::ranges::max_element(weights);
+        if (*best <= 0) return {};
+        const auto index = static_cast<int32_t>(best - weights.begin());
+        return {index % kSide - kMiddle, index / kSide - kMiddle};
+    }
+
+    const SearchLevel& level_;
+    const PredictorInput& input_;
+    const float width_, height_;
+};
+
+}  // namespace
+
+uint32_t BlockSizeOf(uint32_t mode) {
+    constexpr std::array<uint32_t, 4> kSizes{kLargeBlock, 16, 8, 8};
+    return kSizes[std::min<size_t>(mode, kSizes.size() - 1)];
+}
+
+SearchLevels DoubleLevels(const LevelSettings& settings) {
+    constexpr float kNearlyFull = 2.7f;
+    const auto& [fullWidth, fullHeight] = settings.size;
+    SearchLevels all;
+    uint32_t height = (settings.setting[1] + 1) * kLargeBlock, width = height * fullWidth / fullHeight;
+    for (uint32_t i = 0; i < SearchLevels::kMost; ++i) {
+        SearchLevel level{.width = width, .height = height};
+        SetBlocks(level, (settings.smallBlocks >> i & 1) != 0 ? 16 : kLargeBlock, settings.mode);
+        const auto blocks = [&](uint32_t size) {
+            return size < 2 * level.blockSize[0] ? 1 : (size - level.blockSize[0]) / level.blockSize[0];
+        };
+        level.across = blocks(width);
+        level.down = blocks(height);
+        level.blocks = level.across * level.down;
+        level.scale = {static_cast<float>(fullWidth) / static_cast<float>(width),
+                       static_cast<float>(fullHeight) / static_cast<float>(height)};
+        all.levels.push_back(level);
+        if (width == fullWidth && height == fullHeight) break;
+        const bool isLast = level.scale[0] <= kNearlyFull || level.scale[1] <= kNearlyFull;
+        width = isLast ? fullWidth : 2 * width;
+        height = isLast ? fullHeight : 2 * height;
+    }
+    std::ranges::reverse(all.levels);
+    for (size_t i = 0; i < all.levels.size(); ++i) all.levels[i].index = static_cast<uint32_t>(i);
+    ChooseLevels(all, settings, all.levels.size() < 3 ? 0 : all.levels.size() - 3);
+    // The smallest picture has few blocks: they take the place of half ones at its edges, too.
+    SearchLevel& coarsest = all.levels[all.coarsest];
+    coarsest.blocks = ++coarsest.across * ++coarsest.down;
+    coarsest.isCentred = 0;
+    return all;
+}
+
+SearchLevels HalveLevels(const LevelSettings& settings) {
+    const uint32_t block = BlockSizeOf(settings.mode);
+    const auto& [fullWidth, fullHeight] = settings.size;
+    SearchLevels all;
+    uint32_t width = fullWidth, height = fullHeight;
+    do {
+        SearchLevel level{
+            .index = static_cast<uint32_t>(all.levels.size()), .width = width, .height = height};
+        SetBlocks(level, block, settings.mode);
+        level.isCentred = 0;
+        level.across = (width + block - 1) / block;
+        level.down = (height + block - 1) / block;
+        level.blocks = level.across * level.down;
+        level.scale = {static_cast<float>(fullWidth) / static_cast<float>(width),
+                       static_cast<float>(fullHeight) / static_cast<float>(height)};
+        all.levels.push_back(level);
+        width = std::max(width / 2, 1u);
+        height = std::max(height / 2, 1u);
+    } while (all.levels.back().down > 2 * settings.setting[1] && all.levels.size() < SearchLevels::kMost);
+    LevelSettings chosen = settings;
+    chosen.coarsest = std::min(settings.coarsest, 1u);
+    ChooseLevels(all, chosen, 0);
+    return all;
+}
+
+std::vector<BlockPredictor> PredictBlocks(const SearchLevel& level, const PredictorInput& input) {
+    const Predictor predictor(level, input);
+    const bool movesBlocks = input.source != PredictorSource::Blocks;
+    std::vector<BlockPredictor> predictors;
+    predictors.reserve(size_t{level.across} * level.down);
+    for (uint32_t row = 0; row < level.down; ++row)
+        for (uint32_t column = 0; column < level.across; ++column) {
+            BlockPredictor block{.place = PlaceOf(level, column, row)};
+            block.vector = predictor.Find(block.place);
+            // Then the place where it is expected lies in the block's own.
+            for (size_t axis = 0; axis < 2 && movesBlocks; ++axis) {
+                const auto half = static_cast<int32_t>(level.blockSize[axis] / 2);
+                block.place[axis] -= std::clamp(block.vector[axis], -half, half - 1);
+            }
+            predictors.push_back(block);
+        }
+    return predictors;
+}
+
+}  // namespace mmd

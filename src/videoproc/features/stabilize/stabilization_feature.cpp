@@ -1,0 +1,344 @@
+#include "videoproc/features/stabilize/stabilization_feature.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "capability/vq_feature_table.h"
+#include "gpu/perf_scope.h"
+#include "gpu/surface_lock.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/features/stabilize/block_search.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+using Method = StabilizerSettings::Method;
+using programs::SearchLevel;
+
+SurfaceRect WholePlane(const HwSurface& plane) {
+    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
+}
+Status CopyPlane(const HwSurface& to, const HwSurface& from) {
+    return ScalePlane(to, from, WholePlane(to), WholePlane(from));
+}
+
+std::array<uint32_t, 2> ReadBlockSetting(const FeatureSettings& features) {
+    constexpr uint32_t kMost = 15;
+    return {std::min(features.Tuned("ShakeBlockWidth", 1u), kMost),
+            std::min(features.Tuned("ShakeBlockHeight", 1u), kMost)};
+}
+
+void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
+    LevelSettings& levels = settings.levels;
+    const uint32_t usualMode = settings.method == Method::Field ? 1 : 0;
+    if (settings.method != Method::Older) levels.mode = features.Tuned("ShakeBlocks", usualMode);
+    if (levels.mode > 3) levels.mode = usualMode;
+    levels.setting = ReadBlockSetting(features);
+    levels.smallBlocks = features.Tuned("ShakeSmallBlocks", levels.mode == 0 ? 0 : 0x3Fu);
+    levels.coarsest = features.Tuned("ShakeCoarsest", levels.coarsest);
+    if (const uint32_t finest = features.Tuned("ShakeFinest", UINT32_MAX); finest < SearchLevels::kMost)
+        levels.finest = static_cast<int32_t>(finest);
+    levels.parameter = features.Tuned("ShakeParameter", settings.method == Method::Field ? 2u : 1u);
+    settings.searchMode = features.Tuned("ShakeSearch", settings.searchMode);
+    settings.filtersVectors = features.Tuned("ShakeFilter", false);
+    settings.predictsOnGpu = settings.method != Method::Older && features.Tuned("ShakePredictsOnGpu", true);
+    settings.predictor = settings.method == Method::Older                ? PredictorSource::Model
+                         : features.Tuned("ShakeResamples", true)        ? PredictorSource::Blocks
+                         : features.Tuned("ShakeFollowsModel", false)    ? PredictorSource::Model
+                         : features.Tuned("ShakeFollowsMeasured", false) ? PredictorSource::NearBlocks
+                                                                         : PredictorSource::Frequent;
+    settings.view = {features.Tuned("ShakeShowsBlocks", false), features.Tuned("ShakeBlockView", 2u),
+                     features.Tuned("ShakeDoubtful", 25u), features.Tuned("ShakeLost", 40u)};
+}
+
+}  // namespace
+
+StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features) {
+    constexpr uint32_t kOlder = 1, kNewer = 2;
+    const uint32_t modes = features.Modes(VqFeature::CameraShake);
+    StabilizerSettings settings;
+    settings.reportsShake = features.Tuned("ShakeWatches", features.WatchesForShake());
+    if (!features.HasShaders({74, 82, 83, 84})) return settings;
+    if (features.Tuned("ShakeOlder", (modes & kOlder) != 0))
+        settings.method = Method::Older;
+    else if (features.Tuned("ShakeNewer", (modes & kNewer) != 0) || settings.reportsShake)
+        settings.method = Method::Newer;
+    if (settings.method == Method::None) return settings;
+    ReadSearch(features, settings);
+    settings.path =
+        ReadPathSettings(features, settings.method == Method::Older ? PathSettings::Kind::SeparateParts
+                                                                    : PathSettings::Kind::SharedMotion);
+    settings.path.reportsShake = settings.path.reportsShake || settings.reportsShake;
+    settings.readsLate = settings.method == Method::Newer && features.Tuned("ShakeReadsLate", true);
+    settings.measuresBorders = features.Tuned("ShakeBorders", true);
+    settings.measuresChange = features.Tuned("ShakeChange", true);
+    return settings;
+}
+
+StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features) {
+    StabilizerSettings settings;
+    if (!features.HasShaders({85, 120, 121, 122, 133, 134})) return settings;
+    settings.method = Method::Field;
+    ReadSearch(features, settings);
+    settings.readsLate = false;
+    const uint32_t view = features.Tuned("ShakeHalfView", 0u);
+    settings.refinement = {.isOn = features.Tuned("ShakeRefines", true),
+                           .makesHalves = features.Tuned("ShakeMakesHalves", true),
+                           .makesDiagonal = features.Tuned("ShakeMakesDiagonal", true),
+                           .movesVectors = features.Tuned("ShakeMovesVectors", true),
+                           .margin = features.Tuned("ShakeHalfMargin", 32u),
+                           .view = static_cast<RefinementSettings::View>(std::min(view, 4u))};
+    return settings;
+}
+
+Status StabilizationFeature::Prepare(const LevelSettings& settings, const StabilizerSettings& wanted) {
+    if (built_ == settings && method_ == wanted.method) return Status::Ok;
+    built_ = {};
+    method_ = wanted.method;
+    stages_ = {};
+    levels_ = method_ == Method::Field ? HalveLevels(settings) : DoubleLevels(settings);
+    borderLevel_.reset();
+    for (size_t i = levels_.coarsest + 1; i-- > levels_.finest;)
+        if (levels_[i].width <= BorderDetector::kMostWidth &&
+            levels_[i].height <= BorderDetector::kMostHeight)
+            borderLevel_ = i;
+    for (size_t i = levels_.coarsest; i >= 1; --i) {
+        const SearchLevel& level = levels_[i];
+        Stage& stage = stages_[i];
+        for (OwnedSurface* const picture : {&stage.picture, &stage.before}) {
+            const Status status =
+                KeepSurface(device_, *picture, level.width, level.height, SurfaceFormat::X8);
+            if (status != Status::Ok) return status;
+        }
+    }
+    if (levels_.finest == 0) {
+        const Status status =
+            KeepSurface(device_, stages_[0].before, levels_[0].width, levels_[0].height, SurfaceFormat::X8);
+        if (status != Status::Ok) return status;
+    }
+    for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
+        Stage& stage = stages_[i];
+        const size_t blocks = levels_[i].blocks;
+        Status status = KeepSharedMemory(device_, stage.parameters, sizeof(SearchLevel));
+        if (status == Status::Ok)
+            status = KeepSharedMemory(device_, stage.predictors, blocks * sizeof(programs::BlockPredictor));
+        for (OwnedSurface& vectors : stage.vectors)
+            if (status == Status::Ok)
+                status = KeepSharedMemory(device_, vectors, blocks * sizeof(programs::BlockVector));
+        if (status == Status::Ok)
+            status = WriteBytes(*stage.parameters, std::as_bytes(std::span(&levels_[i], 1)),
+                                VideoSurface::kWriteOnly);
+        if (status != Status::Ok) return status;
+    }
+    built_ = settings;
+    return Status::Ok;
+}
+
+Status StabilizationFeature::MakeSmaller(const HwSurface& luma) {
+    for (size_t i = 1; i <= levels_.coarsest; ++i) {
+        const Status status = CopyPlane(PictureOf(i, luma), PictureOf(i - 1, luma));
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status StabilizationFeature::ReadVectors(VideoSurface& memory, size_t index,
+                                         std::vector<programs::BlockVector>& vectors) const {
+    vectors.resize(levels_[index].blocks);
+    return ReadBytes(memory, std::as_writable_bytes(std::span(vectors)));
+}
+
+Status StabilizationFeature::PredictByCpu(size_t index, const StabilizerSettings& settings) {
+    PredictorInput input;
+    std::vector<BlockMatch> blocks;
+    if (index != levels_.coarsest) {
+        const SearchLevel& smaller = levels_[index + 1];
+        std::vector<programs::BlockVector> vectors;
+        const Status status = ReadVectors(VectorsOf(index + 1), index + 1, vectors);
+        if (status != Status::Ok) return status;
+        blocks = MatchBlocks(vectors, smaller, settings.path.matches);
+        input = {.source = settings.predictor, .smaller = &smaller};
+        if (settings.predictor == PredictorSource::Model)
+            input.model = FitSingleModel(blocks, static_cast<float>(smaller.width));
+        input.blocks = blocks;
+    }
+    const std::vector predictors = PredictBlocks(levels_[index], input);
+    return WriteBytes(*stages_[index].predictors, std::as_bytes(std::span(predictors)),
+                      VideoSurface::kWriteOnly);
+}
+
+Status StabilizationFeature::Predict(size_t index, const StabilizerSettings& settings) {
+    if (!settings.predictsOnGpu) return PredictByCpu(index, settings);
+    const Stage& stage = stages_[index];
+    const HwSurface &predictors = *stage.predictors->MainPlane(),
+                    &parameters = *stage.parameters->MainPlane();
+    const std::array blocks{levels_[index].across, levels_[index].down};
+    if (index == levels_.coarsest) return StartPredictors(device_, predictors, parameters, blocks);
+    return PassPredictorsOn(device_, predictors, parameters,
+                            {*VectorsOf(index + 1).MainPlane(), *stages_[index + 1].parameters->MainPlane()},
+                            blocks);
+}
+
+Status StabilizationFeature::Search(const HwSurface& luma, const StabilizerSettings& settings,
+                                    bool restarts) {
+    for (size_t i = levels_.coarsest + 1; i-- > levels_.finest;) {
+        Stage& stage = stages_[i];
+        Status status = Predict(i, settings);
+        if (status != Status::Ok) return status;
+        // Without another picture it is compared with itself: nothing has moved.
+        const HwSurface& now = PictureOf(i, luma);
+        const HwSurface& before = stage.hasBefore && !restarts ? *stage.before->MainPlane() : now;
+        VideoSurface& vectors = VectorsOf(i);
+        status = SearchBlocks(device_, {*vectors.MainPlane(), now, before, *stage.predictors->MainPlane()},
+                              levels_[i], settings.searchMode);
+        if (status == Status::Ok && settings.filtersVectors)
+            status = filter_.Run(vectors, levels_[i].across, levels_[i].down);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status StabilizationFeature::KeepPictures(const HwSurface& luma) {
+    for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
+        Stage& stage = stages_[i];
+        stage.hasBefore = false;
+        if (i == 0) {
+            const Status status = CopyPlane(*stage.before->MainPlane(), luma);
+            if (status != Status::Ok) return status;
+        } else {
+            std::swap(stage.picture, stage.before);
+        }
+        stage.hasBefore = true;
+    }
+    return Status::Ok;
+}
+
+Status StabilizationFeature::FindPath(const FeatureSettings& features, const StabilizerSettings& settings,
+                                      const HwSurface& luma, StabilizationFrameRecord& record,
+                                      bool restarts) {
+    const bool keepsBars = settings.method == Method::Newer;
+    SearchedFrame frame{.vectors = {},
+                        .level = levels_[levels_.finest],
+                        .width = static_cast<float>(luma.GetWidthInFormat(HwFormat::R8)),
+                        .restarts = restarts,
+                        .hasAnyBorder = !keepsBars};
+    record.hasBorder = false;
+    record.topBorder = record.leftBorder = 0;
+    if (borderLevel_) {
+        const Status status = borders_.Detect(PictureOf(*borderLevel_, luma), features, keepsBars);
+        if (status != Status::Ok) return status;
+        if (settings.measuresBorders) {
+            frame.hasBorder = borders_.HasBars();
+            frame.hasAnyBorder = borders_.HasAnyBar();
+            record.hasBorder = keepsBars && frame.hasBorder;
+        }
+        if (record.hasBorder) {
+            const SearchLevel& level = levels_[*borderLevel_];
+            record.topBorder = level.scale[1] * static_cast<float>(borders_.Film().top);
+            record.leftBorder = level.scale[0] * static_cast<float>(borders_.Film().left);
+        }
+        if (settings.measuresChange) frame.change = borders_.Change();
+    }
+    const PerfScope section(device_, 12);
+    PathSettings path = settings.path;
+    record.lag = settings.readsLate ? 1 : 0;
+    path.delay = std::min(path.delay, StabilizationFrameRecord::kFrames - 1 - record.lag);
+    if (settings.readsLate) turn_ = 1 - turn_;
+    std::vector<programs::BlockVector> vectors;
+    const Status status = ReadVectors(VectorsOf(levels_.finest), levels_.finest, vectors);
+    if (status != Status::Ok) return status;
+    frame.vectors = vectors;
+    {
+        std::optional<PerfScope> smoothing;
+        if (keepsBars) smoothing.emplace(device_, 40);
+        estimator_.Estimate(frame, path, record);
+    }
+    record.isValid = true;
+    return Status::Ok;
+}
+
+Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSettings& features,
+                                     const StabilizerSettings& settings, StabilizationFrameRecord& record,
+                                     bool restarts) {
+    const PerfScope section(device_, settings.method == Method::Older ? 14 : 15);
+    const HwSurface* const luma = FindPlane(picture, 0);
+    const uint32_t block = BlockSizeOf(settings.levels.mode);
+    record.isValid = false;
+    if (settings.method == Method::None || !IsNv12Layout(picture.GetFormat()) || !luma ||
+        picture.GetWidth() <= 2 * block || picture.GetHeight() <= 2 * block) {
+        isActive_ = false;
+        return Status::Ok;
+    }
+    LevelSettings levels = settings.levels;
+    levels.size = {picture.GetWidth(), picture.GetHeight()};
+    restarts = restarts || !isActive_ || built_ != levels || method_ != settings.method;
+    isActive_ = true;
+    Status status = Prepare(levels, settings);
+    if (status == Status::Ok) status = MakeSmaller(*luma);
+    if (status == Status::Ok) status = Search(*luma, settings, restarts);
+    const VideoSurface* const vectors = status == Status::Ok ? &VectorsOf(levels_.finest) : nullptr;
+    const SearchLevel& finest = levels_[levels_.finest];
+    const bool refines = settings.refinement.isOn && levels_.finest == 0 && stages_[0].hasBefore && !restarts;
+    if (status == Status::Ok && refines)
+        status = refinement_.Run(*vectors->MainPlane(), *luma, *stages_[0].before->MainPlane(), finest,
+                                 settings.refinement);
+    if (status == Status::Ok && settings.method != Method::Field)
+        status = FindPath(features, settings, *luma, record, restarts);
+    if (status == Status::Ok) status = KeepPictures(*luma);
+    if (status == Status::Ok && refines) status = refinement_.ShowIn(*luma, settings.refinement.view);
+    if (status == Status::Ok && settings.view.isOn && levels_.finest != 0)
+        status = view_.Draw(picture, *stages_[levels_.finest].before->MainPlane(), *vectors->MainPlane(),
+                            finest, settings.view);
+    if (status != Status::Ok) isActive_ = false;
+    if (record.isValid && settings.reportsShake)
+        device_.Adapter().FeatureTable().SetMotionDetectStatus(device_, record.isShaking);
+    return status;
+}
+
+std::optional<BlockMotion> StabilizationFeature::Motion() const {
+    if (!isActive_) return {};
+    return BlockMotion{*VectorsOf(levels_.finest).MainPlane(), levels_[levels_.finest].across};
+}
+
+Status ComparePictures(MmdDeviceBase& device, const PictureComparison& comparison) {
+    const HwSurface *now = FindPlane(comparison.now, 0), *before = FindPlane(comparison.before, 0);
+    if (!now || !before) return Status::Failed;
+    LevelSettings settings{.size = {comparison.now.GetWidth(), comparison.now.GetHeight()},
+                           .setting = ReadBlockSetting(FeatureSettings(device))};
+    settings.mode = comparison.findsParts ? 1 : 0;
+    settings.coarsest = static_cast<uint32_t>(comparison.level);
+    settings.finest = static_cast<int32_t>(comparison.level);
+    const SearchLevels levels = comparison.findsParts ? HalveLevels(settings) : DoubleLevels(settings);
+    SearchLevel level = levels[levels.coarsest];
+    if (comparison.leavesEdges && !comparison.findsParts) {
+        level.blocks = --level.across * --level.down;
+        level.isCentred = 1;
+    }
+    const HwSurface& vectors = *comparison.vectors.MainPlane();
+    if (uint64_t{vectors.pitch} * vectors.bytesPerElement * vectors.height <
+        uint64_t{level.blocks} * sizeof(programs::BlockVector))
+        return Status::Failed;
+    std::array<OwnedSurface, 2> smaller;
+    OwnedSurface predictors;
+    Status status = Status::Ok;
+    if (level.index != 0)
+        for (size_t i = 0; i < smaller.size() && status == Status::Ok; ++i) {
+            const HwSurface*& picture = i == 0 ? now : before;
+            status = KeepSurface(device, smaller[i], level.width, level.height, SurfaceFormat::X8);
+            if (status == Status::Ok) status = CopyPlane(*smaller[i]->MainPlane(), *picture);
+            if (status == Status::Ok) picture = smaller[i]->MainPlane();
+        }
+    const std::vector places = PredictBlocks(level, {});
+    if (status == Status::Ok)
+        status = KeepSharedMemory(device, predictors, places.size() * sizeof(places[0]));
+    if (status == Status::Ok)
+        status = WriteBytes(*predictors, std::as_bytes(std::span(places)), VideoSurface::kWriteOnly);
+    if (status != Status::Ok) return status;
+    return SearchBlocks(device, {vectors, *now, *before, *predictors->MainPlane()}, level, 0);
+}
+
+}  // namespace mmd

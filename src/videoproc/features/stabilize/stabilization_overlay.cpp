@@ -1,0 +1,171 @@
+#include "videoproc/features/stabilize/stabilization_overlay.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <numbers>
+
+#include "gpu/perf_scope.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+PlaneTurn TurnOf(const FrameCorrection& correction) {
+    return {{correction.xx, correction.xy, 0, correction.x}, {correction.yx, correction.yy, 0, correction.y}};
+}
+
+PlaneOutside OutsideOf(uint32_t mode) {
+    return mode == 3 ? PlaneOutside::Mirror : mode == 4 ? PlaneOutside::Border : PlaneOutside::Edge;
+}
+
+/// Of one plane.
+std::array<float, 4> ColorOf(uint32_t background, size_t plane) {
+    const auto part = [&](uint32_t shift) { return static_cast<float>(background >> shift & 0xFF) / 255; };
+    if (plane == 0) return {part(16), part(16), part(16), 1};
+    return {part(8), part(0), 0, 1};
+}
+
+FrameCorrection ReadTest(const FeatureSettings& features) {
+    const float scale = features.Tuned("ShakeTestScale", 1.0f);
+    const float angle = features.Tuned("ShakeTestAngle", 0.0f) / 180 * std::numbers::pi_v<float>;
+    const float x = 1 - features.Tuned("ShakeTestX", 1.0f), y = 1 - features.Tuned("ShakeTestY", 1.0f);
+    return {.xx = std::cos(angle) * scale,
+            .xy = -std::sin(angle) * scale,
+            .x = x,
+            .yx = std::sin(angle) * scale,
+            .yy = std::cos(angle) * scale,
+            .y = y};
+}
+
+}  // namespace
+
+SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t background) {
+    const uint32_t shake = features.Modes(VqFeature::CameraShake);
+    const bool hasDemo = (features.Modes(VqFeature::DemoMode) & 2) != 0;
+    const bool isBeside = features.Strengths().showsShakeBesideOriginal;
+    SteadySettings settings{.background = background};
+    const float mode = features.Tuned("ShakeFusion", 3.0f);
+    settings.mode = mode >= 1 && mode < 6 ? static_cast<uint32_t>(mode) : 0;
+    settings.usesLag = features.Tuned("ShakeUsesLag", true);
+    settings.byKernel = features.UsesComputeShaders();
+    settings.isBesideOriginal = hasDemo && !((shake & 2) != 0 && isBeside);
+    settings.comparison.weight =
+        features.Tuned("ShakeComparison", isBeside && (shake & 6) != 0 && hasDemo ? 1.0f : 0.0f);
+    settings.isTest = features.Tuned("ShakeTest", 0.0f) != 0;
+    if (settings.isTest) settings.test = ReadTest(features);
+    return settings;
+}
+
+uint32_t FindEdgeMargin(float height) {
+    struct Point {
+        float height, margin;
+    };
+    constexpr Point kPoints[] = {{0, 0}, {120, 0}, {240, 8}, {360, 8}, {480, 12}, {720, 16}, {1080, 24}};
+    const float wanted = std::clamp(height, 0.0f, std::end(kPoints)[-1].height);
+    const auto next = std::ranges::find_if(
+        kPoints, [&](const Point& point) { return point.height >= wanted && point.height > 0; });
+    const Point &high = *next, &low = *std::prev(next);
+    const float share = (wanted - low.height) / (high.height - low.height);
+    const auto margin = static_cast<uint32_t>(low.margin + share * (high.margin - low.margin));
+    return margin + margin % 2;
+}
+
+std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t shown) {
+    constexpr uint32_t kFrames = StabilizationFrameRecord::kFrames;
+    std::array<uint32_t, kFrames> order;
+    for (uint32_t i = 0; i < kFrames; ++i) order[i] = i;
+    const auto distance = [&](uint32_t frame) { return frame < shown ? shown - frame : frame - shown; };
+    std::ranges::stable_sort(order, {}, distance);
+    return order;
+}
+
+Status StabilizationOverlay::Keep(VideoSurface& source) {
+    const Status status = ring_.Advance(device_, source.GetWidth(), source.GetHeight(), source.GetFormat());
+    if (status != Status::Ok) return status;
+    if (ring_.Count() == 1) isUsable_ = {};
+    std::shift_right(isUsable_.begin(), isUsable_.end(), 1);
+    isUsable_[0] = true;
+    return BlitSurface(*ring_.At(0), source);
+}
+
+StabilizationOverlay::FrameAges StabilizationOverlay::ChooseFrames(const StabilizationFrameRecord& record,
+                                                                   size_t lag) {
+    for (size_t k = 0; k < kFrames; ++k)
+        if (!record.corrections[k].isUsable && k + lag != 0) isUsable_[k + lag] = false;
+    size_t age = 0;
+    const auto goBack = [&] {
+        if (age + 1 < kKept && isUsable_[age + 1]) ++age;
+    };
+    for (size_t i = 0; i < lag; ++i) goBack();
+    // Where a film is shorter, its first frame stands for those before.
+    FrameAges ages;
+    for (size_t& frame : ages) {
+        frame = age;
+        goBack();
+    }
+    return ages;
+}
+
+Status StabilizationOverlay::DrawPlane(VideoSurface& target, size_t plane, const FrameAges& ages,
+                                       const StabilizationFrameRecord& record,
+                                       const SteadySettings& settings) {
+    const HwSurface* const to = FindPlane(target, plane);
+    const std::array order = OrderFrames(std::min(record.delay, kFrames - 1));
+    std::array<const HwSurface*, kFrames> frames;
+    std::array<PlaneTurn, kFrames> turns;
+    for (size_t i = 0; i < kFrames; ++i) {
+        frames[i] = FindPlane(*ring_.At(ages[order[i]]), plane);
+        turns[i] = TurnOf(settings.isTest ? settings.test : record.corrections[order[i]]);
+        if (!frames[i]) return Status::Failed;
+    }
+    if (!to) return Status::Failed;
+    const SurfaceRect area{0, 0, static_cast<float>(to->width), static_cast<float>(to->height)};
+    const auto edge = static_cast<float>(FindEdgeMargin(static_cast<float>(target.GetHeight())));
+    std::array margins{edge, edge};
+    if (record.hasBorder) {
+        margins[0] += record.leftBorder;
+        margins[1] += record.topBorder;
+    }
+    const PlaneComparison comparison{settings.comparison.weight, record.zoom};
+    if (settings.mode != 3 && settings.mode != 4)
+        return WarpPlane(device_, {.target = *to,
+                                   .source = *frames[0],
+                                   .area = area,
+                                   .turn = turns[0],
+                                   .outside = OutsideOf(settings.mode),
+                                   .margins = margins,
+                                   .color = ColorOf(settings.background, plane),
+                                   .comparison = comparison});
+    const PlaneFusion fusion{.target = *to,
+                             .frames = frames,
+                             .turns = turns,
+                             .area = area,
+                             .outside = OutsideOf(settings.mode),
+                             .hasBars = record.hasBorder,
+                             .bars = {record.leftBorder, record.topBorder},
+                             .margins = margins,
+                             .weights = *weights_->MainPlane(),
+                             .isBesideOriginal = settings.isBesideOriginal};
+    return comparison.weight != 0 ? FusePlanes(device_, fusion, comparison)
+                                  : FusePlanes(device_, fusion, settings.byKernel);
+}
+
+Status StabilizationOverlay::Draw(VideoSurface& target, VideoSurface& source,
+                                  const StabilizationFrameRecord& record, const SteadySettings& settings,
+                                  bool isRepeated) {
+    const PerfScope section(device_, 17);
+    Status status = Status::Ok;
+    if (!weights_) status = WriteWeights(device_, weights_, {1, 1}, 1);
+    if (status == Status::Ok && (!isRepeated || ring_.Count() == 0)) status = Keep(source);
+    if (status != Status::Ok) return status;
+    const FrameAges ages = ChooseFrames(record, settings.usesLag ? record.lag : 0);
+    for (size_t plane = 0; plane < 2 && status == Status::Ok; ++plane)
+        status = DrawPlane(target, plane, ages, record, settings);
+    return status;
+}
+
+}  // namespace mmd

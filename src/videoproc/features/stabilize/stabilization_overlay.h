@@ -1,0 +1,62 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/features/stabilize/frame_record.h"
+#include "videoproc/features/surface_ring.h"
+#include "videoproc/passes/kernel_blit.h"
+
+namespace mmd {
+
+class FeatureSettings;
+
+/// How the steady picture is drawn.
+struct SteadySettings {
+    uint32_t mode = 3;  ///< 3 and 4 take what a frame lacks from others
+    bool usesLag = true;
+    bool byKernel = false;
+    bool isBesideOriginal = false;  ///< in one half of the screen
+    PlaneComparison comparison{};
+    uint32_t background = 0;  ///< as that of a blit
+    /// What developers try out in place of the camera's path.
+    bool isTest = false;
+    FrameCorrection test{};
+};
+SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t background);
+
+/// The width of an edge where frames have noise, for pictures of a height.
+uint32_t FindEdgeMargin(float height);
+/// The frames of a film by their distance from the one that is shown.
+std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t shown);
+
+/// Draws a film as if its camera had been steady. It shows frames a little late.
+class StabilizationOverlay {
+public:
+    explicit StabilizationOverlay(MmdDeviceBase& device) : device_(device) {}
+
+    /// Both surfaces have the same size and format. `isRepeated`: the film didn't go on.
+    Status Draw(VideoSurface& target, VideoSurface& source, const StabilizationFrameRecord& record,
+                const SteadySettings& settings, bool isRepeated = false);
+    void Restart() { isUsable_ = {}; }
+
+private:
+    static constexpr uint32_t kFrames = StabilizationFrameRecord::kFrames;
+    /// The newest frame may not have been searched yet.
+    static constexpr size_t kKept = kFrames + 1;
+    using FrameAges = std::array<size_t, kFrames>;
+
+    Status Keep(VideoSurface& source);
+    FrameAges ChooseFrames(const StabilizationFrameRecord& record, size_t lag);
+    Status DrawPlane(VideoSurface& target, size_t plane, const FrameAges& ages,
+                     const StabilizationFrameRecord& record, const SteadySettings& settings);
+
+    MmdDeviceBase& device_;
+    SurfaceRing ring_{kKept};
+    std::array<bool, kKept> isUsable_{};
+    OwnedSurface weights_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,62 @@
+#include "videoproc/features/stabilize/stabilization_stage.h"
+
+#include <utility>
+
+#include "gpu/perf_scope.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/settings.h"
+#include "services/trace.h"
+#include "videoproc/features/stabilize/path_meter.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+bool StabilizationStage::Prepare(const EnhancementRequest& request) {
+    features_ = nullptr;
+    settings_ = ReadStabilizerSettings(request.settings);
+    const bool hasSteadied = std::exchange(steadies_, request.choice.steadies);
+    if (settings_.method == StabilizerSettings::Method::None || !(steadies_ || settings_.reportsShake)) {
+        restarts_ = true;
+        return false;
+    }
+    features_ = &request.settings;
+    drawing_ = ReadSteadySettings(request.settings, request.blit.background);
+    // The older way to steady films shows no sign, and some GPUs have no program for it.
+    const uint32_t modes = request.settings.Modes(VqFeature::CameraShake);
+    showsLogo_ = request.settings.Strengths().showsShakeLogo && request.settings.HasShaders({86}) &&
+                 !request.settings.Tuned("ShakeHidesLogo", (modes & 1) != 0);
+    restarts_ = restarts_ || request.blit.isJump;
+    if (steadies_ && !hasSteadied) {
+        // The camera's path may be known from the time when the film was only watched.
+        const bool isForced = device_.Adapter().GetSettings().GetValue(Setting::VForceFRC) == 1;
+        restarts_ = restarts_ || !request.settings.Tuned("ShakeKeepsPath", isForced);
+        overlay_.Restart();
+    }
+    isRepeated_ = (request.isRepeated || request.blit.isRepeated) && !restarts_;
+    return true;
+}
+
+Status StabilizationStage::Analyse(VideoSurface& picture, const SurfaceRect& /*area*/) {
+    if (isRepeated_) return Status::Ok;
+    // A film that can't be steadied is shown as it is.
+    if (stabilizer_.Process(picture, *features_, settings_, record_, restarts_) != Status::Ok) {
+        TracePoint(TraceCategory::Motion);
+        record_.isValid = false;
+    }
+    restarts_ = !record_.isValid;
+    return Status::Ok;
+}
+
+Status StabilizationStage::Run(const EnhancementStep& step) {
+    const PerfScope section(device_, 18);
+    if (restarts_) {
+        overlay_.Restart();
+        return BlitSurface(step.to, step.from);
+    }
+    Status status = overlay_.Draw(step.to, step.from, record_, drawing_, isRepeated_);
+    if (status == Status::Ok && showsLogo_) status = logo_.Draw(step.to, record_.isShaking);
+    return status == Status::Ok ? DrawPathMeter(step.to, record_.corrections[0], *features_) : status;
+}
+
+}  // namespace mmd

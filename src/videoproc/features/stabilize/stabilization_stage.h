@@ -1,0 +1,38 @@
+#pragma once
+
+#include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/features/stabilize/logo_overlay.h"
+#include "videoproc/features/stabilize/stabilization_feature.h"
+#include "videoproc/features/stabilize/stabilization_overlay.h"
+
+namespace mmd {
+
+/// Steadies films of shaking cameras: learns from the untouched picture, and moves the improved one. As long
+/// as the user doesn't want that, it may still have to tell him that the film shakes.
+class StabilizationStage : public EnhancementStage {
+public:
+    explicit StabilizationStage(MmdDeviceBase& device)
+        : device_(device), stabilizer_(device), overlay_(device), logo_(device) {}
+
+    bool Prepare(const EnhancementRequest& request) override;
+    Status Analyse(VideoSurface& picture, const SurfaceRect& area) override;
+    Status Run(const EnhancementStep& step) override;
+    void Restart() override { restarts_ = true; }
+    EnhancedPlanes Writes() const override { return steadies_ ? EnhancedPlanes::All : EnhancedPlanes::None; }
+
+private:
+    MmdDeviceBase& device_;
+    const FeatureSettings* features_ = nullptr;  ///< while a picture is worked on
+    StabilizationFeature stabilizer_;
+    StabilizationOverlay overlay_;
+    LogoOverlay logo_;
+    StabilizerSettings settings_;
+    SteadySettings drawing_;
+    StabilizationFrameRecord record_;
+    bool steadies_ = false;  ///< or only watches whether the film shakes
+    bool restarts_ = true;
+    bool isRepeated_ = false;
+    bool showsLogo_ = false;
+};
+
+}  // namespace mmd

@@ -1,0 +1,46 @@
+#include "videoproc/features/enhance/chroma_remapper.h"
+#include "videoproc/features/enhance/proc_amp.h"
+#include "videoproc/jobs/job_lists.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+// Adjusted colours.
+
+namespace mmd {
+namespace {
+
+using enum JobCondition;
+
+SurfaceRect AllOf(const HwSurface& plane) {
+    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
+}
+
+template <size_t kPlane, auto kAdjust>
+Status Adjust(const Job& job) {
+    const HwSurface *const target = FindPlane(job[0], kPlane), *const source = FindPlane(job[1], kPlane);
+    if (!target || !source) return Status::Failed;
+    const ColorControls colors{job.Number(0), job.Number(1), job.Number(2), job.Number(3)};
+    return kAdjust(*target, *source, AllOf(*source), AllOf(*source), colors);
+}
+
+/// The table comes third.
+Status Remap(const Job& job) {
+    const HwSurface *const target = FindPlane(job[0], 1), *const source = FindPlane(job[1], 1);
+    if (!target || !source) return Status::Failed;
+    return RemapChroma(job.device, static_cast<ChromaProgram>(job.id),
+                       {*target, *source, *job[2].MainPlane(), *FindPlane(job[1], 0)}, AllOf(*source));
+}
+
+constexpr JobRow kColorRows[] = {
+    {30, None, 3, 0, Remap},
+    {36, None, 2, 4, Adjust<0, AdjustLuma>},
+    {37, None, 2, 4, Adjust<1, AdjustChroma>},
+    {38, None, 2, 4, Adjust<0, AdjustPackedPixels>},
+    {53, None, 3, 0, Remap},
+    {54, None, 3, 0, Remap},
+};
+
+}  // namespace
+
+const std::span<const JobRow> kColorJobs = kColorRows;
+
+}  // namespace mmd

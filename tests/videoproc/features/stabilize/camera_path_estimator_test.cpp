@@ -1,0 +1,116 @@
+#include "videoproc/features/stabilize/camera_path_estimator.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/stabilize/border_detector.h"
+#include "videoproc/features/stabilize/search_levels.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::camera_path_estimator_test {
+namespace {
+
+constexpr float kWidth = 1920;
+
+/// A camera whose pictures all move as a whole, by whole pixels.
+struct Camera {
+    explicit Camera(PathSettings::Kind kind) {
+        settings.kind = kind;
+        settings.reportsShake = true;
+    }
+    /// The picture's contents have moved so far since the last one.
+    void Move(int x, int y, bool restarts = false) {
+        std::vector<programs::BlockVector> vectors;
+        for (uint32_t row = 0; row < level.down; ++row)
+            for (uint32_t column = 0; column < level.across; ++column)
+                vectors.push_back({.next = 4000,
+                                   .most = 9000,
+                                   .vector = {2 * x, 2 * y},
+                                   .middle = {int32_t(32 * column + 32), int32_t(32 * row + 32)}});
+        estimator.Estimate({.vectors = vectors, .level = level, .width = kWidth, .restarts = restarts},
+                           settings, record);
+    }
+    /// How far the shown frame is moved, in pixels of the level.
+    float Way() const {
+        const FrameCorrection& shown = record.corrections[record.delay];
+        return std::hypot(shown.x, shown.y) * static_cast<float>(level.width);
+    }
+
+    const programs::SearchLevel level = DoubleLevels({.size = {1920, 1080}})[2];
+    PathSettings settings;
+    CameraPathEstimator estimator;
+    StabilizationFrameRecord record;
+};
+
+TEST(CameraPathEstimator, FollowsPansAndCalmsShakes) {
+    for (const auto kind : {PathSettings::Kind::SeparateParts, PathSettings::Kind::SharedMotion}) {
+        SCOPED_TRACE(static_cast<int>(kind));
+        Camera pan(kind), shake(kind);
+        float most = 0;
+        for (int frame = 0; frame < 80; ++frame) {
+            pan.Move(6, 0, frame == 0);
+            shake.Move(frame % 2 == 0 ? 6 : -6, frame % 4 < 2 ? 4 : -4, frame == 0);
+            if (frame < 40) continue;
+            EXPECT_LT(pan.Way(), 0.3f) << frame;
+            EXPECT_FALSE(pan.record.isShaking);
+            most = std::max(most, shake.Way());
+        }
+        EXPECT_GT(most, 2.5f);
+    }
+}
+
+/// After a cut nothing is known yet: the picture is only enlarged.
+TEST(CameraPathEstimator, BeginsAnewWithAnotherScene) {
+    Camera camera(PathSettings::Kind::SharedMotion);
+    for (int frame = 0; frame < 40; ++frame) camera.Move(frame % 2 == 0 ? 6 : -6, 0, frame == 0);
+    camera.Move(-300, 80, true);
+    for (const FrameCorrection& correction : camera.record.corrections) {
+        EXPECT_FLOAT_EQ(correction.xx, camera.settings.zoom);
+        EXPECT_EQ(correction.x, 0);
+        EXPECT_FALSE(correction.isUsable);
+    }
+}
+
+TEST(BorderDetector, FindsWhereBarsEnd) {
+    struct Case {
+        std::vector<uint8_t> marks;
+        BarEdges edges;
+    };
+    const Case kCases[] = {
+        {{1, 1, 1, 1, 1, 1, 1, 1}, {0, 7, true}},  {{0, 2, 1, 1, 1, 1, 2, 0}, {2, 5, true}},
+        {{4, 2, 1, 1, 1, 1, 1, 0}, {2, 6, true}},  {{0, 1, 1, 1, 1, 1, 1, 0}, {0, 7, false}},
+        {{0, 0, 0, 0, 0, 0, 0, 0}, {0, 7, false}},
+    };
+    for (const auto& [marks, edges] : kCases) {
+        const BarEdges found = FindBarEdges(marks);
+        EXPECT_EQ(found.first, edges.first);
+        EXPECT_EQ(found.last, edges.last);
+        EXPECT_EQ(found.areFound, edges.areFound);
+    }
+}
+
+TEST(BorderDetector, BelievesInBarsThatStay) {
+    PictureBed bed;
+    const FeatureSettings settings(bed.device);
+    BarKeeper keeper;
+    uint32_t first = 0, gone = 0;
+    const auto add = [&](FilmArea film, bool hasBars) {
+        keeper.Add(film, hasBars, 100, {256, 144}, settings);
+        return hasBars ? film : FilmArea{};
+    };
+    for (uint32_t frame = 1; frame <= 300; ++frame) {
+        const FilmArea film = add({0, 255, 18, 125}, true);
+        if (first == 0 && film.bottom != 0) {
+            first = frame;
+            EXPECT_EQ(film, (FilmArea{0, 255, 18, 125}));
+        }
+    }
+    for (uint32_t frame = 1; gone == 0 && frame < 100; ++frame)
+        if (add({0, 255, 0, 143}, false).bottom == 0) gone = frame;
+    EXPECT_EQ(first, 80u);
+    EXPECT_EQ(gone, 35u);
+}
+
+}  // namespace
+}  // namespace mmd::camera_path_estimator_test

@@ -1,0 +1,220 @@
+#include "videoproc/features/stabilize/stabilization_feature.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+
+#include "gpu/surface_lock.h"
+#include "kernels/library/kernel_library.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/stabilize/block_search.h"
+#include "videoproc/features/stabilize/shaky_film.h"
+#include "videoproc/features/stabilize/stabilization_overlay.h"
+
+namespace mmd::stabilization_feature_test {
+namespace {
+
+using Method = StabilizerSettings::Method;
+
+constexpr uint32_t kWidth = 480, kHeight = 272;
+
+StabilizerSettings SettingsFor(Method method, uint32_t delay = 1) {
+    StabilizerSettings settings{.method = method};
+    settings.path.kind =
+        method == Method::Older ? PathSettings::Kind::SeparateParts : PathSettings::Kind::SharedMotion;
+    if (method == Method::Older) {
+        settings.path.models.count = 2;
+        settings.predictsOnGpu = settings.readsLate = false;
+        settings.predictor = PredictorSource::Model;
+    } else {
+        settings.path.models.count = 4;
+    }
+    settings.path.delay = delay;
+    return settings;
+}
+
+/// A film in front of the stabiliser, and what comes out.
+struct Cinema : FeatureBed {
+    using FeatureBed::FeatureBed;
+
+    std::vector<ShakyFilm::Place> Play(const ShakyFilm& film, const StabilizerSettings& settings, int frames,
+                                       int first) {
+        const FeatureSettings features(device);
+        std::vector<ShakyFilm::Place> places;
+        const OwnedSurface target = Target(kWidth, kHeight);
+        std::vector<OwnedSurface> pictures;
+        for (int frame = 0; frame < frames; ++frame) {
+            if (!film.IsCycle() || frame < ShakyFilm::kCycle)
+                pictures.push_back(film.Draw(*this, frame, kWidth, kHeight));
+            VideoSurface* const picture =
+                pictures[static_cast<size_t>(film.IsCycle() ? frame % ShakyFilm::kCycle : frame)].get();
+            EXPECT_EQ(stabilizer.Process(*picture, features, settings, record, frame == 0), Status::Ok);
+            EXPECT_TRUE(record.isValid);
+            EXPECT_EQ(overlay.Draw(*target, *picture, record, drawing), Status::Ok);
+            if (frame < first) continue;
+            const int shown = frame - static_cast<int>(record.delay + record.lag);
+            places.push_back(ShakyFilm::Find(*this, *target, record.zoom, film.At(shown)));
+        }
+        return places;
+    }
+
+    StabilizationFeature stabilizer{device};
+    StabilizationOverlay overlay{device};
+    StabilizationFrameRecord record;
+    SteadySettings drawing;
+};
+
+TEST(StabilizationFeature, CalmsShakingFilms) {
+    struct Showing {
+        sim::Chip chip;
+        Method method;
+        uint32_t delay;
+        float most;
+    };
+    const Showing kShowings[] = {
+        {sim::kChip110, Method::Older, 1, 2.5f},
+        {sim::kChip130, Method::Newer, 1, 2.5f},
+        {sim::kChip130, Method::Newer, 5, 1.5f},
+        {sim::kChip141, Method::Newer, 1, 2.5f},
+    };
+    for (const auto& [chip, method, delay, most] : kShowings) {
+        SCOPED_TRACE(chip.family);
+        Cinema cinema(chip);
+        const ShakyFilm film;
+        const auto places = cinema.Play(film, SettingsFor(method, delay), 38, 28);
+        EXPECT_LT(ShakyFilm::Unrest(places), most);
+    }
+}
+
+/// What the camera was meant to do stays.
+TEST(StabilizationFeature, FollowsPans) {
+    constexpr int kFrames = 30;
+    for (const auto& [chip, method] :
+         {std::pair{sim::kChip110, Method::Older}, {sim::kChip130, Method::Newer}}) {
+        SCOPED_TRACE(chip.family);
+        Cinema cinema(chip);
+        const ShakyFilm film{.shake = 0, .panX = 5};
+        const auto places = cinema.Play(film, SettingsFor(method), kFrames, kFrames - 6);
+        for (size_t i = 0; i < places.size(); ++i) {
+            const int frame = kFrames - 6 + static_cast<int>(i);
+            const int shown = frame - static_cast<int>(cinema.record.delay + cinema.record.lag);
+            EXPECT_NEAR(places[i].x, film.At(shown).x, 2) << frame;
+            EXPECT_NEAR(places[i].y, film.At(shown).y, 2) << frame;
+        }
+    }
+}
+
+/// Pictures of another size, or of a film that begins anew, never meet those before.
+TEST(StabilizationFeature, ForgetsOtherSizesAndFilms) {
+    Cinema cinema(sim::kChip130);
+    const FeatureSettings features(cinema.device);
+    const StabilizerSettings settings = SettingsFor(Method::Newer);
+    struct Film {
+        uint32_t width, height;
+        int luma;
+    };
+    for (const auto& [width, height, luma] :
+         {Film{480, 272, 60}, {320, 192, 120}, {320, 192, 200}, {480, 272, 90}}) {
+        const OwnedSurface picture = cinema.Dull(luma, luma, width, height),
+                           target = cinema.Target(width, height);
+        for (int frame = 0; frame < 4; ++frame) {
+            ASSERT_EQ(cinema.stabilizer.Process(*picture, features, settings, cinema.record, frame == 0),
+                      Status::Ok);
+            if (frame == 0) cinema.overlay.Restart();
+            ASSERT_EQ(cinema.overlay.Draw(*target, *picture, cinema.record, cinema.drawing), Status::Ok);
+            for (uint32_t x = 0; x < width; x += 40)
+                for (uint32_t y = 0; y < height; y += 40) EXPECT_NEAR(cinema.At(*target, 0, x, y), luma, 1);
+        }
+    }
+}
+
+/// Black bars stay where they are while the film between them moves.
+TEST(StabilizationOverlay, LeavesBarsAlone) {
+    constexpr uint32_t kBar = 34;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
+        Cinema cinema(chip);
+        const ShakyFilm film{.shake = 0, .bars = kBar};
+        const OwnedSurface target = cinema.Target(kWidth, kHeight),
+                           picture = film.Draw(cinema, 0, kWidth, kHeight);
+        StabilizationFrameRecord record{.topBorder = kBar, .hasBorder = true};
+        for (FrameCorrection& correction : record.corrections)
+            correction = {.y = 12.0f / kWidth, .isUsable = true};
+        ASSERT_EQ(cinema.overlay.Draw(*target, *picture, record, cinema.drawing), Status::Ok);
+        for (uint32_t x = 0; x < kWidth; x += 40) {
+            for (const uint32_t y : {0u, kBar - 1, kHeight - kBar, kHeight - 1})
+                EXPECT_EQ(cinema.At(*target, 0, x, y), 16) << y;
+            for (const uint32_t y : {kBar, kHeight - kBar - 1})
+                EXPECT_GT(cinema.At(*target, 0, x, y), 30) << y;
+            EXPECT_NEAR(cinema.At(*target, 0, x, 100), cinema.At(*picture, 0, x, 112), 2);
+        }
+    }
+}
+
+/// Who wants kernels gets pictures on GPUs without them too.
+TEST(StabilizationOverlay, FusesByKernelWhereThereIsOne) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip135, sim::kChip141}) {
+        SCOPED_TRACE(chip.family);
+        Cinema cinema(chip);
+        cinema.drawing.byKernel = true;
+        const OwnedSurface target = cinema.Target(kWidth, kHeight),
+                           picture = cinema.Dull(90, 90, kWidth, kHeight);
+        StabilizationFrameRecord record;
+        for (FrameCorrection& correction : record.corrections) correction.isUsable = true;
+        ASSERT_EQ(cinema.overlay.Draw(*target, *picture, record, cinema.drawing), Status::Ok);
+        for (uint32_t x = 40; x < kWidth; x += 40) EXPECT_NEAR(cinema.At(*target, 0, x, 100), 90, 1);
+        EXPECT_EQ(cinema.device.Get<KernelLibrary>().HasContext(), chip.family == 130);
+    }
+}
+
+/// What the host refuses once delays the film, but neither stops it nor leaves traces.
+TEST(StabilizationFeature, SurvivesRefusals) {
+    for (int refused = 1; refused <= 24; refused += 3) {
+        SCOPED_TRACE(refused);
+        Cinema cinema(sim::kChip130);
+        const FeatureSettings features(cinema.device);
+        const StabilizerSettings settings = SettingsFor(Method::Newer);
+        const ShakyFilm film;
+        const OwnedSurface target = cinema.Target(kWidth, kHeight),
+                           picture = film.Draw(cinema, 0, kWidth, kHeight);
+        const auto show = [&] {
+            const Status status =
+                cinema.stabilizer.Process(*picture, features, settings, cinema.record, false);
+            return status == Status::Ok
+                       ? cinema.overlay.Draw(*target, *picture, cinema.record, cinema.drawing)
+                       : status;
+        };
+        cinema.bed.faults.FailAllocation(refused);
+        int failures = 0;
+        for (int i = 0; i < 3; ++i) failures += show() != Status::Ok;
+        EXPECT_LE(failures, 1);
+        EXPECT_EQ(show(), Status::Ok);
+        EXPECT_TRUE(cinema.record.isValid);
+    }
+}
+
+/// Parts of a picture that move their own ways, to half a pixel.
+TEST(StabilizationFeature, TellsHowPartsMoved) {
+    Cinema cinema(sim::kChip130);
+    const FeatureSettings features(cinema.device);
+    const ShakyFilm film{.shake = 0, .panX = 6};
+    for (int frame = 0; frame < 2; ++frame) {
+        const OwnedSurface picture = film.Draw(cinema, frame, kWidth, kHeight);
+        ASSERT_EQ(cinema.stabilizer.Process(*picture, features, ReadMotionFieldSettings(features),
+                                            cinema.record, false),
+                  Status::Ok);
+    }
+    cinema.device.MainWriter()->SubmitAndTime();
+    const std::optional<BlockMotion> motion = cinema.stabilizer.Motion();
+    ASSERT_TRUE(motion);
+    EXPECT_EQ(motion->blocksAcross, kWidth / 16);
+    std::vector<programs::BlockVector> blocks(kWidth / 16 * kHeight / 16);
+    ASSERT_EQ(ReadBytes(motion->vectors.owner->Surface(), std::as_writable_bytes(std::span(blocks))),
+              Status::Ok);
+    uint32_t wrong = 0;
+    for (const programs::BlockVector& block : blocks)
+        wrong += block.middle[0] < static_cast<int>(kWidth) - 16 &&
+                 (block.vector[0] != 12 || block.vector[1] != 0);
+    EXPECT_LT(wrong, blocks.size() / 20);
+}
+
+}  // namespace
+}  // namespace mmd::stabilization_feature_test

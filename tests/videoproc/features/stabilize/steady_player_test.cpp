@@ -1,0 +1,306 @@
+// A shaking film as applications show it.
+
+#include <gtest/gtest.h>
+#include <map>
+#include <memory>
+
+#include "frontend/d3d9/stabilization_command.h"
+#include "mmd/dxx_processor_records.h"
+#include "mmd/extension_records.h"
+#include "mmd/vq_feature_records.h"
+#include "simulator/host/testbed.h"
+#include "support/tweak_tool.h"
+#include "videoproc/features/stabilize/shaky_film.h"
+
+namespace mmd::steady_player_test {
+namespace {
+
+constexpr uint32_t kWidth = 480, kHeight = 272, kWindow = 22;
+constexpr float kZoom = 0.95f;
+
+using Places = std::vector<ShakyFilm::Place>;
+
+void Paint(const sim::SurfaceView& view, const ShakyFilm& film, int frame) {
+    const ShakyFilm::Place place = film.At(frame);
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (uint32_t x = 0; x < kWidth; ++x)
+            view.Row(0, y)[x] = std::byte(
+                int(ShakyFilm::Wall(static_cast<float>(x) + place.x, static_cast<float>(y) + place.y)));
+    for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(view.Row(1, y), std::byte{128});
+}
+
+/// The place that a window shows; grey has the same value in each byte.
+ShakyFilm::Place FindShown(const sim::SurfaceView& window, const ShakyFilm::Place& near) {
+    const auto luma = [&](uint32_t x, uint32_t y) {
+        return 16 + static_cast<float>(std::to_integer<int>(window.Row(0, y)[4 * x + 1])) * 219 / 255;
+    };
+    return ShakyFilm::Find(kWidth, kHeight, luma, kZoom, near);
+}
+
+/// How much the middle of a window differs from the wall there, on the average.
+float Difference(const sim::SurfaceView& window, const ShakyFilm::Place& place) {
+    float sum = 0;
+    for (int y = -24; y < 24; ++y)
+        for (int x = -24; x < 24; ++x) {
+            const int grey = std::to_integer<int>(
+                window.Row(0, kHeight / 2 + uint32_t(y))[4 * (kWidth / 2 + uint32_t(x)) + 1]);
+            const auto at = [&](int part, uint32_t size, float from) {
+                return (static_cast<float>(part) + 0.5f) * kZoom - 0.5f + static_cast<float>(size) / 2 + from;
+            };
+            sum += std::fabs(16 + static_cast<float>(grey) * 219 / 255 -
+                             ShakyFilm::Wall(at(x, kWidth, place.x), at(y, kHeight, place.y)));
+        }
+    return sum / (48 * 48);
+}
+
+sim::HostDescription Computer(const sim::Chip& chip) {
+    return {.chip = chip, .settings = {{"CmMode_CameraShake", "2"}, {"CmMode_FrameRateConv", "2"}}};
+}
+
+/// An application that uses a video processor of Direct3D 9.
+struct Dx9Player {
+    explicit Dx9Player(const sim::Chip& chip) : Dx9Player(Computer(chip)) {}
+    explicit Dx9Player(const sim::HostDescription& computer) : bed(computer) {
+        HostExtensionRequest request{.guid = &processor::kProgressive};
+        EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        window = dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kWindow});
+        HostExtensionTarget target{request.extension, window.resource, window.subresource};
+        EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+        blt.extension = request.extension;
+        blt.target = {0, 0, kWidth, kHeight};
+    }
+    uint32_t Show(const ShakyFilm& film, int frame) {
+        constexpr int64_t kFrameTime = 400;
+        const int kept = frame % ShakyFilm::kCycle;
+        if (!pictures.contains(kept)) {
+            pictures[kept] = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+            Paint(dx9.View(pictures[kept]), film, frame);
+        }
+        HostVideoSample sample{.startTime = kFrameTime * frame,
+                               .endTime = kFrameTime * (frame + 1),
+                               .format = static_cast<uint32_t>(HostSampleFormat::Progressive),
+                               .resource = pictures[kept].resource,
+                               .subresource = pictures[kept].subresource,
+                               .source = {0, 0, kWidth, kHeight},
+                               .destination = {0, 0, kWidth, kHeight}};
+        blt.targetTime = sample.startTime;
+        blt.samples = &sample;
+        blt.sampleCount = 1;
+        return dx9.Call<DeviceEntry::ExtensionExecute>(blt);
+    }
+    sim::SurfaceView Window() { return dx9.View(window); }
+
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    sim::SurfaceHandle window;
+    std::map<int, sim::SurfaceHandle> pictures;
+    HostExtensionBlit blt;
+};
+
+/// The same with Direct3D 11.
+struct Dx11Player {
+    using Table = DxxFunctionTable;
+
+    /// `frames` for each picture.
+    explicit Dx11Player(const sim::Chip& chip, uint32_t frames = 1) : bed(Computer(chip)), shows(frames) {
+        const DxxProcessorContent content{.inputWidth = kWidth, .inputHeight = kHeight};
+        EXPECT_EQ(device.Call(&Table::CreateEnumerator, &content, &enumerator), 0u);
+        const DxxProcessorArguments arguments{.enumerator = &enumerator,
+                                              .rateConversion = shows == 1 ? 0u : 2u};
+        EXPECT_EQ(device.Call(&Table::CreateProcessor, &arguments, &processor, HostHandle{5}), 0u);
+        window = device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
+        const DxxProcessorOutputViewArguments view{
+            .resource = device.PlaceOf(window.resource), .enumerator = &enumerator, .count = 1};
+        EXPECT_EQ(device.Call(&Table::CreateProcessorOutputView, &view, &output, HostHandle{7}), 0u);
+    }
+    uint32_t Show(const ShakyFilm& film, int frame) {
+        std::unique_ptr<Ticket>& input = pictures[frame % ShakyFilm::kCycle];
+        if (!input) {
+            const sim::SurfaceHandle picture =
+                device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kNv12});
+            Paint(device.View(picture), film, frame);
+            const DxxInputViewArguments view{
+                .resource = device.PlaceOf(picture.resource), .enumerator = &enumerator, .count = 1};
+            input = std::make_unique<Ticket>();
+            EXPECT_EQ(device.Call(&Table::CreateInputView, &view, input.get(), HostHandle{6}), 0u);
+        }
+        const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = next % shows, .input = input.get()};
+        ++next;
+        return device.Call(&Table::BlitProcessor, &processor, &output, static_cast<uint32_t>(frame), 1u,
+                           &stream);
+    }
+    sim::SurfaceView Window() { return device.View(window); }
+
+    sim::Testbed bed;
+    const uint32_t shows;
+    uint32_t next = 0;
+    sim::Dx11Device& device = bed.OpenDx11();
+    Ticket enumerator{}, processor{}, output{};
+    sim::SurfaceHandle window;
+    std::map<int, std::unique_ptr<Ticket>> pictures;
+};
+
+/// The film is shown two frames late.
+template <typename Player>
+Places Play(Player& player, const ShakyFilm& film, int frames, int first) {
+    Places places;
+    for (int frame = 0; frame < frames; ++frame) {
+        EXPECT_EQ(player.Show(film, frame), 0u) << frame;
+        if (frame >= first) places.push_back(FindShown(player.Window(), film.At(frame - 2)));
+    }
+    return places;
+}
+
+TEST(SteadyPlayer, CalmsShakingFilmsThroughBothHosts) {
+    const ShakyFilm film;
+    Dx9Player dx9(sim::kChip130);
+    EXPECT_LT(ShakyFilm::Unrest(Play(dx9, film, 36, 26)), 2.5f);
+    Dx11Player dx11(sim::kChip130);
+    EXPECT_LT(ShakyFilm::Unrest(Play(dx11, film, 36, 26)), 2.5f);
+}
+
+/// Applications that want two frames for each picture get it twice.
+TEST(SteadyPlayer, ShowsEachSteadyPictureTwice) {
+    const ShakyFilm film;
+    Dx11Player player(sim::kChip130, 2);
+    Places places;
+    for (int picture = 0; picture < 36; ++picture) {
+        std::array<ShakyFilm::Place, 2> shown;
+        for (ShakyFilm::Place& place : shown) {
+            ASSERT_EQ(player.Show(film, picture), 0u);
+            if (picture >= 26) place = FindShown(player.Window(), film.At(picture - 2));
+        }
+        EXPECT_EQ(shown[0].x, shown[1].x);
+        EXPECT_EQ(shown[0].y, shown[1].y);
+        places.push_back(shown[0]);
+    }
+    places.erase(places.begin(), places.begin() + 26);
+    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
+}
+
+TEST(SteadyPlayer, CalmsThemWhenTheGpuLags) {
+    const ShakyFilm film;
+    Dx9Player player(sim::kChip130);
+    Places places;
+    for (int frame = 0; frame < 38; ++frame) {
+        if (frame % 5 == 0) player.bed.gpu.Hold();
+        EXPECT_EQ(player.Show(film, frame), 0u);
+        if (frame % 5 == 0) player.bed.gpu.Release();
+        if (frame >= 26) places.push_back(FindShown(player.Window(), film.At(frame - 2)));
+    }
+    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
+}
+
+/// The first picture of another scene is shown alone.
+TEST(SteadyPlayer, KeepsScenesApart) {
+    Dx9Player player(sim::kChip130);
+    constexpr int kCut = 21;
+    const ShakyFilm film, other{.cut = 0};
+    std::map<int, sim::SurfaceHandle> before;
+    for (int frame = 0; frame < kCut + 7; ++frame) {
+        if (frame == kCut) before = std::exchange(player.pictures, {});
+        EXPECT_EQ(player.Show(frame < kCut ? film : other, frame), 0u);
+        if (frame < kCut) continue;
+        const int shown = frame - 2;
+        const ShakyFilm& scene = shown < kCut ? film : other;
+        const ShakyFilm::Place wanted = scene.At(shown), found = FindShown(player.Window(), wanted);
+        // A mixture, or the wrong scene, looks like no place at all.
+        EXPECT_LT(Difference(player.Window(), found), 12) << frame;
+    }
+}
+
+/// A frame that the host refuses leaves no gap in what is kept of the film.
+TEST(SteadyPlayer, GoesOnAfterAFrameThatFails) {
+    constexpr int kFailing = 7;  // the last one that needs memory
+    const ShakyFilm film;
+    Dx9Player failing(sim::kChip130), skipping(sim::kChip130);
+    for (int frame = 0; frame < kFailing + 4; ++frame) {
+        if (frame == kFailing) failing.bed.faults.Fail(sim::Callback::CreateResource);
+        EXPECT_EQ(failing.Show(film, frame) == 0, frame != kFailing);
+        if (frame == kFailing) continue;
+        EXPECT_EQ(skipping.Show(film, frame), 0u);
+        const ShakyFilm::Place near = film.At(std::max(frame - 2, frame < kFailing ? 0 : kFailing + 1)),
+                               found = FindShown(failing.Window(), near),
+                               wanted = FindShown(skipping.Window(), near);
+        EXPECT_NEAR(found.x, wanted.x, 1) << frame;
+        EXPECT_NEAR(found.y, wanted.y, 1) << frame;
+    }
+}
+
+/// What the control panel knows.
+bool IsShakeReported(sim::Testbed& bed) {
+    std::vector<std::byte> request(VqEscapes::kHeader),
+        answer(VqEscapes::kHeader + 200 * sizeof(FeatureState));
+    for (std::vector<std::byte>* const block : {&request, &answer}) {
+        const auto size = static_cast<uint32_t>(block->size() - sizeof(uint32_t));
+        for (const size_t at : {0u, 4u}) std::memcpy(&(*block)[at], &size, sizeof(size));
+    }
+    EXPECT_EQ(bed.driver.Answer(VqEscapes::kStates, request, answer), 0u);
+    for (size_t at = VqEscapes::kHeader; at < answer.size(); at += sizeof(FeatureState)) {
+        FeatureState state;
+        std::memcpy(&state, &answer[at], sizeof(state));
+        if (std::string_view(state.name.data()) == "CS2MVStatus") return state.enabled != 0;
+    }
+    ADD_FAILURE() << "no such row";
+    return false;
+}
+
+/// Users who have their films steadied only when they shake learn that one does. Nothing is changed before.
+TEST(SteadyPlayer, WatchesFilmsThatItMustNotSteady) {
+    TweakTool tool;
+    tool.Set(0, "ShakeWatches", 1);
+    for (const float shake : {9.0f, 0.0f}) {
+        Dx9Player player(
+            {.chip = sim::kChip130,
+             .settings = {{"CmMode_CameraShake", "0"}, {"QMXNextVideoSettings_NA", "1"}, {"TPActive", "1"}}});
+        const ShakyFilm film{.shake = shake};
+        for (int frame = 0; frame < 45; ++frame) ASSERT_EQ(player.Show(film, frame), 0u);
+        EXPECT_EQ(IsShakeReported(player.bed), shake != 0);
+        const sim::SurfaceView window = player.Window(), picture = player.dx9.View(player.pictures[44 % 7]);
+        for (uint32_t x = 100; x < 380; x += 9)
+            EXPECT_NEAR(std::to_integer<int>(window.Row(0, 130)[4 * x + 1]),
+                        (std::to_integer<int>(picture.Row(0, 130)[x]) - 16) * 255 / 219, 4);
+    }
+}
+
+/// Applications may search for motion and scale pictures themselves.
+TEST(SteadyPlayer, TakesSingleSteps) {
+    sim::Testbed bed(Computer(sim::kChip130));
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    HostExtensionRequest request{.guid = &StabilizationCommand::kGuid};
+    ASSERT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+    const ShakyFilm film{.shake = 0, .panX = 5};
+    std::vector<HostVideoSample> samples(3);
+    std::array<sim::SurfaceHandle, 3> surfaces{
+        dx9.CreateSurface({.width = 1024, .height = 1, .format = kWindow}),
+        dx9.CreateSurface({.width = kWidth, .height = kHeight}),
+        dx9.CreateSurface({.width = kWidth, .height = kHeight})};
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        if (i > 0) Paint(dx9.View(surfaces[i]), film, static_cast<int>(i));
+        samples[i].resource = surfaces[i].resource;
+        samples[i].subresource = surfaces[i].subresource;
+    }
+    std::array<uint32_t, 11> words{};
+    HostExtensionBlit blit{.extension = request.extension, .function = CommandOpRunner::ComparePictures};
+    blit.data = words.data();
+    blit.samples = samples.data();
+    blit.sampleCount = 3;
+    ASSERT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+    programs::BlockVector block;
+    std::memcpy(&block, &dx9.View(surfaces[0]).Row(0, 0)[20 * sizeof(block)], sizeof(block));
+    EXPECT_EQ(block.vector, (std::array{10, 0}));
+
+    const std::array<float, 11> scale{0, kHeight, 0, kWidth, 0, 0, kHeight, 0, kWidth, 0, 0};
+    blit.function = CommandOpRunner::Scale;
+    blit.data = const_cast<float*>(scale.data());
+    blit.samples = &samples[1];
+    blit.sampleCount = 2;
+    EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+    const auto luma = [&](size_t i) { return std::to_integer<int>(dx9.View(surfaces[i]).Row(0, 90)[200]); };
+    EXPECT_NEAR(luma(1), luma(2), 3);
+    blit.sampleCount = 1;
+    EXPECT_NE(dx9.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+}
+
+}  // namespace
+}  // namespace mmd::steady_player_test
