@@ -44,8 +44,11 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
     const bool isRepeated = repetitions_.IsRepeated(blit);
     std::vector<EnhancementStage*> active;
-    for (const auto& stage : stages_)
-        if (stage->Prepare({settings, choice, blit, isRepeated})) active.push_back(stage.get());
+    for (const auto& stage : stages_) {
+        const bool isKnown = isRepeated && std::ranges::find(active_, stage.get()) != active_.end();
+        if (stage->Prepare({settings, choice, blit, isKnown})) active.push_back(stage.get());
+    }
+    active_.clear();  // until all went well
 
     const SurfaceRect area = FindArea(source, *picture);
     for (EnhancementStage* const stage : active) {
@@ -65,6 +68,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
         from = to.get();
     }
     picture = from;
+    active_ = std::move(active);
     return Status::Ok;
 }
 

@@ -18,7 +18,7 @@ struct EnhancementRequest {
     const FeatureSettings& settings;
     const EnhancementChoice& choice;
     const BltParams& blit;
-    bool isRepeated = false;  ///< the last blit showed this picture, too
+    bool isRepeated = false;  ///< the last blit showed this picture, too, and the stage worked on it
 };
 
 /// One piece of work of a stage. Both surfaces are NV12 and have the same size.
@@ -72,7 +72,8 @@ private:
 
     MmdDeviceBase& device_;
     const EnhancementStages stages_;
-    std::array<OwnedSurface, 2> work_;  ///< take turns
+    std::vector<EnhancementStage*> active_;  ///< those that worked on the last picture
+    std::array<OwnedSurface, 2> work_;       ///< take turns
     StreamClock clock_;
     RepetitionWatch repetitions_;
 };

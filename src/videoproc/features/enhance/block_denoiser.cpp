@@ -1,5 +1,6 @@
 #include "videoproc/features/enhance/block_denoiser.h"
 
+#include <algorithm>
 #include <bit>
 #include <utility>
 
@@ -66,7 +67,7 @@ Status AverageBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t 
 }
 
 Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const BlockWeights& weights,
-                              const BlockMotion* motion) {
+                              const BlockMotion* motion, bool isRepeated) {
     const PerfScope section(device_, 41);
     const HwSurface *const to = FindPlane(target, 0), *const from = FindPlane(source, 0);
     if (!to || !from || !IsNv12Layout(source.GetFormat()) || to->width != from->width ||
@@ -75,46 +76,55 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
     // Chroma stays as it is.
     Status status = BlitSurface(target, source);
     if (!motion || status != Status::Ok) {
-        isValid_ = false;  // the next picture's motion leads to this one
+        Restart();  // the next picture's motion leads to this one
         return status;
     }
-    if (lastSource_ && (lastSource_->GetWidth() != from->width || lastSource_->GetHeight() != from->height))
-        isValid_ = false;
-    for (OwnedSurface* const last : {&lastSource_, &lastTarget_})
-        if (status == Status::Ok)
-            status = KeepSurface(device_, *last, from->width, from->height, SurfaceFormat::X8);
-    if (status == Status::Ok) status = Run(*to, *from, weights, *motion);
-    isValid_ = false;
-    if (status == Status::Ok) status = CopyLuma(*lastSource_->MainPlane(), *from);
-    if (status == Status::Ok) status = CopyLuma(*lastTarget_->MainPlane(), *to);
-    isValid_ = status == Status::Ok;
+    if (isRepeated && count_ > 0) {
+        // The one before that is compared with again.
+        std::ranges::reverse(pictures_);
+        --count_;
+    }
+    status = MakeSurfaces(*from);
+    const uint32_t count = std::exchange(count_, 0);
+    if (status == Status::Ok) status = Run(*to, *from, weights, *motion, count > 0);
+    if (status != Status::Ok) return status;
+    std::ranges::reverse(pictures_);
+    count_ = std::min<uint32_t>(count + 1, pictures_.size());
+    return status;
+}
+
+Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
+    constexpr uint32_t kSums = 16, kWordsPerBlock = 4;
+    Status status = KeepSurface(
+        device_, blocks_, kWordsPerBlock * static_cast<uint32_t>(AlignUp(CountBlocks(luma), kReducers)), 1);
+    for (Picture& picture : pictures_) {
+        if (!IsKept(picture.source, luma.width, luma.height, SurfaceFormat::X8)) Restart();
+        for (OwnedSurface* const plane : {&picture.source, &picture.target})
+            if (status == Status::Ok)
+                status = KeepSurface(device_, *plane, luma.width, luma.height, SurfaceFormat::X8);
+        if (status == Status::Ok) status = KeepSurface(device_, picture.sum, kSums, 1);
+    }
     return status;
 }
 
 Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
-                          const BlockMotion& motion) {
+                          const BlockMotion& motion, bool hasLast) {
     constexpr float kLeast = 0.001f;
-    constexpr uint32_t kSums = 16, kWordsPerBlock = 4;
-    const uint32_t blocks = CountBlocks(source);
-    Status status =
-        KeepSurface(device_, blocks_, kWordsPerBlock * static_cast<uint32_t>(AlignUp(blocks, kReducers)), 1);
-    if (status == Status::Ok) status = KeepSurface(device_, sum_, kSums, 1);
-    if (status == Status::Ok) status = KeepSurface(device_, lastSum_, kSums, 1);
-    if (status != Status::Ok) return status;
+    const auto& [last, present] = pictures_;
     const BlockPlanes planes{.source = source,
-                             .lastTarget = isValid_ ? *lastTarget_->MainPlane() : source,
-                             .lastSource = isValid_ ? *lastSource_->MainPlane() : source,
+                             .lastTarget = hasLast ? *last.target->MainPlane() : source,
+                             .lastSource = hasLast ? *last.source->MainPlane() : source,
                              .vectors = motion.vectors,
                              .target = target,
                              .blocks = *blocks_->MainPlane(),
-                             .lastSum = *lastSum_->MainPlane(),
-                             .sum = *sum_->MainPlane()};
-    status = DenoiseBlocks(
+                             .lastSum = *last.sum->MainPlane(),
+                             .sum = *present.sum->MainPlane()};
+    Status status = DenoiseBlocks(
         device_, planes, 2 * motion.blocksAcross,
         std::bit_cast<std::array<uint32_t, 4>>(std::array{weights[0], weights[1], weights[2], kLeast}));
-    if (status == Status::Ok) status = AverageBlocks(device_, planes, blocks);
-    std::swap(sum_, lastSum_);
-    return status;
+    if (status == Status::Ok) status = AverageBlocks(device_, planes, CountBlocks(source));
+    if (status == Status::Ok) status = CopyLuma(*present.source->MainPlane(), source);
+    return status == Status::Ok ? CopyLuma(*present.target->MainPlane(), target) : status;
 }
 
 }  // namespace mmd

@@ -41,22 +41,28 @@ class BlockDenoiser {
 public:
     explicit BlockDenoiser(MmdDeviceBase& device) : device_(device) {}
 
-    /// Without motion the picture is only copied.
+    /// Without motion the picture is only copied. `isRepeated`: it is the last one again, with the same
+    /// motion.
     Status Denoise(VideoSurface& target, VideoSurface& source, const BlockWeights& weights,
-                   const BlockMotion* motion);
-    void Restart() { isValid_ = false; }
+                   const BlockMotion* motion, bool isRepeated = false);
+    void Restart() { count_ = 0; }
 
 private:
+    /// What is kept of a picture.
+    struct Picture {
+        OwnedSurface source;
+        OwnedSurface target;
+        OwnedSurface sum;  ///< the mean of what blocks changed
+    };
+
+    Status MakeSurfaces(const HwSurface& luma);
     Status Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
-               const BlockMotion& motion);
+               const BlockMotion& motion, bool hasLast);
 
     MmdDeviceBase& device_;
-    OwnedSurface lastSource_;
-    OwnedSurface lastTarget_;
-    OwnedSurface blocks_;  ///< how much each one changed
-    OwnedSurface sum_;     ///< their mean
-    OwnedSurface lastSum_;
-    bool isValid_ = false;
+    std::array<Picture, 2> pictures_;  ///< the newest first
+    uint32_t count_ = 0;               ///< of those that are of use
+    OwnedSurface blocks_;              ///< how much each one changed
 };
 
 }  // namespace mmd

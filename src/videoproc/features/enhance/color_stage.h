@@ -12,24 +12,19 @@ public:
 
     bool Prepare(const EnhancementRequest& request) override {
         settings_ = {};
-        isShown_ = isShown_ && request.isRepeated;
+        isRepeated_ = request.isRepeated;
         if (request.choice.enhancesColor) settings_ = ReadColorEnhancerSettings(request.settings);
         return settings_.IsOn();
     }
     Status Run(const EnhancementStep& step) override {
-        const Status status = enhancer_.Process(step.to, step.from, step.area, settings_, isShown_);
-        isShown_ = status == Status::Ok;
-        return status;
+        return enhancer_.Process(step.to, step.from, step.area, settings_, isRepeated_);
     }
-    void Restart() override {
-        enhancer_.Restart();
-        isShown_ = false;
-    }
+    void Restart() override { enhancer_.Restart(); }
 
 private:
     ColorEnhancer enhancer_;
     ColorEnhancerSettings settings_;
-    bool isShown_ = false;  ///< the present picture, on another target or before
+    bool isRepeated_ = false;
 };
 
 }  // namespace mmd

@@ -12,7 +12,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     settings_ = {};
     drawnSettings_ = {};
     gamma_ = 1;
-    isShown_ = isShown_ && request.isRepeated;
+    isRepeated_ = request.isRepeated;
     const float gamma = choice.adjustsGamma ? GetOutputGamma(device_) : 1;
     if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
         if (choice.adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
@@ -28,15 +28,13 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
 }
 
 Status ContrastStage::Run(const EnhancementStep& step) {
-    const bool isRepeated = isShown_;
-    if (drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1) {
-        const Status status = drawn_.Process(step.to, step.from, step.area, drawnSettings_, isRepeated);
-        isShown_ = status == Status::Ok;
-        return status;
+    if (drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1)
+        return drawn_.Process(step.to, step.from, step.area, drawnSettings_, isRepeated_);
+    if (!settings_.isOn) {
+        contrast_.Restart();  // it knows nothing of this picture
+        return CorrectGamma(step.to, step.from, toRgb_, gamma_);
     }
-    if (!settings_.isOn) return CorrectGamma(step.to, step.from, toRgb_, gamma_);
-    const Status status = contrast_.Process(step.to, step.from, step.area, settings_, isRepeated);
-    isShown_ = status == Status::Ok;
+    const Status status = contrast_.Process(step.to, step.from, step.area, settings_, isRepeated_);
     return status == Status::Ok && gamma_ != 1 ? CorrectGamma(step.to, step.to, toRgb_, gamma_) : status;
 }
 

@@ -17,7 +17,6 @@ public:
     void Restart() override {
         contrast_.Restart();
         drawn_.Restart();
-        isShown_ = false;
     }
 
 private:
@@ -28,7 +27,7 @@ private:
     HistogramContrastSettings drawnSettings_;
     float gamma_ = 1;
     CscMatrix toRgb_;
-    bool isShown_ = false;  ///< the present picture, on another target or before
+    bool isRepeated_ = false;
 };
 
 }  // namespace mmd

@@ -93,16 +93,16 @@ void VpCadenceStage::FollowTime(const BltSample& sample) {
 Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
                                const CadenceSettings& settings) {
     const BltSample& sample = params.Current();
-    film_.reset();
     FollowTime(sample);
     const bool isRepeated = repetitions_.IsRepeated(params);
+    if (!isRepeated) film_.reset();
     const bool hasFields = HasFields(params);
     if (!hasFields) detector_.Restart();
     Status status = Status::Ok;
     if (hasFields) {
         status = MakeFrame(picture, params, settings, isRepeated);
     } else if (!IsProcessed(*picture)) {
-        if (settings.finds24 || settings.finds30)
+        if (!isRepeated && (settings.finds24 || settings.finds30))
             film_ = frameCadence_.Detect(*picture, sample.end - sample.start,
                                          {settings.finds24, settings.finds30});
         VideoSurface* const denoised = settings.contrast.IsOn()

@@ -15,6 +15,7 @@ bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
         settings_ = ReadMotionFieldSettings(request.settings);
     const bool isOn = settings_.method != StabilizerSettings::Method::None;
     if (!isOn || request.blit.isJump) Restart();
+    isRepeated_ = request.isRepeated && !restarts_;
     return isOn;
 }
 
@@ -25,17 +26,22 @@ BlockWeights MotionDenoiseStage::Weights() const {
             features_->Tuned("DenoiseWeight3", usual[2])};
 }
 
-Status MotionDenoiseStage::Run(const EnhancementStep& step) {
+void MotionDenoiseStage::Follow(VideoSurface& picture) {
     // Without a new measurement the last one holds.
-    if (measures_ && noise_.Measure(*step.from.MainPlane()) != Status::Ok) TracePoint(TraceCategory::Motion);
+    if (measures_ && noise_.Measure(*picture.MainPlane()) != Status::Ok) TracePoint(TraceCategory::Motion);
     if (restarts_) denoiser_.Restart();
     StabilizationFrameRecord record;
-    const Status status = search_.Process(step.from, *features_, settings_, record, restarts_);
+    const Status status = search_.Process(picture, *features_, settings_, record, restarts_);
     restarts_ = status != Status::Ok;
     if (restarts_) TracePoint(TraceCategory::Motion);
+}
+
+Status MotionDenoiseStage::Run(const EnhancementStep& step) {
+    if (!isRepeated_) Follow(step.from);
     // Without a search the picture stays as it is.
     const std::optional<BlockMotion> motion = search_.Motion();
-    return denoiser_.Denoise(step.to, step.from, Weights(), motion && !restarts_ ? &*motion : nullptr);
+    return denoiser_.Denoise(step.to, step.from, Weights(), motion && !restarts_ ? &*motion : nullptr,
+                             isRepeated_);
 }
 
 }  // namespace mmd

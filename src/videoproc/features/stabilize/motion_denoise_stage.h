@@ -21,6 +21,8 @@ public:
 
 private:
     BlockWeights Weights() const;
+    /// Finds out how the picture's parts moved, and how noisy it is.
+    void Follow(VideoSurface& picture);
 
     const FeatureSettings* features_ = nullptr;  ///< while a picture is worked on
     StabilizerSettings settings_;
@@ -30,6 +32,7 @@ private:
     float level_ = 0;        ///< 0 to 1
     bool measures_ = false;  ///< the noise of the stream decides, not the level
     bool restarts_ = true;
+    bool isRepeated_ = false;
 };
 
 }  // namespace mmd

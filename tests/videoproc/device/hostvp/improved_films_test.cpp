@@ -138,10 +138,9 @@ TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
                 for (int i = kFirst; i < kEnd; ++i) {
                     const OwnedSurface& target = targets[static_cast<size_t>(i - kFirst)];
                     ASSERT_EQ(bed.Show(other, *target, 0, i, hasFields), Status::Ok);
-                    // Measurements count what is shown twice.
-                    if (settings == &kRemembers) {
+                    // In the end the film stands still for a moment.
+                    for (int again = 0; again < (i == kEnd - 2 ? 3 : 1); ++again)
                         ASSERT_EQ(bed.Show(other, *window, 0, i, hasFields), Status::Ok);
-                    }
                 }
                 expectWanted("after another film, on two targets");
                 bed.bed.gpu.Hold();

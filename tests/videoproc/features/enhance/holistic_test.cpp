@@ -121,10 +121,10 @@ TEST(HaStage, SmoothsStepsButNotDrawings) {
     for (const bool usesCpu : {false, true}) {
         HaStage stage(bed.device);
         for (int i = 0; i < 2; ++i)
-            ASSERT_EQ(stage.Run(*target, *steps, WholeRect(*target), 50, usesCpu), Status::Ok);
+            ASSERT_EQ(stage.Run(*target, *steps, WholeRect(*target), {50, usesCpu}), Status::Ok);
         EXPECT_LT(largestStep(*target), 1);
         for (int i = 0; i < 6; ++i) {
-            ASSERT_EQ(stage.Run(*target, *drawing, WholeRect(*target), 50, usesCpu), Status::Ok);
+            ASSERT_EQ(stage.Run(*target, *drawing, WholeRect(*target), {50, usesCpu}), Status::Ok);
             EXPECT_LT(bed.Likeness(*target, *drawing), i == 0 ? 60 : 200);
         }
         EXPECT_GT(bed.Likeness(*target, *drawing), 100) << usesCpu;
@@ -173,7 +173,7 @@ TEST(Adaptation, KnowsNothingOfOtherPictures) {
             Status status = noise->Estimate(from, WholeRect(from),
                                             {.removesNoise = true, .findsLowDetail = true, .strength = 0.7f});
             if (status == Status::Ok) status = noise->Apply(to, from, WholeRect(from));
-            return status == Status::Ok ? contours->Run(to, from, WholeRect(from), 50) : status;
+            return status == Status::Ok ? contours->Run(to, from, WholeRect(from), {50}) : status;
         };
     });
 }

@@ -15,6 +15,7 @@ constexpr const char* kEstimatorSwitch = "NoiseEstimator";
 
 bool AdaptationStageForBlocks::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
+    isRepeated_ = request.isRepeated;
     strength_.reset();
     const bool adapts = features.Tuned(kEstimatorSwitch, features.AdaptsItself(Deblocking));
     if (!features.Tuned("MeasuresBlockiness", adapts)) strength_ = LevelOf(features.Strengths().deblocking);
@@ -27,6 +28,7 @@ bool AdaptationStageForNoise::Prepare(const EnhancementRequest& request) {
     constexpr float kGoldenPart = 0.618034f;
     constexpr uint32_t kSubtractor = 110, kAdder = 111;
     const FeatureSettings& features = request.settings;
+    isRepeated_ = request.isRepeated;
     const bool isFixed = features.Tuned("MosquitoNoiseFixedStrength", features.AdaptsItself(MosquitoNoise)) ||
                          features.Tuned(kEstimatorSwitch, false);
     settings_ = {
@@ -50,11 +52,13 @@ bool AdaptationStageForNoise::Prepare(const EnhancementRequest& request) {
 
 bool AdaptationStageForContours::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
+    isRepeated_ = request.isRepeated;
     const auto usual = static_cast<uint32_t>(features.Strengths().falseContour);
-    strength_ = std::min(
-        features.Tuned("ContourStrength", features.Tuned(kEstimatorSwitch, false) ? 50u : usual), 100u);
-    usesCpu_ = !features.Tuned("FindsDrawingsOnGpu", true);
-    return request.choice.adaptation.removesFalseContours && strength_ != 0 &&
+    settings_ = {
+        .strength = std::min(
+            features.Tuned("ContourStrength", features.Tuned(kEstimatorSwitch, false) ? 50u : usual), 100u),
+        .usesCpu = !features.Tuned("FindsDrawingsOnGpu", true)};
+    return request.choice.adaptation.removesFalseContours && settings_.strength != 0 &&
            features.HasShaders(
                {kFlatBlockFinder, kSmoothAreaDrawer, kDrawingDetector, kFlatBlockSmoother, kLumaCounter});
 }

@@ -21,7 +21,7 @@ public:
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyse(VideoSurface& picture, const SurfaceRect& area) override {
         const PerfScope section(device_, kAdaptationSection);
-        return analyzer_.Analyze(picture, area, strength_);
+        return analyzer_.Analyze(picture, area, strength_, isRepeated_);
     }
     Status Run(const EnhancementStep& step) override {
         const PerfScope section(device_, kAdaptationSection);
@@ -33,6 +33,7 @@ private:
     MmdDeviceBase& device_;
     HaBlockinessAnalyzer analyzer_;
     std::optional<float> strength_;
+    bool isRepeated_ = false;
 };
 
 class AdaptationStageForNoise : public EnhancementStage {
@@ -42,7 +43,7 @@ public:
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyse(VideoSurface& picture, const SurfaceRect& area) override {
         const PerfScope section(device_, kAdaptationSection);
-        return noise_.Estimate(picture, area, settings_);
+        return noise_.Estimate(picture, area, settings_, isRepeated_);
     }
     Status Run(const EnhancementStep& step) override {
         const PerfScope section(device_, kAdaptationSection);
@@ -55,6 +56,7 @@ private:
     MmdDeviceBase& device_;
     HaLowDetailMnr noise_;
     LowDetailMnrSettings settings_;
+    bool isRepeated_ = false;
 };
 
 class AdaptationStageForContours : public EnhancementStage {
@@ -64,7 +66,7 @@ public:
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override {
         const PerfScope sections[]{{device_, kAdaptationSection}, {device_, 38}};
-        return contours_.Run(step.to, step.from, step.area, strength_, usesCpu_);
+        return contours_.Run(step.to, step.from, step.area, settings_, isRepeated_);
     }
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
     void Restart() override { contours_.Restart(); }
@@ -72,8 +74,8 @@ public:
 private:
     MmdDeviceBase& device_;
     HaStage contours_;
-    uint32_t strength_ = 0;
-    bool usesCpu_ = false;
+    HaStage::Settings settings_;
+    bool isRepeated_ = false;
 };
 
 }  // namespace mmd

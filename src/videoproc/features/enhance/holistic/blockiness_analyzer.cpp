@@ -34,16 +34,17 @@ void HaBlockinessAnalyzer::Restart() {
 }
 
 Status HaBlockinessAnalyzer::Analyze(VideoSurface& source, const SurfaceRect& area,
-                                     std::optional<float> strength) {
+                                     std::optional<float> strength, bool isRepeated) {
     const PerfScope section(device_, 37);
     const HwSurface& luma = *source.MainPlane();
     const programs::PlanePart part = FindPlanePart(luma, area);
-    const std::array size{part.Width(), part.Height()};
-    if (size != size_ || strength) Restart();
-    size_ = size;
     if (strength) {
+        Restart();
         strength_ = static_cast<uint32_t>(*strength * 100 + 0.5f);
-    } else {
+    } else if (!isRepeated) {
+        const std::array size{part.Width(), part.Height()};
+        if (size != size_) Restart();
+        size_ = size;
         const HwSurface* const count = counts_.Target();
         if (!count) return Status::OutOfMemory;
         const Status status = CountBlockEdges(*count, luma, part);

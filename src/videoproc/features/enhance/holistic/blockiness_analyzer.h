@@ -18,7 +18,9 @@ public:
     explicit HaBlockinessAnalyzer(MmdDeviceBase& device) : device_(device), counts_(device) {}
 
     /// Before `Run`. Without a strength from 0 to 1 the picture tells how much it needs.
-    Status Analyze(VideoSurface& source, const SurfaceRect& area, std::optional<float> strength);
+    /// `isRepeated`: the source is the last one again.
+    Status Analyze(VideoSurface& source, const SurfaceRect& area, std::optional<float> strength,
+                   bool isRepeated = false);
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) const;
     /// A new stream begins.
     void Restart();

@@ -37,12 +37,12 @@ Status HaStage::StartFor(const VideoSurface& source) {
     return lock.Unlock();
 }
 
-Status HaStage::FindStrength(const HwSurface& luma, const SurfaceRect& area, uint32_t wanted, bool usesCpu) {
+Status HaStage::FindStrength(const HwSurface& luma, const SurfaceRect& area) {
     VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
     const Status status = CountLumas(*counts.MainPlane(), luma, FindPlanePart(luma, area));
     if (status != Status::Ok) return status;
-    const auto strength = static_cast<float>(wanted);
-    if (!usesCpu)
+    const auto strength = static_cast<float>(settings_.strength);
+    if (!settings_.usesCpu)
         return WeakenForDrawings(*counts.MainPlane(), *strength_->MainPlane(), *history_->MainPlane(),
                                  strength);
     present_ = 1 - present_;
@@ -61,13 +61,15 @@ Status HaStage::FindStrength(const HwSurface& luma, const SurfaceRect& area, uin
     return lock.Unlock();
 }
 
-Status HaStage::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area, uint32_t strength,
-                    bool usesCpu) {
+Status HaStage::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                    const Settings& settings, bool isRepeated) {
     const PerfScope section(device_, 46);
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
     const programs::PlanePart part = FindPlanePart(luma, newLuma, area);
+    const bool keepsStrength = isRepeated && settings == settings_;
+    settings_ = settings;
     Status status = StartFor(source);
-    if (status == Status::Ok) status = FindStrength(luma, area, strength, usesCpu);
+    if (status == Status::Ok && !keepsStrength) status = FindStrength(luma, area);
     if (status == Status::Ok)
         status = FindFlatBlocks(*map_->MainPlane(), luma, *strength_->MainPlane(), part);
     const uint32_t pitch = FlatMapPitch(luma.width);

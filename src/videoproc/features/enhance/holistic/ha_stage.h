@@ -15,20 +15,27 @@ class HaStage {
 public:
     explicit HaStage(MmdDeviceBase& device) : device_(device) {}
 
-    /// `strength` from 0 to 100. The CPU can look for drawings, too; it knows the picture before.
-    Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area, uint32_t strength,
-               bool usesCpu = false);
+    struct Settings {
+        uint32_t strength = 0;  ///< to 100
+        bool usesCpu = false;   ///< to look for drawings; it knows the picture before
+
+        bool operator==(const Settings&) const = default;
+    };
+    /// `isRepeated`: the source is the last one again.
+    Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area, const Settings& settings,
+               bool isRepeated = false);
     /// A new stream begins.
     void Restart() { width_ = height_ = 0; }
 
 private:
     Status StartFor(const VideoSurface& source);
-    Status FindStrength(const HwSurface& luma, const SurfaceRect& area, uint32_t wanted, bool usesCpu);
+    Status FindStrength(const HwSurface& luma, const SurfaceRect& area);
 
     MmdDeviceBase& device_;
     OwnedSurface map_, smoothMap_, noise_, strength_, history_;
     std::array<OwnedSurface, 2> counts_;  ///< of this picture and the one before
     size_t present_ = 0;
+    Settings settings_;
     uint32_t drawings_ = 0;  ///< the history that the CPU keeps
     uint32_t width_ = 0;
     uint32_t height_ = 0;

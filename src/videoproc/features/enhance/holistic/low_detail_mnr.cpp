@@ -125,8 +125,9 @@ void HaLowDetailMnr::Restart() {
 }
 
 Status HaLowDetailMnr::Estimate(VideoSurface& source, const SurfaceRect& area,
-                                const LowDetailMnrSettings& settings) {
+                                const LowDetailMnrSettings& settings, bool isRepeated) {
     constexpr uint32_t kSmallest = 256;
+    if (isRepeated && settings == settings_) return Status::Ok;
     const PerfScope section(device_, 51);
     settings_ = settings;
     const bool isNew = source.GetWidth() != width_ || source.GetHeight() != height_;

@@ -48,6 +48,8 @@ struct LowDetailMnrSettings {
     float gamma = 2.2f;
     std::optional<bool> hasLowDetail{};  ///< in place of what is found
     bool showsLowDetail = false;         ///< by a mark in the picture
+
+    bool operator==(const LowDetailMnrSettings&) const = default;
 };
 
 /// Removes the noise around edges, also from pictures that were scaled up after their compression.
@@ -55,7 +57,9 @@ class HaLowDetailMnr {
 public:
     explicit HaLowDetailMnr(MmdDeviceBase& device) : device_(device), spectrum_(device), estimator_(device) {}
 
-    Status Estimate(VideoSurface& source, const SurfaceRect& area, const LowDetailMnrSettings& settings);
+    /// `isRepeated`: the source is the last one again.
+    Status Estimate(VideoSurface& source, const SurfaceRect& area, const LowDetailMnrSettings& settings,
+                    bool isRepeated = false);
     Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
     /// A new stream begins.
     void Restart();
