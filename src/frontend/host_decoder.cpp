@@ -5,6 +5,9 @@
 #include "decode/decode_caps.h"
 #include "frontend/decode_device.h"
 #include "frontend/host_result.h"
+#include "gpu/blit_module.h"
+#include "gpu/packet_writer.h"
+#include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"
@@ -83,6 +86,13 @@ void HostDecoder::ReleaseDecoder() {
 }
 
 uint32_t HostDecoder::GetFrameCount() const { return decoder_ ? decoder_->Session().GetPictureNumber() : 0; }
+
+Status HostDecoder::FillBlack(VideoSurface& target) const {
+    target.SetStateFlagA(false);
+    const Status status = FillSurface(target, target.GetClearValue());
+    device_.MainWriter()->SubmitAndTime();
+    return status;
+}
 
 bool HostDecoder::ReportStatus(std::span<std::byte> out, uint32_t others) {
     using enum CodecFlag;

@@ -11,11 +11,13 @@
 #include "module/hosted_object.h"
 #include "module/tracked_object.h"
 #include "services/settings.h"
+#include "services/status.h"
 
 namespace mmd {
 
 class DecodeDevice;
 class MmdDeviceBase;
+class VideoSurface;
 struct DecodeStreamInfo;
 
 /// An application's decoder with its stream: what both hosts' decoders share.
@@ -52,6 +54,8 @@ protected:
     /// thread of its own.
     uint32_t StartDecoder(const Guid& profile, const DecodeStreamInfo& info, bool hasThread,
                           uint32_t failure);
+    /// Makes a surface what applications see of it before its first picture is complete.
+    Status FillBlack(VideoSurface& target) const;
     /// Fills `out` with what the engine says of the last pictures. False for codecs without such reports;
     /// `others` adds those that only one of the hosts asks for.
     bool ReportStatus(std::span<std::byte> out, uint32_t others = 0);

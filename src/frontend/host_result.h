@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-/// What entries answer the Direct3D 9 host.
+/// What entries answer the hosts.
 namespace host_result {
 inline constexpr uint32_t kOk = 0;
 inline constexpr uint32_t kNotImplemented = 0x80004001;

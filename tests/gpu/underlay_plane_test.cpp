@@ -5,7 +5,7 @@
 #include <map>
 
 #include "frontend/d3d9/dx9_blit_module.h"
-#include "frontend/d3d9/dx9_job_context.h"
+#include "frontend/d3d9/dx9_gpu_context.h"
 #include "frontend/d3d9/dx9_resource_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/plane_registers.h"
@@ -30,7 +30,7 @@ public:
         return 1;
     }
     std::unique_ptr<GpuJobContext> CreateJobContext(EngineKind kind) override {
-        return std::make_unique<Dx9JobContext>(*this, kind);
+        return std::make_unique<Dx9GpuContext>(*this, kind);
     }
     uint32_t QueryKernelWord(uint32_t number) override { return registers[number]; }
     void WriteKernelWord(uint32_t number, uint32_t value) override {

@@ -4,10 +4,10 @@
 #include <new>
 
 #include "frontend/announced_work.h"
+#include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_command.h"
 #include "frontend/d3d11/dxx_decoder.h"
 #include "frontend/d3d11/dxx_device.h"
-#include "frontend/d3d11/output_view.h"
 #include "frontend/host_result.h"
 #include "module/adapter_core.h"
 #include "power/event_dispatcher.h"

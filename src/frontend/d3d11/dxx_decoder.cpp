@@ -10,9 +10,9 @@
 #include "decode/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "decode/decoder_base.h"
+#include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_formats.h"
-#include "frontend/d3d11/output_view.h"
 #include "frontend/decode_device.h"
 #include "frontend/host_result.h"
 #include "gpu/blit_module.h"
@@ -141,7 +141,11 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
     decoder_->Session().SetRenderTarget(target);
     if (!target) return kFailed;
     const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableDXXColorFillBlack);
-    if (fills && target->GetStateFlagA()) FillBlack(*target);
+    if (fills && target->GetStateFlagA()) {
+        ResidentUse use(Host().Residency(), EngineKind::Graphics, target);
+        FillBlack(*target);
+        use.End();
+    }
     device_.GetPerfMonitor().CountPicture();
     decoder_->Session().BeginFrame();
     return kOk;
@@ -160,15 +164,6 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameWithBuffers& frame) {
         }
     }
     return BeginFrame(frame.frame);
-}
-
-/// What applications see of a surface before its first picture is complete.
-void DxxDecoder::FillBlack(DxxVideoSurface& target) {
-    target.SetStateFlagA(false);
-    ResidentUse use(Host().Residency(), EngineKind::Graphics, &target);
-    FillSurface(target, target.GetClearValue());
-    device_.MainWriter()->SubmitAndTime();
-    use.End();
 }
 
 template <typename Buffer>

@@ -10,7 +10,6 @@ namespace mmd {
 
 class DecodeSession;
 class DxxDevice;
-class DxxVideoSurface;
 
 /// An application's decoder on Direct3D 11. All operations answer 0 or one of the host's error codes.
 class DxxDecoder final : public HostDecoder {
@@ -35,7 +34,6 @@ private:
     DxxDevice& Host() const;
     template <typename Buffer>
     uint32_t Submit(std::span<const Buffer> buffers);
-    void FillBlack(DxxVideoSurface& target);
     uint32_t FinishOutput(DecodeSession& session);
 };
 

@@ -15,7 +15,6 @@
 #include "module/adapter_info.h"
 #include "power/decode_power_queue.h"
 #include "services/thread_pool.h"
-#include "services/trace.h"
 
 namespace mmd {
 namespace {

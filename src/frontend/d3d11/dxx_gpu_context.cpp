@@ -10,7 +10,7 @@
 
 namespace mmd {
 
-HostJobContext::ContextForm DxxGpuContext::FormOf(EngineKind kind) {
+HostGpuContext::ContextForm DxxGpuContext::FormOf(EngineKind kind) {
     switch (static_cast<uint32_t>(kind)) {
         case 0:
             return ContextForm::None;
@@ -31,7 +31,7 @@ HostJobContext::ContextForm DxxGpuContext::FormOf(EngineKind kind) {
 }
 
 DxxGpuContext::DxxGpuContext(DxxDevice& device, EngineKind kind)
-    : HostJobContext(device, kind, FormOf(kind)) {
+    : HostGpuContext(device, kind, FormOf(kind)) {
     if (kind == EngineKind::Graphics) context_ = device.GraphicsContext();
     CreateSyncObject();
 }

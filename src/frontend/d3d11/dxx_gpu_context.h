@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "frontend/d3d11/dxx_residency.h"
-#include "frontend/host_job_context.h"
+#include "frontend/host_gpu_context.h"
 #include "module/marker_words.h"
 
 namespace mmd {
@@ -11,7 +11,7 @@ namespace mmd {
 class DxxDevice;
 
 /// A job context of a Direct3D 11 host. That of graphics is the host's own.
-class DxxGpuContext final : public HostJobContext {
+class DxxGpuContext final : public HostGpuContext {
 public:
     DxxGpuContext(DxxDevice& device, EngineKind kind);
     ~DxxGpuContext() override;
@@ -28,7 +28,7 @@ public:
 
     /// The driver wants the stream, which comes second here, in front.
     uint32_t SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) override {
-        return HostJobContext::SetEngineWords(second, first, syncObject);
+        return HostGpuContext::SetEngineWords(second, first, syncObject);
     }
 
     Status SignalSyncObject() override;

@@ -5,7 +5,6 @@
 
 #include "encode/framework/encode_stream.h"
 #include "frontend/d3d11/dxx_device.h"
-#include "frontend/d3d11/dxx_surface.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"

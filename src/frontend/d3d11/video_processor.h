@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "frontend/d3d11/dxx_residency.h"
-#include "frontend/d3d11/processor_views.h"
+#include "frontend/d3d11/processor_view.h"
 #include "mmd/dxx_processor_records.h"
 #include "module/tracked_object.h"
 #include "videoproc/device/plain_frame.h"

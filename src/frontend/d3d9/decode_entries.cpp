@@ -4,8 +4,8 @@
 #include <new>
 
 #include "frontend/announced_work.h"
+#include "frontend/d3d9/dx9_decoder.h"
 #include "frontend/d3d9/dx9_device.h"
-#include "frontend/d3d9/mmd_decode_device.h"
 #include "frontend/host_result.h"
 #include "mmd/host_interface.h"
 

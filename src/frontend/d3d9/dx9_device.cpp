@@ -5,7 +5,7 @@
 
 #include "frontend/d3d9/decode_entries.h"
 #include "frontend/d3d9/dx9_blit_module.h"
-#include "frontend/d3d9/dx9_job_context.h"
+#include "frontend/d3d9/dx9_gpu_context.h"
 #include "frontend/d3d9/dx9_resource_module.h"
 #include "frontend/d3d9/extension_entries.h"
 #include "frontend/d3d9/overlay_entries.h"
@@ -72,7 +72,7 @@ Status MmdDx9Device::Init() {
 }
 
 std::unique_ptr<GpuJobContext> MmdDx9Device::CreateJobContext(EngineKind kind) {
-    return std::make_unique<Dx9JobContext>(*this, kind);
+    return std::make_unique<Dx9GpuContext>(*this, kind);
 }
 
 uint32_t MmdDx9Device::Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,

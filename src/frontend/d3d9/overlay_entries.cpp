@@ -4,7 +4,7 @@
 #include <new>
 
 #include "frontend/d3d9/dx9_device.h"
-#include "frontend/d3d9/overlay.h"
+#include "frontend/d3d9/dx9_overlay.h"
 #include "frontend/d3d9/overlay_colors.h"
 #include "frontend/d3d9/overlay_helper.h"
 #include "frontend/host_result.h"

@@ -10,7 +10,6 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
-#include "services/trace.h"
 
 namespace mmd {
 namespace {

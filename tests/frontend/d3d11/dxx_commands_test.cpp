@@ -3,8 +3,8 @@
 
 #include "compute/mem_object.h"
 #include "decode/codec_profiles.h"
+#include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_device.h"
-#include "frontend/d3d11/output_view.h"
 #include "kernels/library/kernel_library.h"
 #include "mmd/compute_records.h"
 #include "simulator/host/testbed.h"

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "decode/codec_profiles.h"
-#include "frontend/d3d9/mmd_decode_device.h"
+#include "frontend/d3d9/dx9_decoder.h"
 #include "frontend/host_result.h"
 #include "mmd/caps_records.h"
 #include "module/device_base.h"

@@ -1,5 +1,3 @@
-#include "frontend/d3d9/overlay.h"
-
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -14,6 +12,7 @@
 #include "capability/cap_manager_strategy.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/features/vq_settings_block.h"
+#include "frontend/d3d9/dx9_overlay.h"
 #include "frontend/host_result.h"
 #include "gpu/surface_bed.h"
 #include "module/adapter_core.h"

@@ -1,4 +1,4 @@
-#include "frontend/d3d9/overlay.h"
+#include "frontend/d3d9/dx9_overlay.h"
 
 #include <algorithm>
 
@@ -9,7 +9,6 @@
 #include "frontend/d3d9/overlay_helper.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
-#include "services/trace.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/scaling/surface_blit.h"
 

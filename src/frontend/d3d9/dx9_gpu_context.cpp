@@ -1,4 +1,4 @@
-#include "frontend/d3d9/dx9_job_context.h"
+#include "frontend/d3d9/dx9_gpu_context.h"
 
 #include <algorithm>
 #include <array>
@@ -48,7 +48,7 @@ std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle contex
 
 }  // namespace
 
-HostJobContext::ContextForm Dx9JobContext::FormOf(EngineKind kind) {
+HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
     switch (static_cast<uint32_t>(kind)) {
         case 0:
         case 9:
@@ -69,16 +69,16 @@ HostJobContext::ContextForm Dx9JobContext::FormOf(EngineKind kind) {
     }
 }
 
-Dx9JobContext::~Dx9JobContext() { DestroyContext(); }
+Dx9GpuContext::~Dx9GpuContext() { DestroyContext(); }
 
-uint32_t Dx9JobContext::HostEngine() const {
+uint32_t Dx9GpuContext::HostEngine() const {
     return ProcessState::Get()->engineIds.HostEngineOf(static_cast<size_t>(kind_));
 }
 
 /// The first user of a JPEG engine needs none.
-bool Dx9JobContext::NeedsStream(bool first) const { return !(first && IsJpeg()); }
+bool Dx9GpuContext::NeedsStream(bool first) const { return !(first && IsJpeg()); }
 
-HostHandle Dx9JobContext::MakeContext(const EngineRequest&, uint32_t flags) {
+HostHandle Dx9GpuContext::MakeContext(const EngineRequest&, uint32_t flags) {
     const HostCallbacks& host = Host();
     if (host.HostCreateContextEx) {
         const HostContextRequest input{.flags = flags, .engine = HostEngine()};
@@ -89,7 +89,7 @@ HostHandle Dx9JobContext::MakeContext(const EngineRequest&, uint32_t flags) {
     return hasOlderForm ? host.HostCreateContext(device_.HostDevice(), HostEngine(), 0) : 0;
 }
 
-void Dx9JobContext::EndContext() {
+void Dx9GpuContext::EndContext() {
     const auto destroy = Host().HostDestroyContext;
     if (!destroy) return;
     if (destroy(device_.HostDevice(), context_) == kHostCallNotImplemented) {
@@ -99,9 +99,9 @@ void Dx9JobContext::EndContext() {
     DropBuffer();
 }
 
-void Dx9JobContext::OnContextMade() { RequestContextClocks(device_, kind_, ClockRules::Dx9); }
+void Dx9GpuContext::OnContextMade() { RequestContextClocks(device_, kind_, ClockRules::Dx9); }
 
-bool Dx9JobContext::MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) {
+bool Dx9GpuContext::MakeFence(uint32_t value, uint32_t flags, HostHandle& syncObject) {
     const auto create = Host().HostCreateSyncObject;
     const HostSyncObjectRequest input{.flags = flags, .engine = HostEngine(), .value = value};
     HostCreatedObject output;
@@ -110,18 +110,18 @@ bool Dx9JobContext::MakeFence(uint32_t value, uint32_t flags, HostHandle& syncOb
     return true;
 }
 
-void Dx9JobContext::EndFence(HostHandle syncObject) {
+void Dx9GpuContext::EndFence(HostHandle syncObject) {
     if (const auto destroy = Host().HostDestroySyncObject) destroy(device_.HostDevice(), syncObject);
 }
 
-bool Dx9JobContext::IsContextHealthy() {
+bool Dx9GpuContext::IsContextHealthy() {
     const auto info = QueryContext(device_.HostDevice(), context_);
     if (!info || info->hung == 0) return true;
     TracePoint(TraceCategory::Commands);
     return false;
 }
 
-Status Dx9JobContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
+Status Dx9GpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
     const auto acquire = Host().HostAcquireCommandBuffer;
     buffer_ = nullptr;
     pending_ = committed_ = 0;
@@ -139,7 +139,7 @@ Status Dx9JobContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
     return Status::Ok;
 }
 
-void Dx9JobContext::Commit() {
+void Dx9GpuContext::Commit() {
     if (!buffer_) return;
     const auto commit = Host().HostCommitCommandBuffer;
     if (!commit) {
@@ -151,7 +151,7 @@ void Dx9JobContext::Commit() {
     pending_ = 0;
 }
 
-bool Dx9JobContext::ReleaseBuffer() {
+bool Dx9GpuContext::ReleaseBuffer() {
     DropBuffer();
     if (!HasStream()) return true;
     const auto release = Host().HostReleaseCommandBuffer;
@@ -159,12 +159,12 @@ bool Dx9JobContext::ReleaseBuffer() {
     return release != nullptr;
 }
 
-uint32_t Dx9JobContext::Room() {
+uint32_t Dx9GpuContext::Room() {
     const auto getSize = Host().HostGetCommandBufferSize;
     return getSize ? getSize(device_.HostDevice(), context_) : 0;
 }
 
-void Dx9JobContext::AddAllocation(const Relocation& relocation) {
+void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
     const HostCallbacks& host = Host();
     const HostHandle device = device_.HostDevice();
     if (!buffer_) {
@@ -211,48 +211,48 @@ void Dx9JobContext::AddAllocation(const Relocation& relocation) {
     TracePoint(TraceCategory::Commands);
 }
 
-void Dx9JobContext::AddMarker(uint32_t value) {
+void Dx9GpuContext::AddMarker(uint32_t value) {
     constexpr uint32_t kMarker = 222;
     constexpr uint32_t kNoAddress = 149;
     AddAllocation({.lowValue = value, .lowKind = kMarker, .highKind = kNoAddress});
 }
 
-void Dx9JobContext::AcquireFirstSync(VideoSurface& surface) {
+void Dx9GpuContext::AcquireFirstSync(VideoSurface& surface) {
     if (HostObjectPair* const objects = SyncObjects(surface)) objects->first->Acquire(context_);
 }
 
-void Dx9JobContext::AcquireSecondSync(VideoSurface& surface) {
+void Dx9GpuContext::AcquireSecondSync(VideoSurface& surface) {
     if (HostObjectPair* const objects = SyncObjects(surface)) objects->second->Acquire(context_);
 }
 
 // Whichever of the two is held lets the other engines in.
 
-void Dx9JobContext::ReleaseFirstSync(VideoSurface& surface) {
+void Dx9GpuContext::ReleaseFirstSync(VideoSurface& surface) {
     HostObjectPair* const objects = SyncObjects(surface);
     if (objects && !objects->first->Release(context_)) objects->second->Release(context_);
 }
 
-void Dx9JobContext::ReleaseSecondSync(VideoSurface& surface) {
+void Dx9GpuContext::ReleaseSecondSync(VideoSurface& surface) {
     HostObjectPair* const objects = SyncObjects(surface);
     if (objects && !objects->second->Release(context_)) objects->first->Release(context_);
 }
 
-bool Dx9JobContext::SendEngineValues(const uint32_t* values, uint32_t mask) {
+bool Dx9GpuContext::SendEngineValues(const uint32_t* values, uint32_t mask) {
     const auto send = Host().HostSendEngineValues;
     const HostEngineValues record{.context = context_, .values = values, .mask = mask};
     if (send) send(device_.HostDevice(), &record);
     return send != nullptr;
 }
 
-EscapeOptions Dx9JobContext::NameEngine() const { return {.word = HostEngine()}; }
+EscapeOptions Dx9GpuContext::NameEngine() const { return {.word = HostEngine()}; }
 
-EscapeOptions Dx9JobContext::NameStream(HostHandle syncObject) const {
+EscapeOptions Dx9GpuContext::NameStream(HostHandle syncObject) const {
     EscapeOptions options = NameEngine();
     if (IsTracked()) options.longWord = syncObject;
     return options;
 }
 
-void Dx9JobContext::SendRegisterTag(uint64_t dirtyRegisters) {
+void Dx9GpuContext::SendRegisterTag(uint64_t dirtyRegisters) {
     if (!device_.Adapter().GetSettings().IsOn(Setting::JobTagging)) return;
     JobTag<67> tag(kRegisterTag, 40);
     tag.Put(tag.kPayload, HostEngine());
@@ -260,7 +260,7 @@ void Dx9JobContext::SendRegisterTag(uint64_t dirtyRegisters) {
     device_.Escape(kJobTag, tag.Bytes(), {});
 }
 
-void Dx9JobContext::SendSubmissionTag(SubmissionTag& submission) {
+void Dx9GpuContext::SendSubmissionTag(SubmissionTag& submission) {
     if (kind_ != EngineKind::Graphics || !device_.Adapter().GetSettings().IsOn(Setting::JobTagging)) return;
     const auto words = std::span(submission.words).first<8>();
     if (std::ranges::all_of(words, [](uint32_t word) { return word == 0; })) return;

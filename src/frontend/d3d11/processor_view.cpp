@@ -1,4 +1,4 @@
-#include "frontend/d3d11/processor_views.h"
+#include "frontend/d3d11/processor_view.h"
 
 #include "frontend/d3d11/processor_enumerator.h"
 

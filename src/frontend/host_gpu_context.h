@@ -7,7 +7,7 @@ namespace mmd {
 
 /// The job contexts of both hosts: when the host makes a context and when it ends, the power state behind it,
 /// and the fences of its streams.
-class HostJobContext : public GpuJobContext {
+class HostGpuContext : public GpuJobContext {
 public:
     Status Open(const EngineRequest& request, EngineStream& stream) final;
     void Close(const EngineStream& stream) final;
@@ -28,7 +28,7 @@ protected:
         Powered,  ///< the library asks for a power state
     };
 
-    HostJobContext(MmdDeviceBase& device, EngineKind kind, ContextForm form)
+    HostGpuContext(MmdDeviceBase& device, EngineKind kind, ContextForm form)
         : GpuJobContext(device, kind), form_(form) {}
 
     bool IsJpeg() const { return kind_ == EngineKind::Jpeg || kind_ == EngineKind::NewJpeg; }

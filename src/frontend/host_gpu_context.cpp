@@ -1,4 +1,4 @@
-#include "frontend/host_job_context.h"
+#include "frontend/host_gpu_context.h"
 
 #include <mutex>
 #include <utility>
@@ -43,14 +43,14 @@ constexpr uint32_t EncoderFlags(EngineKind kind) {
 
 }  // namespace
 
-bool HostJobContext::IsTracked() const { return device_.Adapter().Fences().IsTracked(kind_); }
+bool HostGpuContext::IsTracked() const { return device_.Adapter().Fences().IsTracked(kind_); }
 
-uint32_t HostJobContext::FlagsFor(const EngineRequest& request) const {
+uint32_t HostGpuContext::FlagsFor(const EngineRequest& request) const {
     if (form_ != ContextForm::Encoder) return kOwnContext;
     return kOwnContext | PowerStateFlags(request.powerLevel) | EncoderFlags(kind_);
 }
 
-Status HostJobContext::Open(const EngineRequest& request, EngineStream& stream) {
+Status HostGpuContext::Open(const EngineRequest& request, EngineStream& stream) {
     stream = {};
     const bool first = useCount_ == 0;
     Status status = Status::Ok;
@@ -67,7 +67,7 @@ Status HostJobContext::Open(const EngineRequest& request, EngineStream& stream) 
     return status;
 }
 
-Status HostJobContext::CreateContext(const EngineRequest& request) {
+Status HostGpuContext::CreateContext(const EngineRequest& request) {
     if (form_ == ContextForm::None) return Status::Ok;
     if (context_ != 0) {  // the host has no way to end one
         TracePoint(TraceCategory::Commands);
@@ -87,14 +87,14 @@ Status HostJobContext::CreateContext(const EngineRequest& request) {
     return Status::Ok;
 }
 
-uint32_t HostJobContext::PowerFlags() const { return PowerStateFlags(powerState_); }
+uint32_t HostGpuContext::PowerFlags() const { return PowerStateFlags(powerState_); }
 
-void HostJobContext::DestroyContext() {
+void HostGpuContext::DestroyContext() {
     ReleasePowerState();
     if (context_ != 0) EndContext();
 }
 
-Status HostJobContext::TakePowerState() {
+Status HostGpuContext::TakePowerState() {
     const AdapterCore& adapter = device_.Adapter();
     if (adapter.GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement) ||
         !QueryPowerEscapeSupport(device_)) {
@@ -109,11 +109,11 @@ Status HostJobContext::TakePowerState() {
     return status;
 }
 
-void HostJobContext::ReleasePowerState() {
+void HostGpuContext::ReleasePowerState() {
     if (powerState_ != 0) device_.Adapter().Strategy().RemovePowerContext(std::exchange(powerState_, 0));
 }
 
-Status HostJobContext::OpenStream(const EngineRequest& request, EngineStream& stream) {
+Status HostGpuContext::OpenStream(const EngineRequest& request, EngineStream& stream) {
     Status status = Status::Failed;
     if (IsTracked()) {
         status = CreateFence(FlagsFor(request), stream);
@@ -128,7 +128,7 @@ Status HostJobContext::OpenStream(const EngineRequest& request, EngineStream& st
     return status;
 }
 
-Status HostJobContext::CreateFence(uint32_t flags, EngineStream& stream) {
+Status HostGpuContext::CreateFence(uint32_t flags, EngineStream& stream) {
     GpuJobFence& fences = device_.Adapter().Fences();
     const uint32_t value = fences.NextValue(kind_);
     HostHandle syncObject = 0;
@@ -140,7 +140,7 @@ Status HostJobContext::CreateFence(uint32_t flags, EngineStream& stream) {
     return Status::Ok;
 }
 
-void HostJobContext::Close(const EngineStream& stream) {
+void HostGpuContext::Close(const EngineStream& stream) {
     if (useCount_ == 0) {
         TracePoint(TraceCategory::Commands);
         return;
@@ -154,7 +154,7 @@ void HostJobContext::Close(const EngineStream& stream) {
     if (last) DestroyContext();
 }
 
-void HostJobContext::EndStream(const EngineStream& stream, bool last) {
+void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
     const bool fenceEndsWithContext = last && (form_ == ContextForm::Plain || IsJpeg());
     if (IsTracked()) {
         EndFence(stream.syncObject);
@@ -165,7 +165,7 @@ void HostJobContext::EndStream(const EngineStream& stream, bool last) {
     }
 }
 
-void HostJobContext::FlushEngineValues() {
+void HostGpuContext::FlushEngineValues() {
     if (!device_.UseVcopForClocks()) return;
     const std::scoped_lock lock(valuesLock_);
     if (changedValues_ == 0) return;
@@ -181,19 +181,19 @@ void HostJobContext::FlushEngineValues() {
     }
 }
 
-uint32_t HostJobContext::SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) {
+uint32_t HostGpuContext::SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) {
     const EscapeBlock<64> request{64, first, second, 0, kSetWords};
     EscapeBlock<64> answer{64};
     return device_.Escape(kEngineWords, request.Bytes(), answer.Bytes(), NameStream(syncObject));
 }
 
-uint32_t HostJobContext::SetEngineWord(uint32_t word, HostHandle syncObject) {
+uint32_t HostGpuContext::SetEngineWord(uint32_t word, HostHandle syncObject) {
     const EscapeBlock<64> request{64, word, 0, 0, kSetWord};
     EscapeBlock<64> answer{64};
     return device_.Escape(kEngineWords, request.Bytes(), answer.Bytes(), NameStream(syncObject));
 }
 
-Status HostJobContext::QueryEngineWords(uint32_t& first, uint32_t& second) {
+Status HostGpuContext::QueryEngineWords(uint32_t& first, uint32_t& second) {
     const EscapeBlock<64> request{64, 0, 0, HostEngine(), kQueryWords};
     EscapeBlock<64> answer{64};
     if (SendEscape(kEngineWords, request.Bytes(), answer.Bytes()) != 0) return Status::Failed;
@@ -202,7 +202,7 @@ Status HostJobContext::QueryEngineWords(uint32_t& first, uint32_t& second) {
     return Status::Ok;
 }
 
-uint32_t HostJobContext::SendEscape(uint32_t code, std::span<const std::byte> input,
+uint32_t HostGpuContext::SendEscape(uint32_t code, std::span<const std::byte> input,
                                     std::span<std::byte> output) {
     return device_.Escape(code, input, output, NameEngine());
 }

@@ -1,4 +1,4 @@
-#include "frontend/d3d9/mmd_decode_device.h"
+#include "frontend/d3d9/dx9_decoder.h"
 
 #include <algorithm>
 #include <cstring>
@@ -11,12 +11,10 @@
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/decode_device.h"
 #include "frontend/host_result.h"
-#include "gpu/blit_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
 #include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
-#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -76,17 +74,11 @@ uint32_t MmdDecodeDevice::SetRenderTarget(const HostDecodeTarget& request) {
     decoder_->Session().SetRenderTarget(target);
     if (!isReady) return kOutOfMemory;
     const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableColorFillBlack);
-    return fills && target->GetStateFlagA() ? FillBlack(*target) : kOk;
-}
-
-/// What applications see of a surface before its first picture is complete.
-uint32_t MmdDecodeDevice::FillBlack(Dx9VideoSurface& target) const {
-    PacketWriter& graphics = *device_.MainWriter();
-    target.SetStateFlagA(false);
-    graphics.Context().ReleaseSecondSync(target);
-    const Status status = FillSurface(target, target.GetClearValue());
-    graphics.SubmitAndTime();
-    graphics.Context().AcquireFirstSync(target);
+    if (!fills || !target->GetStateFlagA()) return kOk;
+    GpuJobContext& graphics = device_.MainWriter()->Context();
+    graphics.ReleaseSecondSync(*target);
+    const Status status = FillBlack(*target);
+    graphics.AcquireFirstSync(*target);
     return From(status, kOutOfMemory);
 }
 

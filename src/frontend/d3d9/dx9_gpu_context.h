@@ -1,14 +1,14 @@
 #pragma once
 
-#include "frontend/host_job_context.h"
+#include "frontend/host_gpu_context.h"
 
 namespace mmd {
 
 /// A job context of the Direct3D 9 host.
-class Dx9JobContext final : public HostJobContext {
+class Dx9GpuContext final : public HostGpuContext {
 public:
-    Dx9JobContext(MmdDeviceBase& device, EngineKind kind) : HostJobContext(device, kind, FormOf(kind)) {}
-    ~Dx9JobContext() override;
+    Dx9GpuContext(MmdDeviceBase& device, EngineKind kind) : HostGpuContext(device, kind, FormOf(kind)) {}
+    ~Dx9GpuContext() override;
 
     bool IsContextHealthy() override;
 

@@ -9,7 +9,7 @@
 #include "simulator/host/testbed.h"
 #include "support/clock_requests.h"
 
-namespace mmd::dx9_job_context_test {
+namespace mmd::dx9_gpu_context_test {
 namespace {
 
 using sim::Callback;
@@ -33,7 +33,7 @@ size_t CountCalls(const Testbed& bed, Callback callback) {
     return std::ranges::count(bed.journal.calls, callback, &sim::HostCall::callback);
 }
 
-TEST(JobContext, UsersShareOneContextOfTheHost) {
+TEST(Dx9GpuContext, UsersShareOneContextOfTheHost) {
     for (const EngineKind kind :
          {EngineKind::Decode, EngineKind::Jpeg, kBlitEngine, kFirstEncoder, kSecondEncoder}) {
         Testbed bed;
@@ -51,7 +51,7 @@ TEST(JobContext, UsersShareOneContextOfTheHost) {
     }
 }
 
-TEST(JobContext, DecodeStreamsOfAnAdapterHaveTheirOwnHandles) {
+TEST(Dx9GpuContext, DecodeStreamsOfAnAdapterHaveTheirOwnHandles) {
     Testbed bed;
     GpuJobContext& one = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
     GpuJobContext& other = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
@@ -65,7 +65,7 @@ TEST(JobContext, DecodeStreamsOfAnAdapterHaveTheirOwnHandles) {
     other.Close(second);
 }
 
-TEST(JobContext, SurvivesRefusals) {
+TEST(Dx9GpuContext, SurvivesRefusals) {
     struct Case {
         const char* what;
         EngineKind kind;
@@ -92,7 +92,7 @@ TEST(JobContext, SurvivesRefusals) {
     }
 }
 
-TEST(JobContext, CarriesItsPowerState) {
+TEST(Dx9GpuContext, CarriesItsPowerState) {
     constexpr uint32_t kPowerState = 0x00C00033;
     Testbed bed({.settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
@@ -112,14 +112,14 @@ TEST(JobContext, CarriesItsPowerState) {
     encoder.Close(stream);
 }
 
-TEST(JobContext, AsksForTheClocksOfItsEngine) {
+TEST(Dx9GpuContext, AsksForTheClocksOfItsEngine) {
     ExpectClocks({{sim::ChipFor(130, 80), EngineKind::Decode, {{0, 0}, {50'000, 60'000}}}},
                  [](Testbed& bed, EngineKind kind) -> GpuJobContext& {
                      return ContextOf(*bed.OpenDx9().Library(), kind);
                  });
 }
 
-TEST(JobContext, LosesOnlyTheCommandsThatFoundNoBuffer) {
+TEST(Dx9GpuContext, LosesOnlyTheCommandsThatFoundNoBuffer) {
     Testbed bed;
     PacketWriter& writer = *bed.OpenDx9().Library()->MainWriter();
     const auto send = [&] {
@@ -134,7 +134,7 @@ TEST(JobContext, LosesOnlyTheCommandsThatFoundNoBuffer) {
     EXPECT_EQ(send(), 1u);
 }
 
-TEST(JobContext, NamesAllocationsToEveryHost) {
+TEST(Dx9GpuContext, NamesAllocationsToEveryHost) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Graphics);
     const uint32_t nop[] = {0xC0021000, 0, 0x100, 3};
@@ -166,7 +166,7 @@ TEST(JobContext, NamesAllocationsToEveryHost) {
     bed.gpu.TakeFaults();  // the oldest hosts know low halves only
 }
 
-TEST(JobContext, TellsTheEngineWhatChanged) {
+TEST(Dx9GpuContext, TellsTheEngineWhatChanged) {
     Testbed bed({.settings = {{"EnableVCOPforclocks", "1"}}, .cachedClocks = true});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     GpuJobContext& context = ContextOf(*dx9.Library(), EngineKind::Graphics);
@@ -186,7 +186,7 @@ TEST(JobContext, TellsTheEngineWhatChanged) {
     EXPECT_EQ(flush(), 3u);
 }
 
-TEST(JobContext, ReopensAJpegEngineThatHangs) {
+TEST(Dx9GpuContext, ReopensAJpegEngineThatHangs) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Jpeg);
     EngineStream first;
@@ -203,7 +203,7 @@ TEST(JobContext, ReopensAJpegEngineThatHangs) {
     EXPECT_EQ(context.GetContext(), 0u);
 }
 
-TEST(JobContext, KeepsWordsForAnEngine) {
+TEST(Dx9GpuContext, KeepsWordsForAnEngine) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
     EngineStream stream;
@@ -217,7 +217,7 @@ TEST(JobContext, KeepsWordsForAnEngine) {
     context.Close(stream);
 }
 
-TEST(JobContext, TagsJobsOnRequest) {
+TEST(Dx9GpuContext, TagsJobsOnRequest) {
     for (const char* setting : {"0", "1"}) {
         Testbed bed({.settings = {{"JobTagging", setting}}});
         GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Graphics);
@@ -233,4 +233,4 @@ TEST(JobContext, TagsJobsOnRequest) {
 }
 
 }  // namespace
-}  // namespace mmd::dx9_job_context_test
+}  // namespace mmd::dx9_gpu_context_test

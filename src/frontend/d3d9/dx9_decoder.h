@@ -7,7 +7,6 @@
 
 namespace mmd {
 
-class Dx9VideoSurface;
 class DecodeSession;
 class MmdDx9Device;
 
@@ -27,7 +26,6 @@ public:
     uint32_t ExtensionExecute(const HostDecodeExtension& request);
 
 private:
-    uint32_t FillBlack(Dx9VideoSurface& target) const;
     /// What the engine could not write into the target itself.
     uint32_t ConvertOutput(DecodeSession& session) const;
     bool LockBuffers(const HostDecodeBuffers& request);
