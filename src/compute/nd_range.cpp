@@ -15,7 +15,6 @@
 #include "module/device_base.h"
 #include "programs/dispatch_block.h"
 #include "services/bytes.h"
-#include "services/trace.h"
 
 namespace mmd {
 namespace {

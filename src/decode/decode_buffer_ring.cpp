@@ -7,7 +7,6 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
-#include "services/trace.h"
 
 namespace mmd {
 namespace {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "decode/codec_profiles.h"
 #include "services/bytes.h"
 
 namespace mmd {

@@ -8,7 +8,6 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
-#include "services/trace.h"
 
 namespace mmd {
 

@@ -13,7 +13,6 @@
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
 #include "services/settings.h"
-#include "services/trace.h"
 
 namespace mmd {
 

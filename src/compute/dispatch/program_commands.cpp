@@ -7,7 +7,6 @@
 #include "compute/kernel.h"
 #include "compute/nd_range.h"
 #include "compute/program.h"
-#include "services/trace.h"
 
 // Programs and kernels.
 

@@ -14,7 +14,6 @@
 #include "videoproc/device/region_splitter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/stereo_output.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {

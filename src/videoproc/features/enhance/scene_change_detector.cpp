@@ -11,7 +11,7 @@
 #include "services/tweak_parameters.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/launchers/compute_pass.h"
-#include "videoproc/scaling/surface_blit.h"
+#include "videoproc/scaling/bicubic_scaler.h"
 
 namespace mmd {
 namespace {

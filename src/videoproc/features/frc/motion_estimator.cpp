@@ -7,7 +7,7 @@
 #include "gpu/perf_scope.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/surface_blit.h"
+#include "videoproc/scaling/bicubic_scaler.h"
 
 namespace mmd {
 namespace {

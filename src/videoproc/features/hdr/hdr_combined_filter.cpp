@@ -10,7 +10,6 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "programs/kernels/hdr.h"
-#include "services/settings.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/features/hdr/hdr_matrices.h"
 #include "videoproc/launchers/kernel_launch.h"
