@@ -20,16 +20,13 @@ float Sinc(float x) {
 }
 
 /// The weight of a sample at this distance.
-float FourTapKernel(float distance, float ratio, float strength) {
-    const float x = std::fabs(distance);
+double FourTapKernel(float distance, float ratio, float strength) {
     if (ratio < 1) {
-        if (x == 0) return 1;
-        const float phase = x * ratio * kPi;
-        return (Sinc(phase) - 0.01f * strength * Sinc(phase / 16)) * Sinc(x * kPi / 2);
+        const float phase = distance * ratio * kPi;
+        return (Sinc(phase) - 0.01f * strength * Sinc(phase / 16)) * Sinc(distance * kPi / 2);
     }
-    const float a = -0.5f - 0.1f * strength;
-    if (x < 1) return ((a + 2) * x - (a + 3)) * x * x + 1;
-    return (((x - 5) * x + 8) * x - 4) * a;
+    const double x = std::fabs(distance), a = -0.5f - 0.1f * strength;
+    return x < 1 ? ((a + 2) * x - (a + 3)) * x * x + 1 : ((x - 5) * a * x + 8 * a) * x - 4 * a;
 }
 
 void Normalise(std::span<float> weights) {
@@ -125,10 +122,13 @@ Status WriteRows(MmdDeviceBase& device, OwnedSurface& surface,
 }  // namespace
 
 std::array<float, 4> FourTapWeights(float offset, float ratio, float strength) {
-    std::array<float, 4> weights;
+    std::array<double, 4> taps;
     for (int i = 0; i < 4; ++i)
-        weights[static_cast<size_t>(i)] = FourTapKernel(static_cast<float>(i - 1) - offset, ratio, strength);
-    Normalise(weights);
+        taps[static_cast<size_t>(i)] = FourTapKernel(static_cast<float>(i - 1) - offset, ratio, strength);
+    const double sum = taps[0] + taps[1] + taps[2] + taps[3];
+    std::array<float, 4> weights;
+    std::ranges::transform(taps, weights.begin(),
+                           [sum](double tap) { return static_cast<float>(tap / sum); });
     return weights;
 }
 
