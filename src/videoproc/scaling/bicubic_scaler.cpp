@@ -252,14 +252,19 @@ Status ConvertYuy2ByKernel(MmdDeviceBase& device, const HwSurface& luma, const H
         .Run(place.size[0], place.size[1]);
 }
 
+/// What lies behind the part that is shown doesn't mix with its edges.
+TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from) {
+    const auto clip = [](float edge, uint32_t size) {
+        return static_cast<uint32_t>(std::clamp(std::ceil(edge), 1.0f, static_cast<float>(size)));
+    };
+    return {clip(from.right, plane.width), clip(from.bottom, plane.height)};
+}
+
 }  // namespace
 
 TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from) {
-    const auto clip = [](float edge, uint32_t size) {
-        const auto shown = static_cast<uint32_t>(std::clamp(std::ceil(edge), 1.0f, static_cast<float>(size)));
-        return std::min(shown + shown % 2, size);
-    };
-    return {clip(from.right, luma.width), clip(from.bottom, luma.height)};
+    const auto [width, height] = SizeUpTo(luma, from);
+    return {std::min(width + width % 2, luma.width), std::min(height + height % 2, luma.height)};
 }
 TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma) {
     return {std::min((luma.width + 1) / 2, chroma.width), std::min((luma.height + 1) / 2, chroma.height)};
@@ -282,8 +287,12 @@ Status ScalePlane(const HwSurface& target, const HwSurface& source, const Surfac
     const ShaderPass pass = copy.CopiesWords() ? passes::kCopyWords
                             : byTaps           ? passes::ScaleByTaps(hasAlpha)
                                                : passes::Copy();
-    PassWork work{
-        .targets = {&target}, .images = {&source}, .to = to, .from = from, .rotation = options.rotation};
+    PassWork work{.targets = {&target},
+                  .images = {&source},
+                  .to = to,
+                  .from = from,
+                  .rotation = options.rotation,
+                  .sizes = {SizeUpTo(source, from)}};
     if (options.rotation == 0 && !to.HasSizeOf(from)) MoveToWholeElements(work);
     return RunPass(device, pass, work);
 }
@@ -377,7 +386,8 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
                   .images = {&source},
                   .to = luma.ScaleRectToSurface(to),
                   .from = source.ScaleRectToSurface(from),
-                  .rotation = rotation};
+                  .rotation = rotation,
+                  .sizes = {SizeUpTo(source, source.ScaleRectToSurface(from))}};
     const Status status = RunPass(device, isUyvy ? passes::kUyvyToLuma : passes::kYuy2ToLuma, work);
     if (status != Status::Ok) return status;
     work.targets = {&chroma};

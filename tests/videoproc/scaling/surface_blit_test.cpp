@@ -100,6 +100,35 @@ TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
     }
 }
 
+/// What lies to the right of the part or below it doesn't mix with its edges.
+TEST(SurfaceBlit, ScalesNothingButThePart) {
+    constexpr int kInside = 90, kOutside = 200;
+    constexpr uint32_t kPart = 12;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
+        for (const SurfaceFormat format : {NV12, XRGB8888, YUY2}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<int>(format));
+            BlitBed bed(chip);
+            const bool isRgb = format == XRGB8888;
+            const OwnedSurface source = bed.MakePlain(format, {kOutside, kOutside, kOutside}),
+                               target = bed.Make(kWidth, kHeight, isRgb ? format : NV12);
+            const uint32_t bytes = kPart * (isRgb ? 4 : format == YUY2 ? 2 : 1);
+            for (size_t plane = 0; plane < (format == NV12 ? 2u : 1u); ++plane)
+                for (uint32_t y = 0; y < kPart >> plane; ++y)
+                    std::ranges::fill(bed.Row(*source, plane, y).first(bytes), std::byte{kInside});
+            const SurfaceRect all = WholeRect(*target), part{0, 0, kPart, kPart};
+            ASSERT_EQ(format == YUY2 ? ConvertPackedToNv12(*FindPlane(*target, 0), *FindPlane(*target, 1),
+                                                           *FindPlane(*source, 0), all, part)
+                                     : BlitSurface(*target, *source, all, part),
+                      Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            for (size_t plane = 0; plane < (isRgb ? 1u : 2u); ++plane)
+                for (uint32_t y = 0; y < kHeight >> plane; ++y) {
+                    const auto row = bed.Row(*target, plane, y).first(kWidth * (isRgb ? 4 : 1));
+                    ASSERT_EQ(std::ranges::count(row, std::byte{kInside}), std::ssize(row)) << plane << y;
+                }
+        }
+}
+
 /// Words of these formats hold two pixels, or the chroma of eight.
 TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
     constexpr int kOld = 7, kU = 90, kV = 200, kSide = 28;
