@@ -76,10 +76,11 @@ std::array<float, 4> StepsOf(DeintProgram program, const DeintFactors& f) {
 std::vector<ConstantRegister> MotionConstants(DeintProgram program, const DeintFactors& f, bool intoFrame) {
     using enum DeintProgram;
     constexpr float kLevel = 1.0f / 255, kUnit = kLevel / 64;
+    constexpr float kLow = 0.0392157f, kHigh = 0.156863f, kSmallUnit = 0.0000612745f;  // of 10, 40 and 1 / 64
     if (program == Bob || (program == MA1 && !intoFrame)) return {};
     if (program == MA1) return FloatConstants({{f.Other(), f.isOdd, 0, 0}});
-    const auto half = SameFour(0.5f), low = SameFour(10 * kLevel), high = SameFour(40 * kLevel),
-               unit = SameFour(kUnit);
+    const auto half = SameFour(0.5f), low = SameFour(kLow), high = SameFour(kHigh),
+               unit = SameFour(kSmallUnit);
     std::vector<ConstantRegister> constants = FloatConstants({half, low, high, unit});
     if (program == MA2)
         constants = FloatConstants({SameFour(144 * kLevel),
@@ -110,6 +111,12 @@ Status DrawDeint(MmdDeviceBase& device, DeintProgram program, const DeintPlanes&
     const HwSurface& present = *planes.present;
     if (program == Bob) {
         work.images = {&present};
+        if (intoFrame) {
+            // Lines of an odd field lie a line lower in the frame, which is half of one of theirs.
+            const float lower = isOdd ? 0.5f : 0;
+            work.from.top -= lower;
+            work.from.bottom -= lower;
+        }
     } else if (program == MA1) {
         work.images = {planes.previous, &present};
     } else if (program == UpdateMotion) {

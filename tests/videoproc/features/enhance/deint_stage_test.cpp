@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "videoproc/device/hostvp/blt_params.h"
+#include "videoproc/features/enhance/deint_pass.h"
 #include "videoproc/features/enhance/field_bed.h"
 
 namespace mmd::deint_stage_test {
@@ -84,6 +85,24 @@ TEST_P(DeintStageTest, FollowsMotionThroughOtherFramesSizesAndABusyGpu) {
     EXPECT_EQ(fresh.UpdateMotion(MA2, small.Around(false)), Status::Ok);
     EXPECT_EQ(bed.Likeness(*show(fresh, small, true), *second), 99);
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+}
+
+/// Frames whose fields can't be reached are drawn as a whole.
+TEST(DeintPass, StillScenesStandStillInWholeFrames) {
+    FieldBed bed(sim::kChip110);
+    const OwnedSurface scene = bed.MakeNv12(kWidth, kHeight);
+    const std::array frames{bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
+                            bed.Make(kWidth, kHeight, SurfaceFormat::NV12)};
+    for (const bool isOdd : {false, true})
+        for (const size_t plane : {0u, 1u}) {
+            const SurfaceView& field = *scene->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
+            const HwSurface& present = *field.GetPlaneResource(plane);
+            const FieldArea all{
+                {0, 0, static_cast<float>(present.width), static_cast<float>(present.height)}};
+            const DeintPlanes planes{.present = &present, .frame = FindPlane(*frames[isOdd], plane)};
+            EXPECT_EQ(RunDeintProgram(bed.device, DeintProgram::Bob, planes, all, isOdd), Status::Ok);
+        }
+    for (const size_t plane : {0u, 1u}) EXPECT_GT(bed.Likeness(*frames[0], *frames[1], plane), 42) << plane;
 }
 
 TEST(DeintStage, FiveFieldsKeepStillScenesAndForgetMotion) {
