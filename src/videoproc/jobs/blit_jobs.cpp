@@ -75,15 +75,8 @@ Status Blend(const Job& job) {
 Status BlendDrawn(const Job& job) {
     constexpr uint32_t kShader = 25;
     if (!HavePlanes(job, {{0, 1}})) return Status::Failed;
-    const HwSurface &luma = Plane(job, 0), &chroma = Plane(job, 0, 1), &over = Plane(job, 1);
-    const Status status =
-        DrawWhole(job, passes::OverlayOnLuma(kShader), {.targets = {&luma}, .images = {&luma, &over}});
-    if (status != Status::Ok) return status;
-    return RunPass(job.device, passes::OverlayOnChroma(kShader),
-                   {.targets = {&chroma},
-                    .images = {&chroma, &over},
-                    .to = WholePlane(chroma),
-                    .from = WholePlane(over)});
+    const SurfaceRect all = WholeRect(job[1]);
+    return DrawSubstream(job[0], Plane(job, 1), all, all, kShader);
 }
 
 /// The words behind the rectangles: rotation, the application's colours, gamma and the matrix's number.

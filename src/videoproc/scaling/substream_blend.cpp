@@ -48,8 +48,10 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
         .Run(columns, rows);
 }
 
-Status BlendByDraws(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
-                    const SurfaceRect& to) {
+}  // namespace
+
+Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
+                     const SurfaceRect& to, uint32_t shader) {
     const auto blend = [&](const ShaderPass& pass, const HwSurface& plane) {
         return RunPass(video.Device(), pass,
                        {.targets = {&plane},
@@ -60,9 +62,11 @@ Status BlendByDraws(VideoSurface& video, const HwSurface& over, const SurfaceRec
     };
     const HwSurface& first = *FindPlane(video, 0);
     if (video.GetFormat() == SurfaceFormat::YUY2) return blend(passes::kOverlayOnYuy2, first);
-    const Status status = blend(passes::OverlayOnLuma(), first);
-    return status == Status::Ok ? blend(passes::OverlayOnChroma(), *FindPlane(video, 1)) : status;
+    const Status status = blend(passes::OverlayOnLuma(shader), first);
+    return status == Status::Ok ? blend(passes::OverlayOnChroma(shader), *FindPlane(video, 1)) : status;
 }
+
+namespace {
 
 /// A region of the target in a layer's own pixels.
 SurfaceRect SourceOf(const SurfaceRect& region, const BlendLayer& layer) {
@@ -91,17 +95,16 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
     if ((!isPacked && !hasPlanes) || !FindPlane(video, 0) || !substream.MainPlane()) return Status::Failed;
     const HwSurface& over = *substream.MainPlane();
     return UsesKernels(video.Device()) ? BlendByKernels(video, over, from, to)
-                                       : BlendByDraws(video, over, from, to);
+                                       : DrawSubstream(video, over, from, to);
 }
 
 Status AyuvOverlayStage::Run(VideoSurface& target) const {
     if (target.GetFormat() != SurfaceFormat::NV12 || !IsNv12Layout(frame.surface.GetFormat()) ||
         over.surface.GetFormat() != SurfaceFormat::AYUV8888 || !over.surface.MainPlane())
         return Status::Failed;
-    const Status status = BlitSurface(target, frame.surface, frame.to, frame.from);
-    if (status != Status::Ok) return status;
     if (!over.to.HasSizeOf(over.from) && UsesKernels(target.Device())) return Status::NotSupported;
-    return BlendSubstream(target, over.surface, over.from, over.to);
+    const Status status = BlitSurface(target, frame.surface, frame.to, frame.from);
+    return status == Status::Ok ? BlendSubstream(target, over.surface, over.from, over.to) : status;
 }
 
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,

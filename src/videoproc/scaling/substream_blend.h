@@ -14,6 +14,9 @@ class CscMatrix;
 /// kernels don't scale it: it then keeps its size.
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to);
+/// The same on GPUs that draw, with this program for pictures of two planes.
+Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
+                     const SurfaceRect& to, uint32_t shader = 26);
 
 /// One picture of two that lie over each other: what of it is shown, and where in the target.
 struct BlendLayer {

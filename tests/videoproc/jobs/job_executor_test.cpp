@@ -302,6 +302,15 @@ TEST(JobExecutor, DrawsTheOtherJobs) {
     for (const uint32_t job : {25u, 26u}) {
         EXPECT_EQ(bed.Run(job, {video.get(), over.get()}), Status::Ok);
         EXPECT_EQ(bed.Middle(video), 255);
+        // Smaller pictures keep their size.
+        const OwnedSurface below = bed.Plain(NV12, 80, 128),
+                           small = bed.Make(kWidth / 4, kHeight / 4, AYUV8888);
+        for (uint32_t y = 0; y < kHeight / 4; ++y) std::ranges::fill(bed.Row(*small, 0, y), std::byte{255});
+        EXPECT_EQ(bed.Run(job, {below.get(), small.get()}), Status::Ok);
+        for (const auto& [x, y, shown] : {std::array{15u, 7u, 255u}, {16u, 7u, 80u}, {15u, 8u, 80u}})
+            EXPECT_EQ(bed.At(*below, 0, x, y), static_cast<int>(shown)) << job << ": " << x;
+        for (const auto& [x, y, shown] : {std::array{15u, 3u, 255u}, {16u, 3u, 128u}, {15u, 4u, 128u}})
+            EXPECT_EQ(bed.At(*below, 1, x, y), static_cast<int>(shown)) << job << ": " << x;
     }
 }
 
