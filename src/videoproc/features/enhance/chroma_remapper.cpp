@@ -48,8 +48,6 @@ Status WriteTable(VideoSurface& surface, std::span<const std::byte, kChromaTable
 
 Status RemapChroma(MmdDeviceBase& device, ChromaProgram program, const ChromaPlanes& planes,
                    const SurfaceRect& area, const std::array<float, 5>& blueWhites) {
-    constexpr uint32_t kBlueWhitesTag = 26;
-    if (program == ChromaProgram::Both) device.MainWriter()->MarkRegisterDirty(kBlueWhitesTag);
     const auto& [low, high, distance, blue, red] = blueWhites;
     const auto constants = FloatConstants({{low, high, distance, blue}, {red}});
     const auto pass = passes::RemapChroma(static_cast<uint32_t>(program));
@@ -131,10 +129,13 @@ Status ChromaRemapper::LoadTable() {
 }
 
 Status ChromaRemapper::Run(const EnhancementStep& step) {
-    constexpr uint32_t kSection = 35;
+    constexpr uint32_t kSection = 35, kTableTag = 19, kBlueWhitesTag = 26;
     const PerfScope section(device_, kSection);
     const Status status = LoadTable();
     if (status != Status::Ok) return status;
+    PacketWriter& writer = *device_.MainWriter();
+    if (settings_.program != ChromaProgram::BlueWhites) writer.MarkRegisterDirty(kTableTag);
+    if (settings_.program != ChromaProgram::ByTable) writer.MarkRegisterDirty(kBlueWhitesTag);
     const HwSurface &target = *FindPlane(step.to, 1), &source = *FindPlane(step.from, 1);
     return RemapChroma(device_, settings_.program,
                        {target, source, *table_->MainPlane(), *FindPlane(step.from, 0)},
