@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "simulator/gpu/programs/filter.h"
@@ -28,14 +29,16 @@ public:
         startY_ = float(a["posyscaler"]) * float(planeHeight);
         stepX_ = float(a["xscaler"]) * float(width);
         stepY_ = float(a["yscaler"]) * float(height);
+        endX_ = startX_ + float(std::max(width, 1) - 1);
+        endY_ = startY_ + float(std::max(height, 1) - 1);
     }
 
     void operator()(const Span& span) const {
         Coordinates at;
-        float y = startY_ + stepY_ * float(span.y) + (stepY_ - 1) / 2;
+        float y = std::clamp(startY_ + stepY_ * float(span.y) + (stepY_ - 1) / 2, startY_, endY_);
         if (sourceLines_.frameType != 0) y = float(sourceLines_.At(uint32_t(std::max(y, 0.0f)))) + 0.5f;
         for (uint32_t i = 0; i < span.count; ++i) {
-            at.x[i] = startX_ + stepX_ * float(span.x + i) + (stepX_ - 1) / 2;
+            at.x[i] = std::clamp(startX_ + stepX_ * float(span.x + i) + (stepX_ - 1) / 2, startX_, endX_);
             at.y[i] = y;
         }
         Texels texels;
@@ -50,6 +53,7 @@ private:
     const Lines sourceLines_, targetLines_;
     const int32_t left_, top_;
     float startX_, startY_, stepX_, stepY_;
+    float endX_, endY_;  // the middle of the last texel: what lies behind it belongs to other pictures
 };
 
 constexpr ComputeProgram kBlits[] = {{61, RunKernel<CopyBlit>}};

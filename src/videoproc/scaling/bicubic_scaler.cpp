@@ -55,6 +55,15 @@ struct PlaneCopy {
     }
 };
 
+/// What lies behind the part that is shown doesn't mix with its edges.
+TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from) {
+    const auto clip = [](float edge, float other, uint32_t size) {
+        const float end = std::ceil(std::fmax(edge, other));
+        return static_cast<uint32_t>(std::fmax(std::fmin(end, static_cast<float>(size)), 1.0f));
+    };
+    return {clip(from.left, from.right, plane.width), clip(from.top, from.bottom, plane.height)};
+}
+
 /// Draws with the weights of the options, if the GPU can.
 std::optional<Status> ScaleByWeights(MmdDeviceBase& device, const PlaneCopy& copy) {
     const HwFormat format = PlainFormat(copy.source.format);
@@ -64,12 +73,14 @@ std::optional<Status> ScaleByWeights(MmdDeviceBase& device, const PlaneCopy& cop
     if (!copy.options.isSmooth || !copy.options.weights || copy.options.rotation != 0 || !fits ||
         !device.Get<PcomShaderManager>().HasProgram(pass.shader))
         return {};
-    const auto width = static_cast<float>(copy.source.width), height = static_cast<float>(copy.source.height);
+    const TextureSize size = SizeUpTo(copy.source, copy.from);
+    const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
     const Status status = RunPass(device, pass,
                                   {.targets = {&copy.target},
                                    .images = {&copy.source, copy.options.weights->MainPlane()},
                                    .to = copy.to,
                                    .from = copy.from,
+                                   .sizes = {size},
                                    .constants = FloatConstants({{width, height}, {1 / width, 1 / height}})});
     DrawDebugTextOnPlane(device, copy.target, isRgb ? "RGBtoRGB Bicubic" : "NV12toNV12 Bicubic", kLabel);
     return status;
@@ -250,14 +261,6 @@ Status ConvertYuy2ByKernel(MmdDeviceBase& device, const HwSurface& luma, const H
         .Set(place.to[0], place.to[1], place.start[0], place.start[1], place.chroma[0], place.step[0],
              place.step[1])
         .Run(place.size[0], place.size[1]);
-}
-
-/// What lies behind the part that is shown doesn't mix with its edges.
-TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from) {
-    const auto clip = [](float edge, uint32_t size) {
-        return static_cast<uint32_t>(std::clamp(std::ceil(edge), 1.0f, static_cast<float>(size)));
-    };
-    return {clip(from.right, plane.width), clip(from.bottom, plane.height)};
 }
 
 }  // namespace

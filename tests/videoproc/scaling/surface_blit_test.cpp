@@ -104,9 +104,11 @@ TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
 TEST(SurfaceBlit, ScalesNothingButThePart) {
     constexpr int kInside = 90, kOutside = 200;
     constexpr uint32_t kPart = 12;
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
-        for (const SurfaceFormat format : {NV12, XRGB8888, YUY2}) {
-            SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<int>(format));
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
+        for (const auto& [format, isSmooth] :
+             {std::pair{NV12, false}, {NV12, true}, {XRGB8888, false}, {XRGB8888, true}, {YUY2, false}}) {
+            if (format == YUY2 && chip.family == sim::kChip143.family) continue;  // its kernel knows no end
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<int>(format) << isSmooth);
             BlitBed bed(chip);
             const bool isRgb = format == XRGB8888;
             const OwnedSurface source = bed.MakePlain(format, {kOutside, kOutside, kOutside}),
@@ -118,7 +120,7 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
             const SurfaceRect all = WholeRect(*target), part{0, 0, kPart, kPart};
             ASSERT_EQ(format == YUY2 ? ConvertPackedToNv12(*FindPlane(*target, 0), *FindPlane(*target, 1),
                                                            *FindPlane(*source, 0), all, part)
-                                     : BlitSurface(*target, *source, all, part),
+                                     : BlitSurface(*target, *source, all, part, {.isSmooth = isSmooth}),
                       Status::Ok);
             bed.device.MainWriter()->SubmitAndTime();
             for (size_t plane = 0; plane < (isRgb ? 1u : 2u); ++plane)
