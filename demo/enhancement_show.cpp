@@ -235,7 +235,7 @@ void ShowCleaning(const sim::Frame& picture, const std::filesystem::path& folder
     });
     HaStage contours(show.Device());
     show.Write("contours", sky, [&](VideoSurface& to, VideoSurface& from) {
-        return contours.Run(to, from, WholeRect(from), 80);
+        return contours.Run(to, from, WholeRect(from), {.strength = 80});
     });
 }
 
