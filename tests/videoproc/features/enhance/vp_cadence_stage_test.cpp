@@ -159,6 +159,34 @@ TEST(VpCadenceStage, MakesFramesOfAllFormatsOnAllGpus) {
     }
 }
 
+TEST(VpCadenceStage, StillScenesStandStillWhicheverFieldIsShown) {
+    constexpr uint32_t kLines = 64, kEdge = 2;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
+        for (const SurfaceFormat format :
+             {SurfaceFormat::NV12, SurfaceFormat::YUY2, SurfaceFormat::P010, SurfaceFormat::XRGB8888}) {
+            PictureBed bed(chip);
+            const OwnedSurface surface = bed.Make(64, kLines, format);
+            const size_t planes = format == SurfaceFormat::NV12 || format == SurfaceFormat::P010 ? 2 : 1;
+            for (size_t plane = 0; plane < planes; ++plane)
+                for (uint32_t y = 0; y < kLines >> plane; ++y)
+                    std::ranges::fill(bed.Row(*surface, plane, y),
+                                      PictureBed::Sample(0, 0, static_cast<float>(y)));
+            for (const auto fields : {HostSampleFormat::EvenFieldFirst, HostSampleFormat::OddFieldFirst}) {
+                SCOPED_TRACE(testing::Message() << chip.family << " " << int(format) << " " << int(fields));
+                BltParams params{.processor = 5};
+                BltSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
+                sample.format.fields = fields;
+                AddSamples(params, {sample});
+                VpCadenceStage stage(bed.device);
+                VideoSurface* picture = surface.get();
+                ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = DeintMode::Bob}), Status::Ok);
+                for (size_t plane = 0; plane < planes; ++plane)
+                    for (uint32_t y = kEdge; y < (kLines >> plane) - kEdge; ++y)
+                        ASSERT_NEAR(bed.At(*picture, plane, 21, y), bed.At(*surface, plane, 21, y), 1) << y;
+            }
+        }
+}
+
 TEST(FrameCadence, FindsFilmAmongFramesThatRepeat) {
     constexpr int64_t kSixtieth = 166'667;
     FilmBed bed(sim::kChip130);
