@@ -6,6 +6,7 @@
 
 #include "compute/command_type.h"
 #include "compute/mem_object.h"
+#include "gpu/aligned_planes.h"
 #include "gpu/binding_table.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
@@ -148,6 +149,7 @@ private:
     }
 
     bool TakeShared() const;
+    Status FindImages(AlignedPlanes& planes);
     bool PrepareData();
     uint32_t CountConstants() const;
     DispatchConstants DescribeDispatch() const;
@@ -161,6 +163,7 @@ private:
     Groups groups_;
     std::optional<ZupBindings> kept_;
     std::vector<ZupRef<ZupMemObject>> objects_;
+    std::vector<const HwSurface*> images_;  ///< as the program finds them
 };
 
 bool NDRangeCommand::Execute() {
@@ -175,19 +178,21 @@ bool NDRangeCommand::Execute() {
     MmdDeviceBase& device = HostDevice();
     if (!TakeShared()) return false;
     const SequenceWatch watch(device);
-    Status status;
-    {
+    ForEachShared([](const ZupMemObject& object, uint32_t) { object.SharedSurface().AddToResidency(); });
+    AlignedPlanes planes(device);
+    Status status = FindImages(planes);
+    if (status == Status::Ok) {
         const CommandScope scope(device);
         device.MainWriter()->SetComputeStream(true);
         device.GetPerfMonitor().OnKernel(kernel_.libraryId);
         device.GetBindingTable().Reset();
-        ForEachShared([](const ZupMemObject& object, uint32_t) { object.SharedSurface().AddToResidency(); });
         BindArguments();
         status = RunComputeProgram(
             device, *code, kernel_.code,
             {.groups = groups_.count, .threads = groups_.size, .localBytes = Bindings().localBytes});
         if (status == Status::Ok) SyncWritten();
     }
+    planes.GiveBack();
     context.EndDispatch();
     if (watch.Judge(status) != Status::Ok) {
         Complete();
@@ -206,6 +211,15 @@ bool NDRangeCommand::TakeShared() const {
         isTaken = isTaken && object.CopyFromSharedSurface() == Status::Ok;
     });
     return isTaken;
+}
+
+Status NDRangeCommand::FindImages(AlignedPlanes& planes) {
+    images_.clear();
+    for (const ZupBindings::Image& image : Bindings().images) {
+        images_.push_back(planes.Take(*image.plane, image.binding.access));
+        if (!images_.back()) return Status::OutOfMemory;
+    }
+    return Status::Ok;
 }
 
 /// The first run brings the program's data into GPU memory.
@@ -270,7 +284,8 @@ void NDRangeCommand::BindArguments() {
     BindConstants(std::as_bytes(std::span(&constants, 1)), 0);
     if (bindings.valueBytes != 0) BindConstants(std::span(bindings.values).first(bindings.valueBytes), 1);
     BindData();
-    for (const ZupBindings::Image& image : bindings.images) image.plane->BindImage(image.slot, image.binding);
+    for (size_t i = 0; i < images_.size(); ++i)
+        images_[i]->BindImage(bindings.images[i].slot, bindings.images[i].binding);
     for (const ZupSamplerInfo& sampler : kernel_.Info().samplers)
         HostDevice().GetBindingTable().SetSampler(sampler.index, DescribeSampler(sampler, bindings));
     for (const ZupBindings::Buffer& buffer : bindings.buffers) BindBuffer(buffer);
@@ -294,8 +309,8 @@ void NDRangeCommand::BindBuffer(const ZupBindings::Buffer& buffer) {
 }
 
 void NDRangeCommand::SyncWritten() const {
-    for (const ZupBindings::Image& image : Bindings().images) {
-        if (image.binding.access == ImageAccess::Write) image.plane->SyncCaches();
+    for (size_t i = 0; i < images_.size(); ++i) {
+        if (Bindings().images[i].binding.access == ImageAccess::Write) images_[i]->SyncCaches();
     }
     for (const ZupBindings::Buffer& buffer : Bindings().buffers) {
         if (buffer.plane) buffer.plane->SyncCaches();

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 
+#include "gpu/aligned_planes.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "kernels/shader/pcom_shader_manager.h"
@@ -245,7 +246,16 @@ Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& wo
         return Status::Failed;
     for (size_t i = 0; i < work.targets.size(); ++i)
         if (!CanBeDrawnTo(FormatOf(TargetOf(pass, i).format, *work.targets[i]))) return Status::Failed;
-    return pass.pixels[0] != 0 ? DrawPixels(device, pass, work) : DrawPass(device, pass, work, kAllTargets);
+    AlignedPlanes planes(device);
+    PassWork found = work;
+    for (const HwSurface*& image : found.images) image = planes.Take(*image, ImageAccess::Read);
+    for (const HwSurface*& target : found.targets) target = planes.Take(*target, ImageAccess::Write);
+    if (std::ranges::count(found.images, nullptr) + std::ranges::count(found.targets, nullptr) != 0)
+        return Status::OutOfMemory;
+    const Status status =
+        pass.pixels[0] != 0 ? DrawPixels(device, pass, found) : DrawPass(device, pass, found, kAllTargets);
+    planes.GiveBack();
+    return status;
 }
 
 }  // namespace mmd

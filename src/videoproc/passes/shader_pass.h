@@ -48,6 +48,8 @@ public:
 
     constexpr const T* begin() const { return items_.data(); }
     constexpr const T* end() const { return begin() + count_; }
+    constexpr T* begin() { return items_.data(); }
+    constexpr T* end() { return begin() + count_; }
     constexpr size_t size() const { return count_; }
     constexpr bool empty() const { return count_ == 0; }
     constexpr const T& operator[](size_t index) const { return items_[index]; }

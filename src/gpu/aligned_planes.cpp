@@ -1,0 +1,92 @@
+#include "gpu/aligned_planes.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "gpu/command_scope.h"
+#include "gpu/packet_writer.h"
+#include "gpu/video_surface.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+/// Where the copies of a piece of work lie, in their order. Later work uses the same memory.
+struct CopyMemory {
+    std::vector<OwnedSurface> surfaces;
+
+    /// Null when there is none.
+    const HwSurface* PlaneFor(const HwSurface& plane, size_t index) {
+        const VideoSurface& owner = plane.owner->Surface();
+        const uint32_t bytes = plane.GetPitchInFormat(HwFormat::R8);
+        if (index >= surfaces.size()) surfaces.resize(index + 1);
+        OwnedSurface& surface = surfaces[index];
+        const bool isKept = surface && surface->GetWidth() == bytes && surface->GetHeight() == plane.height &&
+                            surface->GetStateFlagB() == owner.GetStateFlagB();
+        if (isKept) return surface->MainPlane();
+        const SurfaceRequest request{.flags = owner.GetStateFlagB() ? uint32_t{SurfaceRequest::kStateFlagB}
+                                                                    : uint32_t{SurfaceRequest::kUseHeapType}};
+        const Status status =
+            CreateSurface(owner.Device(), surface, bytes, plane.height, SurfaceFormat::X8, request);
+        return status == Status::Ok ? surface->MainPlane() : nullptr;
+    }
+};
+
+}  // namespace
+
+bool AlignedPlanes::IsAligned(const HwSurface& plane) {
+    constexpr uint32_t kAlignment = 256;
+    return plane.GetGpuAddress() % kAlignment == 0;
+}
+
+const HwSurface* AlignedPlanes::Take(const HwSurface& plane, ImageAccess access) {
+    if (IsAligned(plane)) return &plane;
+    auto copy = std::ranges::find(copies_, &plane, [](const Copy& known) { return &known.original; });
+    if (copy == copies_.end()) {
+        const HwSurface* const memory = device_.Get<CopyMemory>().PlaneFor(plane, copies_.size());
+        if (!memory) return nullptr;
+        copies_.push_back({plane, plane});
+        copy = copies_.end() - 1;
+        copy->plane.allocation = memory->allocation;
+        copy->plane.gpuBase = memory->gpuBase;
+        copy->plane.offset = memory->offset;
+        // Newer GPUs take an image's pitch from its memory.
+        if (device_.Adapter().Variant() >= GpuVariant::Gpu143a)
+            copy->plane.pitch = memory->pitch / plane.bytesPerElement;
+        Move(plane, copy->plane, false);
+    }
+    copy->isWritten |= access == ImageAccess::Write;
+    return &copy->plane;
+}
+
+void AlignedPlanes::GiveBack() {
+    for (const Copy& copy : copies_) {
+        // The other lines may be new as well.
+        if (copy.isWritten) Move(copy.plane, copy.original, copy.original.role != PlaneRole::Frame);
+    }
+    copies_.clear();
+}
+
+void AlignedPlanes::Move(const HwSurface& from, const HwSurface& to, bool byLine) const {
+    constexpr uint32_t kMostPieces = 60;  // a sequence names only so many addresses
+    const auto pitchOf = [](const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R8); };
+    const uint32_t line = from.GetWidthInFormat(HwFormat::R8);
+    const bool isWhole = !byLine && from.pitch == to.pitch;
+    const uint32_t pieces = isWhole ? 1 : from.height;
+    const uint32_t bytes = isWhole ? (from.height - 1) * pitchOf(from) + line : line;
+    for (uint32_t first = 0; first < pieces; first += kMostPieces) {
+        const CommandScope scope(device_);
+        PacketWriter& writer = *device_.MainWriter();
+        writer.WriteIdleSync();
+        for (uint64_t i = first; i < std::min(first + kMostPieces, pieces); ++i)
+            writer.WriteCpDma({.destination = to.allocation,
+                               .destinationAddress = to.GetGpuAddress() + i * pitchOf(to),
+                               .source = from.allocation,
+                               .sourceAddress = from.GetGpuAddress() + i * pitchOf(from),
+                               .bytes = bytes});
+        writer.WriteFullCacheSync();
+    }
+}
+
+}  // namespace mmd

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <deque>
+
+#include "gpu/hw_surface.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+
+/// Programs find images at multiples of 256 bytes only. Where chroma has a plane for each colour, the last
+/// one may begin between two, and so may every second line. Such planes are read and written elsewhere:
+///
+///     AlignedPlanes planes(device);
+///     const HwSurface* const image = planes.Take(plane, ImageAccess::Write);
+///     ...  // a scope that binds it
+///     planes.GiveBack();
+class AlignedPlanes {
+public:
+    explicit AlignedPlanes(MmdDeviceBase& device) : device_(device) {}
+
+    static bool IsAligned(const HwSurface& plane);
+
+    /// The plane itself if it is aligned, else a copy of it. Null without memory for that.
+    const HwSurface* Take(const HwSurface& plane, ImageAccess access);
+    /// Brings back what was written.
+    void GiveBack();
+
+private:
+    struct Copy {
+        const HwSurface& original;
+        HwSurface plane;
+        bool isWritten = false;
+    };
+
+    void Move(const HwSurface& from, const HwSurface& to, bool byLine) const;
+
+    MmdDeviceBase& device_;
+    std::deque<Copy> copies_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,128 @@
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <gtest/gtest.h>
+
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/features/enhance/deint_stage.h"
+#include "videoproc/features/enhance/field_bed.h"
+
+namespace mmd::planar_video_test {
+namespace {
+
+using enum SurfaceFormat;
+
+struct Size {
+    uint32_t width, height;
+};
+/// Their chroma has an odd number of lines, each an odd multiple of 128 bytes long.
+constexpr Size kSizes[] = {{720, 486}, {64, 70}};
+
+/// Videos with a plane for each colour: V lies before U.
+struct PlanarVideo : testing::TestWithParam<sim::Chip> {
+    static constexpr std::array<int, 3> kComponents{0, 2, 1};  // of the planes
+
+    OwnedSurface MakePlanes(const Size& size) {
+        OwnedSurface video = bed.Make(size.width, size.height, YV12);
+        for (size_t plane = 0; plane < 3; ++plane)
+            for (uint32_t y = 0; y < size.height >> (plane != 0); ++y)
+                for (uint32_t x = 0; x < size.width >> (plane != 0); ++x)
+                    bed.Row(*video, plane, y)[x] = SampleAt(plane, x, y);
+        return video;
+    }
+    static std::byte SampleAt(size_t plane, uint32_t x, uint32_t y) {
+        const auto left = static_cast<float>(x), top = static_cast<float>(y);
+        return plane == 0 ? PictureBed::Sample(0, left, top)
+                          : PictureBed::Sample(kComponents[plane], 2 * left + 0.5f, 2 * top + 0.5f);
+    }
+
+    FieldBed bed{GetParam()};
+};
+INSTANTIATE_TEST_SUITE_P(Gpus, PlanarVideo, testing::ValuesIn(kScalingChips));
+
+TEST_P(PlanarVideo, GetsItsPlanesFromOthersAndFills) {
+    if (GetParam().family >= 143) return;  // the host repacks there
+    for (const Size& size : kSizes) {
+        SCOPED_TRACE(size.width);
+        const OwnedSurface video = bed.MakeNv12(size.width, size.height),
+                           planes = bed.Make(size.width, size.height, YV12);
+        ASSERT_EQ(BlitSurface(*planes, *video), Status::Ok);
+        const auto expectPlanes = [&](auto isFilled) {
+            bed.device.MainWriter()->SubmitAndTime();
+            for (size_t plane = 0; plane < 3; ++plane)
+                for (uint32_t y = 0; y < size.height >> (plane != 0); ++y) {
+                    const auto row = bed.Row(*planes, plane, y);
+                    for (uint32_t x = 0; x < size.width >> (plane != 0); ++x) {
+                        constexpr std::array kFilled{std::byte{0x10}, std::byte{0x30}, std::byte{0x20}};
+                        const std::byte wanted =
+                            isFilled(plane, x, y) ? kFilled[plane] : SampleAt(plane, x, y);
+                        ASSERT_EQ(row[x], wanted) << "plane " << plane << ": " << x << ", " << y;
+                    }
+                }
+        };
+        expectPlanes([](size_t, uint32_t, uint32_t) { return false; });
+
+        const float bottom = static_cast<float>(size.height);
+        ASSERT_EQ(FillByDrawing(*planes, {8, bottom - 6, 40, bottom}, 0x00102030), Status::Ok);
+        expectPlanes([&](size_t plane, uint32_t x, uint32_t y) {
+            const uint32_t half = plane != 0;
+            return y >= (size.height - 6) >> half && x >= 8u >> half && x < 40u >> half;
+        });
+    }
+}
+
+TEST_P(PlanarVideo, BecomesOtherFormats) {
+    if (GetParam().family >= 143) return;
+    for (const Size& size : kSizes)
+        for (const SurfaceFormat format : {XRGB8888, AYUV8888}) {
+            SCOPED_TRACE(testing::Message() << size.width << ' ' << static_cast<uint32_t>(format));
+            const OwnedSurface video = MakePlanes(size), target = bed.Make(size.width, size.height, format);
+            ASSERT_EQ(BlitSurface(*target, *video), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            const CscMatrix matrix(*video);
+            for (uint32_t y = 4; y < size.height - 4; ++y) {
+                const auto row = bed.Row(*target, 0, y);
+                for (uint32_t x = 4; x < size.width - 4; ++x) {
+                    uint32_t colour = 0;
+                    for (const size_t plane : {0, 2, 1}) {
+                        const uint32_t half = plane != 0;
+                        colour =
+                            colour << 8 | std::to_integer<uint32_t>(SampleAt(plane, x >> half, y >> half));
+                    }
+                    if (format == XRGB8888) colour = matrix.ConvertPacked(colour);
+                    for (uint32_t i = 0; i < 3; ++i)
+                        ASSERT_NEAR(std::to_integer<int>(row[4 * x + i]),
+                                    static_cast<int>(colour >> 8 * i & 255), format == XRGB8888 ? 2 : 16)
+                            << x << ", " << y;
+                }
+            }
+        }
+}
+
+/// Chroma's odd lines begin between two places at which GPUs find images.
+TEST_P(PlanarVideo, IsDeinterlaced) {
+    for (const Size& size : {Size{64, 72}, kSizes[1], kSizes[0]})
+        for (const bool isOdd : {false, true}) {
+            SCOPED_TRACE(testing::Message() << size.height << ' ' << isOdd);
+            const OwnedSurface video = MakePlanes(size), frame = bed.Make(size.width, size.height, YV12);
+            const FieldWindow window = FieldBed::Around({video.get(), video.get(), video.get()}, isOdd);
+            ASSERT_EQ(DeintStage(bed.device).Deinterlace(DeintMode::Bob, *frame, window), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            for (size_t plane = 0; plane < 3; ++plane)
+                for (uint32_t y = 2; y + 3 < size.height >> (plane != 0); ++y) {
+                    const bool isShown = y % 2 == uint32_t{isOdd};
+                    for (uint32_t x = 0; x < size.width >> (plane != 0); ++x) {
+                        const auto at = [&](uint32_t line) {
+                            return std::to_integer<int>(SampleAt(plane, x, line));
+                        };
+                        const int wanted = isShown ? at(y) : (at(y - 1) + at(y + 1)) / 2;
+                        ASSERT_NEAR(std::to_integer<int>(bed.Row(*frame, plane, y)[x]), wanted,
+                                    isShown ? 0 : 2)
+                            << "plane " << plane << ": " << x << ", " << y;
+                    }
+                }
+        }
+}
+
+}  // namespace
+}  // namespace mmd::planar_video_test
