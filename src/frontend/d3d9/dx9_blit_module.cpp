@@ -18,6 +18,13 @@ bool IsFractional(float coordinate) {
     return std::abs(coordinate - std::trunc(coordinate)) > kTolerance;
 }
 
+/// The host has no formats for mere numbers, and would take them for colours.
+bool HoldsNumbers(const VideoSurface& surface) {
+    using enum SurfaceFormat;
+    constexpr std::array kFormats{X8, XX88, R32, R32G32, X32B32G32R32F};
+    return std::ranges::find(kFormats, surface.GetFormat()) != kFormats.end();
+}
+
 }  // namespace
 
 Status Dx9BlitModule::Blit(VideoSurface& destination, VideoSurface& source,
@@ -33,6 +40,8 @@ Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                               const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
     const auto& to = static_cast<const Dx9VideoSurface&>(destination);
     const auto& from = static_cast<const Dx9VideoSurface&>(source);
+    if (from.GetFormat() != to.GetFormat() && (HoldsNumbers(from) || HoldsNumbers(to)))
+        return Status::NotSupported;
     HostBltRecord record{.sourceRect = Truncated(sourceRect),
                          .destinationRect = Truncated(destinationRect),
                          .source = from.Resource(),

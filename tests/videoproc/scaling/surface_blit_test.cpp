@@ -492,6 +492,10 @@ TEST(SurfaceBlit, LeavesTheRestToTheHost) {
     EXPECT_EQ(BlitSurface(*target, *source), Status::Ok);
     EXPECT_EQ(bed.At(*target, 0, 9, 3), 77);
     EXPECT_EQ(BlitSurface(*target, *source, {.rotation = 90}), Status::Failed);
+    // It would take the bytes for colours.
+    const OwnedSurface picture = bed.Make(kWidth, kHeight, XRGB8888);
+    EXPECT_NE(BlitSurface(*picture, *source), Status::Ok);
+    EXPECT_NE(BlitSurface(*source, *picture), Status::Ok);
 }
 
 TEST(SurfaceBlit, NeverShowsPicturesUnturnedInstead) {
