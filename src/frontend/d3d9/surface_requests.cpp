@@ -53,11 +53,11 @@ bool ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect
     const SequenceWatch watch(device);
     const AdapterCore& adapter = device.Adapter();
     adapter.Dispatcher().FlushEventsOf(device);
-    if ((adapter.Manager().QueryCurrent(VqFeature::Scaling) & 1) == 0 || !AreReady(destination, source) ||
-        watch.Judge(device.Get<BlitParts>().scaler.ScaleRgb(destination, source, to, from)) != Status::Ok)
+    if ((adapter.Manager().QueryCurrent(VqFeature::Scaling) & 1) == 0 || !AreReady(destination, source))
         return false;
+    const Status status = device.Get<BlitParts>().scaler.ScaleRgb(destination, source, to, from);
     device.MainWriter()->SubmitAndTime();
-    return true;
+    return watch.Judge(status) == Status::Ok;
 }
 
 /// What the host can't do: RGB into a video's two planes. `wanted` names the colours.
@@ -72,12 +72,11 @@ bool ConvertToVideo(VideoSurface& destination, VideoSurface& source, const Surfa
     const CscMatrix matrix(kNamed[isNamed ? wanted - 1 : 0]);
     const SequenceWatch watch(source.Device());
     if (!isPlainRgb || !IsNv12Layout(destination.GetFormat()) || wanted == kUnknown ||
-        !AreReady(destination, source) ||
-        watch.Judge(BlitSurface(destination, source, to, from, {.matrix = isNamed ? &matrix : nullptr})) !=
-            Status::Ok)
+        !AreReady(destination, source))
         return false;
+    const Status status = BlitSurface(destination, source, to, from, {.matrix = isNamed ? &matrix : nullptr});
     source.Device().MainWriter()->SubmitAndTime();
-    return true;
+    return watch.Judge(status) == Status::Ok;
 }
 
 }  // namespace
@@ -90,10 +89,9 @@ uint32_t MmdColorFillSurface(MmdDeviceBase* device, const HostFillRequest* reque
     if (!surface || !surface->HasPlaneDescriptors()) return kLeftToHost;
     surface->ClearPendingFlag(VideoSurface::kWriteUse);
     const SequenceWatch watch(surface->Device());
-    const Status status =
-        watch.Judge(FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->color));
+    const Status status = FillSurfaceRect(*surface, ToSurfaceRect(*request->rect), request->color);
     surface->Device().MainWriter()->SubmitAndTime();
-    result->result = host_result::From(status, host_result::kFailed);
+    result->result = host_result::From(watch.Judge(status), host_result::kFailed);
     return kHandled;
 } catch (const std::bad_alloc&) {
     return kLeftToHost;
@@ -114,9 +112,9 @@ uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostReques
         const SequenceWatch watch(device);
         Status status = Status::Failed;
         if (AreReady(destination, source))
-            status = watch.Judge(device.GetBlitModule().Blit(destination, source, toRect, fromRect));
+            status = device.GetBlitModule().Blit(destination, source, toRect, fromRect);
         device.MainWriter()->SubmitAndTime();
-        result->result = host_result::From(status, host_result::kFailed);
+        result->result = host_result::From(watch.Judge(status), host_result::kFailed);
         return kHandled;
     }
     const bool scalesRgb = source.GetFormat() == SurfaceFormat::XRGB8888 &&

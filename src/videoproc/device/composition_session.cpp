@@ -3,6 +3,7 @@
 #include "capability/cap_manager_strategy.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/queue_pause.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/perf_monitor.h"
 #include "gpu/surface_marks.h"
@@ -274,6 +275,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
         const CompositionResult result = ComposeView(views[eye], *pictures_[eye]);
         if (result != Ok) return result;
     }
+    const SequenceWatch watch(device_);
     const SurfaceRect to = ToSurfaceRect(place_);
     const SurfacePoint start{to.left, to.top};
     const StereoPicture picture{target, *pictures_[0], *pictures_[1], to, start, start};
@@ -281,7 +283,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
                               ? MakeAnaglyph(picture)
                               : InterleaveViews(picture, LayoutOf(opening_.stereoMode));
     device_.MainWriter()->SubmitAndTime();
-    return status == Status::Ok ? Ok : Refused;
+    return watch.Judge(status) == Status::Ok ? Ok : Refused;
 }
 
 }  // namespace mmd

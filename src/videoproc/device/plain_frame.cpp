@@ -104,12 +104,13 @@ Status PlainFrame::Finish(const PcomFrame& frame) {
         if (!(area.left < area.right && area.top < area.bottom)) continue;
         if (!light_) light_.emplace(device_);
         const SequenceWatch watch(device_);
-        const Status status = watch.Judge(light_->Run(output, *pictures_[eye], area, area, descriptions));
+        Status status = light_->Run(output, *pictures_[eye], area, area, descriptions);
+        device_.MainWriter()->SubmitAndTime();
+        status = watch.Judge(status);
         if (status == Status::Ok) continue;
         light_.reset();  // its tables may not be there
         return status;
     }
-    device_.MainWriter()->SubmitAndTime();
     return Status::Ok;
 }
 

@@ -185,14 +185,14 @@ Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface
         picture->AddToResidency();
     }
     const SequenceWatch watch(device_);
-    status = watch.Judge(Draw(shown, {target, nullptr, colors}));
+    status = Draw(shown, {target, nullptr, colors});
     SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))
         ScalePlanes(*frame, *frame, kCorner, kCorner);
     device_.MainWriter()->SubmitAndTime();
     for (VideoSurface* const picture : pictures) picture->RemoveFromResidency();
-    return status;
+    return watch.Judge(status);
 }
 
 Compositor& PcomVpDevice::CompositorFor(std::span<const PcomLayer> layers, const PictureLight& light) {

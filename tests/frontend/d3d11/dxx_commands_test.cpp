@@ -53,6 +53,29 @@ TEST(DxxCommands, MakeImagesOfSlices) {
     device.Call(&Table::DestroyDecoder, &channel);
 }
 
+TEST(DxxCommands, RunJobs) {
+    constexpr uint32_t kFillLuma = 45;
+    sim::Testbed bed;
+    sim::Dx11Device& device = bed.OpenDx11();
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = 64, .height = 32});
+    const Ticket* const place = device.PlaceOf(picture.resource);
+    Ticket channel = Ticket::None;
+    const DxxDecoderArguments arguments{.description = {.profile = profile::kShaderTestCommands},
+                                        .config = {}};
+    ASSERT_EQ(device.Call(&Table::CreateDecoder, &arguments, &channel), kOk);
+    const uint32_t value = 77;
+    DxxDecoderExtension command{.function = kFillLuma,
+                                .input = &value,
+                                .inputSize = sizeof(value),
+                                .resourceCount = 1,
+                                .resources = &place};
+    EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kOk);
+    EXPECT_EQ(device.View(picture).Row(0, 31)[63], std::byte{value});
+    command.inputSize = 2;
+    EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kFailed);
+    device.Call(&Table::DestroyDecoder, &channel);
+}
+
 /// Each is made and ended like a decoder, but decodes nothing.
 TEST(DxxCommands, HaveNoPictures) {
     for (const auto& [profile, answer, toNothing] :

@@ -1,8 +1,10 @@
 #include <algorithm>
 #include <gtest/gtest.h>
 
+#include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_resource_module.h"
+#include "frontend/d3d11/dxx_surface.h"
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
 #include "simulator/host/testbed.h"
@@ -68,6 +70,35 @@ TEST(DxxSurfaces, GiveAllPiecesBackWhenOneIsMissing) {
         OwnedSurface surface;
         EXPECT_NE(CreateSurface(device, surface, 4096, 1001, SurfaceFormat::X8, kLarge), Status::Ok);
         EXPECT_FALSE(surface);
+    }
+}
+
+/// What the CPU does with a copy goes back by work that the host may refuse to run.
+TEST(DxxSurfaces, KeepChangesThatTheHostLost) {
+    constexpr int kBothTries = 2;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        sim::Testbed bed({.chip = chip});
+        sim::Dx11Device& device = bed.OpenDx11();
+        const sim::SurfaceHandle handle = device.CreateSurface({.width = 64, .height = 32});
+        VideoSurface& surface = *FindAt<DxxVideoSurface>(device.PlaceOf(handle.resource));
+        std::byte& first = device.View(handle).bytes[0];
+        std::byte* data = nullptr;
+        uint32_t pitch = 0;
+        ASSERT_EQ(surface.LockAllocation(0, data, pitch), Status::Ok);
+        *data = std::byte{9};
+        bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries);
+        EXPECT_NE(surface.UnlockAllocation(), Status::Ok);
+        first = std::byte{};
+        surface.ClearPendingFlag(VideoSurface::kReadUse);
+        EXPECT_EQ(first, std::byte{9});
+
+        first = std::byte{5};
+        surface.MarkWritten();
+        bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries);
+        EXPECT_NE(surface.LockAllocation(0, data, pitch), Status::Ok);
+        ASSERT_EQ(surface.LockAllocation(0, data, pitch), Status::Ok);
+        EXPECT_EQ(*data, std::byte{5});
+        EXPECT_EQ(surface.UnlockAllocation(), Status::Ok);
     }
 }
 

@@ -337,20 +337,18 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     const SequenceWatch watch(device_);
     Status status = Status::Ok;
     if (!params.pictures.empty()) status = stages_->samples.Replace(readable, WantsPlanes(target, params));
-    if (status == Status::Ok) status = watch.Judge(Run(*this, target, readable).Blt());
-    // Later blits would rely on what this one was to keep for them.
-    if (status != Status::Ok) {
-        device_.MainWriter()->SubmitAndTime();
-        stages_.reset();
-    }
-    if (status == Status::Ok) {
-        RecordBlit(target, params);
-        if (!hasShown_) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);
-        hasShown_ = true;
-    }
+    if (status == Status::Ok) status = Run(*this, target, readable).Blt();
     ShowBlit(target, params);
-    if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();
-    return status;
+    device_.MainWriter()->SubmitAndTime();
+    status = watch.Judge(status);
+    if (status != Status::Ok) {
+        stages_.reset();  // later blits would rely on what this one was to keep for them
+        return status;
+    }
+    RecordBlit(target, params);
+    if (!hasShown_) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);
+    hasShown_ = true;
+    return Status::Ok;
 }
 
 bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BltParams& params) const {
