@@ -8,6 +8,7 @@
 #include "gpu/underlay_event_view.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "services/thread_pool.h"
 #include "services/trace.h"
@@ -36,10 +37,10 @@ private:
 };
 
 StrategyKind ChooseStrategy(const Settings& settings, StrategyKind usual) {
-    const uint32_t forced = settings.GetValue(Setting::CmStrategyDecision);
-    if (forced == Settings::kNotSet) return usual;
-    return forced == static_cast<uint32_t>(StrategyKind::Threaded) ? StrategyKind::Threaded
-                                                                   : StrategyKind::Direct;
+    const auto forced = OverrideOf(settings, Setting::CmStrategyDecision);
+    if (!forced) return usual;
+    return *forced == static_cast<uint32_t>(StrategyKind::Threaded) ? StrategyKind::Threaded
+                                                                    : StrategyKind::Direct;
 }
 
 /// Without workers every request runs at once.

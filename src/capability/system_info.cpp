@@ -3,6 +3,7 @@
 #include "capability/model/capability_class.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "services/setting_overrides.h"
 #include "services/tweak_parameters.h"
 
 namespace mmd {
@@ -16,12 +17,12 @@ SystemInfo::Chip SystemInfo::GetChip() const {
 }
 
 uint32_t SystemInfo::GetCapabilityClass() const {
-    uint32_t number = adapter_.GetSettings().GetValue(Setting::CapabilityClass);
-    if (number == Settings::kNotSet) {
+    auto number = OverrideOf(adapter_.GetSettings(), Setting::CapabilityClass);
+    if (!number) {
         const auto [family, revision, deviceId] = GetChip();
         number = CapabilityClassOf(family, revision, deviceId);
     }
-    return adapter_.Tweaks().GetUInt("CM_Tweak_CapabilityClass", number);
+    return adapter_.Tweaks().GetUInt("CM_Tweak_CapabilityClass", *number);
 }
 
 bool SystemInfo::HasCapabilityModel() const {
@@ -30,13 +31,12 @@ bool SystemInfo::HasCapabilityModel() const {
 }
 
 uint32_t SystemInfo::GetSubsystemVendorId() const {
-    const uint32_t forced = adapter_.GetSettings().GetValue(Setting::SubvendorID);
-    return forced != Settings::kNotSet ? forced : adapter_.Info().GetIdWord2Low();
+    return OverrideOf(adapter_.GetSettings(), Setting::SubvendorID).value_or(adapter_.Info().GetIdWord2Low());
 }
 
 uint32_t SystemInfo::GetSubsystemId() const {
-    const uint32_t forced = adapter_.GetSettings().GetValue(Setting::SubsystemID);
-    return forced != Settings::kNotSet ? forced : adapter_.Info().GetIdWord2High();
+    return OverrideOf(adapter_.GetSettings(), Setting::SubsystemID)
+        .value_or(adapter_.Info().GetIdWord2High());
 }
 
 bool SystemInfo::AllowsQualityOnBattery() const {

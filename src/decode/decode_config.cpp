@@ -5,16 +5,11 @@
 #include "decode/decode_caps.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_info.h"
+#include "services/setting_overrides.h"
 #include "services/settings.h"
 
 namespace mmd {
 namespace {
-
-template <typename Value>
-void Take(const Settings& settings, Setting id, Value& value) {
-    const uint32_t setting = settings.GetValue(id);
-    if (setting != Settings::kNotSet) value = static_cast<Value>(setting);
-}
 
 /// For settings that choose one of three ways; there is no fourth.
 template <typename Choice>
@@ -41,26 +36,26 @@ DecodeConfig DecodeConfig::Load(const Settings& settings, const DecodeCaps& caps
 }
 
 void DecodeConfig::LoadSettings(const Settings& settings) {
-    Take(settings, Setting::HWWim_NumInputBuffers, numInputBuffers);
+    OverrideBy(settings, Setting::HWWim_NumInputBuffers, numInputBuffers);
     bool hasThread = false;
-    Take(settings, Setting::EnableDx9MTDecoder, hasThread);
+    OverrideBy(settings, Setting::EnableDx9MTDecoder, hasThread);
     delayedCreate |= hasThread;
-    Take(settings, Setting::HWWim_DisableRenaming, disableRenaming);
+    OverrideBy(settings, Setting::HWWim_DisableRenaming, disableRenaming);
     TakeChoice(settings, Setting::HWWim_BitstreamBufferType, bitstreamBufferType);
     TakeChoice(settings, Setting::HWWim_IDCTBufferType, idctBufferType);
-    Take(settings, Setting::HWWim_UseIntermediateBuffers, useIntermediateBuffers);
+    OverrideBy(settings, Setting::HWWim_UseIntermediateBuffers, useIntermediateBuffers);
     if (settings.GetValue(Setting::OverrideWimMemcpy) == 1) copiesWords = true;
-    Take(settings, Setting::ADT_PreissueBlt, copiesAtOnce);
-    Take(settings, Setting::ADT_NumGartSurfaces, intermediateSurfaces);
+    OverrideBy(settings, Setting::ADT_PreissueBlt, copiesAtOnce);
+    OverrideBy(settings, Setting::ADT_NumGartSurfaces, intermediateSurfaces);
     TakeChoice(settings, Setting::ADT_Mode, intermediateMode);
-    Take(settings, Setting::HWWim_TossPoints, tossPoints);
-    Take(settings, Setting::HWWim_Profiling, profiling);
-    const uint32_t switches = settings.GetValue(Setting::GetVS);
-    if (switches != Settings::kNotSet && (switches & kStatisticsPattern) == kStatisticsPattern) {
-        statistics = (switches & ~kStatisticsPattern) ^ kInvertedSwitch;
+    OverrideBy(settings, Setting::HWWim_TossPoints, tossPoints);
+    OverrideBy(settings, Setting::HWWim_Profiling, profiling);
+    const auto switches = OverrideOf(settings, Setting::GetVS);
+    if (switches && (*switches & kStatisticsPattern) == kStatisticsPattern) {
+        statistics = (*switches & ~kStatisticsPattern) ^ kInvertedSwitch;
     }
-    Take(settings, Setting::HWWim_DelayedCreate, delayedCreate);
-    Take(settings, Setting::WimDecodePerformanceMode, performanceMode);
+    OverrideBy(settings, Setting::HWWim_DelayedCreate, delayedCreate);
+    OverrideBy(settings, Setting::WimDecodePerformanceMode, performanceMode);
 }
 
 uint32_t DecodeConfig::SurfaceFlags() const {

@@ -7,6 +7,7 @@
 
 #include "decode/decode_caps.h"
 #include "module/adapter_info.h"
+#include "services/setting_overrides.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -257,36 +258,30 @@ constexpr std::pair<Setting, CodecFlag> kCodecSettings[] = {
     {Setting::VForceZup, ComputeCommands},
 };
 
-/// The value of a setting that somebody set.
-std::optional<uint32_t> Read(const Settings& settings, Setting id) {
-    const uint32_t value = settings.GetValue(id);
-    return value != Settings::kNotSet ? std::optional(value) : std::nullopt;
-}
-
 void ApplyCodecSettings(Traits& traits, const Settings& settings) {
     for (const auto& [setting, codec] : kCodecSettings) {
         if (!settings.IsOn(setting)) traits.codecs &= ~CodecSet(codec);
     }
-    if (const auto mode = Read(settings, Setting::MJPEGDecodeMode); mode && *mode <= 1) {
+    if (const auto mode = OverrideOf(settings, Setting::MJPEGDecodeMode); mode && *mode <= 1) {
         traits.features.Set(JpegEngine, *mode == 1);
     }
-    if (Read(settings, Setting::ADT_Disable).value_or(0)) traits.features.Set(AuxiliaryOutput, false);
-    if (const auto on = Read(settings, Setting::HWWim_EnableArrayOfTextures)) {
+    if (OverrideOf(settings, Setting::ADT_Disable).value_or(0)) traits.features.Set(AuxiliaryOutput, false);
+    if (const auto on = OverrideOf(settings, Setting::HWWim_EnableArrayOfTextures)) {
         traits.features.Set(ArrayOfTextures, *on);
     }
-    traits.limitsMpeg2ToSd = Read(settings, Setting::VForceMPEG2SDOnly).value_or(0);
-    traits.limitsSizes = Read(settings, Setting::VForceDisableVideoSizeCheck).value_or(0) == 0;
+    traits.limitsMpeg2ToSd = OverrideOf(settings, Setting::VForceMPEG2SDOnly).value_or(0);
+    traits.limitsSizes = OverrideOf(settings, Setting::VForceDisableVideoSizeCheck).value_or(0) == 0;
 }
 
 void ApplyMemory(Traits& traits, const Settings& settings, uint64_t memorySize) {
     constexpr uint64_t kPlenty = 192 << 20;
-    const std::optional<uint64_t> testSize = Read(settings, Setting::VTestAperture);
+    const std::optional<uint64_t> testSize = OverrideOf(settings, Setting::VTestAperture);
     traits.conservesMemory = testSize.value_or(memorySize) < kPlenty;
-    if (const auto on = Read(settings, Setting::VForceMemConserve)) traits.conservesMemory = *on;
+    if (const auto on = OverrideOf(settings, Setting::VForceMemConserve)) traits.conservesMemory = *on;
 
     constexpr uint64_t kEnoughForLevel51 = 256 << 20;
-    const uint32_t level51 = Read(settings, Setting::HWWim_H264Level51Support).value_or(2);
-    if (Read(settings, Setting::WimBoundByFrameBufferSize).value_or(0)) traits.isBoundByMemory = true;
+    const uint32_t level51 = OverrideOf(settings, Setting::HWWim_H264Level51Support).value_or(2);
+    if (OverrideOf(settings, Setting::WimBoundByFrameBufferSize).value_or(0)) traits.isBoundByMemory = true;
     const bool hasTooLittle = traits.isBoundByMemory && memorySize < kEnoughForLevel51;
     traits.h264Level51Mode = level51 <= 2 && !hasTooLittle ? level51 : 0;
 
@@ -296,7 +291,7 @@ void ApplyMemory(Traits& traits, const Settings& settings, uint64_t memorySize) 
         {Setting::HWWim_DecodeTargetMemoryRegion, traits.heaps.target},
     };
     for (const auto& [setting, heap] : heaps) {
-        if (const auto value = Read(settings, setting)) heap = HeapType{*value};
+        if (const auto value = OverrideOf(settings, setting)) heap = HeapType{*value};
     }
 }
 
@@ -344,14 +339,14 @@ DecodeCaps::Traits DecodeCaps::ReadTraits(GpuVariant variant, const Settings& se
     // These GPUs know one tiling only.
     const bool hasFixedTiling = info.GetFamilyId() == 110 || info.GetFamilyId() == 125;
     if (!hasFixedTiling) ApplyTilingSettings(traits, settings);
-    traits.tilingOverride = Read(settings, Setting::HWWim_OverrideTiling);
+    traits.tilingOverride = OverrideOf(settings, Setting::HWWim_OverrideTiling);
     if (!traits.tilingOverride && info.UsesDefaultTiling()) traits.tilingOverride = 1;
     if (const auto ratio = settings.GetText(TextSetting::WimDownsamplingRatio)) {
         traits.downsamplingRatio = ToNumber(*ratio);
     }
-    traits.swapsBitstreamBytes = Read(settings, Setting::HWWim_InvertEndianBitstream).value_or(0);
-    traits.firmwareLogMode = Read(settings, Setting::Wimfirmwarelog).value_or(0);
-    traits.delayedSubmissions = Read(settings, Setting::DelayedDecodeSubmissions).value_or(0);
+    traits.swapsBitstreamBytes = OverrideOf(settings, Setting::HWWim_InvertEndianBitstream).value_or(0);
+    traits.firmwareLogMode = OverrideOf(settings, Setting::Wimfirmwarelog).value_or(0);
+    traits.delayedSubmissions = OverrideOf(settings, Setting::DelayedDecodeSubmissions).value_or(0);
     ApplyPipes(traits, info);
     return traits;
 }

@@ -4,6 +4,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "services/setting_overrides.h"
 
 namespace mmd {
 namespace {
@@ -41,8 +42,8 @@ HeapPreference HeapsFor(HeapType heapType) {
 
 HeapType HeapTypeModule::DefaultHeapType() const {
     const AdapterCore& adapter = device_.Adapter();
-    const uint32_t setting = adapter.GetSettings().GetValue(Setting::DefaultMemoryHeapType);
-    if (setting != Settings::kNotSet) return static_cast<HeapType>(setting);
+    const auto forced = OverrideOf(adapter.GetSettings(), Setting::DefaultMemoryHeapType);
+    if (forced) return static_cast<HeapType>(*forced);
     return adapter.Info().GetFamilyId() == kSystemMemoryFamily ? HeapType::Upload : HeapType::Dynamic;
 }
 

@@ -8,7 +8,6 @@
 #include "capability/engine/activity_list.h"
 #include "capability/engine/cm_core.h"
 #include "capability/engine/cm_overrides.h"
-#include "capability/engine/setting_overrides.h"
 #include "capability/engine/shown_streams.h"
 #include "capability/engine/vq_feature_rules.h"
 #include "capability/model/capability_class.h"
@@ -17,6 +16,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
+#include "services/setting_overrides.h"
 #include "services/tweak_parameters.h"
 
 namespace mmd {

@@ -4,8 +4,9 @@
 #include <array>
 #include <iterator>
 
-#include "capability/engine/setting_overrides.h"
+#include "capability/engine/limit_overrides.h"
 #include "capability/engine/vq_feature_rules.h"
+#include "services/setting_overrides.h"
 
 namespace mmd {
 namespace {

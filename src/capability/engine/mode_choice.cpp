@@ -9,6 +9,7 @@
 #include "capability/model/capability_class.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/sysinfo/user_choices.h"
+#include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
@@ -139,8 +140,8 @@ private:
 
     bool IsForRate(const CmCapabilityRecord& record) const {
         if (record.mode.classId < 58 || record.features.maxFps == 0) return true;
-        const uint32_t forced = settings_.GetValue(Setting::FrameRateEstimateForceFps);
-        return (forced != Settings::kNotSet ? forced : situation_.frameRate) <= record.features.maxFps;
+        const auto forced = OverrideOf(settings_, Setting::FrameRateEstimateForceFps);
+        return forced.value_or(situation_.frameRate) <= record.features.maxFps;
     }
 
     const Situation& situation_;

@@ -16,6 +16,7 @@
 #include "power/decode_power_queue.h"
 #include "power/event_dispatcher.h"
 #include "services/debug_print.h"
+#include "services/setting_overrides.h"
 
 namespace mmd {
 namespace {
@@ -121,8 +122,8 @@ Status RIRCore::UpdateAvailableModes(MmdDeviceBase& device) {
 
 int RIRCore::FindLevelCap(MmdDeviceBase& device) const {
     const Settings& settings = GetSettings();
-    const uint32_t forced = settings.GetValue(Setting::RIR_supportedFeatureLevelOverride);
-    if (forced != Settings::kNotSet) return static_cast<int>(forced);
+    const auto forced = OverrideOf(settings, Setting::RIR_supportedFeatureLevelOverride);
+    if (forced) return static_cast<int>(*forced);
     const bool isPlain = !IsVideoQualityAllowed(device) || HasLimitedLevels() ||
                          settings.GetValue(Setting::Cm_DisablePostProcessing) == 1;
     return isPlain ? std::min(model_.GetNativeMaxLevel(), 1) : model_.GetNativeMaxLevel();

@@ -7,14 +7,15 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/frame_rate_tracker.h"
+#include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
 
 namespace mmd {
 
 uint32_t CadenceRateOf(MmdDeviceBase& device) {
-    const uint32_t forced = device.Adapter().GetSettings().GetValue(Setting::FrameRateEstimateForceFps);
-    if (forced != Settings::kNotSet) return forced;
+    const auto forced = OverrideOf(device.Adapter().GetSettings(), Setting::FrameRateEstimateForceFps);
+    if (forced) return *forced;
     constexpr uint32_t kRates[] = {60, 30, 30, 60};
     return kRates[static_cast<size_t>(device.Get<FrameRateTracker>().GetRate())];
 }

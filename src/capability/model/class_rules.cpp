@@ -5,6 +5,7 @@
 
 #include "capability/model/cm_pipeline.h"
 #include "capability/model/gpu_facts.h"
+#include "services/setting_overrides.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -35,10 +36,6 @@ void RestoreBasics(CmFeaturePart& features) {
 
 /// Settings may be -1, which is less than any number.
 int32_t Signed(const Settings& settings, Setting id) { return static_cast<int32_t>(settings.GetValue(id)); }
-uint32_t ValueOr(const Settings& settings, Setting id, uint32_t fallback) {
-    const uint32_t value = settings.GetValue(id);
-    return value != Settings::kNotSet ? value : fallback;
-}
 
 }  // namespace
 
@@ -97,7 +94,7 @@ bool ClassRules::IsConsolidated(const CmFeaturePart& features) const {
 
 void ClassRules::LimitFrameRate(CmCapabilityRecord& record) const {
     if (class_ != 54 || record.features.frameRateConv == 0) return;
-    const uint32_t needed = ValueOr(settings_, Setting::Cm_MinCUForCorvaleFrc, 6);
+    const uint32_t needed = OverrideOf(settings_, Setting::Cm_MinCUForCorvaleFrc).value_or(6);
     if (gpu_.computeUnits >= needed && gpu_.deviceId != kWeakFloorDevice) return;
     record.features.frameRateConv = 0;
     record.mode.usable = 0;
@@ -248,7 +245,7 @@ void ClassRules::AdjustUseCase(CmCapabilityRecord& record, const CmPipeline& pip
     ApplyCommonRules(record, pipeline);
     LimitFrameRate(record);
     if (class_ == 56 && isUhd) {
-        const uint32_t percent = ValueOr(settings_, Setting::Cm_MemoryLatencyCoefficientTW, 600);
+        const uint32_t percent = OverrideOf(settings_, Setting::Cm_MemoryLatencyCoefficientTW).value_or(600);
         record.mode.memoryClockMHz =
             static_cast<uint32_t>(uint64_t{record.mode.memoryClockMHz} * percent / 100);
     }
@@ -280,8 +277,8 @@ void ClassRules::Finish(CmCapabilityRecord& record) const {
 }
 
 bool ClassRules::HasGoldRecords() const {
-    const uint64_t width = ValueOr(settings_, Setting::CmForceGoldFeatureMaxDeskWidth, 1920);
-    const uint64_t height = ValueOr(settings_, Setting::CmForceGoldFeatureMaxDeskHeight, 1200);
+    const uint64_t width = OverrideOf(settings_, Setting::CmForceGoldFeatureMaxDeskWidth).value_or(1920);
+    const uint64_t height = OverrideOf(settings_, Setting::CmForceGoldFeatureMaxDeskHeight).value_or(1200);
     return class_ == 58 && HasNewerShaders() && gpu_.computeUnits >= 8 && gpu_.memoryFigure >= 3500 &&
            gpu_.memoryWidth >= 128 && gpu_.desktopArea <= width * height;
 }

@@ -7,6 +7,7 @@
 #include "capability/model/built_in_model.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/model/model_file.h"
+#include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
@@ -87,8 +88,7 @@ CmCapabilityRecord MakeSecondDecodeRecord(CmCapabilityRecord record) {
 
 CmCapabilityRecord MakeGoldRecord(const Settings& settings, uint32_t kind) {
     const auto valueOr = [&](Setting id, uint32_t fallback) {
-        const uint32_t value = settings.GetValue(id);
-        return value != Settings::kNotSet ? value : fallback;
+        return OverrideOf(settings, id).value_or(fallback);
     };
     CmCapabilityRecord record = MakeBasicRecord(valueOr(Setting::CmForceGoldFeatureMaxDeskWidth, 1920),
                                                 valueOr(Setting::CmForceGoldFeatureMaxDeskHeight, 1200), 0);

@@ -1,9 +1,9 @@
 #include "encode/framework/hevc_encode_config.h"
 
-#include "encode/framework/setting_override.h"
 #include "gpu/small_config66.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/setting_overrides.h"
 
 namespace mmd {
 

@@ -1,11 +1,11 @@
 #include "encode/framework/kel_encode_config.h"
 
 #include "decode/decoder_enable_module.h"
-#include "encode/framework/setting_override.h"
 #include "gpu/chip_quirks.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "services/setting_overrides.h"
 
 namespace mmd {
 

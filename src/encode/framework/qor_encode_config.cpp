@@ -1,10 +1,10 @@
 #include "encode/framework/qor_encode_config.h"
 
 #include "decode/decode_policy_module.h"
-#include "encode/framework/setting_override.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "services/setting_overrides.h"
 
 namespace mmd {
 QorEncodeConfig::QorEncodeConfig(MmdDeviceBase& device) : caps(device.Adapter().Info()) {
@@ -63,9 +63,7 @@ void QorEncodeConfig::ApplySettings(const Settings& settings) {
     OverrideBy(settings, Setting::QorExtraFeedbackSize, extraFeedbackBytes);
     OverrideBy(settings, Setting::QorEnableIBPlayback, playsRecordings);
     if (!playsRecordings) OverrideBy(settings, Setting::QorEnableIBDumping, makesRecordings);
-    if (const uint32_t points = settings.GetValue(Setting::QorTossPoints); points != Settings::kNotSet) {
-        tossPoints = points;
-    }
+    OverrideBy(settings, Setting::QorTossPoints, tossPoints);
     power.isManaged = !settings.IsOn(Setting::QorDisableWattlane);
     OverrideBy(settings, Setting::QorDEMEnforceHRD, enforcesHrd);
     OverrideBy(settings, Setting::QorEnableYUVCopy, copiesInput);

@@ -11,6 +11,7 @@
 #include "platform/clock.h"
 #include "power/decode_power_queue.h"
 #include "services/bytes.h"
+#include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
@@ -100,7 +101,7 @@ Status QorDisplayEngine::Init(uint32_t streamId) {
     streamId_ = streamId;
     // What the settings say comes first.
     const Settings& settings = device_.Adapter().GetSettings();
-    const bool isForced = settings.GetValue(Setting::QorNumFeedbackH264Display) != Settings::kNotSet;
+    const bool isForced = OverrideOf(settings, Setting::QorNumFeedbackH264Display).has_value();
     records_ = std::max(config_.display.feedback, 2u);
     if (session_.records != 0 && !isForced) {
         constexpr uint32_t kLeastOfOneInstance = 4;

@@ -8,6 +8,7 @@
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/setting_overrides.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -82,9 +83,8 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
     const MmdDeviceBase& device = source.Device();
     const uint64_t pixels = uint64_t{source.GetWidth()} * source.GetHeight();
     const bool isSmall = pixels != 0 && pixels <= kStandardPixels;
-    const uint32_t forced = device.Adapter().GetSettings().GetValue(Setting::UseBT601CSC);
-    if (forced != Settings::kNotSet && isSmall &&
-        (matrix == TransferMatrix::Unspecified || matrix == TransferMatrix::Bt601))
+    const auto forced = OverrideOf(device.Adapter().GetSettings(), Setting::UseBT601CSC);
+    if (forced && isSmall && (matrix == TransferMatrix::Unspecified || matrix == TransferMatrix::Bt601))
         return forced == 1 ? Bt601ToRgb : Bt601ToStudioRgb;
 
     const bool isStudio = RangeFor(device, range) == RgbRange::Studio;

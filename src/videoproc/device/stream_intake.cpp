@@ -5,6 +5,7 @@
 
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "videoproc/device/vp_device.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -57,8 +58,8 @@ RateConversion RatesOf(uint32_t phase) {
 VideoTime TimeOf(const Stream& stream, const MmdDeviceBase& device) {
     constexpr uint32_t kOdd = 2;
     const bool isMain = stream.kind == Stream::kMainVideo;
-    const uint32_t forced = device.Adapter().GetSettings().GetValue(Setting::PcomForceFieldSelection);
-    const uint32_t odd = isMain && forced != Settings::kNotSet ? forced : kOdd;
+    const auto forced = OverrideOf(device.Adapter().GetSettings(), Setting::PcomForceFieldSelection);
+    const uint32_t odd = isMain ? forced.value_or(kOdd) : kOdd;
     VideoTime time;
     if (stream.field != 0)
         time.part = stream.field == odd ? VideoTime::Part::OddField : VideoTime::Part::EvenField;

@@ -7,6 +7,7 @@
 
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/setting_overrides.h"
 #include "services/settings.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/kept_surface.h"
@@ -114,9 +115,8 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     const bool isAtOnce = toPlanes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0;
     const Status status = isAtOnce ? RunAtOnce(conversion) : RunInSteps(conversion, mode);
     constexpr uint32_t kShowsMetadata = 3;
-    const uint32_t visualizer = settings.GetValue(Setting::EnableVisualizer);
-    if (!toPlanes && visualizer >= kShowsMetadata && visualizer != Settings::kNotSet)
-        ShowMetadata(target, conversion);
+    const uint32_t visualizer = OverrideOf(settings, Setting::EnableVisualizer).value_or(0);
+    if (!toPlanes && visualizer >= kShowsMetadata) ShowMetadata(target, conversion);
     return status;
 }
 

@@ -1,12 +1,6 @@
-#include "capability/engine/setting_overrides.h"
+#include "capability/engine/limit_overrides.h"
 
 namespace mmd {
-
-std::optional<uint32_t> OverrideOf(const Settings& settings, std::optional<Setting> setting) {
-    if (!setting) return {};
-    const uint32_t value = settings.GetValue(*setting);
-    return value == Settings::kNotSet ? std::nullopt : std::optional(value);
-}
 
 void OverrideLimits(const Settings& settings, CmModeState::PcomLimits& limits) {
     const auto replace = [&](uint32_t& limit, Setting setting) {
