@@ -1,7 +1,7 @@
 #include "encode/analysis/analysis_extension.h"
 
 #include "encode/analysis/analysis_properties.h"
-#include "encode/framework/kel_encode_config.h"
+#include "encode/packets/kel_encode_config.h"
 #include "module/device_base.h"
 
 namespace mmd {

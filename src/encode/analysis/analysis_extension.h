@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "encode/analysis/analysis_session.h"
-#include "encode/framework/property_extension.h"
+#include "encode/packets/property_extension.h"
 
 namespace mmd {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "encode/framework/property_graph.h"
+#include "encode/packets/property_graph.h"
 
 namespace mmd {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "encode/analysis/analysis_properties.h"
-#include "encode/framework/kel_encode_config.h"
+#include "encode/packets/kel_encode_config.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 

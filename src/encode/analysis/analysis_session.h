@@ -5,8 +5,8 @@
 #include <optional>
 #include <span>
 
-#include "encode/framework/encode_session.h"
-#include "encode/framework/picture_packets.h"
+#include "encode/packets/encode_session.h"
+#include "encode/packets/picture_packets.h"
 
 namespace mmd {
 

@@ -2,8 +2,8 @@
 #include <array>
 #include <utility>
 
-#include "encode/framework/qor_encode_config.h"
 #include "encode/h264first/client_commands.h"
+#include "encode/h264first/encode_config.h"
 #include "encode/h264first/encode_queries.h"
 #include "encode/h264first/h264_extension.h"
 #include "gpu/packet_writer.h"

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "encode/framework/encode_submitter.h"
-#include "encode/framework/qor_encode_config.h"
 #include "encode/h264first/display_tables.h"
+#include "encode/h264first/encode_config.h"
 #include "encode/h264first/ib_builder.h"
 
 namespace mmd {

@@ -6,7 +6,7 @@
 #include <span>
 
 #include "encode/framework/client_record.h"
-#include "encode/framework/encoder_caps.h"
+#include "encode/h264first/encoder_caps.h"
 #include "encode/h264first/task_blocks.h"
 
 namespace mmd {

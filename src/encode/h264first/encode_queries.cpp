@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 
-#include "encode/framework/qor_encode_config.h"
-#include "encode/h264first/level_limits.h"
+#include "encode/framework/h264_levels.h"
+#include "encode/h264first/encode_config.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"

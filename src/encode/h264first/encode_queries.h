@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "encode/framework/encoder_caps.h"
+#include "encode/h264first/encoder_caps.h"
 
 namespace mmd {
 

@@ -1,6 +1,6 @@
 #include "encode/h264first/engine_use.h"
 
-#include "encode/framework/qor_encode_config.h"
+#include "encode/h264first/encode_config.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"

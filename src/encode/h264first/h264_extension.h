@@ -7,7 +7,7 @@
 
 #include "encode/framework/encode_extension.h"
 #include "encode/h264first/display_session.h"
-#include "encode/h264first/qor_session.h"
+#include "encode/h264first/session.h"
 
 namespace mmd {
 

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "encode/framework/encode_submitter.h"
-#include "encode/framework/qor_encode_config.h"
-#include "encode/h264first/qor_task.h"
+#include "encode/h264first/encode_config.h"
+#include "encode/h264first/task.h"
 #include "power/video_load_tracker.h"
 
 namespace mmd {

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <array>
 
+#include "encode/framework/h264_levels.h"
 #include "encode/h264first/encode_params.h"
-#include "encode/h264first/level_limits.h"
 #include "services/bytes.h"
 
 namespace mmd {

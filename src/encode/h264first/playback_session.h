@@ -1,7 +1,7 @@
 #pragma once
 
 #include "encode/h264first/playback.h"
-#include "encode/h264first/qor_session.h"
+#include "encode/h264first/session.h"
 
 namespace mmd {
 

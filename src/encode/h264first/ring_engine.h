@@ -11,9 +11,9 @@
 
 #include "encode/framework/completion_worker.h"
 #include "encode/framework/encode_submitter.h"
-#include "encode/framework/qor_encode_config.h"
+#include "encode/h264first/encode_config.h"
 #include "encode/h264first/ib_builder.h"
-#include "encode/h264first/qor_task.h"
+#include "encode/h264first/task.h"
 #include "platform/files.h"
 
 namespace mmd {

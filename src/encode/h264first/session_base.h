@@ -4,10 +4,10 @@
 #include <cstdint>
 #include <span>
 
-#include "encode/framework/qor_encode_config.h"
+#include "encode/h264first/encode_config.h"
 #include "encode/h264first/encode_params.h"
 #include "encode/h264first/engine_use.h"
-#include "encode/h264first/qor_task.h"
+#include "encode/h264first/task.h"
 #include "module/device_base.h"
 #include "services/status.h"
 

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <array>
 
-#include "encode/framework/qor_encode_config.h"
 #include "encode/h264first/client_commands.h"
+#include "encode/h264first/encode_config.h"
 #include "encode/h264first/h264_extension.h"
 #include "encode/h264first/playback_session.h"
 #include "module/device_base.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "encode/framework/slice_writer.h"
+#include "encode/packets/slice_writer.h"
 
 namespace mmd {
 namespace {

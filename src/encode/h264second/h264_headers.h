@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <optional>
 
-#include "encode/framework/nal_writer.h"
-#include "encode/framework/slice_template.h"
-#include "encode/framework/video_usability.h"
+#include "encode/packets/nal_writer.h"
+#include "encode/packets/slice_template.h"
+#include "encode/packets/video_usability.h"
 
 namespace mmd {
 

@@ -1,7 +1,7 @@
 #include "encode/h264second/h264_interface.h"
 
-#include "encode/framework/kel_encode_config.h"
 #include "encode/h264second/h264_session.h"
+#include "encode/packets/kel_encode_config.h"
 #include "module/device_base.h"
 
 namespace mmd {
@@ -24,7 +24,7 @@ uint64_t StatisticsWord(const EncodeOutput& output, size_t word) {
     return output.statistics ? (*output.statistics)[word] : 0;
 }
 
-using Output = KelExtension::OutputProperty;
+using Output = PacketEncodeExtension::OutputProperty;
 
 constexpr auto kH264Outputs = WithCommonOutputs<96>(std::array{
     Output{104, PropertyType::Unsigned, KindOfPicture, true},
@@ -43,7 +43,7 @@ std::unique_ptr<EncodeSession> CreateH264Session(MmdDeviceBase& device, uint32_t
 
 }  // namespace
 
-constinit const KelExtension::Interface kKelH264Interface{
+constinit const PacketEncodeExtension::Interface kKelH264Interface{
     .commands = kH264Commands,
     .version = 0x110000,
     .propertyCount = 133,

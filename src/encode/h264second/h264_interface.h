@@ -1,10 +1,10 @@
 #pragma once
 
-#include "encode/framework/kel_extension.h"
+#include "encode/packets/packet_encode_extension.h"
 
 namespace mmd {
 
 /// How applications reach the H.264 encoders of the newer engines.
-extern const KelExtension::Interface kKelH264Interface;
+extern const PacketEncodeExtension::Interface kKelH264Interface;
 
 }  // namespace mmd

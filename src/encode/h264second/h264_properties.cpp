@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "encode/h264first/level_limits.h"
+#include "encode/framework/h264_levels.h"
 #include "services/bytes.h"
 
 namespace mmd {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "encode/framework/kel_encode_config.h"
+#include "encode/packets/kel_encode_config.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 

@@ -4,11 +4,11 @@
 #include <optional>
 #include <variant>
 
-#include "encode/framework/encode_session.h"
-#include "encode/framework/picture_packets.h"
 #include "encode/h264second/h264_headers.h"
 #include "encode/h264second/h264_properties.h"
 #include "encode/h264second/h264_references.h"
+#include "encode/packets/encode_session.h"
+#include "encode/packets/picture_packets.h"
 
 namespace mmd {
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "encode/framework/property_graph.h"
+#include "encode/packets/property_graph.h"
 
 namespace mmd {
 

@@ -3,8 +3,8 @@
 #include <array>
 #include <bit>
 
-#include "encode/framework/hevc_encode_config.h"
 #include "encode/hevc/hevc_common_properties.h"
+#include "encode/hevc/hevc_enc_config.h"
 #include "encode/hevc/hevc_enc_properties.h"
 #include "module/device_base.h"
 #include "services/bytes.h"

@@ -2,8 +2,8 @@
 
 #include <bit>
 
-#include "encode/framework/slice_writer.h"
 #include "encode/hevc/hevc_layers.h"
+#include "encode/packets/slice_writer.h"
 
 namespace mmd {
 namespace {

@@ -1,9 +1,9 @@
 #include "encode/hevc/hevc_interfaces.h"
 
-#include "encode/framework/hevc_encode_config.h"
-#include "encode/framework/kel_encode_config.h"
+#include "encode/hevc/hevc_enc_config.h"
 #include "encode/hevc/hevc_enc_session.h"
 #include "encode/hevc/kel_hevc_session.h"
+#include "encode/packets/kel_encode_config.h"
 #include "module/device_base.h"
 
 namespace mmd {
@@ -21,7 +21,7 @@ constexpr size_t kHevcEncCommands = 16;
 
 uint64_t PlaceOfPicture(const EncodeOutput& output) { return output.picture.code + 1; }
 
-using Output = KelExtension::OutputProperty;
+using Output = PacketEncodeExtension::OutputProperty;
 
 constexpr auto kKelHevcOutputs = WithCommonOutputs<100>(
     std::array{Output{108, PropertyType::Unsigned,
@@ -56,7 +56,7 @@ std::unique_ptr<EncodeSession> CreateHevcEncSession(MmdDeviceBase& device, uint3
 
 }  // namespace
 
-constinit const KelExtension::Interface kKelHevcInterface{
+constinit const PacketEncodeExtension::Interface kKelHevcInterface{
     .commands = kHevcCommands,
     .version = 0x100000,
     .propertyCount = 133,
@@ -66,7 +66,7 @@ constinit const KelExtension::Interface kKelHevcInterface{
     .create = CreateKelHevcSession,
 };
 
-constinit const KelExtension::Interface kHevcEncInterface{
+constinit const PacketEncodeExtension::Interface kHevcEncInterface{
     .commands = std::span(kHevcCommands).first(kHevcEncCommands),
     .version = 0x40007,
     .propertyCount = uint64_t{UINT32_MAX} + 1,

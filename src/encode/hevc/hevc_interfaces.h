@@ -1,11 +1,11 @@
 #pragma once
 
-#include "encode/framework/kel_extension.h"
+#include "encode/packets/packet_encode_extension.h"
 
 namespace mmd {
 
 /// How applications reach the HEVC encoders: of the newer engines, and of the decode engine by itself.
-extern const KelExtension::Interface kKelHevcInterface;
-extern const KelExtension::Interface kHevcEncInterface;
+extern const PacketEncodeExtension::Interface kKelHevcInterface;
+extern const PacketEncodeExtension::Interface kHevcEncInterface;
 
 }  // namespace mmd

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "encode/framework/property_graph.h"
+#include "encode/packets/property_graph.h"
 
 namespace mmd {
 

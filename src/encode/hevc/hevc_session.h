@@ -4,10 +4,10 @@
 #include <cstdint>
 #include <optional>
 
-#include "encode/framework/encode_session.h"
-#include "encode/framework/picture_packets.h"
 #include "encode/hevc/hevc_headers.h"
 #include "encode/hevc/hevc_references.h"
+#include "encode/packets/encode_session.h"
+#include "encode/packets/picture_packets.h"
 
 namespace mmd {
 

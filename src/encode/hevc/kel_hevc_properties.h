@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "encode/framework/kel_encode_config.h"
-#include "encode/framework/property_graph.h"
+#include "encode/packets/kel_encode_config.h"
+#include "encode/packets/property_graph.h"
 
 namespace mmd {
 

@@ -2,9 +2,9 @@
 
 #include <array>
 
-#include "encode/framework/kel_encode_config.h"
 #include "encode/hevc/hevc_common_properties.h"
 #include "encode/hevc/kel_hevc_properties.h"
+#include "encode/packets/kel_encode_config.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "encode/framework/engine_memory.h"
+#include "encode/packets/engine_memory.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 

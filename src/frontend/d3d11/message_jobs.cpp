@@ -5,7 +5,7 @@
 #include <new>
 
 #include "encode/framework/encode_submitter.h"
-#include "encode/framework/qor_encode_config.h"
+#include "encode/h264first/encode_config.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
 #include "module/adapter_core.h"

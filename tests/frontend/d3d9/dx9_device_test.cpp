@@ -6,7 +6,7 @@
 
 #include "decode/decode_policy_module.h"
 #include "decode/decoder_enable_module.h"
-#include "encode/framework/qor_encode_config.h"
+#include "encode/h264first/encode_config.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"

@@ -1,0 +1,124 @@
+#include "encode/h264first/encoder_caps.h"
+
+#include <algorithm>
+#include <bit>
+#include <initializer_list>
+#include <span>
+
+#include "module/adapter_info.h"
+#include "services/bytes.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kFirstFamily = 110;
+
+struct LargestSizes {
+    uint32_t width, height;              // of the full mode
+    uint32_t layersWidth, layersHeight;  // of the one with layers
+};
+
+LargestSizes LargestSizesOf(uint32_t family) {
+    if (family < 130) return {1920, 1920, 1920, 1920};
+    if (family < 141) return {4096, 2160, 1920, 1920};
+    return {4096, 4096, 4096, 4096};
+}
+
+void PutCapsWords(EncoderCaps::Block& block, size_t offset, std::initializer_list<uint32_t> words) {
+    for (const uint32_t word : words) {
+        Put(std::span(block), offset, word);
+        offset += sizeof word;
+    }
+}
+
+constexpr uint32_t kMaxBitRate = 100'000'000;
+
+/// Profiles and levels lie at the same place for all modes that have them.
+void PutProfiles(EncoderCaps::Block& block, std::span<const uint32_t> levels) {
+    PutCapsWords(block, 64, {3, 66, 77, 100});
+    PutCapsWords(block, 100, {static_cast<uint32_t>(levels.size())});
+    for (size_t i = 0; i < levels.size(); ++i) PutCapsWords(block, 104 + 4 * i, {levels[i]});
+}
+
+constexpr std::array<uint32_t, 16> kCapsLevels{10, 11, 12, 13, 20, 21, 22, 30,
+                                               31, 32, 40, 41, 42, 50, 51, 52};
+
+std::span<const uint32_t> LevelsFor(bool hasLevel52) {
+    return std::span(kCapsLevels).first(kCapsLevels.size() - (hasLevel52 ? 0 : 1));
+}
+
+}  // namespace
+
+EncoderCaps::EncoderCaps(const AdapterInfo& info)
+    : isFirst_(info.GetFamilyId() == kFirstFamily), hasLevel52_(info.GetFamilyId() >= 130) {
+    const LargestSizes largest = LargestSizesOf(info.GetFamilyId());
+    FillFull(largest.width, largest.height, isFirst_);
+    FillLayers(largest.layersWidth, largest.layersHeight);
+    FillOthers();
+}
+
+void EncoderCaps::FillFull(uint32_t maxWidth, uint32_t maxHeight, bool isFirst) {
+    Block& block = blocks_[static_cast<size_t>(EncodeMode::Full)];
+    PutCapsWords(block, 0, {maxWidth, 64, maxHeight, 64, kMaxBitRate, isFirst ? 1u : 2u, 1});
+    if (!isFirst) PutCapsWords(block, 28, {4});
+    PutProfiles(block, LevelsFor(hasLevel52_));
+    block[168] = std::byte{!isFirst};  // B pictures
+    block[169] = std::byte{1};
+    PutCapsWords(block, 172, {5, 0, 3, 4, 5, 6});
+    PutCapsWords(block, 248, {70000, 721050, 70000, 616680, 70000, 326700});
+    block[273] = std::byte{!isFirst};  // wireless displays
+}
+
+void EncoderCaps::FillLayers(uint32_t maxWidth, uint32_t maxHeight) {
+    Block& block = blocks_[static_cast<size_t>(EncodeMode::Layers)];
+    PutCapsWords(block, 0, {maxWidth, 64, maxHeight, 64, kMaxBitRate, 1, 1});
+    PutProfiles(block, LevelsFor(hasLevel52_));
+    PutCapsWords(block, 172, {3, 0, 0, 256, 5, 0, 3, 4, 5, 6});
+    PutCapsWords(block, 264, {70000, 721050, 70000, 616680, 70000, 326700});
+}
+
+void EncoderCaps::FillOthers() {
+    Block& entropy = blocks_[static_cast<size_t>(EncodeMode::Entropy)];
+    entropy[0] = std::byte{1};
+    PutCapsWords(entropy, 4, {16});
+
+    Block& display = blocks_[static_cast<size_t>(EncodeMode::Display)];
+    PutCapsWords(display, 0, {1920, 640, 1088, 480, kMaxBitRate, 1, 1});
+    PutProfiles(display, std::array<uint32_t, 6>{30, 31, 32, 40, 41, 42});
+    display[168] = std::byte{1};
+    PutCapsWords(display, 172, {6, 0, 3, 1, 5, 4, 6});
+    PutCapsWords(display, 240, {3, 0, 1, 2});
+}
+
+const EncoderCaps::Block& EncoderCaps::BlockFor(uint32_t modes) const {
+    modes &= kAllModes;
+    return blocks_[modes == 0 ? 0 : static_cast<size_t>(std::countr_zero(modes))];
+}
+
+size_t EncoderCaps::LookupLimits(size_t row, std::span<uint32_t> out) {
+    constexpr size_t kRows = 5;
+    if (row >= kRows) {
+        TracePoint(TraceCategory::Encoding);
+        return 0;
+    }
+    const std::array limits{0u, static_cast<uint32_t>(row) + 1};
+    if (!out.data()) return limits.size();
+    const size_t count = std::min(limits.size(), out.size());
+    std::copy_n(limits.begin(), count, out.begin());
+    return count;
+}
+
+uint32_t EncoderCaps::AlignHeight16(uint32_t height, bool field) const {
+    return static_cast<uint32_t>(AlignUp(field ? height / 2 : height, 16));
+}
+
+uint32_t EncoderCaps::AlignHeight2(uint32_t height, bool field) const {
+    return static_cast<uint32_t>(AlignUp(field ? height / 2 : height, isFirst_ ? 16 : 2));
+}
+
+uint32_t EncoderCaps::AlignWidth8(uint32_t width) const {
+    return static_cast<uint32_t>(AlignUp(width, isFirst_ ? 16 : 8));
+}
+
+}  // namespace mmd

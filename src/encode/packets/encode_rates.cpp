@@ -1,0 +1,108 @@
+#include "encode/packets/encode_rates.h"
+
+namespace mmd {
+namespace {
+
+/// With this method the rate never passes its target.
+constexpr uint32_t kConstantRate = 3;
+
+/// Applications may leave the frame rate of some interfaces open.
+constexpr uint32_t kUsualFrameRate = 30;
+
+}  // namespace
+
+bool EncodeRates::IsDue(ConfigPart part) const {
+    if (graph_.Sent().Has(part)) return false;
+    graph_.Sent().Add(part);
+    return true;
+}
+
+void EncodeRates::Write(IbBuilder& packets, uint32_t layer, bool isIntra) const {
+    const bool isOwnInterface = packets.Dialect().Engine() == PacketEngine::DecodeOwn;
+    if (IsDue(ConfigPart::RateControl)) {
+        WriteMethod(packets);
+        if (!isOwnInterface) WriteOptions(packets);
+        for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
+            graph_.Sent().Add(OfLayer(ConfigPart::LayerRate, each));
+            graph_.Sent().Add(OfLayer(ConfigPart::LayerQp, each));
+            WriteLayerRate(packets, each);
+            ReadLayerQp(each, isIntra);  // so that changes are known
+        }
+        if (isOwnInterface) {
+            packets.Write(Packet::LayerSelect, {0});
+            WriteOptions(packets);
+        }
+    }
+    if (properties_.pictureFlag && IsDue(ConfigPart::PictureFlag)) {
+        const PropertyReader read(graph_, ConfigPart::PictureFlag);
+        packets.Write(Packet::PictureFlag, {read(*properties_.pictureFlag)});
+    }
+    for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
+        if (IsDue(OfLayer(ConfigPart::LayerRate, each))) WriteLayerRate(packets, each);
+    }
+    for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
+        if (IsDue(OfLayer(ConfigPart::LayerQp, each)) && each != layer) WriteLayerQp(packets, each, isIntra);
+    }
+    WriteLayerQp(packets, layer, isIntra);
+}
+
+void EncodeRates::WriteMethod(IbBuilder& packets) const {
+    const PropertyReader read(graph_, ConfigPart::RateControl);
+    packets.Write(Packet::RateMethod, {read(properties_.method), read(properties_.bufferLevel)});
+}
+
+void EncodeRates::WriteOptions(IbBuilder& packets) const {
+    const PropertyReader read(graph_, ConfigPart::RateControl);
+    const uint32_t adaptiveQp = read(properties_.adaptiveQp);
+    uint32_t preEncode = preEncodes_ && properties_.preEncode ? read(*properties_.preEncode) : 0;
+    constexpr uint32_t kAutomatic = 15, kAutomaticCode = 255;
+    if (preEncode == kAutomatic) preEncode = kAutomaticCode;
+    const uint32_t strength =
+        adaptiveQp != 0 && properties_.adaptiveStrength ? read(*properties_.adaptiveStrength) : 0;
+    packets.Write(Packet::RateOptions, {adaptiveQp, read(properties_.percentage), read(properties_.sessionQp),
+                                        preEncode, strength});
+}
+
+void EncodeRates::WriteLayerRate(IbBuilder& packets, uint32_t layer) const {
+    const PropertyReader read(graph_, OfLayer(ConfigPart::LayerRate, layer));
+    const uint64_t target = read(properties_.target, layer);
+    const bool isConstant = packets.Dialect().Engine() != PacketEngine::DecodeOwn &&
+                            graph_.Value(properties_.method) == kConstantRate;
+    const uint64_t peak = isConstant ? target : read(properties_.peak, layer);
+    uint64_t numerator = read(properties_.numerator, layer);
+    uint64_t denominator = read(properties_.denominator, layer);
+    if (numerator == 0) numerator = kUsualFrameRate;
+    if (denominator == 0) denominator = 1;
+
+    const uint64_t peakPerPicture = peak * denominator;
+    const uint64_t fraction = (peakPerPicture % numerator << 32) / numerator;
+    packets.Write(Packet::LayerSelect, {layer});
+    packets.Write(Packet::LayerRate,
+                  {target, peak, numerator, denominator, read(properties_.bufferSize, layer),
+                   target * denominator / numerator, peakPerPicture / numerator, fraction});
+}
+
+std::array<uint32_t, 7> EncodeRates::ReadLayerQp(uint32_t layer, bool isIntra) const {
+    const PropertyReader read(graph_, OfLayer(ConfigPart::LayerQp, layer));
+    // Both are read: the next picture may need the other.
+    const auto bounds = [&](const RateProperties::Qp& qp) {
+        return std::array{read(qp.value, layer), read(qp.minimum, layer), read(qp.maximum, layer)};
+    };
+    const std::array intra = bounds(properties_.intra), predicted = bounds(properties_.predicted);
+    const auto& [value, minimum, maximum] = isIntra ? intra : predicted;
+    return {value,
+            minimum,
+            maximum,
+            read(properties_.mostBytes, layer),
+            read(properties_.option, layer),
+            read(properties_.firstFlag, layer),
+            read(properties_.secondFlag, layer)};
+}
+
+void EncodeRates::WriteLayerQp(IbBuilder& packets, uint32_t layer, bool isIntra) const {
+    const auto [value, minimum, maximum, mostBytes, option, first, second] = ReadLayerQp(layer, isIntra);
+    packets.Write(Packet::LayerSelect, {layer});
+    packets.Write(Packet::LayerQp, {value, minimum, maximum, mostBytes, option, first, second});
+}
+
+}  // namespace mmd

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+
+#include "encode/packets/ib_builder.h"
+#include "encode/packets/property_graph.h"
+
+namespace mmd {
+
+/// The properties that say how many bits pictures may take. Those from `numerator` on exist for each layer.
+struct RateProperties {
+    uint8_t method, bufferLevel;
+    uint8_t adaptiveQp, percentage, sessionQp;
+    std::optional<uint8_t> preEncode, adaptiveStrength, pictureFlag;
+
+    uint8_t numerator, denominator, target, peak, bufferSize;
+    struct Qp {
+        uint8_t value, minimum, maximum;
+    };
+    Qp intra, predicted;
+    uint8_t mostBytes;
+    uint8_t option, firstFlag, secondFlag;
+};
+
+/// Keeps an engine's rate control in step with the properties.
+class EncodeRates {
+public:
+    /// `preEncodes`: the GPU can look at pictures before it codes them.
+    EncodeRates(const RateProperties& properties, PropertyGraph& graph, bool preEncodes)
+        : properties_(properties), graph_(graph), preEncodes_(preEncodes) {}
+
+    /// Writes what has changed, everything at first, and the bounds for a picture of `layer`.
+    void Write(IbBuilder& packets, uint32_t layer, bool isIntra) const;
+
+private:
+    bool IsDue(ConfigPart part) const;
+    void WriteMethod(IbBuilder& packets) const;
+    void WriteOptions(IbBuilder& packets) const;
+    void WriteLayerRate(IbBuilder& packets, uint32_t layer) const;
+    std::array<uint32_t, 7> ReadLayerQp(uint32_t layer, bool isIntra) const;
+    void WriteLayerQp(IbBuilder& packets, uint32_t layer, bool isIntra) const;
+
+    const RateProperties& properties_;
+    PropertyGraph& graph_;
+    const bool preEncodes_;
+};
+
+}  // namespace mmd

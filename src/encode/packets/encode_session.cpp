@@ -1,0 +1,369 @@
+#include "encode/packets/encode_session.h"
+
+#include <algorithm>
+#include <array>
+#include <new>
+
+#include "encode/hevc/hevc_enc_config.h"
+#include "encode/packets/kel_encode_config.h"
+#include "encode/packets/picture_packets.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kSessionBufferBytes = 0x20000;
+
+EncodeSubmitter::AddressKinds AddressKindsOf(PacketEngine engine) {
+    if (engine == PacketEngine::DecodeOwn) return {.low = 88, .high = 113};
+    return {};
+}
+
+bool WritesLog(MmdDeviceBase& device, PacketEngine engine) {
+    if (engine == PacketEngine::DecodeOwn) return device.Get<HevcEncConfig>().dumpsLog;
+    return device.Get<KelEncodeConfig>().logDumpEnabled;
+}
+
+/// Some engines code certain pictures from copies only.
+bool CopiesInput(MmdDeviceBase& device, const EncodeSession::Place& place, uint32_t usage) {
+    constexpr uint32_t kSecondInstance = 2;
+    if (place.packets == PacketEngine::KelB) return usage != 0;
+    if (place.packets != PacketEngine::KelC || usage != 1) return false;
+    return place.instance == kSecondInstance || !device.Get<KelEncodeConfig>().extendedModes;
+}
+
+}  // namespace
+
+struct EncodeSession::Run {
+    Run(EncodeSession& session, uint32_t width, uint32_t height)
+        : copies(session.device_, width, height),
+          pool([this] { return std::make_unique<EncodeTask>(*context); }),
+          queue(pool, [&session](EncodeTask& task) { return session.Send(task); }) {}
+
+    OwnedSurface sessionBuffer;
+    EncodeRings rings;
+    TuningTable table;
+    InputCopies copies;
+    bool copiesInput = false;
+    std::optional<EncodeTask::Context> context;
+    std::optional<CompletionWorker> worker;
+    uint64_t promisedRecords = 0;  ///< by all tasks that were sent
+    ConfigParts sentAtStart{};     ///< parts that the engine needn't get
+    uint32_t lastPicture = 0;      ///< that was accepted
+    uint32_t lastBroken = 0;       ///< all up to this one need a picture that the engine has lost
+    EncodeTaskPool<EncodeTask> pool;
+    EncodeTaskQueue<EncodeTask> queue;
+};
+
+std::optional<EncodeSession::Place> EncodeSession::PlaceOf(MmdDeviceBase& device, uint32_t instance) {
+    const auto& config = device.Get<KelEncodeConfig>();
+    const std::optional<EngineKind> engine = config.EngineOf(instance);
+    if (!engine) return {};
+    const PacketEngine packets = config.generationB   ? PacketEngine::KelB
+                                 : config.generationC ? PacketEngine::KelC
+                                 : config.generationD ? PacketEngine::KelD
+                                                      : PacketEngine::Decode;
+    return Place{.packets = packets, .engine = *engine, .instance = instance};
+}
+
+EncodeSession::EncodeSession(MmdDeviceBase& device, const Interface& description, const Place& place)
+    : PropertySession(description.properties),
+      device_(device),
+      interface_(description),
+      place_(place),
+      dialect_(PacketDialect::Of(place.packets)),
+      memory_(device, place.packets, description.codesHevc),
+      rates_(interface_.rates, Properties(), device.Get<KelEncodeConfig>().option121Supported),
+      stream_(device, place.engine),
+      submitter_(device, place.engine, AddressKindsOf(place.packets)) {
+    Properties().Sent() = description.sentAtFirst;
+    if (description.logName && WritesLog(device, place.packets))
+        log_.emplace(description.logName, place.packets);
+}
+
+EncodeSession::~EncodeSession() { Stop(); }
+
+Status EncodeSession::Open(std::function<void()> onPicture) {
+    onPicture_ = std::move(onPicture);
+    if (!device_.GetEngineWriter(place_.engine)) return Status::Failed;
+    return stream_.Open();
+}
+
+EncodeRings::Sizes EncodeSession::RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const {
+    constexpr uint64_t kMostOutput = 0x4000000, kStep = 256;
+    const auto& config = device_.Get<KelEncodeConfig>();
+    const uint64_t share = kMostOutput / std::max(config.worstCaseOutputs, 1u) / kStep * kStep;
+    const auto [first, second] = dialect_.FeedbackSections();
+    return {.pictureBytes = static_cast<uint32_t>(std::min(share, AlignUp(pictureBytes, kStep))),
+            .pictures = config.worstCaseOutputs,
+            .records = config.feedbackRingSize,
+            .recordBytes = dialect_.FeedbackBytes() + (config.logDumpEnabled ? first + second : 0),
+            .recordsPerPicture = recordsPerPicture};
+}
+
+const EncodeRings::Sizes& EncodeSession::Rings() const { return run_->rings.GetSizes(); }
+
+ClientStatus EncodeSession::SetPreset(uint32_t level) {
+    switch (level) {
+        case 0:
+            preset_ = Packet::ThirdPreset;
+            break;
+        case 5:
+            preset_ = Packet::SecondPreset;
+            break;
+        case 10:
+            preset_ = Packet::FirstPreset;
+            break;
+        default:
+            return ClientStatus::InvalidArgument;
+    }
+    Properties().Sent().Add(ConfigPart::Tuning);
+    Properties().Sent().Remove(ConfigPart::Preset);
+    return ClientStatus::Ok;
+}
+
+ClientStatus EncodeSession::SetDisplayMetadata(uint32_t, uint32_t, ClientRecord) {
+    return ClientStatus::Failed;
+}
+
+Status EncodeSession::CreateReferences(uint64_t bytes) {
+    return CreateEngineBuffer(device_, references_, bytes, memory_.references);
+}
+
+Status EncodeSession::Start() {
+    const bool tellsWorkload = place_.packets != PacketEngine::DecodeOwn;
+    const bool tellsFirst = tellsWorkload && interface_.codesHevc;
+    if (tellsFirst) TellWorkload();
+    const Status status = StartRun();
+    if (status != Status::Ok) {
+        if (tellsFirst) stream_.ClearWorkload();
+    } else if (tellsWorkload && !tellsFirst) {
+        TellWorkload();
+    }
+    return status;
+}
+
+Status EncodeSession::StartRun() try {
+    constexpr uint32_t kMacroblock = 16, kTreeBlock = 64;
+    const FrameSize size =
+        FrameSize::Of(Properties().Value(interface_.width), Properties().Value(interface_.height),
+                      interface_.codesHevc ? kTreeBlock : kMacroblock, kMacroblock);
+    auto run = std::make_unique<Run>(*this, size.width, size.height * LinesPerRow());
+    Status status = CreateEngineBuffer(device_, run->sessionBuffer, kSessionBufferBytes, memory_.session);
+    if (status == Status::Ok) status = run->rings.Create(device_, RingSizes(), memory_);
+    if (status == Status::Ok && interface_.tuning && !dialect_.IsDecodeEngine()) {
+        run->copiesInput = CopiesInput(device_, place_, Properties().Value(interface_.tuning->usage));
+        status = run->table.Load(device_, Properties(), *interface_.tuning, memory_.table, run->copiesInput);
+    }
+    if (status != Status::Ok) return status;
+    run->context.emplace(EncodeTask::Context{.dialect = dialect_,
+                                             .rings = run->rings,
+                                             .sessionBuffer = run->sessionBuffer->MainPlane(),
+                                             .streamId = stream_.Id(),
+                                             .log = log_ ? &*log_ : nullptr});
+    if (onPicture_) {
+        EncodeRings& rings = run->rings;
+        run->worker.emplace([&rings](uint64_t records) { return rings.Written() >= records; },
+                            [onPicture = onPicture_](uint64_t) { onPicture(); });
+        if (!run->worker->Start()) return Status::OutOfMemory;
+    }
+
+    run_ = std::move(run);
+    status = BeginStream();
+    if (status == Status::Ok) {
+        run_->sentAtStart = Properties().Sent();
+        Properties().SetRunning(true);
+        if (interface_.sessionWord) stream_.SetBusy(Properties().Value(*interface_.sessionWord) != 0);
+        status = StartEngine();
+    }
+    if (status != Status::Ok) EndRun();
+    return status;
+} catch (const std::bad_alloc&) {
+    if (run_) EndRun();
+    return Status::OutOfMemory;
+}
+
+Status EncodeSession::StartEngine() {
+    if (place_.packets == PacketEngine::DecodeOwn) return SendUntracked(Packet::StartSession);
+    std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Start);
+    if (!task) return Status::Failed;
+    task->Packets().Write(Packet::StartSession);
+    Write(*task);
+    return run_->queue.Submit(std::move(task));
+}
+
+void EncodeSession::TellWorkload() {
+    constexpr uint32_t kMacroblock = 16, kTreeBlock = 64;
+    const uint32_t step = interface_.codesHevc ? kTreeBlock : kMacroblock;
+    const uint64_t blocks = DivideUp(Properties().Value(interface_.width), step) *
+                            DivideUp(Properties().Value(interface_.height), step) * (step / kMacroblock) *
+                            (step / kMacroblock);
+    const uint32_t numerator = Properties().Value(interface_.rates.numerator);
+    const uint32_t denominator = Properties().Value(interface_.rates.denominator);
+    stream_.SetWorkload(static_cast<uint32_t>(blocks * numerator / denominator));
+}
+
+void EncodeSession::Stop() {
+    if (!run_) return;
+    if (place_.packets == PacketEngine::DecodeOwn) {
+        SendUntracked(Packet::EndSession);
+    } else {
+        run_->queue.Reset();
+        if (std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::End)) {
+            WriteRings(task->Packets());
+            task->Packets().Write(Packet::EndSession);
+            run_->queue.Submit(std::move(task));
+            run_->queue.Reset();
+        }
+        stream_.ClearWorkload();
+    }
+    EndRun();
+}
+
+void EncodeSession::EndRun() {
+    constexpr int64_t kLongestWait = 1000, kLongestOfDecodeEngine = 2000;
+    const bool isOwnInterface = place_.packets == PacketEngine::DecodeOwn;
+    run_->queue.Reset(isOwnInterface ? kLongestOfDecodeEngine : kLongestWait);
+    run_.reset();
+    references_.reset();
+    Properties().SetRunning(false);
+    Properties().Sent() = interface_.sentAtFirst;
+}
+
+Status EncodeSession::Encode(uint32_t& number) {
+    /// Puts everything back unless the picture was accepted.
+    struct Undo {
+        EncodeSession& session;
+        const ConfigParts sent = session.Properties().Sent();
+        bool isNeeded = true;
+
+        ~Undo() {
+            if (!isNeeded) return;
+            session.RestoreState();
+            session.Properties().Sent() = sent;
+        }
+    };
+    std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Picture);
+    if (!task) return Status::Failed;
+    number = task->Number();
+    KeepState();
+    Undo undo{*this};
+    const Status status = Submit(std::move(task));
+    undo.isNeeded = status != Status::Ok;
+    if (status == Status::Ok) run_->lastPicture = number;
+    return status;
+}
+
+bool EncodeSession::HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const {
+    return surface.GetWidth() >= Properties().Value(interface_.width) &&
+           surface.GetHeight() >= Properties().Value(interface_.height) * linesPerRow;
+}
+
+Status EncodeSession::ChooseInput(EncodeTask& task) {
+    VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
+    if (!picture || !HoldsPicture(*picture, LinesPerRow())) return Status::Failed;
+    task.input = picture;
+    if (!run_->copiesInput && run_->queue.HasRoomFor(task)) return Status::Ok;
+    task.copy = run_->copies.Make(*picture, run_->copiesInput ? SurfaceFormat::NV12 : picture->GetFormat());
+    task.input = task.copy.Surface();
+    return task.input ? Status::Ok : Status::Failed;
+}
+
+Status EncodeSession::Submit(std::unique_ptr<EncodeTask> task) {
+    Status status = ChooseInput(*task);
+    if (status == Status::Ok) {
+        Write(*task);
+        status = task->Packets().Result();
+    }
+    // Nobody keeps the other surfaces for a task that waits.
+    if (status == Status::Ok && task->usesOthers && !run_->queue.HasRoomFor(*task)) status = Status::Busy;
+    if (status != Status::Ok) {
+        run_->pool.Recycle(std::move(task));
+        return status;
+    }
+    return run_->queue.Submit(std::move(task));
+}
+
+void EncodeSession::Write(EncodeTask& task) {
+    IbBuilder& packets = task.Packets();
+    WriteConfiguration(packets);
+    const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
+    if (interface_.tuning) {
+        // What is said about copies comes with the first of them.
+        if ((isPicture || !run_->copiesInput) && IsDue(ConfigPart::TuningTable))
+            run_->table.WriteChoice(packets);
+        run_->table.WriteTable(packets);
+    }
+    if (isPicture) WriteHeaders(task);
+    rates_.Write(packets, task.picture.layer, task.picture.type == 0);
+    WriteRings(packets);
+    if (!isPicture) return;
+    WritePicture(task);
+    packets.Write(Packet::Encode);
+}
+
+void EncodeSession::WriteRings(IbBuilder& packets) const {
+    const EncodeRings& rings = run_->rings;
+    const EncodeRings::Sizes& sizes = rings.GetSizes();
+    if (place_.packets == PacketEngine::DecodeOwn) {
+        packets.Write(Packet::FeedbackRing, {rings.Feedback(), sizes.records});
+        packets.Write(Packet::OutputRing, {rings.Output(), rings.OutputBytes()});
+        return;
+    }
+    const uint32_t recordBytes = dialect_.FeedbackBytes();
+    packets.Write(Packet::FeedbackRing, {1, rings.Feedback(), sizes.records, recordBytes});
+    if (sizes.recordBytes > recordBytes) {
+        constexpr uint32_t kFirstSection = 0x8000001, kSecondSection = 0x8000002;
+        const auto [first, second] = dialect_.FeedbackSections();
+        packets.Write(Packet::FeedbackSections, {kFirstSection, first, kSecondSection, second});
+    }
+    packets.Write(Packet::OutputRing, {1, rings.Output(), rings.OutputBytes(), 0});
+}
+
+Status EncodeSession::Send(EncodeTask& task) {
+    IbBuilder& packets = task.Packets();
+    const std::span surfaces(&task.input, task.input ? 1 : 0);
+    if (run_->worker) run_->worker->Reserve();
+    const Status status = submitter_.Send(packets.Words(), packets.Addresses(), surfaces);
+    if (status != Status::Ok) return status;
+    run_->promisedRecords += task.ExpectedRecords();
+    if (run_->worker && task.GetKind() == EncodeTask::Kind::Picture)
+        run_->worker->Push(run_->promisedRecords);
+    return Status::Ok;
+}
+
+Status EncodeSession::SendUntracked(Packet work) {
+    IbBuilder packets(dialect_);
+    packets.Begin({.sessionBuffer = run_->sessionBuffer->MainPlane(), .streamId = stream_.Id()});
+    packets.Write(work);
+    const Status status = packets.Finish();
+    return status == Status::Ok ? submitter_.Send(packets.Words(), packets.Addresses(), {}) : status;
+}
+
+TaskProgress EncodeSession::Poll(EncodeOutput& output) {
+    for (;;) {
+        const TaskProgress progress = run_->queue.WaitOne(output);
+        if (progress == TaskProgress::Waiting) return progress;
+        const bool isBroken = output.task <= run_->lastBroken;
+        if (progress == TaskProgress::Failed && !isBroken) {
+            run_->lastBroken = run_->lastPicture;
+            Properties().Sent() = run_->sentAtStart;  // some of it may be lost, too
+            BeginAnew();
+        }
+        if (progress == TaskProgress::Failed || !isBroken) return progress;
+        if (output.isLast) return TaskProgress::Failed;
+    }
+}
+
+VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t property) const {
+    if (dialect_.FormOf(packet).bytes == 0 || Properties().Wide(property) == 0) return nullptr;
+    VideoSurface* const surface = SurfaceOf(property);
+    // The engine isn't told how large a picture is: it takes all for as large as those that it codes.
+    const bool isPicture = packet == Packet::WrittenPicture || packet == Packet::ReadPicture;
+    if (!surface || (isPicture && !HoldsPicture(*surface, 1))) task.Packets().Refuse();
+    task.usesOthers = true;
+    return surface;
+}
+
+}  // namespace mmd

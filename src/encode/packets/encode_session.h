@@ -1,0 +1,147 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "encode/framework/completion_worker.h"
+#include "encode/framework/encode_stream.h"
+#include "encode/framework/encode_submitter.h"
+#include "encode/packets/encode_rates.h"
+#include "encode/packets/encode_rings.h"
+#include "encode/packets/encode_task.h"
+#include "encode/packets/encode_task_queue.h"
+#include "encode/packets/input_copies.h"
+#include "encode/packets/nal_writer.h"
+#include "encode/packets/property_session.h"
+#include "encode/packets/tuning_table.h"
+#include "encode/packets/video_usability.h"
+
+namespace mmd {
+
+/// A stream that a packet engine codes, picture by picture. What depends on the codec is the derived class's:
+/// it reads the properties and writes packets into the task of each picture.
+class EncodeSession : public PropertySession {
+public:
+    /// What the interfaces differ in.
+    struct Interface {
+        PropertyGraph::Description properties;
+        RateProperties rates;
+        std::optional<TuningProperties> tuning{};
+        uint8_t width, height, inputPicture;  ///< properties
+        std::optional<uint8_t> sessionWord{};
+        ConfigParts sentAtFirst{};  ///< parts that the engine needs only once they have changed
+        bool codesHevc = false;
+        const char* logName = nullptr;
+    };
+    /// Where a session runs.
+    struct Place {
+        PacketEngine packets;
+        EngineKind engine;
+        uint32_t instance = 0;
+    };
+    /// The place of the encode engine's instance, or of the decode engine where there is no other.
+    static std::optional<Place> PlaceOf(MmdDeviceBase& device, uint32_t instance);
+
+    EncodeSession(MmdDeviceBase& device, const Interface& description, const Place& place);
+    ~EncodeSession() override;
+
+    /// Opens the engine. `onPicture` is called whenever it has coded one, on a thread of its own.
+    Status Open(std::function<void()> onPicture = {});
+
+    Status Start() override;
+    void Stop() override;
+
+    /// Codes the picture that the properties name, and tells its number. A failure leaves everything as it
+    /// was.
+    Status Encode(uint32_t& number);
+    /// The next piece of the stream. It stays as it is until the next call. `Failed`: a picture that was
+    /// accepted doesn't come, since the engine has lost it or one before it.
+    TaskProgress Poll(EncodeOutput& output);
+
+    /// A parameter set, with the properties as they are. Empty when the codec has no such.
+    virtual std::optional<NalUnit> ParameterSet(HeaderUnit unit) = 0;
+    /// What the parameter sets tell about showing the pictures. To be changed while the session is idle.
+    VideoUsability& Usability() { return usability_; }
+    /// Weighs speed against quality: 0 fast, 5, 10 good.
+    virtual ClientStatus SetPreset(uint32_t level);
+    /// What bright displays need to know, of one of two kinds.
+    virtual ClientStatus SetDisplayMetadata(uint32_t kind, uint32_t mode, ClientRecord values);
+
+protected:
+    // The codec's part, in the order in which it is called.
+
+    /// Lines of the application's pictures for each one that is coded. A field has every second.
+    virtual uint32_t LinesPerRow() const { return 1; }
+    /// The memory that the stream needs, with the properties as they are.
+    virtual EncodeRings::Sizes RingSizes() const = 0;
+    /// Takes over what stays the same while the session runs, and lays the references out.
+    virtual Status BeginStream() = 0;
+    /// Writes the parts of the configuration that are due.
+    virtual void WriteConfiguration(IbBuilder& packets) = 0;
+    /// Decides what the picture becomes: fills `task.picture` and writes its headers and references.
+    virtual void WriteHeaders(EncodeTask& task) = 0;
+    /// Writes which pictures and buffers the engine reads and writes. `task.input` is the picture to code.
+    virtual void WritePicture(EncodeTask& task) = 0;
+    /// All that `WriteHeaders` changes is one value: kept before a picture, and put back when the picture is
+    /// refused, wherever that happens.
+    virtual void KeepState() = 0;
+    virtual void RestoreState() = 0;
+    /// Decoders can begin with the next picture, which needs none before it.
+    virtual void BeginAnew() = 0;
+
+    MmdDeviceBase& Device() const { return device_; }
+    const PacketDialect& Dialect() const { return dialect_; }
+    uint32_t Instance() const { return place_.instance; }
+    /// A surface besides the picture that the engine is to read or write, as `packet` says. Null when there
+    /// is none or the engine has no such packet; one that has ended or is too small refuses the picture.
+    VideoSurface* UseSurface(EncodeTask& task, Packet packet, uint8_t property) const;
+    /// Memory for reconstructed pictures, kept until the session stops.
+    Status CreateReferences(uint64_t bytes);
+    const HwSurface* References() const { return references_->MainPlane(); }
+    /// For encode engines: rings for pictures of that many bytes.
+    EncodeRings::Sizes RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const;
+    const EncodeRings::Sizes& Rings() const;
+    const VideoUsability& Usability() const { return usability_; }
+    /// The preset's packet, for when the engine has no tuning of the application's own.
+    Packet Preset() const { return preset_; }
+
+private:
+    /// All that exists only while the session runs.
+    struct Run;
+
+    Status StartRun();
+    Status StartEngine();
+    void EndRun();
+    /// What the engine will have to do in a second, so that it gets the clocks for it.
+    void TellWorkload();
+    void Write(EncodeTask& task);
+    void WriteRings(IbBuilder& packets) const;
+    bool HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const;
+    Status ChooseInput(EncodeTask& task);
+    Status Submit(std::unique_ptr<EncodeTask> task);
+    Status Send(EncodeTask& task);
+    /// A task that the engine doesn't report about.
+    Status SendUntracked(Packet work);
+
+    MmdDeviceBase& device_;
+    const Interface interface_;
+    const Place place_;
+    const PacketDialect& dialect_;
+    const EngineMemory memory_;
+    const EncodeRates rates_;
+    EncodeStream stream_;
+    EncodeSubmitter submitter_;
+    std::function<void()> onPicture_;
+    std::optional<EncodeLog> log_;
+    VideoUsability usability_;
+    Packet preset_ = Packet::SecondPreset;
+    OwnedSurface references_;
+    std::unique_ptr<Run> run_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,143 @@
+#include "encode/packets/encode_task.h"
+
+#include <algorithm>
+
+namespace mmd {
+namespace {
+
+// Words of a report whose place depends on the engine.
+constexpr size_t kFillerMode = 7, kFillerBytes = 8;  // of the decode engine
+constexpr size_t kKelUnusedBytes = 8, kDecodeUnusedBytes = 9;
+constexpr size_t kHasStatistics = 9, kStatistics = 10;
+constexpr size_t kEncodeTime = 78, kMode = 79;
+
+/// Ends a piece with a unit of HEVC that means nothing.
+void WriteFiller(std::span<std::byte> unit) {
+    constexpr std::array<std::byte, 6> kBegin{{{}, {}, {}, std::byte{1}, std::byte{0x4C}, std::byte{1}}};
+    std::ranges::fill(unit, std::byte{0xFF});
+    std::ranges::copy(kBegin, unit.begin());
+    unit.back() = std::byte{0x80};
+}
+
+}  // namespace
+
+Status EncodeTask::Prepare(uint32_t number, Kind kind) {
+    const EncodeRings::Sizes& sizes = context_.rings.GetSizes();
+    const bool isPicture = kind == Kind::Picture;
+    kind_ = kind;
+    number_ = number;
+    picture = {};
+    header_.clear();
+    headerIsOut_ = false;
+    expectedRecords_ = heldRecords_ = isPicture ? sizes.recordsPerPicture : 1;
+    heldBytes_ = isPicture ? sizes.pictureBytes : 0;
+    records_.clear();
+    records_.reserve(expectedRecords_);
+    nextRecord_ = 0;
+    isLost_ = false;
+    packets_.Begin({.sessionBuffer = context_.sessionBuffer,
+                    .streamId = context_.streamId,
+                    .task = number,
+                    .records = expectedRecords_});
+    return packets_.Result();
+}
+
+bool EncodeTask::MayDispatch(std::span<const std::unique_ptr<EncodeTask>> inFlight) const {
+    uint64_t bytes = heldBytes_, records = heldRecords_;
+    for (const std::unique_ptr<EncodeTask>& task : inFlight) {
+        bytes += task->heldBytes_;
+        records += task->heldRecords_;
+    }
+    // A full ring of reports would look empty.
+    return bytes <= context_.rings.OutputBytes() && records < context_.rings.GetSizes().records;
+}
+
+bool EncodeTask::IsComplete() const {
+    return !records_.empty() && records_.back()[FeedbackRecord::kIsLast] == 1;
+}
+
+void EncodeTask::Collect() {
+    while (!isLost_ && !IsComplete()) {
+        const std::optional<FeedbackRecord> record = context_.rings.Peek();
+        if (!record) return;
+        const auto age = static_cast<int32_t>((*record)[FeedbackRecord::kTask] - number_);
+        // The engine works in order: nothing more will come about this one.
+        isLost_ = age > 0;
+        if (isLost_) {
+            context_.rings.Miss(expectedRecords_ - records_.size());
+            break;
+        }
+        context_.rings.Take();
+        // Reports about forgotten tasks, and more than were asked for, only stand in the way.
+        if (age == 0 && records_.size() < expectedRecords_) records_.push_back(*record);
+    }
+    heldRecords_ = 0;
+    heldBytes_ = 0;
+    for (const FeedbackRecord& record : records_) {
+        if (record[FeedbackRecord::kHasData] == 1) heldBytes_ += record[FeedbackRecord::kBytes];
+    }
+}
+
+std::span<std::byte> EncodeTask::PieceOf(const FeedbackRecord& record) {
+    if (record[FeedbackRecord::kHasData] != 1) return {};
+    return context_.rings.Piece(record[FeedbackRecord::kOffset], record[FeedbackRecord::kBytes], joined_);
+}
+
+TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
+    Collect();
+    output = {.task = number_, .picture = picture};
+    if (isLost_ && nextRecord_ == records_.size())
+        return kind_ == Kind::Picture ? TaskProgress::Failed : TaskProgress::Done;
+    if (records_.empty()) return TaskProgress::Waiting;
+    if (kind_ != Kind::Picture) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
+    const PacketDialect& dialect = context_.dialect;
+    const bool isOwnInterface = dialect.Engine() == PacketEngine::DecodeOwn;
+    if (!headerIsOut_ && !header_.empty()) {
+        headerIsOut_ = true;
+        output.data = header_;
+        output.isFirst = true;
+        output.tag = isOwnInterface ? 1 : 0;
+        return TaskProgress::Output;
+    }
+    if (nextRecord_ == records_.size()) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
+
+    const FeedbackRecord& record = records_[nextRecord_];
+    std::span<std::byte> piece = PieceOf(record);
+    const uint32_t unused = record[dialect.IsDecodeEngine() ? kDecodeUnusedBytes : kKelUnusedBytes];
+    piece = piece.first(piece.size() - std::min<size_t>(unused, piece.size()));
+    if (dialect.IsDecodeEngine()) {
+        constexpr uint32_t kHasFiller = 2, kLeastFiller = 8;
+        const uint32_t filler = record[kFillerBytes];
+        if (record[kFillerMode] == kHasFiller && filler >= kLeastFiller && filler <= piece.size()) {
+            WriteFiller(piece.last(filler));
+        }
+    }
+    output.data = piece;
+    output.isFirst =
+        header_.empty() && (isOwnInterface ? nextRecord_ == 0 : record[FeedbackRecord::kIsFirst] == 1);
+    output.isLast = record[FeedbackRecord::kIsLast] == 1;
+    output.tag = 1;
+    if (!dialect.IsDecodeEngine() && record[kHasStatistics] == 1) {
+        output.statistics = {record[kStatistics], record[kStatistics + 1]};
+    }
+    if (isOwnInterface) {
+        output.encodeTime = record[kEncodeTime];
+        output.mode = record[kMode] == 1;
+    }
+    if (context_.log && (isOwnInterface || !piece.empty())) context_.log->Write(record);
+    ++nextRecord_;
+    return TaskProgress::Output;
+}
+
+bool EncodeTask::IsIdle() {
+    Collect();
+    return isLost_ || IsComplete();
+}
+
+void EncodeTask::Release() {
+    copy.Release();
+    input = nullptr;
+    usesOthers = false;
+}
+
+}  // namespace mmd

@@ -1,0 +1,26 @@
+#include "encode/packets/nal_writer.h"
+
+namespace mmd {
+
+NalUnit NalWriter::Close() {
+    if (Position() > 8 * headerBytes_) {
+        Flag(true);
+        AlignTo(8);
+    }
+    NalUnit unit;
+    for (const uint8_t byte : {0, 0, 0, 1}) unit.Append(byte);
+    uint32_t zeros = 0, index = 0;
+    for (const uint8_t byte : Bytes()) {
+        // Nothing in the payload may look like a start code.
+        const bool isPayload = index++ >= headerBytes_;
+        if (isPayload && zeros >= 2 && byte <= 3) {
+            unit.Append(3);
+            zeros = 0;
+        }
+        zeros = isPayload && byte == 0 ? zeros + 1 : 0;
+        unit.Append(byte);
+    }
+    return unit;
+}
+
+}  // namespace mmd
