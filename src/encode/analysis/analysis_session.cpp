@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "encode/analysis/analysis_properties.h"
+#include "encode/framework/picture_planes.h"
 #include "encode/packets/kel_encode_config.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -54,12 +55,11 @@ void AnalysisSession::RestoreDefaults() {
 }
 
 Status AnalysisSession::CreateBuffers() {
-    constexpr uint64_t kMostOutput = 0x4000000, kStep = 256;
-    const uint32_t pictures = std::max(device_.Get<KelEncodeConfig>().worstCaseOutputs, 1u);
+    constexpr uint64_t kStep = FrameSize::kPitchStep;
+    const auto& config = device_.Get<KelEncodeConfig>();
     const FrameSize size = SizeOfPictures();
-    const uint64_t share = kMostOutput / pictures / kStep * kStep;
-    pictureBytes_ = static_cast<uint32_t>(std::min(share, AlignUp(PictureBytesOf(size), kStep)));
-    outputBytes_ = pictureBytes_ * pictures;
+    pictureBytes_ = config.PictureRoom(PictureBytesOf(size));
+    outputBytes_ = pictureBytes_ * std::max(config.worstCaseOutputs, 1u);
     const uint64_t lumaBytes = AlignUp(uint64_t{size.Pitch()} * size.height, kStep);
 
     Status status = CreateEngineBuffer(device_, sessionBuffer_, kSessionBufferBytes, kOwnMemory);
@@ -213,7 +213,7 @@ void AnalysisSession::WriteOutput(VideoSurface& second, VideoSurface& output) {
         packets_.Write(Packet::AnalysisOutput, {granularity, parts, output.MainPlane(), &luma});
         return;
     }
-    const HwSurface& chroma = *second.GetPlane(PlaneRole::Frame)->GetPlaneResource(1);
+    const HwSurface& chroma = PlaneOf(second, 1);
     packets_.Write(Packet::AnalysisOutput, {granularity, parts, output.MainPlane(), &luma, &chroma,
                                             luma.GetPitchInFormat(HwFormat::R8),
                                             chroma.GetPitchInFormat(HwFormat::R8G8), luma.swizzleMode});

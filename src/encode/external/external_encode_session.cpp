@@ -25,7 +25,8 @@ constexpr uint32_t kMostCommandBytes = 16384, kMostResources = 64;
 /// Places in the record of a submission.
 constexpr size_t kCommandBytes = 8, kResourceCount = 12, kResourceRecords = 16;
 
-bool HasTwoPlanes(SurfaceFormat format) {
+/// The formats of which the engine wants to know both planes.
+bool TellsBothPlanes(SurfaceFormat format) {
     switch (format) {
         case SurfaceFormat::NV12Tiled:
         case SurfaceFormat::NV12:
@@ -153,7 +154,7 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
     addresses_.clear();
     shared_.clear();
     AddPacket(kSubmissionPacket, 2)[0] = 4;
-    Status status = WriteCommands(*job.commands, submission);
+    Status status = WriteCommands(*job.commands.Surface(), submission);
     for (uint32_t i = 0; i < count && status == Status::Ok; ++i) {
         const Resource resource = ReadResource(resources.At(recordBytes * i), records);
         const bool takesShared = records != ExternalResources::Pictures || shared_.empty();
@@ -167,10 +168,7 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
     }
     packets_[3] = static_cast<uint32_t>(packets_.size() * sizeof(uint32_t));
     if (status == Status::Ok) status = submitter_->Send(packets_, addresses_, shared_);
-    if (status != Status::Ok) {
-        buffers_.Give(std::move(job.commands));
-        return status;
-    }
+    if (status != Status::Ok) return status;
 
     ++submitted_;
     uint32_t fence = 0;
@@ -222,7 +220,7 @@ void ExternalEncodeSession::AddResource(VideoSurface& surface, const Resource& r
         payload[3] = flag;
         return;
     }
-    if (!HasTwoPlanes(surface.GetFormat()) || !chroma) {
+    if (!TellsBothPlanes(surface.GetFormat()) || !chroma) {
         const std::span<uint32_t> payload = AddPacket(kOnePlanePacket, 6);
         payload[0] = resource.value;
         PutAddress(payload, 1, plane);
@@ -257,7 +255,7 @@ bool ExternalEncodeSession::WaitForJob(uint64_t number) {
         if (stream_->WaitForFence(*job.fence) != Status::Ok) TracePoint(TraceCategory::Encoders);
         return true;
     }
-    const SurfaceLock lock(*job.commands, VideoSurface::kDoNotFlush);
+    const SurfaceLock lock(*job.commands.Surface(), VideoSurface::kDoNotFlush);
     wasLost_ = lock.Result() != Status::Ok;
     return true;
 }
@@ -271,10 +269,7 @@ void ExternalEncodeSession::Notify(uint64_t number) {
 void ExternalEncodeSession::RecycleCompleted() {
     const uint64_t completed = completed_.load(std::memory_order_acquire);
     const std::scoped_lock lock(lock_);
-    while (!jobs_.empty() && jobs_.front().number <= completed) {
-        buffers_.Give(std::move(jobs_.front().commands));
-        jobs_.pop_front();
-    }
+    while (!jobs_.empty() && jobs_.front().number <= completed) jobs_.pop_front();
 }
 
 }  // namespace mmd

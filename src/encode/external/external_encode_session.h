@@ -56,7 +56,7 @@ private:
     /// Commands of the application in GPU memory, until the engine has executed them.
     struct Job {
         uint64_t number = 0;
-        OwnedSurface commands;
+        AllocationRef commands;
         std::optional<uint32_t> fence;
     };
     struct Resource {

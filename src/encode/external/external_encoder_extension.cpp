@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <new>
-#include <string>
 
+#include "encode/external/encoder_library.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -149,10 +149,9 @@ ExternalEncoderExtension::Answer ExternalEncoderExtension::CreateSession(ClientR
 
 ExternalEncoderExtension::Answer ExternalEncoderExtension::LoadLibrary(ClientRecord handle) const {
     if (!handle) return Answer::InvalidArgument;
-    const std::string directory(device_.Adapter().Info().GetDriverDirectory());
-    auto library = platform::DynamicLibrary::Open("vyrenc64.dll", directory);
-    handle.Put(0, library ? library->Release() : uint64_t{0});
-    return library ? Answer::Ok : Answer::Failed;
+    const uint64_t library = LoadEncoderLibrary(device_, "vyrenc64.dll");
+    handle.Put(0, library);
+    return library != 0 ? Answer::Ok : Answer::Failed;
 }
 
 ExternalEncoderExtension::Answer ExternalEncoderExtension::QueryEngine(ClientRecord command) const {

@@ -1,11 +1,6 @@
 #include "encode/external/kel_library_extension.h"
 
-#include <string>
-
-#include "module/adapter_core.h"
-#include "module/adapter_info.h"
-#include "module/device_base.h"
-#include "platform/dynamic_library.h"
+#include "encode/external/encoder_library.h"
 
 namespace mmd {
 namespace {
@@ -22,10 +17,9 @@ bool KelLibraryExtension::Execute(ClientRecord command, std::span<VideoSurface* 
     }
     ClientStatus status = ClientStatus::Failed;
     if (const ClientRecord answer = command.Follow(kLibraryAnswer)) {
-        const std::string directory(device_.Adapter().Info().GetDriverDirectory());
-        auto library = platform::DynamicLibrary::Open("vyrkel64.dll", directory);
-        answer.Put(kLibraryHandle, library ? library->Release() : uint64_t{0});
-        if (library) status = ClientStatus::Ok;
+        const uint64_t library = LoadEncoderLibrary(device_, "vyrkel64.dll");
+        answer.Put(kLibraryHandle, library);
+        if (library != 0) status = ClientStatus::Ok;
     }
     command.Put(kLibraryStatus, status);
     return true;

@@ -6,11 +6,23 @@
 
 namespace mmd {
 
-OwnedSurface AllocationPool::Take() {
+AllocationRef& AllocationRef::operator=(AllocationRef&& other) noexcept {
+    if (this == &other) return *this;
+    Release();
+    pool_ = other.pool_;
+    surface_ = std::move(other.surface_);
+    return *this;
+}
+
+void AllocationRef::Release() {
+    if (surface_) pool_->Give(std::move(surface_));
+}
+
+AllocationRef AllocationPool::Take() {
     if (!free_.empty()) {
-        OwnedSurface surface = std::move(free_.back());
+        AllocationRef last(*this, std::move(free_.back()));
         free_.pop_back();
-        return surface;
+        return last;
     }
     OwnedSurface surface;
     const Status status =
@@ -21,11 +33,11 @@ OwnedSurface AllocationPool::Take() {
         FillSurface(*surface, surface->GetClearValue());
         device_.MainWriter()->SubmitAndTime();
     }
-    return surface;
+    return {*this, std::move(surface)};
 }
 
 void AllocationPool::Give(OwnedSurface surface) noexcept {
-    if (surface && free_.size() < kMostFree) free_.push_back(std::move(surface));
+    if (free_.size() < kMostFree) free_.push_back(std::move(surface));
 }
 
 }  // namespace mmd

@@ -1,13 +1,19 @@
 #include "encode/framework/encode_stream.h"
 
+#include <utility>
+
 #include "encode/framework/encode_submitter.h"
 #include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "power/decode_power_queue.h"
 #include "services/trace.h"
 
 namespace mmd {
 
 GpuJobContext& EncodeStream::Context() const { return device_.GetEngineWriter(engine_)->Context(); }
+
+VideoLoadTracker& EncodeStream::Loads() const { return device_.Adapter().PowerQueue().Loads(); }
 
 Status EncodeStream::Open() {
     constexpr EngineRequest kRequest{
@@ -26,10 +32,25 @@ Status EncodeStream::Open(const EngineRequest& request) {
     return Status::Ok;
 }
 
+Status EncodeStream::Open(uint32_t demand, const LoadPolicy& policy) {
+    if (isOpen_) return Status::Ok;
+    const Status status = Loads().Open(device_, engine_, demand, policy, stream_);
+    isOpen_ = hasDemand_ = status == Status::Ok;
+    return status;
+}
+
+Status EncodeStream::SetDemand(uint32_t demand) {
+    return hasDemand_ ? Loads().SetDemand(device_, stream_, demand) : Status::Ok;
+}
+
 void EncodeStream::Close() {
     if (!isOpen_) return;
     isOpen_ = false;
-    Context().Close(stream_);
+    if (std::exchange(hasDemand_, false)) {
+        Loads().Close(device_, engine_, stream_);
+    } else {
+        Context().Close(stream_);
+    }
 }
 
 Status EncodeStream::SetWorkload(uint32_t load) {

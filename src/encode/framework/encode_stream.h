@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "module/gpu_job_context.h"
+#include "power/video_load_tracker.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -20,6 +21,9 @@ public:
     /// Does nothing while the stream is open.
     Status Open(const EngineRequest& request);
     Status Open();
+    /// For sessions whose demand the engine's clocks follow.
+    Status Open(uint32_t demand, const LoadPolicy& policy);
+    Status SetDemand(uint32_t demand);
     void Close();
 
     EngineKind Engine() const { return engine_; }
@@ -39,11 +43,12 @@ public:
 
 private:
     GpuJobContext& Context() const;
+    VideoLoadTracker& Loads() const;
 
     MmdDeviceBase& device_;
     const EngineKind engine_;
     EngineStream stream_;
-    bool isOpen_ = false;
+    bool isOpen_ = false, hasDemand_ = false;
 };
 
 }  // namespace mmd

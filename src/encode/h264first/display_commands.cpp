@@ -145,14 +145,13 @@ ClientStatus QorH264Extension::SetDisplayParams(Client& client, ClientRecord in)
 }
 
 ClientStatus QorH264Extension::DescribeDisplays(ClientRecord out) const {
-    constexpr size_t kStreamCodes = 240;
-    constexpr uint32_t kFirstWithCodes = 5;
+    constexpr uint32_t kFirstWithKinds = 5;
     out.Put(kRecordFlags, 0u);
     const auto caps = QueryModeCaps(device_, EncodeMode::Display);
     if (!caps) return ClientStatus::Failed;
-    if (version_ < kFirstWithCodes) return ClientStatus::Ok;
-    for (uint32_t i = 0; i <= At<uint32_t>(*caps, kStreamCodes); ++i) {
-        out.Put(kFirstField + 4 * i, At<uint32_t>(*caps, kStreamCodes + 4 * i));
+    if (version_ < kFirstWithKinds) return ClientStatus::Ok;
+    for (uint32_t i = 0; i <= At<uint32_t>(*caps, kStreamKindsCaps); ++i) {
+        out.Put(kFirstField + 4 * i, At<uint32_t>(*caps, kStreamKindsCaps + 4 * i));
     }
     return ClientStatus::Ok;
 }

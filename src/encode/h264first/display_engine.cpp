@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "encode/framework/shared_ring.h"
 #include "encode/h264first/stream_filling.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
@@ -50,12 +51,13 @@ bool IsInPackets(uint32_t type) { return type == QorOutput::kPackets || type == 
 
 }  // namespace
 
-QorDisplayEngine::QorDisplayEngine(MmdDeviceBase& device, const Session& session, EngineKind engine)
+QorDisplayEngine::QorDisplayEngine(MmdDeviceBase& device, const Session& session, const EncodeStream& stream)
     : device_(device),
       config_(device.Get<QorEncodeConfig>()),
       session_(session),
+      stream_(stream),
       recordBytes_(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4)),
-      submitter_(device, engine) {}
+      submitter_(device, stream.Engine()) {}
 
 QorDisplayEngine::~QorDisplayEngine() {
     if (feedback_.bytes.empty()) return;
@@ -97,8 +99,7 @@ Status QorDisplayEngine::CreateReferences() {
     return Status::Ok;
 }
 
-Status QorDisplayEngine::Init(uint32_t streamId) {
-    streamId_ = streamId;
+Status QorDisplayEngine::Init() {
     // What the settings say comes first.
     const Settings& settings = device_.Adapter().GetSettings();
     const bool isForced = OverrideOf(settings, Setting::QorNumFeedbackH264Display).has_value();
@@ -136,7 +137,7 @@ Status QorDisplayEngine::Init(uint32_t streamId) {
 
 Status QorDisplayEngine::Send(const QorTask& task) {
     if (!builder_) return Status::Failed;
-    builder_->Begin(streamId_);
+    builder_->Begin(stream_.Id());
     if (!builder_->WriteGroup({.kind = task.kind}, &task)) return Status::Failed;
     if (!ReachesEngine(config_, task.kind)) return Status::Ok;
     return submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
@@ -160,25 +161,19 @@ bool QorDisplayEngine::HasOutput(uint32_t index) const {
     return Word(index, kHasFirst) != 0 || Word(index, kHasSecond) != 0;
 }
 
-std::optional<std::span<std::byte>> QorDisplayEngine::ReadRing(Ring& ring, uint32_t index,
-                                                               size_t firstField) const {
+std::optional<std::span<std::byte>> QorDisplayEngine::ReadOutput(Ring& ring, uint32_t index,
+                                                                 size_t firstField) const {
     const bool isSecond = firstField == kSecondStart;
     const uint64_t start = Word(index, firstField), end = Word(index, firstField + 4);
     const uint64_t unused = Word(index, isSecond ? kSecondUnused : kFirstUnused);
     const uint64_t most = ring.bytes.size();
     if (start >= most || unused > end || end - unused > most) return {};
     const uint64_t size = end - unused;
-    if (size <= most - start) return ring.bytes.subspan(start, size);
-    const auto before = ring.bytes.subspan(start);
-    std::vector<std::byte>& joined = ring.joined[index];
-    joined.assign(before.begin(), before.end());
-    joined.insert(joined.end(), ring.bytes.begin(),
-                  ring.bytes.begin() + static_cast<ptrdiff_t>(size - before.size()));
-    return std::span(joined);
+    return ReadRing(ring.bytes, start, size, ring.joined[index]);
 }
 
 bool QorDisplayEngine::ReadFirst(uint32_t index, QorOutput& output) {
-    const auto data = ReadRing(first_, index, kFirstStart);
+    const auto data = ReadOutput(first_, index, kFirstStart);
     if (!data) return false;
     output.type = kOutputTypes[session_.streamKind].first;
     output.data = *data;
@@ -201,7 +196,7 @@ bool QorDisplayEngine::ReadFirst(uint32_t index, QorOutput& output) {
 }
 
 bool QorDisplayEngine::ReadSecond(uint32_t index, QorOutput& output) {
-    const auto data = ReadRing(second_, index, kSecondStart);
+    const auto data = ReadOutput(second_, index, kSecondStart);
     if (!data) return false;
     output.type = kOutputTypes[session_.streamKind].second;
     output.data = *data;

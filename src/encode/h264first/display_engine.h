@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "encode/framework/encode_stream.h"
 #include "encode/framework/encode_submitter.h"
 #include "encode/h264first/display_tables.h"
 #include "encode/h264first/encode_config.h"
@@ -25,12 +26,12 @@ public:
         uint32_t records = 0;  ///< that the application wants; 0: as many as usual
     };
 
-    QorDisplayEngine(MmdDeviceBase& device, const Session& session, EngineKind engine);
+    QorDisplayEngine(MmdDeviceBase& device, const Session& session, const EncodeStream& stream);
     QorDisplayEngine(const QorDisplayEngine&) = delete;
     QorDisplayEngine& operator=(const QorDisplayEngine&) = delete;
     ~QorDisplayEngine();
 
-    Status Init(uint32_t streamId);
+    Status Init();
     uint32_t ReferencePitch() const { return referencePitch_; }
     static constexpr uint32_t kOutputPerTask = 1'887'440;
 
@@ -60,7 +61,7 @@ private:
     uint32_t Word(uint32_t index, size_t offset) const;
     uint32_t WrittenIndex() const;
     bool HasOutput(uint32_t index) const;
-    std::optional<std::span<std::byte>> ReadRing(Ring& ring, uint32_t index, size_t firstField) const;
+    std::optional<std::span<std::byte>> ReadOutput(Ring& ring, uint32_t index, size_t firstField) const;
     bool ReadFirst(uint32_t index, QorOutput& output);
     bool ReadSecond(uint32_t index, QorOutput& output);
     void Fill(QorOutput& output, uint32_t size);
@@ -69,9 +70,9 @@ private:
     MmdDeviceBase& device_;
     const QorEncodeConfig& config_;
     const Session session_;
+    const EncodeStream& stream_;
     const uint64_t recordBytes_;
     uint32_t records_ = 0;
-    uint32_t streamId_ = 0;
     uint32_t referencePitch_ = 0;
     EncodeSubmitter submitter_;
     Ring first_, second_, feedback_;

@@ -70,7 +70,7 @@ Status QorTsSession::Init() {
     const bool hasDisplayEngine =
         device_.Adapter().Info().GetIndexedFlag(static_cast<size_t>(kOldDisplayEngine));
     const EngineKind engine = hasDisplayEngine ? kDisplayEngine : kOldDisplayEngine;
-    Status status = use_.Open(engine, Demand());
+    Status status = OpenStream(engine, Demand());
     if (status != Status::Ok) return status;
     engine_.emplace(device_,
                     QorDisplayEngine::Session{.width = request_.width,
@@ -78,24 +78,22 @@ Status QorTsSession::Init() {
                                               .streamKind = request_.stream.kind,
                                               .videoPid = request_.stream.VideoPid(),
                                               .records = request_.records},
-                    engine);
-    status = engine_->Init(use_.StreamId());
+                    *stream_);
+    status = engine_->Init();
     if (status == Status::Ok) status = SendStart();
     if (status != Status::Ok) engine_.reset();
     return status;
 }
 
 Status QorTsSession::SendStart() {
-    const bool isTiled = config_.referenceTiling != 0 && config_.referenceTiling != 2;
-    const uint32_t tiling = isTiled ? (config_.referenceTiling == 3 ? 0 : 1) | 2 << 8 : 0;
     const uint32_t pitch = engine_->ReferencePitch();
     const DisplayStream& stream = request_.stream;
     QorTask task;
     task.kind = TaskKind::Start;
-    task.blocks.Set(
-        kSessionSlot,
-        std::array<uint32_t, 10>{1, stream.profile, stream.level, 0, request_.width, request_.height, pitch,
-                                 pitch, config_.caps.AlignHeight2(request_.height, false) / 8, tiling});
+    task.blocks.Set(kSessionSlot,
+                    std::array<uint32_t, 10>{
+                        1, stream.profile, stream.level, 0, request_.width, request_.height, pitch, pitch,
+                        config_.caps.AlignHeight2(request_.height, false) / 8, config_.ReferenceLayout()});
     task.blocks.Set(kStreamSlot,
                     std::array<uint32_t, 6>{stream.HasTables(), 1, request_.streamWord, 0, 0, 0});
     task.blocks.Set(kMultiplexSlot, MakeMultiplexBlock(stream));

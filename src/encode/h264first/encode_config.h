@@ -32,6 +32,12 @@ public:
 
     explicit QorEncodeConfig(MmdDeviceBase& device);
 
+    /// How the engine is told whether reference pictures are tiled, and how.
+    uint32_t ReferenceLayout() const {
+        const bool isTiled = referenceTiling != 0 && referenceTiling != 2;
+        return isTiled ? (referenceTiling == 3 ? 0 : 1) | 2 << 8 : 0;
+    }
+
     const EncoderCaps caps;
     uint32_t instances = 1;
     uint32_t modes = EncoderCaps::kAllModes;  ///< a bit for each `EncodeMode`

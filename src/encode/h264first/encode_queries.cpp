@@ -190,13 +190,6 @@ bool LimitsFinder::FindLayers() {
 
 }  // namespace
 
-bool IsListed(const EncoderCaps::Block& caps, size_t list, uint32_t value) {
-    for (uint32_t i = 1; i <= At<uint32_t>(caps, list); ++i) {
-        if (At<uint32_t>(caps, list + 4 * i) == value) return true;
-    }
-    return false;
-}
-
 std::optional<EncoderCaps::Block> QueryModeCaps(MmdDeviceBase& device, EncodeMode mode) {
     const auto& config = device.Get<QorEncodeConfig>();
     const uint32_t bit = 1u << static_cast<uint32_t>(mode);

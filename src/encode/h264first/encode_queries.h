@@ -44,32 +44,4 @@ std::optional<StreamLimits> QueryLimits(MmdDeviceBase& device, const LimitsQuery
 /// What applications get to know of an encoding mode. Empty when the device hasn't got it.
 std::optional<EncoderCaps::Block> QueryModeCaps(MmdDeviceBase& device, EncodeMode mode);
 
-/// Places in the record of a mode.
-enum CapsOffset : size_t {
-    kMaxWidthCaps = 0,
-    kMinWidthCaps = 4,
-    kMaxHeightCaps = 8,
-    kMinHeightCaps = 12,
-    kMaxBitRateCaps = 16,
-    kStructuresCaps = 20,
-    kProfilesCaps = 64,
-    kLevelsCaps = 100,
-    kBFramesCaps = 168,
-    // Of the full mode.
-    kMethodsCaps = 172,
-    kReferencesCaps = 240,  ///< the most, then the least
-    kThroughputCaps = 248,
-    kWirelessCaps = 273,
-    kRefreshCaps = 277,
-    // Of the one with layers.
-    kHighestLayerCaps = 172,
-    kHighestQualityCaps = 176,
-    kLayerMethodsCaps = 188,
-    kLayerReferencesCaps = 256,
-    kLayerThroughputCaps = 264,
-};
-
-/// Whether a list in such a record has a value. Lists begin with their length.
-bool IsListed(const EncoderCaps::Block& caps, size_t list, uint32_t value);
-
 }  // namespace mmd

@@ -36,9 +36,9 @@ constexpr uint32_t kMaxBitRate = 100'000'000;
 
 /// Profiles and levels lie at the same place for all modes that have them.
 void PutProfiles(EncoderCaps::Block& block, std::span<const uint32_t> levels) {
-    PutCapsWords(block, 64, {3, 66, 77, 100});
-    PutCapsWords(block, 100, {static_cast<uint32_t>(levels.size())});
-    for (size_t i = 0; i < levels.size(); ++i) PutCapsWords(block, 104 + 4 * i, {levels[i]});
+    PutCapsWords(block, kProfilesCaps, {3, 66, 77, 100});
+    PutCapsWords(block, kLevelsCaps, {static_cast<uint32_t>(levels.size())});
+    for (size_t i = 0; i < levels.size(); ++i) PutCapsWords(block, kLevelsCaps + 4 * (i + 1), {levels[i]});
 }
 
 constexpr std::array<uint32_t, 16> kCapsLevels{10, 11, 12, 13, 20, 21, 22, 30,
@@ -53,29 +53,35 @@ std::span<const uint32_t> LevelsFor(bool hasLevel52) {
 EncoderCaps::EncoderCaps(const AdapterInfo& info)
     : isFirst_(info.GetFamilyId() == kFirstFamily), hasLevel52_(info.GetFamilyId() >= 130) {
     const LargestSizes largest = LargestSizesOf(info.GetFamilyId());
-    FillFull(largest.width, largest.height, isFirst_);
+    FillFull(largest.width, largest.height);
     FillLayers(largest.layersWidth, largest.layersHeight);
     FillOthers();
 }
 
-void EncoderCaps::FillFull(uint32_t maxWidth, uint32_t maxHeight, bool isFirst) {
+void EncoderCaps::FillFull(uint32_t maxWidth, uint32_t maxHeight) {
     Block& block = blocks_[static_cast<size_t>(EncodeMode::Full)];
-    PutCapsWords(block, 0, {maxWidth, 64, maxHeight, 64, kMaxBitRate, isFirst ? 1u : 2u, 1});
-    if (!isFirst) PutCapsWords(block, 28, {4});
+    PutCapsWords(block, kMaxWidthCaps, {maxWidth, 64, maxHeight, 64, kMaxBitRate});
+    if (isFirst_) {
+        PutCapsWords(block, kStructuresCaps, {1, 1});
+    } else {
+        PutCapsWords(block, kStructuresCaps, {2, 1, 4});
+    }
     PutProfiles(block, LevelsFor(hasLevel52_));
-    block[168] = std::byte{!isFirst};  // B pictures
+    block[kBFramesCaps] = std::byte{!isFirst_};
     block[169] = std::byte{1};
-    PutCapsWords(block, 172, {5, 0, 3, 4, 5, 6});
-    PutCapsWords(block, 248, {70000, 721050, 70000, 616680, 70000, 326700});
-    block[273] = std::byte{!isFirst};  // wireless displays
+    PutCapsWords(block, kMethodsCaps, {5, 0, 3, 4, 5, 6});
+    PutCapsWords(block, kThroughputCaps, {70000, 721050, 70000, 616680, 70000, 326700});
+    block[kWirelessCaps] = std::byte{!isFirst_};
 }
 
 void EncoderCaps::FillLayers(uint32_t maxWidth, uint32_t maxHeight) {
     Block& block = blocks_[static_cast<size_t>(EncodeMode::Layers)];
-    PutCapsWords(block, 0, {maxWidth, 64, maxHeight, 64, kMaxBitRate, 1, 1});
+    PutCapsWords(block, kMaxWidthCaps, {maxWidth, 64, maxHeight, 64, kMaxBitRate});
+    PutCapsWords(block, kStructuresCaps, {1, 1});
     PutProfiles(block, LevelsFor(hasLevel52_));
-    PutCapsWords(block, 172, {3, 0, 0, 256, 5, 0, 3, 4, 5, 6});
-    PutCapsWords(block, 264, {70000, 721050, 70000, 616680, 70000, 326700});
+    PutCapsWords(block, kHighestLayerCaps, {3, 0, 0, 256});
+    PutCapsWords(block, kLayerMethodsCaps, {5, 0, 3, 4, 5, 6});
+    PutCapsWords(block, kLayerThroughputCaps, {70000, 721050, 70000, 616680, 70000, 326700});
 }
 
 void EncoderCaps::FillOthers() {
@@ -84,11 +90,12 @@ void EncoderCaps::FillOthers() {
     PutCapsWords(entropy, 4, {16});
 
     Block& display = blocks_[static_cast<size_t>(EncodeMode::Display)];
-    PutCapsWords(display, 0, {1920, 640, 1088, 480, kMaxBitRate, 1, 1});
+    PutCapsWords(display, kMaxWidthCaps, {1920, 640, 1088, 480, kMaxBitRate});
+    PutCapsWords(display, kStructuresCaps, {1, 1});
     PutProfiles(display, std::array<uint32_t, 6>{30, 31, 32, 40, 41, 42});
-    display[168] = std::byte{1};
-    PutCapsWords(display, 172, {6, 0, 3, 1, 5, 4, 6});
-    PutCapsWords(display, 240, {3, 0, 1, 2});
+    display[kBFramesCaps] = std::byte{1};
+    PutCapsWords(display, kMethodsCaps, {6, 0, 3, 1, 5, 4, 6});
+    PutCapsWords(display, kStreamKindsCaps, {3, 0, 1, 2});
 }
 
 const EncoderCaps::Block& EncoderCaps::BlockFor(uint32_t modes) const {
@@ -119,6 +126,13 @@ uint32_t EncoderCaps::AlignHeight2(uint32_t height, bool field) const {
 
 uint32_t EncoderCaps::AlignWidth8(uint32_t width) const {
     return static_cast<uint32_t>(AlignUp(width, isFirst_ ? 16 : 8));
+}
+
+bool IsListed(const EncoderCaps::Block& caps, size_t list, uint32_t value) {
+    for (uint32_t i = 1; i <= At<uint32_t>(caps, list); ++i) {
+        if (At<uint32_t>(caps, list + 4 * i) == value) return true;
+    }
+    return false;
 }
 
 }  // namespace mmd

@@ -24,7 +24,7 @@ struct EncoderAbilities {
 class EncoderCaps {
 public:
     static constexpr size_t kModes = 4;
-    /// What an application gets to know of a mode. Its offsets are those of the constants below.
+    /// What an application gets to know of a mode. `CapsOffset` has its places.
     using Block = std::array<std::byte, 500>;
 
     explicit EncoderCaps(const AdapterInfo& info);
@@ -46,7 +46,7 @@ public:
     static constexpr uint32_t kReferenceTiling = 1;
 
 private:
-    void FillFull(uint32_t maxWidth, uint32_t maxHeight, bool isFirst);
+    void FillFull(uint32_t maxWidth, uint32_t maxHeight);
     void FillLayers(uint32_t maxWidth, uint32_t maxHeight);
     void FillOthers();
 
@@ -54,5 +54,35 @@ private:
     const bool hasLevel52_;
     std::array<Block, kModes> blocks_{};
 };
+
+/// Places in the record of a mode.
+enum CapsOffset : size_t {
+    kMaxWidthCaps = 0,
+    kMinWidthCaps = 4,
+    kMaxHeightCaps = 8,
+    kMinHeightCaps = 12,
+    kMaxBitRateCaps = 16,
+    kStructuresCaps = 20,
+    kProfilesCaps = 64,
+    kLevelsCaps = 100,
+    kBFramesCaps = 168,
+    // Of the full mode.
+    kMethodsCaps = 172,
+    kReferencesCaps = 240,  ///< the most, then the least
+    kThroughputCaps = 248,
+    kWirelessCaps = 273,
+    kRefreshCaps = 277,
+    // Of displays.
+    kStreamKindsCaps = 240,
+    // Of the one with layers.
+    kHighestLayerCaps = 172,
+    kHighestQualityCaps = 176,
+    kLayerMethodsCaps = 188,
+    kLayerReferencesCaps = 256,
+    kLayerThroughputCaps = 264,
+};
+
+/// Whether a list in such a record has a value. Lists begin with their length.
+bool IsListed(const EncoderCaps::Block& caps, size_t list, uint32_t value);
 
 }  // namespace mmd

@@ -6,6 +6,7 @@
 #include <new>
 #include <utility>
 
+#include "encode/framework/picture_planes.h"
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
@@ -76,29 +77,6 @@ bool IsReadable(VideoSurface& surface, PlaneRole role) {
 
 }  // namespace
 
-InputPicture& InputPicture::operator=(InputPicture&& other) noexcept {
-    if (this == &other) return *this;
-    Release();
-    source_ = std::exchange(other.source_, nullptr);
-    view_ = other.view_;
-    copies_ = other.copies_;
-    surface_ = std::exchange(other.surface_, {});
-    copy_ = std::move(other.copy_);
-    map_ = std::move(other.map_);
-    addedMap_ = std::move(other.addedMap_);
-    mapSurface_ = std::move(other.mapSurface_);
-    return *this;
-}
-
-void InputPicture::Release() {
-    if (copy_) copies_->Give(std::move(copy_));
-    if (mapSurface_) source_->maps.Give(std::move(mapSurface_));
-    surface_ = {};
-    map_.clear();
-    addedMap_.clear();
-    source_ = nullptr;
-}
-
 Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use& use) {
     source_ = &source;
     view_ = use.view;
@@ -118,18 +96,17 @@ Status InputPicture::TakeEmpty(const Source& source) {
 Status InputPicture::Detach() noexcept try {
     VideoSurface* const from = surface_.Get();
     if (copy_ || !from) return Status::Ok;
-    copy_ = copies_->Take();
-    if (!copy_) return Status::Failed;
+    AllocationRef copy = copies_->Take();
+    if (!copy) return Status::Failed;
     const SurfaceRect whole{0, 0, static_cast<float>(source_->width), static_cast<float>(source_->height)};
     MmdDeviceBase& device = source_->copies.Device();
     const SequenceWatch watch(device);
-    Status status = device.GetBlitModule().Blit(*copy_, *from, whole, whole);
+    Status status = device.GetBlitModule().Blit(*copy.Surface(), *from, whole, whole);
     if (status == Status::Ok) device.MainWriter()->SubmitAndTime();  // before the encoder reads it
     status = watch.Judge(status);
-    if (status != Status::Ok) copies_->Give(std::move(copy_));
+    if (status == Status::Ok) copy_ = std::move(copy);
     return status;
 } catch (const std::bad_alloc&) {
-    if (copy_) copies_->Give(std::move(copy_));
     return Status::OutOfMemory;
 }
 
@@ -148,9 +125,9 @@ Status InputPicture::Prepare() {
         if (!copy_) return Status::Failed;
     }
     if ((map_.empty() && addedMap_.empty()) || mapSurface_) return Status::Ok;
-    OwnedSurface surface = source_->maps.Take();
-    if (!surface || surface->Lock(VideoSurface::kDiscard) != Status::Ok) return Status::Failed;
-    const std::span<std::byte> to(surface->MainPlane()->cpuAddress, MapBytes());
+    AllocationRef map = source_->maps.Take();
+    if (!map || map.Surface()->Lock(VideoSurface::kDiscard) != Status::Ok) return Status::Failed;
+    const std::span<std::byte> to(map.Surface()->MainPlane()->cpuAddress, MapBytes());
     std::ranges::fill(to.first(kMapHeader), std::byte{0});
     Put(to, 0, std::array<uint32_t, 2>{map_.empty() ? kAddingMap : kReplacingMap, MapBytes()});
     constexpr size_t kCount = 36;
@@ -158,8 +135,8 @@ Status InputPicture::Prepare() {
     const std::span<std::byte> numbers = to.subspan(kMapHeader);
     std::ranges::copy(map_.empty() ? addedMap_ : map_, numbers.begin());
     if (!map_.empty()) Add(numbers, addedMap_);
-    surface->Unlock();
-    mapSurface_ = std::move(surface);
+    map.Surface()->Unlock();
+    mapSurface_ = std::move(map);
     return Status::Ok;
 }
 
@@ -186,8 +163,7 @@ InputPicture::Layout InputPicture::GetLayout() const {
     }
     layout.chroma = view->GetPlaneResource(1);
     layout.lumaPitch = layout.chromaPitch = luma.GetPitchInFormat(HwFormat::R8);
-    const uint64_t distance = frame->GetPlaneResource(1)->offset - first.offset;
-    layout.chromaRow = static_cast<uint32_t>(distance / first.GetPitchInFormat(HwFormat::R8));
+    layout.chromaRow = ChromaDistance(surface) / first.GetPitchInFormat(HwFormat::R8);
     if (surface.GetFormat() == SurfaceFormat::NV12Tiled ||
         surface.GetFormat() == SurfaceFormat::NV12Stacked) {
         layout.layoutClass = 2;

@@ -24,7 +24,6 @@ public:
         AllocationPool& markedCopies;  ///< of surfaces that the host has marked
         AllocationPool& maps;
         uint32_t width, height;
-        bool field;
     };
     struct Use {
         PlaneRole view = PlaneRole::Frame;  ///< the frame or the field that the picture is
@@ -41,45 +40,37 @@ public:
         const HwSurface* chroma = nullptr;  ///< null for RGB pictures
     };
 
-    InputPicture() = default;
-    InputPicture(InputPicture&& other) noexcept { *this = std::move(other); }
-    InputPicture& operator=(InputPicture&& other) noexcept;
-    ~InputPicture() { Release(); }
-
     Status Take(const Source& source, VideoSurface& surface, const Use& use);
     /// A picture without a surface of the application's.
     Status TakeEmpty(const Source& source);
     Status AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values);
-    explicit operator bool() const { return source_ != nullptr; }
 
     /// From now on the application may do with its surface what it likes.
     Status Detach() noexcept;
     /// Copies the map to where the engine reads it. A surface that has gone leaves an empty picture.
     Status Prepare();
     /// Null before `Prepare` when the surface has gone.
-    VideoSurface* Surface() const { return copy_ ? copy_.get() : surface_.Get(); }
+    VideoSurface* Surface() const { return copy_ ? copy_.Surface() : surface_.Get(); }
     /// Of the picture; its surface may be larger.
     uint32_t Width() const { return source_->width; }
     uint32_t Height() const { return source_->height; }
     /// Of a picture that was prepared.
     Layout GetLayout() const;
-    const HwSurface* MapPlane() const { return mapSurface_ ? mapSurface_->MainPlane() : nullptr; }
+    const HwSurface* MapPlane() const { return mapSurface_ ? mapSurface_.Surface()->MainPlane() : nullptr; }
     uint32_t MapBytes() const {
         return static_cast<uint32_t>(std::max(map_.size(), addedMap_.size())) + kMapHeader;
     }
     static constexpr uint32_t kMapHeader = 64;
-
-    void Release();
 
 private:
     const Source* source_ = nullptr;
     PlaneRole view_ = PlaneRole::Frame;
     Ref<VideoSurface> surface_;
     AllocationPool* copies_ = nullptr;
-    OwnedSurface copy_;
+    AllocationRef copy_;
     /// Numbers for each macroblock that the application wants the engine to mind, and what comes on top.
     std::vector<std::byte> map_, addedMap_;
-    OwnedSurface mapSurface_;
+    AllocationRef mapSurface_;
 };
 
 }  // namespace mmd

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 
+#include "encode/framework/shared_ring.h"
 #include "encode/h264first/stream_filling.h"
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
@@ -72,12 +73,12 @@ std::span<std::byte> CompactSegments(std::span<std::byte> data, std::span<const 
 
 }  // namespace
 
-QorRingEngine::QorRingEngine(MmdDeviceBase& device, const Session& session, EngineKind engine)
+QorRingEngine::QorRingEngine(MmdDeviceBase& device, const Session& session, EncodeStream& stream)
     : device_(device),
       config_(device.Get<QorEncodeConfig>()),
       session_(session),
-      engine_(engine),
-      submitter_(device, engine),
+      stream_(stream),
+      submitter_(device, stream.Engine()),
       outputPerTask_(BytesPerTask(session)),
       recordBytes_(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4)) {}
 
@@ -86,8 +87,7 @@ QorRingEngine::~QorRingEngine() {
     if (!tasks_.empty() && feedbackBytes_) Flush();
 }
 
-Status QorRingEngine::Init(uint32_t streamId, std::function<void()> onPicture) {
-    streamId_ = streamId;
+Status QorRingEngine::Init(std::function<void()> onPicture) {
     if (const Status status = CreateBuffers(); status != Status::Ok) return status;
     if (const Status status = CreateReferences(); status != Status::Ok) return status;
     tasks_ = std::vector<QorTask>(std::max(session_.amounts.feedback, 2u));
@@ -209,15 +209,12 @@ Status QorRingEngine::CreateReferences() try {
     return Status::OutOfMemory;
 }
 
-uint32_t QorRingEngine::IndexWord(size_t index) const {
-    // The engine writes it meanwhile.
-    auto& word = *reinterpret_cast<uint32_t*>(feedbackBytes_ + 4 * index);
-    return std::atomic_ref(word).load(std::memory_order_acquire);
+std::atomic_ref<uint32_t> QorRingEngine::Index(size_t which) const {
+    return std::atomic_ref(*reinterpret_cast<uint32_t*>(feedbackBytes_ + which * sizeof(uint32_t)));
 }
 
-void QorRingEngine::SetIndexWord(size_t index, uint64_t position) {
-    auto& word = *reinterpret_cast<uint32_t*>(feedbackBytes_ + 4 * index);
-    std::atomic_ref(word).store(static_cast<uint32_t>(position % tasks_.size()), std::memory_order_release);
+void QorRingEngine::SetIndex(size_t which, uint64_t position) {
+    Index(which).store(static_cast<uint32_t>(position % tasks_.size()), std::memory_order_release);
 }
 
 std::span<std::byte> QorRingEngine::FeedbackRecord(uint64_t position) const {
@@ -229,16 +226,7 @@ uint32_t QorRingEngine::FeedbackWord(uint64_t position, size_t index) const {
 }
 
 uint64_t QorRingEngine::Completed() const {
-    uint64_t retired = retired_;
-    for (;;) {
-        const uint32_t written = IndexWord(kWrittenIndex);
-        const uint64_t again = retired_;
-        if (again == retired) {
-            const uint64_t length = tasks_.size();
-            return retired + (written % length + length - retired % length) % length;
-        }
-        retired = again;
-    }
+    return CountWritten(retired_, Index(kWrittenIndex), tasks_.size());
 }
 
 bool QorRingEngine::IsPending(uint64_t position) const {
@@ -254,7 +242,7 @@ void QorRingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
         }
         TaskAt(position).Reset();
     }
-    SetIndexWord(kReadIndex, end);
+    SetIndex(kReadIndex, end);
     retired_ = end;
 }
 
@@ -305,7 +293,7 @@ Status QorRingEngine::Submit() noexcept try {
 
 /// Has an engine that stopped execute tasks again.
 Status QorRingEngine::SendFlush() {
-    builder_->Begin(streamId_);
+    builder_->Begin(stream_.Id());
     builder_->WriteGroup({.kind = TaskKind::Flush}, nullptr);
     return submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
 }
@@ -316,7 +304,7 @@ bool QorRingEngine::Recover(Status& status) {
     status = SendFlush();
     if (status != Status::Ok) return false;
     submitted_ = *stalled_;
-    SetIndexWord(kWrittenIndex, submitted_);
+    SetIndex(kWrittenIndex, submitted_);
     stalled_.reset();
     return true;
 }
@@ -408,7 +396,7 @@ void QorRingEngine::Pair(Batch& batch) {
 }
 
 Status QorRingEngine::Send(Batch& batch) {
-    builder_->Begin(streamId_);
+    builder_->Begin(stream_.Id());
     std::array<VideoSurface*, 2> inputs{};
     uint32_t count = 0, pictures = 0;
     for (; count < batch.count; ++count) {
@@ -439,8 +427,7 @@ Status QorRingEngine::Send(Batch& batch) {
     submitted_ += count;
     picturesSubmitted_ += pictures;
     if (pictures == 0) return Status::Ok;
-    GpuJobContext& context = device_.GetEngineWriter(engine_)->Context();
-    if (context.GetFenceValue(lastFence_) == Status::Ok) context.SignalSyncObject();
+    stream_.SignalFence(lastFence_);
     if (worker_) worker_->Push(submitted_);
     return Status::Ok;
 }
@@ -452,7 +439,7 @@ void QorRingEngine::PretendDone(uint32_t count) {
         std::ranges::fill(bytes, std::byte{0});
         Put(bytes, 4 * kCompletedWord, uint32_t{TaskAt(position).kind == TaskKind::Picture});
     }
-    SetIndexWord(kWrittenIndex, submitted_ + count);
+    SetIndex(kWrittenIndex, submitted_ + count);
 }
 
 std::optional<std::span<std::byte>> QorRingEngine::ReadRegion(uint32_t instance, uint32_t offset,
@@ -461,11 +448,7 @@ std::optional<std::span<std::byte>> QorRingEngine::ReadRegion(uint32_t instance,
     const uint32_t instances = session_.singleInstance ? 1 : 2;
     if (instance >= instances || offset >= areaBytes || size > areaBytes) return {};
     const auto area = outputBytes_.subspan(uint64_t{instance} * areaBytes, areaBytes);
-    if (size <= areaBytes - offset) return area.subspan(offset, size);
-    const auto end = area.subspan(offset);
-    joined.assign(end.begin(), end.end());
-    joined.insert(joined.end(), area.begin(), area.begin() + (size - (areaBytes - offset)));
-    return std::span(joined);
+    return ReadRing(area, offset, size, joined);
 }
 
 std::optional<QorOutput> QorRingEngine::ReadOutput(uint64_t position) {
@@ -506,7 +489,7 @@ std::optional<QorOutput> QorRingEngine::ReadOutput(uint64_t position) {
 Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) {
     const size_t capacity = outputs.data() ? std::min(outputs.size(), tasks_.size()) : tasks_.size();
     count = 0;
-    if (waits) device_.GetEngineWriter(engine_)->Context().WaitSyncObject(lastFence_);
+    if (waits) stream_.WaitForFence(lastFence_);
     const uint64_t completed = std::min(Completed(), submitted_);
     for (uint64_t position = retired_; position < completed && count < capacity; ++position) {
         if (IsPending(position)) {

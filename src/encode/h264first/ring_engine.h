@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "encode/framework/completion_worker.h"
+#include "encode/framework/encode_stream.h"
 #include "encode/framework/encode_submitter.h"
 #include "encode/h264first/encode_config.h"
 #include "encode/h264first/ib_builder.h"
@@ -39,14 +40,14 @@ public:
         std::array<uint32_t, 16> scratch{};
     };
 
-    QorRingEngine(MmdDeviceBase& device, const Session& session, EngineKind engine);
+    QorRingEngine(MmdDeviceBase& device, const Session& session, EncodeStream& stream);
     QorRingEngine(const QorRingEngine&) = delete;
     QorRingEngine& operator=(const QorRingEngine&) = delete;
     /// Waits for the engine, but not for ever.
     ~QorRingEngine();
 
     /// `onPicture` is called whenever the engine has coded one, on a thread of its own.
-    Status Init(uint32_t streamId, std::function<void()> onPicture);
+    Status Init(std::function<void()> onPicture);
 
     const ReferenceLayout& References() const { return layout_; }
     /// Makes the references anew, and empty, if the host is to treat them otherwise than now.
@@ -85,8 +86,8 @@ private:
     QorTask& TaskAt(uint64_t position) { return tasks_[position % tasks_.size()]; }
     std::span<std::byte> FeedbackRecord(uint64_t position) const;
     uint32_t FeedbackWord(uint64_t position, size_t index) const;
-    uint32_t IndexWord(size_t index) const;
-    void SetIndexWord(size_t index, uint64_t position);
+    std::atomic_ref<uint32_t> Index(size_t which) const;
+    void SetIndex(size_t which, uint64_t position);
     /// How many tasks the engine has completed, counted as all positions.
     uint64_t Completed() const;
     bool IsPending(uint64_t position) const;
@@ -109,11 +110,10 @@ private:
     MmdDeviceBase& device_;
     const QorEncodeConfig& config_;
     const Session session_;
-    const EngineKind engine_;
+    EncodeStream& stream_;
     EncodeSubmitter submitter_;
     const uint32_t outputPerTask_;
     const uint64_t recordBytes_;
-    uint32_t streamId_ = 0;
     bool hasMarkedReferences_ = false;
     ReferenceLayout layout_;
     OwnedSurface output_, feedback_, references_;

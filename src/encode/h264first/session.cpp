@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "encode/framework/h264_levels.h"
+#include "encode/framework/picture_planes.h"
 #include "encode/h264first/encode_queries.h"
 #include "encode/h264first/gop_manager.h"
 #include "gpu/video_surface.h"
@@ -165,10 +166,9 @@ Status QorSession::StartEngine(const QorRingEngine::Session& session) {
     const uint64_t mapBytes = InputPicture::kMapHeader + width / 16 * (height / 16);
     maps_.emplace(device_, PicturesOf(kMapRow, std::max(DivideUp(mapBytes, kMapRow), kLeastMapRows),
                                       HeapType::Dynamic));
-    source_.emplace(InputPicture::Source{*copies_, *markedCopies_, *maps_, request_.width, request_.height,
-                                         request_.field});
-    engine_ = std::make_unique<QorRingEngine>(device_, session, use_.Engine());
-    const Status status = engine_->Init(use_.StreamId(), onPicture_);
+    source_.emplace(InputPicture::Source{*copies_, *markedCopies_, *maps_, request_.width, request_.height});
+    engine_ = std::make_unique<QorRingEngine>(device_, session, *stream_);
+    const Status status = engine_->Init(onPicture_);
     if (status != Status::Ok) engine_.reset();
     return status;
 }
@@ -217,9 +217,6 @@ Status QorSession::SendStart() {
     QorTask* const task = engine_->AcquireTask();
     if (!task) return Status::Failed;
     const QorRingEngine::ReferenceLayout& layout = engine_->References();
-    // Of reference pictures: whether they are tiled, and how.
-    const bool isTiled = config_.referenceTiling != 0 && config_.referenceTiling != 2;
-    const uint32_t tiling = isTiled ? (config_.referenceTiling == 3 ? 0 : 1) | 2 << 8 : 0;
     std::array<uint32_t, 14> session{1,
                                      request_.profile,
                                      request_.level,
@@ -229,7 +226,7 @@ Status QorSession::SendStart() {
                                      layout.pitch,
                                      layout.pitch,
                                      config_.caps.AlignHeight2(request_.height, request_.field) / 8,
-                                     tiling};
+                                     config_.ReferenceLayout()};
     if (HasLayers()) {
         const Layers& layers = *request_.layers;
         task->blocks.Set(kLayerKindSlot, std::array{layers.words[0], layers.words[1], layers.mode});
@@ -272,14 +269,14 @@ Status QorSession::ReInitialize(const Request& request) {
     engine_.reset();
     request_ = request;
     if (!Validate()) return Status::Failed;
-    if (const Status status = use_.SetDemand(Demand()); status != Status::Ok) return status;
+    if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
     return Build(nextIdrId);
 }
 
 Status QorSession::Control(uint32_t request) {
     if (request != kStart) return Status::Ok;
     const uint64_t load = uint64_t{params_.macroblocks} * request_.rateNumerator / request_.rateDenominator;
-    return use_.ReportLoad(static_cast<uint32_t>(load));
+    return config_.submitsNothing ? Status::Ok : stream_->SetWorkload(static_cast<uint32_t>(load));
 }
 
 bool QorSession::DefersLayers(const EncodeParams& params) const {
@@ -330,7 +327,7 @@ bool QorSession::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const
         config_.caps.AlignWidth8(surface.GetWidth()) == surface.GetWidth() &&
         config_.caps.AlignHeight2(surface.GetHeight(), request_.field) == surface.GetHeight();
     if (!isAligned || !IsNv12Layout(surface.GetFormat()) || surface.HasPlaneDescriptors()) return true;
-    const bool isReady = device_.Adapter().Info().GetIndexedFlag(static_cast<size_t>(use_.Engine()));
+    const bool isReady = device_.Adapter().Info().GetIndexedFlag(static_cast<size_t>(stream_->Engine()));
     return !surface.IsVideoFormatSurface() && !isReady;
 }
 
@@ -460,12 +457,9 @@ bool QorSession::Submit(const PictureRecord& record) {
 /// Whether the engine can write what decoders will see of a picture there. Asked before the picture is taken:
 /// one that waits for others would stay in their way.
 bool QorSession::TakesReconstructed(VideoSurface& surface, PlaneRole role) const {
-    const SurfaceView *const frame = surface.GetPlane(PlaneRole::Frame), *const view = surface.GetPlane(role);
-    const auto hasPlanes = [](const SurfaceView* planes) {
-        return planes && planes->GetPlaneResource(0) && planes->GetPlaneResource(1);
-    };
-    return hasPlanes(frame) && hasPlanes(view) && surface.GetWidth() >= request_.width &&
-           surface.GetHeight() >= request_.height;
+    const SurfaceView* const view = surface.GetPlane(role);
+    return HasTwoPlanes(surface) && view && view->GetPlaneResource(0) && view->GetPlaneResource(1) &&
+           surface.GetWidth() >= request_.width && surface.GetHeight() >= request_.height;
 }
 
 bool QorSession::DescribeReconstructed(const PictureRecord& record, VideoSurface& surface,
@@ -473,11 +467,10 @@ bool QorSession::DescribeReconstructed(const PictureRecord& record, VideoSurface
     const auto role = static_cast<PlaneRole>(EngineStructureOf(record.field, record.request.bottomField));
     // Of disposable pictures the engine keeps none.
     if (record.type == PictureType::Disposable || !TakesReconstructed(surface, role)) return false;
-    const SurfaceView &frame = *surface.GetPlane(PlaneRole::Frame), &view = *surface.GetPlane(role);
-    const size_t distance = frame.GetPlaneResource(1)->offset - frame.GetPlaneResource(0)->offset;
+    const SurfaceView& view = *surface.GetPlane(role);
     task.reconstructed = &surface;
     task.blocks.Set(kReconstructedSlot,
-                    std::array<uint32_t, 5>{0, 0, static_cast<uint32_t>(distance),
+                    std::array<uint32_t, 5>{0, 0, ChromaDistance(surface),
                                             view.GetPlaneResource(0)->GetPitchInFormat(HwFormat::R8),
                                             view.GetPlaneResource(1)->GetPitchInFormat(HwFormat::R8)});
     return true;

@@ -75,7 +75,7 @@ public:
     Status ReleaseOutputs(uint32_t frameId) override;
 
 protected:
-    Status Open(EngineKind engine) { return use_.Open(engine, Demand()); }
+    Status Open(EngineKind engine) { return OpenStream(engine, Demand()); }
     Status StartEngine(const QorRingEngine::Session& session);
     void SendEnd();
 

@@ -2,11 +2,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 
+#include "encode/framework/encode_stream.h"
 #include "encode/h264first/encode_config.h"
 #include "encode/h264first/encode_params.h"
-#include "encode/h264first/engine_use.h"
 #include "encode/h264first/task.h"
 #include "module/device_base.h"
 #include "services/status.h"
@@ -21,7 +22,7 @@ public:
 
     QorSessionBase(const QorSessionBase&) = delete;
     QorSessionBase& operator=(const QorSessionBase&) = delete;
-    virtual ~QorSessionBase() = default;
+    virtual ~QorSessionBase();
 
     virtual Status Init() = 0;
     const EncodeParams& Params() const { return values_; }
@@ -39,14 +40,16 @@ public:
 
 protected:
     explicit QorSessionBase(MmdDeviceBase& device)
-        : device_(device), config_(device.Get<QorEncodeConfig>()), use_(device) {}
+        : device_(device), config_(device.Get<QorEncodeConfig>()) {}
+    /// Where settings keep everything from the engines, the stream stays closed.
+    Status OpenStream(EngineKind engine, uint32_t demand);
 
     MmdDeviceBase& device_;
     const QorEncodeConfig& config_;
     EncoderCaps::Block caps_{};
     ParamContext params_;
     EncodeParams values_;
-    EngineUse use_;
+    std::optional<EncodeStream> stream_;
 };
 
 }  // namespace mmd

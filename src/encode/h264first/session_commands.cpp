@@ -52,6 +52,14 @@ void ReadLongTerm(const OptionalFields& fields, uint32_t bit, size_t offset, Qor
     request.longTermCount = request.keepsLongTerm ? fields.Get(5, bit, offset + 4) : 0;
 }
 
+/// What records of streams with layers say about these.
+QorSession::Layers ReadLayers(ClientRecord record, size_t offset, uint32_t count) {
+    const uint32_t mode = record.Get(offset);
+    return {.mode = mode <= 3 ? mode : 0,
+            .words = {record.Get(offset + 4), record.Get(offset + 8)},
+            .count = count};
+}
+
 /// A stream with layers, as applications asked for it before there were records for that.
 QorSession::Layers OldLayersOf(const QorSession::Request& request) {
     return {.words = {request.profile, request.level}};
@@ -93,10 +101,7 @@ ClientStatus QorH264Extension::ReadLayerStream(ClientRecord params, QorSession::
     const OptionalFields fields(params, version_);
     ReadStream(params, 28, request);
     request.field = params.Get(36) == 1;
-    const uint32_t mode = params.Get(40);
-    request.layers = {.mode = mode <= 3 ? mode : 0,
-                      .words = {params.Get(44), params.Get(48)},
-                      .count = fields.Get(5, 1, 64, 4)};
+    request.layers = ReadLayers(params, 40, fields.Get(5, 1, 64, 4));
     request.usage = params.Get(52);
     request.lowLatency = params.Get(56) == 2;
     request.references = fields.Get(5, 0, 60);
@@ -178,20 +183,16 @@ ClientStatus QorH264Extension::ReInitialize(Client& client, ClientRecord in) {
             ReadLongTerm(fields, 1, 48, request);
             request.singleInstance = fields.Get(6, 2, 56) == 1;
             break;
-        case ClientCodec::Layers: {
+        case ClientCodec::Layers:
             if (version_ < kFirstWithLayers) return ClientStatus::InvalidArgument;
             if (!client.stream->HasLayers()) return ClientStatus::Failed;
             ReadStream(params, 24, request);
             request.field = params.Get(32) == 1;
-            const uint32_t mode = params.Get(36);
-            request.layers = {.mode = mode <= 3 ? mode : 0,
-                              .words = {params.Get(40), params.Get(44)},
-                              .count = fields.Get(5, 1, 56, 4)};
+            request.layers = ReadLayers(params, 36, fields.Get(5, 1, 56, 4));
             request.usage = params.Get(48);
             request.references = fields.Get(5, 0, 52);
             ReadLongTerm(fields, 2, 60, request);
             break;
-        }
         case ClientCodec::Entropy:
             return ClientStatus::Failed;
         default:

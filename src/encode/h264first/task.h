@@ -66,7 +66,7 @@ struct QorOutput {
 struct QorTask {
     void Reset() {
         blocks.Clear();
-        input.Release();
+        input = {};
         reconstructed = {};
         references.fill(0);
         slots.fill(kNone);

@@ -44,7 +44,9 @@ uint32_t TypeFor(uint32_t request) {
 }  // namespace
 
 H264Frames::H264Frames(const H264ReferenceSettings& settings, uint32_t activeLayers)
-    : settings_(settings), layers_(std::clamp(activeLayers, 1u, settings.temporalLayers)) {
+    : settings_(settings),
+      layers_(std::clamp(activeLayers, 1u, settings.temporalLayers)),
+      schedule_(settings.refresh) {
     longTerm_.fill(kNone);
     held_.fill(kNone);
 }
@@ -79,16 +81,17 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
 
     H264Picture picture;
     picture.type = type;
-    picture.isFirst = pictures_ == 0;
+    picture.isFirst = schedule_.IsFirst();
     const std::span places = std::span(stored_).first(PlacesFor(settings_));
     const auto free = std::ranges::find(places, false, &Stored::inUse);
     picture.place = free == places.end() ? 0 : static_cast<uint32_t>(free - places.begin());
-    if (request.type == H264PictureRequest::kIdr) wantsIdr_ = true;
+    if (request.type == H264PictureRequest::kIdr) schedule_.Request();
     if (request.dropsReferences) DropReferences(request);
 
-    picture.isRefreshPoint = IsRefreshPoint(request);
+    picture.isRefreshPoint = schedule_.IsDue(request.frameNumber, PatternOf(layers_)[position_].layer == 0);
     H264SliceRecord& slice = picture.slice;
-    slice.isIdr = picture.isRefreshPoint && (settings_.refreshMode == 0 || wantsIdr_ || pictures_ == 0);
+    slice.isIdr = picture.isRefreshPoint &&
+                  (settings_.refresh.waves == 0 || schedule_.IsRequested() || schedule_.IsFirst());
     if (slice.isIdr) {
         picture.type = 0;
         position_ = baseNumber_ = baseOrder_ = longTermFilled_ = shortTermCount_ = 0;
@@ -107,8 +110,9 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     slice.isIntra = picture.type == 0;
     stored_[picture.place] = {.type = picture.type, .frameNumber = slice.frameNumber, .order = slice.order};
     if (position.isReference) Mark(picture);
-    picture.refresh = NextRefresh();
-    Advance(request, picture);
+    picture.refresh = schedule_.NextColumns();
+    schedule_.Advance(request.frameNumber, picture.isRefreshPoint, slice.isIdr);
+    Advance(picture);
     if (changesLayers) layers_ = wantedLayers;
     return picture;
 }
@@ -120,24 +124,6 @@ void H264Frames::DropReferences(const H264PictureRequest& request) {
         }
     }
     for (int32_t& place : held_) Release(place);
-}
-
-bool H264Frames::IsRefreshPoint(const H264PictureRequest& request) {
-    if (pictures_ == 0) return true;
-    if (wantsIdr_ && PatternOf(layers_)[position_].layer == 0) {
-        refreshSuspended_ = true;
-        return true;
-    }
-    if (settings_.idrByFrameNumber) {
-        if (request.frameNumber - lastIdrNumber_ < settings_.idrNumberPeriod) return false;
-        // No wave ends before all is refreshed.
-        if (refreshSuspended_ || sinceIdr_ >= settings_.refreshPeriod) sinceIdr_ = 0;
-        refreshSuspended_ = false;
-        return true;
-    }
-    if (settings_.idrPeriod == 0 || sinceIdr_ != 0) return false;
-    refreshSuspended_ = false;
-    return true;
 }
 
 void H264Frames::FindReference(const H264PictureRequest& request, H264Picture& picture) {
@@ -212,35 +198,7 @@ void H264Frames::ForgetShortTerm(H264SliceRecord& slice, bool needsRoom) {
     slice.forgotten = slice.frameNumber - number - 1;
 }
 
-std::array<uint32_t, 3> H264Frames::NextRefresh() {
-    constexpr uint32_t kOff = 0, kBands = 2;
-    const uint32_t idrPeriod = settings_.idrByFrameNumber ? 0 : settings_.idrPeriod;
-    const uint32_t period = settings_.refreshPeriod;
-    const uint32_t steps = idrPeriod == 0 ? period : std::min(period, idrPeriod);
-    const uint32_t step = settings_.idrByFrameNumber || idrPeriod != 0 ? sinceIdr_ : pictures_;
-    uint32_t mode = settings_.refreshMode == 0 ? kOff : kBands;
-    if (settings_.refreshMode == 1) {
-        if (step >= steps || refreshSuspended_) mode = kOff;
-    } else if (settings_.refreshMode == 2) {
-        if (wantsIdr_) refreshSuspended_ = false;
-        if (idrPeriod != 0 && steps < idrPeriod && (step + 1) % idrPeriod == 0) wantsIdr_ = true;
-    }
-    const uint32_t filtered =
-        settings_.deblockingDisabled ? 0 : 1;  // the filter reaches over the band's edge
-    if (mode == kOff) return {kOff, 0, filtered};
-    const uint32_t turn = step % steps;  // until the next IDR picture the bands begin anew
-    const uint32_t columns = settings_.width / 16, band = columns / steps;
-    const uint32_t first = band * turn;
-    const bool takesRest = turn + 1 == steps && settings_.width % (16 * steps) != 0;
-    return {kBands, first, takesRest ? columns - first : band + filtered};
-}
-
-void H264Frames::Advance(const H264PictureRequest& request, const H264Picture& picture) {
-    if (picture.isRefreshPoint && settings_.idrByFrameNumber) lastIdrNumber_ = request.frameNumber;
-    if (picture.slice.isIdr) {
-        wantsIdr_ = false;
-        sinceIdr_ = 0;
-    }
+void H264Frames::Advance(const H264Picture& picture) {
     idrId_ = picture.slice.isIdr ? (idrId_ + 1) & 0xFFFF : 0;
     const size_t last = PatternOf(layers_).size() - 1;
     if (position_ == last) {
@@ -252,15 +210,12 @@ void H264Frames::Advance(const H264PictureRequest& request, const H264Picture& p
     } else {
         ++position_;
     }
-    ++sinceIdr_;
-    if (!settings_.idrByFrameNumber && settings_.idrPeriod != 0) sinceIdr_ %= settings_.idrPeriod;
-    ++pictures_;
 }
 
 std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
-    const bool isDue = settings_.idrByFrameNumber
-                           ? request.frameNumber - lastIdrNumber_ >= settings_.idrNumberPeriod
-                           : settings_.idrPeriod != 0 && sinceIdr_ == 0;
+    const bool isDue = settings_.refresh.byNumber
+                           ? request.frameNumber - lastIdrNumber_ >= settings_.refresh.numberPeriod
+                           : settings_.refresh.period != 0 && sinceIdr_ == 0;
     const bool isIdr = pictures_ == 0 || request.type == H264PictureRequest::kIdr || isDue;
     if (isIdr) place_ = fields_ = 0;
 
@@ -294,9 +249,9 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     stored_[place_] = {.type = picture.type, .field = request.field, .isIdr = isIdr, .order = fields_};
 
     idrId_ = isIdr ? (idrId_ + 1) & 0xFFFF : 0;
-    if (isIdr && settings_.idrByFrameNumber) lastIdrNumber_ = request.frameNumber;
-    if (!settings_.idrByFrameNumber && settings_.idrPeriod != 0)
-        sinceIdr_ = (sinceIdr_ + 1) % settings_.idrPeriod;
+    if (isIdr && settings_.refresh.byNumber) lastIdrNumber_ = request.frameNumber;
+    if (!settings_.refresh.byNumber && settings_.refresh.period != 0)
+        sinceIdr_ = (sinceIdr_ + 1) % settings_.refresh.period;
     ++pictures_;
     ++fields_;
     place_ = (place_ + 1) % kPlaces;

@@ -6,6 +6,7 @@
 #include <variant>
 
 #include "encode/h264second/h264_headers.h"
+#include "encode/packets/refresh_schedule.h"
 
 namespace mmd {
 
@@ -15,13 +16,7 @@ struct H264ReferenceSettings {
     uint32_t temporalLayers = 1;
     uint32_t longTermCount = 0;
     bool keepsLongTerm = false;  ///< dropped references only can't be used for one picture
-    bool idrByFrameNumber = false;
-    uint32_t idrPeriod = 0;        ///< pictures
-    uint32_t idrNumberPeriod = 0;  ///< of the application's own numbers
-    uint32_t refreshMode = 0;      ///< intra bands in place of IDR pictures: 0 never, 1 once, 2 always
-    uint32_t refreshPeriod = 8;
-    uint32_t width = 0;  ///< whole macroblocks
-    bool deblockingDisabled = false;
+    RefreshSchedule::Settings refresh{};
 };
 
 /// What an application wants of one picture.
@@ -64,7 +59,7 @@ struct H264Picture {
     bool isRefreshPoint = false;  ///< an IDR picture, or the first of several that together are as good
     int32_t longTermIndex = -1;
     uint32_t longTermMask = 0;
-    std::array<uint32_t, 3> refresh{};  ///< the engine's mode, and the columns of macroblocks to code intra
+    RefreshSchedule::Columns refresh{};
 };
 
 /// Frames that refer back in up to four temporal layers, and to long-term pictures.
@@ -82,7 +77,7 @@ public:
     std::optional<H264Picture> Next(const H264PictureRequest& request);
     /// The next picture begins the stream once more.
     void BeginAnew() {
-        pictures_ = 0;
+        schedule_.BeginAnew();
         idrId_ ^= 0x8000;  // that of the last IDR picture would be taken for its continuation
     }
 
@@ -99,14 +94,12 @@ private:
 
     void Release(int32_t& place);
     void DropReferences(const H264PictureRequest& request);
-    bool IsRefreshPoint(const H264PictureRequest& request);
     void FindReference(const H264PictureRequest& request, H264Picture& picture);
     void Mark(H264Picture& picture);
     bool DecodersAreFull() const { return shortTermCount_ + longTermFilled_ >= settings_.referenceFrames; }
     /// Tells decoders to make room, or that a picture has become too old.
     void ForgetShortTerm(H264SliceRecord& slice, bool needsRoom);
-    std::array<uint32_t, 3> NextRefresh();
-    void Advance(const H264PictureRequest& request, const H264Picture& picture);
+    void Advance(const H264Picture& picture);
 
     H264ReferenceSettings settings_;
     std::array<Stored, kPlaces> stored_{};
@@ -120,8 +113,8 @@ private:
     std::array<uint32_t, 16> shortTerm_{};
     uint32_t shortTermCount_ = 0;
     std::optional<uint32_t> longTermTarget_;  ///< of the next picture of the lowest layer
-    bool wantsIdr_ = false, refreshSuspended_ = false;
-    uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0, idrId_ = 0;
+    RefreshSchedule schedule_;
+    uint32_t idrId_ = 0;
 };
 
 /// Fields, each predicted from the one of its parity or from an IDR field.

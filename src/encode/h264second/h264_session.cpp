@@ -25,8 +25,8 @@ uint32_t OrderRangeFor(uint32_t reordered) {
 }  // namespace
 
 EncodeSession::Interface KelH264Session::InterfaceFor(MmdDeviceBase& device, const Place& place) {
-    const bool isSecond = place.instance == kSecondInstance;
-    return {.properties = H264Property::Describe(device.Get<KelEncodeConfig>(), isSecond),
+    const auto& config = device.Get<KelEncodeConfig>();
+    return {.properties = H264Property::Describe(config, place.instance == kSecondInstance),
             .rates = {.method = kRateControlMethod,
                       .bufferLevel = kRateControlOption38,
                       .adaptiveQp = kRateControlOption50,
@@ -61,7 +61,7 @@ EncodeSession::Interface KelH264Session::InterfaceFor(MmdDeviceBase& device, con
             .inputPicture = kInputSurface,
             .sessionWord = kOption120,
             .sentAtFirst = {ConfigPart::Tuning},
-            .logName = "kelh264_log.txt"};
+            .logName = config.logDumpEnabled ? "kelh264_log.txt" : nullptr};
 }
 
 KelH264Session::KelH264Session(MmdDeviceBase& device, const Place& place)
@@ -130,13 +130,13 @@ H264ReferenceSettings KelH264Session::ReferenceSettings() const {
             .temporalLayers = values.Value(kTemporalLayerCount),
             .longTermCount = values.Value(kLongTermRefCount),
             .keepsLongTerm = values.Value(kLongTermRefMode) == 1,
-            .idrByFrameNumber = values.Value(kIdrPeriodMode) == 1,
-            .idrPeriod = values.Value(kIdrPicturePeriod),
-            .idrNumberPeriod = values.Value(kIdrFrameNumberPeriod),
-            .refreshMode = values.Value(kIntraRefreshMode),
-            .refreshPeriod = values.Value(kIntraRefreshPeriod),
-            .width = SizeOfFrames().width,
-            .deblockingDisabled = values.Value(kDisableDeblocking) != 0};
+            .refresh = {.byNumber = values.Value(kIdrPeriodMode) == 1,
+                        .period = values.Value(kIdrPicturePeriod),
+                        .numberPeriod = values.Value(kIdrFrameNumberPeriod),
+                        .waves = values.Value(kIntraRefreshMode),
+                        .waveLength = values.Value(kIntraRefreshPeriod),
+                        .columns = SizeOfFrames().width / kMacroblock,
+                        .overlaps = values.Value(kDisableDeblocking) == 0}};
 }
 
 Status KelH264Session::BeginStream() {
@@ -149,54 +149,31 @@ Status KelH264Session::BeginStream() {
     const H264ReferenceSettings settings = ReferenceSettings();
     if (!sets_.framesOnly) {
         order_ = H264Fields(settings);
-        return LayOutReferences(H264Fields::kPlaces, true);
+        return CreatePool(H264Fields::kPlaces);
     }
     // More pictures than decoders keep would break the stream.
     const uint32_t places = H264Frames::PlacesFor(settings);
     if (places > sets_.referenceFrames + 1) return Status::NotSupported;
     order_ = H264Frames(settings, Properties().Value(kActiveTemporalLayers));
-    return LayOutReferences(places, false);
+    return CreatePool(places);
 }
 
-Status KelH264Session::LayOutReferences(uint32_t places, bool codesFields) {
-    constexpr uint64_t kStep = FrameSize::kPitchStep;
+Status KelH264Session::CreatePool(uint32_t pictures) {
     const auto& config = Device().Get<KelEncodeConfig>();
-    const FrameSize size = SizeOfFrames();
-    const bool preEncodes = config.option121Supported && Properties().Value(kRateControlOption121) != 0;
-    const uint64_t lumaBytes = AlignUp(uint64_t{size.Pitch()} * size.height, kStep);
-    const uint64_t chromaBytes = AlignUp(lumaBytes / 2, kStep);
-
-    uint64_t end = 0;
-    const auto take = [&end](uint64_t bytes) {
-        return static_cast<uint32_t>(std::exchange(end, end + bytes));
-    };
-    if (preEncodes) {
-        const uint64_t step = codesFields ? 1 : 4;
-        const uint64_t blocks = DivideUp(size.width, kMacroblock) * DivideUp(size.height, kMacroblock);
-        const uint64_t quarter =
-            DivideUp(size.width / 4, kMacroblock) * DivideUp(size.height / 4, kMacroblock);
-        take(AlignUp((AlignUp(blocks, step) + 4 * AlignUp(quarter, step)) * 4, kStep));
+    PoolNeeds needs{.size = SizeOfFrames(), .pictures = pictures};
+    needs.hasSmaller = needs.size.analysis != 0;
+    if (config.option121Supported && Properties().Value(kRateControlOption121) != 0) {
+        needs.hasSmaller = true;
+        const uint64_t step = sets_.framesOnly ? 4 : 1;
+        const auto blocksOf = [step](uint32_t width, uint32_t height) {
+            return AlignUp(DivideUp(width, kMacroblock) * DivideUp(height, kMacroblock), step);
+        };
+        const auto& [width, height] = std::pair(needs.size.width, needs.size.height);
+        needs.statisticsBytes = AlignUp((blocksOf(width, height) + 4 * blocksOf(width / 4, height / 4)) * 4,
+                                        FrameSize::kPitchStep);
     }
-    const bool hasSmaller = preEncodes || size.analysis != 0;
-    pool_ = {.pitch = size.Pitch(), .count = places};
-    const auto takePicture = [&]() -> PoolPlace {
-        const uint32_t luma = take(lumaBytes + chromaBytes);
-        return {.luma = luma, .chroma = static_cast<uint32_t>(luma + lumaBytes)};
-    };
-    for (uint32_t i = 0; i < places; ++i) {
-        pool_.pictures[i] = takePicture();
-        if (hasSmaller) pool_.smaller[i] = takePicture();
-    }
-    if (hasSmaller) {
-        for (uint32_t& offset : pool_.extra) offset = take(lumaBytes);
-    }
-    if (config.capsFlag36 && Instance() == kSecondInstance) {
-        for (uint32_t& offset : pool_.streams) offset = take(Rings().pictureBytes);
-    }
-    if (end > UINT32_MAX) return Status::OutOfMemory;
-    const Status status = CreateReferences(end);
-    if (status == Status::Ok) pool_.memory = References();
-    return status;
+    if (config.capsFlag36 && Instance() == kSecondInstance) needs.streamBytes = Rings().pictureBytes;
+    return CreateReferences(needs);
 }
 
 void KelH264Session::WriteConfiguration(IbBuilder& packets) {
@@ -310,7 +287,7 @@ void KelH264Session::WriteHeaders(EncodeTask& task) {
         const auto& [mode, first, columns] = picture_.refresh;
         packets.Write(Packet::IntraRefresh, {mode, first, columns});
     }
-    WriteReferencePool(packets, pool_);
+    WriteReferencePool(packets, Pool());
 }
 
 void KelH264Session::WritePicture(EncodeTask& task) {

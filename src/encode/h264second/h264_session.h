@@ -39,7 +39,7 @@ private:
     H264SetRecord Sets() const;
     H264ReferenceSettings ReferenceSettings() const;
     H264PictureRequest Request() const;
-    Status LayOutReferences(uint32_t places, bool codesFields);
+    Status CreatePool(uint32_t pictures);
     void WriteTuning(IbBuilder& packets);
     /// Delimiter and parameter sets.
     void WriteUnits(EncodeTask& task, bool repeatsSets);
@@ -47,7 +47,6 @@ private:
     H264SetRecord sets_;
     NalUnit sequenceSet_, pictureSet_;
     uint32_t repeatMode_ = 0;
-    ReferencePool pool_;
     std::optional<PictureOrder> order_, kept_;
     H264Picture picture_;
 };

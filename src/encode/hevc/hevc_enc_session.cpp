@@ -33,24 +33,25 @@ constexpr RateProperties kHevcEncRates = [] {
     return rates;
 }();
 
-EncodeSession::Interface InterfaceOfHevcEnc() {
+EncodeSession::Interface InterfaceOfHevcEnc(MmdDeviceBase& device) {
     return {.properties = HevcEncProperty::kDescription,
             .rates = kHevcEncRates,
             .width = kPictureWidth,
             .height = kPictureHeight,
             .inputPicture = kInputPicture,
             .codesHevc = true,
-            .logName = "hevc_enc_log.txt"};
+            .logName = device.Get<HevcEncConfig>().dumpsLog ? "hevc_enc_log.txt" : nullptr};
 }
 
 }  // namespace
 
 HevcEncSession::HevcEncSession(MmdDeviceBase& device, const Place& place)
-    : HevcSession(device, InterfaceOfHevcEnc(), place, kHevcEncIds) {}
+    : HevcSession(device, InterfaceOfHevcEnc(device), place, kHevcEncIds) {}
 
 HevcReferences::Settings HevcEncSession::ReferenceSettings() const {
     HevcReferences::Settings settings = HevcSession::ReferenceSettings();
     settings.isOwnInterface = true;
+    settings.refresh.overlaps = true;
     // Intra pictures behind the first are IDR pictures on request only.
     if (settings.idrInterval != 0) settings.idrInterval = UINT32_MAX;
     return settings;

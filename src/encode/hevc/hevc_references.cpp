@@ -40,7 +40,7 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     }
     switch (request.type) {
         case Request::kIdr:
-            state_.idrIsDue = true;
+            state_.schedule.Request();
             picture.kind = settings_.isOwnInterface ? 0 : 1;
             break;
         case Request::kIntra:
@@ -59,13 +59,15 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     }
 
     const bool beganAtFirstLayer = LayerAt(state_.position) == 0;
-    picture.startsPeriod = IsIntraDue(request);
-    const bool refreshes = settings_.refreshMode != 0 && !state_.idrIsDue && state_.pictures != 0;
+    picture.startsPeriod = state_.schedule.IsDue(request.number, beganAtFirstLayer);
+    const bool refreshes =
+        settings_.refresh.waves != 0 && !state_.schedule.IsRequested() && !state_.schedule.IsFirst();
     const bool isReference =
         LayerAt(state_.position) == 0 || LayerAt(state_.position) + 1 < state_.activeLayers;
     bool isKept = isReference;
     if (picture.startsPeriod && !refreshes) {
-        const bool isIdr = state_.idrIsDue || (settings_.idrInterval != 0 && state_.idrCounter == 0);
+        const bool isIdr =
+            state_.schedule.IsRequested() || (settings_.idrInterval != 0 && state_.idrCounter == 0);
         picture.kind = 0;
         picture.type = isIdr ? HevcPictureType::Idr : HevcPictureType::RandomAccess;
         BeginAnew(isIdr);
@@ -88,27 +90,10 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     picture.slot = FreeSlot();
     state_.slots[picture.slot] = {.isUsed = isKept, .order = picture.order};
     if (isKept) Keep(picture);
-    ChooseRefresh(picture);
-    Advance(request, picture);
+    picture.refresh = state_.schedule.NextColumns();
+    state_.schedule.Advance(request.number, picture.startsPeriod, picture.type == HevcPictureType::Idr);
+    Advance(picture);
     return Status::Ok;
-}
-
-bool HevcReferences::IsIntraDue(const Request& request) {
-    if (state_.pictures == 0) return true;
-    if (state_.idrIsDue && LayerAt(state_.position) == 0) {
-        state_.wasRequested = true;
-        return true;
-    }
-    if (settings_.intraByNumber) {
-        if (request.number - state_.lastIntraNumber < settings_.numberPeriod) return false;
-        // No wave of refreshed columns ends before all are.
-        if (state_.wasRequested || state_.periodCounter >= settings_.refreshPeriod) state_.periodCounter = 0;
-        state_.wasRequested = false;
-        return true;
-    }
-    if (settings_.intraPeriod == 0 || state_.periodCounter != 0) return false;
-    state_.wasRequested = false;
-    return true;
 }
 
 /// The picture becomes the anchor of a new pattern, and nothing before it is needed any more.
@@ -188,44 +173,11 @@ void HevcReferences::Keep(Picture& picture) {
     state_.keepAs.reset();
 }
 
-void HevcReferences::ChooseRefresh(Picture& picture) {
-    const auto& [mode, period] = std::pair(settings_.refreshMode, settings_.refreshPeriod);
-    constexpr uint32_t kRefresh = 2, kOnce = 1, kThenIdr = 2;
-    const uint32_t intraPeriod = settings_.intraByNumber ? 0 : settings_.intraPeriod;
-    const uint32_t length = intraPeriod != 0 && intraPeriod <= period ? intraPeriod : period;
-    const bool hasPeriod = settings_.intraByNumber || intraPeriod != 0;
-    const uint32_t step = hasPeriod ? state_.periodCounter : state_.pictures;
-    bool refreshes = mode != 0;
-    if (mode == kOnce) {
-        refreshes = !state_.wasRequested && step < length;
-    } else if (mode == kThenIdr) {
-        if (state_.idrIsDue) state_.wasRequested = false;
-        if (length < intraPeriod && (step + 1) % intraPeriod == 0) state_.idrIsDue = true;
-    }
-    // The loop filter mixes a column with the next.
-    const uint32_t filtered = settings_.deblocks || settings_.isOwnInterface ? 1 : 0;
-    picture.refresh.count = filtered;
-    if (!refreshes) return;
-    const uint32_t each = settings_.columns / length;
-    const uint32_t turn = step % length;  // until the next intra picture the columns begin anew
-    const uint32_t first = each * turn;
-    const bool takesRest = turn + 1 == length && settings_.columns % length != 0;
-    picture.refresh = {
-        .mode = kRefresh, .first = first, .count = takesRest ? settings_.columns - first : each + filtered};
-}
-
-void HevcReferences::Advance(const Request& request, const Picture& picture) {
+void HevcReferences::Advance(const Picture& picture) {
     if (picture.startsPeriod) {
-        if (settings_.intraByNumber) state_.lastIntraNumber = request.number;
-        if (picture.type == HevcPictureType::Idr) {
-            state_.idrIsDue = false;
-            state_.idrCounter = state_.periodCounter = 0;
-        }
+        if (picture.type == HevcPictureType::Idr) state_.idrCounter = 0;
         if (settings_.idrInterval != 0) state_.idrCounter = (state_.idrCounter + 1) % settings_.idrInterval;
     }
-    ++state_.periodCounter;
-    if (!settings_.intraByNumber && settings_.intraPeriod != 0) state_.periodCounter %= settings_.intraPeriod;
-    ++state_.pictures;
 
     const size_t last = HevcLayers::Of(settings_.layers).positions.size();
     if (state_.position == last) {

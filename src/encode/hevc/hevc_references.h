@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "encode/hevc/hevc_headers.h"
+#include "encode/packets/refresh_schedule.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -22,13 +23,8 @@ public:
         uint32_t layers = 1, activeLayers = 1;
         uint32_t longTermSlots = 0;
         bool keepsLongTerm = false;  ///< those that a picture doesn't refer to stay
-        bool intraByNumber = false;  ///< of the pictures, as applications give it
         uint32_t idrInterval = 1;    ///< in intra pictures; 0: only on request
-        uint32_t intraPeriod = 0;    ///< in pictures; 0: none
-        uint32_t numberPeriod = 0;
-        uint32_t refreshMode = 0, refreshPeriod = 1;
-        uint32_t columns = 0;  ///< blocks of 64 samples
-        bool deblocks = true;
+        RefreshSchedule::Settings refresh{};
 
         /// Pictures that decoders keep besides the current one.
         uint32_t KeptPictures() const;
@@ -58,23 +54,20 @@ public:
         std::optional<uint32_t> longTermIndex;      ///< the picture's own
         std::optional<uint32_t> longTermReference;  ///< what it is predicted from, if it could be chosen
         bool startsPeriod = false;
-        /// Columns that are coded anew in a predicted picture.
-        struct Refresh {
-            uint32_t mode = 0, first = 0, count = 0;
-        } refresh;
+        RefreshSchedule::Columns refresh{};
     };
 
     explicit HevcReferences(const Settings& settings) : settings_(settings) {
         state_.activeLayers = settings.activeLayers;
+        state_.schedule = RefreshSchedule(settings.refresh);
     }
 
-    const Settings& GetSettings() const { return settings_; }
     /// A refused request may leave things half done: put the state back then.
     Status Decide(const Request& request, Picture& picture);
     /// The next picture begins the stream once more.
     void BeginStream() {
-        state_.pictures = 0;
-        state_.idrIsDue = true;
+        state_.schedule.BeginAnew();
+        state_.schedule.Request();
     }
 
     struct State {
@@ -89,10 +82,8 @@ public:
         uint32_t activeLayers = 1;
         uint32_t position = 0;
         uint32_t anchorOrder = 0;
-        uint32_t pictures = 0;
-        uint32_t periodCounter = 0, idrCounter = 0, lastIntraNumber = 0;
-        bool idrIsDue = false;      ///< with the next picture of layer 0
-        bool wasRequested = false;  ///< the last intra picture, so that no refresh follows it
+        RefreshSchedule schedule;
+        uint32_t idrCounter = 0;  ///< intra pictures since the last IDR picture
         std::optional<uint32_t> keepAs;
 
     private:
@@ -111,15 +102,13 @@ private:
     void Release(int8_t& slot);
     void ReleasePattern();
     void ReleaseLongTerm(uint32_t keptMask);
-    bool IsIntraDue(const Request& request);
     void BeginAnew(bool isIdr);
     void ChooseReference(const Request& request, Picture& picture);
     void ReleaseUnneeded(const Picture& picture);
     void ListLongTerm(Picture& picture) const;
     uint32_t FreeSlot() const;
     void Keep(Picture& picture);
-    void ChooseRefresh(Picture& picture);
-    void Advance(const Request& request, const Picture& picture);
+    void Advance(const Picture& picture);
 
     const Settings settings_;
     State state_;

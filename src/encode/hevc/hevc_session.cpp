@@ -66,14 +66,14 @@ HevcReferences::Settings HevcSession::ReferenceSettings() const {
     return {.layers = Value(ids_.layers),
             .activeLayers = Value(ids_.activeLayers),
             .longTermSlots = Value(ids_.longTermSlots),
-            .intraByNumber = Value(ids_.intraByNumber) != 0,
             .idrInterval = Value(ids_.idrInterval),
-            .intraPeriod = Value(ids_.intraPeriod),
-            .numberPeriod = Value(ids_.numberPeriod),
-            .refreshMode = Value(ids_.refreshMode),
-            .refreshPeriod = Value(ids_.refreshPeriod),
-            .columns = SizeOfFrames().width / kTreeBlock,
-            .deblocks = Value(ids_.deblockingDisabled) == 0};
+            .refresh = {.byNumber = Value(ids_.intraByNumber) != 0,
+                        .period = Value(ids_.intraPeriod),
+                        .numberPeriod = Value(ids_.numberPeriod),
+                        .waves = Value(ids_.refreshMode),
+                        .waveLength = Value(ids_.refreshPeriod),
+                        .columns = SizeOfFrames().width / kTreeBlock,
+                        .overlaps = Value(ids_.deblockingDisabled) == 0}};
 }
 
 std::optional<NalUnit> HevcSession::ParameterSet(HeaderUnit unit) {
@@ -90,37 +90,11 @@ Status HevcSession::BeginStream() {
     sets_ = Sets();
     for (size_t i = 0; i < units_.size(); ++i) units_[i] = WriteSet(kSetKinds[i], sets_);
     references_.emplace(settings);
-    return LayOutReferences();
-}
-
-Status HevcSession::LayOutReferences() {
-    constexpr uint64_t kStep = FrameSize::kPitchStep;
-    const FrameSize size = SizeOfFrames();
-    const uint64_t sampleBytes = sets_.hasTenBits ? 2 : 1;
-    const uint64_t lumaBytes = AlignUp(sampleBytes * size.Pitch() * size.height, kStep);
-    const uint64_t chromaBytes = AlignUp(sampleBytes * lumaBytes / 2, kStep);
-
-    uint64_t end = StatisticsBytes();
-    const auto take = [&end](uint64_t bytes) {
-        return static_cast<uint32_t>(std::exchange(end, end + bytes));
-    };
-    const auto takePicture = [&]() -> PoolPlace {
-        const uint32_t luma = take(lumaBytes);
-        return {.luma = luma, .chroma = take(chromaBytes)};
-    };
-    pool_ = {.pitch = size.Pitch(), .count = references_->GetSettings().Slots()};
-    const bool hasSmaller = HasSmallerPictures();
-    for (uint32_t i = 0; i < pool_.count; ++i) {
-        pool_.pictures[i] = takePicture();
-        if (hasSmaller) pool_.smaller[i] = takePicture();
-    }
-    if (hasSmaller) {
-        for (uint32_t& offset : pool_.extra) offset = take(lumaBytes);
-    }
-    if (end > UINT32_MAX) return Status::OutOfMemory;
-    const Status status = CreateReferences(end);
-    if (status == Status::Ok) pool_.memory = References();
-    return status;
+    return CreateReferences({.size = SizeOfFrames(),
+                             .sampleBytes = sets_.hasTenBits ? 2u : 1u,
+                             .pictures = settings.Slots(),
+                             .hasSmaller = HasSmallerPictures(),
+                             .statisticsBytes = StatisticsBytes()});
 }
 
 HevcReferences::Request HevcSession::Request() const {
@@ -144,7 +118,7 @@ void HevcSession::WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& un
 void HevcSession::WriteParameterSets(EncodeTask& task) const {
     constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
     const uint32_t mode = Value(ids_.repeatMode);
-    const bool isFirst = kept_.pictures == 0;
+    const bool isFirst = kept_.schedule.IsFirst();
     if (isFirst || Value(ids_.repeatsSets) != 0 || (mode == kEachPeriod && picture_.startsPeriod) ||
         (mode == kEachIdr && picture_.type == HevcPictureType::Idr)) {
         for (size_t i = 0; i < units_.size(); ++i) WriteUnit(task, kSetKinds[i], units_[i]);
@@ -182,10 +156,10 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
     if (!WriteHevcSliceHeader(sets_, slice, header)) return packets.Refuse();
     packets.WriteSliceHeader(header);
     const bool isOwnInterface = Dialect().Engine() == PacketEngine::DecodeOwn;
-    if (!isOwnInterface) WriteReferencePool(packets, pool_);
+    if (!isOwnInterface) WriteReferencePool(packets, Pool());
     const auto& [mode, first, columns] = picture_.refresh;
     packets.Write(Packet::IntraRefresh, {mode, first, columns});
-    if (isOwnInterface) WriteReferencePool(packets, pool_);
+    if (isOwnInterface) WriteReferencePool(packets, Pool());
 }
 
 }  // namespace mmd

@@ -61,17 +61,14 @@ protected:
     void WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& unit) const;
 
     const HevcReferences::Picture& Picture() const { return picture_; }
-    const ReferencePool& Pool() const { return pool_; }
 
 private:
-    Status LayOutReferences();
     HevcReferences::Request Request() const;
     void WriteParameterSets(EncodeTask& task) const;
 
     const Ids& ids_;
     HevcSetRecord sets_;
     std::array<NalUnit, 3> units_;  ///< of the sets
-    ReferencePool pool_;
     std::optional<HevcReferences> references_;
     HevcReferences::State kept_;
     HevcReferences::Picture picture_;

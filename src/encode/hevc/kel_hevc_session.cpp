@@ -35,7 +35,7 @@ constexpr RateProperties kKelHevcRates = [] {
     return rates;
 }();
 
-EncodeSession::Interface InterfaceOfKelHevc() {
+EncodeSession::Interface InterfaceOfKelHevc(MmdDeviceBase& device) {
     return {.properties = KelHevcProperty::kDescription,
             .rates = kKelHevcRates,
             .tuning = TuningProperties{.usage = kFormatCode,
@@ -55,13 +55,13 @@ EncodeSession::Interface InterfaceOfKelHevc() {
             .sessionWord = kSessionWord124,
             .sentAtFirst = {ConfigPart::Tuning},
             .codesHevc = true,
-            .logName = "kelhevc_log.txt"};
+            .logName = device.Get<KelEncodeConfig>().logDumpEnabled ? "kelhevc_log.txt" : nullptr};
 }
 
 }  // namespace
 
 KelHevcSession::KelHevcSession(MmdDeviceBase& device, const Place& place)
-    : HevcSession(device, InterfaceOfKelHevc(), place, kKelHevcIds) {
+    : HevcSession(device, InterfaceOfKelHevc(device), place, kKelHevcIds) {
     KelHevcProperty::Limit(EncodeSession::Properties(), device.Get<KelEncodeConfig>());
     // The engine gets the tuning once one of its properties has changed.
     IbBuilder unused(Dialect());

@@ -11,15 +11,9 @@ constexpr uint32_t kUsualFrameRate = 30;
 
 }  // namespace
 
-bool EncodeRates::IsDue(ConfigPart part) const {
-    if (graph_.Sent().Has(part)) return false;
-    graph_.Sent().Add(part);
-    return true;
-}
-
 void EncodeRates::Write(IbBuilder& packets, uint32_t layer, bool isIntra) const {
     const bool isOwnInterface = packets.Dialect().Engine() == PacketEngine::DecodeOwn;
-    if (IsDue(ConfigPart::RateControl)) {
+    if (graph_.IsDue(ConfigPart::RateControl)) {
         WriteMethod(packets);
         if (!isOwnInterface) WriteOptions(packets);
         for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
@@ -33,15 +27,16 @@ void EncodeRates::Write(IbBuilder& packets, uint32_t layer, bool isIntra) const 
             WriteOptions(packets);
         }
     }
-    if (properties_.pictureFlag && IsDue(ConfigPart::PictureFlag)) {
+    if (properties_.pictureFlag && graph_.IsDue(ConfigPart::PictureFlag)) {
         const PropertyReader read(graph_, ConfigPart::PictureFlag);
         packets.Write(Packet::PictureFlag, {read(*properties_.pictureFlag)});
     }
     for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
-        if (IsDue(OfLayer(ConfigPart::LayerRate, each))) WriteLayerRate(packets, each);
+        if (graph_.IsDue(OfLayer(ConfigPart::LayerRate, each))) WriteLayerRate(packets, each);
     }
     for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
-        if (IsDue(OfLayer(ConfigPart::LayerQp, each)) && each != layer) WriteLayerQp(packets, each, isIntra);
+        if (graph_.IsDue(OfLayer(ConfigPart::LayerQp, each)) && each != layer)
+            WriteLayerQp(packets, each, isIntra);
     }
     WriteLayerQp(packets, layer, isIntra);
 }

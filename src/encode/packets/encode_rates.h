@@ -33,7 +33,6 @@ public:
     void Write(IbBuilder& packets, uint32_t layer, bool isIntra) const;
 
 private:
-    bool IsDue(ConfigPart part) const;
     void WriteMethod(IbBuilder& packets) const;
     void WriteOptions(IbBuilder& packets) const;
     void WriteLayerRate(IbBuilder& packets, uint32_t layer) const;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "encode/framework/shared_ring.h"
+
 namespace mmd {
 namespace {
 
@@ -46,29 +48,19 @@ std::optional<FeedbackRecord> EncodeRings::Peek() const {
 
 void EncodeRings::Take() {
     const uint32_t read = Index(kRead).load(std::memory_order_relaxed);
-    // The count and the index change one after the other: `Written` looks for that.
+    // The count and the index change one after the other: `CountWritten` looks for that.
     Index(kRead).store((read + 1) % sizes_.records, std::memory_order_release);
     ++taken_;
 }
 
 uint64_t EncodeRings::Written() const {
-    const uint32_t length = sizes_.records;
-    for (;;) {
-        const uint64_t taken = taken_;
-        const uint32_t written = Index(kWritten).load(std::memory_order_acquire);
-        if (taken_ == taken) return missed_ + taken + (written % length + length - taken % length) % length;
-    }
+    return missed_ + CountWritten(taken_, Index(kWritten), sizes_.records);
 }
 
 std::span<std::byte> EncodeRings::Piece(uint32_t offset, uint32_t bytes,
                                         std::vector<std::byte>& joined) const {
     if (offset >= OutputBytes() || bytes > sizes_.pictureBytes) return {};
-    const uint32_t untilEnd = OutputBytes() - offset;
-    if (bytes <= untilEnd) return {pictures_ + offset, bytes};
-    joined.resize(bytes);
-    std::memcpy(joined.data(), pictures_ + offset, untilEnd);
-    std::memcpy(joined.data() + untilEnd, pictures_, bytes - untilEnd);
-    return joined;
+    return ReadRing({pictures_, OutputBytes()}, offset, bytes, joined);
 }
 
 }  // namespace mmd

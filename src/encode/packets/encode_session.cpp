@@ -4,7 +4,6 @@
 #include <array>
 #include <new>
 
-#include "encode/hevc/hevc_enc_config.h"
 #include "encode/packets/kel_encode_config.h"
 #include "encode/packets/picture_packets.h"
 #include "module/device_base.h"
@@ -14,15 +13,11 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kSessionBufferBytes = 0x20000;
+constexpr uint32_t kMacroblock = 16;
 
 EncodeSubmitter::AddressKinds AddressKindsOf(PacketEngine engine) {
     if (engine == PacketEngine::DecodeOwn) return {.low = 88, .high = 113};
     return {};
-}
-
-bool WritesLog(MmdDeviceBase& device, PacketEngine engine) {
-    if (engine == PacketEngine::DecodeOwn) return device.Get<HevcEncConfig>().dumpsLog;
-    return device.Get<KelEncodeConfig>().logDumpEnabled;
 }
 
 /// Some engines code certain pictures from copies only.
@@ -78,8 +73,7 @@ EncodeSession::EncodeSession(MmdDeviceBase& device, const Interface& description
       stream_(device, place.engine),
       submitter_(device, place.engine, AddressKindsOf(place.packets)) {
     Properties().Sent() = description.sentAtFirst;
-    if (description.logName && WritesLog(device, place.packets))
-        log_.emplace(description.logName, place.packets);
+    if (description.logName) log_.emplace(description.logName, place.packets);
 }
 
 EncodeSession::~EncodeSession() { Stop(); }
@@ -91,15 +85,18 @@ Status EncodeSession::Open(std::function<void()> onPicture) {
 }
 
 EncodeRings::Sizes EncodeSession::RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const {
-    constexpr uint64_t kMostOutput = 0x4000000, kStep = 256;
     const auto& config = device_.Get<KelEncodeConfig>();
-    const uint64_t share = kMostOutput / std::max(config.worstCaseOutputs, 1u) / kStep * kStep;
     const auto [first, second] = dialect_.FeedbackSections();
-    return {.pictureBytes = static_cast<uint32_t>(std::min(share, AlignUp(pictureBytes, kStep))),
+    return {.pictureBytes = config.PictureRoom(pictureBytes),
             .pictures = config.worstCaseOutputs,
             .records = config.feedbackRingSize,
             .recordBytes = dialect_.FeedbackBytes() + (config.logDumpEnabled ? first + second : 0),
             .recordsPerPicture = recordsPerPicture};
+}
+
+uint32_t EncodeSession::BlockSize() const {
+    constexpr uint32_t kTreeBlock = 64;
+    return interface_.codesHevc ? kTreeBlock : kMacroblock;
 }
 
 const EncodeRings::Sizes& EncodeSession::Rings() const { return run_->rings.GetSizes(); }
@@ -127,8 +124,14 @@ ClientStatus EncodeSession::SetDisplayMetadata(uint32_t, uint32_t, ClientRecord)
     return ClientStatus::Failed;
 }
 
-Status EncodeSession::CreateReferences(uint64_t bytes) {
-    return CreateEngineBuffer(device_, references_, bytes, memory_.references);
+Status EncodeSession::CreateReferences(const PoolNeeds& needs) {
+    const auto [pool, bytes] = LayOutPool(needs);
+    if (bytes > UINT32_MAX) return Status::OutOfMemory;
+    const Status status = CreateEngineBuffer(device_, references_, bytes, memory_.references);
+    if (status != Status::Ok) return status;
+    pool_ = pool;
+    pool_.memory = references_->MainPlane();
+    return Status::Ok;
 }
 
 Status EncodeSession::Start() {
@@ -145,10 +148,8 @@ Status EncodeSession::Start() {
 }
 
 Status EncodeSession::StartRun() try {
-    constexpr uint32_t kMacroblock = 16, kTreeBlock = 64;
-    const FrameSize size =
-        FrameSize::Of(Properties().Value(interface_.width), Properties().Value(interface_.height),
-                      interface_.codesHevc ? kTreeBlock : kMacroblock, kMacroblock);
+    const FrameSize size = FrameSize::Of(Properties().Value(interface_.width),
+                                         Properties().Value(interface_.height), BlockSize(), kMacroblock);
     auto run = std::make_unique<Run>(*this, size.width, size.height * LinesPerRow());
     Status status = CreateEngineBuffer(device_, run->sessionBuffer, kSessionBufferBytes, memory_.session);
     if (status == Status::Ok) status = run->rings.Create(device_, RingSizes(), memory_);
@@ -194,8 +195,7 @@ Status EncodeSession::StartEngine() {
 }
 
 void EncodeSession::TellWorkload() {
-    constexpr uint32_t kMacroblock = 16, kTreeBlock = 64;
-    const uint32_t step = interface_.codesHevc ? kTreeBlock : kMacroblock;
+    const uint32_t step = BlockSize();
     const uint64_t blocks = DivideUp(Properties().Value(interface_.width), step) *
                             DivideUp(Properties().Value(interface_.height), step) * (step / kMacroblock) *
                             (step / kMacroblock);

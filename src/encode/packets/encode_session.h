@@ -17,6 +17,7 @@
 #include "encode/packets/encode_task_queue.h"
 #include "encode/packets/input_copies.h"
 #include "encode/packets/nal_writer.h"
+#include "encode/packets/picture_packets.h"
 #include "encode/packets/property_session.h"
 #include "encode/packets/tuning_table.h"
 #include "encode/packets/video_usability.h"
@@ -36,7 +37,7 @@ public:
         std::optional<uint8_t> sessionWord{};
         ConfigParts sentAtFirst{};  ///< parts that the engine needs only once they have changed
         bool codesHevc = false;
-        const char* logName = nullptr;
+        const char* logName = nullptr;  ///< null: nobody wants a log
     };
     /// Where a session runs.
     struct Place {
@@ -101,8 +102,8 @@ protected:
     /// is none or the engine has no such packet; one that has ended or is too small refuses the picture.
     VideoSurface* UseSurface(EncodeTask& task, Packet packet, uint8_t property) const;
     /// Memory for reconstructed pictures, kept until the session stops.
-    Status CreateReferences(uint64_t bytes);
-    const HwSurface* References() const { return references_->MainPlane(); }
+    Status CreateReferences(const PoolNeeds& needs);
+    const ReferencePool& Pool() const { return pool_; }
     /// For encode engines: rings for pictures of that many bytes.
     EncodeRings::Sizes RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const;
     const EncodeRings::Sizes& Rings() const;
@@ -117,6 +118,8 @@ private:
     Status StartRun();
     Status StartEngine();
     void EndRun();
+    /// Of the largest blocks into which the codec divides pictures.
+    uint32_t BlockSize() const;
     /// What the engine will have to do in a second, so that it gets the clocks for it.
     void TellWorkload();
     void Write(EncodeTask& task);
@@ -141,6 +144,7 @@ private:
     VideoUsability usability_;
     Packet preset_ = Packet::SecondPreset;
     OwnedSurface references_;
+    ReferencePool pool_;
     std::unique_ptr<Run> run_;
 };
 

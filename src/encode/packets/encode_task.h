@@ -66,7 +66,7 @@ public:
 
     PictureDecision picture;
     VideoSurface* input = nullptr;  ///< what the engine reads; only until the task is sent
-    InputCopy copy;                 ///< where that isn't the application's own surface
+    AllocationRef copy;             ///< where that isn't the application's own surface
     bool usesOthers = false;        ///< the engine also reads or writes other surfaces of the application
 
     // For the queue.

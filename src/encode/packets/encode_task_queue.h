@@ -142,9 +142,6 @@ public:
 
     /// Whether the engine would get the task at once.
     bool HasRoomFor(const Task& task) const { return pending_.empty() && task.MayDispatch(inFlight_); }
-    size_t PendingCount() const { return pending_.size(); }
-    size_t InFlightCount() const { return inFlight_.size(); }
-
 private:
     /// Hands over the oldest task that waits, if the engine has room.
     Status Dispatch() noexcept try {

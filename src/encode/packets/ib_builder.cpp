@@ -97,7 +97,7 @@ void IbBuilder::WriteSliceHeader(const SliceTemplate& header) {
     }
 }
 
-void IbBuilder::ListMemory(std::vector<MemoryUse>& read, std::vector<MemoryUse>& written) const {
+void IbBuilder::ListAllocations(std::vector<MemoryUse>& read, std::vector<MemoryUse>& written) const {
     std::optional<MemoryUse> feedback;
     for (size_t i = 0; i < addressCount_; ++i) {
         const HwSurface* const plane = addresses_[i].plane;

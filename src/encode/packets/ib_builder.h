@@ -77,7 +77,7 @@ public:
         bool operator==(const MemoryUse&) const = default;
     };
     /// What the packets so far let the engine do with the memory of others. Its own buffers don't count.
-    void ListMemory(std::vector<MemoryUse>& read, std::vector<MemoryUse>& written) const;
+    void ListAllocations(std::vector<MemoryUse>& read, std::vector<MemoryUse>& written) const;
 
     std::span<uint32_t> Words() { return std::span(words_).first(used_); }
     std::span<const PacketAddress> Addresses() const { return std::span(addresses_).first(addressCount_); }

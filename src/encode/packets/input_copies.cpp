@@ -37,21 +37,8 @@ private:
 
 }  // namespace
 
-InputCopy& InputCopy::operator=(InputCopy&& other) noexcept {
-    if (this == &other) return *this;
-    Release();
-    pool_ = other.pool_;
-    surface_ = std::move(other.surface_);
-    return *this;
-}
-
-void InputCopy::Release() {
-    if (surface_) pool_->Give(std::move(surface_));
-}
-
-InputCopy InputCopies::Make(VideoSurface& picture, SurfaceFormat format) {
-    AllocationPool& pool = PoolFor(format, picture.GetStateFlagB());
-    InputCopy copy(pool, pool.Take());
+AllocationRef InputCopies::Make(VideoSurface& picture, SurfaceFormat format) {
+    AllocationRef copy = PoolFor(format, picture.GetStateFlagB()).Take();
     if (!copy) return {};
     const SurfaceRect whole{0, 0, static_cast<float>(std::min(width_, picture.GetWidth())),
                             static_cast<float>(std::min(height_, picture.GetHeight()))};
@@ -66,7 +53,7 @@ InputCopy InputCopies::Make(VideoSurface& picture, SurfaceFormat format) {
         device_.MainWriter()->SubmitAndTime();  // before the encoder reads it
         status = watch.Judge(blitted);
     }
-    return status == Status::Ok ? std::move(copy) : InputCopy();
+    return status == Status::Ok ? std::move(copy) : AllocationRef();
 }
 
 AllocationPool& InputCopies::PoolFor(SurfaceFormat format, bool isMarked) {

@@ -10,24 +10,6 @@
 
 namespace mmd {
 
-/// A copy of an application's picture. Its surface goes back to where it came from.
-class InputCopy {
-public:
-    InputCopy() = default;
-    InputCopy(AllocationPool& pool, OwnedSurface surface) : pool_(&pool), surface_(std::move(surface)) {}
-    InputCopy(InputCopy&& other) noexcept = default;
-    InputCopy& operator=(InputCopy&& other) noexcept;
-    ~InputCopy() { Release(); }
-
-    explicit operator bool() const { return surface_ != nullptr; }
-    VideoSurface* Surface() const { return surface_.get(); }
-    void Release();
-
-private:
-    AllocationPool* pool_ = nullptr;
-    OwnedSurface surface_;
-};
-
 /// Copies pictures that the engine can't read where they are, or that the application may change before it
 /// does.
 class InputCopies {
@@ -36,7 +18,7 @@ public:
         : device_(device), width_(width), height_(height) {}
 
     /// Empty when there is no memory or no way from one format to the other.
-    InputCopy Make(VideoSurface& picture, SurfaceFormat format);
+    AllocationRef Make(VideoSurface& picture, SurfaceFormat format);
 
 private:
     struct Pool {

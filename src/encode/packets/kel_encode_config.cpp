@@ -1,10 +1,13 @@
 #include "encode/packets/kel_encode_config.h"
 
+#include <algorithm>
+
 #include "decode/decoder_enable_module.h"
 #include "gpu/chip_quirks.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/setting_overrides.h"
 
 namespace mmd {
@@ -61,6 +64,12 @@ std::optional<EngineKind> KelEncodeConfig::EngineOf(uint32_t instance) const {
     if (instance >= (HasEngine() ? 3u : 2u)) return {};
     const uint32_t first = !HasEngine() ? kDecodeEngine : encodeInstance != 0 ? kSecondSet : kFirstSet;
     return static_cast<EngineKind>(first + instance);
+}
+
+uint32_t KelEncodeConfig::PictureRoom(uint64_t pictureBytes) const {
+    constexpr uint64_t kMostOutput = 0x4000000, kStep = 256;
+    const uint64_t share = kMostOutput / std::max(worstCaseOutputs, 1u) / kStep * kStep;
+    return static_cast<uint32_t>(std::min(share, AlignUp(pictureBytes, kStep)));
 }
 
 }  // namespace mmd

@@ -15,6 +15,8 @@ struct KelEncodeConfig {
 
     /// The engine that serves an instance. Empty when the GPU can't have it.
     std::optional<EngineKind> EngineOf(uint32_t instance) const;
+    /// The room that a picture of so many bytes gets in the output.
+    uint32_t PictureRoom(uint64_t pictureBytes) const;
     /// Whether there are encode engines. Else the decode engine encodes.
     bool HasEngine() const { return generationB || generationC || generationD; }
 

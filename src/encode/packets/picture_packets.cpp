@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "encode/framework/picture_planes.h"
+#include "services/bytes.h"
+
 namespace mmd {
 namespace {
 
@@ -25,10 +28,6 @@ private:
     std::array<PacketField, 160> fields_;
     size_t count_ = 0;
 };
-
-const HwSurface& PlaneOf(VideoSurface& surface, size_t index) {
-    return *surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
-}
 
 uint32_t SwizzleModeOf(VideoSurface& surface) {
     const uint32_t mode = surface.MainPlane()->swizzleMode;
@@ -88,16 +87,6 @@ std::array<uint32_t, 2> DecodeLayout(IbBuilder& packets, VideoSurface& input, bo
         static_cast<uint32_t>(input.GetFormat()));
     if (isTiled) return {2, 4};
     return {0, 0};
-}
-
-/// Whether the picture has the second plane that an engine without a choice of formats reads.
-bool HasTwoPlanes(VideoSurface& surface) {
-    const SurfaceView* const view = surface.GetPlane(PlaneRole::Frame);
-    return view && view->GetPlaneResource(0) && view->GetPlaneResource(1);
-}
-
-uint32_t ChromaDistance(VideoSurface& surface) {
-    return static_cast<uint32_t>(PlaneOf(surface, 1).offset - PlaneOf(surface, 0).offset);
 }
 
 }  // namespace
@@ -160,6 +149,33 @@ void WriteReferencePool(IbBuilder& packets, const ReferencePool& pool) {
             break;
     }
     packets.Write(Packet::ReferencePool, list.Fields());
+}
+
+std::pair<ReferencePool, uint64_t> LayOutPool(const PoolNeeds& needs) {
+    constexpr uint64_t kStep = FrameSize::kPitchStep;
+    const uint64_t lumaBytes =
+        AlignUp(uint64_t{needs.sampleBytes} * needs.size.Pitch() * needs.size.height, kStep);
+    const uint64_t chromaBytes = AlignUp(needs.sampleBytes * lumaBytes / 2, kStep);
+    uint64_t end = needs.statisticsBytes;
+    const auto take = [&end](uint64_t bytes) {
+        return static_cast<uint32_t>(std::exchange(end, end + bytes));
+    };
+    const auto takePicture = [&]() -> PoolPlace {
+        const uint32_t luma = take(lumaBytes);
+        return {.luma = luma, .chroma = take(chromaBytes)};
+    };
+    ReferencePool pool{.pitch = needs.size.Pitch(), .count = needs.pictures};
+    for (uint32_t i = 0; i < needs.pictures; ++i) {
+        pool.pictures[i] = takePicture();
+        if (needs.hasSmaller) pool.smaller[i] = takePicture();
+    }
+    if (needs.hasSmaller) {
+        for (uint32_t& offset : pool.extra) offset = take(lumaBytes);
+    }
+    if (needs.streamBytes != 0) {
+        for (uint32_t& offset : pool.streams) offset = take(needs.streamBytes);
+    }
+    return {pool, end};
 }
 
 uint32_t PictureTypeCode(uint32_t type) {

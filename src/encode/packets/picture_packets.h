@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <utility>
 
 #include "encode/packets/ib_builder.h"
 #include "gpu/video_surface.h"
@@ -55,6 +56,18 @@ struct ReferencePool {
     std::array<uint32_t, 2> streams{};  ///< two areas as large as a coded picture
 };
 void WriteReferencePool(IbBuilder& packets, const ReferencePool& pool);
+
+/// What decides how large such a memory is.
+struct PoolNeeds {
+    FrameSize size;
+    uint32_t sampleBytes = 1;
+    uint32_t pictures = 0;
+    bool hasSmaller = false;       ///< pictures have smaller copies for a first search
+    uint64_t statisticsBytes = 0;  ///< in front of all pictures
+    uint32_t streamBytes = 0;      ///< of each of the two areas for coded pictures
+};
+/// A pool with everything in its place, and how many bytes that takes.
+std::pair<ReferencePool, uint64_t> LayOutPool(const PoolNeeds& needs);
 
 /// The number by which engines know a type of picture: 0 intra, 1 and 2 predicted, 3 from both sides.
 uint32_t PictureTypeCode(uint32_t type);

@@ -150,6 +150,12 @@ ClientStatus PropertyGraph::GetChoices(uint32_t id, bool fixed, uint32_t& count,
     return ClientStatus::Ok;
 }
 
+bool PropertyGraph::IsDue(ConfigPart part) {
+    if (sent_.Has(part)) return false;
+    sent_.Add(part);
+    return true;
+}
+
 uint64_t PropertyGraph::Wide(uint8_t id, uint32_t layer) const {
     return entries_[places_[id] - 1u].slots[layer].value;
 }

@@ -14,10 +14,4 @@ VideoSurface* PropertySession::SurfaceOf(uint8_t property) const {
     return Find<VideoSurface>(static_cast<Ticket>(properties_.Wide(property)));
 }
 
-bool PropertySession::IsDue(ConfigPart part) {
-    if (properties_.Sent().Has(part)) return false;
-    properties_.Sent().Add(part);
-    return true;
-}
-
 }  // namespace mmd

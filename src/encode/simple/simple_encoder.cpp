@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "encode/framework/picture_planes.h"
 #include "encode/packets/engine_memory.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -15,15 +16,7 @@ constexpr size_t kPacketWords = 64, kHeaderWords = 2;
 
 constexpr SurfaceRequest kSimpleMemory{.heapType = HeapType::Visible, .extra = 256};
 
-const HwSurface& Plane(VideoSurface& picture, size_t index) {
-    return *picture.GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
-}
-
-uint32_t DistanceOfChroma(VideoSurface& picture) {
-    return static_cast<uint32_t>(Plane(picture, 1).offset - Plane(picture, 0).offset);
-}
-
-uint32_t BytePitch(VideoSurface& picture) { return Plane(picture, 0).GetPitchInFormat(HwFormat::R8); }
+uint32_t BytePitch(VideoSurface& picture) { return PlaneOf(picture, 0).GetPitchInFormat(HwFormat::R8); }
 
 }  // namespace
 
@@ -121,10 +114,10 @@ Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
 
 void SimpleEncoder::AppendInput(VideoSurface& picture) {
     const std::span input = Append(kInput);
-    Address(input, 0, &Plane(picture, 0));
-    Address(input, 2, &Plane(picture, 1));
+    Address(input, 0, &PlaneOf(picture, 0));
+    Address(input, 2, &PlaneOf(picture, 1));
     input[4] = BytePitch(picture);
-    input[5] = Plane(picture, 1).GetPitchInFormat(HwFormat::R8G8);
+    input[5] = PlaneOf(picture, 1).GetPitchInFormat(HwFormat::R8G8);
     Address(input, 7, status_->MainPlane());
 }
 
@@ -132,14 +125,13 @@ void SimpleEncoder::AppendPicture(PacketType type, VideoSurface& picture) {
     const std::span packet = Append(type);
     const uint32_t pitch = BytePitch(picture);
     if (type == kCompared) {
-        Address(packet, 0, &Plane(picture, 0));
-        std::ranges::copy(
-            std::array{DistanceOfChroma(picture), picture.GetWidth(), picture.GetHeight(), pitch},
-            packet.begin() + 2);
+        Address(packet, 0, &PlaneOf(picture, 0));
+        std::ranges::copy(std::array{ChromaDistance(picture), picture.GetWidth(), picture.GetHeight(), pitch},
+                          packet.begin() + 2);
         return;
     }
-    std::ranges::copy(std::array{DistanceOfChroma(picture), pitch, pitch}, packet.begin() + 1);
-    Address(packet, 4, &Plane(picture, 0));
+    std::ranges::copy(std::array{ChromaDistance(picture), pitch, pitch}, packet.begin() + 1);
+    Address(packet, 4, &PlaneOf(picture, 0));
 }
 
 Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_t& number) {

@@ -25,7 +25,7 @@ TEST(InputPicture, CopiesOfFieldsShowTheLinesOfTheField) {
                                        .height = kSize,
                                        .format = SurfaceFormat::NV12,
                                        .request = {.heapType = HeapType::Visible}});
-    const InputPicture::Source source{copies, copies, copies, kSize, kSize, true};
+    const InputPicture::Source source{copies, copies, copies, kSize, kSize};
     InputPicture picture;
     ASSERT_EQ(picture.Take(source, *frame, {.view = PlaneRole::BottomField}), Status::Ok);
     ASSERT_EQ(picture.Prepare(), Status::Ok);
@@ -48,7 +48,7 @@ TEST(InputPicture, JoinsTheMapsOfItsMacroblocks) {
                                     .format = SurfaceFormat::NV12,
                                     .request = {.heapType = HeapType::Visible}};
     AllocationPool pool(bed.device, kind);
-    const InputPicture::Source source{pool, pool, pool, kWidth, kHeight, false};
+    const InputPicture::Source source{pool, pool, pool, kWidth, kHeight};
     const std::vector<std::byte> base(kCount, std::byte{200}), more(kCount, std::byte{100});
     struct Case {
         std::vector<std::pair<uint32_t, const std::vector<std::byte>*>> maps;

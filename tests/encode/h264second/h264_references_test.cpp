@@ -80,9 +80,9 @@ TEST(H264References, AreWhatDecodersKeep) {
         settings.longTermCount = dice.Chance(70) ? dice.Up(6) : 0;
         settings.referenceFrames = kOfLayers[settings.temporalLayers] + settings.longTermCount + dice.Up(6);
         settings.keepsLongTerm = dice.Chance(50);
-        settings.idrPeriod = dice.Chance(50) ? 0 : 3 + dice.Up(60);
-        settings.refreshMode = dice.Chance(80) ? 0 : 1 + dice.Up(1);
-        settings.width = 320;
+        settings.refresh.period = dice.Chance(50) ? 0 : 3 + dice.Up(60);
+        settings.refresh.waves = dice.Chance(80) ? 0 : 1 + dice.Up(1);
+        settings.refresh.columns = 20;
         H264Frames frames(settings, 1 + dice.Up(settings.temporalLayers - 1));
         Decoder decoder(settings);
         std::array<uint32_t, 17> places{};  // the picture in each
@@ -111,18 +111,18 @@ TEST(H264References, RefreshEachColumnOncePerWave) {
         for (uint32_t period = 1; period <= 12; ++period) {
             for (const uint32_t flags : {0u, 1u, 2u, 3u}) {
                 SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
-                const H264ReferenceSettings settings{.idrByFrameNumber = (flags & 1) != 0,
-                                                     .idrPeriod = 30,
-                                                     .idrNumberPeriod = 30,
-                                                     .refreshMode = 2,
-                                                     .refreshPeriod = period,
-                                                     .width = 16 * columns,
-                                                     .deblockingDisabled = (flags & 2) != 0};
+                const H264ReferenceSettings settings{.refresh = {.byNumber = (flags & 1) != 0,
+                                                                 .period = 30,
+                                                                 .numberPeriod = 30,
+                                                                 .waves = 2,
+                                                                 .waveLength = period,
+                                                                 .columns = columns,
+                                                                 .overlaps = (flags & 2) == 0}};
                 H264Frames frames(settings, 1);
                 for (int i = 0; i < 2; ++i) {
                     std::vector<std::array<uint32_t, 3>> wave(period);
                     for (auto& band : wave) band = frames.Next({})->refresh;
-                    ASSERT_TRUE(encode_test::CoverOnce(wave, columns, settings.deblockingDisabled ? 0 : 1));
+                    ASSERT_TRUE(encode_test::CoverOnce(wave, columns, settings.refresh.overlaps ? 1 : 0));
                 }
             }
         }
@@ -134,12 +134,12 @@ TEST(H264References, RefreshOnceAPeriod) {
     constexpr uint32_t kPeriod = 30, kWave = 8, kColumns = 120;
     for (const bool byNumber : {false, true}) {
         SCOPED_TRACE(byNumber);
-        H264Frames frames({.idrByFrameNumber = byNumber,
-                           .idrPeriod = kPeriod,
-                           .idrNumberPeriod = kPeriod,
-                           .refreshMode = 1,
-                           .refreshPeriod = kWave,
-                           .width = 16 * kColumns},
+        H264Frames frames({.refresh = {.byNumber = byNumber,
+                                       .period = kPeriod,
+                                       .numberPeriod = kPeriod,
+                                       .waves = 1,
+                                       .waveLength = kWave,
+                                       .columns = kColumns}},
                           1);
         std::vector<std::array<uint32_t, 3>> bands;
         for (uint32_t i = 0; i < 3 * kPeriod; ++i) bands.push_back(frames.Next({.frameNumber = i})->refresh);

@@ -16,22 +16,21 @@ TEST(HevcReferences, RefreshEachColumnOncePerWave) {
             for (uint32_t flags = 0; flags < kCases; ++flags) {
                 SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
                 const HevcReferences::Settings settings{.isOwnInterface = (flags & kOwnInterface) != 0,
-                                                        .intraByNumber = (flags & kByNumber) != 0,
-                                                        .intraPeriod = 30,
-                                                        .numberPeriod = 30,
-                                                        .refreshMode = 2,
-                                                        .refreshPeriod = period,
-                                                        .columns = columns,
-                                                        .deblocks = (flags & kUnfiltered) == 0};
-                const uint32_t overlap = settings.deblocks || settings.isOwnInterface ? 1 : 0;
+                                                        .refresh = {.byNumber = (flags & kByNumber) != 0,
+                                                                    .period = 30,
+                                                                    .numberPeriod = 30,
+                                                                    .waves = 2,
+                                                                    .waveLength = period,
+                                                                    .columns = columns,
+                                                                    .overlaps = (flags & kUnfiltered) == 0}};
+                const uint32_t overlap = settings.refresh.overlaps ? 1 : 0;
                 HevcReferences references(settings);
                 for (int i = 0; i < 2; ++i) {
                     std::vector<std::array<uint32_t, 3>> wave;
                     for (uint32_t picture = 0; picture < period; ++picture) {
                         HevcReferences::Picture decided;
                         ASSERT_EQ(references.Decide({}, decided), Status::Ok);
-                        const auto& [mode, first, count] = decided.refresh;
-                        wave.push_back({mode, first, count});
+                        wave.push_back(decided.refresh);
                     }
                     ASSERT_TRUE(encode_test::CoverOnce(wave, columns, overlap));
                 }
@@ -45,18 +44,18 @@ TEST(HevcReferences, RefreshOnceAPeriod) {
     constexpr uint32_t kWave = 8, kColumns = 30;
     for (const uint32_t period : {3u, 30u}) {
         SCOPED_TRACE(period);
-        HevcReferences references({.intraByNumber = true,
-                                   .numberPeriod = period,
-                                   .refreshMode = 1,
-                                   .refreshPeriod = kWave,
-                                   .columns = kColumns});
+        HevcReferences references({.refresh = {.byNumber = true,
+                                               .numberPeriod = period,
+                                               .waves = 1,
+                                               .waveLength = kWave,
+                                               .columns = kColumns}});
         std::vector<std::array<uint32_t, 3>> bands;
         for (uint32_t i = 0; i < 90; ++i) {
             HevcReferences::Request request;
             request.number = i;
             HevcReferences::Picture decided;
             ASSERT_EQ(references.Decide(request, decided), Status::Ok);
-            bands.push_back({decided.refresh.mode, decided.refresh.first, decided.refresh.count});
+            bands.push_back(decided.refresh);
         }
         const uint32_t distance = std::max(period, 9u);  // waves begin at the number's multiples
         for (uint32_t begin = 0; begin < bands.size(); begin += distance) {

@@ -88,7 +88,7 @@ TEST(IbBuilder, TellsWhatTheEngineReadsAndWrites) {
     packets->Write(Packet::Picture, {0, 0, &bed.other});
     packets->Write(Packet::OutputRing, {1, &bed.other});
     std::vector<IbBuilder::MemoryUse> read, written;
-    packets->ListMemory(read, written);
+    packets->ListAllocations(read, written);
     using Uses = std::vector<IbBuilder::MemoryUse>;
     EXPECT_EQ(read, (Uses{{&bed.other, 0, 1024}, {&bed.plane, 0, 1024}}));
     EXPECT_EQ(written, (Uses{{&bed.other, 0, 1024}, {&bed.plane, 8, 1016}, {&bed.plane, 4, 4}}));

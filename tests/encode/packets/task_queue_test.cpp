@@ -84,7 +84,6 @@ TEST(EncodeTaskQueue, GivesPiecesInOrderAndKeepsTheEngineBusy) {
     session.engine.finished = 3;
     EXPECT_EQ(session.Take(), (std::vector<Piece>{{1, 0}, {1, 1}, {2, 0}, {2, 1}, {3, 0}, {3, 1}}));
     EXPECT_EQ(session.engine.sent, (std::vector<uint32_t>{1, 2, 3, 4}));
-    EXPECT_EQ(session.queue.InFlightCount(), 1u);
     session.engine.finished = 4;
 }
 
@@ -94,16 +93,16 @@ TEST(EncodeTaskQueue, TakesBackWhatItCouldNotSend) {
     EXPECT_EQ(session.Submit(Task::Kind::Broken), Status::OutOfMemory);
     session.engine.answer = Status::Failed;
     EXPECT_EQ(session.Submit(), Status::Failed);
-    EXPECT_EQ(session.queue.PendingCount(), 0u);
+    session.engine.answer = Status::Ok;
+    EXPECT_TRUE(session.Take().empty());
+    EXPECT_TRUE(session.engine.sent.empty());
 
     // A task that waits since there was no room outlives the refusal of a later one.
-    session.engine.answer = Status::Ok;
     session.engine.room = 0;
     ASSERT_EQ(session.Submit(), Status::Ok);
     session.engine.room = 2;
     session.engine.answer = Status::Failed;
     EXPECT_EQ(session.Submit(), Status::Failed);
-    EXPECT_EQ(session.queue.PendingCount(), 1u);
     session.engine.answer = Status::Ok;
     session.engine.finished = 10;
     EXPECT_EQ(session.Take(), (std::vector<Piece>{{3, 0}, {3, 1}}));

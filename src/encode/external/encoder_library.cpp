@@ -1,0 +1,18 @@
+#include "encode/external/encoder_library.h"
+
+#include <string>
+
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "platform/dynamic_library.h"
+
+namespace mmd {
+
+uint64_t LoadEncoderLibrary(const MmdDeviceBase& device, const char* name) {
+    const std::string directory(device.Adapter().Info().GetDriverDirectory());
+    auto library = platform::DynamicLibrary::Open(name, directory);
+    return library ? library->Release() : 0;
+}
+
+}  // namespace mmd

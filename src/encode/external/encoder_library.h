@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstdint>
+
+namespace mmd {
+
+class MmdDeviceBase;
+
+/// Loads a library beside the driver's for an application, which calls it and frees it by this handle. 0:
+/// there is no such library.
+uint64_t LoadEncoderLibrary(const MmdDeviceBase& device, const char* name);
+
+}  // namespace mmd

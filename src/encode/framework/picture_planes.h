@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "gpu/video_surface.h"
+
+namespace mmd {
+
+/// Whether the picture has a plane for luma and one for chroma.
+inline bool HasTwoPlanes(VideoSurface& picture) {
+    const SurfaceView* const frame = picture.GetPlane(PlaneRole::Frame);
+    return frame && frame->GetPlaneResource(0) && frame->GetPlaneResource(1);
+}
+
+/// A plane that the picture has.
+inline const HwSurface& PlaneOf(VideoSurface& picture, size_t index) {
+    return *picture.GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
+}
+
+/// How far chroma begins behind luma, in bytes.
+inline uint32_t ChromaDistance(VideoSurface& picture) {
+    return static_cast<uint32_t>(PlaneOf(picture, 1).offset - PlaneOf(picture, 0).offset);
+}
+
+}  // namespace mmd

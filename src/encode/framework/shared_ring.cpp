@@ -1,0 +1,23 @@
+#include "encode/framework/shared_ring.h"
+
+namespace mmd {
+
+std::span<std::byte> ReadRing(std::span<std::byte> ring, size_t offset, size_t bytes,
+                              std::vector<std::byte>& joined) {
+    const std::span<std::byte> end = ring.subspan(offset);
+    if (bytes <= end.size()) return end.first(bytes);
+    const std::span<std::byte> begin = ring.first(bytes - end.size());
+    joined.assign(end.begin(), end.end());
+    joined.insert(joined.end(), begin.begin(), begin.end());
+    return joined;
+}
+
+uint64_t CountWritten(const std::atomic<uint64_t>& taken, std::atomic_ref<uint32_t> place, uint64_t length) {
+    for (;;) {
+        const uint64_t before = taken;
+        const uint32_t written = place.load(std::memory_order_acquire);
+        if (taken == before) return before + (written % length + length - before % length) % length;
+    }
+}
+
+}  // namespace mmd
