@@ -20,7 +20,8 @@ struct SequenceHeader {
     bool largeSuperblocks = false, filterIntra = false, intraEdgeFilter = false, interintra = false,
          maskedCompound = false, warpedMotion = false, dualFilter = false, distanceWeights = false,
          referenceVectors = false;
-    uint32_t screenContent = 2, integerVectors = 2;  // 2: each frame says it
+    static constexpr uint32_t kEachFrame = 2;  // says it for itself
+    uint32_t screenContent = kEachFrame, integerVectors = kEachFrame;
     uint32_t orderHintBits = 0;
     bool superResolution = false, cdef = false, restoration = false;
     uint32_t bitDepth = 8;

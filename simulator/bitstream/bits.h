@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -9,6 +10,11 @@ namespace sim {
 
 using ByteView = std::span<const std::byte>;
 using ByteList = std::vector<std::byte>;
+
+/// Bits of a number below `count`.
+constexpr uint32_t WidthFor(uint32_t count) {
+    return count < 2 ? 0 : static_cast<uint32_t>(std::bit_width(count - 1));
+}
 
 /// Reads numbers of any width, the highest bit first. Behind the end it reads zeros and remembers that.
 class BitReader {

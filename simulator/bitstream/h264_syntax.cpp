@@ -190,27 +190,9 @@ bool ParameterSets::Take(ByteView unit) {
     if (payload.empty()) return false;
     BitReader in(ByteView(payload).subspan(1));
     const UnitType type = UnitHeader(payload[0]).type;
-    if (type == UnitType::SequenceSet) {
-        const auto set = ReadSequenceSet(in);
-        if (set) sequences_[set->id] = *set;
-        return set.has_value();
-    }
-    if (type == UnitType::PictureSet) {
-        const auto set = ReadPictureSet(in, *this);
-        if (set) pictures_[set->id] = *set;
-        return set.has_value();
-    }
+    if (type == UnitType::SequenceSet) return Keep(ReadSequenceSet(in));
+    if (type == UnitType::PictureSet) return Keep(ReadPictureSet(in, *this));
     return false;
-}
-
-const SequenceSet* ParameterSets::FindSequence(uint32_t id) const {
-    const auto found = sequences_.find(id);
-    return found == sequences_.end() ? nullptr : &found->second;
-}
-
-const PictureSet* ParameterSets::FindPicture(uint32_t id) const {
-    const auto found = pictures_.find(id);
-    return found == pictures_.end() ? nullptr : &found->second;
 }
 
 uint32_t ReadPictureSetId(ByteView unit) {

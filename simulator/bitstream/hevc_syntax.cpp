@@ -1,8 +1,8 @@
 #include "simulator/bitstream/hevc_syntax.h"
 
 #include <algorithm>
-#include <bit>
 
+#include "simulator/bitstream/hevc_reference_sets.h"
 #include "simulator/bitstream/nal_units.h"
 
 namespace sim::hevc {
@@ -16,9 +16,6 @@ constexpr std::array<uint8_t, 64> kDefaultInter{
     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 17, 17, 17, 17, 17, 18, 18, 18, 18, 18, 18, 20,
     20, 20, 20, 20, 20, 20, 24, 24, 24, 24, 24, 24, 24, 24, 25, 25, 25, 25, 25, 25, 25, 28,
     28, 28, 28, 28, 28, 33, 33, 33, 33, 33, 41, 41, 41, 41, 54, 54, 54, 71, 71, 91};
-
-/// Bits of a number below `count`.
-uint32_t WidthFor(uint32_t count) { return count < 2 ? 0 : static_cast<uint32_t>(std::bit_width(count - 1)); }
 
 /// One list: predicted from an earlier one of its size, the default, or explicit.
 template <size_t kSize, size_t kLists>
@@ -74,43 +71,6 @@ void WriteScaling(BitWriter& out, const ScalingLists& lists) {
     for (const auto& list : lists.lists8x8) WriteList(out, list, nullptr);
     for (size_t i = 0; i < 6; ++i) WriteList(out, lists.lists16x16[i], &lists.dc16x16[i]);
     for (size_t i = 0; i < 2; ++i) WriteList(out, lists.lists32x32[i], &lists.dc32x32[i]);
-}
-
-ReferenceSet PredictReferenceSet(BitReader& in, const ReferenceSet& from) {
-    const bool negative = in.Flag();
-    const auto distance = static_cast<int32_t>((in.Unsigned() & 0x7FFF) + 1);
-    const int32_t shift = negative ? -distance : distance;
-    ReferenceSet set;
-    for (size_t i = 0; i <= from.entries.size(); ++i) {
-        const bool used = in.Flag();
-        const bool kept = used || in.Flag();
-        const int32_t delta = shift + (i < from.entries.size() ? from.entries[i].delta : 0);
-        if (kept) set.Insert({delta, used});
-    }
-    return set;
-}
-
-/// `index` is the number of sets known before; in a slice header (`inSlice`) any of them may serve to
-/// predict.
-ReferenceSet ReadReferenceSet(BitReader& in, const std::vector<ReferenceSet>& known, bool inSlice,
-                              uint32_t* predictedFrom = nullptr) {
-    if (!known.empty() && in.Flag()) {
-        const uint32_t back = inSlice ? in.Unsigned() + 1 : 1;
-        const ReferenceSet& from = known[back <= known.size() ? known.size() - back : 0];
-        if (predictedFrom) *predictedFrom = static_cast<uint32_t>(from.entries.size());
-        return PredictReferenceSet(in, from);
-    }
-    const uint32_t earlier = std::min(in.Unsigned(), 16u);
-    const uint32_t later = std::min(in.Unsigned(), 16u);
-    ReferenceSet set;
-    int32_t delta = 0;
-    for (uint32_t i = 0; i < earlier + later; ++i) {
-        if (i == earlier) delta = 0;
-        const auto step = static_cast<int32_t>((in.Unsigned() & 0x7FFF) + 1);
-        delta += i < earlier ? -step : step;
-        set.entries.push_back({delta, in.Flag()});
-    }
-    return set;
 }
 
 void SkipProfile(BitReader& in, uint32_t sublayersMinus1) {
@@ -251,103 +211,6 @@ std::optional<PictureSet> ReadPictureSet(BitReader& in) {
     return set;
 }
 
-void ReadLongTerm(BitReader& in, const SequenceSet& sequence, SliceHeader& slice) {
-    const auto candidates = static_cast<uint32_t>(sequence.longTerm.size());
-    const uint32_t known = candidates > 0 ? std::min(in.Unsigned(), 32u) : 0;
-    const uint32_t total = known + std::min(in.Unsigned(), 32u);
-    const uint32_t width = sequence.log2MaxOrderCountLsbMinus4 + 4;
-    uint32_t cycles = 0;
-    for (uint32_t i = 0; i < total; ++i) {
-        SliceHeader::LongTerm entry{};
-        if (i < known) {
-            const uint32_t index = in.Bits(WidthFor(candidates));
-            if (index < candidates)
-                entry = {sequence.longTerm[index].orderCountLsb, sequence.longTerm[index].used, {}};
-        } else {
-            entry.orderCountLsb = in.Bits(width);
-            entry.used = in.Flag();
-        }
-        // Cycles add up along each of the two lists.
-        if (i == 0 || i == known) cycles = 0;
-        if (in.Flag()) entry.cycles = cycles += in.Unsigned();
-        slice.longTerm.push_back(entry);
-    }
-}
-
-void WriteReferenceSet(BitWriter& out, const ReferenceSet& set) {
-    const auto earlier = std::ranges::count_if(set.entries, [](const auto& e) { return e.delta < 0; });
-    out.Unsigned(static_cast<uint32_t>(earlier));
-    out.Unsigned(static_cast<uint32_t>(set.entries.size()) - static_cast<uint32_t>(earlier));
-    int32_t last = 0;
-    for (const ReferenceSet::Entry& entry : set.entries) {
-        if ((entry.delta < 0) != (last < 0)) last = 0;
-        out.Unsigned(static_cast<uint32_t>(std::abs(entry.delta - last)) - 1);
-        out.Flag(entry.used);
-        last = entry.delta;
-    }
-}
-
-/// How far the prediction of a slice reaches into its reference lists.
-struct Prediction {
-    bool bipredictive;
-    std::array<uint32_t, 2> active;
-    uint32_t Lists() const { return bipredictive ? 2 : 1; }
-};
-
-void SkipWeights(BitReader& in, const Prediction& prediction, bool chroma) {
-    in.Unsigned();
-    if (chroma) in.Signed();
-    for (uint32_t list = 0; list < prediction.Lists(); ++list) {
-        const uint32_t count = std::min(prediction.active[list], 15u) + 1;
-        const uint32_t luma = in.Bits(count);
-        const uint32_t both = chroma ? in.Bits(count) : 0;
-        for (uint32_t i = count; i-- > 0;) {
-            const int numbers = (luma >> i & 1 ? 2 : 0) + (both >> i & 1 ? 4 : 0);
-            for (int n = 0; n < numbers; ++n) in.Signed();
-        }
-    }
-}
-
-void SkipPrediction(BitReader& in, const SequenceSet& sequence, const PictureSet& picture, uint32_t type,
-                    uint32_t usedReferences, bool temporalVectors) {
-    Prediction prediction{type == SliceHeader::kB, picture.activeReferencesMinus1};
-    if (in.Flag()) {
-        for (uint32_t list = 0; list < prediction.Lists(); ++list) prediction.active[list] = in.Unsigned();
-    }
-    if (picture.listChangesPresent && usedReferences > 1) {
-        for (uint32_t list = 0; list < prediction.Lists(); ++list) {
-            if (in.Flag()) in.Skip(WidthFor(usedReferences) * (std::min(prediction.active[list], 15u) + 1));
-        }
-    }
-    if (prediction.bipredictive) in.Skip(1);
-    if (picture.cabacInitPresent) in.Skip(1);
-    if (temporalVectors) {
-        const uint32_t list = prediction.bipredictive && !in.Flag() ? 1 : 0;
-        if (prediction.active[list] > 0) in.Unsigned();
-    }
-    if (prediction.bipredictive ? picture.weightedBiprediction : picture.weightedPrediction) {
-        SkipWeights(in, prediction, sequence.chromaFormat != 0 && !sequence.separateColorPlanes);
-    }
-    in.Unsigned();
-}
-
-void SkipFilters(BitReader& in, const PictureSet& picture, bool adaptiveOffset) {
-    in.Signed();
-    if (picture.sliceChromaQpOffsets) {
-        in.Signed();
-        in.Signed();
-    }
-    bool deblocking = !picture.deblockingDisabled;
-    if (picture.deblockingOverride && in.Flag()) {
-        deblocking = !in.Flag();
-        if (deblocking) {
-            in.Signed();
-            in.Signed();
-        }
-    }
-    if (picture.loopFilterAcrossSlices && (adaptiveOffset || deblocking)) in.Skip(1);
-}
-
 }  // namespace
 
 UnitHeader::UnitHeader(ByteView unit) {
@@ -370,23 +233,6 @@ ScalingLists ScalingLists::Default() {
     return lists;
 }
 
-bool ReferenceSet::Insert(Entry entry) {
-    if (entry.delta == 0) return false;
-    const auto place = std::ranges::find_if(entries, [entry](const Entry& other) {
-        if ((other.delta < 0) != (entry.delta < 0)) return entry.delta < 0;
-        return std::abs(entry.delta) <= std::abs(other.delta);
-    });
-    if (place != entries.end() && place->delta == entry.delta) return false;
-    entries.insert(place, entry);
-    return true;
-}
-
-uint32_t SliceHeader::UsedReferences() const {
-    const auto used = [](const auto& entry) { return entry.used; };
-    return static_cast<uint32_t>(std::ranges::count_if(references.entries, used) +
-                                 std::ranges::count_if(longTerm, used));
-}
-
 uint32_t SequenceSet::AddressBits() const {
     const uint32_t log2 = log2MinCodingBlockMinus3 + 3 + log2DiffCodingBlock;
     const auto blocks = [log2](uint32_t side) { return (side + (1u << log2) - 1) >> log2; };
@@ -398,97 +244,9 @@ bool ParameterSets::Take(ByteView unit) {
     if (payload.size() < 3) return false;
     const uint32_t type = UnitHeader(payload).type;
     BitReader in(ByteView(payload).subspan(2));
-    if (type == UnitHeader::kSequenceSet) {
-        const auto set = ReadSequenceSet(in);
-        if (set) sequences_[set->id] = *set;
-        return set.has_value();
-    }
-    if (type == UnitHeader::kPictureSet) {
-        const auto set = ReadPictureSet(in);
-        if (set) pictures_[set->id] = *set;
-        return set.has_value();
-    }
+    if (type == UnitHeader::kSequenceSet) return Keep(ReadSequenceSet(in));
+    if (type == UnitHeader::kPictureSet) return Keep(ReadPictureSet(in));
     return false;
-}
-
-const SequenceSet* ParameterSets::FindSequence(uint32_t id) const {
-    const auto found = sequences_.find(id);
-    return found == sequences_.end() ? nullptr : &found->second;
-}
-
-const PictureSet* ParameterSets::FindPicture(uint32_t id) const {
-    const auto found = pictures_.find(id);
-    return found == pictures_.end() ? nullptr : &found->second;
-}
-
-uint32_t ReadPictureSetId(ByteView payload) {
-    BitReader in(payload);
-    in.Skip(17);
-    if (UnitHeader(payload).IsRandomAccess()) in.Skip(1);
-    return in.Unsigned();
-}
-
-std::optional<SliceHeader> ReadSliceHeader(ByteView payload, const SequenceSet& sequence,
-                                           const PictureSet& picture,
-                                           std::optional<uint32_t> usedReferences) {
-    const UnitHeader unit(payload);
-    BitReader in(payload);
-    in.Skip(16);
-
-    SliceHeader slice;
-    slice.first = in.Flag();
-    if (unit.IsRandomAccess()) in.Skip(1);
-    slice.pictureSet = in.Unsigned();
-    if (!slice.first) {
-        slice.dependent = picture.dependentSlices && in.Flag();
-        slice.address = in.Bits(sequence.AddressBits());
-    }
-    slice.afterReferences = in.Position();
-    if (!slice.dependent) {
-        in.Skip(picture.extraSliceBits);
-        slice.type = in.Unsigned();
-        if (picture.outputFlagPresent) slice.output = in.Flag();
-        if (sequence.separateColorPlanes) in.Skip(2);
-        slice.afterReferences = in.Position();
-        bool temporalVectors = false;
-        if (!unit.IsIdr()) {
-            slice.orderCountLsb = in.Bits(sequence.log2MaxOrderCountLsbMinus4 + 4);
-            if (!in.Flag()) {
-                const size_t start = in.Position();
-                slice.references = ReadReferenceSet(in, sequence.referenceSets, true, &slice.predictedFrom);
-                slice.referenceSetBits = static_cast<uint32_t>(in.Position() - start);
-            } else {
-                const auto sets = static_cast<uint32_t>(sequence.referenceSets.size());
-                const uint32_t index = in.Bits(WidthFor(sets));
-                if (index >= sets) return {};
-                slice.references = sequence.referenceSets[index];
-            }
-            if (sequence.longTermPresent) ReadLongTerm(in, sequence, slice);
-            slice.afterReferences = in.Position();
-            temporalVectors = sequence.temporalVectors && in.Flag();
-        }
-        bool adaptiveOffset = false;
-        if (sequence.sampleAdaptiveOffset) {
-            adaptiveOffset = in.Flag();
-            if (sequence.chromaFormat != 0 && !sequence.separateColorPlanes) adaptiveOffset |= in.Flag();
-        }
-        if (slice.type != SliceHeader::kI) {
-            SkipPrediction(in, sequence, picture, slice.type, usedReferences.value_or(slice.UsedReferences()),
-                           temporalVectors);
-        }
-        SkipFilters(in, picture, adaptiveOffset);
-    }
-    if (picture.tiles || picture.entropySync) {
-        const uint32_t offsets = in.Unsigned();
-        if (offsets > 0) {
-            const size_t width = in.Unsigned() + size_t{1};
-            in.Skip(std::min<size_t>(offsets, 1u << 16) * std::min<size_t>(width, 32));
-        }
-    }
-    if (picture.sliceExtensionPresent) in.Skip(8 * std::min<size_t>(in.Unsigned(), 256));
-    slice.end = in.Position();
-    if (in.Overrun()) return {};
-    return slice;
 }
 
 void WriteVideoSet(ByteList& stream, const SequenceSet& set) {
@@ -606,36 +364,6 @@ void WritePictureSet(ByteList& stream, const PictureSet& set) {
     out.Flag(false);
     out.Close();
     AppendUnit(stream, out.Bytes());
-}
-
-void WriteSliceStart(BitWriter& out, uint32_t unitType, const SliceHeader& slice, const SequenceSet& sequence,
-                     const PictureSet& picture) {
-    const UnitHeader unit(unitType);
-    out.Bits(unitType << 9 | 1, 16);
-    out.Flag(slice.first);
-    if (unit.IsRandomAccess()) out.Flag(false);
-    out.Unsigned(picture.id);
-    if (!slice.first) {
-        if (picture.dependentSlices) out.Flag(slice.dependent);
-        out.Bits(slice.address, sequence.AddressBits());
-    }
-    if (slice.dependent) return;
-    out.Bits(0, picture.extraSliceBits);
-    out.Unsigned(slice.type);
-    if (picture.outputFlagPresent) out.Flag(slice.output);
-    if (unit.IsIdr()) return;
-    const uint32_t width = sequence.log2MaxOrderCountLsbMinus4 + 4;
-    out.Bits(slice.orderCountLsb, width);
-    out.Flag(false);
-    WriteReferenceSet(out, slice.references);
-    if (!sequence.longTermPresent) return;
-    out.Unsigned(static_cast<uint32_t>(slice.longTerm.size()));
-    for (const SliceHeader::LongTerm& entry : slice.longTerm) {
-        out.Bits(entry.orderCountLsb, width);
-        out.Flag(entry.used);
-        out.Flag(entry.cycles.has_value());
-        if (entry.cycles) out.Unsigned(*entry.cycles);
-    }
 }
 
 }  // namespace sim::hevc

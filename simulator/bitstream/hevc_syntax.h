@@ -1,11 +1,11 @@
 #pragma once
 
 #include <array>
-#include <map>
 #include <optional>
 #include <vector>
 
 #include "simulator/bitstream/bits.h"
+#include "simulator/bitstream/parameter_sets.h"
 
 /// The headers of an HEVC stream as plain records.
 namespace sim::hevc {
@@ -138,17 +138,10 @@ struct SliceHeader {
 };
 
 /// The parameter sets that a stream has sent so far.
-class ParameterSets {
+class ParameterSets : public KnownSets<SequenceSet, PictureSet> {
 public:
     /// Remembers a set; false for a damaged one.
     bool Take(ByteView unit);
-
-    const SequenceSet* FindSequence(uint32_t id) const;
-    const PictureSet* FindPicture(uint32_t id) const;
-
-private:
-    std::map<uint32_t, SequenceSet> sequences_;
-    std::map<uint32_t, PictureSet> pictures_;
 };
 
 /// Reads only as far as the number of the picture set that the slice belongs to.
