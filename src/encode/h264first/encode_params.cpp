@@ -208,46 +208,30 @@ void EncodeParams::TakeLayers(const EncodeParams& given) {
     SetChanged(Changed() | kLayerGroup);
 }
 
-bool EncodeParams::Write(TaskBlocks& blocks, const ParamContext& context) const {
-    if (Changed() & kPictureGroup) {
-        constexpr uint32_t kRefreshCodes[] = {0, 6, 7};
-        const uint32_t refreshMode = Get(kRefreshModeParam);
-        if (refreshMode > 2 || (refreshMode == 2 && (*context.caps)[kRefreshCaps] == std::byte{0})) {
-            return false;
-        }
-        const uint32_t bFrames = Get(kBFramesParam);
-        blocks.Set(kPictureGroupSlot, std::array<uint32_t, 27>{Get(4),
-                                                               Get(8),
-                                                               Get(12),
-                                                               Get(16),
-                                                               Get(20),
-                                                               Get(24),
-                                                               Get(40),
-                                                               Get(44),
-                                                               Get(48),
-                                                               Get(52),
-                                                               Get(56),
-                                                               Get(60),
-                                                               kRefreshCodes[refreshMode],
-                                                               Get(68),
-                                                               Get(84),
-                                                               QorGopManager::FrameNumberBits(bFrames),
-                                                               Get(88),
-                                                               Get(92),
-                                                               Get(96),
-                                                               Get(100),
-                                                               Get(124),
-                                                               bFrames != 0 ? 2u : 1u,
-                                                               context.references,
-                                                               1,
-                                                               1,
-                                                               Get(128),
-                                                               Get(132)});
-    }
-    if (Changed() & kPictureGroup && context.mode == EncodeMode::Display) {
+bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const {
+    constexpr uint32_t kRefreshCodes[] = {0, 6, 7};
+    const uint32_t refreshMode = Get(kRefreshModeParam), bFrames = Get(kBFramesParam);
+    if (refreshMode > 2 || (refreshMode == 2 && (*context.caps)[kRefreshCaps] == std::byte{0})) return false;
+    // Where the engine's words come from; those without a place of their own are put in below.
+    constexpr std::array<uint8_t, 27> kPlaces{4,  8, 12, 16, 20, 24,  40,  44, 48, 52, 56, 60,  0,  68,
+                                              84, 0, 88, 92, 96, 100, 124, 0,  0,  0,  0,  128, 132};
+    std::array<uint32_t, kPlaces.size()> words{};
+    std::ranges::transform(kPlaces, words.begin(), [this](size_t place) { return Get(place); });
+    words[12] = kRefreshCodes[refreshMode];
+    words[15] = QorGopManager::FrameNumberBits(bFrames);
+    words[21] = bFrames != 0 ? 2 : 1;
+    words[22] = context.references;
+    words[23] = words[24] = 1;
+    blocks.Set(kPictureGroupSlot, words);
+    if (context.mode == EncodeMode::Display) {
         constexpr size_t kDisplayWord = 80;
         blocks.Set(kDisplayGroupSlot, std::array{Get(kIdrPeriodParam), Get(kDisplayWord)});
     }
+    return true;
+}
+
+bool EncodeParams::Write(TaskBlocks& blocks, const ParamContext& context) const {
+    if (Changed() & kPictureGroup && !WritePictureGroup(blocks, context)) return false;
     if (Changed() & kLayerGroup) {
         constexpr size_t kLayerBytes = 172, kLayerWord = 192;
         std::array<uint32_t, 11> layers{};

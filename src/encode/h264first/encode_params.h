@@ -157,6 +157,7 @@ private:
     bool ValidatePicture(const ParamContext& context);
     bool ValidateDisplayPicture(const ParamContext& context) const;
     bool ValidateRate(const ParamContext& context, uint32_t block);
+    bool WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const;
     void ComputeTargets(uint32_t block);
     uint32_t DeriveFromRate(const EncodeParams& before, const ParamContext& context);
     void ComputeVui();

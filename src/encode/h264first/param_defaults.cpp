@@ -164,7 +164,7 @@ void EncodeParams::ComputeDelays() {
 
 void EncodeParams::ComputeTimingFlags() {
     constexpr size_t kTicksPerFrame = 1992;
-    /// Bits of the clock timestamp; frames are left out of the count at 1,000/1,001 of a whole rate.
+    // Bits of the clock timestamp; frames are left out of the count at 1,000/1,001 of a whole rate.
     constexpr uint32_t kCounting = 1u << 2 | 31u << 3 | 1u << 9 | 1u << 10;
     constexpr uint32_t kDropFrames = 1u << 2 | 4u << 3 | 1u << 9 | 1u << 10;
     const uint32_t numerator = Rate(kNumeratorRate), denominator = Rate(kDenominatorRate);

@@ -309,48 +309,58 @@ bool QorRingEngine::Recover(Status& status) {
     return true;
 }
 
-QorRingEngine::Batch QorRingEngine::ChooseBatch() {
-    const auto isPicture = [&](uint64_t position) { return TaskAt(position).kind == TaskKind::Picture; };
+/// What is left of each instance's output area, and how many pictures the engine works on.
+QorRingEngine::Room QorRingEngine::FindRoom() {
     if (Completed() > submitted_) TracePoint(TraceCategory::Encoding);  // it can't have
     const uint64_t completed = std::min(Completed(), submitted_);
-    std::array<uint64_t, 2> room{buffers_.outputAreaBytes,
-                                 session_.singleInstance ? 0 : buffers_.outputAreaBytes};
-    uint32_t running = 0;
+    Room room{.bytes = {buffers_.outputAreaBytes, session_.singleInstance ? 0 : buffers_.outputAreaBytes}};
     for (uint64_t position = retired_; position < submitted_; ++position) {
         const bool runs = position >= completed;
-        if (runs && !isPicture(position)) continue;
-        running += runs;
-        uint64_t& left = room[TaskAt(position).instance];
+        if (runs && !IsPicture(position)) continue;
+        room.pictures += runs;
+        uint64_t& left = room.bytes[TaskAt(position).instance];
         const uint64_t used = runs               ? outputPerTask_
                               : IsDone(position) ? FeedbackWord(position, kUsedWord)
                                                  : 0;
         left -= std::min(left, used);
     }
-    constexpr uint32_t kMostRunning = 3;
-    if (!session_.singleInstance && running >= kMostRunning) return {};
+    return room;
+}
 
+/// Settings may want some pictures to go in pairs. False: the next one waits until there is a second one.
+bool QorRingEngine::MindWantedPairs(Room& room) {
     const Settings& settings = device_.Adapter().GetSettings();
     const uint32_t first = settings.GetValue(Setting::QorForceDualTaskSubmitStart);
     const uint32_t last = settings.GetValue(Setting::QorForceDualTaskSubmitEnd);
-    if (first < last && picturesSubmitted_ < first) {
+    if (first >= last || picturesSubmitted_ > last) return true;
+    if (picturesSubmitted_ < first) {
         alternates_ = true;
-    } else if (first < last && picturesSubmitted_ <= last) {
-        uint32_t waiting = 0;
-        for (uint64_t position = submitted_; position < head_; ++position) waiting += isPicture(position);
-        if (waiting >= 2 && room[0] >= outputPerTask_ && room[1] >= outputPerTask_) {
-            alternates_ = false;
-        } else if (!isPicture(submitted_)) {
-            room = {};
-        } else if (!alternates_) {
-            return {};  // until there is a second one
-        }
+        return true;
     }
+    uint32_t waiting = 0;
+    for (uint64_t position = submitted_; position < head_; ++position) waiting += IsPicture(position);
+    if (waiting >= 2 && room.bytes[0] >= outputPerTask_ && room.bytes[1] >= outputPerTask_) {
+        alternates_ = false;
+    } else if (!IsPicture(submitted_)) {
+        room.bytes = {};
+    } else {
+        return alternates_;
+    }
+    return true;
+}
+
+QorRingEngine::Batch QorRingEngine::ChooseBatch() {
+    Room found = FindRoom();
+    constexpr uint32_t kMostRunning = 3;
+    if (!session_.singleInstance && found.pictures >= kMostRunning) return {};
+    if (!MindWantedPairs(found)) return {};
+    auto& room = found.bytes;
     if (alternates_) room[room[0] < room[1] ? 0 : 1] = 0;
 
     Batch batch;
     uint32_t pictures = 0;
     for (uint64_t position = submitted_; position < head_ && pictures < 2; ++position) {
-        if (isPicture(position)) {
+        if (IsPicture(position)) {
             if (room[0] < outputPerTask_ && room[1] < outputPerTask_) break;
             ++pictures;
         } else if (pictures == 0) {
@@ -358,7 +368,7 @@ QorRingEngine::Batch QorRingEngine::ChooseBatch() {
         }
         uint32_t& instance = TaskAt(position).instance;
         instance = room[0] < room[1];
-        if (isPicture(position)) room[instance] = 0;
+        if (IsPicture(position)) room[instance] = 0;
         ++batch.count;
         if (session_.singleInstance) break;
     }

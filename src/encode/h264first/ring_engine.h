@@ -78,12 +78,17 @@ private:
         uint32_t count = 0;
         std::array<uint32_t, 2> dependencies{};
     };
+    struct Room {
+        std::array<uint64_t, 2> bytes{};
+        uint32_t pictures = 0;
+    };
 
     Status CreateBuffers();
     Status CreateReferences();
     OwnedSurface CreateBuffer(uint64_t bytes);
 
     QorTask& TaskAt(uint64_t position) { return tasks_[position % tasks_.size()]; }
+    bool IsPicture(uint64_t position) { return TaskAt(position).kind == TaskKind::Picture; }
     std::span<std::byte> FeedbackRecord(uint64_t position) const;
     uint32_t FeedbackWord(uint64_t position, size_t index) const;
     std::atomic_ref<uint32_t> Index(size_t which) const;
@@ -98,6 +103,8 @@ private:
     Status Submit() noexcept;
     Status SendFlush();
     bool Recover(Status& status);
+    Room FindRoom();
+    bool MindWantedPairs(Room& room);
     /// Empty while the engine must get on first.
     Batch ChooseBatch();
     void Pair(Batch& batch);

@@ -1,4 +1,4 @@
-#include "encode/framework/encode_support.h"
+#include "capability/encode_support.h"
 
 #include "capability/cap_manager.h"
 #include "decode/decode_caps.h"
