@@ -92,10 +92,6 @@ constexpr Dialect kOwnDialect{.isDecode = true,
                               .end = 0x8000002,
                               .encode = 0x8000003};
 
-uint64_t AddressAt(std::span<const uint32_t> words, size_t at) {
-    return uint64_t{words[at]} << 32 | words[at + 1];
-}
-
 /// One run of the engine: a picture, or the begin or end of a session.
 class EncodeRun {
 public:
@@ -130,6 +126,10 @@ private:
     void TakeFrameSize(std::span<const uint32_t> words);
     void TakeHeaderUnit(std::span<const uint32_t> words);
     void TakeCodingTools(std::span<const uint32_t> words);
+    /// That the coded picture may take.
+    uint32_t MostBytes() const { return picture_[dialect_.isOwn ? 0 : 1]; }
+    PictureMemory Input() const;
+    std::pair<std::optional<Place>, std::optional<Place>> Places() const;
     std::optional<Place> PlaceOf(size_t slot) const;
     PictureMemory MemoryAt(const Place& place) const;
     void CodeH264(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
@@ -194,12 +194,12 @@ void EncodeRun::Take(const EnginePacket& packet) {
     } else if (is(dialect_.references, 2)) {
         pool_ = words;
     } else if (!dialect_.isDecode && is(kAnalysisOutput, 4)) {
-        analysis_ = AddressAt(words, 2);
+        analysis_ = AddressIn(words, 2);
     } else if (is(dialect_.output, 3)) {
-        output_ = {AddressAt(words, first), words[first + 2]};
+        output_ = {AddressIn(words, first), words[first + 2]};
     } else if (is(dialect_.feedback, 3)) {
         constexpr uint32_t kOwnRecordBytes = 384;
-        feedback_ = {AddressAt(words, first), words[first + 2], dialect_.isOwn ? kOwnRecordBytes : words[4]};
+        feedback_ = {AddressIn(words, first), words[first + 2], dialect_.isOwn ? kOwnRecordBytes : words[4]};
     } else if (is(dialect_.feedbackSections, 5)) {
         feedback_.bytes += words[1] + words[3];
     }
@@ -244,7 +244,7 @@ void EncodeRun::TakeHeaderUnit(std::span<const uint32_t> words) {
 std::optional<EncodeRun::Place> EncodeRun::PlaceOf(size_t slot) const {
     const size_t count = dialect_.isDecode ? 6 : 5, entry = count + 1 + 2 * slot;
     if (pool_.size() <= entry + 1 || slot >= pool_[count]) return std::nullopt;
-    const uint64_t pool = AddressAt(pool_, 0);
+    const uint64_t pool = AddressIn(pool_, 0);
     return Place{pool + pool_[entry], pool + pool_[entry + 1]};
 }
 
@@ -255,20 +255,16 @@ PictureMemory EncodeRun::MemoryAt(const Place& place) const {
             work_.Resolve(place.chroma, pitch * stream_.height / 2), pitch, pitch};
 }
 
-void EncodeRun::Code() {
-    if (slice_.empty() || picture_.empty() || pool_.empty())
-        return Complain(0, "a picture without all it needs");
-    if (stream_.width == 0 || stream_.height == 0) return Complain(0, "a picture before its size");
-    // What the engine is told about the picture, and where the addresses stand.
-    const bool isOwn = dialect_.isOwn;
-    const size_t code = isOwn ? 11 : 0, most = isOwn ? 0 : 1, pitches = isOwn ? 7 : 6;
-    constexpr uint32_t kIntra = 2;
-    const bool isIntra = picture_[code] == kIntra;
-
+/// The application's picture, or the field of it that is to be coded. Empty when it can't be read.
+PictureMemory EncodeRun::Input() const {
+    const size_t address = dialect_.isOwn ? 1 : 2, pitches = dialect_.isOwn ? 7 : 6;
     const size_t bytes = stream_.hasTenBits ? 2 : 1;
     const uint32_t shownRows = stream_.height - stream_.paddingBottom;
-    const uint64_t luma = AddressAt(picture_, most + 1), chroma = AddressAt(picture_, most + 3);
-    if (chroma == 0) return Complain(0, "an input without chroma");
+    const uint64_t luma = AddressIn(picture_, address), chroma = AddressIn(picture_, address + 2);
+    if (chroma == 0) {
+        Complain(0, "an input without chroma");
+        return {};
+    }
     size_t pitch = picture_[pitches] * bytes;
     size_t chromaPitch = picture_[pitches + 1] * bytes * (dialect_.isDecode ? 1 : 2);
     size_t lumaStart = 0, chromaStart = 0;
@@ -282,25 +278,35 @@ void EncodeRun::Code() {
         }
     }
     const size_t shownBytes = bytes * (stream_.width - stream_.paddingRight);
-    const PictureMemory input{
-        work_.Resolve(luma + lumaStart, pitch * (shownRows - 1) + shownBytes),
-        work_.Resolve(chroma + chromaStart, chromaPitch * (shownRows / 2 - 1) + shownBytes), pitch,
-        chromaPitch};
-    if (input.luma.empty() || input.chroma.empty()) return;
+    return {work_.Resolve(luma + lumaStart, pitch * (shownRows - 1) + shownBytes),
+            work_.Resolve(chroma + chromaStart, chromaPitch * (shownRows / 2 - 1) + shownBytes), pitch,
+            chromaPitch};
+}
 
-    std::optional<Place> target, source;
-    if (isOwn) {
-        const uint64_t pool = AddressAt(pool_, 0);
-        target = {pool + picture_[14], pool + picture_[16]};
+/// Where the picture goes, and where the one lies that it refers to.
+std::pair<std::optional<EncodeRun::Place>, std::optional<EncodeRun::Place>> EncodeRun::Places() const {
+    if (dialect_.isOwn) {
+        const uint64_t pool = AddressIn(pool_, 0);
+        std::optional<Place> source;
         if (picture_[12] != UINT32_MAX) source = {pool + picture_[12], pool + picture_[13]};
-    } else {
-        const size_t slots = dialect_.isDecode ? 10 : 9;
-        if (picture_.size() > slots + 1) {
-            target = PlaceOf(picture_[slots + 1]);
-            source = PlaceOf(picture_[slots]);
-        }
+        return {Place{pool + picture_[14], pool + picture_[16]}, source};
     }
-    if (!target || (!isIntra && !source)) return Complain(picture_[code], "a picture without its place");
+    const size_t slots = dialect_.isDecode ? 10 : 9;
+    if (picture_.size() <= slots + 1) return {};
+    return {PlaceOf(picture_[slots + 1]), PlaceOf(picture_[slots])};
+}
+
+void EncodeRun::Code() {
+    if (slice_.empty() || picture_.empty() || pool_.empty())
+        return Complain(0, "a picture without all it needs");
+    if (stream_.width == 0 || stream_.height == 0) return Complain(0, "a picture before its size");
+    constexpr uint32_t kIntra = 2;
+    const uint32_t type = picture_[dialect_.isOwn ? 11 : 0];
+    const bool isIntra = type == kIntra;
+    const PictureMemory input = Input();
+    if (input.luma.empty() || input.chroma.empty()) return;
+    const auto [target, source] = Places();
+    if (!target || (!isIntra && !source)) return Complain(type, "a picture without its place");
     const PictureMemory coded = MemoryAt(*target);
     const PictureMemory reference = isIntra ? PictureMemory{} : MemoryAt(*source);
     if (coded.luma.empty() || coded.chroma.empty() || (!isIntra && reference.luma.empty())) return;
@@ -313,7 +319,7 @@ void EncodeRun::Code() {
         CodeHevc(out, header, {input, coded, reference}, isIntra);
     }
     AppendUnit(units_, out.Bytes());
-    Put(picture_[most]);
+    Put(MostBytes());
 }
 
 void EncodeRun::CodeH264(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
@@ -378,7 +384,6 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
         if (candidates == 0) return Complain(0, "a slice header of another length");
     }
     out.Close();
-    const uint32_t most = picture_[dialect_.isOwn ? 0 : 1];
     const HevcBlocks blocks{.isIntra = isIntra,
                             .width = stream_.width,
                             .height = stream_.height,
@@ -393,7 +398,7 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
                             .tellsQuantiser = stream_.tellsQuantiser,
                             .chromaQuantiser = stream_.chromaQuantiser,
                             .constrainedIntra = stream_.constrainedIntra,
-                            .mostBytes = most};
+                            .mostBytes = MostBytes()};
     blocks.Write(out);
 }
 
@@ -406,11 +411,8 @@ void EncodeRun::Put(uint32_t most) {
     if (ring.empty()) return;
     uint32_t& written = stream_.written;
     if (written >= ring.size()) written = 0;
-    const size_t straight = std::min(units_.size(), ring.size() - written);
-    std::copy_n(units_.begin(), straight, ring.begin() + written);
-    std::copy(units_.begin() + static_cast<std::ptrdiff_t>(straight), units_.end(), ring.begin());
     coded_ = {written, bytes};
-    written = static_cast<uint32_t>((written + units_.size()) % ring.size());
+    written = WriteToRing(ring, written, units_);
 }
 
 void EncodeRun::Analyse() const {
@@ -479,7 +481,7 @@ void PacketEncodeEngine::Run(Work& work) {
     if (session.payload.size() == 1) return first_.Run(work);
     const Dialect* const dialect = DialectOf(session.payload);
     if (!dialect) return work.Report(FaultKind::BadMessage, session.payload[0], "no such version");
-    const std::pair key{work.GetSubmission().context, AddressAt(session.payload, dialect->isDecode ? 2 : 1)};
+    const std::pair key{work.GetSubmission().context, AddressIn(session.payload, dialect->isDecode ? 2 : 1)};
     EncodeRun run(work, *dialect, streams_[key]);
     for (const EnginePacket& packet : std::span(packets).subspan(start + 1)) {
         work.SetPosition(packet.dword);

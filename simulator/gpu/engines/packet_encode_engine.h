@@ -4,7 +4,7 @@
 #include <map>
 #include <utility>
 
-#include "simulator/gpu/engines/encode_engine.h"
+#include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/video_engine.h"
 
@@ -35,7 +35,7 @@ public:
     };
 
 private:
-    EncodeEngine first_;
+    FirstEncodeEngine first_;
     std::map<std::pair<uint64_t, uint64_t>, Stream> streams_;  // by context and the session's buffer
     std::atomic<uint32_t> left_ = UINT32_MAX;
 };

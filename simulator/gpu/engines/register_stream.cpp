@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <optional>
 
 #include "simulator/gpu/command/packet.h"
@@ -126,6 +127,16 @@ std::vector<EnginePacket> ReadEnginePackets(Work& work) {
         packets.push_back({dwords[at + 1], dwords.subspan(at + 2, length - 2), uint32_t(at)});
     }
     return packets;
+}
+
+uint32_t WriteToRing(std::span<std::byte> ring, uint32_t at, ByteView bytes) {
+    while (!bytes.empty()) {
+        const size_t count = std::min(bytes.size(), ring.size() - at);
+        std::ranges::copy(bytes.first(count), ring.begin() + at);
+        bytes = bytes.subspan(count);
+        at = static_cast<uint32_t>((at + count) % ring.size());
+    }
+    return at;
 }
 
 }  // namespace sim

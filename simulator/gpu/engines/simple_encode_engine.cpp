@@ -10,10 +10,6 @@ namespace {
 enum SimplePacket : uint32_t { kSimpleFrame = 2, kSimpleInput = 4, kSimpleEncode = 0x8000003 };
 constexpr size_t kPayloadWords = 62;
 
-uint64_t HighFirst(const EnginePacket& packet, size_t word) {
-    return uint64_t{packet.payload[word]} << 32 | packet.payload[word + 1];
-}
-
 }  // namespace
 
 bool IsForSimpleEncoder(const std::vector<EnginePacket>& packets) {
@@ -33,8 +29,8 @@ void RunSimpleEncoder(Work& work, const std::vector<EnginePacket>& packets) {
                 work.Report(FaultKind::BadMessage, packet.payload[0], "the frame's length");
         } else if (packet.type == kSimpleInput) {
             constexpr size_t kLuma = 0, kPitch = 4, kStatus = 7;
-            status = HighFirst(packet, kStatus);
-            work.Resolve(HighFirst(packet, kLuma), packet.payload[kPitch]);
+            status = AddressIn(packet.payload, kStatus);
+            work.Resolve(AddressIn(packet.payload, kLuma), packet.payload[kPitch]);
         } else if (packet.type == kSimpleEncode) {
             work.Store(status, frame);
         }

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "simulator/bitstream/bits.h"
 #include "simulator/gpu/work.h"
 
 namespace sim {
@@ -67,5 +68,11 @@ struct EnginePacket {
 };
 
 std::vector<EnginePacket> ReadEnginePackets(Work& work);
+/// An address in a packet, which takes two words: the high one comes first.
+inline uint64_t AddressIn(std::span<const uint32_t> words, size_t at) {
+    return uint64_t{words[at]} << 32 | words[at + 1];
+}
+/// Writes what an engine has coded into its ring, from `at` on; the answer is where the next output goes.
+uint32_t WriteToRing(std::span<std::byte> ring, uint32_t at, ByteView bytes);
 
 }  // namespace sim

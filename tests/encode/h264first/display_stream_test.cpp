@@ -10,7 +10,7 @@
 #include "encode/h264first/display_tables.h"
 #include "encode/h264first/stream_filling.h"
 #include "module/device_base.h"
-#include "simulator/gpu/engines/encode_engine.h"
+#include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/video_encoder.h"
@@ -119,7 +119,7 @@ TEST(DisplayStream, ShowsTheDisplay) {
         for (uint32_t picture = 0; picture < frames.size(); ++picture) {
             for (uint32_t row = 0; row < 480; row += 37) {
                 EXPECT_EQ(static_cast<std::byte>(frames[picture].planes[0][row * 640]),
-                          sim::EncodeEngine::DisplaySample(picture, row));
+                          sim::FirstEncodeEngine::DisplaySample(picture, row));
             }
         }
     }

@@ -12,7 +12,7 @@
 
 #include "encode/film.h"
 #include "encode/h264first/stream_film.h"
-#include "simulator/gpu/engines/encode_engine.h"
+#include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 #include "support/failing_heap.h"
@@ -214,8 +214,8 @@ TEST(H264Encoding, RecoversAnEngineThatStops) {
     };
     for (const auto& [instances, layers] : {Case{"1", 0}, Case{"2", 0}, Case{"2", 4}}) {
         Testbed bed({.settings = {{"QorForceNumInstances", instances}}});
-        auto owned = std::make_unique<sim::EncodeEngine>();
-        sim::EncodeEngine& engine = *owned;
+        auto owned = std::make_unique<sim::FirstEncodeEngine>();
+        sim::FirstEncodeEngine& engine = *owned;
         bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
         StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
         for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);

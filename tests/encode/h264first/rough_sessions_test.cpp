@@ -9,7 +9,7 @@
 #include "encode/film.h"
 #include "encode/h264first/stream_film.h"
 #include "platform/clock.h"
-#include "simulator/gpu/engines/encode_engine.h"
+#include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
@@ -71,7 +71,8 @@ void ChangeSettings(StreamFilm<Device>& film, const VideoEncoder::Properties& st
 }
 
 template <typename Device>
-void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble, sim::EncodeEngine& engine) {
+void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
+          sim::FirstEncodeEngine& engine) {
     using enum sim::Callback;
     constexpr bool isNewer = std::is_same_v<Device, sim::Dx11Device>;
     constexpr std::array kOld{AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle,
@@ -134,8 +135,8 @@ TEST(RoughSessions, GiveWhatTheyAccept) {
         sim::Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))},
                                        {"QorEnableYUVCopy", copies},
                                        {"QorForceYUVCopyEnable", copies}}});
-        auto owned = std::make_unique<sim::EncodeEngine>();
-        sim::EncodeEngine& engine = *owned;
+        auto owned = std::make_unique<sim::FirstEncodeEngine>();
+        sim::FirstEncodeEngine& engine = *owned;
         bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
         if (dice.Chance(35)) {
             Play(bed, bed.OpenDx11(), dice, trouble, engine);

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "encode/film.h"
-#include "simulator/gpu/engines/encode_engine.h"
+#include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
@@ -165,8 +165,8 @@ TEST(SessionCommands, TellOfPicturesAsOfThoseOfDisplays) {
 /// The engine serves all sessions: none may leave it behind stopped.
 TEST(SessionCommands, EndSessionsOfAnEngineThatStopped) {
     Application application;
-    auto owned = std::make_unique<sim::EncodeEngine>();
-    sim::EncodeEngine& engine = *owned;
+    auto owned = std::make_unique<sim::FirstEncodeEngine>();
+    sim::FirstEncodeEngine& engine = *owned;
     application.bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
     {
         VideoEncoder first(application.dx9, {.width = kWidth, .height = kHeight});

@@ -12,7 +12,7 @@ namespace sim {
 
 /// The first encode engine: codes H.264 as its packets say, and reports each task in a ring of records. It
 /// keeps what it coded where the driver says, and complains when it is to refer to something else there.
-class EncodeEngine : public VideoEngine {
+class FirstEncodeEngine : public VideoEngine {
 public:
     void Run(Work& work) override;
     void CloseContext(uint64_t context) override;

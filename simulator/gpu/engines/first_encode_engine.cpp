@@ -1,4 +1,4 @@
-#include "simulator/gpu/engines/encode_engine.h"
+#include "simulator/gpu/engines/first_encode_engine.h"
 
 #include <algorithm>
 #include <cstring>
@@ -25,17 +25,13 @@ enum PacketType : uint32_t {
 constexpr uint32_t kNotExecuted = 0x10000001;
 constexpr size_t kRecordBytes = 768, kRecordsStart = 8;
 
-uint64_t AddressIn(std::span<const uint32_t> words, size_t at) {
-    return uint64_t{words[at]} << 32 | words[at + 1];
-}
-
 }  // namespace
 
-void EncodeEngine::CloseContext(uint64_t context) {
+void FirstEncodeEngine::CloseContext(uint64_t context) {
     std::erase_if(streams_, [context](const auto& entry) { return entry.first.first == context; });
 }
 
-void EncodeEngine::Run(Work& work) {
+void FirstEncodeEngine::Run(Work& work) {
     const std::vector<EnginePacket> packets = ReadEnginePackets(work);
     // Other engines begin with other packets.
     if (packets.empty() || packets[0].type != kStream || packets[0].payload.size() != 1) return;
@@ -66,7 +62,7 @@ void EncodeEngine::Run(Work& work) {
     finish(static_cast<uint32_t>(work.GetDwords().size()));
 }
 
-void EncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group) {
+void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group) {
     const std::span<const uint32_t> words = packet.payload;
     const auto needs = [&](size_t count) {
         if (words.size() >= count) return true;
@@ -116,8 +112,8 @@ void EncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& stream, 
     }
 }
 
-void EncodeEngine::Report(Work& work, const Group& group,
-                          std::span<const std::pair<size_t, uint32_t>> words) {
+void FirstEncodeEngine::Report(Work& work, const Group& group,
+                               std::span<const std::pair<size_t, uint32_t>> words) {
     if (group.position == UINT32_MAX) return;
     if (group.position >= group.records) {
         work.Report(FaultKind::BadMessage, group.position, "no such record");
@@ -136,7 +132,7 @@ void EncodeEngine::Report(Work& work, const Group& group,
         .store((group.position + 1) % group.records, std::memory_order_release);
 }
 
-void EncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& group) {
+void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& group) {
     const H264Coder::Stream& properties = stream.properties;
     const size_t width = (properties.width + 15) / 16 * 16, height = (properties.height + 15) / 16 * 16;
     const std::span<std::byte> area = work.Resolve(group.output, group.outputBytes);
@@ -157,10 +153,7 @@ void EncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& group) {
 
     uint32_t& written = stream.written[0];
     const uint32_t start = written;
-    for (const std::byte byte : units) {
-        area[written] = byte;
-        written = written + 1 == group.outputBytes ? 0 : written + 1;
-    }
+    written = WriteToRing(area, start, units);
     std::atomic_ref index(*reinterpret_cast<uint32_t*>(indices.data() + 4));
     const uint64_t record = group.feedback + kRecordsStart + index.load() * kRecordBytes;
     const std::span<std::byte> bytes = work.Resolve(record, kRecordBytes);
@@ -173,7 +166,7 @@ void EncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& group) {
     index.store((index.load() + 1) % group.records, std::memory_order_release);
 }
 
-void EncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& stream, const Group& group) {
+void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& stream, const Group& group) {
     if (left_ == 0) stopped_ = true;
     if (stopped_) return Report(work, group, {});
     if (left_ != UINT32_MAX) --left_;
@@ -246,10 +239,7 @@ void EncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& stream, 
     if (area.empty()) return;
     uint32_t& written = stream.written[group.instance];
     const uint32_t start = written;
-    for (const std::byte byte : units) {
-        area[written] = byte;
-        written = written + 1 == group.outputBytes ? 0 : written + 1;
-    }
+    written = WriteToRing(area, start, units);
     const uint32_t reported = type == kDisposable ? uint32_t{kP} : type;
     const std::array<std::pair<size_t, uint32_t>, 5> answer{
         {{1, 1}, {3, start}, {4, static_cast<uint32_t>(units.size())}, {6, group.instance}, {15, reported}}};
