@@ -341,6 +341,27 @@ Status QorSession::PrepareReferences(const Picture& picture, PictureRequest& req
     return Status::Ok;
 }
 
+/// Whether the session codes pictures like that at all.
+bool QorSession::CanCode(const Picture& picture) const {
+    if ((picture.view != PlaneRole::Frame) != request_.field) return false;
+    if (picture.reconstructed && !TakesReconstructed(*picture.reconstructed, picture.view)) return false;
+    if (HasLayers()) return true;
+    return !(picture.request.refresh && caps_[kRefreshCaps] == std::byte{0}) &&
+           !(picture.request.direct && !config_.takesDirectPictures);
+}
+
+Status QorSession::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting) {
+    const InputPicture::Use use{.view = picture.view,
+                                .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayKeepInput),
+                                .isMarked = skipsPictures_ && !HasLayers()};
+    Status status = waiting.input.Take(*source_, *picture.input, use);
+    for (const Picture::Map& map : picture.maps) {
+        if (status == Status::Ok) status = waiting.input.AddMap(*source_, map.kind, map.values);
+    }
+    waiting.reconstructed = picture.reconstructed;
+    return status;
+}
+
 Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     if (!gop_) return Status::Failed;
     if ((values_.Changed() & kAllGroups) != 0) {
@@ -356,16 +377,8 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
         const bool ends = !HasLayers() && (request.endFlagA || request.endFlagB);
         return ends && gop_->Flush(request.endFlagA, request.endFlagB) ? Status::Ok : Status::Failed;
     }
-    if ((picture.view != PlaneRole::Frame) != request_.field) return Status::Failed;
-    if (picture.reconstructed && !TakesReconstructed(*picture.reconstructed, picture.view)) {
-        return Status::Failed;
-    }
-    if (HasLayers()) {
-        request.refresh = request.direct = false;
-    } else if ((request.refresh && caps_[kRefreshCaps] == std::byte{0}) ||
-               (request.direct && !config_.takesDirectPictures)) {
-        return Status::Failed;
-    }
+    if (!CanCode(picture)) return Status::Failed;
+    if (HasLayers()) request.refresh = request.direct = false;
 
     // What the application may decide depends on the engine and on its own kind.
     const uint32_t mayDecide = HasLayers() ? config_.softwareMode : 7;
@@ -379,16 +392,8 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
 
     Waiting waiting;
     waiting.frameId = engine_->NextFrameId();
-    const InputPicture::Use use{
-        .view = picture.view,
-        .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayDecide >> 2 & 1),
-        .isMarked = skipsPictures_ && !HasLayers()};
-    Status status = waiting.input.Take(*source_, *picture.input, use);
-    for (const Picture::Map& map : picture.maps) {
-        if (status == Status::Ok) status = waiting.input.AddMap(*source_, map.kind, map.values);
-    }
+    const Status status = TakeInput(picture, (mayDecide >> 2 & 1) != 0, waiting);
     if (status != Status::Ok) return status;
-    waiting.reconstructed = picture.reconstructed;
     frameId = request.frameId = waiting.frameId;
     request.bottomField = picture.view == PlaneRole::BottomField;
 
