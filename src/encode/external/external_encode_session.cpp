@@ -150,10 +150,9 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
     job.commands = buffers_.Take();
     if (!job.commands) return Status::Failed;
     const size_t recordBytes = records == ExternalResources::Pictures ? 24 : 32;
-    packets_.clear();
-    addresses_.clear();
+    packets_.Clear();
     shared_.clear();
-    AddPacket(kSubmissionPacket, 2)[0] = 4;
+    packets_.Add(kSubmissionPacket, 2)[0] = 4;
     Status status = WriteCommands(*job.commands.Surface(), submission);
     for (uint32_t i = 0; i < count && status == Status::Ok; ++i) {
         const Resource resource = ReadResource(resources.At(recordBytes * i), records);
@@ -166,8 +165,8 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
             status = Status::Failed;
         }
     }
-    packets_[3] = static_cast<uint32_t>(packets_.size() * sizeof(uint32_t));
-    if (status == Status::Ok) status = submitter_->Send(packets_, addresses_, shared_);
+    packets_.Words()[3] = packets_.BytesFrom(0);
+    if (status == Status::Ok) status = submitter_->Send(packets_.Words(), packets_.Addresses(), shared_);
     if (status != Status::Ok) return status;
 
     ++submitted_;
@@ -189,24 +188,10 @@ Status ExternalEncodeSession::WriteCommands(VideoSurface& buffer, ClientRecord s
         if (lock.Bytes().size() < bytes) return Status::Failed;
         submission.Follow(0).CopyTo(lock.Bytes().first(bytes));
     }
-    const std::span<uint32_t> payload = AddPacket(kCommandsPacket, 3);
+    const std::span<uint32_t> payload = packets_.Add(kCommandsPacket, 3);
     payload[2] = bytes;
-    PutAddress(payload, 0, *buffer.MainPlane());
+    packets_.PutAddress(payload, 0, *buffer.MainPlane());
     return Status::Ok;
-}
-
-std::span<uint32_t> ExternalEncodeSession::AddPacket(uint32_t type, size_t dwords) {
-    const size_t start = packets_.size();
-    packets_.resize(start + 2 + dwords);
-    packets_[start] = static_cast<uint32_t>((2 + dwords) * sizeof(uint32_t));
-    packets_[start + 1] = type;
-    return std::span(packets_).subspan(start + 2);
-}
-
-void ExternalEncodeSession::PutAddress(std::span<uint32_t> payload, size_t at, const HwSurface& plane,
-                                       uint32_t offset) {
-    addresses_.push_back(
-        {.plane = &plane, .dword = static_cast<uint32_t>(&payload[at] - packets_.data()), .offset = offset});
 }
 
 void ExternalEncodeSession::AddResource(VideoSurface& surface, const Resource& resource) {
@@ -214,28 +199,28 @@ void ExternalEncodeSession::AddResource(VideoSurface& surface, const Resource& r
     const HwSurface* const chroma = surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(1);
     const uint32_t flag = surface.GetStateFlagB();
     if (resource.isBuffer) {
-        const std::span<uint32_t> payload = AddPacket(kBufferPacket, 4);
+        const std::span<uint32_t> payload = packets_.Add(kBufferPacket, 4);
         payload[0] = resource.value;
-        PutAddress(payload, 1, plane, resource.offset);
+        packets_.PutAddress(payload, 1, plane, resource.offset);
         payload[3] = flag;
         return;
     }
     if (!TellsBothPlanes(surface.GetFormat()) || !chroma) {
-        const std::span<uint32_t> payload = AddPacket(kOnePlanePacket, 6);
+        const std::span<uint32_t> payload = packets_.Add(kOnePlanePacket, 6);
         payload[0] = resource.value;
-        PutAddress(payload, 1, plane);
+        packets_.PutAddress(payload, 1, plane);
         payload[3] = plane.pitch;
         payload[4] = TileModeCode(plane);
         payload[5] = flag;
         return;
     }
-    const std::span<uint32_t> payload = AddPacket(kTwoPlanesPacket, 11);
+    const std::span<uint32_t> payload = packets_.Add(kTwoPlanesPacket, 11);
     payload[0] = resource.value;
-    PutAddress(payload, 1, plane);
+    packets_.PutAddress(payload, 1, plane);
     // The engine wants it twice; the host patches only the first.
     payload[3] = static_cast<uint32_t>(plane.GetGpuAddress());
     payload[4] = static_cast<uint32_t>(plane.GetGpuAddress() >> 32);
-    PutAddress(payload, 5, *chroma);
+    packets_.PutAddress(payload, 5, *chroma);
     payload[7] = plane.pitch;
     payload[8] = chroma->pitch;
     payload[9] = TileModeCode(plane);

@@ -12,6 +12,7 @@
 #include "encode/framework/completion_worker.h"
 #include "encode/framework/encode_stream.h"
 #include "encode/framework/encode_submitter.h"
+#include "encode/framework/engine_packets.h"
 #include "platform/sync.h"
 
 namespace mmd {
@@ -69,9 +70,6 @@ private:
     static Resource ReadResource(ClientRecord record, ExternalResources records);
     Status WriteCommands(VideoSurface& buffer, ClientRecord submission);
     void AddResource(VideoSurface& surface, const Resource& resource);
-    /// The payload.
-    std::span<uint32_t> AddPacket(uint32_t type, size_t dwords);
-    void PutAddress(std::span<uint32_t> payload, size_t at, const HwSurface& plane, uint32_t offset = 0);
 
     Job* FindJob(uint64_t number);
     bool WaitForJob(uint64_t number);
@@ -82,8 +80,7 @@ private:
     Callback callback_;
     std::optional<EncodeStream> stream_;
     std::optional<EncodeSubmitter> submitter_;
-    std::vector<uint32_t> packets_;
-    std::vector<PacketAddress> addresses_;
+    EnginePackets packets_;
     std::vector<VideoSurface*> shared_;
 
     AllocationPool buffers_;

@@ -12,7 +12,7 @@ namespace mmd {
 namespace {
 
 constexpr auto kSimpleEncodeEngine = static_cast<EngineKind>(17);
-constexpr size_t kPacketWords = 64, kHeaderWords = 2;
+constexpr size_t kPayloadWords = 62;
 
 constexpr SurfaceRequest kSimpleMemory{.heapType = HeapType::Visible, .extra = 256};
 
@@ -46,39 +46,27 @@ Status SimpleEncoder::Open() {
     return device_.GetEngineWriter(kSimpleEncodeEngine) ? stream_.Open() : Status::Failed;
 }
 
-std::span<uint32_t> SimpleEncoder::Append(PacketType type) {
-    const size_t begin = words_.size();
-    words_.resize(begin + kPacketWords);
-    words_[begin] = kPacketWords * sizeof(uint32_t);
-    words_[begin + 1] = type;
-    return std::span(words_).subspan(begin + kHeaderWords);
-}
-
-void SimpleEncoder::Address(std::span<uint32_t> payload, size_t place, const HwSurface* plane) {
-    const auto dword = static_cast<uint32_t>(payload.data() - words_.data() + place);
-    addresses_.push_back({.plane = plane, .dword = dword});
-}
+std::span<uint32_t> SimpleEncoder::Append(PacketType type) { return packets_.Add(type, kPayloadWords); }
 
 void SimpleEncoder::Begin() {
     constexpr uint32_t kVersion = 12;
-    words_.clear();
-    addresses_.clear();
+    packets_.Clear();
     const std::span session = Append(kSession);
     session[0] = stream_.Id();
-    Address(session, 1, sessionBuffer_->MainPlane());
+    packets_.PutAddress(session, 1, *sessionBuffer_->MainPlane());
     session[3] = kVersion;
 }
 
 void SimpleEncoder::AppendFrame() {
-    frame_ = words_.size();
+    frame_ = packets_.Words().size();
     Append(kFrame)[1] = nextNumber_;
 }
 
 Status SimpleEncoder::Submit(PacketType work, VideoSurface* input) {
     if (work != kInitialise) Append(work);
-    if (work != kClose)
-        words_[frame_ + kHeaderWords] = static_cast<uint32_t>((words_.size() - frame_) * sizeof(uint32_t));
-    return submitter_.Send(words_, addresses_, std::span(&input, input ? 1 : 0));
+    constexpr size_t kFrameLength = 2;
+    if (work != kClose) packets_.Words()[frame_ + kFrameLength] = packets_.BytesFrom(frame_);
+    return submitter_.Send(packets_.Words(), packets_.Addresses(), std::span(&input, input ? 1 : 0));
 }
 
 Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
@@ -114,24 +102,24 @@ Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
 
 void SimpleEncoder::AppendInput(VideoSurface& picture) {
     const std::span input = Append(kInput);
-    Address(input, 0, &PlaneOf(picture, 0));
-    Address(input, 2, &PlaneOf(picture, 1));
+    packets_.PutAddress(input, 0, PlaneOf(picture, 0));
+    packets_.PutAddress(input, 2, PlaneOf(picture, 1));
     input[4] = BytePitch(picture);
     input[5] = PlaneOf(picture, 1).GetPitchInFormat(HwFormat::R8G8);
-    Address(input, 7, status_->MainPlane());
+    packets_.PutAddress(input, 7, *status_->MainPlane());
 }
 
 void SimpleEncoder::AppendPicture(PacketType type, VideoSurface& picture) {
     const std::span packet = Append(type);
     const uint32_t pitch = BytePitch(picture);
     if (type == kCompared) {
-        Address(packet, 0, &PlaneOf(picture, 0));
+        packets_.PutAddress(packet, 0, PlaneOf(picture, 0));
         std::ranges::copy(std::array{ChromaDistance(picture), picture.GetWidth(), picture.GetHeight(), pitch},
                           packet.begin() + 2);
         return;
     }
     std::ranges::copy(std::array{ChromaDistance(picture), pitch, pitch}, packet.begin() + 1);
-    Address(packet, 4, &PlaneOf(picture, 0));
+    packets_.PutAddress(packet, 4, PlaneOf(picture, 0));
 }
 
 Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_t& number) {

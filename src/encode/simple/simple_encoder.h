@@ -3,10 +3,10 @@
 #include <array>
 #include <cstdint>
 #include <span>
-#include <vector>
 
 #include "encode/framework/encode_stream.h"
 #include "encode/framework/encode_submitter.h"
+#include "encode/framework/engine_packets.h"
 #include "gpu/video_surface.h"
 
 namespace mmd {
@@ -34,7 +34,6 @@ private:
 
     /// The payload of a new packet.
     std::span<uint32_t> Append(PacketType type);
-    void Address(std::span<uint32_t> payload, size_t place, const HwSurface* plane);
     void Begin();
     void AppendFrame();
     void AppendPicture(PacketType type, VideoSurface& picture);
@@ -47,8 +46,7 @@ private:
     uint32_t width_ = kMostWidth, height_ = kMostHeight;
     uint32_t nextNumber_ = 1;
     OwnedSurface sessionBuffer_, sessionPicture_, status_;
-    std::vector<uint32_t> words_;
-    std::vector<PacketAddress> addresses_;
+    EnginePackets packets_;
     size_t frame_ = 0;  ///< where its packet stands
 };
 
