@@ -89,13 +89,7 @@ private:
 /// still.
 class RepetitionWatch {
 public:
-    bool IsRepeated(const BltParams& params) {
-        const BltSample& sample = params.Current();
-        const Shown present{sample.surface, sample.start,
-                            sample.format.IsInterlaced() && params.showsOddField};
-        // Without times, the same surface may hold another picture.
-        return std::exchange(last_, present) == present && sample.surface && sample.start != 0;
-    }
+    bool IsRepeated(const BltParams& params);
     void Forget() { last_ = {}; }
 
 private:
@@ -107,6 +101,7 @@ private:
         bool operator==(const Shown&) const = default;
     };
     Shown last_;
+    uint32_t repetitions_ = 0;
 };
 
 /// Sorts the samples, then finds the present picture, its neighbours and its field.

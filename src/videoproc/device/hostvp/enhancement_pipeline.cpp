@@ -7,6 +7,7 @@
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -50,7 +51,8 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     }
     active_.clear();  // until all went well
 
-    const SurfaceRect area = FindArea(source, *picture);
+    // Steady films are made of their last pictures, too, of which other parts may have been shown.
+    const SurfaceRect area = choice.steadies ? WholeRect(*picture) : FindArea(source, *picture);
     for (EnhancementStage* const stage : active) {
         const Status status = stage->Analyse(*picture, area);
         if (status != Status::Ok) return status;

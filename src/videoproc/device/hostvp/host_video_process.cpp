@@ -67,8 +67,10 @@ public:
         const BltSample& sample = params_.Current();
         Picture picture{sample.surface, sample.source};
         Status status = MakeFrame(picture);
-        if (status == Status::Ok)
-            status = stages_.enhancements.Run(picture.surface, picture.source, params_, target_);
+        // Films at another rate are made of their last pictures, of which other parts may have been shown.
+        const SurfaceRect part =
+            rates_.IsWanted() || rates_.mayBegin ? WholeRect(*picture.surface) : picture.source;
+        if (status == Status::Ok) status = stages_.enhancements.Run(picture.surface, part, params_, target_);
         rates_.start = sample.start;
         if (status == Status::Ok) status = stages_.rates.Convert(picture.surface, picture.source, rates_);
         if (status == Status::Ok) status = Enlarge(picture);

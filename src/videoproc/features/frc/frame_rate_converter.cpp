@@ -28,11 +28,19 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const SurfaceRect& so
     if (method != method_) {
         filter_.reset();
         history_.Reset();
+        shown_ = nullptr;
         method_ = method;
         if (method == Method::WithModel) filter_ = std::make_unique<FrcV2>(device_);
         if (method == Method::Plain) filter_ = std::make_unique<FrcQz>(device_);
     }
     if (!filter_) return Status::Ok;
+    // On another target, or while the film stands still, the same is due.
+    if (shown_ && conversion == last_ && source == lastSource_ && conversion.start != 0) {
+        picture = shown_;
+        return Status::Ok;
+    }
+    last_ = conversion;
+    lastSource_ = source;
     if (!clock_.GoesOn(conversion.start)) Restart();
     if (settings.Tuned("FrcCountsPhases", false))
         conversion.phase = countedPhase_ = countedPhase_ % kMostFrames + 1;
@@ -41,6 +49,7 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const SurfaceRect& so
 
     const Status status = ConvertBy(settings, picture, source, conversion);
     if (status != Status::Ok) Restart();  // the history may lack a picture now
+    shown_ = status == Status::Ok ? picture : nullptr;
     return status;
 }
 

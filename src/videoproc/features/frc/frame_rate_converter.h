@@ -30,6 +30,9 @@ private:
     FrameHistory history_;
     StreamClock clock_;
     OwnedSurface output_;
+    VideoSurface* shown_ = nullptr;  ///< what came out last, for the next two
+    RateConversion last_;
+    SurfaceRect lastSource_{};
     uint32_t countedPhase_ = 0;  ///< where developers have frames counted
 };
 

@@ -17,6 +17,7 @@ struct RateConversion {
     int64_t start = 0;      ///< of the picture
 
     bool IsWanted() const { return cadence != Cadence::None && phase != 0; }
+    bool operator==(const RateConversion&) const = default;
 };
 
 }  // namespace mmd

@@ -33,7 +33,7 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
         restarts_ = restarts_ || !request.settings.Tuned("ShakeKeepsPath", isForced);
         overlay_.Restart();
     }
-    isRepeated_ = (request.isRepeated || request.blit.isRepeated) && !restarts_;
+    isRepeated_ = request.isRepeated && !restarts_;
     return true;
 }
 

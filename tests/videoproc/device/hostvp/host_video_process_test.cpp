@@ -311,7 +311,7 @@ TEST(HostVideoProcess, SmoothsFilmThatItFinds) {
     const auto wave = [](double x) {
         return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 * std::sin(x / 11.3));
     };
-    const OwnedSurface target = bed.Make(kWide, kHigh, NV12);
+    const OwnedSurface target = bed.Make(kWide, kHigh, NV12), window = bed.Make(kWide, kHigh, XRGB8888);
     OwnedSurface picture;
     std::vector<int> places;
     for (uint32_t frame = 0; frame < kFrames; ++frame) {
@@ -327,7 +327,8 @@ TEST(HostVideoProcess, SmoothsFilmThatItFinds) {
         BltParams params{.target = WholeRect(*target), .time = frame * kSixtieth};
         AddSamples(params, {{params.time, params.time + kSixtieth, picture.get(), WholeRect(*picture),
                              WholeRect(*picture)}});
-        ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+        for (VideoSurface* const shown : {window.get(), target.get()})
+            ASSERT_EQ(process.Blt(*shown, params), Status::Ok);
         if (frame < kFrames - 15) continue;
         bed.device.MainWriter()->SubmitAndTime();
         const auto row = bed.Row(*target, 0, 48);

@@ -81,7 +81,8 @@ struct FilmsBed : PictureBed {
                 }
         return picture;
     }
-    Status Show(HostVideoProcess& process, VideoSurface& target, int film, int field, bool hasFields) {
+    Status Show(HostVideoProcess& process, VideoSurface& target, int film, int field, bool hasFields,
+                const std::optional<SurfaceRect>& part = {}) {
         const int present = hasFields ? field / 2 : field;
         const int64_t start = (100 * (1 - film) + 10 + present) * kFrame;
         BltParams params{.target = WholeRect(target), .time = start, .processor = hasFields ? 5u : 0u};
@@ -89,8 +90,8 @@ struct FilmsBed : PictureBed {
         std::vector<BltSample> samples;
         for (int i = hasFields ? -1 : 0; i <= (hasFields ? 1 : 0); ++i) {
             VideoSurface& picture = *films[film][static_cast<size_t>(present + i)];
-            samples.push_back({start + i * kFrame, start + (i + 1) * kFrame, &picture, WholeRect(picture),
-                               WholeRect(target)});
+            samples.push_back({start + i * kFrame, start + (i + 1) * kFrame, &picture,
+                               part.value_or(WholeRect(picture)), WholeRect(target)});
             samples.back().format.fields =
                 hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
         }
@@ -152,6 +153,25 @@ TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
                 expectWanted("on a GPU that lags");
             }
         }
+}
+
+TEST(ImprovedFilms, AreWholeAfterAPartWasShown) {
+    // Steady pictures are made of several.
+    FilmsBed bed(sim::kChip130, {{"CmMode_CameraShake", "1"},
+                                 {"CmMode_ColorVibrance", "1"},
+                                 {"CmMode_Denoise", "1"},
+                                 {"CmMode_DetailEnhance", "0"},
+                                 {"CmMode_DynamicContrast", "0"},
+                                 {"CmMode_FleshtoneEnhance", "0"}});
+    const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
+    HostVideoProcess alone(bed.device), other(bed.device);
+    for (int i = 2; i < 8; ++i) {
+        ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
+        const Bytes wanted = bed.BytesOf(*target);
+        ASSERT_EQ(bed.Show(other, *window, 0, i, false, SurfaceRect{40, 24, 104, 72}), Status::Ok);
+        ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
+        EXPECT_TRUE(bed.BytesOf(*target) == wanted) << "picture " << i;
+    }
 }
 
 }  // namespace
