@@ -122,7 +122,7 @@ BENCHMARK(OwnTimeForNoiseAroundEdges)->Apply(MeasurePictures);
 
 void OwnTimeForContours(benchmark::State& state) {
     OwnTimeOf<HaStage>(state, sim::kChip130,
-                       [](auto& f, auto& to, auto& from, auto& all) { return f.Run(to, from, all, 50); });
+                       [](auto& f, auto& to, auto& from, auto& all) { return f.Run(to, from, all, {50}); });
 }
 BENCHMARK(OwnTimeForContours)->Apply(MeasurePictures);
 
