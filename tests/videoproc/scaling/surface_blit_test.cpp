@@ -133,7 +133,7 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
 
 /// Words of these formats hold two pixels, or the chroma of eight.
 TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
-    constexpr int kOld = 7, kU = 90, kV = 200, kSide = 28;
+    constexpr int kOld = 7, kU = 90, kV = 200, kSide = 30;
     constexpr int kLeft = 3, kTop = 4, kRight = 21, kBottom = 18;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
         for (const auto& [format, rotation] : {std::pair{YV12, 0u}, {YUY2, 0u}, {YV12, 180u}, {YUY2, 180u}}) {
