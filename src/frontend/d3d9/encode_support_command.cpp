@@ -12,7 +12,7 @@ namespace {
 
 /// Programs needn't align their records.
 template <typename Record, typename Source>
-uint32_t Answer(void* data, void (*query)(Source&, Record&), Source& source) {
+uint32_t AnswerQuestion(void* data, void (*query)(Source&, Record&), Source& source) {
     Record record;
     std::memcpy(&record, data, sizeof(record));
     query(source, record);
@@ -37,10 +37,10 @@ uint32_t EncodeSupportCommand::Execute(const HostExtensionBlit& blit) {
     const AdapterCore& adapter = Device().Adapter();
     switch (static_cast<EncodeSupportQuestion>(blit.function)) {
         case EncodeSupportQuestion::Streams:
-            return Answer(blit.data, QueryEncodeFeatureSupport, adapter.Manager());
+            return AnswerQuestion(blit.data, QueryEncodeFeatureSupport, adapter.Manager());
         case EncodeSupportQuestion::Copies:
-            return Answer<EncodeCopySupport, const DecodeCaps>(blit.data, QueryCopySupport,
-                                                               adapter.GetDecodeCaps());
+            return AnswerQuestion<EncodeCopySupport, const DecodeCaps>(blit.data, QueryCopySupport,
+                                                                       adapter.GetDecodeCaps());
     }
     return host_result::kFailed;
 }
