@@ -87,14 +87,15 @@ private:
 /// Two pixels of packed 4:2:2.
 class Nv12ToYuy2 {
 public:
-    explicit Nv12ToYuy2(const DrawArguments& a) : video_(a), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
+    explicit Nv12ToYuy2(const DrawArguments& a)
+        : video_(a), target_(a.Target(0)), place_(a.PlaceOf(0)), next_(a.PlaceOf(1).origin) {}
 
     void operator()(const Span& span) const {
         Coordinates at, middle;
         Texels first, second, packed;
-        place_.FindPart(span, video_.Luma(), 0, 2, middle);
+        place_.FindPart(span, video_.Luma(), 0, next_, middle);
         video_.Luma().Sample(middle, span.count, first);
-        place_.FindPart(span, video_.Luma(), 1, 2, at);
+        place_.FindPart(span, video_.Luma(), 1, next_, at);
         video_.Luma().Sample(at, span.count, second);
         for (uint32_t i = 0; i < span.count; ++i) {
             middle.x[i] = (middle.x[i] + at.x[i]) / 2;
@@ -110,13 +111,18 @@ private:
     const Video<2> video_;
     const Texture target_;
     const PicturePlace place_;
+    const std::array<float, 2> next_;
 };
 
 /// Four pairs go to four neighbours of one plane and of another.
 class DivideChroma {
 public:
     explicit DivideChroma(const DrawArguments& a)
-        : source_(a.Sampled(0)), u_(a.Target(0)), v_(a.Target(1)), place_(a.PlaceOf(0)) {}
+        : source_(a.Sampled(0)),
+          u_(a.Target(0)),
+          v_(a.Target(1)),
+          place_(a.PlaceOf(0)),
+          next_(a.PlaceOf(1).origin) {}
 
     void operator()(const Span& span) const {
         constexpr Lane Texels::*kLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
@@ -124,7 +130,7 @@ public:
         for (uint32_t part = 0; part < 4; ++part) {
             Coordinates at;
             Texels pair;
-            place_.FindPart(span, source_, part, 4, at);
+            place_.FindPart(span, source_, part, next_, at);
             source_.Sample(at, span.count, pair);
             u.*kLanes[part] = pair.x;
             v.*kLanes[part] = pair.y;
@@ -136,6 +142,7 @@ public:
 private:
     const Texture source_, u_, v_;
     const PicturePlace place_;
+    const std::array<float, 2> next_;
 };
 
 /// Reads a picture by four taps each way. Their weights lie in the rows of a surface, by phase.

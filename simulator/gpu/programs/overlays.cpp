@@ -49,7 +49,11 @@ private:
 class OverlayOnWords {
 public:
     explicit OverlayOnWords(const DrawArguments& a)
-        : below_(a.Sampled(0)), overlay_(a.Sampled(1)), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
+        : below_(a.Sampled(0)),
+          overlay_(a.Sampled(1)),
+          target_(a.Target(0)),
+          place_(a.PlaceOf(0)),
+          next_(a.PlaceOf(3).origin) {}
 
     void operator()(const Span& span) const {
         Texels words, first, second;
@@ -66,12 +70,13 @@ public:
 private:
     void Read(const Span& span, uint32_t part, Texels& texels) const {
         Coordinates at;
-        place_.FindPart(span, overlay_, part, 2, at);
+        place_.FindPart(span, overlay_, part, next_, at);
         overlay_.Sample(at, span.count, texels);
     }
 
     const Texture below_, overlay_, target_;
     const PicturePlace place_;
+    const std::array<float, 2> next_;
 };
 
 /// A video and an overlay onto a target that shows neither yet.

@@ -103,11 +103,25 @@ private:
 class Sharpener {
 public:
     explicit Sharpener(const DrawArguments& a)
-        : source_(a.Sampled(0)), texel_(a.Constant(0)), strengths_(a.Constant(1)), place_(a.PlaceOf(0)) {}
+        : source_(a.Sampled(0)),
+          texel_(a.Constant(0)),
+          strengths_(a.Constant(1)),
+          place_(a.PlaceOf(0)),
+          next_(a.PlaceOf(1).origin) {}
 
-    void Read(const Span& span, uint32_t part, uint32_t parts, Lane& out, Coordinates& at) const {
+    void Read(const Span& span, Lane& out, Coordinates& at) const {
+        ReadPart(span, 0, place_.right, out, at);
+    }
+    /// One of the pixels that an element of the target holds.
+    void ReadPart(const Span& span, uint32_t part, Lane& out, Coordinates& at) const {
+        ReadPart(span, part, next_, out, at);
+    }
+
+private:
+    void ReadPart(const Span& span, uint32_t part, const std::array<float, 2>& next, Lane& out,
+                  Coordinates& at) const {
         Texels own;
-        place_.FindPart(span, source_, part, parts, at);
+        place_.FindPart(span, source_, part, next, at);
         source_.Sample(at, span.count, own);
         out = own.x;
         for (uint32_t axis = 0; axis < 2; ++axis)
@@ -122,10 +136,10 @@ public:
             }
     }
 
-private:
     const Texture source_;
     const std::array<float, 4> texel_, strengths_;
     const PicturePlace place_;
+    const std::array<float, 2> next_;
 };
 
 class SharpenPlane {
@@ -135,7 +149,7 @@ public:
     void operator()(const Span& span) const {
         Coordinates at;
         Texels result{};
-        sharpener_.Read(span, 0, 1, result.x, at);
+        sharpener_.Read(span, result.x, at);
         target_.Store(span, result);
     }
 
@@ -153,8 +167,8 @@ public:
     void operator()(const Span& span) const {
         Coordinates at;
         Texels packed, chroma;
-        sharpener_.Read(span, 0, 2, packed.x, at);
-        sharpener_.Read(span, 1, 2, packed.z, at);
+        sharpener_.ReadPart(span, 0, packed.x, at);
+        sharpener_.ReadPart(span, 1, packed.z, at);
         chroma_.Sample(at, span.count, chroma);  // between both pixels, where the second one begins
         packed.y = chroma.x;
         packed.w = chroma.y;

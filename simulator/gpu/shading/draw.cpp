@@ -77,16 +77,15 @@ bool Overlap(std::span<const std::byte> a, std::span<const std::byte> b) {
 
 }  // namespace
 
-void PicturePlace::FindPart(const Span& span, const Texture& named, uint32_t part, uint32_t parts,
-                            Coordinates& at) const {
+void PicturePlace::FindPart(const Span& span, const Texture& named, uint32_t part,
+                            const std::array<float, 2>& next, Coordinates& at) const {
     const std::array<float, 2> texel{1 / float(named.Width()), 1 / float(named.Height())};
     std::array<float, 2> start;
     for (size_t i = 0; i < 2; ++i) {
-        const float across = right[i] / float(parts);
-        const float step = across + down[i];  // a picture may be turned
+        const float step = next[i] + down[i];  // a picture may be turned
         const float shift = named.IsFiltered() ? (step - texel[i]) / 2 : std::min(step, 0.0f);
         start[i] =
-            origin[i] + down[i] * float(span.y) + right[i] * float(span.x) + across * float(part) + shift;
+            origin[i] + down[i] * float(span.y) + right[i] * float(span.x) + next[i] * float(part) + shift;
     }
     for (uint32_t i = 0; i < span.count; ++i) {
         at.x[i] = start[0] + right[0] * float(i);

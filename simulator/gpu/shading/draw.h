@@ -48,10 +48,11 @@ struct PicturePlace {
     /// is read at those of luma. A pixel stands for the middle of what it covers when the sampler filters;
     /// else for the texel that it begins with.
     void Find(const Span& span, const Texture& named, Coordinates& at) const {
-        FindPart(span, named, 0, 1, at);
+        FindPart(span, named, 0, right, at);
     }
-    /// The same for one of the neighbouring pixels that an element of the target holds.
-    void FindPart(const Span& span, const Texture& named, uint32_t part, uint32_t parts,
+    /// The same for one of the neighbouring pixels that an element of the target holds. `next` leads from one
+    /// to the next.
+    void FindPart(const Span& span, const Texture& named, uint32_t part, const std::array<float, 2>& next,
                   Coordinates& at) const;
 };
 

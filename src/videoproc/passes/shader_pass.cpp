@@ -177,6 +177,15 @@ Status DrawPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& w
     return status;
 }
 
+/// In parts of the picture's size, from one pixel of an element to the next. `pixel` is its width in elements
+/// of the picture.
+std::array<float, 2> NextPixel(const ShaderPass& pass, const PassWork& work, float pixel) {
+    if (pass.counted >= work.images.size()) return {};
+    const HwSurface& source = *work.images[pass.counted];
+    return work.rotation % 180 != 0 ? std::array{0.0f, pixel / static_cast<float>(source.height)}
+                                    : std::array{pixel / static_cast<float>(source.width), 0.0f};
+}
+
 /// Draws the elements of which only some pixels belong to the rectangle by themselves.
 Status DrawPixels(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work) {
     const auto held = static_cast<int32_t>(pass.pixels.size() - std::ranges::count(pass.pixels, 0));
@@ -200,10 +209,13 @@ Status DrawPixels(MmdDeviceBase& device, const ShaderPass& pass, const PassWork&
     const auto [left, right, above, below] = kTurned[work.rotation / 90 % kTurned.size()];
     const float scale = (work.from.*right - work.from.*left) / (work.to.right - work.to.left);
     const float down = (work.from.*below - work.from.*above) / (work.to.bottom - work.to.top);
+    const std::array<float, 2> next = NextPixel(pass, work, scale / inPlane);
     Status status = Status::Ok;
     for (const auto& [first, last, pixels] :
          StretchesOf(pixelAt(work.to.left), pixelAt(work.to.right), held)) {
         PassWork part = work;
+        std::array<float, 4>& record = part.step ? *part.step : part.step.emplace();
+        std::ranges::copy(next, record.begin() + (work.step ? 2 : 0));
         part.to.left = static_cast<float>(first * held) / inPlane;
         part.to.right = static_cast<float>(last * held) / inPlane;
         part.to.top = std::floor(work.to.top);

@@ -102,7 +102,9 @@ struct PassWork {
     uint32_t rotation = 0;          ///< clockwise, in degrees
     PassList<TextureSize> sizes{};  ///< of images that end before their planes do
     std::span<const ConstantRegister> constants{};
-    std::optional<std::array<float, 4>> step{};  ///< what the program gets besides the corners
+    /// What the program gets besides the corners. Those that draw several pixels at a time find the way from
+    /// one to the next behind it.
+    std::optional<std::array<float, 4>> step{};
 };
 
 /// Records the pass. `Failed` on GPUs that don't have its program.
