@@ -127,9 +127,13 @@ Status ColorEnhancer::Process(VideoSurface& target, VideoSurface& source, const 
                      : statistics_.Follow(skin, source, area, settings.skin, settings.learnsOnCpu);
     hasLearnt_ = knowsSkin && status == Status::Ok;
     if (status == Status::Ok && settings.sectors) status = UpdateTables(*settings.sectors);
+    const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
+    // The program copies luma where there is chroma, which leaves out the last of an odd number of lines.
+    if (status == Status::Ok && (luma.width % 2 != 0 || luma.height % 2 != 0))
+        status = ScalePlane(newLuma, luma, area, area);
     if (status != Status::Ok) return status;
     const HwSurface &chroma = *FindPlane(source, 1), &newChroma = *FindPlane(target, 1);
-    return ChangeColors({target.MainPlane(), &newChroma}, {source.MainPlane(), &chroma},
+    return ChangeColors({&newLuma, &newChroma}, {&luma, &chroma},
                         {*colors_->MainPlane(), skin, *weights_->MainPlane(), *sectors_->MainPlane()},
                         FindPlanePart(chroma, newChroma, area),
                         {.knowsSkin = knowsSkin,
