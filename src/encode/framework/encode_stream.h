@@ -25,6 +25,7 @@ public:
     Status Open(uint32_t demand, const LoadPolicy& policy);
     Status SetDemand(uint32_t demand);
     void Close();
+    bool IsOpen() const { return isOpen_; }
 
     EngineKind Engine() const { return engine_; }
     /// The engine's name for the session.

@@ -4,12 +4,11 @@
 #include <array>
 #include <new>
 
+#include "encode/framework/encode_stream.h"
 #include "encode/framework/encode_submitter.h"
 #include "encode/h264first/encode_config.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
-#include "module/adapter_core.h"
-#include "power/decode_power_queue.h"
 
 namespace mmd {
 namespace {
@@ -40,23 +39,17 @@ struct RunArguments {
 
 class MessageJobExtension::Job {
 public:
-    explicit Job(DxxDevice& device) : device_(device), submitter_(device, kMessageEngine) {}
+    explicit Job(DxxDevice& device)
+        : device_(device), stream_(device, kMessageEngine), submitter_(device, kMessageEngine) {}
     Job(const Job&) = delete;
     Job& operator=(const Job&) = delete;
-    ~Job() {
-        Close();
-        if (hasStream_) Loads().Close(device_, kMessageEngine, stream_);
-    }
+    ~Job() { Close(); }
 
     Status Open() {
         constexpr uint32_t kDemand = 3;
         const auto& config = device_.Get<QorEncodeConfig>();
-        if (!config.submitsNothing) {
-            const Status status = Loads().Open(device_, kMessageEngine, kDemand, config.power, stream_);
-            if (status != Status::Ok) return status;
-            hasStream_ = true;
-        }
-        const Status status = Send(kOpen);
+        Status status = config.submitsNothing ? Status::Ok : stream_.Open(kDemand, config.power);
+        if (status == Status::Ok) status = Send(kOpen);
         isOpen_ = status == Status::Ok;
         return status;
     }
@@ -75,7 +68,7 @@ public:
             if (!plane) return Status::Failed;
             addresses[i] = {.plane = plane, .dword = static_cast<uint32_t>(kAddresses + 2 * i)};
         }
-        if (!hasStream_) return Status::Ok;
+        if (!stream_.IsOpen()) return Status::Ok;
         // The first surface is only read.
         const std::array<ResidentSurface, kRunSurfaces> used{ResidentSurface{run.surfaces[1], 1, 0},
                                                              ResidentSurface{run.surfaces[2], 1, 0},
@@ -90,14 +83,12 @@ public:
 private:
     enum MessageType : uint32_t { kOpen = 0x1000001, kClose = 0x2000001, kRun = 0x3000006 };
 
-    VideoLoadTracker& Loads() const { return device_.Adapter().PowerQueue().Loads(); }
-
     Status Send(MessageType type, std::array<uint32_t, 3> numbers = {},
                 std::span<const PacketAddress> addresses = {}) {
-        if (!hasStream_) return Status::Ok;
+        if (!stream_.IsOpen()) return Status::Ok;
         constexpr size_t kHeader = 3, kShort = kHeader + 2, kLong = kShort + 3 + 2 * kRunSurfaces;
         const size_t dwords = type == kRun ? kLong : kShort;
-        std::array<uint32_t, kLong> message{kHeader * sizeof(uint32_t), 3, stream_.handle,
+        std::array<uint32_t, kLong> message{kHeader * sizeof(uint32_t), 3, stream_.Id(),
                                             static_cast<uint32_t>((dwords - kHeader) * sizeof(uint32_t)),
                                             type};
         std::ranges::copy(numbers, message.begin() + kShort);
@@ -105,9 +96,8 @@ private:
     }
 
     DxxDevice& device_;
+    EncodeStream stream_;
     EncodeSubmitter submitter_;
-    EngineStream stream_;
-    bool hasStream_ = false;
     bool isOpen_ = false;
 };
 
