@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "encode/film.h"
+#include "encode/h264second/h264_properties.h"
 #include "simulator/gpu/engines/packet_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
@@ -19,40 +20,19 @@
 namespace mmd::h264_session_test {
 namespace {
 
+using H264 = H264Property;
 using encode_test::kHeight;
 using encode_test::kWidth;
 using sim::PropertyEncoder;
 using sim::Testbed;
-
-/// The properties that the tests use.
-enum Property : uint32_t {
-    kFieldCoding = 1,
-    kWidthId = 2,
-    kHeightId = 3,
-    kLevel = 5,
-    kReferences = 7,
-    kIdrPeriod = 15,
-    kLayers = 19,
-    kActiveLayers = 20,
-    kLayerSelect = 21,
-    kLongTermCount = 22,
-    kMarkLongTerm = 23,
-    kLongTermIndex = 24,
-    kLongTermMask = 25,
-    kDropReferences = 26,
-    kCabac = 30,
-    kPredictedQp = 46,
-    kInput = 89,
-    kPictureType = 93,
-    kLongTermMode = 132,
-};
 
 /// An application that encodes H.264 by properties.
 class Film : public encode_test::PropertyFilm {
 public:
     explicit Film(sim::Dx9Device& dx9, const Options& options = {})
         : PropertyFilm(dx9,
-                       {PropertyEncoder::Interface::KelH264, kWidthId, kHeightId, kInput, sim::DecodeH264},
+                       {PropertyEncoder::Interface::KelH264, H264::kWidth, H264::kHeight, H264::kInputSurface,
+                        sim::DecodeH264},
                        options) {}
 };
 
@@ -79,22 +59,22 @@ struct RandomSession : encode_test::Dice {
         layers = 1 + Up(3);
         longTerm = Chance(50) ? Up(4) : 0;
         constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
-        EXPECT_EQ(encoder.Set(kReferences, kOfLayers[layers] + longTerm + Up(8)), 0u);
-        EXPECT_EQ(encoder.Set(kLayers, layers), 0u);
-        EXPECT_EQ(encoder.Set(kLongTermCount, longTerm), 0u);
-        EXPECT_EQ(encoder.Set(kActiveLayers, 1 + Up(layers - 1)), 0u);
-        EXPECT_EQ(encoder.Set(kIdrPeriod, Chance(50) ? 0 : 3 + Up(20)), 0u);
-        EXPECT_EQ(encoder.Set(kCabac, Up(1)), 0u);
-        EXPECT_EQ(encoder.Set(kLongTermMode, Up(1)), 0u);
+        EXPECT_EQ(encoder.Set(H264::kNumRefFrames, kOfLayers[layers] + longTerm + Up(8)), 0u);
+        EXPECT_EQ(encoder.Set(H264::kTemporalLayerCount, layers), 0u);
+        EXPECT_EQ(encoder.Set(H264::kLongTermRefCount, longTerm), 0u);
+        EXPECT_EQ(encoder.Set(H264::kActiveTemporalLayers, 1 + Up(layers - 1)), 0u);
+        EXPECT_EQ(encoder.Set(H264::kIdrPicturePeriod, Chance(50) ? 0 : 3 + Up(20)), 0u);
+        EXPECT_EQ(encoder.Set(H264::kCabacEntropyCoding, Up(1)), 0u);
+        EXPECT_EQ(encoder.Set(H264::kLongTermRefMode, Up(1)), 0u);
     }
     void ChoosePicture(PropertyEncoder& encoder) {
         const bool marks = longTerm != 0 && Chance(15);
-        encoder.Set(kMarkLongTerm, marks);
-        encoder.Set(kLongTermIndex, marks ? Up(longTerm - 1) : 0);
-        encoder.Set(kLongTermMask, Up(0xFFFF));
-        encoder.Set(kDropReferences, Chance(10));
-        encoder.Set(kPictureType, Chance(80) ? 0 : Up(marks ? 3 : 5));
-        if (Chance(10)) encoder.Set(kActiveLayers, 1 + Up(layers - 1));
+        encoder.Set(H264::kMarkLongTermRef, marks);
+        encoder.Set(H264::kLongTermRefIndex, marks ? Up(longTerm - 1) : 0);
+        encoder.Set(H264::kLongTermRefMask, Up(0xFFFF));
+        encoder.Set(H264::kDropReferences, Chance(10));
+        encoder.Set(H264::kPictureTypeRequest, Chance(80) ? 0 : Up(marks ? 3 : 5));
+        if (Chance(10)) encoder.Set(H264::kActiveTemporalLayers, 1 + Up(layers - 1));
     }
 
     uint32_t layers = 1, longTerm = 0;
@@ -123,7 +103,6 @@ TEST(H264Session, KeepsReferencesWhateverIsWanted) {
 /// Whatever the host refuses, a picture is either refused as well or comes out right.
 TEST(H264Session, SurvivesRefusalsOfTheHost) {
     using enum sim::Callback;
-    constexpr uint32_t kUsage = 0;
     for (const sim::Callback callback :
          {AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle, QueryAllocationInfo}) {
         for (int after = 0; after < 12; ++after) {
@@ -131,10 +110,10 @@ TEST(H264Session, SurvivesRefusalsOfTheHost) {
             const bool copies = after % 2 != 0;
             Testbed bed({.chip = copies ? sim::kChip142 : sim::kChip146});
             Film film(bed.OpenDx9());
-            film.encoder.Set(kUsage, copies);
-            film.encoder.Set(kReferences, 4);
-            film.encoder.Set(kLayers, 4);
-            film.encoder.Set(kActiveLayers, 4);
+            film.encoder.Set(H264::kUsageMode, copies);
+            film.encoder.Set(H264::kNumRefFrames, 4);
+            film.encoder.Set(H264::kTemporalLayerCount, 4);
+            film.encoder.Set(H264::kActiveTemporalLayers, 4);
             ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
             film.collects = after % 3 != 0;
             encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
@@ -151,12 +130,12 @@ TEST(H264Session, StartsOnlyWhole) {
         bed.faults.FailAllocation(nth);
         if (film.encoder.SetState(PropertyEncoder::kRunning) == 0) break;
         ++refused;
-        EXPECT_EQ(film.encoder.Set(kWidthId, kWidth), 0u) << "idle again";
+        EXPECT_EQ(film.encoder.Set(H264::kWidth, kWidth), 0u) << "idle again";
         EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kNotAllowed);
     }
     EXPECT_GE(refused, 4);
     bed.faults.FailAllocation(0);
-    EXPECT_EQ(film.encoder.Set(kWidthId, kWidth), PropertyEncoder::kNotAllowed) << "fixed while it runs";
+    EXPECT_EQ(film.encoder.Set(H264::kWidth, kWidth), PropertyEncoder::kNotAllowed) << "fixed while it runs";
     EXPECT_EQ(film.Add(), 0u);
     EXPECT_TRUE(film.ShowsAll());
 }
@@ -183,7 +162,7 @@ TEST(H264Session, ForgetsSurfacesOfPicturesThatWait) {
     film.collects = false;
     for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     const sim::SurfaceHandle gone = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-    film.encoder.SetSurface(kInput, gone);
+    film.encoder.SetSurface(H264::kInputSurface, gone);
     dx9.DestroySurface(gone);
     EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kFailed) << "a surface that has ended";
     EXPECT_TRUE(film.ShowsAll());
@@ -204,7 +183,7 @@ TEST(H264Session, TellsWhenAPictureIsReady) {
 
 /// Some engines get copies of the pictures for certain uses, and tell about tables that tune them.
 TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
-    constexpr uint32_t kUsage = 0, kCommonUse = 1;
+    constexpr uint32_t kCommonUse = 1;
     struct Case {
         const char* name;
         sim::Chip chip;
@@ -219,7 +198,7 @@ TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip});
         Film film(bed.OpenDx9(), {.mode = mode});
-        ASSERT_EQ(film.encoder.Set(kUsage, kCommonUse), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kUsageMode, kCommonUse), 0u);
         EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning) == 0, copies) << "needs a file of tables";
         if (!copies) continue;
         for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u) << i;
@@ -229,15 +208,14 @@ TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
 
 /// Decoders at hand show no fields, so their headers have to do.
 TEST(H264Session, CodesFieldsFromThoseOfTheirParity) {
-    constexpr uint32_t kBottomField = 90;
     Testbed bed({.chip = sim::kChip146});
     Film film(bed.OpenDx9());
-    ASSERT_EQ(film.encoder.Set(kFieldCoding, 1), 0u);
-    ASSERT_EQ(film.encoder.Set(kHeightId, kHeight / 2), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kFieldCoding, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kHeight, kHeight / 2), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     const size_t first = bed.journal.submissions.size();
     for (uint32_t i = 0; i < 6; ++i) {
-        film.encoder.Set(kBottomField, i % 2);
+        film.encoder.Set(H264::kPictureFlag90, i % 2);
         ASSERT_EQ(film.Add(), 0u);
     }
     constexpr uint32_t kPicture = 15, kTypeWord = 0, kReferenceWord = 9;
@@ -257,18 +235,17 @@ TEST(H264Session, CodesFieldsFromThoseOfTheirParity) {
 
 /// Pictures that have to wait are copied, and so are all on some engines. A field needs every second line.
 TEST(H264Session, CodesFieldsOfCopies) {
-    constexpr uint32_t kUsage = 0;
     for (const bool copiesAll : {false, true}) {
         SCOPED_TRACE(copiesAll);
         Testbed bed({.chip = copiesAll ? sim::kChip142 : sim::kChip146});
         Film film(bed.OpenDx9());
-        ASSERT_EQ(film.encoder.Set(kUsage, copiesAll), 0u);
-        ASSERT_EQ(film.encoder.Set(kFieldCoding, 1), 0u);
-        ASSERT_EQ(film.encoder.Set(kHeightId, kHeight / 2), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kUsageMode, copiesAll), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kFieldCoding, 1), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kHeight, kHeight / 2), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         film.collects = copiesAll;
         for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
-        EXPECT_EQ(film.encoder.Set(kHeightId, kHeight), PropertyEncoder::kNotAllowed);
+        EXPECT_EQ(film.encoder.Set(H264::kHeight, kHeight), PropertyEncoder::kNotAllowed);
     }
 }
 
@@ -277,8 +254,8 @@ TEST(H264Session, SaysThatFieldsNeedTwoReferenceFrames) {
     Testbed bed({.chip = sim::kChip146});
     Film film(bed.OpenDx9());
     const auto writeSet = [&](uint32_t codesFields, uint32_t references) {
-        EXPECT_EQ(film.encoder.Set(kFieldCoding, codesFields), 0u);
-        EXPECT_EQ(film.encoder.Set(kReferences, references), 0u);
+        EXPECT_EQ(film.encoder.Set(H264::kFieldCoding, codesFields), 0u);
+        EXPECT_EQ(film.encoder.Set(H264::kNumRefFrames, references), 0u);
         std::vector<uint8_t> set(1024);
         auto size = static_cast<uint32_t>(set.size());
         const std::array<void*, 2> arguments{set.data(), &size};
@@ -295,12 +272,12 @@ TEST(H264Session, TellsChangesOfLayersWithoutPictures) {
     constexpr uint32_t kLayerQp = 8, kQpWord = 0, kNewQp = 33;
     Testbed bed({.chip = sim::kChip146});
     Film film(bed.OpenDx9());
-    ASSERT_EQ(film.encoder.Set(kLayers, 2), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kTemporalLayerCount, 2), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);
-    ASSERT_EQ(film.encoder.Set(kLayerSelect, 1), 0u);
-    ASSERT_EQ(film.encoder.Set(kPredictedQp, kNewQp), 0u);
-    ASSERT_EQ(film.encoder.Set(kLayerSelect, 0), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kLayerSelect, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kQpInter, kNewQp), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kLayerSelect, 0), 0u);
     const size_t first = bed.journal.submissions.size();
     ASSERT_EQ(film.Add(), 0u);
     const auto bounds = PacketsOf(bed.journal.submissions, first)[kLayerQp];
@@ -309,20 +286,21 @@ TEST(H264Session, TellsChangesOfLayersWithoutPictures) {
 }
 
 TEST(H264Session, RefusesPicturesWhoseOtherSurfacesHaveEndedOrAreTooSmall) {
-    constexpr uint32_t kWritten = 92;
     Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& dx9 = bed.OpenDx9();
     Film film(dx9);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     const sim::SurfaceHandle written = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-    ASSERT_EQ(film.encoder.SetSurface(kWritten, written), 0u);
+    ASSERT_EQ(film.encoder.SetSurface(H264::kPictureBuffer92, written), 0u);
     ASSERT_EQ(film.Add(), 0u);
     dx9.DestroySurface(written);
     EXPECT_EQ(film.Add(), PropertyEncoder::kFailed);
     const sim::SurfaceHandle small = dx9.CreateSurface({.width = kWidth, .height = kHeight / 2});
-    ASSERT_EQ(film.encoder.SetSurface(kWritten, small), 0u);
+    ASSERT_EQ(film.encoder.SetSurface(H264::kPictureBuffer92, small), 0u);
     EXPECT_EQ(film.Add(), PropertyEncoder::kFailed);
-    ASSERT_EQ(film.encoder.Set(kWritten, PropertyEncoder::Value{.type = PropertyEncoder::kHandle}), 0u);
+    ASSERT_EQ(
+        film.encoder.Set(H264::kPictureBuffer92, PropertyEncoder::Value{.type = PropertyEncoder::kHandle}),
+        0u);
     ASSERT_EQ(film.Add(), 0u);
     EXPECT_TRUE(film.ShowsAll());
 }
