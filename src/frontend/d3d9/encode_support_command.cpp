@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "capability/encode_support.h"
+#include "decode/encode_support.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/host_result.h"
 #include "module/adapter_core.h"

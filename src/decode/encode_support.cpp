@@ -1,4 +1,4 @@
-#include "capability/encode_support.h"
+#include "decode/encode_support.h"
 
 #include "capability/cap_manager.h"
 #include "decode/decode_caps.h"
