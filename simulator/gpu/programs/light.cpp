@@ -66,9 +66,13 @@ void LightConversion::Apply(Texels& colors, uint32_t count) const {
         for (size_t row = 0; row < 3; ++row)
             for (size_t part = 0; part < 3; ++part) shown[row] += factor * gamut[row][part] * light[part];
         if (to == LightCurve::Hlg) BrightenScene(shown, kDisplayToScene);
-        colors.z[i] = FromLight(to, shown[0]);
-        colors.y[i] = FromLight(to, shown[1]);
-        colors.x[i] = FromLight(to, shown[2]);
+        const auto encode = [&](float part) {
+            const float code = FromLight(to, part);
+            return to == LightCurve::Linear ? code : std::min(code, 1.0f);  // others have no more codes
+        };
+        colors.z[i] = encode(shown[0]);
+        colors.y[i] = encode(shown[1]);
+        colors.x[i] = encode(shown[2]);
     }
 }
 

@@ -159,8 +159,7 @@ VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enu
       deinterlacer_(enumerator.Deinterlacer()),
       wantsQuality_(enumerator.WantsQuality()),
       cadence_(rateConversion <= 2 ? static_cast<Cadence>(rateConversion) : Cadence::None),
-      composer_(device),
-      plainFrame_(device) {
+      composer_(device) {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Register(this, &device_, NoticeKind::VideoProcessing);
     CapManagerStrategy& strategy = device.Adapter().Strategy();
@@ -369,18 +368,14 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         strategy.SelectStreamModes(static_cast<uint32_t>(indices[0]));
         return ProcessOf(indices[0], 0).DrawAlone(made[0], frame);
     }
-    PcomFrame drawn = frame;
-    const bool isPlain = PlainFrame::IsWanted(frame);
-    Status status = isPlain ? plainFrame_.Begin(drawn, made) : Status::Ok;
     for (size_t i = 0; i < made.size(); ++i) {
         strategy.SelectStreamModes(static_cast<uint32_t>(indices[i]));
         for (size_t view = 0; view < outputs.size() && made[i].views[view].surface; ++view) {
-            if (status == Status::Ok) status = ProcessOf(indices[i], view).Prepare(made[i], view, drawn);
+            const Status status = ProcessOf(indices[i], view).Prepare(made[i], view, frame);
             if (status != Status::Ok) return status;
         }
     }
-    status = composer_.PrepareFrame(drawn);
-    return status == Status::Ok && isPlain ? plainFrame_.Finish(frame) : status;
+    return composer_.PrepareFrame(frame);
 }
 
 VideoProcessor::Input VideoProcessor::FindInput(const Ticket* place) const {

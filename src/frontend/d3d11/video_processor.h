@@ -11,7 +11,6 @@
 #include "frontend/d3d11/processor_view.h"
 #include "mmd/dxx_processor_records.h"
 #include "module/tracked_object.h"
-#include "videoproc/device/plain_frame.h"
 #include "videoproc/device/stream_process.h"
 #include "videoproc/device/vp_device.h"
 
@@ -129,7 +128,6 @@ private:
     const Cadence cadence_;
     uint32_t frame_ = 0;
     PcomVpDevice composer_;
-    PlainFrame plainFrame_;
     std::array<std::array<std::unique_ptr<StreamProcess>, 2>, kStreams> processes_;
     std::array<OwnedSurface, 2> intermediates_;
 };

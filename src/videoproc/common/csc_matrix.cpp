@@ -155,6 +155,26 @@ CscMatrix::CscMatrix(const VideoSurface& source, const ColorAdjustment& adjustme
                      TransferMatrix matrix)
     : CscMatrix(source.Device(), ConversionFor(source, range, matrix), adjustment) {}
 
+CscMatrix CscMatrix::For(const VideoSurface& surface) const {
+    const SurfaceFormat format = surface.GetFormat();
+    // What displays get as whole elements may have any depth.
+    if (!IsToRgb(conversion_) && !IsTwoPlane420(format)) return *this;
+    // In steps of ten bits.
+    const bool countsTenBits = conversion_ == Bt2020ToRgb || conversion_ == RgbToBt2020;
+    const float counted = countsTenBits ? 1023 : 1020;
+    const float held = format == SurfaceFormat::P010 ? 65535.0f / 64 : 1020;
+    CscMatrix scaled = *this;
+    for (Row& row : scaled.rows_) {
+        if (IsToRgb(conversion_)) {
+            for (size_t i = 0; i < 3; ++i) row[i] *= held / counted;
+        } else {
+            for (size_t i = 0; i < 3; ++i) row[i] *= counted / held;
+            row[3] = std::round(row[3] * 255) * 4 / held;  // grey has to stay grey, to the last bit
+        }
+    }
+    return scaled;
+}
+
 std::array<float, 3> CscMatrix::Convert(const std::array<float, 3>& color) const {
     std::array<float, 3> converted;
     for (size_t i = 0; i < converted.size(); ++i) {

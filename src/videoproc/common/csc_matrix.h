@@ -73,6 +73,9 @@ public:
     /// For red, green and blue of a YUV colour, or Y, U and V of an RGB colour; all colours from 0 to 1.
     const std::array<Row, 3>& Rows() const { return rows_; }
 
+    /// The same for YUV as the surface holds it: 1 isn't the same code in eight and in ten bits.
+    CscMatrix For(const VideoSurface& surface) const;
+
     /// 0 to 1.
     std::array<float, 3> Convert(const std::array<float, 3>& color) const;
     /// Colours of eight bits, the first one in bits 16 to 23. Bits 24 to 31 stay.

@@ -21,18 +21,21 @@ using StepLayers = std::vector<const PcomLayer*>;
 
 class StepMaker {
 public:
-    StepMaker(const ComposeOutput& output, const Compositor& compositor)
+    /// `hasCodes`: whether the target takes all that the steps leave there.
+    StepMaker(const ComposeOutput& output, const Compositor& compositor, bool hasCodes)
         : target_(output.target),
           intermediate_(output.intermediate),
           colors_(output.colors),
-          compositor_(compositor) {}
+          compositor_(compositor),
+          hasCodes_(hasCodes) {}
 
     /// Draws layers that are seen together in these areas. Further ones may follow above them.
     void Add(const StepLayers& layers, const std::vector<PixelRect>& areas, bool isLast = true) {
         const auto step = Describe(layers, target_);
         if (step && (isLast || !intermediate_)) return AddStep(*step, layers, areas);
         // Two layers of a kind that every compositor blends tell whether it can do so here.
-        const bool blendsHere = !intermediate_ || Describe(StepLayers{nullptr, layers.back()}, target_);
+        const bool blendsHere =
+            !intermediate_ || (hasCodes_ && Describe(StepLayers{nullptr, layers.back()}, target_));
         if (blendsHere) return AddInParts(layers, areas, target_);
         PcomLayer result{.kind = PcomLayer::Kind::Plane,
                          .surface = intermediate_,
@@ -53,10 +56,11 @@ public:
     /// Layers that come one by one are blended with what the target holds. Where they meet elsewhere, that
     /// has to be there, too.
     void CopyTarget() {
-        if (!intermediate_ || !IsVideo(nullptr, target_)) return;
+        const bool isVideo = IsVideo(nullptr, target_);
+        if (!intermediate_ || (hasCodes_ && !isVideo)) return;
         const auto width = static_cast<int32_t>(target_.GetWidth()),
                    height = static_cast<int32_t>(target_.GetHeight());
-        PcomLayer held{.kind = PcomLayer::Kind::Video,
+        PcomLayer held{.kind = isVideo ? PcomLayer::Kind::Video : PcomLayer::Kind::Plane,
                        .surface = &target_,
                        .destination = {0, 0, width, height},
                        .matrix = CscMatrix(InverseOf(colors_.toYuv)),
@@ -152,7 +156,7 @@ private:
         return {.surface = layer.surface,
                 .view = layer.view,
                 .isVideo = layer.kind == PcomLayer::Kind::Video,
-                .alpha = layer.alpha,
+                .alpha = layer.weight * static_cast<float>(layer.alpha) / 255,
                 .key = layer.key,
                 .matrix = layer.matrix,
                 .light = layer.light,
@@ -170,12 +174,20 @@ private:
     VideoSurface* const intermediate_;
     const TargetColors colors_;
     const Compositor& compositor_;
+    const bool hasCodes_;
     bool holdsTarget_ = false;  ///< the intermediate surface, all of it
     std::vector<ComposeStep> steps_;
     std::vector<std::unique_ptr<PcomLayer>> own_;
 };
 
 }  // namespace
+
+std::array<float, 2> ComposeInput::KeyLimits() const {
+    constexpr float kSteps = 255, kRounded = 0.1f;  // filters round even where all is alike
+    if (!key || (*key)[1] == 0) return {};
+    const auto [low, high] = *key;
+    return {(static_cast<float>(low) - kRounded) / kSteps, (static_cast<float>(high) + kRounded) / kSteps};
+}
 
 ComposedTarget ComposedTargetOf(SurfaceFormat format) {
     switch (format) {
@@ -217,7 +229,8 @@ std::unique_ptr<Compositor> MakeCompositor(MmdDeviceBase& device, bool usesKerne
 
 std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, const ComposeOutput& output,
                                           const Compositor& compositor) {
-    StepMaker steps(output, compositor);
+    StepMaker steps(output, compositor,
+                    std::ranges::all_of(layers, [](const PcomLayer& layer) { return layer.weight == 1; }));
     const bool isAnyTurned =
         std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.rotation != 0; });
     const Settings& settings = output.target.Device().Adapter().GetSettings();

@@ -17,13 +17,15 @@ struct ComposeInput {
     VideoSurface* surface = nullptr;
     PlaneRole view = PlaneRole::Frame;
     bool isVideo = false;
-    uint8_t alpha = 255;
+    float alpha = 1;
     std::optional<std::array<uint8_t, 2>> key{};
     CscMatrix matrix{};
     PictureLight light{};
     uint32_t rotation = 0;
     std::array<float, 2> scale{1, 1};  ///< columns and rows of the source for one of the target
 
+    /// Luma between these isn't shown; 0 and 0 without a key.
+    std::array<float, 2> KeyLimits() const;
     bool operator==(const ComposeInput&) const = default;
 };
 
@@ -69,8 +71,8 @@ struct TargetColors {
     ColorConversion toYuv = ColorConversion::RgbToBt709;
 };
 
-/// What layers are drawn onto. If they can't blend with what the target holds, they meet on an `intermediate`
-/// surface of its size.
+/// What layers are drawn onto. If they can't blend with what the target holds, or it has no codes for what is
+/// only there between two steps, they meet on an `intermediate` surface of its size.
 struct ComposeOutput {
     VideoSurface& target;
     VideoSurface* intermediate = nullptr;

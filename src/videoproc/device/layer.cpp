@@ -23,6 +23,7 @@ PcomLayer::Kind PcomLayer::KindOf(const VideoSurface& picture) {
 }
 
 bool PcomLayer::IsOpaque() const {
+    if (weight != 1) return false;
     if (replaces) return true;
     switch (kind) {
         case Kind::Video:

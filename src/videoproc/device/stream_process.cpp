@@ -63,13 +63,18 @@ bool ChangesLight(const PcomStream& stream, const PcomFrame& frame, size_t view 
     return made.range.most > shown.range.most + kTolerance;
 }
 
-/// In which a picture with other light goes into its frame. Planes have no room for light beyond white.
-SurfaceFormat FormatIn(const PcomFrame& frame, const PcomStream& stream) {
+/// In which a video with other light goes into its frame. Planes have no room for light beyond white.
+SurfaceFormat FormatIn(const PcomFrame& frame) {
     using enum SurfaceFormat;
     const SurfaceFormat shown = frame.outputs[0]->GetFormat();
     const bool isDeep = (shown == RGB2101010 || shown == R16G16B16A16F) && !IsHlgRgb(frame);
     if (!IsBright(frame.colors)) return isDeep || shown == P010 ? P010 : NV12;
-    return isDeep && !stream.key ? shown : P010;
+    return isDeep ? shown : P010;
+}
+/// RGB stays what it is wherever programs can write such a surface.
+SurfaceFormat FormatOfRgbIn(const PcomFrame& frame) {
+    const SurfaceFormat shown = frame.outputs[0]->GetFormat();
+    return IsRgbOfEightBits(shown) && !IsHlgRgb(frame) ? shown : FormatIn(frame);
 }
 
 /// Then the host lets the GPU write to marked surfaces only, whatever picture they are made of.
@@ -110,24 +115,15 @@ PictureColors ColorsOfRgb(const PcomStream& stream, const VideoSurface& picture)
     return stream.colors.value_or(PictureColors{.curve = isLight ? Linear : Usual});
 }
 
-bool IsPlain(const PictureColors& colors) { return colors.Light().IsLike(PictureColors().Light()); }
-
-/// Whether the programs that change light read it.
-bool IsDeepRgb(SurfaceFormat format) {
-    return format == SurfaceFormat::RGB2101010 || format == SurfaceFormat::R16G16B16A16F;
-}
-
-/// Whether RGB without holes has other light than its frame, and composing doesn't change that.
+/// Whether RGB has other light than its frame, and composing doesn't change that.
 bool NeedsOwnPass(const PcomStream& stream, size_t view, const PcomFrame& frame) {
-    using enum SurfaceFormat;
     const VideoSurface& picture = *stream.views[view].surface;
-    const SurfaceFormat format = picture.GetFormat();
-    const bool isOpaque = !stream.alpha || format == XRGB8888;
-    const PictureColors had = ColorsOfRgb(stream, picture);
-    const bool isKnown = !IsBright(had) || IsDeepRgb(format);
-    return isOpaque && isKnown && !had.Light().IsLike(ColorsFor(frame).Light()) &&
+    return !ColorsOfRgb(stream, picture).Light().IsLike(ColorsFor(frame).Light()) &&
            HdrCombinedFilter::IsThere(picture.Device()) && !KernelCompositor::KnowsLight(picture.Device());
 }
+
+/// Four pixels share their colour on planes.
+uint32_t OnPairs(uint32_t size) { return size + size % 2; }
 
 }  // namespace
 
@@ -144,100 +140,123 @@ Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame
     if (!had.Light().IsLike(wanted.Light())) {
         params.light.source = had;
         params.light.target = wanted;
-        // Nobody describes the light of plain videos, which is known.
-        if (!IsBright(had)) std::tie(params.light.stream, params.light.display) = MetadataOf(stream, frame);
+        // A picture with planes only gets other tones if all is known.
+        std::tie(params.light.stream, params.light.display) = MetadataOf(stream, frame);
     }
     return Run(*frame.outputs[0], stream, 0, std::move(params), stream.views[0].source, stream.destination);
 }
 
-void StreamProcess::Replace(PcomStream& stream, size_t view, const std::optional<PictureColors>& colors) {
-    stream.views[view].surface = picture_.get();
+void StreamProcess::Replace(PcomStream& stream, size_t view, VideoSurface& picture,
+                            const std::optional<PictureColors>& colors) {
+    stream.views[view].surface = &picture;
     // The other eye's picture comes next.
     if (view == 1 || !stream.views[1].surface) stream.colors = colors;
 }
 
-Status StreamProcess::ConvertPlain(PcomStream& stream, const PcomFrame& frame) {
-    if (!plainFrame_) plainFrame_.emplace(device_);
+Status StreamProcess::Separate(VideoSurface& picture, const PictureColors& had, const PcomFrame& frame,
+                               PictureColors& separated) {
+    using enum PictureColors::Matrix;
+    constexpr PictureColors kWidePq{Bt2020, true, programs::LightCurve::Pq};
+    Status status = KeepSurface(device_, planes_, OnPairs(picture.GetWidth()), OnPairs(picture.GetHeight()),
+                                SurfaceFormat::P010, picture.GetStateFlagB() || HasMarked(frame));
+    if (status != Status::Ok) return status;
+    planes_->SetChromaSiting(ChromaSiting::Middle);  // a video may have been there before
+    const bool isLight = had.curve == programs::LightCurve::Linear;
+    if (isLight && picture.GetFormat() == SurfaceFormat::R16G16B16A16F) {
+        separated = kWidePq;  // which has codes for all of it
+        return light_->Recode(*planes_, picture, had, separated);
+    }
+    const bool isWide = had.Light().gamut == Gamut::Bt2020;
+    separated = {isWide ? Bt2020 : Bt709, isWide, had.curve};
     if (!composer_) composer_.emplace(device_);
-    const PcomFrame result{.outputs = {picture_.get()},
-                           .target = stream.destination,
-                           .colors = ColorsFor(frame),
-                           .display = frame.display,
-                           .tenBitsBeginWithRed = frame.tenBitsBeginWithRed};
-    PcomFrame plain = result;
-    plain.streams = {&stream, 1};
-    const bool isPlain = IsPlain(*stream.colors);
-    Status status = plainFrame_->Begin(
-        plain, {&stream, 1}, isPlain ? PictureColors{PictureColors::Matrix::Bt709} : *stream.colors);
-    if (status == Status::Ok) status = composer_->PrepareFrame(plain);
-    return status == Status::Ok ? plainFrame_->Finish(result) : status;
-}
-
-Status StreamProcess::ConvertBright(const PcomStream& stream, const PcomFrame& frame) {
-    const auto& [picture, from, start, end, past, future] = stream.views[0];
-    // White is white on plain displays, however bright they are.
-    PcomFrame shown = frame;
-    if (!IsBright(frame.colors)) shown.display.reset();
-    const auto [made, display] = MetadataOf(stream, shown);
-    if (!light_) light_.emplace(device_);
-    const Status status = light_->Run(*picture_, *picture, stream.destination, from,
-                                      {stream.colors, ColorsFor(frame), made, display});
-    if (status != Status::Ok) light_.reset();
-    return status;
+    const SurfaceRect whole = WholeRect(*planes_);
+    const PcomStream alone{
+        .views = {{{.surface = &picture, .source = whole}}}, .destination = whole, .colors = separated};
+    return composer_->PrepareFrame({.outputs = {planes_.get()},
+                                    .target = whole,
+                                    .colors = separated,
+                                    .streams = {&alone, 1},
+                                    .tenBitsBeginWithRed = frame.tenBitsBeginWithRed});
 }
 
 Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFrame& frame) {
     PcomStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    const PictureColors had = ColorsOfRgb(stream, picture);
-    stream.key.reset();  // it has no meaning for RGB, but would have one for planes
-    const bool isPlain = IsPlain(had) || !IsDeepRgb(picture.GetFormat());
-    const SurfaceFormat format = isPlain ? FormatIn(frame, stream) : SurfaceFormat::P010;
-    const uint32_t unit = IsTwoPlane420(format) ? 2 : 1;
-    const auto whole = [unit](uint32_t size) { return (size + unit - 1) / unit * unit; };
-    Status status = KeepSurface(device_, picture_, whole(picture.GetWidth()), whole(picture.GetHeight()),
+    const SurfaceFormat format = FormatOfRgbIn(frame);
+    const auto sizeOf = [&](uint32_t size) { return IsTwoPlane420(format) ? OnPairs(size) : size; };
+    Status status = KeepSurface(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()),
                                 format, picture.GetStateFlagB() || HasMarked(frame));
     if (status != Status::Ok) return status;
-    picture_->SetChromaSiting(ChromaSiting::Middle);  // a video may have been there before
-    const SurfaceRect from = WholeRect(picture), to = WholeRect(*picture_);
-    PcomStream alone{.views = {{{.surface = &picture, .source = from}}},
-                     .destination = to,
-                     .colors = had,
-                     .light = stream.light};
-    status = isPlain ? ConvertPlain(alone, frame) : ConvertBright(alone, frame);
+    picture_->SetChromaSiting(ChromaSiting::Middle);
+    if (!light_) light_.emplace(device_);
+    PictureColors separated;
+    status = Separate(picture, ColorsOfRgb(stream, picture), frame, separated);
+    if (status == Status::Ok) status = light_->Recode(*picture_, *planes_, separated, ColorsFor(frame));
+    if (status != Status::Ok) {
+        light_.reset();  // its tables may not be there
+        return status;
+    }
+    const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
+    if (hasAlpha) shown.shape = &picture;
+    stream.key.reset();  // it has no meaning for RGB, but would have one for planes
+    Replace(stream, view, *picture_, ColorsFor(frame));
+    return Status::Ok;
+}
+
+Status StreamProcess::ConvertKeyed(PcomStream& stream, size_t view, const PcomFrame& frame) {
+    Status status = Improve(stream, view, frame, false, keyed_);
     if (status != Status::Ok) return status;
-    const float across = to.right / from.right, down = to.bottom / from.bottom;
-    shown.source = {shown.source.left * across, shown.source.top * down, shown.source.right * across,
-                    shown.source.bottom * down};
-    Replace(stream, view, ColorsFor(frame));
+    VideoSurface* const shape = stream.views[view].surface;
+    const SurfaceFormat format = FormatIn(frame);
+    status = KeepSurface(device_, picture_, shape->GetWidth(), shape->GetHeight(), format,
+                         shape->GetStateFlagB() || HasMarked(frame));
+    if (status != Status::Ok) return status;
+    picture_->SetChromaSiting(shape->GetChromaSiting());
+    if (!light_) light_.emplace(device_);
+    const auto [made, display] = MetadataOf(stream, frame);
+    const SurfaceRect all = WholeRect(*shape);
+    status = light_->Run(*picture_, *shape, all, all, {ColorsOf(stream), ColorsFor(frame), made, display},
+                         IsRgb(format) ? stream.controls : ColorControls{});
+    if (status != Status::Ok) {
+        light_.reset();
+        return status;
+    }
+    stream.views[view].shape = shape;
+    Replace(stream, view, *picture_, ColorsFor(frame));
     return Status::Ok;
 }
 
 Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& frame) {
-    PcomStream::View& shown = stream.views[view];
-    if (PcomLayer::KindOf(*shown.surface) != PcomLayer::Kind::Video)
+    if (PcomLayer::KindOf(*stream.views[view].surface) != PcomLayer::Kind::Video)
         return NeedsOwnPass(stream, view, frame) ? ConvertRgb(stream, view, frame) : Status::Ok;
     const bool changesLight = ChangesLight(stream, frame, view);
+    if (changesLight && stream.key) return ConvertKeyed(stream, view, frame);
+    return Improve(stream, view, frame, changesLight, picture_);
+}
+
+Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& frame, bool changesLight,
+                              OwnedSurface& kept) {
+    const PcomStream::View& shown = stream.views[view];
     const bool isReady = stream.fields == HostSampleFormat::Progressive && !changesLight &&
-                         !stream.rates.IsWanted() && !FeatureSettings(device_).ImprovesFrames();
+                         !stream.rates.IsWanted() && !FeatureSettings(device_).ImprovesFrames() &&
+                         (IsTwoPlane420(shown.surface->GetFormat()) || &kept != &keyed_);
     if (isReady) return Status::Ok;
-    const SurfaceFormat format = changesLight ? FormatIn(frame, stream) : SurfaceFormat::NV12;
-    const Status kept = KeepSurface(device_, picture_, shown.surface->GetWidth(), shown.surface->GetHeight(),
-                                    format, shown.surface->GetStateFlagB() || HasMarked(frame));
-    if (kept != Status::Ok) return kept;
-    picture_->SetChromaSiting(shown.surface->GetChromaSiting());
+    const SurfaceFormat format = changesLight ? FormatIn(frame) : SurfaceFormat::NV12;
+    Status status = KeepSurface(device_, kept, shown.surface->GetWidth(), shown.surface->GetHeight(), format,
+                                shown.surface->GetStateFlagB() || HasMarked(frame));
+    if (status != Status::Ok) return status;
+    kept->SetChromaSiting(shown.surface->GetChromaSiting());
     const SurfaceRect whole = WholeRect(*shown.surface);
     // The frame adjusts the colours of what still has planes.
     BltParams params{.target = whole};
     if (IsRgb(format)) params.colors = stream.controls;
     if (changesLight) {
-        // A picture with planes only gets other tones if all is known.
         const auto [made, display] = MetadataOf(stream, frame);
         params.light = {ColorsOf(stream), ColorsFor(frame), made, display};
     }
-    const Status status = Run(*picture_, stream, view, std::move(params), whole, whole);
+    status = Run(*kept, stream, view, std::move(params), whole, whole);
     if (status != Status::Ok) return status;
-    Replace(stream, view, changesLight ? ColorsFor(frame) : stream.colors);
+    Replace(stream, view, *kept, changesLight ? ColorsFor(frame) : stream.colors);
     return Status::Ok;
 }
 

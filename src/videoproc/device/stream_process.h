@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "videoproc/device/hostvp/demo_split.h"
-#include "videoproc/device/plain_frame.h"
 #include "videoproc/device/vp_device.h"
+#include "videoproc/features/hdr/hdr_blit.h"
 
 namespace mmd {
 
@@ -28,22 +28,29 @@ public:
     Status Prepare(PcomStream& stream, size_t view, const PcomFrame& frame);
 
 private:
+    /// What becomes of the stream's picture, if anything has to, in the surface that is kept for it.
+    Status Improve(PcomStream& stream, size_t view, const PcomFrame& frame, bool changesLight,
+                   OwnedSurface& kept);
+    /// Gives a video with a key the light of its frame.
+    Status ConvertKeyed(PcomStream& stream, size_t view, const PcomFrame& frame);
     /// Gives RGB the light of its frame where no program does so as it composes.
     Status ConvertRgb(PcomStream& stream, size_t view, const PcomFrame& frame);
-    // To the picture that is kept.
-    Status ConvertPlain(PcomStream& stream, const PcomFrame& frame);
-    Status ConvertBright(const PcomStream& stream, const PcomFrame& frame);
-    /// By the picture that is ready.
-    void Replace(PcomStream& stream, size_t view, const std::optional<PictureColors>& colors);
+    /// Puts RGB on planes, from which programs take light.
+    Status Separate(VideoSurface& picture, const PictureColors& had, const PcomFrame& frame,
+                    PictureColors& separated);
+    static void Replace(PcomStream& stream, size_t view, VideoSurface& picture,
+                        const std::optional<PictureColors>& colors);
     Status Run(VideoSurface& target, const PcomStream& stream, size_t view, BltParams params,
                const SurfaceRect& from, const SurfaceRect& to);
 
     MmdDeviceBase& device_;
     DemoSplit process_;
     OwnedSurface picture_;
-    std::optional<PlainFrame> plainFrame_;  ///< once it is needed, and what composes it
+    OwnedSurface planes_;  ///< on the way there
+    OwnedSurface keyed_;   ///< in its own light, for which programs want planes, too
+    // Once they are needed.
     std::optional<PcomVpDevice> composer_;
-    std::optional<HdrBlit> light_;  ///< for RGB that is bright itself
+    std::optional<HdrBlit> light_;
 };
 
 }  // namespace mmd

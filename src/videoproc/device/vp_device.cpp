@@ -80,9 +80,11 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
         .destination = ToPixels(stream.destination),
         .alpha = static_cast<uint8_t>(ToByte(stream.alpha.value_or(1))),
         .rotation = stream.rotation,
-        .replaces = !stream.alpha && !stream.key,
     };
-    if (stream.key)
+    const VideoSurface& shape = view.shape ? *view.shape : *view.surface;
+    const bool isKeyed = stream.key && PcomLayer::KindOf(shape) == PcomLayer::Kind::Video;
+    layer.replaces = !stream.alpha && !isKeyed;
+    if (isKeyed)
         layer.key = {static_cast<uint8_t>(ToByte((*stream.key)[0])),
                      static_cast<uint8_t>(ToByte((*stream.key)[1]))};
     if (!layer.ClipTo(area)) return {};
@@ -121,16 +123,55 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
     for (size_t eye = 0; eye < frame.outputs.size() && frame.outputs[eye]; ++eye) {
         VideoSurface& target = *frame.outputs[eye];
         const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(target)));
+        const TargetColors colors = ColorsOf(frame, target);
         std::vector<PcomLayer> layers;
         if (frame.background) layers.push_back(MakeBackground(*frame.background, area));
         for (const PcomStream& stream : frame.streams) {
             const PcomStream::View& view = stream.views[eye];
             if (!view.surface) continue;
-            if (const auto layer = MakeLayer(stream, view, area)) layers.push_back(*layer);
+            const auto layer = MakeLayer(stream, view, area);
+            const Status status = layer ? AddLayers(layers, view, *layer, target, colors) : Status::Ok;
+            if (status != Status::Ok) return status;
         }
-        const Status status = Compose(layers, target, ColorsOf(frame, target));
+        const Status status = Compose(layers, target, colors);
         if (status != Status::Ok) return status;
     }
+    return Status::Ok;
+}
+
+Status PcomVpDevice::AddLayers(std::vector<PcomLayer>& layers, const PcomStream::View& view,
+                               const PcomLayer& layer, VideoSurface& target, const TargetColors& colors) {
+    // What lies lowest has nothing to let through.
+    if (!view.shape || layers.empty()) {
+        layers.push_back(layer);
+        if (view.shape) layers.back().key.reset();
+        return Status::Ok;
+    }
+    // No program takes colours from one picture and their shape from another. But the shape over the frame,
+    // plus the picture, less the shape over the picture comes to the same.
+    PcomLayer shape = layer, picture = layer;
+    shape.kind = PcomLayer::KindOf(*view.shape);
+    shape.surface = view.shape;
+    shape.light = colors.light;
+    picture.alpha = 255;
+    picture.key.reset();
+    picture.replaces = true;
+    shapes_.resize(std::max(shapes_.size(), layers.size() + 1));
+    OwnedSurface& both = shapes_[layers.size()];
+    Status status = KeepSurface(device_, both, target, SurfaceFormat::R16G16B16A16F);
+    if (status == Status::Ok) status = ComposeOnto(std::array{picture, shape}, *both, colors);
+    if (status != Status::Ok) return status;
+    // Half of the picture, and twice all that is there then.
+    picture.replaces = false;
+    picture.weight = 0.5f;
+    const SurfaceRect there = ToSurfaceRect(layer.destination);
+    layers.insert(layers.end(), {shape, picture,
+                                 PcomLayer{.kind = PcomLayer::Kind::Plane,
+                                           .surface = both.get(),
+                                           .source = there,
+                                           .destination = layer.destination,
+                                           .weight = -1,
+                                           .light = colors.light}});
     return Status::Ok;
 }
 
@@ -207,10 +248,14 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput outpu
     Compositor& compositor = CompositorFor(layers, output.colors.light);
     const bool needsRgb = (usesKernels_ || &compositor != compositor_.get()) &&
                           ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12;
-    if (needsRgb) {
+    const bool needsCodes =
+        std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.weight != 1; });
+    if (needsRgb || needsCodes) {
         const bool isDeep = output.target.GetFormat() == SurfaceFormat::P010;
-        const Status status = KeepSurface(device_, intermediate_, output.target,
-                                          isDeep ? SurfaceFormat::RGB2101010 : SurfaceFormat::ARGB8888);
+        const SurfaceFormat format = needsCodes ? SurfaceFormat::R16G16B16A16F
+                                     : isDeep   ? SurfaceFormat::RGB2101010
+                                                : SurfaceFormat::ARGB8888;
+        const Status status = KeepSurface(device_, intermediate_, output.target, format);
         if (status != Status::Ok) return status;
         output.intermediate = intermediate_.get();
     }

@@ -29,6 +29,9 @@ struct PcomStream {
         SurfaceRect source{};
         int64_t start = 0;
         int64_t end = 0;
+        /// The picture as it was before its light changed, if its luma or its own alpha tells where the
+        /// surface shows.
+        VideoSurface* shape = nullptr;
         std::vector<Picture> past{};  ///< the oldest first
         std::vector<Picture> future{};
     };
@@ -80,6 +83,9 @@ public:
     Status Compose(std::span<const PcomLayer> layers, VideoSurface& target, const TargetColors& colors = {});
 
 private:
+    /// Adds the layer of a stream, which may take several.
+    Status AddLayers(std::vector<PcomLayer>& layers, const PcomStream::View& view, const PcomLayer& layer,
+                     VideoSurface& target, const TargetColors& colors);
     /// Shaders don't know light. Where the GPU has kernels that do, these draw frames that need it.
     Compositor& CompositorFor(std::span<const PcomLayer> layers, const PictureLight& light);
     Status Draw(std::span<const PcomLayer> layers, ComposeOutput output);
@@ -98,6 +104,7 @@ private:
     OwnedSurface intermediate_;
     OwnedSurface unbiased_;
     std::vector<OwnedSurface> pictures_;  ///< by layer
+    std::vector<OwnedSurface> shapes_;    ///< by layer
 };
 
 }  // namespace mmd

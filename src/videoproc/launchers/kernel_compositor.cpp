@@ -65,6 +65,11 @@ void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInpu
 
 float PartOf(uint8_t value) { return static_cast<float>(value) / 255; }
 
+void AddRows(KernelLaunch& launch, const CscMatrix& matrix, const VideoSurface& planes) {
+    const CscMatrix scaled = matrix.For(planes);
+    for (const CscMatrix::Row& row : scaled.Rows()) launch.Set(row);
+}
+
 /// Null when no kernel composes these layers of these formats.
 const programs::ComposingKernel* FindComposingKernel(const ComposedLayers& layers, uint32_t planarVideos) {
     const auto kernel =
@@ -215,19 +220,19 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     for (const ComposeInput& input : step.inputs) AddPicture(launch, step, input);
     launch.Image(*step.target->MainPlane(), OrderOf(step, *step.target));
     if (step.layers.hasColor) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.color));
-    for (const ComposeInput& input : step.inputs) launch.Set(PartOf(input.alpha));
+    for (const ComposeInput& input : step.inputs) launch.Set(input.alpha);
     if (step.layers.HasKeyedVideo()) {
         const auto last =
             std::ranges::find_if(step.inputs.rbegin(), step.inputs.rend(), &ComposeInput::isVideo);
-        const auto [low, high] = last->key.value_or(std::array<uint8_t, 2>{});
-        launch.Set(int32_t{low != 0 || high != 0}, PartOf(low), PartOf(high));
+        const auto [low, high] = last->KeyLimits();
+        launch.Set(int32_t{high != 0}, low, high);
     }
     if (step.layers.videos != 0) launch.Set(curve.exponent, curve.slope);
     std::vector<Placement> placements;
     for (size_t i = 0; i < step.inputs.size(); ++i) {
         placements.emplace_back(step.inputs[i], place.sources[i], place.area);
         if (!step.inputs[i].isVideo) continue;
-        for (const CscMatrix::Row& row : step.inputs[i].matrix.Rows()) launch.Set(row);
+        AddRows(launch, step.inputs[i].matrix, *step.inputs[i].surface);
     }
     const auto addSteps = [&] {
         for (const Placement& each : placements) launch.Set(each.step[0], each.step[1]);
@@ -248,7 +253,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
     const HwSurface& chroma = *target.GetPlaneResource(1);
     const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
-    const bool keepsColors = input.isVideo && !isPacked && input.alpha == 255 && !NeedsLight(step) &&
+    const bool keepsColors = input.isVideo && !isPacked && input.alpha == 1 && !NeedsLight(step) &&
                              input.matrix == CscMatrix(InverseOf(step.toYuv));
     const programs::Nv12Kernels& kernels = !input.isVideo ? programs::kPlaneToNv12
                                            : isPacked     ? programs::kYuy2ToNv12
@@ -260,14 +265,13 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
     AddPicture(launch, step, input);
     launch.Image(*target.GetPlaneResource(0), ZupChannelOrder::R).Image(chroma, ZupChannelOrder::RG);
-    if (!keepsColors) launch.Image(chroma, ZupChannelOrder::RG).Set(PartOf(input.alpha));
+    if (!keepsColors) launch.Image(chroma, ZupChannelOrder::RG).Set(input.alpha);
     if (input.isVideo) {
         const OutputCurve curve = GetOutputCurve(device_);
         launch.Set(curve.exponent, curve.slope);
-        for (const CscMatrix::Row& row : input.matrix.Rows()) launch.Set(row);
+        AddRows(launch, input.matrix, *input.surface);
     }
-    const CscMatrix toYuv(step.toYuv);
-    for (const CscMatrix::Row& row : toYuv.Rows()) launch.Set(row);
+    AddRows(launch, CscMatrix(step.toYuv), *step.target);
     launch.Set(place.area.left, place.area.top);
     const Placement placement(input, place.sources[0], place.area);
     if (input.isVideo)
@@ -285,7 +289,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
 
 Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& place) {
     const auto part = [&](uint32_t shift) { return PartOf(static_cast<uint8_t>(step.color >> shift)); };
-    const CscMatrix toYuv(step.toYuv);
+    const CscMatrix toYuv = CscMatrix(step.toYuv).For(*step.target);
     const auto [y, u, v] = toYuv.Convert({part(16), part(8), part(0)});
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
     const std::array colors{std::array{y, 0.0f, 0.0f, 0.0f}, std::array{u, v, 0.0f, 0.0f}};

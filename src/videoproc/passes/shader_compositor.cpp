@@ -242,13 +242,13 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, const Outp
     std::array<float, 4> alphas{};
     size_t nextAlpha = 0, video = 0;
     for (const ComposeInput& input : step.inputs) {
-        const float alpha = static_cast<float>(input.alpha) / 255;
-        if (input.isVideo) constants.Set(static_cast<uint32_t>(3 + 3 * video++), input.matrix);
+        if (input.isVideo)
+            constants.Set(static_cast<uint32_t>(3 + 3 * video++), input.matrix.For(*input.surface));
         if (input.isVideo && video == step.layers.videos && step.layers.HasKeyedVideo()) {
-            const auto [low, high] = input.key.value_or(std::array<uint8_t, 2>{});
-            constants.Set(2, {1, static_cast<float>(low) / 255, static_cast<float>(high) / 255, alpha});
+            const auto [low, high] = input.KeyLimits();
+            constants.Set(2, {1, low, high, input.alpha});
         } else {
-            alphas[nextAlpha++ % alphas.size()] = alpha;
+            alphas[nextAlpha++ % alphas.size()] = input.alpha;
         }
     }
     constants.Set(0, alphas);
@@ -259,7 +259,7 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, const Outp
     constants.Set(
         9, {static_cast<float>(program) - 203, hasCurve ? curve.exponent : 0, hasCurve ? curve.slope : 0, 0});
     if (target == ComposedTarget::Rgb) return constants;
-    constants.Set(10, CscMatrix(step.toYuv));
+    constants.Set(10, CscMatrix(step.toYuv).For(*step.target));
     for (uint32_t i = 0; i < std::min<size_t>(step.inputs.size(), 2); ++i)
         constants.Set(13 + i, StepOf(step.inputs[i]));
     return constants;

@@ -6,42 +6,15 @@
 #include <vector>
 
 #include "frontend/d3d11/processor_application.h"
+#include "support/light_formulas.h"
 
 namespace mmd::processor_light_test {
 namespace {
 
 using Table = DxxFunctionTable;
-using Light = std::array<double, 3>;  // red, green, blue
+using namespace light_formulas;
+using Light = Color;
 
-// The published formulas.
-double NitsToPq(double nits) {
-    const double power = std::pow(nits / 10000, 0.1593017578125);
-    return std::pow((0.8359375 + 18.8515625 * power) / (1 + 18.6875 * power), 78.84375);
-}
-double LightOfVideo(double code) {
-    return code < 0.081 ? code / 4.5 : std::pow((code + 0.099) / 1.099, 1 / 0.45);
-}
-double LightOfDesktop(double code) {
-    return code <= 0.04045 ? code / 12.92 : std::pow((code + 0.055) / 1.055, 2.4);
-}
-Light ToWide(const Light& c) {
-    return {0.6274 * c[0] + 0.3293 * c[1] + 0.0433 * c[2], 0.0691 * c[0] + 0.9195 * c[1] + 0.0114 * c[2],
-            0.0164 * c[0] + 0.088 * c[1] + 0.8956 * c[2]};
-}
-double VideoOf(double light) { return light < 0.018 ? 4.5 * light : 1.099 * std::pow(light, 0.45) - 0.099; }
-double DesktopOf(double light) {
-    return light <= 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055;
-}
-/// Of light that counts 1 for 1,000 nits.
-Light HlgOf(Light light) {
-    constexpr double kA = 0.17883277, kB = 0.28466892, kC = 0.55991073;
-    const double sum = 0.2627 * light[0] + 0.678 * light[1] + 0.0593 * light[2];
-    for (double& part : light) {
-        part *= std::pow(sum, -0.2 / 1.2);
-        part = part <= 1.0 / 12 ? std::sqrt(3 * part) : kA * std::log(12 * part - kB) + kC;
-    }
-    return light;
-}
 double HalfOf(uint16_t bits) { return std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15); }
 
 constexpr uint32_t kHalfFloat = 113;
@@ -90,9 +63,9 @@ constexpr uint32_t kUntold = 0, kLinearRgb = 1, kBt709 = 8, kPqRgb = 12, kStudio
 /// What an output with the colour space holds of light that counts 1 for 80 nits.
 Light EncodedFor(uint32_t space, Light light, bool isVideo) {
     if (space == kUntold || space == kLinearRgb) return light;
-    light = ToWide(light);
+    light = Mix(kBt709ToWide, light);
     if (space == kStudioHlg || space == kFullHlg)
-        return HlgOf({light[0] * 0.08, light[1] * 0.08, light[2] * 0.08});
+        return NitsToHlg({80 * light[0], 80 * light[1], 80 * light[2]});
     const auto plain = isVideo ? VideoOf : DesktopOf;
     for (double& part : light) part = space == kWideRgb ? plain(part) : NitsToPq(80 * part);
     return light;
@@ -121,12 +94,10 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameOnAllDisplays) {
                     const Ticket* const picture = app.Input(MakePicture(app, format));
                     ASSERT_EQ(app.Blit(app.Output(screen), std::vector(streams, picture)), 0u);
 
-                    // Where the GPU doesn't compose by light, desktops count as videos.
-                    const bool isVideo = !isRgb || chip.family == sim::kChip146.family;
                     Light wanted;
                     for (size_t i = 0; i < wanted.size(); ++i)
-                        wanted[i] = (isVideo ? LightOfVideo : LightOfDesktop)(kColor[i] / 255.0);
-                    wanted = EncodedFor(space, wanted, isVideo);
+                        wanted[i] = (isRgb ? LightOfDesktop : LightOfVideo)(kColor[i] / 255.0);
+                    wanted = EncodedFor(space, wanted, !isRgb);
                     if (shown == sim::kP010)
                         wanted = {0.2627 * wanted[0] + 0.678 * wanted[1] + 0.0593 * wanted[2]};
                     const Light is = ReadPixel(app, screen, shown);
@@ -171,7 +142,7 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
             ASSERT_EQ(app.Blit(app.Output(screen), {film, app.Input(MakePicture(app, format))}), 0u);
             const Light is = ReadPixel(app, screen, sim::kRgb2101010);
             for (size_t i = 0; i < is.size(); ++i)
-                EXPECT_NEAR(is[i], NitsToPq(80 * ToWide({0.48, 0.21, 0.058})[i]), 0.03)
+                EXPECT_NEAR(is[i], NitsToPq(80 * Mix(kBt709ToWide, {0.456, 0.188, 0.045})[i]), 0.03)
                     << chip.family << ' ' << i;
         }
 }
@@ -184,9 +155,8 @@ TEST(ProcessorLight, OfDesktopsWithWideColorsIsTheSameOnBrightDisplays) {
         const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kArgb8888))}), 0u);
         const Light shown = ReadPixel(app, screen, sim::kRgb2101010);
-        const auto curve = chip.family == sim::kChip146.family ? LightOfVideo : LightOfDesktop;
         for (size_t i = 0; i < shown.size(); ++i)
-            EXPECT_NEAR(shown[i], NitsToPq(80 * curve(kColor[i] / 255.0)), 0.01) << chip.family;
+            EXPECT_NEAR(shown[i], NitsToPq(80 * LightOfDesktop(kColor[i] / 255.0)), 0.01) << chip.family;
     }
 }
 
@@ -208,10 +178,7 @@ TEST(ProcessorLight, OfHalfFloatsIsTheSameOnPlainDisplays) {
                 std::memcpy(&row[2 * x], &kQuarter, sizeof(kQuarter));
         }
         ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
-        // Some GPUs make room for what may be brighter than white.
-        const int shown = app.PixelAt(screen, 20, 20)[1];
-        EXPECT_GE(shown, std::lround(255 * VideoOf(0.25)) - 10) << chip.family;
-        EXPECT_LE(shown, std::lround(255 * DesktopOf(0.25)) + 1) << chip.family;
+        EXPECT_NEAR(app.PixelAt(screen, 20, 20)[1], 255 * DesktopOf(0.25), 1) << chip.family;
     }
 }
 

@@ -3,56 +3,15 @@
 #include <gtest/gtest.h>
 
 #include "module/adapter_core.h"
+#include "support/light_formulas.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::hdr_test {
 namespace {
 
-// The published formulas, in double precision. Light counts nits, colours are red, green and blue.
+using namespace light_formulas;
 using programs::LightCurve;
-using Color = std::array<double, 3>;
-
-double PqToNits(double code) {
-    const double power = std::pow(code, 1 / 78.84375);
-    return 10000 *
-           std::pow(std::max(power - 0.8359375, 0.0) / (18.8515625 - 18.6875 * power), 1 / 0.1593017578125);
-}
-double NitsToPq(double nits) {
-    const double power = std::pow(nits / 10000, 0.1593017578125);
-    return std::pow((0.8359375 + 18.8515625 * power) / (1 + 18.6875 * power), 78.84375);
-}
-double GammaOf(double light) { return light < 0.018 ? 4.5 * light : 1.099 * std::pow(light, 0.45) - 0.099; }
-double LightOfGamma(double code) {
-    return code < 0.081 ? code / 4.5 : std::pow((code + 0.099) / 1.099, 1 / 0.45);
-}
-double HlgToScene(double code) {
-    constexpr double kA = 0.17883277, kB = 0.28466892, kC = 0.55991073;
-    return code <= 0.5 ? code * code / 3 : (std::exp((code - kC) / kA) + kB) / 12;
-}
-Color HlgToNits(const Color& code) {
-    Color light{HlgToScene(code[0]), HlgToScene(code[1]), HlgToScene(code[2])};
-    const double sum = 0.2627 * light[0] + 0.678 * light[1] + 0.0593 * light[2];
-    for (double& part : light) part *= 1000 * std::pow(sum, 0.2);
-    return light;
-}
-/// Tones for a display from 0 to `most` nits, of pictures from `darkest` to `brightest`.
-double MapTone(double nits, double darkest, double brightest, double most) {
-    const double first = NitsToPq(darkest), range = NitsToPq(brightest) - first;
-    const double top = (NitsToPq(most) - first) / range, bottom = (NitsToPq(0) - first) / range;
-    const double knee = 1.5 * top - 0.5;
-    double value = std::clamp((NitsToPq(nits) - first) / range, 0.0, 1.0);
-    if (value >= knee) {
-        const double t = (value - knee) / (1 - knee);
-        value = (2 * t * t * t - 3 * t * t + 1) * knee + (t * t * t - 2 * t * t + t) * (1 - knee) +
-                (3 * t * t - 2 * t * t * t) * top;
-    }
-    return PqToNits((value + bottom * std::pow(1 - value, 4)) * range + first);
-}
-Color WideToBt709(const Color& c) {
-    return {1.6605 * c[0] - 0.5876 * c[1] - 0.0728 * c[2], -0.1246 * c[0] + 1.1329 * c[1] - 0.0083 * c[2],
-            -0.0182 * c[0] - 0.1006 * c[1] + 1.1187 * c[2]};
-}
 
 /// A colour as P010 has it: luma, U and V of ten bits.
 struct TenBits {
@@ -120,16 +79,16 @@ Color ShownOf(const TenBits& sample, LightCurve curve, double darkest, double br
     if (curve == LightCurve::Hlg) {
         light = HlgToNits(light);
     } else {
-        for (double& part : light) part = curve == LightCurve::Pq ? PqToNits(part) : 80 * LightOfGamma(part);
+        for (double& part : light) part = curve == LightCurve::Pq ? PqToNits(part) : 80 * LightOfVideo(part);
     }
     if (curve != LightCurve::Usual) {
         const double greatest = std::max({light[0], light[1], light[2], 1e-9});
         const double factor = MapTone(greatest, darkest, brightest, most) / greatest;
         for (double& part : light) part *= factor;
     }
-    light = WideToBt709(light);
+    light = Mix(kWideToBt709, light);
     for (double& part : light)
-        part = GammaOf(std::clamp(part / (curve == LightCurve::Usual ? 80 : most), 0.0, 1.0));
+        part = VideoOf(std::clamp(part / (curve == LightCurve::Usual ? 80 : most), 0.0, 1.0));
     return light;
 }
 
@@ -269,7 +228,7 @@ TEST(HdrBlit, ShowsLightOnBrightDisplays) {
                     EXPECT_NEAR(packed >> 10 * part & 0x3FF,
                                 1023 * NitsToPq(std::clamp(wanted[size_t(part)], 0.0, kMost)), 4)
                         << "code " << part;
-                const Color narrow = WideToBt709(wanted);
+                const Color narrow = Mix(kWideToBt709, wanted);
                 for (uint32_t part = 0; part < 3; ++part) {
                     const double is = HalfOf(bed.LoadWord(*light, 0, 4 * x + part, 8));
                     const double share = std::clamp(narrow[part], 0.0, kMost) / 80;
@@ -315,7 +274,7 @@ TEST(HdrCombinedFilter, TakesRgb) {
             for (uint32_t x = 0; x < 8 * kPatch; ++x)
                 bed.Row(*light, 0, y)[x] = std::byte(x % 2 == 0 ? 0 : 0x3C);
         bed.Convert(*light, *target, {PictureColors::Matrix::Bt709, false, LightCurve::Linear});
-        EXPECT_NEAR(bed.At(*target, 8, 8)[0], 16 + 219 * GammaOf(MapTone(80, 0, 4000, 80) / 80), 1);
+        EXPECT_NEAR(bed.At(*target, 8, 8)[0], 16 + 219 * VideoOf(MapTone(80, 0, 4000, 80) / 80), 1);
     }
 }
 

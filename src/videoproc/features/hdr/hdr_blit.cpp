@@ -120,10 +120,29 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     return status;
 }
 
+Status HdrBlit::Recode(VideoSurface& target, VideoSurface& source, const PictureColors& had,
+                       const PictureColors& wanted) {
+    constexpr float kPlainWhite = 80, kPeak = 10'000;
+    const bool isPlain = wanted.curve == LightCurve::Usual;
+    const HdrMetadata all{PrimariesOf(wanted.Light().gamut), {0, isPlain ? kPlainWhite : kPeak}};
+    return filter_.Run({.target = target,
+                        .source = source,
+                        .to = WholeRect(target),
+                        .from = WholeRect(target),
+                        .sourceColors = had,
+                        .targetColors = wanted,
+                        .stream = all,
+                        .display = all,
+                        .fitsColors = true,
+                        .keepsTones = isPlain,
+                        .isDesktop = true});
+}
+
 Status HdrBlit::RunAtOnce(const HdrConversion& conversion) {
     // The more RGB shrinks across, the more of it the kernels keep in memory that is small.
     constexpr float kMostRatio = 40;
-    const auto& [target, source, to, from, had, wanted, controls, stream, display, fits, keeps] = conversion;
+    const auto& [target, source, to, from, had, wanted, controls, stream, display, fits, keeps, isDesktop] =
+        conversion;
     const float width = from.right - from.left;
     if (IsTwoPlane420(source.GetFormat()) || !(width > kMostRatio * (to.right - to.left)))
         return filter_.Run(conversion);
@@ -134,8 +153,8 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion) {
     if (status != Status::Ok) return status;
     smaller_->SetChromaSiting(target.GetChromaSiting());
     const SurfaceRect whole = WholeRect(*smaller_);
-    status =
-        filter_.Run({*smaller_, source, whole, from, had, wanted, controls, stream, display, fits, keeps});
+    status = filter_.Run(
+        {*smaller_, source, whole, from, had, wanted, controls, stream, display, fits, keeps, isDesktop});
     return status == Status::Ok ? BlitSurface(target, *smaller_, to, whole) : status;
 }
 

@@ -125,8 +125,16 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"DePQLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::PqToLight); }},
     {"PQLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::LightToPq); }},
     {"ToneLUT", [](auto& a, auto& launch) { SetTable(launch, *a.filter.tones_); }},
-    {"DeGammaLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::GammaToLight); }},
-    {"GammaLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::LightToGamma); }},
+    {"DeGammaLUT",
+     [](auto& a, auto& launch) {
+         a.SetCurve(launch,
+                    a.conversion.isDesktop ? TransferCurve::DesktopToLight : TransferCurve::GammaToLight);
+     }},
+    {"GammaLUT",
+     [](auto& a, auto& launch) {
+         a.SetCurve(launch,
+                    a.conversion.isDesktop ? TransferCurve::LightToDesktop : TransferCurve::LightToGamma);
+     }},
     {"InvHLGLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::HlgToLight); }},
     {"HLGLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::LightToHlg); }},
 
@@ -288,7 +296,10 @@ Status HdrCombinedFilter::Run(const HdrConversion& conversion) {
     };
     if (!hasPlanes(conversion.source) || !hasPlanes(conversion.target)) return Status::Failed;
     Status status = UpdateCurves();
-    if (status == Status::Ok) status = UpdateTones(SourceRange(conversion), conversion.display.range);
+    constexpr LuminanceRange kAll{0, 10'000};
+    if (status == Status::Ok)
+        status = conversion.isDesktop ? UpdateTones(kAll, kAll)
+                                      : UpdateTones(SourceRange(conversion), conversion.display.range);
     if (status != Status::Ok) return status;
     UpdateWeights(launch.ratio[0]);
     return launch.Run(device_);

@@ -33,6 +33,7 @@ struct HdrConversion {
     HdrMetadata display{};
     bool fitsColors = false;  ///< to those that the display has
     bool keepsTones = true;   ///< 80 nits are white then
+    bool isDesktop = false;   ///< then tones stay, too, and the usual curve isn't that of videos
 };
 
 /// Scales a picture, brings its light to the range of a display and its colours to the display's, and encodes
@@ -54,7 +55,7 @@ private:
     void UpdateWeights(float ratio);
 
     MmdDeviceBase& device_;
-    std::array<OwnedSurface, 6> curves_;  ///< by `TransferCurve`
+    std::array<OwnedSurface, 8> curves_;  ///< by `TransferCurve`
     OwnedSurface tones_;
     std::optional<std::array<LuminanceRange, 2>> toneRanges_;  ///< that `tones_` was made for
     float ratio_ = 0;

@@ -138,7 +138,8 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
 Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
     constexpr uint32_t kKernel = 105, kGroup = 8;
     constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kPlainWhite = 80;
-    const auto& [target, source, to, from, had, wanted, controls, stream, display, fits, colorsOnly] = light;
+    const auto& [target, source, to, from, had, wanted, controls, stream, display, fits, colorsOnly,
+                 isDesktop] = light;
     if (!FindPlane(target, 0) || !FindPlane(source, 0)) return Status::Failed;
     const float brightest = colorsOnly                       ? kPlainWhite
                             : stream.range.most >= kSmallest ? stream.range.most

@@ -35,6 +35,10 @@ double Evaluate(TransferCurve curve, double x) {
             return x <= 0.5 ? x * x / 3 : (std::exp((x - hlgC) / kHlgA) + kHlgB) / 12;
         case TransferCurve::LightToHlg:
             return x <= 1.0 / 12 ? std::sqrt(3 * x) : kHlgA * std::log(12 * x - kHlgB) + hlgC;
+        case TransferCurve::DesktopToLight:
+            return x <= 0.04045 ? x / 12.92 : std::pow((x + 0.055) / 1.055, 2.4);
+        case TransferCurve::LightToDesktop:
+            return x <= 0.0031308 ? 12.92 * x : 1.055 * std::pow(x, 1 / 2.4) - 0.055;
     }
     return x;
 }

@@ -13,6 +13,8 @@ enum class TransferCurve : uint8_t {
     LightToGamma,
     HlgToLight,
     LightToHlg,
+    DesktopToLight,  ///< of what computers draw, where videos have `GammaToLight`
+    LightToDesktop,
 };
 
 /// As GPU programs read them: evenly from 0 to 1.

@@ -1,0 +1,466 @@
+#include <bit>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <optional>
+#include <random>
+#include <sstream>
+#include <vector>
+
+#include "frontend/d3d11/processor_application.h"
+#include "support/light_formulas.h"
+
+namespace mmd::processor_mixture_test {
+namespace {
+
+using namespace light_formulas;
+using Table = DxxFunctionTable;
+
+constexpr uint32_t kHalfFloat = 113;
+
+enum class Curve : uint8_t { Plain, Pq, Linear, Hlg };
+
+/// What the number of a colour space means.
+struct Space {
+    uint32_t number = 0;
+    Curve curve{};
+    bool isWide = false;
+    bool isFull = false;  // of YUV
+    bool isBt601 = false;
+};
+constexpr Space kPlainRgb{0}, kWideRgb{17, Curve::Plain, true}, kPqRgb{12, Curve::Pq, true},
+    kLight{1, Curve::Linear}, kBt709{8}, kBt601{.number = 6, .isBt601 = true}, kWide{10, Curve::Plain, true},
+    kFullWide{11, Curve::Plain, true, true}, kPq{13, Curve::Pq, true}, kHlg{18, Curve::Hlg, true},
+    kFullHlg{19, Curve::Hlg, true, true};
+
+bool IsVideo(uint32_t format) { return format == sim::kNv12 || format == sim::kYuy2 || format == sim::kP010; }
+
+/// Frames and pictures consist of squares of one colour, in whose middle no filter mixes anything.
+constexpr int kSquare = 16, kColumns = 4, kRows = 3;
+
+struct Stream {
+    uint32_t format = 0;
+    Space space{};
+    int left = 0, top = 0, columns = kColumns, rows = kRows;  // squares of the frame
+    int square = kSquare;                                     // pixels of the picture
+    uint32_t quarters = 0;                                    // it is turned by
+    std::vector<std::array<int, 4>> codes{};  // as stored: red, green, blue or Y, Cb, Cr; alpha
+    std::optional<float> alpha{};
+    std::optional<std::array<float, 2>> key{};
+    std::optional<int> brightest{};  // nits
+
+    bool IsTurned() const { return quarters % 2 == 1; }
+    int PictureColumns() const { return IsTurned() ? rows : columns; }
+    int PictureRows() const { return IsTurned() ? columns : rows; }
+    /// Null where it doesn't show.
+    const std::array<int, 4>* At(int column, int row) const {
+        int x = column - left, y = row - top;
+        if (x < 0 || y < 0 || x >= columns || y >= rows) return nullptr;
+        if (quarters == 1) std::tie(x, y) = std::pair(y, columns - 1 - x);
+        if (quarters == 2) std::tie(x, y) = std::pair(columns - 1 - x, rows - 1 - y);
+        if (quarters == 3) std::tie(x, y) = std::pair(rows - 1 - y, x);
+        return &codes[size_t(y * PictureColumns() + x)];
+    }
+};
+
+struct Frame {
+    uint32_t format = 0;
+    Space space{};
+    std::optional<int> brightest{};  // nits of the display, which then has the colours of cinemas
+    std::array<float, 4> background{};
+    std::vector<Stream> streams{};
+
+    std::string Text() const {
+        std::ostringstream text;
+        const auto tell = [&](const auto& item) {
+            text << item.format << " space " << item.space.number;
+            if (item.brightest) text << " nits " << *item.brightest;
+        };
+        text << "output ";
+        tell(*this);
+        for (const Stream& stream : streams) {
+            text << "\n  ";
+            tell(stream);
+            text << " at " << stream.left << ',' << stream.top << ' ' << stream.columns << 'x' << stream.rows
+                 << " by " << stream.square;
+            if (stream.quarters) text << " turned " << stream.quarters;
+            if (stream.alpha) text << " alpha " << *stream.alpha;
+            if (stream.key) text << " key " << (*stream.key)[0] << '-' << (*stream.key)[1];
+        }
+        return text.str();
+    }
+};
+
+// YUV and RGB, from 0 to 1.
+std::array<double, 2> WeightsOf(const Space& space) {
+    if (space.isWide) return {0.2627, 0.0593};
+    return space.isBt601 ? std::array{0.299, 0.114} : std::array{0.2126, 0.0722};
+}
+/// Codes of ten bits.
+Color ToYuv(const Color& rgb, const Space& space) {
+    const auto [red, blue] = WeightsOf(space);
+    const double y = red * rgb[0] + (1 - red - blue) * rgb[1] + blue * rgb[2];
+    const double u = (rgb[2] - y) / (2 - 2 * blue), v = (rgb[0] - y) / (2 - 2 * red);
+    if (space.isFull) return {1023 * y, 512 + 1023 * u, 512 + 1023 * v};
+    return {64 + 876 * y, 512 + 896 * u, 512 + 896 * v};
+}
+Color ToRgb(const Color& yuv, const Space& space) {
+    const auto [red, blue] = WeightsOf(space);
+    const double range = space.isFull ? 1023 : 896;
+    const double y = space.isFull ? yuv[0] / 1023 : (yuv[0] - 64) / 876;
+    const double r = y + (yuv[2] - 512) / range * (2 - 2 * red),
+                 b = y + (yuv[1] - 512) / range * (2 - 2 * blue);
+    const auto clamp = [](double part) { return std::clamp(part, 0.0, 1.0); };
+    return {clamp(r), clamp((y - red * r - blue * b) / (1 - red - blue)), clamp(b)};
+}
+
+double MostOf(uint32_t format) {
+    if (format == kHalfFloat) return 64;  // which stands for 1, and isn't the most
+    return format == sim::kP010 || format == sim::kRgb2101010 ? 1023 : 255;
+}
+
+/// Red, green and blue that the codes of a stream stand for.
+Color Decoded(const Stream& stream, const std::array<int, 4>& codes) {
+    const double unit =
+        IsVideo(stream.format) ? MostOf(stream.format) == 255 ? 4 : 1 : 1 / MostOf(stream.format);
+    const Color parts{codes[0] * unit, codes[1] * unit, codes[2] * unit};
+    return IsVideo(stream.format) ? ToRgb(parts, stream.space) : parts;
+}
+
+Color LightOf(const Color& code, const Space& space, bool isVideo) {
+    if (space.curve == Curve::Hlg) return HlgToNits(code);
+    Color light = code;
+    for (double& part : light) {
+        if (space.curve == Curve::Pq) part = PqToNits(part);
+        if (space.curve == Curve::Linear) part *= 80;
+        if (space.curve == Curve::Plain) part = 80 * (isVideo ? LightOfVideo : LightOfDesktop)(part);
+    }
+    return light;
+}
+
+constexpr Matrix kWideToCinema{
+    {{1.34358, -0.28218, -0.0614}, {-0.0653, 1.07579, -0.01049}, {0.00282, -0.0196, 1.01678}}};
+constexpr Matrix kCinemaToWide{
+    {{0.75383, 0.1986, 0.04757}, {0.04574, 0.94178, 0.01248}, {-0.00121, 0.0176, 0.98361}}};
+
+void Clip(Color& light, double most) {
+    for (double& part : light) part = std::clamp(part, 0.0, most);
+}
+
+/// What a frame holds of a stream's colour, as red, green and blue codes.
+Color ShownOf(const Stream& stream, Color code, const Frame& frame) {
+    const Space &had = stream.space, &wanted = frame.space;
+    const bool isVideo = IsVideo(stream.format), isBright = had.curve != Curve::Plain;
+    const double usual = wanted.curve == Curve::Plain ? 80 : 500, most = frame.brightest.value_or(usual);
+    const double brightest = had.curve == Curve::Hlg ? 1000 : stream.brightest.value_or(4000);
+    const bool isOther = had.curve != wanted.curve || had.isWide != wanted.isWide;
+    const bool isTooBright = stream.format == sim::kP010 && isBright && brightest > most;
+    if (!isOther && !isTooBright) return code;
+    Color light = LightOf(code, had, isVideo);
+    double white = 80;
+    if (isVideo && isBright) {
+        const double greatest = std::max({light[0], light[1], light[2], 1e-9});
+        const double factor =
+            MapTone(greatest, had.curve == Curve::Hlg ? 0.05 : 0, brightest, most) / greatest;
+        for (double& part : light) part *= factor;
+        white = most;
+    }
+    if (isVideo && frame.brightest) {
+        light = Mix(kWideToCinema, had.isWide ? light : Mix(kBt709ToWide, light));
+        Clip(light, white);
+        light = Mix(kCinemaToWide, light);
+        if (!wanted.isWide) light = Mix(kWideToBt709, light);
+    } else if (had.isWide != wanted.isWide) {
+        light = Mix(had.isWide ? kWideToBt709 : kBt709ToWide, light);
+    }
+    // Light itself may name colours beyond its gamut.
+    if (!isVideo)
+        Clip(light, wanted.curve == Curve::Plain ? white : 10000);
+    else if (wanted.curve != Curve::Linear || !frame.brightest)
+        Clip(light, white);
+    if (wanted.curve == Curve::Hlg) return NitsToHlg(light);
+    for (double& part : light) {
+        if (wanted.curve == Curve::Pq) part = NitsToPq(part);
+        if (wanted.curve == Curve::Linear) part /= 80;
+        if (wanted.curve == Curve::Plain) part = (isVideo ? VideoOf : DesktopOf)(part / white);
+    }
+    return light;
+}
+
+/// Applications tell parts of 1, which become bytes.
+double ByteOf(float part) { return int(part * 255) / 255.0; }
+
+/// By the formulas, red, green and blue codes of a square.
+Color WantedAt(const Frame& frame, int column, int row) {
+    Color color;
+    for (size_t i = 0; i < 3; ++i) color[i] = ByteOf(frame.background[i]);
+    for (const Stream& stream : frame.streams) {
+        const auto* const codes = stream.At(column, row);
+        if (!codes) continue;
+        double alpha = stream.alpha ? ByteOf(*stream.alpha) : 1;
+        if (stream.alpha && !IsVideo(stream.format)) alpha *= (*codes)[3] / 255.0;
+        const double luma = (*codes)[0] / MostOf(stream.format);
+        const bool isKey = stream.key && IsVideo(stream.format) && luma >= ByteOf((*stream.key)[0]) &&
+                           luma <= ByteOf((*stream.key)[1]);
+        if (isKey) continue;
+        const Color shown = ShownOf(stream, Decoded(stream, *codes), frame);
+        for (size_t i = 0; i < 3; ++i) color[i] += (shown[i] - color[i]) * alpha;
+    }
+    return color;
+}
+
+constexpr std::array<float, 2> kKey{0.3f, 0.5f};
+
+/// The same as the output holds it.
+Color HeldAt(const Frame& frame, int column, int row) {
+    Color held = WantedAt(frame, column, row);
+    if (!IsVideo(frame.format)) return held;
+    held = ToYuv(held, frame.space);
+    for (double& part : held) part /= 1023;
+    return held;
+}
+
+using Kind = std::pair<uint32_t, Space>;
+constexpr Kind kOutputs[] = {{sim::kArgb8888, kPlainRgb},  {sim::kArgb8888, kWideRgb},
+                             {sim::kAbgr8888, kPlainRgb},  {sim::kRgb2101010, kPlainRgb},
+                             {sim::kRgb2101010, kWideRgb}, {sim::kRgb2101010, kPqRgb},
+                             {sim::kRgb2101010, kPqRgb},   {sim::kRgb2101010, kFullHlg},
+                             {kHalfFloat, kLight},         {kHalfFloat, kLight},
+                             {sim::kNv12, kBt601},         {sim::kNv12, kBt709},
+                             {sim::kP010, kBt709},         {sim::kP010, kWide},
+                             {sim::kP010, kFullWide},      {sim::kP010, kPq},
+                             {sim::kP010, kHlg},           {sim::kP010, kFullHlg}};
+constexpr Kind kPictures[] = {{sim::kNv12, kBt601},
+                              {sim::kNv12, kBt709},
+                              {sim::kNv12, kPq},
+                              {sim::kYuy2, kBt709},
+                              {sim::kYuy2, kWide},
+                              {sim::kP010, kBt709},
+                              {sim::kP010, kWide},
+                              {sim::kP010, kFullWide},
+                              {sim::kP010, kPq},
+                              {sim::kP010, kPq},
+                              {sim::kP010, kHlg},
+                              {sim::kP010, kFullHlg},
+                              {sim::kArgb8888, kPlainRgb},
+                              {sim::kArgb8888, kPqRgb},
+                              {sim::kXrgb8888, kPlainRgb},
+                              {sim::kAbgr8888, kWideRgb},
+                              {sim::kRgb2101010, kPlainRgb},
+                              {sim::kRgb2101010, kPqRgb},
+                              {sim::kRgb2101010, kLight},
+                              {sim::kRgb2101010, kFullHlg},
+                              {kHalfFloat, kLight},
+                              {kHalfFloat, kLight},
+                              {kHalfFloat, kPlainRgb},
+                              {kHalfFloat, kWideRgb},
+                              {kHalfFloat, kPqRgb}};
+constexpr int kNits[] = {100, 400, 1000, 4000};
+
+class RandomFrame {
+public:
+    explicit RandomFrame(uint32_t seed) : random_(seed) {}
+
+    Frame Make() {
+        Frame frame;
+        std::tie(frame.format, frame.space) = OneOf(kOutputs);
+        if (Pick(3) == 0) frame.brightest = OneOf(kNits);
+        for (float& part : frame.background) part = 0.25f + 0.05f * float(Pick(8));
+        const int count = 1 + Pick(4);
+        for (int i = 0; i < count; ++i) frame.streams.push_back(MakeStream(i == 0));
+        return frame;
+    }
+
+private:
+    int Pick(int count) { return int(random_() % uint32_t(count)); }
+    template <typename T, size_t kCount>
+    const T& OneOf(const T (&all)[kCount]) {
+        return all[size_t(Pick(int(kCount)))];
+    }
+
+    Stream MakeStream(bool isWhole) {
+        Stream stream;
+        std::tie(stream.format, stream.space) = OneOf(kPictures);
+        if (!isWhole) {
+            stream.left = Pick(kColumns), stream.top = Pick(kRows);
+            stream.columns = 1 + Pick(kColumns - stream.left), stream.rows = 1 + Pick(kRows - stream.top);
+        }
+        if (Pick(4) == 0) stream.square = kSquare / 2;
+        if (Pick(4) == 0) stream.quarters = uint32_t(Pick(4));
+        if (Pick(3) == 0) stream.alpha = 0.1f * float(Pick(11));
+        if (Pick(3) == 0) stream.key = kKey;
+        if (Pick(3) == 0) stream.brightest = OneOf(kNits);
+        for (int i = 0; i < stream.columns * stream.rows; ++i) stream.codes.push_back(MakeCodes(stream));
+        return stream;
+    }
+    std::array<int, 4> MakeCodes(const Stream& stream) {
+        Color rgb;
+        for (double& part : rgb) part = 0.25 + 0.05 * Pick(stream.space.curve == Curve::Plain ? 14 : 10);
+        if (stream.format == kHalfFloat && stream.space.curve == Curve::Linear && Pick(3) == 0)
+            rgb[size_t(Pick(3))] = 1 + Pick(4);
+        const double most = MostOf(stream.format);
+        std::array<int, 4> codes{0, 0, 0, 255};
+        if (IsVideo(stream.format)) rgb = ToYuv(rgb, stream.space);
+        const double unit = IsVideo(stream.format) ? (most == 255 ? 0.25 : 1) : most;
+        for (size_t i = 0; i < 3; ++i) codes[i] = int(std::lround(rgb[i] * unit));
+        if (stream.format == sim::kArgb8888 || stream.format == sim::kAbgr8888)
+            codes[3] = Pick(2) ? 255 : Pick(256);
+        // Whether the very ends belong to a key is a matter of rounding.
+        for (const float end : kKey)
+            if (stream.key && std::abs(codes[0] - end * most) < most / 100) codes[0] += int(most / 50);
+        return codes;
+    }
+
+    std::mt19937 random_;
+};
+
+/// A number without small ones.
+uint16_t ToHalf(double value) {
+    if (value == 0) return 0;
+    int exponent = 0;
+    const double part = std::frexp(value, &exponent);
+    return uint16_t((exponent + 14) << 10 | (int(part * 2048) & 0x3FF));
+}
+double FromHalf(uint16_t bits) {
+    const double value = std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15);
+    return (bits & 0x8000) != 0 ? -value : value;
+}
+
+template <typename T>
+void Store(std::span<std::byte> row, int index, T value) {
+    std::memcpy(&row[size_t(index) * sizeof(T)], &value, sizeof(T));
+}
+template <typename T>
+T Load(std::span<std::byte> row, int index) {
+    T value{};
+    std::memcpy(&value, &row[size_t(index) * sizeof(T)], sizeof(T));
+    return value;
+}
+
+void StorePixel(std::span<std::byte> row, int x, uint32_t format, const std::array<int, 4>& codes) {
+    const auto [red, green, blue, alpha] = codes;
+    const auto pack = [](int first, int second, int third, int last, int bits) {
+        return uint32_t(first) | uint32_t(second) << bits | uint32_t(third) << 2 * bits |
+               uint32_t(last) << 3 * bits;
+    };
+    switch (format) {
+        case sim::kNv12:
+            return Store(row, x, uint8_t(codes[0]));
+        case sim::kP010:
+            return Store(row, x, uint16_t(codes[0] << 6));
+        case sim::kYuy2:
+            return Store(row, x, uint16_t(codes[0] | codes[x % 2 == 0 ? 1 : 2] << 8));
+        case sim::kRgb2101010:
+            return Store(row, x, pack(red, green, blue, 3, 10));
+        case kHalfFloat:
+            for (int i = 0; i < 4; ++i) Store(row, 4 * x + i, ToHalf(i == 3 ? 1 : codes[size_t(i)] / 64.0));
+            return;
+        case sim::kAbgr8888:
+            return Store(row, x, pack(red, green, blue, alpha, 8));
+        default:
+            return Store(row, x, pack(blue, green, red, format == sim::kXrgb8888 ? 0 : alpha, 8));
+    }
+}
+
+sim::SurfaceHandle Paint(ProcessorApplication& app, const Stream& stream) {
+    const int width = stream.PictureColumns() * stream.square, height = stream.PictureRows() * stream.square;
+    const sim::SurfaceHandle picture = app.device.CreateSurface(
+        {.width = uint32_t(width), .height = uint32_t(height), .format = stream.format});
+    const auto view = app.device.View(picture);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            const auto& codes =
+                stream.codes[size_t(y / stream.square * stream.PictureColumns() + x / stream.square)];
+            StorePixel(view.Row(0, uint32_t(y)), x, stream.format, codes);
+            const int chroma = codes[x % 2 == 0 ? 1 : 2];
+            if (stream.format == sim::kNv12) Store(view.Row(1, uint32_t(y / 2)), x, uint8_t(chroma));
+            if (stream.format == sim::kP010) Store(view.Row(1, uint32_t(y / 2)), x, uint16_t(chroma << 6));
+        }
+    return picture;
+}
+
+/// What an output holds in the middle of a square: red, green and blue, or Y, Cb and Cr, from 0 to 1.
+Color ReadAt(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t format, int column, int row) {
+    const int x = column * kSquare + kSquare / 2, y = row * kSquare + kSquare / 2;
+    const auto view = app.device.View(screen);
+    const auto pixels = view.Row(0, uint32_t(y));
+    if (format == kHalfFloat) {
+        Color color;
+        for (int i = 0; i < 3; ++i) color[size_t(i)] = FromHalf(Load<uint16_t>(pixels, 4 * x + i));
+        return color;
+    }
+    if (format == sim::kNv12 || format == sim::kP010) {
+        const auto chroma = view.Row(1, uint32_t(y / 2));
+        if (format == sim::kNv12)
+            return {Load<uint8_t>(pixels, x) / 255.75, Load<uint8_t>(chroma, x) / 255.75,
+                    Load<uint8_t>(chroma, x + 1) / 255.75};
+        return {(Load<uint16_t>(pixels, x) >> 6) / 1023.0, (Load<uint16_t>(chroma, x) >> 6) / 1023.0,
+                (Load<uint16_t>(chroma, x + 1) >> 6) / 1023.0};
+    }
+    const auto packed = Load<uint32_t>(pixels, x);
+    if (format == sim::kRgb2101010)
+        return {(packed & 0x3FF) / 1023.0, (packed >> 10 & 0x3FF) / 1023.0, (packed >> 20 & 0x3FF) / 1023.0};
+    const double first = (packed & 0xFF) / 255.0, last = (packed >> 16 & 0xFF) / 255.0;
+    return {format == sim::kAbgr8888 ? first : last, (packed >> 8 & 0xFF) / 255.0,
+            format == sim::kAbgr8888 ? last : first};
+}
+
+void SetState(ProcessorApplication& app, const Frame& frame) {
+    const auto light = [](int nits) {
+        return DxxLightData{.red = {34000, 16000},
+                            .green = {13250, 34500},
+                            .blue = {7500, 3000},
+                            .white = {15635, 16450},
+                            .mostLuminance = uint32_t(nits)};
+    };
+    constexpr uint32_t kHdr10 = 1;
+    app.Set(&Table::SetOutputColorSpace, frame.space.number);
+    app.Set(&Table::SetBackground, 0, frame.background.data());
+    if (frame.brightest) {
+        const DxxLightData display = light(*frame.brightest);
+        app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(display)),
+                static_cast<const void*>(&display));
+    }
+    for (uint32_t i = 0; i < frame.streams.size(); ++i) {
+        const Stream& stream = frame.streams[i];
+        app.Set(&Table::SetColorSpace, i, stream.space.number);
+        const HostRect to{stream.left * kSquare, stream.top * kSquare,
+                          (stream.left + stream.columns) * kSquare, (stream.top + stream.rows) * kSquare};
+        app.Set(&Table::SetDestinationRect, i, 1, &to);
+        app.Set(&Table::SetRotation, i, 1, stream.quarters);
+        if (stream.alpha) app.Set(&Table::SetAlpha, i, 1, *stream.alpha);
+        if (stream.key) app.Set(&Table::SetLumaKey, i, 1, (*stream.key)[0], (*stream.key)[1]);
+        if (stream.brightest) {
+            const DxxLightData made = light(*stream.brightest);
+            app.Set(&Table::SetLightData, i, kHdr10, uint32_t(sizeof(made)), static_cast<const void*>(&made));
+        }
+    }
+}
+
+/// Whatever comes together, and in whatever light.
+TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
+    constexpr uint32_t kFrames = 60;
+    constexpr double kRounded = 0.015;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
+        for (uint32_t seed = 0; seed < kFrames; ++seed) {
+            const Frame frame = RandomFrame(seed).Make();
+            SCOPED_TRACE(testing::Message() << chip.family << ", frame " << seed << ": " << frame.Text());
+            ProcessorApplication app(chip);
+            SetState(app, frame);
+            const sim::SurfaceHandle screen = app.device.CreateSurface(
+                {.width = app.kWidth, .height = app.kHeight, .format = frame.format});
+            std::vector<const Ticket*> pictures;
+            for (const Stream& stream : frame.streams) pictures.push_back(app.Input(Paint(app, stream)));
+            ASSERT_EQ(app.Blit(app.Output(screen), pictures), 0u);
+            for (int row = 0; row < kRows; ++row)
+                for (int column = 0; column < kColumns; ++column) {
+                    const Color is = ReadAt(app, screen, frame.format, column, row),
+                                wanted = HeldAt(frame, column, row);
+                    for (size_t i = 0; i < is.size(); ++i)
+                        EXPECT_NEAR(is[i], wanted[i], kRounded * std::max(1.0, wanted[i]))
+                            << column << ", " << row << ": " << i;
+                }
+        }
+}
+
+}  // namespace
+}  // namespace mmd::processor_mixture_test
