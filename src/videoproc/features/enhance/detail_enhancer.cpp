@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "gpu/perf_scope.h"
+#include "services/bytes.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -133,16 +134,35 @@ void DetailEnhancer::Use(const DetailSettings& settings) {
     if (std::exchange(sigma_, settings.sigma) != settings.sigma) filter_ = BuildLogFilter(sigma_);
 }
 
+/// The programs read whole words, so the last column goes on to the end of its own.
+Status DetailEnhancer::FillWords(const HwSurface*& luma) {
+    const auto width = static_cast<uint32_t>(AlignUp(luma->width, sizeof(uint32_t)));
+    if (width == luma->width) return Status::Ok;
+    Status status = KeepSurface(device_, filled_, width, luma->height, SurfaceFormat::X8);
+    if (status != Status::Ok) return status;
+    const HwSurface& filled = *filled_->MainPlane();
+    const auto end = static_cast<float>(luma->width), lines = static_cast<float>(luma->height);
+    const SurfaceRect all{0, 0, end, lines}, last{end - 1, 0, end, lines};
+    status = ScalePlane(filled, *luma, all, all);
+    if (status == Status::Ok)
+        status = ScalePlane(filled, *luma, {end, 0, static_cast<float>(width), lines}, last);
+    luma = &filled;
+    return status;
+}
+
 Status DetailEnhancer::Run(const EnhancementStep& step) {
     const PerfScope section(device_, 56);
-    const HwSurface &target = *FindPlane(step.to, 0), &luma = *FindPlane(step.from, 0);
+    const HwSurface &target = *FindPlane(step.to, 0), *source = FindPlane(step.from, 0);
+    Status status = FillWords(source);
+    if (status != Status::Ok) return status;
+    const HwSurface& luma = *source;
     for (OwnedSurface& map : maps_) {
-        const Status status = KeepSurface(device_, map, luma.width, luma.height, SurfaceFormat::X8);
+        status = KeepSurface(device_, map, luma.width, luma.height, SurfaceFormat::X8);
         if (status != Status::Ok) return status;
     }
     const DetailMaps maps{*maps_[0]->MainPlane(), *maps_[1]->MainPlane(), *maps_[2]->MainPlane()};
-    Status status = settings_.looksFurther ? FindDetail(device_, luma, filter_, maps, settings_.isSmall)
-                                           : FindDetail(device_, luma, maps);
+    status = settings_.looksFurther ? FindDetail(device_, luma, filter_, maps, settings_.isSmall)
+                                    : FindDetail(device_, luma, maps);
     if (status == Status::Ok) status = AddDetail(device_, target, luma, maps, settings_.limits);
     if (settings_.showsLimits) ShowLimits(step.to);
     if (ShowsDebugText(device_)) {

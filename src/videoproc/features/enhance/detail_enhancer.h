@@ -48,6 +48,7 @@ public:
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
 
 private:
+    Status FillWords(const HwSurface*& luma);
     void ShowLimits(VideoSurface& picture) const;
 
     MmdDeviceBase& device_;
@@ -55,6 +56,7 @@ private:
     float sigma_ = DetailSettings{}.sigma;
     LogFilter filter_;
     std::array<OwnedSurface, 3> maps_;
+    OwnedSurface filled_;
 };
 
 }  // namespace mmd

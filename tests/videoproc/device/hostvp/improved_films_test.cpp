@@ -174,5 +174,28 @@ TEST(ImprovedFilms, AreWholeAfterAPartWasShown) {
     }
 }
 
+TEST(ImprovedFilms, StayFlatUpToTheirEdgesInEachSize) {
+    for (const Settings* const settings : {&kRemembers, &kMeasures}) {
+        FilmsBed bed(sim::kChip130, *settings);
+        for (const auto& [width, height] :
+             {std::pair{161u, 97u}, std::pair{70u, 37u}, std::pair{854u, 48u}}) {
+            const OwnedSurface picture = bed.Make(width, height, NV12),
+                               target = bed.Make(width, height, NV12);
+            ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
+            HostVideoProcess process(bed.device);
+            for (int64_t time = kFrame; time < 5 * kFrame; time += kFrame) {
+                BltParams params{.target = WholeRect(*target), .time = time};
+                AddSamples(params,
+                           {{time, time + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)}});
+                ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+            }
+            const Bytes bytes = bed.BytesOf(*target);
+            const auto [least, most] =
+                std::minmax_element(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(width * height));
+            EXPECT_LE(std::to_integer<int>(*most) - std::to_integer<int>(*least), 2) << width << " wide";
+        }
+    }
+}
+
 }  // namespace
 }  // namespace mmd::improved_films_test

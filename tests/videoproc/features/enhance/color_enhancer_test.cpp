@@ -142,15 +142,6 @@ TEST(ColorEnhancer, MakesOnlyBrightGreysBluer) {
     }
 }
 
-TEST(ColorEnhancer, KeepsTheLastLineAndColumnOfOddPictures) {
-    ColorBed bed(sim::kChip130);
-    const OwnedSurface picture = bed.Dull(60, 200, 161, 97), target = bed.Target(161, 97);
-    ASSERT_EQ(ColorEnhancer(bed.device)
-                  .Process(*target, *picture, WholeRect(*picture), {.sectors = MakeUniformSectors(1.2f)}),
-              Status::Ok);
-    EXPECT_GT(bed.Likeness(*target, *picture), 100);
-}
-
 TEST(ColorEnhancer, KnowsNothingOfOtherPictures) {
     ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
         return
