@@ -161,7 +161,7 @@ public:
         }
         std::ranges::transform(kHasCoefficients[isIntra ? 0 : set + 1], coefficients_.begin(), of);
         std::ranges::transform(kChroma, chroma_.begin(), of);
-        quantiser_ = of({0, 41});
+        quantizer_ = of({0, 41});
     }
 
     void Skip(Neighbours around) override { coder_.Bit(skip_[CodedAround(around)], true); }
@@ -180,7 +180,7 @@ public:
         const size_t alike = (around.left == Kind::Continued) + (around.above == Kind::Continued);
         coder_.Bit(chroma_[alike], true);
         coder_.Bit(chroma_[3], false);
-        coder_.Bit(quantiser_, false);
+        coder_.Bit(quantizer_, false);
         const auto counts = [](Kind kind) { return kind == Kind::Outside || kind == Kind::Stored; };
         coder_.Bit(coefficients_[counts(around.left) + 2 * counts(around.above)], false);
     }
@@ -203,7 +203,7 @@ private:
     CabacEncoder coder_;
     const bool isIntra_;
     std::array<CabacContext, 3> skip_;
-    CabacContext isIntraContext_, quantiser_;
+    CabacContext isIntraContext_, quantizer_;
     std::array<CabacContext, 8> type_;
     std::array<CabacContext, 4> coefficients_, chroma_;
 };

@@ -54,8 +54,8 @@ struct Scale {
 };
 Scale ScaleOf(const HevcResidual::Format& format) {
     constexpr std::array<int64_t, 6> kScales{40, 45, 51, 57, 64, 72};
-    const auto quantiser = static_cast<size_t>(format.quantiser);
-    return {kScales[quantiser % 6] * 16 << quantiser / 6,
+    const auto quantizer = static_cast<size_t>(format.quantizer);
+    return {kScales[quantizer % 6] * 16 << quantizer / 6,
             format.bitDepth + static_cast<int>(format.log2Size) - 5};
 }
 
@@ -133,7 +133,7 @@ void HevcResidual::Decode(std::span<int16_t> differences) const {
     }
 }
 
-HevcResidual::Contexts::Contexts(size_t set, int quantiser) {
+HevcResidual::Contexts::Contexts(size_t set, int quantizer) {
     constexpr uint8_t kLast[3][18] = {
         {110, 110, 124, 125, 140, 153, 125, 127, 140, 109, 111, 143, 127, 111, 79, 108, 123, 63},
         {125, 110, 94, 110, 95, 79, 125, 111, 110, 78, 110, 111, 111, 95, 94, 108, 123, 108},
@@ -159,7 +159,7 @@ HevcResidual::Contexts::Contexts(size_t set, int quantiser) {
         {138, 153, 136, 167, 152, 152}, {107, 167, 91, 122, 107, 167}, {107, 167, 91, 107, 107, 167}};
     const auto fill = [&](auto& contexts, const auto& values) {
         std::ranges::transform(values[set], contexts.begin(),
-                               [&](uint8_t value) { return CabacContext::OfHevc(value, quantiser); });
+                               [&](uint8_t value) { return CabacContext::OfHevc(value, quantizer); });
     };
     fill(lastX, kLast);
     fill(lastY, kLast);

@@ -14,7 +14,7 @@ public:
     struct Format {
         uint32_t log2Size;  ///< 3 to 5
         int bitDepth;
-        int quantiser;  ///< with what the bit depth adds
+        int quantizer;  ///< with what the bit depth adds
         bool isChroma;
     };
 
@@ -30,7 +30,7 @@ public:
     struct Contexts {
         Contexts() = default;
         /// `set`: 0 for intra slices, else one of two.
-        explicit Contexts(size_t set, int quantiser);
+        explicit Contexts(size_t set, int quantizer);
 
         std::array<CabacContext, 18> lastX, lastY;
         std::array<CabacContext, 4> groups;

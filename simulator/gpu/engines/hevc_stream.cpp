@@ -24,10 +24,10 @@ struct Cell {
 };
 
 struct BlockContexts {
-    BlockContexts(size_t set, int quantiser) : residual(set, quantiser) {
+    BlockContexts(size_t set, int quantizer) : residual(set, quantizer) {
         const auto fill = [&](auto& contexts, const auto& values) {
             std::ranges::transform(values[set], contexts.begin(),
-                                   [&](uint8_t value) { return CabacContext::OfHevc(value, quantiser); });
+                                   [&](uint8_t value) { return CabacContext::OfHevc(value, quantizer); });
         };
         constexpr uint8_t kSplit[3][3] = {{139, 141, 157}, {107, 139, 126}, {107, 139, 126}};
         constexpr uint8_t kSkip[3][3] = {{154, 154, 154}, {197, 185, 201}, {197, 185, 201}};
@@ -43,7 +43,7 @@ struct BlockContexts {
         fill(singles, kSingles);
     }
 
-    enum Single { kIsIntra, kMerge, kExpected, kChromaMode, kHasChroma, kHasLuma, kQuantiser };
+    enum Single { kIsIntra, kMerge, kExpected, kChromaMode, kHasChroma, kHasLuma, kQuantizer };
 
     std::array<CabacContext, 3> split, skip, splitTransform;
     std::array<CabacContext, 7> singles;
@@ -62,7 +62,7 @@ public:
           contexts_(picture.isIntra          ? 0
                     : picture.usesOtherTable ? 2
                                              : 1,
-                    HevcBlocks::kQuantiser),
+                    HevcBlocks::kQuantizer),
           columns_(picture.width / kCell),
           cells_(columns_ * ((picture.height + kCell - 1) / kCell)) {
         for (size_t plane = 0; plane < 3; ++plane) {
@@ -73,7 +73,7 @@ public:
     void Run() {
         for (uint32_t y = 0; y < picture_.height; y += kLargest) {
             for (uint32_t x = 0; x < picture_.width; x += kLargest) {
-                hasToldQuantiser_ = false;
+                hasToldQuantizer_ = false;
                 CodeTree(x, y, kLargest);
                 coder_.End(x + kLargest >= picture_.width && y + kLargest >= picture_.height);
             }
@@ -133,9 +133,9 @@ private:
     /// Leaves what decoders show in `blocks`.
     void CodeSamples(uint32_t x, uint32_t y, uint32_t size, uint32_t mode, std::array<Block, 3>& blocks) {
         const auto log2Size = static_cast<uint32_t>(std::countr_zero(size));
-        const int lowest = 6 * (depth_ - 8) + HevcBlocks::kQuantiser;
+        const int lowest = 6 * (depth_ - 8) + HevcBlocks::kQuantizer;
         const auto formatOf = [&](size_t plane) -> HevcResidual::Format {
-            const int offset = plane == 0 ? 0 : picture_.chromaQuantiser[plane - 1];
+            const int offset = plane == 0 ? 0 : picture_.chromaQuantizer[plane - 1];
             return {log2Size - (plane > 0), depth_, std::max(0, lowest + offset), plane > 0};
         };
         std::array<HevcResidual, 3> residuals{HevcResidual(formatOf(0)), HevcResidual(formatOf(1)),
@@ -167,9 +167,9 @@ private:
         coder_.Bit(contexts_.singles[BlockContexts::kHasLuma], !residuals[0].IsEmpty());
         const auto isEmpty = [](const HevcResidual& residual) { return residual.IsEmpty(); };
         if (std::ranges::all_of(residuals, isEmpty)) return;
-        if (picture_.tellsQuantiser && !hasToldQuantiser_) {
-            coder_.Bit(contexts_.singles[BlockContexts::kQuantiser], false);
-            hasToldQuantiser_ = true;
+        if (picture_.tellsQuantizer && !hasToldQuantizer_) {
+            coder_.Bit(contexts_.singles[BlockContexts::kQuantizer], false);
+            hasToldQuantizer_ = true;
         }
         for (const HevcResidual& residual : residuals) {
             if (!residual.IsEmpty()) residual.Write(coder_, contexts_.residual);
@@ -325,7 +325,7 @@ private:
     const size_t columns_;
     std::vector<Cell> cells_;
     std::array<std::vector<int16_t>, 3> coded_;
-    bool hasToldQuantiser_ = false;  // in this block of 64 x 64
+    bool hasToldQuantizer_ = false;  // in this block of 64 x 64
 };
 
 }  // namespace

@@ -13,7 +13,7 @@ namespace sim {
 /// colour keep it exactly.
 struct HevcBlocks {
     /// Of the slice. The loop filter leaves such samples alone.
-    static constexpr int32_t kQuantiser = 3;
+    static constexpr int32_t kQuantizer = 3;
 
     bool isIntra = true;
     uint32_t width = 0, height = 0;            // whole blocks of 64 and 16 samples
@@ -22,8 +22,8 @@ struct HevcBlocks {
     PictureMemory input, coded, reference;
     bool usesOtherTable = false;
     uint32_t mergeCandidates = 5;
-    bool tellsQuantiser = false;
-    std::array<int32_t, 2> chromaQuantiser{};  // offsets of Cb, Cr
+    bool tellsQuantizer = false;
+    std::array<int32_t, 2> chromaQuantizer{};  // offsets of Cb, Cr
     bool constrainedIntra = false;
     /// When the output has no room for everything, details go.
     size_t mostBytes = SIZE_MAX;

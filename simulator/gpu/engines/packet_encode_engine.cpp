@@ -181,10 +181,10 @@ void EncodeRun::Take(const EnginePacket& packet) {
     } else if (is(dialect_.deblocking, 6)) {
         stream_.deblocks = words[1] == 0;
         if (dialect_.isDecode) {
-            stream_.chromaQuantiser = {static_cast<int32_t>(words[4]), static_cast<int32_t>(words[5])};
+            stream_.chromaQuantizer = {static_cast<int32_t>(words[4]), static_cast<int32_t>(words[5])};
         }
     } else if (is(dialect_.rateMethod, 1) || is(dialect_.rateOptions, 1)) {
-        stream_.tellsQuantiser |= words[0] != 0;
+        stream_.tellsQuantizer |= words[0] != 0;
     } else if (is(dialect_.headerUnit, 2)) {
         TakeHeaderUnit(words);
     } else if (is(dialect_.sliceHeader, 48)) {
@@ -236,8 +236,8 @@ void EncodeRun::TakeHeaderUnit(std::span<const uint32_t> words) {
         stream_.hasTenBits = sequence->bitDepthLumaMinus8 == 2;
     }
     if (const hevc::PictureSet* picture = sets.FindPicture(0)) {
-        stream_.tellsQuantiser = picture->qpDelta;
-        stream_.chromaQuantiser = {picture->cbQpOffset, picture->crQpOffset};
+        stream_.tellsQuantizer = picture->qpDelta;
+        stream_.chromaQuantizer = {picture->cbQpOffset, picture->crQpOffset};
     }
 }
 
@@ -324,10 +324,10 @@ void EncodeRun::Code() {
 
 void EncodeRun::CodeH264(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
                          bool isIntra) const {
-    constexpr int32_t kToQuantiser0 = -26;
+    constexpr int32_t kToQuantizer0 = -26;
     header.Write(out, [&](SliceHeaderPacket::Gap gap) {
         if (gap == SliceHeaderPacket::Gap::FirstMacroblock) return out.Unsigned(0);
-        if (gap == SliceHeaderPacket::Gap::MacroblockQuantiser) return out.Signed(kToQuantiser0);
+        if (gap == SliceHeaderPacket::Gap::MacroblockQuantizer) return out.Signed(kToQuantizer0);
         Complain(static_cast<uint64_t>(gap), "a gap that slices of H.264 don't have");
     });
     while (stream_.isArithmetic && out.Position() % 8 != 0) out.Flag(true);
@@ -346,7 +346,7 @@ void EncodeRun::CodeH264(BitWriter& out, const SliceHeaderPacket& header, const 
 
 void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
                          bool isIntra) const {
-    constexpr int32_t kToQuantiser = HevcBlocks::kQuantiser - 26;
+    constexpr int32_t kToQuantizer = HevcBlocks::kQuantizer - 26;
     using Gap = SliceHeaderPacket::Gap;
     const bool hasLongOrders = stream_.layers == 4 && !dialect_.isOwn;
     HevcSliceFormat format{.orderBits = hasLongOrders ? 5u : 4u,
@@ -361,9 +361,9 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
             case Gap::Begin:
                 begin = out.Position();
                 return;
-            case Gap::Quantiser:
+            case Gap::Quantizer:
                 end = out.Position();
-                return out.Signed(kToQuantiser);
+                return out.Signed(kToQuantizer);
             case Gap::SampleOffsets:
                 format.hasSampleOffsets = true;
                 return out.Bits(0, 2);
@@ -395,8 +395,8 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
                             .reference = pictures.reference,
                             .usesOtherTable = (stream_.arithmeticTable & 1) != 0,
                             .mergeCandidates = candidates,
-                            .tellsQuantiser = stream_.tellsQuantiser,
-                            .chromaQuantiser = stream_.chromaQuantiser,
+                            .tellsQuantizer = stream_.tellsQuantizer,
+                            .chromaQuantizer = stream_.chromaQuantizer,
                             .constrainedIntra = stream_.constrainedIntra,
                             .mostBytes = MostBytes()};
     blocks.Write(out);

@@ -28,8 +28,8 @@ public:
         uint32_t layers = 1;
         bool isArithmetic = false;
         uint32_t arithmeticTable = 0;
-        bool constrainedIntra = false, tellsQuantiser = false, hasTenBits = false;
-        std::array<int32_t, 2> chromaQuantiser{};
+        bool constrainedIntra = false, tellsQuantizer = false, hasTenBits = false;
+        std::array<int32_t, 2> chromaQuantizer{};
         bool deblocks = true;
         uint32_t written = 0;  // where the next output goes
     };

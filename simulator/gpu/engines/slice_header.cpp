@@ -42,11 +42,11 @@ SliceHeaderPacket::Gap SliceHeaderPacket::GapOf(uint32_t code) const {
     };
     constexpr uint32_t kNone = UINT32_MAX;
     constexpr Known kKnown[] = {{kFirstMacroblock, kNone, Gap::FirstMacroblock},
-                                {0x20001, kNone, Gap::MacroblockQuantiser},
+                                {0x20001, kNone, Gap::MacroblockQuantizer},
                                 {0x10000, 1, Gap::Begin},
                                 {0x10001, 3, Gap::FirstSegment},
                                 {0x10002, 4, Gap::Address},
-                                {0x10003, 5, Gap::Quantiser},
+                                {0x10003, 5, Gap::Quantizer},
                                 {0x10004, kNone, Gap::SampleOffsets},
                                 {0x10005, kNone, Gap::LoopFilter}};
     for (const auto& [encode, decode, gap] : kKnown) {

@@ -12,11 +12,11 @@ class SliceHeaderPacket {
 public:
     enum class Gap : uint8_t {
         FirstMacroblock,
-        MacroblockQuantiser,
+        MacroblockQuantizer,
         FirstSegment,
         Address,
         Begin,
-        Quantiser,
+        Quantizer,
         SampleOffsets,
         LoopFilter,
         Unknown,

@@ -130,16 +130,16 @@ Status AnalysisSession::Send(VideoSurface* input) {
 }
 
 void AnalysisSession::WriteConfiguration() {
-    if (IsDue(ConfigPart::FrameSize)) WriteStream();
-    if (IsDue(ConfigPart::Tuning)) {
+    if (TakeDue(ConfigPart::FrameSize)) WriteStream();
+    if (TakeDue(ConfigPart::Tuning)) {
         WriteTuning();
-        IsDue(ConfigPart::Preset);  // which the tuning stands for
-    } else if (IsDue(ConfigPart::Preset)) {
+        Properties().Sent().Add(ConfigPart::Preset);  // the tuning stands for it
+    } else if (TakeDue(ConfigPart::Preset)) {
         packets_.Write(Packet::Defaults);
     }
-    if (IsDue(ConfigPart::Quantiser)) {
+    if (TakeDue(ConfigPart::Quantizer)) {
         // All of these describe the next picture.
-        const PropertyReader read = Read(ConfigPart::Quantiser);
+        const PropertyReader read = Read(ConfigPart::Quantizer);
         for (const uint8_t id : {AnalysisProperty::kInputPicture, AnalysisProperty::kSecondPicture,
                                  AnalysisProperty::kOutputBuffer}) {
             read(id);

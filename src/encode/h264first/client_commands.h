@@ -19,5 +19,7 @@ ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag);
 
 /// The application's numbers of what it encodes.
 enum class ClientCodec : uint32_t { Full = 1, Entropy = 2, Layers = 3 };
+/// The interface's first version that knows streams with layers.
+inline constexpr uint32_t kFirstWithLayers = 4;
 
 }  // namespace mmd

@@ -16,8 +16,6 @@ namespace {
 constexpr std::pair<EncodeMode, ClientCodec> kCodecs[] = {{EncodeMode::Full, ClientCodec::Full},
                                                           {EncodeMode::Layers, ClientCodec::Layers},
                                                           {EncodeMode::Entropy, ClientCodec::Entropy}};
-constexpr uint32_t kFirstWithLayers = 4;
-
 /// Display for what is no codec: nobody encodes that.
 EncodeMode ModeOf(ClientCodec codec) {
     const auto* const known = std::ranges::find(kCodecs, codec, &std::pair<EncodeMode, ClientCodec>::second);

@@ -7,6 +7,7 @@
 #include "services/setting_overrides.h"
 
 namespace mmd {
+
 QorEncodeConfig::QorEncodeConfig(MmdDeviceBase& device) : caps(device.Adapter().Info()) {
     DecodePolicyModule policy(device);
     policy.Refresh();

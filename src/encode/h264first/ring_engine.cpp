@@ -271,9 +271,7 @@ Status QorRingEngine::Commit() {
     Status status = Submit();
     // The application may change its picture as soon as this call returns.
     if (status == Status::Ok && submitted_ < head_) status = TaskAt(head_ - 1).input.Detach();
-    if (status != Status::Ok && submitted_ < head_) {
-        --head_;
-    }
+    if (status != Status::Ok && submitted_ < head_) --head_;
     return status;
 }
 

@@ -11,8 +11,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kFirstWithLayers = 4;
-
 /// The groups of parameters by the type of an item that changes them; 0 for those that are skipped.
 constexpr std::array<uint32_t, 13> kGroupsOfItems{
     0,           kPictureGroup,  kRateGroup,   kMotionGroup, kSecondMotionGroup,

@@ -177,36 +177,31 @@ Status KelH264Session::CreatePool(uint32_t pictures) {
 }
 
 void KelH264Session::WriteConfiguration(IbBuilder& packets) {
-    if (IsDue(ConfigPart::FrameSize)) WriteFrameSize(packets, SizeOfFrames());
-    if (IsDue(ConfigPart::SessionWord)) {
+    if (TakeDue(ConfigPart::FrameSize)) WriteFrameSize(packets, SizeOfFrames());
+    if (TakeDue(ConfigPart::SessionWord)) {
         packets.Write(Packet::SessionWord, {Read(ConfigPart::SessionWord)(kOption120)});
     }
-    if (IsDue(ConfigPart::Layers)) {
+    if (TakeDue(ConfigPart::Layers)) {
         const PropertyReader read = Read(ConfigPart::Layers);
         packets.Write(Packet::Layers, {read(kTemporalLayerCount), read(kActiveTemporalLayers)});
     }
-    if (IsDue(ConfigPart::SliceControl)) {
+    if (TakeDue(ConfigPart::SliceControl)) {
         const PropertyReader read = Read(ConfigPart::SliceControl);
         packets.Write(Packet::H264SliceControl, {read(kSliceMode), read(kSliceMbCount)});
     }
-    if (IsDue(ConfigPart::StreamOptions)) {
+    if (TakeDue(ConfigPart::StreamOptions)) {
         const PropertyReader read = Read(ConfigPart::StreamOptions);
         packets.Write(Packet::H264StreamOptions,
                       {read(kConstrainedIntraPred), read(kCabacEntropyCoding), read(kCabacInitIdc),
                        read(kStreamFlag60), read(kStreamFlag61), read(kProfileIdc), read(kLevelIdc),
                        read(kBPictureCount) != 0, read(kWeightedBipredMode)});
     }
-    if (IsDue(ConfigPart::Deblocking)) {
+    if (TakeDue(ConfigPart::Deblocking)) {
         const PropertyReader read = Read(ConfigPart::Deblocking);
         packets.Write(Packet::H264Deblocking, {read(kDisableDeblocking), read(kDeblockingAlphaOffsetDiv2),
                                                read(kDeblockingBetaOffsetDiv2)});
     }
-    if (IsDue(ConfigPart::Tuning)) {
-        WriteTuning(packets);
-        IsDue(ConfigPart::Preset);  // which the tuning stands for
-    } else if (IsDue(ConfigPart::Preset)) {
-        packets.Write(Preset());
-    }
+    WriteTuningOrPreset(packets);
 }
 
 void KelH264Session::WriteTuning(IbBuilder& packets) {
@@ -292,16 +287,13 @@ void KelH264Session::WriteHeaders(EncodeTask& task) {
 
 void KelH264Session::WritePicture(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
-    const PropertyGraph& values = Properties();
-    WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, kPictureBuffer92));
-    WriteReadPicture(packets, UseSurface(task, Packet::ReadPicture, kPictureBuffer131));
-    WriteReadBuffer(packets, UseSurface(task, Packet::ReadBuffer, kPictureBuffer105));
-    const uint32_t mapMode = values.Value(kPictureOption107);
-    WriteQpMap(packets, mapMode, mapMode != 0 ? UseSurface(task, Packet::QpMap, kPictureBuffer106) : nullptr);
-    const bool writesBuffer = values.Value(kPictureOption130) != 0;
-    WriteWrittenBuffer(packets, writesBuffer,
-                       writesBuffer ? UseSurface(task, Packet::WrittenBuffer, kPictureBuffer129) : nullptr);
-
+    WriteFurtherSurfaces(task, {.writtenPicture = kPictureBuffer92,
+                                .readPicture = kPictureBuffer131,
+                                .readBuffer = kPictureBuffer105,
+                                .qpMapMode = kPictureOption107,
+                                .qpMap = kPictureBuffer106,
+                                .writesBuffer = kPictureOption130,
+                                .writtenBuffer = kPictureBuffer129});
     WriteInputPicture(packets, *task.input,
                       {.type = picture_.type,
                        .outputBytes = Rings().pictureBytes,

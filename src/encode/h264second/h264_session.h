@@ -30,6 +30,7 @@ private:
     Status BeginStream() override;
     void WriteConfiguration(IbBuilder& packets) override;
     void WriteHeaders(EncodeTask& task) override;
+    void WriteTuning(IbBuilder& packets) override;
     void WritePicture(EncodeTask& task) override;
     void KeepState() override { kept_ = order_; }
     void RestoreState() override { order_ = kept_; }
@@ -40,7 +41,6 @@ private:
     H264ReferenceSettings ReferenceSettings() const;
     H264PictureRequest Request() const;
     Status CreatePool(uint32_t pictures);
-    void WriteTuning(IbBuilder& packets);
     /// Delimiter and parameter sets.
     void WriteUnits(EncodeTask& task, bool repeatsSets);
 

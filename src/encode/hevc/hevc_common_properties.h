@@ -102,8 +102,8 @@ constexpr HevcSession::Ids HevcCommonIds() {
     ids.deblockingDisabled = P::kDeblockingDisabled;
     ids.betaOffset = P::kBetaOffsetDiv2;
     ids.tcOffset = P::kTcOffsetDiv2;
-    ids.cbQuantiser = P::kCbQpOffset;
-    ids.crQuantiser = P::kCrQpOffset;
+    ids.cbQuantizer = P::kCbQpOffset;
+    ids.crQuantizer = P::kCrQpOffset;
     ids.rateMethod = P::kRateControlMode;
     ids.layers = P::kTemporalLayerCount;
     ids.activeLayers = P::kActiveTemporalLayers;

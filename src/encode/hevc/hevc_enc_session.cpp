@@ -76,7 +76,7 @@ ClientStatus HevcEncSession::SetPreset(uint32_t level) {
     constexpr uint32_t kFastest = 0, kFast = 5, kGood = 10, kLargeRows = 480;
     if (level != kFastest && level != kFast && level != kGood) return ClientStatus::InvalidArgument;
     const size_t column = level == kGood ? 0 : Value(kPictureHeight) > kLargeRows ? 1 : 2;
-    PropertyGraph& properties = EncodeSession::Properties();
+    PropertyGraph& properties = Properties();
     for (const auto& [id, values] : kRows) {
         if (id >= kTuning107 && values[column] == 0) continue;  // stays as it is
         PropertyValue value;
@@ -101,7 +101,7 @@ EncodeRings::Sizes HevcEncSession::RingSizes() const {
 }
 
 void HevcEncSession::WriteConfiguration(IbBuilder& packets) {
-    if (IsDue(ConfigPart::FrameSize)) {
+    if (TakeDue(ConfigPart::FrameSize)) {
         FrameSize size = SizeOfFrames();
         size.analysis = Value(kAnalysisMode);
         size.flag = Value(kInitFlagA) != 0;
@@ -109,15 +109,15 @@ void HevcEncSession::WriteConfiguration(IbBuilder& packets) {
         WriteFrameSize(packets, size);
     }
     WriteLayersAndSlices(packets);
-    if (IsDue(ConfigPart::StreamOptions)) {
+    if (TakeDue(ConfigPart::StreamOptions)) {
         constexpr uint32_t kSmallestBlock = 0;  // 8 samples
         packets.Write(Packet::HevcCodingTools,
                       {kSmallestBlock, Value(kAmpEnabled), Value(kStrongIntraSmoothing),
                        Value(kConstrainedIntraPred), std::countr_zero(Value(kParallelMergeLevel)) - 2,
                        Value(kCabacInitMode), 5 - Value(kMaxMergeCandidates)});
     }
-    if (IsDue(ConfigPart::Tuning)) WriteTuning(packets);
-    if (IsDue(ConfigPart::Deblocking)) {
+    if (TakeDue(ConfigPart::Tuning)) WriteTuning(packets);
+    if (TakeDue(ConfigPart::Deblocking)) {
         packets.Write(Packet::HevcDeblocking,
                       {Value(kLoopFilterAcrossSlices), Value(kDeblockingDisabled), Value(kBetaOffsetDiv2),
                        Value(kTcOffsetDiv2), Value(kCbQpOffset), Value(kCrQpOffset)});

@@ -15,9 +15,8 @@ private:
     HevcReferences::Settings ReferenceSettings() const override;
     EncodeRings::Sizes RingSizes() const override;
     void WriteConfiguration(IbBuilder& packets) override;
+    void WriteTuning(IbBuilder& packets) override;
     void WritePicture(EncodeTask& task) override;
-
-    void WriteTuning(IbBuilder& packets);
 };
 
 }  // namespace mmd

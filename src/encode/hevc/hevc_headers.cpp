@@ -181,10 +181,10 @@ NalUnit WriteHevcPictureSet(const HevcSetRecord& sets) {
     out.Signed(0);
     out.Flag(sets.constrainedIntra);
     out.Flag(sets.transformSkip);
-    out.Flag(sets.variesQuantiser);
-    if (sets.variesQuantiser) out.Unsigned(0);
-    out.Signed(sets.cbQuantiser);
-    out.Signed(sets.crQuantiser);
+    out.Flag(sets.variesQuantizer);
+    if (sets.variesQuantizer) out.Unsigned(0);
+    out.Signed(sets.cbQuantizer);
+    out.Signed(sets.crQuantizer);
     out.Bits(0, 6);  // no weights, no tiles, nothing without loss
     out.Flag(sets.filtersAcrossSlices);
     out.Flag(true);

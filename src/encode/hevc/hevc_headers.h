@@ -23,8 +23,8 @@ struct HevcSetRecord {
     uint32_t orderBits = 4;     ///< of an order that slices tell
     bool asymmetricPartitions = false, strongSmoothing = false, constrainedIntra = false;
     bool sampleOffsets = false, transformSkip = false;
-    bool variesQuantiser = false;
-    int32_t cbQuantiser = 0, crQuantiser = 0;
+    bool variesQuantizer = false;
+    int32_t cbQuantizer = 0, crQuantizer = 0;
     bool filtersAcrossSlices = false, deblockingDisabled = false;
     int32_t betaOffsetDiv2 = 0, tcOffsetDiv2 = 0;
     uint32_t log2MergeLevelMinus2 = 0;

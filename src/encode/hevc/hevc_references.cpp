@@ -30,6 +30,19 @@ void HevcReferences::ReleaseLongTerm(uint32_t keptMask) {
     }
 }
 
+uint32_t HevcReferences::KindFor(uint32_t request) const {
+    switch (request) {
+        case Request::kIdr:
+            return settings_.isOwnInterface ? 0 : 1;
+        case Request::kIntra:
+            return 0;
+        case Request::kOtherPredicted:
+            return settings_.isOwnInterface ? 1 : 2;
+        default:
+            return 1;
+    }
+}
+
 Status HevcReferences::Decide(const Request& request, Picture& picture) {
     picture = {};
     if (request.keepAs) {
@@ -38,21 +51,8 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
         }
         state_.keepAs = request.keepAs;
     }
-    switch (request.type) {
-        case Request::kIdr:
-            state_.schedule.Request();
-            picture.kind = settings_.isOwnInterface ? 0 : 1;
-            break;
-        case Request::kIntra:
-            picture.kind = 0;
-            break;
-        case Request::kOtherPredicted:
-            picture.kind = settings_.isOwnInterface ? 1 : 2;
-            break;
-        default:
-            picture.kind = 1;
-            break;
-    }
+    if (request.type == Request::kIdr) state_.schedule.Request();
+    picture.kind = KindFor(request.type);
     if (request.longTermMask) {
         if (!settings_.keepsLongTerm) ReleaseLongTerm(*request.longTermMask);
         ReleasePattern();
@@ -70,7 +70,7 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
             state_.schedule.IsRequested() || (settings_.idrInterval != 0 && state_.idrCounter == 0);
         picture.kind = 0;
         picture.type = isIdr ? HevcPictureType::Idr : HevcPictureType::RandomAccess;
-        BeginAnew(isIdr);
+        BeginPattern(isIdr);
         if (settings_.isOwnInterface) isKept = true;
     } else {
         const bool isFirstLayer = LayerAt(state_.position) == 0;
@@ -97,7 +97,7 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
 }
 
 /// The picture becomes the anchor of a new pattern, and nothing before it is needed any more.
-void HevcReferences::BeginAnew(bool isIdr) {
+void HevcReferences::BeginPattern(bool isIdr) {
     ReleaseLongTerm(0);
     ReleasePattern();
     const auto patternLength = static_cast<uint32_t>(HevcLayers::Of(settings_.layers).positions.size());

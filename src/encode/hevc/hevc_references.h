@@ -65,7 +65,7 @@ public:
     /// A refused request may leave things half done: put the state back then.
     Status Decide(const Request& request, Picture& picture);
     /// The next picture begins the stream once more.
-    void BeginStream() {
+    void BeginAnew() {
         state_.schedule.BeginAnew();
         state_.schedule.Request();
     }
@@ -99,10 +99,11 @@ public:
 
 private:
     uint32_t LayerAt(uint32_t position) const;
+    uint32_t KindFor(uint32_t request) const;
     void Release(int8_t& slot);
     void ReleasePattern();
     void ReleaseLongTerm(uint32_t keptMask);
-    void BeginAnew(bool isIdr);
+    void BeginPattern(bool isIdr);
     void ChooseReference(const Request& request, Picture& picture);
     void ReleaseUnneeded(const Picture& picture);
     void ListLongTerm(Picture& picture) const;

@@ -19,11 +19,11 @@ NalUnit WriteSet(HeaderUnit kind, const HevcSetRecord& sets) {
 }  // namespace
 
 void HevcSession::WriteLayersAndSlices(IbBuilder& packets) {
-    if (IsDue(ConfigPart::Layers)) {
+    if (TakeDue(ConfigPart::Layers)) {
         const PropertyReader read = Read(ConfigPart::Layers);
         packets.Write(Packet::Layers, {read(ids_.layers), read(ids_.activeLayers)});
     }
-    if (IsDue(ConfigPart::SliceControl)) {
+    if (TakeDue(ConfigPart::SliceControl)) {
         const PropertyReader read = Read(ConfigPart::SliceControl);
         packets.Write(Packet::HevcSliceControl, {read(ids_.sliceMode) == 1, read(ids_.treeBlocksPerSlice),
                                                  read(ids_.treeBlocksPerSegment)});
@@ -51,9 +51,9 @@ HevcSetRecord HevcSession::Sets() const {
             .asymmetricPartitions = Value(ids_.asymmetricPartitions) != 0,
             .strongSmoothing = Value(ids_.strongSmoothing) != 0,
             .constrainedIntra = Value(ids_.constrainedIntra) != 0,
-            .variesQuantiser = Value(ids_.rateMethod) != 0,
-            .cbQuantiser = offset(ids_.cbQuantiser),
-            .crQuantiser = offset(ids_.crQuantiser),
+            .variesQuantizer = Value(ids_.rateMethod) != 0,
+            .cbQuantizer = offset(ids_.cbQuantizer),
+            .crQuantizer = offset(ids_.crQuantizer),
             .filtersAcrossSlices = Value(ids_.filtersAcrossSlices) != 0,
             .deblockingDisabled = Value(ids_.deblockingDisabled) != 0,
             .betaOffsetDiv2 = offset(ids_.betaOffset),

@@ -21,7 +21,7 @@ public:
         uint8_t sliceMode, treeBlocksPerSlice, treeBlocksPerSegment;
         uint8_t asymmetricPartitions, strongSmoothing, constrainedIntra, mergeLevel;
         uint8_t arithmeticTable, mergeCandidates;
-        uint8_t filtersAcrossSlices, deblockingDisabled, betaOffset, tcOffset, cbQuantiser, crQuantiser;
+        uint8_t filtersAcrossSlices, deblockingDisabled, betaOffset, tcOffset, cbQuantizer, crQuantizer;
         uint8_t rateMethod;
         uint8_t layers, activeLayers, longTermSlots;
         uint8_t intraByNumber, idrInterval, intraPeriod, numberPeriod, repeatMode, refreshMode, refreshPeriod;
@@ -51,7 +51,7 @@ protected:
     void WriteHeaders(EncodeTask& task) override;
     void KeepState() override { kept_ = references_->GetState(); }
     void RestoreState() override { references_->SetState(kept_); }
-    void BeginAnew() override { references_->BeginStream(); }
+    void BeginAnew() override { references_->BeginAnew(); }
 
     /// These parts of the configuration, where the engine doesn't have them.
     void WriteLayersAndSlices(IbBuilder& packets);

@@ -62,7 +62,7 @@ EncodeSession::Interface InterfaceOfKelHevc(MmdDeviceBase& device) {
 
 KelHevcSession::KelHevcSession(MmdDeviceBase& device, const Place& place)
     : HevcSession(device, InterfaceOfKelHevc(device), place, kKelHevcIds) {
-    KelHevcProperty::Limit(EncodeSession::Properties(), device.Get<KelEncodeConfig>());
+    KelHevcProperty::Limit(Properties(), device.Get<KelEncodeConfig>());
     // The engine gets the tuning once one of its properties has changed.
     IbBuilder unused(Dialect());
     WriteTuning(unused);
@@ -81,7 +81,7 @@ HevcSetRecord KelHevcSession::Sets() const {
     if (sets.layers == kMostLayers) sets.orderBits = 5;
     sets.sampleOffsets = Value(kSaoDisabled) == 0;
     sets.transformSkip = Device().Get<KelEncodeConfig>().generationD;
-    sets.variesQuantiser |= Value(kQpMapMode) != 0 || Value(kAdaptiveQp) == 1;
+    sets.variesQuantizer |= Value(kQpMapMode) != 0 || Value(kAdaptiveQp) == 1;
     return sets;
 }
 
@@ -140,32 +140,27 @@ EncodeRings::Sizes KelHevcSession::RingSizes() const {
 }
 
 void KelHevcSession::WriteConfiguration(IbBuilder& packets) {
-    if (IsDue(ConfigPart::FrameSize)) {
+    if (TakeDue(ConfigPart::FrameSize)) {
         FrameSize size = SizeOfFrames();
         size.analysis = Value(kAnalysisMode);
         size.flag = Value(kSessionInitFlag) != 0;
         WriteFrameSize(packets, size);
     }
-    if (IsDue(ConfigPart::SessionWord)) packets.Write(Packet::SessionWord, {Value(kSessionWord124)});
+    if (TakeDue(ConfigPart::SessionWord)) packets.Write(Packet::SessionWord, {Value(kSessionWord124)});
     WriteLayersAndSlices(packets);
-    if (IsDue(ConfigPart::StreamOptions)) {
+    if (TakeDue(ConfigPart::StreamOptions)) {
         constexpr uint32_t kSmallestBlock = 0;  // 8 samples
         packets.Write(Packet::HevcCodingTools,
                       {kSmallestBlock, Value(kAmpEnabled) == 0, Value(kStrongIntraSmoothing),
                        Value(kConstrainedIntraPred), Value(kCabacInitMode), Value(kCodingToolFlag68),
                        Value(kCodingToolFlag69)});
     }
-    if (IsDue(ConfigPart::Deblocking)) {
+    if (TakeDue(ConfigPart::Deblocking)) {
         packets.Write(Packet::HevcDeblocking,
                       {Value(kLoopFilterAcrossSlices), Value(kDeblockingDisabled), Value(kBetaOffsetDiv2),
                        Value(kTcOffsetDiv2), Value(kCbQpOffset), Value(kCrQpOffset), Value(kSaoDisabled)});
     }
-    if (IsDue(ConfigPart::Tuning)) {
-        WriteTuning(packets);
-        IsDue(ConfigPart::Preset);  // which the tuning stands for
-    } else if (IsDue(ConfigPart::Preset)) {
-        packets.Write(Preset());
-    }
+    WriteTuningOrPreset(packets);
 }
 
 void KelHevcSession::WriteTuning(IbBuilder& packets) {
@@ -195,14 +190,13 @@ void KelHevcSession::WriteTuning(IbBuilder& packets) {
 
 void KelHevcSession::WritePicture(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
-    WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, kPictureHandle96));
-    WriteReadPicture(packets, UseSurface(task, Packet::ReadPicture, kPictureHandle131));
-    WriteReadBuffer(packets, UseSurface(task, Packet::ReadBuffer, kPictureHandle109));
-    const uint32_t mapMode = Value(kQpMapMode);
-    WriteQpMap(packets, mapMode, mapMode != 0 ? UseSurface(task, Packet::QpMap, kQpMapBuffer) : nullptr);
-    const bool writesBuffer = Value(kPictureFlag130) != 0;
-    WriteWrittenBuffer(packets, writesBuffer,
-                       writesBuffer ? UseSurface(task, Packet::WrittenBuffer, kPictureHandle129) : nullptr);
+    WriteFurtherSurfaces(task, {.writtenPicture = kPictureHandle96,
+                                .readPicture = kPictureHandle131,
+                                .readBuffer = kPictureHandle109,
+                                .qpMapMode = kQpMapMode,
+                                .qpMap = kQpMapBuffer,
+                                .writesBuffer = kPictureFlag130,
+                                .writtenBuffer = kPictureHandle129});
     const HevcReferences::Picture& picture = Picture();
     WriteInputPicture(packets, *task.input,
                       {.type = picture.kind,

@@ -28,11 +28,11 @@ private:
     void WriteInformation(EncodeTask& task) override;
     EncodeRings::Sizes RingSizes() const override;
     void WriteConfiguration(IbBuilder& packets) override;
+    void WriteTuning(IbBuilder& packets) override;
     void WritePicture(EncodeTask& task) override;
 
     bool PreEncodes() const;
     bool HasTenBits() const;
-    void WriteTuning(IbBuilder& packets);
 
     std::optional<Message> masteringDisplay_, contentLight_;
 };

@@ -16,12 +16,10 @@ enum class ConfigPart : uint8_t {
     Deblocking,
     Preset,
     SessionWord,
-    LayerSetup,
     TuningTable,
     RateControl,
     PictureFlag,
-    Input,
-    Quantiser,
+    Quantizer,
     LayerRate,  ///< and those of layers 1 to 3
     LayerQp = LayerRate + 4,
 };

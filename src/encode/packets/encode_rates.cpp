@@ -13,7 +13,7 @@ constexpr uint32_t kUsualFrameRate = 30;
 
 void EncodeRates::Write(IbBuilder& packets, uint32_t layer, bool isIntra) const {
     const bool isOwnInterface = packets.Dialect().Engine() == PacketEngine::DecodeOwn;
-    if (graph_.IsDue(ConfigPart::RateControl)) {
+    if (graph_.TakeDue(ConfigPart::RateControl)) {
         WriteMethod(packets);
         if (!isOwnInterface) WriteOptions(packets);
         for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
@@ -27,15 +27,15 @@ void EncodeRates::Write(IbBuilder& packets, uint32_t layer, bool isIntra) const 
             WriteOptions(packets);
         }
     }
-    if (properties_.pictureFlag && graph_.IsDue(ConfigPart::PictureFlag)) {
+    if (properties_.pictureFlag && graph_.TakeDue(ConfigPart::PictureFlag)) {
         const PropertyReader read(graph_, ConfigPart::PictureFlag);
         packets.Write(Packet::PictureFlag, {read(*properties_.pictureFlag)});
     }
     for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
-        if (graph_.IsDue(OfLayer(ConfigPart::LayerRate, each))) WriteLayerRate(packets, each);
+        if (graph_.TakeDue(OfLayer(ConfigPart::LayerRate, each))) WriteLayerRate(packets, each);
     }
     for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
-        if (graph_.IsDue(OfLayer(ConfigPart::LayerQp, each)) && each != layer)
+        if (graph_.TakeDue(OfLayer(ConfigPart::LayerQp, each)) && each != layer)
             WriteLayerQp(packets, each, isIntra);
     }
     WriteLayerQp(packets, layer, isIntra);

@@ -291,7 +291,7 @@ void EncodeSession::Write(EncodeTask& task) {
     const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
     if (interface_.tuning) {
         // What is said about copies comes with the first of them.
-        if ((isPicture || !run_->copiesInput) && IsDue(ConfigPart::TuningTable))
+        if ((isPicture || !run_->copiesInput) && TakeDue(ConfigPart::TuningTable))
             run_->table.WriteChoice(packets);
         run_->table.WriteTable(packets);
     }
@@ -364,6 +364,28 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
     if (!surface || (isPicture && !HoldsPicture(*surface, 1))) task.Packets().Refuse();
     task.usesOthers = true;
     return surface;
+}
+
+void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const {
+    IbBuilder& packets = task.Packets();
+    WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, properties.writtenPicture));
+    WriteReadPicture(packets, UseSurface(task, Packet::ReadPicture, properties.readPicture));
+    WriteReadBuffer(packets, UseSurface(task, Packet::ReadBuffer, properties.readBuffer));
+    const uint32_t mapMode = Properties().Value(properties.qpMapMode);
+    WriteQpMap(packets, mapMode, mapMode != 0 ? UseSurface(task, Packet::QpMap, properties.qpMap) : nullptr);
+    const bool writesBuffer = Properties().Value(properties.writesBuffer) != 0;
+    WriteWrittenBuffer(
+        packets, writesBuffer,
+        writesBuffer ? UseSurface(task, Packet::WrittenBuffer, properties.writtenBuffer) : nullptr);
+}
+
+void EncodeSession::WriteTuningOrPreset(IbBuilder& packets) {
+    if (TakeDue(ConfigPart::Tuning)) {
+        WriteTuning(packets);
+        Properties().Sent().Add(ConfigPart::Preset);
+    } else if (TakeDue(ConfigPart::Preset)) {
+        packets.Write(preset_);
+    }
 }
 
 }  // namespace mmd

@@ -86,6 +86,8 @@ protected:
     virtual void WriteConfiguration(IbBuilder& packets) = 0;
     /// Decides what the picture becomes: fills `task.picture` and writes its headers and references.
     virtual void WriteHeaders(EncodeTask& task) = 0;
+    /// How hard the engine searches, as the application's properties say.
+    virtual void WriteTuning(IbBuilder& packets) = 0;
     /// Writes which pictures and buffers the engine reads and writes. `task.input` is the picture to code.
     virtual void WritePicture(EncodeTask& task) = 0;
     /// All that `WriteHeaders` changes is one value: kept before a picture, and put back when the picture is
@@ -101,6 +103,15 @@ protected:
     /// A surface besides the picture that the engine is to read or write, as `packet` says. Null when there
     /// is none or the engine has no such packet; one that has ended or is too small refuses the picture.
     VideoSurface* UseSurface(EncodeTask& task, Packet packet, uint8_t property) const;
+    /// The properties that name the surfaces besides the picture, or say whether there is one.
+    struct FurtherSurfaces {
+        uint8_t writtenPicture, readPicture, readBuffer;
+        uint8_t qpMapMode, qpMap;
+        uint8_t writesBuffer, writtenBuffer;
+    };
+    void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const;
+    /// The tuning when it is due, which stands for a preset; else the preset when that is due.
+    void WriteTuningOrPreset(IbBuilder& packets);
     /// Memory for reconstructed pictures, kept until the session stops.
     Status CreateReferences(const PoolNeeds& needs);
     const ReferencePool& Pool() const { return pool_; }
@@ -108,8 +119,6 @@ protected:
     EncodeRings::Sizes RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const;
     const EncodeRings::Sizes& Rings() const;
     const VideoUsability& Usability() const { return usability_; }
-    /// The preset's packet, for when the engine has no tuning of the application's own.
-    Packet Preset() const { return preset_; }
 
 private:
     /// All that exists only while the session runs.

@@ -142,6 +142,7 @@ public:
 
     /// Whether the engine would get the task at once.
     bool HasRoomFor(const Task& task) const { return pending_.empty() && task.MayDispatch(inFlight_); }
+
 private:
     /// Hands over the oldest task that waits, if the engine has room.
     Status Dispatch() noexcept try {

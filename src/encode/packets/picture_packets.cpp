@@ -4,7 +4,6 @@
 #include <initializer_list>
 
 #include "encode/framework/picture_planes.h"
-#include "services/bytes.h"
 
 namespace mmd {
 namespace {

@@ -6,6 +6,7 @@
 
 #include "encode/packets/ib_builder.h"
 #include "gpu/video_surface.h"
+#include "services/bytes.h"
 
 namespace mmd {
 
@@ -23,14 +24,14 @@ struct FrameSize {
     bool codesHevc = false;
 
     static constexpr FrameSize Of(uint32_t width, uint32_t height, uint32_t columnStep, uint32_t rowStep) {
-        const auto whole = [](uint32_t value, uint32_t step) { return (value + step - 1) / step * step; };
-        const uint32_t fullWidth = whole(width, columnStep), fullHeight = whole(height, rowStep);
+        const auto fullWidth = static_cast<uint32_t>(AlignUp(width, columnStep));
+        const auto fullHeight = static_cast<uint32_t>(AlignUp(height, rowStep));
         return {.width = fullWidth,
                 .height = fullHeight,
                 .addedColumns = fullWidth - width,
                 .addedRows = fullHeight - height};
     }
-    uint32_t Pitch() const { return (width + kPitchStep - 1) / kPitchStep * kPitchStep; }
+    uint32_t Pitch() const { return static_cast<uint32_t>(AlignUp(width, kPitchStep)); }
 };
 void WriteFrameSize(IbBuilder& packets, const FrameSize& size);
 

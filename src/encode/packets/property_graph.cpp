@@ -150,7 +150,7 @@ ClientStatus PropertyGraph::GetChoices(uint32_t id, bool fixed, uint32_t& count,
     return ClientStatus::Ok;
 }
 
-bool PropertyGraph::IsDue(ConfigPart part) {
+bool PropertyGraph::TakeDue(ConfigPart part) {
     if (sent_.Has(part)) return false;
     sent_.Add(part);
     return true;

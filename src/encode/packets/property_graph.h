@@ -118,7 +118,7 @@ public:
     /// The parts of the configuration that the engine has.
     ConfigParts& Sent() { return sent_; }
     /// Whether the engine lacks a part of the configuration. From now on it counts as sent.
-    bool IsDue(ConfigPart part);
+    bool TakeDue(ConfigPart part);
 
 private:
     friend class PropertyReader;

@@ -30,7 +30,7 @@ protected:
     /// The surface that a property holds; null also when it has ended.
     VideoSurface* SurfaceOf(uint8_t property) const;
     /// Whether the engine lacks a part of the configuration. From now on it counts as sent.
-    bool IsDue(ConfigPart part) { return properties_.IsDue(part); }
+    bool TakeDue(ConfigPart part) { return properties_.TakeDue(part); }
     /// Reads properties for a part of the configuration, which becomes due when one of them changes.
     PropertyReader Read(ConfigPart part) { return {properties_, part}; }
 

@@ -16,7 +16,7 @@ using enum AnalysisProperty::Id;
 
 enum Command : uint32_t { kRestoreDefaults = 9, kDescribeOutput = 10, kRun = 11 };
 enum PacketType : uint32_t {
-    kQuantiserPacket = 8,
+    kQuantizerPacket = 8,
     kDefaultsPacket = 0x1000009,
     kRunPacket = 0x100000A,
     kModePacket = 0x10000002,
@@ -58,15 +58,15 @@ TEST(Analysis, SendsWhatHasChanged) {
         PacketList packets = bed.Packets(start);
         EXPECT_TRUE(packets.contains(kDefaultsPacket));
         EXPECT_FALSE(packets.contains(kModePacket));
-        EXPECT_EQ(packets[kQuantiserPacket][0][0], 26u);
+        EXPECT_EQ(packets[kQuantizerPacket][0][0], 26u);
         EXPECT_FALSE(packets.contains(kRunPacket));
 
         packets = bed.Packets(run);
         EXPECT_TRUE(packets.contains(kRunPacket));
-        EXPECT_FALSE(packets.contains(kQuantiserPacket));
+        EXPECT_FALSE(packets.contains(kQuantizerPacket));
         EXPECT_EQ(bed.analysis.Set(kQp, 30), 0u);
         packets = bed.Packets(run);
-        EXPECT_EQ(packets[kQuantiserPacket][0][0], 30u);
+        EXPECT_EQ(packets[kQuantizerPacket][0][0], 30u);
 
         EXPECT_EQ(bed.analysis.Set(kWidth, 1280), PropertyEncoder::kNotAllowed);
         EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kIdle), 0u);

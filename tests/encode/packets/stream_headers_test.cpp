@@ -123,7 +123,7 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
             sim::BitWriter slice;
             SendToEngine(packets, header).Write(slice, [&](Gap gap) {
                 if (gap == Gap::FirstMacroblock) slice.Unsigned(0);
-                if (gap == Gap::MacroblockQuantiser) slice.Signed(-26);
+                if (gap == Gap::MacroblockQuantizer) slice.Signed(-26);
             });
             while (sets.arithmeticCoding && slice.Position() % 8 != 0) slice.Flag(true);
             using Type = sim::H264Macroblocks::Type;
@@ -169,7 +169,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
         {"usability", {.usability = usability}},
         {"offsets and filters", {.sampleOffsets = true, .filtersAcrossSlices = true}},
         {"filters", {.filtersAcrossSlices = true, .betaOffsetDiv2 = 6, .tcOffsetDiv2 = 6}},
-        {"quantisers", {.variesQuantiser = true, .cbQuantiser = 7, .crQuantiser = -12}},
+        {"quantisers", {.variesQuantizer = true, .cbQuantizer = 7, .crQuantizer = -12}},
         {"second table", {.transformSkip = true}, 1, 3},
         {"no choice of vectors", {.deblockingDisabled = true}, 0, 1},
         {"constrained", {.constrainedIntra = true, .log2MergeLevelMinus2 = 4}},
@@ -206,7 +206,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
             sim::BitWriter slice;
             SendToEngine(packets, header).Write(slice, [&](Gap gap) {
                 if (gap == Gap::FirstSegment) slice.Flag(true);
-                if (gap == Gap::Quantiser) slice.Signed(sim::HevcBlocks::kQuantiser - 26);
+                if (gap == Gap::Quantizer) slice.Signed(sim::HevcBlocks::kQuantizer - 26);
                 if (gap == Gap::SampleOffsets) slice.Bits(0, 2);
                 if (gap == Gap::LoopFilter) slice.Flag(true);
             });
@@ -221,8 +221,8 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
                                          .reference = coded[1 - number % 2].Memory(),
                                          .usesOtherTable = test.table == 1,
                                          .mergeCandidates = test.mergeCandidates,
-                                         .tellsQuantiser = sets.variesQuantiser,
-                                         .chromaQuantiser = {sets.cbQuantiser, sets.crQuantiser},
+                                         .tellsQuantizer = sets.variesQuantizer,
+                                         .chromaQuantizer = {sets.cbQuantizer, sets.crQuantizer},
                                          .constrainedIntra = sets.constrainedIntra,
                                          .mostBytes = test.mostBytes};
             blocks.Write(slice);
