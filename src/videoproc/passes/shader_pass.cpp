@@ -48,21 +48,46 @@ const PassTarget& TargetOf(const ShaderPass& pass, size_t index) {
     return pass.targets[std::min(index, pass.targets.size() - 1)];
 }
 
-/// The sampler's filter of four taps, for one direction. It is the same for both halves of the way between
-/// two texels.
-void LoadTaps(PacketWriter& writer, float ratio, bool isDown) {
-    constexpr uint32_t kTaps = 0x2500, kPhases = 9;
-    constexpr float kStrength = 4, kUnit = 512;
-    const auto code = [](float weight) {
-        return static_cast<uint32_t>(std::fabs(weight) * kUnit) | (weight < 0 ? 1u << 10 : 0);
-    };
-    for (uint32_t phase = 0; phase < kPhases; ++phase) {
-        const auto weights = FourTapWeights(static_cast<float>(phase) / 16, std::min(ratio, 1.0f), kStrength);
-        const uint32_t place = phase << 23 | uint32_t{isDown} << 27;
-        writer.SetConfigReg(kTaps, code(weights[1]) | code(weights[0]) << 11 | place);
-        writer.SetConfigReg(kTaps, code(weights[3]) | code(weights[2]) << 11 | 1 << 22 | place);
+/// The sampler's filters of four taps, across and down, for the ratios that were wanted last. A filter is the
+/// same for both halves of the way between two texels.
+class SamplerTaps {
+public:
+    void Load(PacketWriter& writer, const std::array<float, 2>& ratios) {
+        constexpr uint32_t kTaps = 0x2500;
+        for (uint32_t direction = 0; direction < ratios.size(); ++direction) {
+            Filter& filter = filters_[direction];
+            if (filter.ratio != ratios[direction])
+                filter = {ratios[direction], Encode(ratios[direction], direction)};
+            for (const uint32_t word : filter.words) writer.SetConfigReg(kTaps, word);
+        }
     }
-}
+
+private:
+    static constexpr uint32_t kPhases = 9;
+    using Words = std::array<uint32_t, size_t{2} * kPhases>;
+    struct Filter {
+        float ratio = 0;
+        Words words{};
+    };
+
+    static Words Encode(float ratio, uint32_t direction) {
+        constexpr float kStrength = 4, kUnit = 512;
+        const auto code = [](float weight) {
+            return static_cast<uint32_t>(std::fabs(weight) * kUnit) | (weight < 0 ? 1u << 10 : 0);
+        };
+        Words words;
+        for (uint32_t phase = 0; phase < kPhases; ++phase) {
+            const auto weights =
+                FourTapWeights(static_cast<float>(phase) / 16, std::min(ratio, 1.0f), kStrength);
+            const uint32_t place = phase << 23 | direction << 27;
+            words[2 * phase] = code(weights[1]) | code(weights[0]) << 11 | place;
+            words[2 * phase + 1] = code(weights[3]) | code(weights[2]) << 11 | 1 << 22 | place;
+        }
+        return words;
+    }
+
+    std::array<Filter, 2> filters_{};
+};
 
 /// One run of a pass inside its scope.
 class PassRun {
@@ -70,13 +95,14 @@ public:
     PassRun(const ShaderPass& pass, const PassWork& work)
         : pass_(pass), work_(work), isScaled_(!work.to.HasSizeOf(work.from) || work.rotation % 180 != 0) {}
 
-    void LoadFilter(PacketWriter& writer) const {
+    void LoadFilter(MmdDeviceBase& device) const {
         const auto& [left, top, right, bottom] = work_.from;
         const bool usesTaps =
             std::ranges::find(pass_.images, Reading::Taps, &PassImage::reading) != pass_.images.end();
         if (!usesTaps || right == left || bottom == top) return;
-        LoadTaps(writer, (work_.to.right - work_.to.left) / (right - left), false);
-        LoadTaps(writer, (work_.to.bottom - work_.to.top) / (bottom - top), true);
+        device.Get<SamplerTaps>().Load(*device.MainWriter(),
+                                       {(work_.to.right - work_.to.left) / (right - left),
+                                        (work_.to.bottom - work_.to.top) / (bottom - top)});
     }
     void BindImages() const {
         for (uint32_t i = 0; i < work_.images.size(); ++i)
@@ -166,7 +192,7 @@ Status DrawPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& w
     if (pass.tag != 0) device.MainWriter()->MarkRegisterDirty(pass.tag);
 
     const PassRun run(pass, work);
-    run.LoadFilter(*device.MainWriter());
+    run.LoadFilter(device);
     run.BindImages();
     status = shaders.SetShaderConstants(work.constants, run.Vertices());
     if (status != Status::Ok) return status;
