@@ -112,10 +112,8 @@ Status DrawDeint(MmdDeviceBase& device, DeintProgram program, const DeintPlanes&
     if (program == Bob) {
         work.images = {&present};
         if (intoFrame) {
-            // Lines of an odd field lie a line lower in the frame, which is half of one of theirs.
-            const float lower = isOdd ? 0.5f : 0;
-            work.from.top -= lower;
-            work.from.bottom -= lower;
+            work.from.top += FrameStart(isOdd);
+            work.from.bottom += FrameStart(isOdd);
         }
     } else if (program == MA1) {
         work.images = {planes.previous, &present};

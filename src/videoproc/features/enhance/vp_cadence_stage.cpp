@@ -197,14 +197,13 @@ Status VpCadenceStage::AddLastLines() {
 Status VpCadenceStage::Spread(VideoSurface*& picture, bool isOdd) {
     SurfaceView* const field = picture->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
     if (!field || !field->GetPlaneResource(0)) return Status::Ok;
+    const float start = FrameStart(isOdd);
     Status status = EnsureFrame(*picture);
     for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {
         const HwSurface *const lines = field->GetPlaneResource(i), *const plane = FindPlane(*frame_, i);
         if (!lines || !plane) break;
-        // Lines of the field stay where they are in the frame, and others lie halfway between them.
-        const float shift = isOdd ? -0.25f : 0.25f;
         const auto width = static_cast<float>(lines->width), height = static_cast<float>(plane->height);
-        status = ScalePlane(*plane, *lines, {0, 0, width, height}, {0, shift, width, height / 2 + shift});
+        status = ScalePlane(*plane, *lines, {0, 0, width, height}, {0, start, width, height / 2 + start});
     }
     if (status == Status::Ok) picture = frame_.get();
     return status;

@@ -87,22 +87,39 @@ TEST_P(DeintStageTest, FollowsMotionThroughOtherFramesSizesAndABusyGpu) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-/// Frames whose fields can't be reached are drawn as a whole.
-TEST(DeintPass, StillScenesStandStillInWholeFrames) {
+/// Frames whose fields can't be reached are drawn as a whole, which gives the same picture.
+TEST(DeintPass, DrawsWholeFramesLikeTheirFields) {
+    using enum DeintProgram;
     FieldBed bed(sim::kChip110);
-    const OwnedSurface scene = bed.MakeNv12(kWidth, kHeight);
-    const std::array frames{bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
-                            bed.Make(kWidth, kHeight, SurfaceFormat::NV12)};
-    for (const bool isOdd : {false, true})
-        for (const size_t plane : {0u, 1u}) {
-            const SurfaceView& field = *scene->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
-            const HwSurface& present = *field.GetPlaneResource(plane);
-            const FieldArea all{
-                {0, 0, static_cast<float>(present.width), static_cast<float>(present.height)}};
-            const DeintPlanes planes{.present = &present, .frame = FindPlane(*frames[isOdd], plane)};
-            EXPECT_EQ(RunDeintProgram(bed.device, DeintProgram::Bob, planes, all, isOdd), Status::Ok);
+    const Scene scene(bed, true);
+    const auto make = [&] { return bed.Make(kWidth, kHeight, SurfaceFormat::NV12); };
+    for (const DeintProgram program : {Bob, MA1, MA2, MA2UV, CAF7Y}) {
+        const size_t plane = program == MA2UV ? 1 : 0;
+        const OwnedSurface whole = make(), joined = make(), wholeMap = make();
+        std::array maps{make(), make(), make()};
+        for (const bool isOdd : {false, true}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(program) << isOdd);
+            const FieldWindow window = scene.Around(isOdd);
+            const auto planeOf = [plane](const SurfaceView* view) { return view->GetPlaneResource(plane); };
+            DeintPlanes planes{.present = planeOf(window.At(0)),
+                               .previous = planeOf(window.At(-1)),
+                               .next = planeOf(window.At(1)),
+                               .newMap = wholeMap->MainPlane(),
+                               .frame = FindPlane(*whole, plane)};
+            const FieldArea all{{0, 0, static_cast<float>(planes.present->width),
+                                 static_cast<float>(planes.present->height)}};
+            EXPECT_EQ(RunDeintProgram(bed.device, program, planes, all, isOdd), Status::Ok);
+            std::ranges::rotate(maps, maps.end() - 1);
+            planes.newMap = maps[0]->MainPlane();
+            planes.maps = {maps[2]->MainPlane(), maps[1]->MainPlane()};
+            planes.frame = nullptr;
+            planes.own = planeOf(joined->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField));
+            planes.missing = planeOf(joined->GetPlane(isOdd ? PlaneRole::TopField : PlaneRole::BottomField));
+            EXPECT_EQ(RunDeintProgram(bed.device, program, planes, all, isOdd), Status::Ok);
+            EXPECT_GT(bed.Likeness(*whole, *joined, plane), 60);
         }
-    for (const size_t plane : {0u, 1u}) EXPECT_GT(bed.Likeness(*frames[0], *frames[1], plane), 42) << plane;
+    }
+    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
 TEST(DeintStage, FiveFieldsKeepStillScenesAndForgetMotion) {
