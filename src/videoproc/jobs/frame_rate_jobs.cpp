@@ -205,9 +205,8 @@ Status InterpolateByOlder(const Job& job) {
                                 .block = job.words[4],
                                 .hasHistory = job.words[0] != 0,
                                 .usesStill = job.words[1] != 0,
-                                .usesHidden = job.words[2] != 0,
                                 .drawsMarks = false},
-                               nullptr);
+                               job.words[2] != 0, nullptr);
 }
 Status CorrectOlderVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3, 4, 5, 6}) || !IsShift(job.words[2]) || !IsShift(job.words[3]) ||
@@ -274,21 +273,21 @@ Status CorrectNewerVectors(const Job& job) {
 }
 Status InterpolateByNewer(const Job& job) {
     if (!AreFilm(job, 2) || job.words[0] == 0 || !IsShare(job.Number(4))) return Status::Failed;
-    return frc_v2::Interpolate(job.device, {.older = job[0],
-                                            .newer = job[1],
-                                            .output = job[2],
-                                            .moved = PairAt(job, 5),
-                                            .before = FilmPlane(job, 7),
-                                            .after = FilmPlane(job, 4),
-                                            .still = FilmPlane(job, 3),
-                                            .fallback = FilmPlane(job, 8),
-                                            .difficult = FilmPlane(job, 9),
-                                            .share = job.Number(4),
-                                            .block = job.words[0],
-                                            .hasHistory = job.words[1] != 0,
-                                            .usesStill = job.words[2] != 0,
-                                            .judgesBlocks = job.words[3] != 0,
-                                            .drawsMarks = job.words[5] != 0});
+    return frc_v2::Interpolate(job.device,
+                               {.older = job[0],
+                                .newer = job[1],
+                                .output = job[2],
+                                .moved = PairAt(job, 5),
+                                .before = FilmPlane(job, 7),
+                                .after = FilmPlane(job, 4),
+                                .still = FilmPlane(job, 3),
+                                .fallback = FilmPlane(job, 8),
+                                .share = job.Number(4),
+                                .block = job.words[0],
+                                .hasHistory = job.words[1] != 0,
+                                .usesStill = job.words[2] != 0,
+                                .drawsMarks = job.words[5] != 0},
+                               job.words[3] != 0 ? &FilmPlane(job, 9) : nullptr);
 }
 
 using enum JobCondition;

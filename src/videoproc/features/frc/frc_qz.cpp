@@ -219,26 +219,23 @@ Status FrcQz::CorrectVectors() {
     if (status != Status::Ok) return status;
     const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
                       &ahead = estimator_.FinestField(MotionEstimator::kAhead);
-    // Large pictures move further, and hide more.
-    const auto width = static_cast<int32_t>(std::clamp(kVectorBlock * back.width, 1280u, 1920u));
-    const auto strength = static_cast<int32_t>(fallbackStrength_);
-    return frc_qz::CorrectVectors(device_,
-                                  {.from = PairOf(*back.vectors, *ahead.vectors),
-                                   .differences = PairOf(*back.differences, *ahead.differences),
-                                   .to = PairOf(*forward_.At(0), *backward_.At(0)),
-                                   .last = *forward_.At(1)->MainPlane(),
-                                   .output = *corrected_->MainPlane(),
-                                   .statistics = *statistics_->MainPlane(),
-                                   .accumulator = *accumulator_->MainPlane(),
-                                   .sceneChange = SceneChange(),
-                                   .fallback = *fallback_->MainPlane(),
-                                   .longVector = 200 + (width - 1280) * 56 / 640,
-                                   .hidden = 24 + (8 * width - 10240) / 640 + (50 - strength) * 10 / 100,
-                                   .shift = 6,
-                                   .unpackShift = kUnpackShift,
-                                   .density = kDensity,
-                                   .timeDivisor = 4,
-                                   .strength = strength});
+    const MotionLimits limits = FindMotionLimits(kVectorBlock * back.width, fallbackStrength_);
+    return frc_qz::CorrectVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+                                            .differences = PairOf(*back.differences, *ahead.differences),
+                                            .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                            .last = *forward_.At(1)->MainPlane(),
+                                            .output = *corrected_->MainPlane(),
+                                            .statistics = *statistics_->MainPlane(),
+                                            .accumulator = *accumulator_->MainPlane(),
+                                            .sceneChange = SceneChange(),
+                                            .fallback = *fallback_->MainPlane(),
+                                            .longVector = limits.longVector,
+                                            .hidden = limits.hidden,
+                                            .shift = 6,
+                                            .unpackShift = kUnpackShift,
+                                            .density = kDensity,
+                                            .timeDivisor = 4,
+                                            .strength = static_cast<int32_t>(fallbackStrength_)});
 }
 
 Status FrcQz::MergeMasks(const FilterRequest& request, size_t older, float share) {
@@ -276,9 +273,8 @@ Status FrcQz::Interpolate(const FilterRequest& request, size_t older, float shar
                                 .block = kVectorBlock,
                                 .hasHistory = true,
                                 .usesStill = true,
-                                .usesHidden = false,
                                 .drawsMarks = request.settings.Tuned("FrcMarks", false)},
-                               &request.area);
+                               false, &request.area);
 }
 
 Status FrcQz::CopyPicture(const FilterRequest& request, size_t age) const {

@@ -14,8 +14,6 @@ using enum ZupChannelOrder;
 
 uint32_t RoundItems(uint32_t unit, uint32_t value) { return (value + unit - 1) / unit * unit; }
 
-uint32_t AcrossOf(const HwSurface& field) { return field.GetWidthInFormat(HwFormat::R32); }
-
 void AddFields(KernelLaunch& launch, std::span<const HwSurface* const> fields) {
     for (const HwSurface* const field : fields) launch.Buffer(*field);
 }
@@ -65,7 +63,7 @@ Status ShiftVectors(MmdDeviceBase& device, const VectorShift& step) {
     constexpr uint32_t kShift = 17;
     const HwSurface* const fields[] = {&step.from.forward, &step.from.backward, &step.to.forward,
                                        &step.to.backward};
-    const uint32_t width = AcrossOf(step.from.forward), height = step.from.forward.height;
+    const uint32_t width = CountVectorsAcross(step.from.forward), height = step.from.forward.height;
     KernelLaunch launch(device, kShift);
     AddFields(launch, fields);
     launch.Set(width, height);
@@ -79,7 +77,7 @@ Status CorrectVectors(MmdDeviceBase& device, const VectorCorrection& step) {
     const HwSurface* const fields[] = {
         &step.from.forward, &step.from.backward,       &step.to.forward,          &step.to.backward,
         &step.last,         &step.differences.forward, &step.differences.backward};
-    const uint32_t width = AcrossOf(step.from.forward), height = step.from.forward.height;
+    const uint32_t width = CountVectorsAcross(step.from.forward), height = step.from.forward.height;
     KernelLaunch launch(device, kCorrect);
     AddFields(launch, fields);
     launch.Buffer(step.output).Buffer(step.statistics).Set(width, height);
@@ -111,7 +109,8 @@ Status MergeMasks(MmdDeviceBase& device, const MaskMerge& step, const SurfaceRec
              {64, 4, 1}, {range.left, range.top, 0});
 }
 
-Status Interpolate(MmdDeviceBase& device, const PictureBetween& step, const SurfaceRect* area) {
+Status Interpolate(MmdDeviceBase& device, const PictureBetween& step, bool usesHidden,
+                   const SurfaceRect* area) {
     constexpr uint32_t kInterpolate = 18;
     const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
                     &luma = *FindPlane(step.output, 0), &chroma = *FindPlane(step.output, 1);
@@ -125,19 +124,15 @@ Status Interpolate(MmdDeviceBase& device, const PictureBetween& step, const Surf
     for (const HwSurface* const field :
          {&step.moved.forward, &step.moved.backward, &step.after, &step.before})
         AddVectors(launch, *field);
-    const auto blocksOf = [&](uint32_t size, uint32_t blocks) {
-        return static_cast<float>(size) / static_cast<float>(blocks * step.block);
-    };
+    const auto [across, down] = ScaleOfBlocks(older, step.moved.forward, step.block);
     return launch.Image(step.still, R, ZupChannelType::UnormInt8)
         .Image(newer, R, ZupChannelType::UnsignedInt32)
         .Image(older, R, ZupChannelType::UnsignedInt32)
         .Buffer(luma)
         .Buffer(chroma)
         .Set(range.right / 4, range.bottom, 0u, 0u, luma.GetPitchInFormat(HwFormat::R32),
-             chroma.GetPitchInFormat(HwFormat::R32), step.share,
-             blocksOf(older.GetWidthInFormat(HwFormat::R8), AcrossOf(step.moved.forward)),
-             blocksOf(older.height, step.moved.forward.height), uint32_t{step.hasHistory},
-             uint32_t{step.usesStill}, uint32_t{step.usesHidden}, uint32_t{step.drawsMarks})
+             chroma.GetPitchInFormat(HwFormat::R32), step.share, across, down, uint32_t{step.hasHistory},
+             uint32_t{step.usesStill}, uint32_t{usesHidden}, uint32_t{step.drawsMarks})
         .Buffer(step.fallback)
         .Run({RoundItems(8, (range.right - range.left + 3) / 4), RoundItems(8, range.bottom - range.top), 1},
              {8, 8, 1}, {range.left / 4, range.top, 0});

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "gpu/video_surface.h"
-#include "videoproc/features/frc/film_analysis.h"
+#include "videoproc/features/frc/conversion_steps.h"
 
 // The steps of the older converter. Each runs one kernel. An area limits it to a part of the film.
 
@@ -48,15 +48,8 @@ struct MaskMerge {
 };
 Status MergeMasks(MmdDeviceBase& device, const MaskMerge& step, const SurfaceRect* area);
 
-struct PictureBetween {
-    VideoSurface &older, &newer, &output;
-    VectorPair moved;
-    const HwSurface &before, &after;  ///< forward vectors of the pair before, backward ones of the next
-    const HwSurface &still, &fallback;
-    float share;  ///< of the newer picture
-    uint32_t block;
-    bool hasHistory, usesStill, usesHidden, drawsMarks;
-};
-Status Interpolate(MmdDeviceBase& device, const PictureBetween& step, const SurfaceRect* area);
+/// `usesHidden`: looks for what one of the two pictures hides.
+Status Interpolate(MmdDeviceBase& device, const PictureBetween& step, bool usesHidden,
+                   const SurfaceRect* area);
 
 }  // namespace mmd::frc_qz

@@ -195,11 +195,7 @@ Status FrcV2::UpdateVectorFields(const HwSurface& sceneChange) {
                                               .difficult = *difficult_->MainPlane(),
                                               .shift = kShift,
                                               .judgesBlocks = options_.judgesBlocks});
-    // Large pictures move further, and hide more.
-    const auto width = static_cast<int32_t>(std::clamp(size_[0], 1280u, 1920u));
-    int32_t longVector = 200 + (width - 1280) * 56 / 640;
-    int32_t hidden =
-        24 + (50 - static_cast<int32_t>(options_.strength)) * 10 / 100 + (8 * width - 10240) / 640;
+    auto [longVector, hidden] = FindMotionLimits(size_[0], options_.strength);
     if (size_[0] > 2280) {
         longVector = longVector * 15 / 10;
         hidden = hidden * 15 / 10;
@@ -229,21 +225,21 @@ Status FrcV2::Interpolate(const FilterRequest& request, float share, size_t dela
         return frc_v2::Blend(device_, *older, *newer, request.output, share);
     if (forward_.Count() < 2 || backward_.Count() < 2) return Status::Failed;
     const bool hasHistory = forward_.Count() > 2;
-    return frc_v2::Interpolate(device_, {.older = *older,
-                                         .newer = *newer,
-                                         .output = request.output,
-                                         .moved = PairOf(*forward_.At(1), *backward_.At(1)),
-                                         .before = *forward_.At(hasHistory ? 2 : 1)->MainPlane(),
-                                         .after = *backward_.At(0)->MainPlane(),
-                                         .still = *stillParts_->MainPlane(),
-                                         .fallback = *fallback_->MainPlane(),
-                                         .difficult = *difficult_->MainPlane(),
-                                         .share = share,
-                                         .block = kVectorBlock,
-                                         .hasHistory = hasHistory,
-                                         .usesStill = true,
-                                         .judgesBlocks = options_.judgesBlocks,
-                                         .drawsMarks = options_.drawsMarks});
+    return frc_v2::Interpolate(device_,
+                               {.older = *older,
+                                .newer = *newer,
+                                .output = request.output,
+                                .moved = PairOf(*forward_.At(1), *backward_.At(1)),
+                                .before = *forward_.At(hasHistory ? 2 : 1)->MainPlane(),
+                                .after = *backward_.At(0)->MainPlane(),
+                                .still = *stillParts_->MainPlane(),
+                                .fallback = *fallback_->MainPlane(),
+                                .share = share,
+                                .block = kVectorBlock,
+                                .hasHistory = hasHistory,
+                                .usesStill = true,
+                                .drawsMarks = options_.drawsMarks},
+                               options_.judgesBlocks ? difficult_->MainPlane() : nullptr);
 }
 
 }  // namespace mmd

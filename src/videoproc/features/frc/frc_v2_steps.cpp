@@ -19,7 +19,6 @@ void AddVectors(KernelLaunch& launch, const VectorPair& fields) {
 void AddDifficult(KernelLaunch& launch, const HwSurface& mask) {
     launch.Image(mask, R, ZupChannelType::UnsignedInt8);
 }
-uint32_t AcrossOf(const HwSurface& field) { return field.GetWidthInFormat(HwFormat::R32); }
 
 }  // namespace
 
@@ -40,7 +39,7 @@ Status FindStillParts(MmdDeviceBase& device, const StillParts& step) {
 
 Status ShiftVectors(MmdDeviceBase& device, const VectorShift& step) {
     constexpr uint32_t kShift = 44, kGroup = 16;
-    const uint32_t width = AcrossOf(step.from.backward), height = step.from.backward.height;
+    const uint32_t width = CountVectorsAcross(step.from.backward), height = step.from.backward.height;
     KernelLaunch launch(device, kShift);
     AddVectors(launch, step.from);
     AddVectors(launch, step.to);
@@ -54,7 +53,7 @@ Status ShiftVectors(MmdDeviceBase& device, const VectorShift& step) {
 
 Status CorrectVectors(MmdDeviceBase& device, const VectorCorrection& step) {
     constexpr uint32_t kCorrect = 43, kGroup = 16, kAnalyses = 1;
-    const uint32_t width = AcrossOf(step.last.forward), height = step.last.forward.height;
+    const uint32_t width = CountVectorsAcross(step.last.forward), height = step.last.forward.height;
     KernelLaunch launch(device, kCorrect);
     AddVectors(launch, step.from);
     AddVectors(launch, step.to);
@@ -73,9 +72,9 @@ Status CorrectVectors(MmdDeviceBase& device, const VectorCorrection& step) {
         .Run(width, height, kGroup);
 }
 
-Status Interpolate(MmdDeviceBase& device, const PictureBetween& step) {
+Status Interpolate(MmdDeviceBase& device, const PictureBetween& step, const HwSurface* difficult) {
     constexpr uint32_t kInterpolate = 46, kGroup = 8;
-    KernelLaunch launch(device, kInterpolate + step.judgesBlocks);
+    KernelLaunch launch(device, difficult ? kInterpolate + 1 : kInterpolate);
     const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
                     &luma = *FindPlane(step.output, 0);
     launch.Image(newer, R, ZupChannelType::UnormInt8)
@@ -86,17 +85,14 @@ Status Interpolate(MmdDeviceBase& device, const PictureBetween& step) {
     AddVectors(launch, step.after);
     AddVectors(launch, step.before);
     launch.Image(step.still, R, ZupChannelType::UnormInt8);
-    if (step.judgesBlocks) AddDifficult(launch, step.difficult);
-    const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), words = (width + 3) / 4;
-    const auto blocksOf = [&](uint32_t size, uint32_t blocks) {
-        return static_cast<float>(size) / static_cast<float>(blocks * step.block);
-    };
+    if (difficult) AddDifficult(launch, *difficult);
+    const uint32_t words = (luma.GetWidthInFormat(HwFormat::R8) + 3) / 4;
+    const auto [across, down] = ScaleOfBlocks(luma, step.moved.forward, step.block);
     return launch.Image(newer, R, ZupChannelType::UnsignedInt32)
         .Image(older, R, ZupChannelType::UnsignedInt32)
         .Image(luma, R, ZupChannelType::UnsignedInt32)
         .Image(*FindPlane(step.output, 1), R, ZupChannelType::UnsignedInt32)
-        .Set(words, luma.height, 0u, 0u, step.share, blocksOf(width, AcrossOf(step.moved.forward)),
-             blocksOf(luma.height, step.moved.forward.height), uint32_t{step.hasHistory},
+        .Set(words, luma.height, 0u, 0u, step.share, across, down, uint32_t{step.hasHistory},
              uint32_t{step.usesStill}, uint32_t{step.drawsMarks})
         .Buffer(step.fallback)
         .Run(words, luma.height, kGroup);

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "gpu/video_surface.h"
-#include "videoproc/features/frc/film_analysis.h"
+#include "videoproc/features/frc/conversion_steps.h"
 
 // The steps of the newer converter. Each runs one kernel.
 
@@ -40,16 +40,8 @@ struct VectorCorrection {
 };
 Status CorrectVectors(MmdDeviceBase& device, const VectorCorrection& step);
 
-struct PictureBetween {
-    VideoSurface &older, &newer, &output;
-    VectorPair moved;
-    const HwSurface &before, &after;  ///< forward vectors of the pair before, backward ones of the next
-    const HwSurface &still, &fallback, &difficult;
-    float share;  ///< of the newer picture
-    uint32_t block;
-    bool hasHistory, usesStill, judgesBlocks, drawsMarks;
-};
-Status Interpolate(MmdDeviceBase& device, const PictureBetween& step);
+/// `difficult` tells the blocks to judge apart from others; null: none.
+Status Interpolate(MmdDeviceBase& device, const PictureBetween& step, const HwSurface* difficult);
 
 /// Mixes pictures without regard to motion.
 Status Blend(MmdDeviceBase& device, VideoSurface& older, VideoSurface& newer, VideoSurface& output,

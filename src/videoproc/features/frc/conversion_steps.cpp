@@ -1,0 +1,24 @@
+#include "videoproc/features/frc/conversion_steps.h"
+
+#include <algorithm>
+
+namespace mmd {
+
+MotionLimits FindMotionLimits(uint32_t filmWidth, uint32_t strength) {
+    // Large pictures move further, and hide more.
+    const auto width = static_cast<int32_t>(std::clamp(filmWidth, 1280u, 1920u));
+    return {.longVector = 200 + (width - 1280) * 56 / 640,
+            .hidden = 24 + (8 * width - 10240) / 640 + (50 - static_cast<int32_t>(strength)) * 10 / 100};
+}
+
+uint32_t CountVectorsAcross(const HwSurface& field) { return field.GetWidthInFormat(HwFormat::R32); }
+
+std::array<float, 2> ScaleOfBlocks(const HwSurface& luma, const HwSurface& field, uint32_t block) {
+    const auto scale = [block](uint32_t size, uint32_t blocks) {
+        return static_cast<float>(size) / static_cast<float>(blocks * block);
+    };
+    return {scale(luma.GetWidthInFormat(HwFormat::R8), CountVectorsAcross(field)),
+            scale(luma.height, field.height)};
+}
+
+}  // namespace mmd

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "videoproc/features/frc/film_analysis.h"
+
+// What the steps of both converters have in common.
+
+namespace mmd {
+
+/// Makes a picture out of those before and after it.
+struct PictureBetween {
+    VideoSurface &older, &newer, &output;
+    VectorPair moved;
+    const HwSurface &before, &after;  ///< forward vectors of the pair before, backward ones of the next
+    const HwSurface &still, &fallback;
+    float share;  ///< of the newer picture
+    uint32_t block;
+    bool hasHistory, usesStill, drawsMarks;
+};
+
+/// From where on vectors are long, and much of a picture is hidden.
+struct MotionLimits {
+    int32_t longVector;
+    int32_t hidden;
+};
+/// `strength` is from 0 to 100.
+MotionLimits FindMotionLimits(uint32_t filmWidth, uint32_t strength);
+
+uint32_t CountVectorsAcross(const HwSurface& field);
+/// How far the elements of a picture reach beyond the blocks that have vectors, across and down.
+std::array<float, 2> ScaleOfBlocks(const HwSurface& luma, const HwSurface& field, uint32_t block);
+
+}  // namespace mmd
