@@ -35,21 +35,12 @@ enum class DecodeFeature : uint8_t {
     PhysicalAccess,          ///< buffers are asked for with `SurfaceRequest::kPhysicalAccess`
     SizesTo256,              ///< sizes of the engine's memory are multiples of 256
     WordCopies,              ///< the CPU fills GPU memory with aligned words only
-    ItemFeedback,            ///< feedback made of items; the next nine are its items
-    FeedbackTimes,
-    FeedbackItem9,
-    FeedbackItem2,
-    FeedbackItem3,
-    FeedbackItem4,
-    FeedbackItem5,
-    FeedbackItem6,
-    FeedbackLog,
-    FeedbackItem8,
-    ItemMessage,      ///< messages made of items
-    Vp9References,    ///< VP9 tells the layout of its references
-    ArrayOfTextures,  ///< decode targets are separate textures, and the decoder keeps the references
-    EngineMark,       ///< a word in the picture record
-    ScalerTable,      ///< the engine scales with coefficients from the library
+    ItemFeedback,            ///< feedback made of items
+    ItemMessage,             ///< messages made of items
+    Vp9References,           ///< VP9 tells the layout of its references
+    ArrayOfTextures,         ///< decode targets are separate textures, and the decoder keeps the references
+    EngineMark,              ///< a word in the picture record
+    ScalerTable,             ///< the engine scales with coefficients from the library
     AuxBuffer,
     SeparateWorkBuffer,  ///< apart from the memory for references
     SwizzleModes,        ///< targets have swizzle modes, and widths are multiples of 32
@@ -61,6 +52,9 @@ enum class DecodeFeature : uint8_t {
     BufferTable,  ///< the engine takes its buffers in a table
     kCount,
 };
+
+/// The types of feedback items whose contents the library knows.
+inline constexpr uint32_t kFeedbackTimes = 1, kFeedbackLog = 7, kFeedbackExtra = 9;
 
 /// Which features a GPU has.
 class DecodeFeatures {
@@ -177,6 +171,7 @@ public:
         std::optional<uint32_t> tilingOverride{};
         uint32_t tenBitTargetGranularity = 0;
 
+        uint32_t feedbackItems = 0;     ///< of `ItemFeedback`: a bit for the type of each
         uint32_t commandAlignment = 0;  ///< in dwords; 0: jobs are not padded
         uint32_t startupSyncFrames = 0;
         uint32_t delayedSubmissions = 0;
@@ -239,7 +234,8 @@ public:
     /// Another choice of tiling by the settings or the adapter, if there is one.
     std::optional<uint32_t> GetTilingOverride() const { return traits_.tilingOverride; }
 
-    // How jobs go to the engines.
+    // How jobs go to the engines, and what comes back.
+    bool HasFeedbackItem(uint32_t type) const { return traits_.feedbackItems >> type & 1; }
     uint32_t GetCommandAlignment() const { return traits_.commandAlignment; }
     /// While a stream has fewer pictures than this, a decoder with a thread of its own waits for each.
     uint32_t GetStartupSyncFrames() const { return traits_.startupSyncFrames; }

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "decode/decode_caps.h"
 #include "services/log_folder.h"
 #include "services/trace.h"
 
@@ -54,15 +55,15 @@ void TakeFeedback(std::span<const std::byte> feedback, std::span<uint32_t> recor
     constexpr CommonWords kPlain[] = {{3, 4, 1}, {4, 20, 20}, {26, 100, 10}};
     constexpr CommonWords kNumber[] = {{3, 12, 1}}, kLast[] = {{35, 24, 1}};
     constexpr CommonWords kOfTimes[] = {{4, 4, 20}, {26, 84, 9}}, kOfExtra[] = {{36, 4, 2}};
-    constexpr uint32_t kItemsMark = 44, kTimes = 1, kExtra = 9;
+    constexpr uint32_t kItemsMark = 44;
     if (ReadStatsWord(feedback, 0) != kItemsMark) return CopyWords(feedback, kPlain, record);
 
     CopyWords(feedback, kNumber, record);
-    const std::span<const std::byte> times = FindFeedbackItem(feedback, kTimes);
+    const std::span<const std::byte> times = FindFeedbackItem(feedback, kFeedbackTimes);
     if (times.empty()) return;
     CopyWords(times, kOfTimes, record);
     CopyWords(feedback, kLast, record);
-    const std::span<const std::byte> extra = FindFeedbackItem(feedback, kExtra);
+    const std::span<const std::byte> extra = FindFeedbackItem(feedback, kFeedbackExtra);
     if (!extra.empty()) CopyWords(extra, kOfExtra, record);
 }
 

@@ -23,9 +23,9 @@ constexpr DecodeFeatures kOf110 = kOfAll.With({EndsJobs});
 constexpr DecodeFeatures kOf130 = kOfAll.With({SizesTo256, SeparateWorkBuffer, WordCopies});
 constexpr DecodeFeatures kOf135 = kOfAll.With({SizesTo256, SeparateWorkBuffer});
 constexpr DecodeFeatures kSinceSwizzleModes{AuxBuffer, JpegEngine, SwizzleModes, NewerJobTags};
-constexpr DecodeFeatures kOf142 = kOf135.With(kSinceSwizzleModes)
-                                      .With({HevcMark, ItemFeedback, FeedbackTimes, FeedbackItem9,
-                                             ItemMessage, ScalerTable, SecondEngine, Vp9References});
+constexpr DecodeFeatures kOf142 =
+    kOf135.With(kSinceSwizzleModes)
+        .With({HevcMark, ItemFeedback, ItemMessage, ScalerTable, SecondEngine, Vp9References});
 constexpr DecodeFeatures kOf143 = kOf142.With({ShortPrefix});
 
 constexpr uint32_t kFirstCodecs = CodecSet(Mpeg2Idct, H264, Vc1, Mpeg2, Mpeg4Vendor, H264View,
@@ -136,6 +136,7 @@ constexpr Traits k142a = Newer(k135c, [](Traits& t) {
     t.vp9Limit = {4096, 4096};
     t.p010Codecs |= CodecSet(Vp9Profile2);
     t.scaling = OutputScaling::AnyRatio;
+    t.feedbackItems = 1u << kFeedbackTimes | 1u << kFeedbackExtra;
     t.convertingCodecs |= CodecSet(Vp9Profile2);
 });
 

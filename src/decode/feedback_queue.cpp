@@ -11,18 +11,20 @@
 namespace mmd {
 namespace {
 
+/// In the order in which a block has them.
 struct FeedbackItem {
-    DecodeFeature feature;
     uint32_t type;
     uint32_t bytes;
 };
-constexpr FeedbackItem kItems[] = {
-    {DecodeFeature::FeedbackTimes, 1, 140},  {DecodeFeature::FeedbackItem9, 9, 12},
-    {DecodeFeature::FeedbackItem2, 2, 8800}, {DecodeFeature::FeedbackItem3, 3, 65536},
-    {DecodeFeature::FeedbackItem4, 4, 1024}, {DecodeFeature::FeedbackItem5, 5, 4192},
-    {DecodeFeature::FeedbackItem6, 6, 36},   {DecodeFeature::FeedbackLog, 7, 512},
-    {DecodeFeature::FeedbackItem8, 8, 1072},
-};
+constexpr FeedbackItem kItems[] = {{kFeedbackTimes, 140},
+                                   {kFeedbackExtra, 12},
+                                   {2, 8800},
+                                   {3, 65536},
+                                   {4, 1024},
+                                   {5, 4192},
+                                   {6, 36},
+                                   {kFeedbackLog, 512},
+                                   {8, 1072}};
 
 constexpr uint32_t kLargeBytes = 131072;
 constexpr uint32_t kPlainBytes = 2048;
@@ -51,7 +53,7 @@ FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
     report_ = 12;
     uint32_t count = 0, bytes = 0;
     for (const FeedbackItem& item : kItems) {
-        if (!caps.Has(item.feature)) continue;
+        if (!caps.HasFeedbackItem(item.type)) continue;
         ++count;
         bytes += item.bytes;
     }
@@ -60,9 +62,9 @@ FeedbackLayout::FeedbackLayout(const DecodeCaps& caps) {
     Put(template_, 0, {kFeedbackHeader + kFeedbackGap, offset + bytes, count});
     size_t entry = kFeedbackHeader;
     for (const FeedbackItem& item : kItems) {
-        if (!caps.Has(item.feature)) continue;
+        if (!caps.HasFeedbackItem(item.type)) continue;
         Put(template_, entry, {item.type, offset, item.bytes, 0});
-        if (item.feature == DecodeFeature::FeedbackLog) logLevel_ = offset;
+        if (item.type == kFeedbackLog) logLevel_ = offset;
         entry += kFeedbackEntry;
         offset += item.bytes;
     }

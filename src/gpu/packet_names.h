@@ -63,7 +63,6 @@ namespace reg {
 inline constexpr uint32_t kIdleSync = 0x2010;
 inline constexpr uint32_t kOldPrimitiveType = 0x2256;  // family 110
 inline constexpr uint32_t kComputeThreads = 0x2E07;    // in a group: x, y, z
-inline constexpr uint32_t kComputeWaves = 0x2E0B;
 inline constexpr uint32_t kComputeScratch = 0x2E18;
 inline constexpr uint32_t kComputeUserData = 0x2E40;  // 16
 inline constexpr uint32_t kBorderColors = 0xA020;     // address divided by 256, in two registers

@@ -161,15 +161,13 @@ TEST(DecodeCaps, EnginesAreDrivenTheirOwnWay) {
         {sim::kChip143,
          16,
          2,
-         {HevcMark, JpegEngine, SizesTo256, ItemFeedback, FeedbackTimes, FeedbackItem9, ItemMessage,
-          Vp9References, ScalerTable, AuxBuffer, SeparateWorkBuffer, SwizzleModes, NewerJobTags, SecondEngine,
-          ShortPrefix}},
+         {HevcMark, JpegEngine, SizesTo256, ItemFeedback, ItemMessage, Vp9References, ScalerTable, AuxBuffer,
+          SeparateWorkBuffer, SwizzleModes, NewerJobTags, SecondEngine, ShortPrefix}},
         {sim::kChip146,
          16,
          2,
-         {HevcMark, JpegEngine, SizesTo256, ItemFeedback, FeedbackTimes, FeedbackItem9, ItemMessage,
-          ArrayOfTextures, EngineMark, AuxBuffer, SeparateWorkBuffer, SwizzleModes, NewerJobTags,
-          SecondEngine, ShortPrefix, BufferTable}},
+         {HevcMark, JpegEngine, SizesTo256, ItemFeedback, ItemMessage, ArrayOfTextures, EngineMark, AuxBuffer,
+          SeparateWorkBuffer, SwizzleModes, NewerJobTags, SecondEngine, ShortPrefix, BufferTable}},
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(testing::Message() << test.chip.family << " revision " << test.chip.revision);

@@ -23,24 +23,19 @@ PictureStatus Line(uint32_t number, uint8_t bytes = 8) {
 TEST(FeedbackLayout, TellsTheEngineWhatTheGpuKnows) {
     struct Case {
         DecodeFeatures features;
+        uint32_t items;
         uint32_t bytes, firstWord, count, report, logLevel;
     };
     const Case cases[] = {
-        {{}, 2048, 2048, 0, 4, 184},
-        {{LargeFeedback, ItemFeedback}, 131072, 131072, 0, 4, 0},
-        {{ItemFeedback}, 44, 44, 0, 12, 0},
-        {{ItemFeedback, FeedbackTimes}, 200, 44, 1, 12, 0},
-        {{ItemFeedback, FeedbackTimes, FeedbackItem9, FeedbackItem2, FeedbackItem3, FeedbackItem4,
-          FeedbackItem5, FeedbackItem6, FeedbackLog, FeedbackItem8},
-         81512,
-         44,
-         9,
-         12,
-         188 + 140 + 12 + 8800 + 65536 + 1024 + 4192 + 36},
+        {{}, 0, 2048, 2048, 0, 4, 184},
+        {{LargeFeedback, ItemFeedback}, 0, 131072, 131072, 0, 4, 0},
+        {{ItemFeedback}, 0, 44, 44, 0, 12, 0},
+        {{ItemFeedback}, 0b10, 200, 44, 1, 12, 0},
+        {{ItemFeedback}, 0b1111111110, 81512, 44, 9, 12, 188 + 140 + 12 + 8800 + 65536 + 1024 + 4192 + 36},
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(test.bytes);
-        FeedbackLayout layout{DecodeCaps({.features = test.features})};
+        FeedbackLayout layout{DecodeCaps({.features = test.features, .feedbackItems = test.items})};
         std::vector<std::byte> block(layout.Template().begin(), layout.Template().end());
         ASSERT_EQ(block.size(), test.bytes);
         EXPECT_EQ(ReadU32(block, 0), test.firstWord);

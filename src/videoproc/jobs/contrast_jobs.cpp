@@ -212,16 +212,15 @@ Status ChromaJob(const Job& job) {
 
 /// All planes of a picture by one shader, or by one for each kind.
 Status CopyJob(const Job& job) {
-    constexpr uint32_t kEither = 189, kLumaOnly = 192;
     const auto copy = [&](size_t plane) {
         const HwSurface *const to = FindPlane(job[0], plane), *const from = FindPlane(job[1], plane);
         if (!to || !from) return plane == 0 ? Status::Failed : Status::Ok;
-        if (job.id == kEither || job.id == kLumaOnly)
+        if (job.id == kEitherCopier || job.id == kLumaCopier)
             return CopyPlaneElements(*to, *from, static_cast<ContrastShader>(job.id));
         return CopyPlaneElements(*to, *from);
     };
     const Status status = copy(0);
-    return status != Status::Ok || job.id == kLumaOnly ? status : copy(1);
+    return status != Status::Ok || job.id == kLumaCopier ? status : copy(1);
 }
 
 /// Target, source, last picture, table, counts, spent counts, next picture. The first word's bits tell

@@ -183,24 +183,4 @@ float SelectScalerResponse(float ratio, float sharpness) {
     return ratio >= 1 ? EnlargingResponse(sharpness, isSoft) : ReducingResponse(ratio, sharpness, isSoft);
 }
 
-std::array<float, 121> EdgeKernel(float sigma) {
-    constexpr int kSide = 11;
-    std::array<float, 121> weights;
-    float sum = 0;
-    for (int i = 0; i < kSide * kSide; ++i) {
-        const double x = i % kSide - 5, y = i / kSide - 5, variance = double{sigma} * sigma;
-        const double distance = x * x + y * y;
-        const auto bell = static_cast<float>(std::exp(distance / (variance * -2)));
-        sum += weights[static_cast<size_t>(i)] =
-            static_cast<float>(bell / (variance * variance) * (distance - 2 * variance));
-    }
-    float size = 0;
-    for (float& weight : weights) {
-        weight -= sum / static_cast<float>(weights.size());
-        size += std::fabs(weight);
-    }
-    for (float& weight : weights) weight /= size;
-    return weights;
-}
-
 }  // namespace mmd

@@ -46,7 +46,4 @@ std::vector<float> ScalerTaps(const FilterShape& shape);
 /// The response that gives a scaled picture a sharpness from -50 to 50.
 float SelectScalerResponse(float ratio, float sharpness);
 
-/// Finds edges: weights of 11 by 11 samples that add up to 0.
-std::array<float, 121> EdgeKernel(float sigma);
-
 }  // namespace mmd

@@ -47,17 +47,5 @@ TEST(SelectScalerResponse, FollowsRatioAndSharpness) {
         EXPECT_NEAR(SelectScalerResponse(ratio, sharpness), response, 2e-4) << ratio << ", " << sharpness;
 }
 
-TEST(EdgeKernel, IgnoresEvenAreas) {
-    const auto kernel = EdgeKernel(1.5f);
-    float sum = 0, size = 0;
-    for (const float weight : kernel) {
-        sum += weight;
-        size += std::fabs(weight);
-    }
-    EXPECT_NEAR(sum, 0, 1e-5);
-    EXPECT_NEAR(size, 1, 1e-5);
-    EXPECT_LT(kernel[60], 0);
-}
-
 }  // namespace
 }  // namespace mmd::filter_weights_test

@@ -16,6 +16,7 @@ enum ContrastShader : uint32_t {
     kLumaMapper = 107,
     kChromaScaler = 108,
     kLumaTableMaker = 109,
+    kEitherCopier = 189,
     kSingleCopier = 190,
     kPairCopier = 191,
     kLumaCopier = 192,

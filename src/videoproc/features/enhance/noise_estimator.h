@@ -31,7 +31,7 @@ public:
     std::optional<float> Level() const { return count_ > 2 ? std::optional(level_) : std::nullopt; }
     /// The mean difference of the last two pictures comes first, for programs that go on from there. Null
     /// until there were two.
-    const HwSurface* LastLevel() const { return levels_.Last(); }
+    const HwSurface* GetLevelBuffer() const { return levels_.Last(); }
     /// What follows is another stream.
     void Restart();
 

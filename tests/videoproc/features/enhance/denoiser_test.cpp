@@ -179,7 +179,7 @@ TEST(NoiseEstimator, TellsHowNoisyEachStreamIs) {
             const OwnedSurface picture = bed.Noisy(i, true, strength);
             EXPECT_EQ(noise.Measure(*picture->MainPlane()), Status::Ok);
             EXPECT_EQ(noise.Level().has_value(), i > 1);
-            EXPECT_EQ(noise.LastLevel() != nullptr, i > 0);
+            EXPECT_EQ(noise.GetLevelBuffer() != nullptr, i > 0);
             // What the GPU counts while it lags isn't lost.
             if (i == 10) bed.bed.gpu.Hold();
             if (i == 11) bed.bed.gpu.Release();
