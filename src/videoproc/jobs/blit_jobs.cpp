@@ -47,11 +47,17 @@ Status DrawWhole(const Job& job, const ShaderPass& pass, PassWork work) {
     return RunPass(job.device, pass, work);
 }
 
-/// Blocks of words may hold any float. Kernels don't turn pictures.
+/// The number without its fraction. Blocks of words may hold any float: `end` stands for what isn't below it.
+uint32_t WholePart(const Job& job, size_t word, uint32_t end) {
+    const float number = job.Number(word);
+    return number > -1 && number < static_cast<float>(end) ? static_cast<uint32_t>(std::max(number, 0.0f))
+                                                           : end;
+}
+
+uint32_t AngleAt(const Job& job, size_t word) { return WholePart(job, word, 360) % 360; }
+/// Kernels don't turn pictures.
 uint32_t RotationOf(const Job& job, size_t word) {
-    constexpr float kFull = 360;
-    const float angle = job.words.size() > word && !UsesKernels(job.device) ? job.Number(word) : 0;
-    return angle > 0 && angle < kFull ? static_cast<uint32_t>(angle) : 0;
+    return job.words.size() > word && !UsesKernels(job.device) ? AngleAt(job, word) : 0;
 }
 
 Status Copy(const Job& job) {
@@ -86,7 +92,7 @@ struct RgbWords {
     explicit RgbWords(const Job& job)
         : colors{job.Number(kColors), job.Number(kColors + 1), job.Number(kColors + 2),
                  job.Number(kColors + 3)},
-          conversion(static_cast<uint32_t>(std::clamp(job.Number(kConversion), 0.0f, 255.0f))) {}
+          conversion(WholePart(job, kConversion, 255)) {}
 
     bool IsKnown() const {
         return conversion <= static_cast<uint32_t>(ColorConversion::RaisedRgbToFullBt601);
@@ -113,11 +119,13 @@ Status ToRgb(const Job& job) {
 Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const SurfaceRect& from,
                    OwnedSurface& weights) {
     if (kind == 1) return WriteCubicWeights(job.device, weights);
-    if (kind != 2) return Status::Failed;
     const std::array ratios{(to.right - to.left) / (from.right - from.left),
                             (to.bottom - to.top) / (from.bottom - from.top)};
+    if (kind != 2 || !(ratios[0] > 0) || !(ratios[1] > 0)) return Status::Failed;
     return WriteFittedWeights(job.device, weights, ratios, 0);
 }
+
+// Whoever asks for these jobs wants to see what their own programs do, not the best picture.
 
 Status ToRgbByWeights(const Job& job) {
     const RgbWords words(job);
@@ -127,11 +135,14 @@ Status ToRgbByWeights(const Job& job) {
     const SurfaceRect to = job.NumberRect(5), from = job.NumberRect(0);
     const float kind = job.Number(RgbWords::kFilter);
     OwnedSurface weights;
-    Status status = MakeWeights(job, kind == 1 ? 1 : kind == 2 ? 2 : 0, to, from, weights);
+    Status status = Status::Failed;
+    if (IsTwoPlane420(job[1].GetFormat()) &&
+        job.device.Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgbCubic.shader))
+        status = MakeWeights(job, kind == 1 ? 1 : kind == 2 ? 2 : 0, to, from, weights);
     if (status == Status::Ok)
         status = ConvertToRgb(job[0], job[1], to, from,
                               {.isSmooth = true,
-                               .rotation = RotationOf(job, RgbWords::kRotation),
+                               .rotation = AngleAt(job, RgbWords::kRotation),
                                .weights = weights.get(),
                                .matrix = &matrix,
                                .gamma = job.Number(RgbWords::kGamma)});
@@ -143,21 +154,30 @@ Status ScaleByWeights(const Job& job) {
     constexpr size_t kFilter = 10;
     const SurfaceRect to = job.NumberRect(5), from = job.NumberRect(0);
     OwnedSurface weights;
-    const Status status = MakeWeights(
-        job,
-        job.Number(kFilter) >= 1 && job.Number(kFilter) < 3 ? static_cast<uint32_t>(job.Number(kFilter)) : 0,
-        to, from, weights);
+    const Status status = MakeWeights(job, WholePart(job, kFilter, 3), to, from, weights);
     if (status != Status::Ok) return status;
-    return ScalePlane(Plane(job, 0), Plane(job, 1), to, from, {.isSmooth = true, .weights = weights.get()});
+    return DrawByWeights(job.device, passes::kScalePlane,
+                         {.targets = {&Plane(job, 0)},
+                          .images = {&Plane(job, 1), weights->MainPlane()},
+                          .to = to,
+                          .from = from});
 }
 
-Status ScaleWholeRgb(const Job& job) {
+/// RGB, or NV12 to AYUV, over the whole target.
+Status ScaleWhole(const Job& job) {
+    constexpr uint32_t kRgbJob = 47;
+    const bool isRgb = job.id == kRgbJob;
+    if (!isRgb && !HavePlanes(job, {{1, 1}})) return Status::Failed;
     OwnedSurface weights;
     const Status status = WriteCubicWeights(job.device, weights);
     if (status != Status::Ok) return status;
     const HwSurface &target = Plane(job, 0), &source = Plane(job, 1);
-    return ScalePlane(target, source, WholePlane(target), WholePlane(source),
-                      {.isSmooth = true, .weights = weights.get()});
+    PassWork work{.targets = {&target},
+                  .images = {&source, weights->MainPlane()},
+                  .to = WholePlane(target),
+                  .from = WholePlane(source)};
+    if (!isRgb) work.images = {&source, weights->MainPlane(), &Plane(job, 1, 1)};
+    return DrawByWeights(job.device, isRgb ? passes::kScaleRgb : passes::kNv12ToAyuvCubic, work);
 }
 
 Status Convert(const Job& job) {
@@ -333,9 +353,9 @@ constexpr JobRow kRows[] = {
     {44, None, 3, 0, Weave},
     {45, None, 1, 1, Fill},
     {46, None, 3, 12, BlendWithVideo},
-    {47, None, 3, 0, ScaleWholeRgb},
+    {47, None, 3, 0, ScaleWhole},
     {48, None, 3, 1, BlendHistory},
-    {49, None, 3, 0, Convert},
+    {49, None, 3, 0, ScaleWhole},
     {50, None, 2, 0, Convert},
     {51, None, 2, 0, Convert},
     {61, None, 2, 12, PlanesToRgb},

@@ -73,15 +73,12 @@ std::optional<Status> ScaleByWeights(MmdDeviceBase& device, const PlaneCopy& cop
     if (!copy.options.isSmooth || !copy.options.weights || copy.options.rotation != 0 || !fits ||
         !device.Get<PcomShaderManager>().HasProgram(pass.shader))
         return {};
-    const TextureSize size = SizeUpTo(copy.source, copy.from);
-    const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
-    const Status status = RunPass(device, pass,
-                                  {.targets = {&copy.target},
-                                   .images = {&copy.source, copy.options.weights->MainPlane()},
-                                   .to = copy.to,
-                                   .from = copy.from,
-                                   .sizes = {size},
-                                   .constants = FloatConstants({{width, height}, {1 / width, 1 / height}})});
+    const Status status = DrawByWeights(device, pass,
+                                        {.targets = {&copy.target},
+                                         .images = {&copy.source, copy.options.weights->MainPlane()},
+                                         .to = copy.to,
+                                         .from = copy.from,
+                                         .sizes = {SizeUpTo(copy.source, copy.from)}});
     DrawDebugTextOnPlane(device, copy.target, isRgb ? "RGBtoRGB Bicubic" : "NV12toNV12 Bicubic", kLabel);
     return status;
 }
@@ -276,6 +273,16 @@ TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma) {
 HwSurface* FindPlane(VideoSurface& surface, size_t index) {
     SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
     return frame ? frame->GetPlaneResource(index) : nullptr;
+}
+
+Status DrawByWeights(MmdDeviceBase& device, const ShaderPass& pass, PassWork work) {
+    const HwSurface& picture = *work.images[0];
+    const TextureSize size = work.sizes.empty() ? TextureSize{picture.width, picture.height} : work.sizes[0];
+    const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
+    const auto constants = FloatConstants({{width, height}, {1 / width, 1 / height}});
+    work.constants = constants;
+    work.step = {{1 / width, 1 / height}};
+    return RunPass(device, pass, work);
 }
 
 Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,

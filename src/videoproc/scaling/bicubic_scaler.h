@@ -33,6 +33,9 @@ HwSurface* FindPlane(VideoSurface& surface, size_t index);
 TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from);
 TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma);
 
+/// Scales by weights of four taps, which lie in the second image.
+Status DrawByWeights(MmdDeviceBase& device, const ShaderPass& pass, PassWork work);
+
 /// Copies or scales one plane. Rectangles count its elements.
 Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options = {});

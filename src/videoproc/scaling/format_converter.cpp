@@ -107,12 +107,12 @@ Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
             return work.Draw(passes::kNv12ToAyuvByTaps, {.targets = {&target}, .images = {&luma, &chroma}});
         weights_ = std::move(weights);
     }
-    const auto width = static_cast<float>(luma.width), height = static_cast<float>(luma.height);
-    const auto constants = FloatConstants({{width, height}, {1 / width, 1 / height}});
-    return work.Draw(passes::kNv12ToAyuvCubic, {.targets = {&target},
-                                                .images = {&luma, weights_->MainPlane(), &chroma},
-                                                .constants = constants,
-                                                .step = {{1 / width, 1 / height}}});
+    return DrawByWeights(device_, passes::kNv12ToAyuvCubic,
+                         {.targets = {&target},
+                          .images = {&luma, weights_->MainPlane(), &chroma},
+                          .to = target.ScaleRectToSurface(work.to),
+                          .from = luma.ScaleRectToSurface(work.from),
+                          .rotation = work.rotation});
 }
 
 }  // namespace mmd

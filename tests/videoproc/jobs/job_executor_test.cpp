@@ -314,6 +314,47 @@ TEST(JobExecutor, DrawsTheOtherJobs) {
     }
 }
 
+/// There and back again, by the cubic filter.
+TEST(JobExecutor, ScalesFromOneWholeSurfaceToAnother) {
+    constexpr uint32_t kLarger = 96, kHigher = 60, kEdge = 6;
+    JobBed bed(sim::kChip120);
+    const OwnedSurface film = bed.MakeNv12(kWidth, kHeight), larger = bed.Make(kLarger, kHigher, AYUV8888),
+                       back = bed.Make(kWidth, kHeight, AYUV8888);
+    ASSERT_EQ(bed.Run(49, {larger.get(), film.get(), film.get()}), Status::Ok);
+    ASSERT_EQ(bed.Run(47, {back.get(), larger.get(), film.get()}), Status::Ok);
+    const auto expectWaves = [&](const VideoSurface& picture, int error) {
+        const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
+        for (uint32_t y = kEdge; y < height - kEdge; ++y)
+            for (uint32_t x = kEdge; x < width - kEdge; ++x)
+                for (const int component : {0, 1, 2}) {
+                    const float column = (static_cast<float>(x) + 0.5f) * kWidth / static_cast<float>(width);
+                    const float row = (static_cast<float>(y) + 0.5f) * kHeight / static_cast<float>(height);
+                    ASSERT_NEAR(bed.At(picture, 0, 4 * x + 2 - static_cast<uint32_t>(component), y),
+                                JobBed::WaveAt(component, column - 0.5f, row - 0.5f), error)
+                        << x << ' ' << y << ' ' << component;
+                }
+    };
+    expectWaves(*larger, 3);
+    expectWaves(*back, 4);
+}
+
+/// No other program may take the place of the one that is asked for.
+TEST(JobExecutor, RefusesFiltersThatTheGpuLacks) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        JobBed bed(chip);
+        const OwnedSurface video = bed.Plain(NV12, 80, 128), target = bed.Plain(NV12, 7),
+                           ayuv = bed.Plain(AYUV8888, 7), rgb = bed.Plain(XRGB8888, 7);
+        std::vector<uint32_t> words = WholeRects(20);
+        words[10] = words[16] = words[19] = Bits(1);
+        const Status wanted = chip.family == 130 ? Status::Ok : Status::Failed;
+        EXPECT_EQ(bed.Run(40, {rgb.get(), video.get(), video.get()}, words), wanted);
+        EXPECT_EQ(bed.Run(41, {target.get(), video.get(), video.get()}, words), wanted);
+        EXPECT_EQ(bed.Run(47, {rgb.get(), rgb.get(), video.get()}), wanted);
+        EXPECT_EQ(bed.Run(49, {ayuv.get(), video.get(), video.get()}), Status::Failed);
+        EXPECT_EQ(bed.Middle(ayuv), 7);
+    }
+}
+
 TEST(JobExecutor, ComposesAnyNumberOfPictures) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
         JobBed bed(chip);
