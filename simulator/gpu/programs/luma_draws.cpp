@@ -28,6 +28,11 @@ std::array<uint32_t, 2> FindBlock(const PicturePlace& place, const Texture& sour
     return {first.x * source.GetImage().format.bytes, first.y};
 }
 
+/// How many lines of a source lie between two that a block takes, as the library tells it.
+uint32_t LineStep(const DrawArguments& a, const Texture& source) {
+    return uint32_t(std::lround(a.Input(0).origin[3] * float(source.GetImage().height)));
+}
+
 enum class BlockNumber : uint8_t { Mean, Range, Steps };
 
 /// One number from 0 to 1 for each 4 by 4 bytes.
@@ -176,7 +181,8 @@ public:
     explicit FindBlockLimits(const DrawArguments& a)
         : sources_{a.Sampled(0), a.Sampled(kIsFirst ? 0 : 1)},
           targets_{a.Target(0), a.Target(1)},
-          place_(a.PlaceOf(0)) {}
+          place_(a.PlaceOf(0)),
+          down_(LineStep(a, sources_[0])) {}
 
     void operator()(const Span& span) const {
         const ByteRows low(sources_[0]), high(sources_[1]);
@@ -184,8 +190,8 @@ public:
             const auto [left, top] = FindBlock(place_, sources_[0], span.x + i, span.y);
             int lowest = 255, highest = 0;
             for (uint32_t k = 0; k < 16; ++k) {
-                lowest = std::min(lowest, low.At(left + k % 4, top + k / 4));
-                highest = std::max(highest, high.At(left + k % 4, top + k / 4));
+                lowest = std::min(lowest, low.At(left + k % 4, top + k / 4 * down_));
+                highest = std::max(highest, high.At(left + k % 4, top + k / 4 * down_));
             }
             if (uint8_t* const to = ElementsAt<uint8_t>(targets_[0], span.x + i, span.y))
                 *to = uint8_t(lowest);
@@ -197,6 +203,7 @@ public:
 private:
     const std::array<Texture, 2> sources_, targets_;
     const PicturePlace place_;
+    const uint32_t down_;
 };
 
 /// The sum of 4 by 4 lumas from 0 to 1 and that of their squares; later those of such sums.
@@ -206,7 +213,8 @@ public:
     explicit SumBlockSquares(const DrawArguments& a)
         : sources_{a.Sampled(0), a.Sampled(kIsFirst ? 0 : 1)},
           targets_{a.Target(0), a.Target(1)},
-          place_(a.PlaceOf(0)) {}
+          place_(a.PlaceOf(0)),
+          down_(LineStep(a, sources_[0])) {}
 
     void operator()(const Span& span) const {
         for (uint32_t i = 0; i < span.count; ++i) {
@@ -223,16 +231,17 @@ private:
         const Texture& source = sources_[which];
         if constexpr (kIsFirst) {
             const auto [left, top] = FindBlock(place_, source, x, y);
-            const float luma = float(ByteRows(source).At(left + k % 4, top + k / 4)) / 255;
+            const float luma = float(ByteRows(source).At(left + k % 4, top + k / 4 * down_)) / 255;
             return which == 0 ? luma : luma * luma;
         } else {  // an element holds four floats
-            const float* const four = ElementsAt<float>(source, x, 4 * y + k / 4);
+            const float* const four = ElementsAt<float>(source, x, 4 * y + k / 4 * down_);
             return four ? four[k % 4] : 0;
         }
     }
 
     const std::array<Texture, 2> sources_, targets_;
     const PicturePlace place_;
+    const uint32_t down_;
 };
 
 std::array<float, 256> ReadCurve(const Texture& curve) {
@@ -273,19 +282,23 @@ private:
 class DrawWithChromaGain {
 public:
     explicit DrawWithChromaGain(const DrawArguments& a)
-        : source_(a.Sampled(0)), target_(a.Target(0)), gain_(a.Constant(0)[0]), place_(a.PlaceOf(0)) {}
+        : source_(a.Sampled(0)),
+          target_(a.Target(0)),
+          gain_(a.Constant(0)[0]),
+          grey_(255 * a.Constant(1)[0]),
+          place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
         const auto [left, top] = FindBlock(place_, source_, span.x, span.y);
         const uint8_t* const from = ByteRows(source_)[top] + left;
         uint8_t* const to = ElementsAt<uint8_t>(target_, span.x, span.y);
         for (uint32_t i = 0; to && i < 4 * span.count; ++i)
-            to[i] = ToByte((float(from[i]) - 128) * gain_ + 128);
+            to[i] = ToByte((float(from[i]) - grey_) * gain_ + grey_);
     }
 
 private:
     const Texture source_, target_;
-    const float gain_;
+    const float gain_, grey_;
     const PicturePlace place_;
 };
 

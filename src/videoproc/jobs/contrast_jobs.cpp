@@ -8,6 +8,7 @@
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/enhance/contrast_passes.h"
 #include "videoproc/features/enhance/contrast_table.h"
+#include "videoproc/features/enhance/histogram_contrast.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
 #include "videoproc/launchers/plane_part.h"
@@ -73,7 +74,8 @@ Status ReduceBy(const Job& job, const ReducingJob& row, const std::array<float, 
                     .images = list(&planes[row.targets], job.surfaces.size() - row.targets),
                     .to = {0, 0, toWidth, height},
                     .from = {0, 0, fromWidth, height * static_cast<float>(row.down)},
-                    .constants = constants});
+                    .constants = constants,
+                    .step = {{0, 1 / static_cast<float>(source.height)}}});
 }
 
 Status Reduce(const Job& job) {
@@ -120,9 +122,12 @@ Status CompareFramesJob(const Job& job) {
                     .step = next});
 }
 
+SurfaceRect AllOfPlane(const HwSurface& plane) {
+    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
+}
+
 Status DrawContrast(const Job& job, const ShaderPass& pass, PassWork work) {
-    const HwSurface& source = *work.images[pass.counted];
-    work.to = work.from = {0, 0, static_cast<float>(source.width), static_cast<float>(source.height)};
+    work.to = work.from = AllOfPlane(*work.images[pass.counted]);
     return RunPass(job.device, pass, work);
 }
 
@@ -149,10 +154,7 @@ Status ApplyCurve(const Job& job) {
 Status ApplyChromaGain(const Job& job) {
     const HwSurface *const to = FindPlane(job[0], 1), *const from = FindPlane(job[1], 1);
     if (!to || !from) return Status::Failed;
-    const float gain = (job.Number(0) - 1638) * 2 / 4095 + 0.8f;
-    const auto constants = FloatConstants({{gain, gain, gain, gain}});
-    return DrawContrast(job, passes::kScaleChromaGain,
-                        {.targets = {to}, .images = {from}, .constants = constants});
+    return DrawWithChromaGain(*to, *from, AllOfPlane(*from), job.Number(0));
 }
 
 /// The first word tells how many steps of noise luma gets. Tools find the matrix in the words afterwards.

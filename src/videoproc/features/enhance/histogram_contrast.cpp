@@ -213,11 +213,18 @@ Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const
     const Status status =
         RunPass(device_, settings.hasDither ? passes::kApplyCurveWithDither : passes::kApplyCurve, work);
     if (status != Status::Ok) return status;
-    const float gain = settings.adjustsContrast ? static_cast<float>(curve_.ChromaGain()) / 2048 : 1;
-    const auto factor = FloatConstants({{gain, gain, gain, gain}});
+    return DrawWithChromaGain(newChroma, chroma, pairs,
+                              settings.adjustsContrast ? static_cast<float>(curve_.ChromaGain()) : 2048);
+}
+
+Status DrawWithChromaGain(const HwSurface& target, const HwSurface& source, const SurfaceRect& area,
+                          float gain) {
+    constexpr float kStep = 2.0f / 4095, kLeast = 1638, kLeastFactor = 0.8f, kGrey = 128.0f / 255;
+    const float factor = (gain - kLeast) * kStep + kLeastFactor;
+    const auto constants = FloatConstants({{factor, factor, factor, factor}, {kGrey, kGrey, kGrey, kGrey}});
     return RunPass(
-        device_, passes::kScaleChromaGain,
-        {.targets = {&newChroma}, .images = {&chroma}, .to = pairs, .from = pairs, .constants = factor});
+        target.owner->Surface().Device(), passes::kScaleChromaGain,
+        {.targets = {&target}, .images = {&source}, .to = area, .from = area, .constants = constants});
 }
 
 }  // namespace mmd

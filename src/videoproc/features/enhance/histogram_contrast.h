@@ -28,6 +28,10 @@ struct HistogramContrastSettings {
 HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& features, bool adjustsContrast,
                                                         float gamma = 1);
 
+/// Draws chroma stronger or weaker: a gain of 2048 keeps it, twice as much doubles it.
+Status DrawWithChromaGain(const HwSurface& target, const HwSurface& source, const SurfaceRect& area,
+                          float gain);
+
 /// Contrast and gamma for GPUs that draw. It follows the picture before.
 class HistogramContrast {
 public:

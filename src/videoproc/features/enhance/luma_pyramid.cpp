@@ -17,6 +17,9 @@ SurfaceRect BlocksFrom(float left, float top, float width, float height) {
     return {left, top, left + width, top + height};
 }
 
+/// From one line to the next, as the programs that measure blocks want it.
+std::array<float, 4> LineStep(const HwSurface& source) { return {0, 1 / static_cast<float>(source.height)}; }
+
 /// Hands over all numbers of a part, with their place in its elements.
 template <typename Number, typename Take>
 Status ReadNumbers(VideoSurface& surface, uint32_t width, uint32_t height, Take take) {
@@ -151,7 +154,8 @@ Status LumaPyramid::DrawLimits(const HwSurface& luma, const SurfaceRect& area) {
                          {.targets = {lows->MainPlane(), highs->MainPlane()},
                           .images = level == 0 ? one : two,
                           .to = {0, 0, width, height},
-                          .from = from});
+                          .from = from,
+                          .step = LineStep(*low)});
         if (status != Status::Ok) return status;
         low = lows->MainPlane();
         high = highs->MainPlane();
@@ -182,7 +186,8 @@ Status LumaPyramid::DrawSums(const HwSurface& luma, const SurfaceRect& area) {
                          {.targets = {first->MainPlane(), second->MainPlane()},
                           .images = level == 0 ? one : two,
                           .to = {0, 0, width, height},
-                          .from = from});
+                          .from = from,
+                          .step = LineStep(*sums)});
         if (status != Status::Ok) return status;
         sums = first->MainPlane();
         squares = second->MainPlane();
