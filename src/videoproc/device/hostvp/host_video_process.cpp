@@ -60,6 +60,7 @@ public:
           target_(target),
           params_(params),
           matrix_(FindMatrix(target, params)),
+          hasBeenShown_(!params.pictures.empty() && ComesFromBlit(*params.Current().surface)),
           rates_(params.rates) {}
 
     Status Blt() {
@@ -72,7 +73,9 @@ public:
             rates_.IsWanted() || rates_.mayBegin ? WholeRect(*picture.surface) : picture.source;
         if (status == Status::Ok) status = stages_.enhancements.Run(picture.surface, part, params_, target_);
         rates_.start = sample.start;
-        if (status == Status::Ok) status = stages_.rates.Convert(picture.surface, picture.source, rates_);
+        if (status == Status::Ok)
+            status = stages_.rates.Convert(picture.surface, picture.source,
+                                           hasBeenShown_ ? RateConversion{} : rates_);
         if (status == Status::Ok) status = Enlarge(picture);
         if (status != Status::Ok) return status;
         if (!params_.overlays.empty() && BlendAtOnce(picture)) return Status::Ok;
@@ -118,15 +121,20 @@ private:
         const FeatureSettings settings(device_);
         const SurfaceRect &from = picture.source, &to = params_.Current().destination;
         const float width = to.right - to.left, height = to.bottom - to.top;
-        if (picture.surface->GetFormat() != NV12 || !SuperResolution::IsWanted(settings, width, height))
+        if (picture.surface->GetFormat() != NV12 || hasBeenShown_ || !SuperResolution::IsWanted(settings))
             return Status::Ok;
+        // For the largest screens, details come before scaling.
+        constexpr float kWidest = 5376, kHighest = 3328;
+        SurfaceRect all{0, 0, from.right - from.left, from.bottom - from.top};
+        if (width <= std::max(all.right, kWidest) && height <= std::max(all.bottom, kHighest))
+            all = {0, 0, width, height};
+        if (all.right < 1 || all.bottom < 1) return Status::Ok;
         Status status = KeepSurface(device_, stages_.enlarged,
-                                    static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(width), 4)),
-                                    static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(height), 2)), NV12,
-                                    HasMark(target_, *picture.surface));
+                                    static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.right), 4)),
+                                    static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.bottom), 2)),
+                                    NV12, HasMark(target_, *picture.surface));
         if (status != Status::Ok) return status;
         VideoSurface& enlarged = *stages_.enlarged;
-        const SurfaceRect all{0, 0, width, height};
         if (ScaleWell(enlarged, picture, all, !all.HasSizeOf(from)) != Status::Ok)
             status = BlitSurface(enlarged, *picture.surface, all, from);
         const float ratio = std::max(width / (from.right - from.left), height / (from.bottom - from.top));
@@ -305,6 +313,7 @@ private:
     VideoSurface& target_;
     const BltParams& params_;
     const CscMatrix matrix_;
+    const bool hasBeenShown_;  ///< by a blit that has improved the picture
     RateConversion rates_;
 };
 

@@ -82,12 +82,10 @@ SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uin
     return result;
 }
 
-bool SuperResolution::IsWanted(const FeatureSettings& settings, float width, float height) {
+bool SuperResolution::IsWanted(const FeatureSettings& settings) {
     constexpr uint32_t kAfterScaling = 8;
-    constexpr float kWidest = 5376, kHighest = 3328;
     return settings.Tuned("SharpensEnlarged", settings.DetailModes() == kAfterScaling) &&
-           settings.HasShaders({123, 124, 125, 126}) && width >= 1 && height >= 1 && width <= kWidest &&
-           height <= kHighest;
+           settings.HasShaders({123, 124, 125, 126});
 }
 
 Status SuperResolution::Enhance(VideoSurface& picture, const SuperResolutionSettings& settings) {

@@ -38,8 +38,7 @@ class SuperResolution {
 public:
     explicit SuperResolution(MmdDeviceBase& device) : device_(device) {}
 
-    /// Whether pictures that are shown in this size get more detail.
-    static bool IsWanted(const FeatureSettings& settings, float width, float height);
+    static bool IsWanted(const FeatureSettings& settings);
     Status Enhance(VideoSurface& picture, const SuperResolutionSettings& settings);
 
 private:

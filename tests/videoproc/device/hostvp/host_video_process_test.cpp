@@ -278,6 +278,37 @@ TEST(HostVideoProcess, MarksWhatItMade) {
     }
 }
 
+/// Also where the screen is too large to do it there.
+TEST(HostVideoProcess, SharpensEnlargedPicturesOnce) {
+    TweakTool tool;
+    FilmBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    HostVideoProcess process(bed.device);
+    const OwnedSurface film = bed.MakeNv12(64, 32);
+    const auto show = [&](VideoSurface& picture, uint32_t width) {
+        OwnedSurface target = bed.Make(width, 64, NV12);
+        const SurfaceRect all = WholeRect(*target);
+        BltParams params = bed.Show(&picture, WholeRect(picture), all);
+        params.target = all;
+        EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        return target;
+    };
+    const auto isSame = [&](const VideoSurface& a, const VideoSurface& b) {
+        return std::ranges::equal(bed.Row(a, 0, 20), bed.Row(b, 0, 20));
+    };
+    for (const uint32_t width : {128u, 5600u}) {
+        tool.Set(0, "", 0);
+        const OwnedSurface plain = show(*film, width);
+        tool.Set(1, "BandStrength1", 4);
+        tool.Set(2, "BandFactor1", 0.25f);
+        tool.Set(3, "BandThreshold1", 12);
+        tool.Set(0, "SharpensEnlarged", 1);
+        const OwnedSurface sharp = show(*film, width), again = show(*sharp, width);
+        EXPECT_FALSE(isSame(*sharp, *plain)) << width;
+        EXPECT_TRUE(isSame(*again, *sharp)) << width;
+    }
+}
+
 TEST(HostVideoProcess, CopiesPackedPicturesOnceForAsLongAsTheyAreShown) {
     FilmBed bed(sim::kChip130);
     const OwnedSurface picture = bed.Paint(YUY2, kPicture), other = bed.Paint(YUY2, kText);
