@@ -20,6 +20,9 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kSecondOutputPerTask = 512'000;
+/// The last bit only means something to the host.
+constexpr uint32_t kDisplayMemory = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | 0x800;
+
 constexpr size_t kIndexBytes = 8, kReadPlace = 0, kWrittenPlace = 4;
 
 /// Places in a record of the engine's. Each output has its fields one after the other.
@@ -74,10 +77,7 @@ QorDisplayEngine::~QorDisplayEngine() {
 bool QorDisplayEngine::CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const {
     const Status status = CreateSurface(
         device_, ring.buffer, width, static_cast<uint32_t>(DivideUp(bytes, width)), SurfaceFormat::X8,
-        {.heapType = HeapType::Cached,
-         .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | 0x800,
-         .alignment = 8,
-         .extra = 3});
+        {.heapType = HeapType::Cached, .flags = kDisplayMemory, .alignment = 8, .extra = 3});
     // The engine and the CPU share it from now on.
     if (status != Status::Ok || ring.buffer->Lock(0) != Status::Ok) return false;
     std::byte* const address = ring.buffer->MainPlane()->cpuAddress;
@@ -91,9 +91,7 @@ Status QorDisplayEngine::CreateReferences() {
     const auto height = static_cast<uint32_t>(2 * AlignUp(session_.height, 32));
     const Status status =
         CreateSurface(device_, references_, width, height, SurfaceFormat::NV12,
-                      {.heapType = HeapType::Dynamic,
-                       .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | 0x800,
-                       .alignment = 256});
+                      {.heapType = HeapType::Dynamic, .flags = kDisplayMemory, .alignment = 256});
     if (status != Status::Ok || !references_->MainPlane()) return Status::Failed;
     referencePitch_ = references_->MainPlane()->GetPitchInFormat(HwFormat::R8);
     return Status::Ok;

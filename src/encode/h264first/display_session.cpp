@@ -28,9 +28,9 @@ bool QorTsSession::Validate() {
     DisplayStream& stream = request_.stream;
     if (!caps || config_.blocksDisplays || stream.rateDenominator == 0) return false;
     caps_ = *caps;
-    constexpr Range kRates{23, 60};
-    const Range widths{At<uint32_t>(caps_, kMinWidthCaps), At<uint32_t>(caps_, kMaxWidthCaps)};
-    const Range heights{At<uint32_t>(caps_, kMinHeightCaps), At<uint32_t>(caps_, kMaxHeightCaps)};
+    constexpr ValueRange kRates{23, 60};
+    const ValueRange widths{At<uint32_t>(caps_, kMinWidthCaps), At<uint32_t>(caps_, kMaxWidthCaps)};
+    const ValueRange heights{At<uint32_t>(caps_, kMinHeightCaps), At<uint32_t>(caps_, kMaxHeightCaps)};
     if (!kRates.Has(stream.rateNumerator / stream.rateDenominator) || !widths.Has(request_.width) ||
         !heights.Has(request_.height) || !IsListed(caps_, kProfilesCaps, stream.profile) ||
         !IsListed(caps_, kLevelsCaps, stream.level)) {

@@ -107,8 +107,8 @@ bool LimitsFinder::FindLevel() {
 
 bool LimitsFinder::FindSize() {
     const auto word = [&](size_t offset) { return At<uint32_t>(caps_, offset); };
-    const Range widths{word(kMinWidthCaps), word(kMaxWidthCaps)};
-    const Range heights{word(kMinHeightCaps), word(kMaxHeightCaps)};
+    const ValueRange widths{word(kMinWidthCaps), word(kMaxWidthCaps)};
+    const ValueRange heights{word(kMinHeightCaps), word(kMaxHeightCaps)};
     limits.width = widths;
     limits.height = heights;
     if (query_.width) {

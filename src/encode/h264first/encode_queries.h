@@ -17,11 +17,11 @@ struct ThroughputQuery {
 };
 std::optional<uint32_t> QueryThroughput(MmdDeviceBase& device, const ThroughputQuery& query);
 
-struct Range {
+struct ValueRange {
     uint32_t least = 0, most = 0;
 
     bool Has(uint32_t value) const { return value >= least && value <= most; }
-    friend bool operator==(const Range&, const Range&) = default;
+    friend bool operator==(const ValueRange&, const ValueRange&) = default;
 };
 
 /// What an application has already decided about a stream.
@@ -34,8 +34,8 @@ struct LimitsQuery {
 /// What is left to decide.
 struct StreamLimits {
     uint32_t level = 0, highestLevel = 0;
-    Range width, height;
-    Range references, longTermCount, layers;
+    ValueRange width, height;
+    ValueRange references, longTermCount, layers;
     bool bFrames = false;
 };
 /// Empty when no stream can be like that.

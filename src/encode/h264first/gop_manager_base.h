@@ -50,9 +50,8 @@ protected:
     struct References {
         uint32_t list0 = kNone, list1 = kNone;
         bool isLatest = true;
-        uint32_t released = kNone;  ///< a place that is free from now on
-        uint32_t forgotten =
-            kNone;  ///< a short-term picture that decoders are to forget, by its frame number
+        uint32_t released = kNone;   ///< a place that is free from now on
+        uint32_t forgotten = kNone;  ///< frame number of a picture that decoders are to forget
     };
     /// Flat, so that a picture can be undone.
     struct Dpb {

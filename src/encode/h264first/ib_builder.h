@@ -53,13 +53,10 @@ public:
     /// False: there is no room for all of it, so none was written. A flush has no task.
     bool WriteGroup(const Group& group, const QorTask* task);
 
-    bool IsEmpty() const { return count_ == kHeaderDwords; }
     std::span<uint32_t> Packets() { return std::span(words_).first(count_); }
     std::span<const PacketAddress> Addresses() const { return addresses_; }
 
 private:
-    static constexpr size_t kHeaderDwords = 3;
-
     bool WriteTask(const QorTask& task);
     bool WriteStart(const TaskBlocks& blocks);
     bool WritePicture(const QorTask& task);

@@ -92,7 +92,6 @@ public:
         Set(slot, std::as_bytes(std::span(&data, 1)));
     }
     bool Has(uint8_t slot) const { return present_[slot]; }
-    bool IsEmpty() const { return present_.none(); }
     std::span<const std::byte> Get(uint8_t slot) const;
 
     static const BlockPacket& PacketOf(uint8_t slot);
