@@ -43,7 +43,7 @@ bool IsProcessed(VideoSurface& picture) {
     return !mark.empty() && mark[0] != std::byte{0};
 }
 
-bool AdjustsContrastOf(SurfaceFormat format) { return IsNv12Layout(format) || format == SurfaceFormat::P010; }
+bool KnowsPlanesOf(SurfaceFormat format) { return IsNv12Layout(format) || format == SurfaceFormat::P010; }
 
 bool HasFields(const BltParams& params) {
     return params.Current().format.IsInterlaced() && params.deinterlacer != 0;
@@ -57,10 +57,9 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBa
     const BltSample& sample = params.Current();
     // Fields are cleaned before they become frames.
     const uint32_t modes = HasFields(params) ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
-    const bool adjusts =
-        settings.Tuned("ContrastOfFrames",
-                       settings.UsesLargePrograms() && AdjustsContrastOf(sample.surface->GetFormat())) &&
-        !device.Adapter().Manager().IsOverridden();
+    const bool adjusts = settings.Tuned("ContrastOfFrames", settings.UsesLargePrograms() &&
+                                                                KnowsPlanesOf(sample.surface->GetFormat())) &&
+                         !device.Adapter().Manager().IsOverridden();
     const bool knowsFilm = CadenceDetector::IsAvailable(device);
     // Applications that count frames themselves know what they show.
     const bool isUnknown = knowsFilm && params.rates.cadence == Cadence::None;
@@ -94,15 +93,20 @@ Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
                                const CadenceSettings& settings) {
     const BltSample& sample = params.Current();
     FollowTime(sample);
+    const bool hasFields = HasFields(params), findsFilm = settings.finds24 || settings.finds30;
+    // Packed frames stay as they are. On some targets the same film has planes, and goes on there.
+    if (!hasFields && !findsFilm && !KnowsPlanesOf(picture->GetFormat())) {
+        film_.reset();
+        return Status::Ok;
+    }
     const bool isRepeated = repetitions_.IsRepeated(params);
     if (!isRepeated) film_.reset();
-    const bool hasFields = HasFields(params);
     if (!hasFields) detector_.Restart();
     Status status = Status::Ok;
     if (hasFields) {
         status = MakeFrame(picture, params, settings, isRepeated);
     } else if (!IsProcessed(*picture)) {
-        if (!isRepeated && (settings.finds24 || settings.finds30))
+        if (!isRepeated && findsFilm)
             film_ = frameCadence_.Detect(*picture, sample.end - sample.start,
                                          {settings.finds24, settings.finds30});
         VideoSurface* const denoised = settings.contrast.IsOn()
@@ -125,7 +129,7 @@ Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
 
 Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings,
                                       bool isRepeated) {
-    if (!settings.contrast.IsOn() || !FindPlane(*picture, 1) || !AdjustsContrastOf(picture->GetFormat()) ||
+    if (!settings.contrast.IsOn() || !FindPlane(*picture, 1) || !KnowsPlanesOf(picture->GetFormat()) ||
         IsProcessed(*picture)) {
         contrast_.Invalidate();
         return Status::Ok;

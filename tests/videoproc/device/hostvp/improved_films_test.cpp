@@ -174,6 +174,25 @@ TEST(ImprovedFilms, AreWholeAfterAPartWasShown) {
     }
 }
 
+/// On RGB targets they are shown as they are.
+TEST(ImprovedFilms, LookTheSameBesideOtherTargetsWhenTheyArePacked) {
+    FilmsBed bed(sim::kChip130, kRemembers);
+    for (OwnedSurface& picture : bed.films[0]) {
+        OwnedSurface packed = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, YUY2);
+        ASSERT_EQ(BlitSurface(*packed, *picture), Status::Ok);
+        std::swap(packed, picture);
+    }
+    const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
+    HostVideoProcess alone(bed.device), other(bed.device);
+    for (int i = 2; i < 8; ++i) {
+        ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
+        const Bytes wanted = bed.BytesOf(*target);
+        ASSERT_EQ(bed.Show(other, *window, 0, i, false), Status::Ok);
+        ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
+        EXPECT_TRUE(bed.BytesOf(*target) == wanted) << "picture " << i;
+    }
+}
+
 TEST(ImprovedFilms, StayFlatUpToTheirEdgesInEachSize) {
     for (const Settings* const settings : {&kRemembers, &kMeasures}) {
         FilmsBed bed(sim::kChip130, *settings);
