@@ -14,8 +14,9 @@ inline ClientStatus ClientStatusOf(Status status) {
     return status == Status::Busy ? ClientStatus::Busy : ClientStatus::Failed;
 }
 
-/// Optional parts of a record come as tagged items in a block of their own. Null without such an item.
-ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag);
+/// Optional parts of a record come as tagged items in a block of their own. Null without such an item, and
+/// when it holds less than `bytes`.
+ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag, size_t bytes);
 
 /// The application's numbers of what it encodes.
 enum class ClientCodec : uint32_t { Full = 1, Entropy = 2, Layers = 3 };

@@ -60,7 +60,7 @@ constexpr size_t kRefreshField = 36, kMoreRefreshMode = 44;
 /// The record with more fields, if the application has one.
 ClientRecord MoreFieldsOf(ClientRecord block) {
     constexpr uint32_t kTag = 2;
-    const ClientRecord item = FindTaggedBlock(block, kTag);
+    const ClientRecord item = FindTaggedBlock(block, kTag, sizeof(uint64_t));
     return item ? item.Follow(0) : ClientRecord{};
 }
 

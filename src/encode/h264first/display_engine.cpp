@@ -250,13 +250,15 @@ Status QorDisplayEngine::QueryOutputs(size_t& count, std::span<QorOutput> output
         if (outputs.data()) {
             size_t at = count;
             const auto add = [&](bool (QorDisplayEngine::*read)(uint32_t, QorOutput&)) {
-                outputs[at] = {.frameId = frameId, .status = QorOutput::kDone, .feedback = Record(index)};
-                return (this->*read)(index, outputs[at++]);
+                const QorOutput empty{.frameId = frameId, .feedback = Record(index)};
+                QorOutput& output = outputs[at++] = empty;
+                output.status = QorOutput::kDone;
+                if ((this->*read)(index, output)) return;
+                output = empty;  // the application learns that it has lost this one
+                TracePoint(TraceCategory::Encoding);
             };
-            if ((Word(index, kHasFirst) != 0 && !add(&QorDisplayEngine::ReadFirst)) ||
-                (Word(index, kHasSecond) != 0 && !add(&QorDisplayEngine::ReadSecond))) {
-                return Status::Failed;
-            }
+            if (Word(index, kHasFirst) != 0) add(&QorDisplayEngine::ReadFirst);
+            if (Word(index, kHasSecond) != 0) add(&QorDisplayEngine::ReadSecond);
         }
         count += pieces;
         ++frameId;

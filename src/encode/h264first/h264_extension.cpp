@@ -74,7 +74,7 @@ uint32_t GroupOfGetter(uint32_t command) {
 
 }  // namespace
 
-ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag) {
+ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag, size_t bytes) {
     constexpr uint32_t kMagic = 0xD7BC85E9, kHeader = 8;
     if (!block || block.Get(4) != kMagic) return {};
     const uint32_t size = block.Get(0);
@@ -82,7 +82,10 @@ ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag) {
     while (at <= size && size - at >= kHeader) {
         const uint32_t itemSize = block.Get(at);
         if (itemSize < kHeader || itemSize > size - at) break;
-        if (block.Get(at + 4) == tag) return block.At(at + kHeader);
+        if (block.Get(at + 4) == tag) {
+            if (itemSize - kHeader >= bytes) return block.At(at + kHeader);
+            break;
+        }
         at += itemSize;
     }
     if (at != size) TracePoint(TraceCategory::Encoders);

@@ -136,8 +136,8 @@ ClientStatus QorH264Extension::DescribeDisplayOutput(const QorOutput& output, Cl
 
 /// For tools that know the key: the engine's own records, each word changed by it.
 void QorH264Extension::CopyFeedback(ClientRecord in) {
-    constexpr uint32_t kCopyItem = 1, kKeyStep = 0x9E3779B9;
-    const ClientRecord item = FindTaggedBlock(in.Follow(kSecondField), kCopyItem);
+    constexpr uint32_t kCopyItem = 1, kCopyItemBytes = 24, kKeyStep = 0x9E3779B9;
+    const ClientRecord item = FindTaggedBlock(in.Follow(kSecondField), kCopyItem, kCopyItemBytes);
     if (!item) return;
     item.Put(0, 0u);
     const ClientRecord to = item.Follow(16);

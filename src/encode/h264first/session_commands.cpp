@@ -241,7 +241,7 @@ ClientStatus QorH264Extension::SetParams(Client& client, ClientRecord in) {
         if (!params.ReadClient(group, record, version_)) return ClientStatus::InvalidArgument;
     }
     constexpr uint32_t kToolItem = 3;
-    if (const ClientRecord item = FindTaggedBlock(in.Follow(24), kToolItem)) {
+    if (const ClientRecord item = FindTaggedBlock(in.Follow(24), kToolItem, sizeof(uint64_t))) {
         if (const ClientRecord record = item.Follow(0)) {
             params.Set(kToolParam, record.Get(4));
             params.SetChanged(params.Changed() | kToolGroup);

@@ -157,8 +157,8 @@ TEST(DisplayStream, RefusesMoreRecordsThanMemoryHolds) {
     EXPECT_FALSE(sim::VideoEncoder(bed.OpenDx9(), {.width = 640, .height = 480}));
 }
 
-/// Records that the engine would never write: two outputs that both begin again at the ring's start, and more
-/// filling than there is room for.
+/// Records that the engine would never write: two outputs that both begin again at the ring's start, one that
+/// begins behind it, and more filling than there is room for.
 TEST(DisplayStream, SurvivesWildRecords) {
     sim::Testbed bed;
     encode_test::UseOldDisplayEngine(bed.recordB);
@@ -176,11 +176,11 @@ TEST(DisplayStream, SurvivesWildRecords) {
     const auto size = static_cast<uint32_t>(output.size());
     output[size - 8] = std::byte{1};
     output[size - 4] = std::byte{2};
-    const std::array<uint32_t, 6> records[] = {{0, 1, 0, size - 8, 16, 0},
-                                               {0, 1, 0, size - 4, 4096, 0xFFFFFFF0}};
-    for (size_t i = 0; i < 2; ++i)
+    const std::array<uint32_t, 6> records[] = {
+        {0, 1, 0, size - 8, 16, 0}, {0, 1, 0, size, 16, 0}, {0, 1, 0, size - 4, 4096, 0xFFFFFFF0}};
+    for (size_t i = 0; i < std::size(records); ++i)
         std::memcpy(&feedback[8 + i * kRecordBytes], &records[i], sizeof records[i]);
-    feedback[4] = std::byte{2};
+    feedback[4] = std::byte{std::size(records)};
 
     film.Collect();
     ASSERT_EQ(film.stream.size(), 16u + 4096);
