@@ -25,6 +25,31 @@ enum PacketType : uint32_t {
 constexpr uint32_t kNotExecuted = 0x10000001;
 constexpr size_t kRecordBytes = 768, kRecordsStart = 8;
 
+enum EngineType : uint32_t { kP, kB, kI, kIdr, kDisposable };
+
+/// What the packet says about the picture itself.
+H264Coder::Picture DescribePicture(std::span<const uint32_t> words) {
+    H264Coder::Picture picture;
+    const uint32_t type = words[16];
+    picture.isIdr = type == kIdr;
+    picture.isReference = words[20] != 0;
+    picture.insertsHeaders = (words[0] & 1) != 0;
+    picture.idrId = words[18];
+    picture.frameNumber = words[79];
+    picture.order = words[80];
+    picture.type = type == kB                   ? H264Coder::Type::B
+                   : type == kI || type == kIdr ? H264Coder::Type::I
+                                                : H264Coder::Type::P;
+    for (size_t i = 0; i < 4; ++i) {
+        if (words[25 + 2 * i] != 0) picture.lists[0].push_back({words[25 + 2 * i], words[26 + 2 * i]});
+        if (words[45 + 2 * i] != 0) picture.lists[1].push_back({words[45 + 2 * i], words[46 + 2 * i]});
+        const size_t marking = 33 + 3 * i;
+        if (words[marking] != 0)
+            picture.markings.push_back({words[marking], words[marking + 1], words[marking + 2]});
+    }
+    return picture;
+}
+
 }  // namespace
 
 void FirstEncodeEngine::CloseContext(uint64_t context) {
@@ -159,9 +184,8 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
     const std::span<std::byte> bytes = work.Resolve(record, kRecordBytes);
     if (bytes.empty()) return;
     std::ranges::fill(bytes, std::byte{0});
-    constexpr uint32_t kIdr = 3;
     const std::array<std::pair<size_t, uint32_t>, 4> words{
-        {{1, 1}, {3, start}, {4, static_cast<uint32_t>(units.size())}, {15, kIdr}}};
+        {{1, 1}, {3, start}, {4, static_cast<uint32_t>(units.size())}, {15, uint32_t{kIdr}}}};
     for (const auto& [word, value] : words) work.Store(record + 4 * word, value);
     index.store((index.load() + 1) % group.records, std::memory_order_release);
 }
@@ -172,61 +196,17 @@ void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& str
     if (left_ != UINT32_MAX) --left_;
 
     const std::span<const uint32_t> words = packet.payload;
-    const auto complain = [&](uint64_t value, const char* what) {
-        work.Report(FaultKind::BadMessage, value, what);
-    };
-    enum EngineType : uint32_t { kP, kB, kI, kIdr, kDisposable };
     const uint32_t type = words[16];
     const H264Coder::Stream& properties = stream.properties;
-    if (type > kDisposable || (type == kIdr) != (words[17] != 0)) return complain(type, "the picture's type");
-    if (properties.width == 0 || properties.height == 0) return complain(0, "a picture before its session");
-
-    H264Coder::Picture picture;
-    picture.isIdr = type == kIdr;
-    picture.isReference = words[20] != 0;
-    picture.insertsHeaders = (words[0] & 1) != 0;
-    picture.idrId = words[18];
-    picture.frameNumber = words[79];
-    picture.order = words[80];
-    picture.type = type == kB                   ? H264Coder::Type::B
-                   : type == kI || type == kIdr ? H264Coder::Type::I
-                                                : H264Coder::Type::P;
-    for (size_t i = 0; i < 4; ++i) {
-        if (words[25 + 2 * i] != 0) picture.lists[0].push_back({words[25 + 2 * i], words[26 + 2 * i]});
-        if (words[45 + 2 * i] != 0) picture.lists[1].push_back({words[45 + 2 * i], words[46 + 2 * i]});
-        const size_t marking = 33 + 3 * i;
-        if (words[marking] != 0)
-            picture.markings.push_back({words[marking], words[marking + 1], words[marking + 2]});
+    if (type > kDisposable || (type == kIdr) != (words[17] != 0)) {
+        return work.Report(FaultKind::BadMessage, type, "the picture's type");
     }
-
-    const uint64_t luma = AddressIn(words, 7), chroma = AddressIn(words, 9);
-    const uint64_t rows = words[11], pitch = words[12], chromaPitch = words[13];
-    if (rows < properties.height || pitch < properties.width) return complain(rows, "the input is too small");
-    const uint64_t framePitch = pitch / (stream.isOfFields ? 2 : 1);
-    if (luma + rows * framePitch != chroma) complain(chroma, "the input's chroma lies elsewhere");
-    picture.input = {work.Resolve(luma, pitch * properties.height),
-                     work.Resolve(chroma, chromaPitch * (properties.height / 2)), pitch, chromaPitch};
-    if (picture.input.luma.empty() || picture.input.chroma.empty()) return;
-
-    const uint64_t codedRows = (properties.height + 15) / 16 * 16;
-    const auto memoryAt = [&](uint32_t lumaOffset, uint32_t chromaOffset) {
-        return PictureMemory{
-            work.Resolve(group.references + lumaOffset, stream.referencePitch * codedRows),
-            work.Resolve(group.references + chromaOffset, stream.referencePitch * codedRows / 2),
-            stream.referencePitch, stream.referencePitch};
-    };
-    const size_t needed = picture.type == H264Coder::Type::I ? 0 : picture.type == H264Coder::Type::B ? 2 : 1;
-    for (size_t i = 0; i < needed; ++i) {
-        const std::span<const uint32_t> reference = words.subspan(53 + 12 * i, 6);
-        const auto kept = stream.kept.find(reference[4]);
-        if (kept == stream.kept.end() || kept->second.frameNumber != reference[2] ||
-            kept->second.order != reference[3]) {
-            return complain(reference[4], "another picture lies where the reference should");
-        }
-        picture.references[i] = memoryAt(reference[4], reference[5]);
+    if (properties.width == 0 || properties.height == 0) {
+        return work.Report(FaultKind::BadMessage, 0, "a picture before its session");
     }
-    picture.coded = memoryAt(words[71], words[72]);
-    if (picture.coded.luma.empty() || picture.coded.chroma.empty()) return;
+    H264Coder::Picture picture = DescribePicture(words);
+    if (!FindInput(work, words, stream, picture) || !FindReferences(work, words, stream, group, picture))
+        return;
     stream.kept[words[71]] = {picture.frameNumber, picture.order};
 
     const ByteList units = H264Coder::Code(properties, picture);
@@ -244,6 +224,49 @@ void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& str
     const std::array<std::pair<size_t, uint32_t>, 5> answer{
         {{1, 1}, {3, start}, {4, static_cast<uint32_t>(units.size())}, {6, group.instance}, {15, reported}}};
     Report(work, group, answer);
+}
+
+bool FirstEncodeEngine::FindInput(Work& work, std::span<const uint32_t> words, const Stream& stream,
+                                  H264Coder::Picture& picture) {
+    const H264Coder::Stream& properties = stream.properties;
+    const uint64_t luma = AddressIn(words, 7), chroma = AddressIn(words, 9);
+    const uint64_t rows = words[11], pitch = words[12], chromaPitch = words[13];
+    if (rows < properties.height || pitch < properties.width) {
+        work.Report(FaultKind::BadMessage, rows, "the input is too small");
+        return false;
+    }
+    const uint64_t framePitch = pitch / (stream.isOfFields ? 2 : 1);
+    if (luma + rows * framePitch != chroma) {
+        work.Report(FaultKind::BadMessage, chroma, "the input's chroma lies elsewhere");
+    }
+    picture.input = {work.Resolve(luma, pitch * properties.height),
+                     work.Resolve(chroma, chromaPitch * (properties.height / 2)), pitch, chromaPitch};
+    return !picture.input.luma.empty() && !picture.input.chroma.empty();
+}
+
+bool FirstEncodeEngine::FindReferences(Work& work, std::span<const uint32_t> words, const Stream& stream,
+                                       const Group& group, H264Coder::Picture& picture) {
+    const uint64_t codedRows = (stream.properties.height + 15) / 16 * 16;
+    const auto memoryAt = [&](uint32_t lumaOffset, uint32_t chromaOffset) {
+        return PictureMemory{
+            work.Resolve(group.references + lumaOffset, stream.referencePitch * codedRows),
+            work.Resolve(group.references + chromaOffset, stream.referencePitch * codedRows / 2),
+            stream.referencePitch, stream.referencePitch};
+    };
+    const size_t needed = picture.type == H264Coder::Type::I ? 0 : picture.type == H264Coder::Type::B ? 2 : 1;
+    for (size_t i = 0; i < needed; ++i) {
+        const std::span<const uint32_t> reference = words.subspan(53 + 12 * i, 6);
+        const auto kept = stream.kept.find(reference[4]);
+        if (kept == stream.kept.end() || kept->second.frameNumber != reference[2] ||
+            kept->second.order != reference[3]) {
+            work.Report(FaultKind::BadMessage, reference[4],
+                        "another picture lies where the reference should");
+            return false;
+        }
+        picture.references[i] = memoryAt(reference[4], reference[5]);
+    }
+    picture.coded = memoryAt(words[71], words[72]);
+    return !picture.coded.luma.empty() && !picture.coded.chroma.empty();
 }
 
 }  // namespace sim

@@ -46,6 +46,11 @@ private:
 
     void Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
     void Code(Work& work, const EnginePacket& packet, Stream& stream, const Group& group);
+    // Where the packet says that its picture and those that it refers to are. False: they can't be there.
+    static bool FindInput(Work& work, std::span<const uint32_t> words, const Stream& stream,
+                          H264Coder::Picture& picture);
+    static bool FindReferences(Work& work, std::span<const uint32_t> words, const Stream& stream,
+                               const Group& group, H264Coder::Picture& picture);
     /// Codes what a display would show: the engine has nothing but its own pictures.
     void CodeDisplay(Work& work, Stream& stream, const Group& group);
     void Report(Work& work, const Group& group, std::span<const std::pair<size_t, uint32_t>> words);

@@ -104,21 +104,24 @@ bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
                 static_cast<uint32_t>(std::clamp(static_cast<int32_t>(get(offset)), -kLimit, kLimit)));
         }
     }
-    enum Method : uint32_t {
-        kFixedQp = 0,
-        kOldConstant = 1,
-        kOldVariable = 2,
-        kConstant = 3,
-        kVariable = 4,
-        kOtherConstant = 5,
-        kOtherVariable = 6
-    };
+    if (get(kMethodRate) == kFixedQp) {
+        for (size_t i = 0; i < (isDisplay ? 2 : 3); ++i) {
+            set(kQpRate + 4 * i, std::min(get(kQpRate + 4 * i), kHighestQp));
+        }
+        return true;
+    }
+    CorrectRates(context, block);
+    return get(kBitRate) <= At<uint32_t>(*context.caps, kMaxBitRateCaps) &&
+           (get(kKeepsTargetRate) != 1 || context.wasSent) && get(kDenominatorRate) != 0 &&
+           get(kDenominatorRate) <= get(kNumeratorRate);
+}
+
+/// Brings the bit rates and the period of a block into what its method makes of them.
+void EncodeParams::CorrectRates(const ParamContext& context, uint32_t block) {
+    const auto get = [&](size_t offset) { return Get(RateBlock(block) + offset); };
+    const auto set = [&](size_t offset, uint32_t value) { Set(RateBlock(block) + offset, value); };
+    const bool isFull = context.mode == EncodeMode::Full;
     switch (get(kMethodRate)) {
-        case kFixedQp:
-            for (size_t i = 0; i < (isDisplay ? 2 : 3); ++i) {
-                set(kQpRate + 4 * i, std::min(get(kQpRate + 4 * i), kHighestQp));
-            }
-            return true;
         case kOldConstant:
         case kConstant:
         case kOtherConstant:
@@ -135,15 +138,12 @@ bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
         uint64_t{get(kBitRate)} * 11 > uint64_t{get(kPeakRate)} * 10) {
         set(kBitRate, static_cast<uint32_t>(uint64_t{get(kPeakRate)} * 10 / 11));
     }
-    if (get(kPeriodRate) == 0 && !isDisplay) {
+    if (get(kPeriodRate) == 0 && context.mode != EncodeMode::Display) {
         set(kPeriodRate, isFull ? 1024 : block < 2 ? 128 : 128u << (block / 2 - 1));
     }
     // The pictures of a period are counted ahead, when it begins.
     constexpr uint32_t kLongestPeriod = 16384;
     set(kPeriodRate, std::min(get(kPeriodRate), kLongestPeriod));
-    return get(kBitRate) <= At<uint32_t>(*context.caps, kMaxBitRateCaps) &&
-           (get(kKeepsTargetRate) != 1 || context.wasSent) && get(kDenominatorRate) != 0 &&
-           get(kDenominatorRate) <= get(kNumeratorRate);
 }
 
 /// The groups that change with the first block of rate control.

@@ -140,6 +140,17 @@ public:
                      uint32_t macroblocks) const;
 
 private:
+    /// How rate control keeps to a bit rate.
+    enum Method : uint32_t {
+        kFixedQp = 0,
+        kOldConstant = 1,
+        kOldVariable = 2,
+        kConstant = 3,
+        kVariable = 4,
+        kOtherConstant = 5,
+        kOtherVariable = 6
+    };
+
     std::span<std::byte> Bytes(size_t offset, size_t size) {
         return std::as_writable_bytes(std::span(words_)).subspan(offset, size);
     }
@@ -157,6 +168,7 @@ private:
     bool ValidatePicture(const ParamContext& context);
     bool ValidateDisplayPicture(const ParamContext& context) const;
     bool ValidateRate(const ParamContext& context, uint32_t block);
+    void CorrectRates(const ParamContext& context, uint32_t block);
     bool WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const;
     void ComputeTargets(uint32_t block);
     uint32_t DeriveFromRate(const EncodeParams& before, const ParamContext& context);

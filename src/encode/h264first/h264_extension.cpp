@@ -206,7 +206,8 @@ ClientStatus QorH264Extension::ReadPicture(ClientRecord record, QorSession::Pict
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::Encode(Client& client, ClientRecord in, ClientRecord out, Surfaces surfaces) {
+ClientStatus QorH264Extension::ReadItems(ClientRecord in, Surfaces surfaces,
+                                         QorSession::Picture& picture) const {
     enum Item : uint32_t {
         kPicture = 1,
         kInputSurface = 2,
@@ -218,7 +219,6 @@ ClientStatus QorH264Extension::Encode(Client& client, ClientRecord in, ClientRec
     const ClientRecord items = in.Follow(kSecondField);
     const uint32_t count = in.Get(kFirstField);
     if (!items && count != 0) return ClientStatus::InvalidArgument;
-    QorSession::Picture picture;
     size_t taken = 0;
     bool hasPicture = false, hasUnknownSurface = false;
     for (size_t i = 0; i < count; ++i) {
@@ -259,7 +259,14 @@ ClientStatus QorH264Extension::Encode(Client& client, ClientRecord in, ClientRec
         }
     }
     if (taken != surfaces.size()) return ClientStatus::InvalidArgument;
-    if (!hasPicture || hasUnknownSurface) return ClientStatus::Failed;
+    return hasPicture && !hasUnknownSurface ? ClientStatus::Ok : ClientStatus::Failed;
+}
+
+ClientStatus QorH264Extension::Encode(Client& client, ClientRecord in, ClientRecord out, Surfaces surfaces) {
+    QorSession::Picture picture;
+    if (const ClientStatus status = ReadItems(in, surfaces, picture); status != ClientStatus::Ok) {
+        return status;
+    }
     if (client.mayTurnToFields && picture.view != PlaneRole::Frame) {
         if (const ClientStatus status = TurnToFields(client); status != ClientStatus::Ok) return status;
     }

@@ -63,6 +63,8 @@ private:
 
     // Pictures.
     ClientStatus Encode(Client& client, ClientRecord in, ClientRecord out, Surfaces surfaces);
+    /// The parts of the command, some of which stand for one of its surfaces.
+    ClientStatus ReadItems(ClientRecord in, Surfaces surfaces, QorSession::Picture& picture) const;
     ClientStatus ReadPicture(ClientRecord record, QorSession::Picture& picture) const;
     ClientStatus TurnToFields(Client& client);
 

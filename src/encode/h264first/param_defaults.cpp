@@ -30,14 +30,13 @@ void EncodeParams::SetDefaults(const ParamContext& context) {
 }
 
 void EncodeParams::SetRateDefaults(const ParamContext& context, uint32_t layer) {
-    constexpr uint32_t kVariable = 4;
     const bool hasLayers = context.mode == EncodeMode::Layers;
     // Each layer doubles the pictures.
     const uint32_t scale = layer == 0 ? 1 : 1u << (layer - 1);
     const uint32_t bitRate = hasLayers ? kUsualBitRate / 8 * scale : kUsualBitRate;
     const uint32_t block = 2 * layer;
     const auto set = [&](size_t offset, uint32_t value) { Set(RateBlock(block) + offset, value); };
-    set(kMethodRate, hasLayers ? 0 : kVariable);
+    set(kMethodRate, hasLayers ? kFixedQp : kVariable);
     set(kBitRate, bitRate);
     set(kPeakRate, bitRate);
     set(kNumeratorRate, context.rateNumerator * scale);
@@ -144,7 +143,6 @@ void EncodeParams::ComputeVui() {
     Set(kTimeScaleParam, 2 * Rate(kNumeratorRate));
     for (size_t i = 0; i <= std::min(Get(kBufferCountParam), 31u); ++i) {
         constexpr size_t kBitRates = 1280, kBufferSizes = 1408, kConstantRates = 1536;
-        constexpr uint32_t kConstant = 3;
         Set(kBitRates + 4 * i, (Rate(kBitRate) >> 10) - 1);
         Set(kBufferSizes + 4 * i, (Rate(kBufferRate) >> 10) - 1);
         Set(kConstantRates + 4 * i, Rate(kMethodRate) == kConstant);
