@@ -70,6 +70,14 @@ TargetColors ColorsOf(const PcomFrame& frame, const VideoSurface& target) {
             .toYuv = InverseOf(colors.ToRgb())};
 }
 
+/// To whole elements of chroma, which pixels beside the layer share.
+void Extend(PcomLayer& layer) {
+    const auto& [left, top, right, bottom] = layer.destination;
+    const PixelRect wider{left & ~1, top & ~1, right + (right & 1), bottom + (bottom & 1)};
+    layer.source = layer.SourceOf(wider);
+    layer.destination = wider;
+}
+
 /// Empty if the frame shows nothing of it.
 std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::View& view,
                                    const PixelRect& area) {
@@ -156,19 +164,20 @@ Status PcomVpDevice::AddLayers(std::vector<PcomLayer>& layers, const PcomStream:
     picture.alpha = 255;
     picture.key.reset();
     picture.replaces = true;
+    std::array over{picture, shape};
+    if (IsTwoPlane420(target.GetFormat())) std::ranges::for_each(over, Extend);
     shapes_.resize(std::max(shapes_.size(), layers.size() + 1));
     OwnedSurface& both = shapes_[layers.size()];
     Status status = KeepSurface(device_, both, target, SurfaceFormat::R16G16B16A16F);
-    if (status == Status::Ok) status = ComposeOnto(std::array{picture, shape}, *both, colors);
+    if (status == Status::Ok) status = ComposeOnto(over, *both, colors);
     if (status != Status::Ok) return status;
     // Half of the picture, and twice all that is there then.
     picture.replaces = false;
     picture.weight = 0.5f;
-    const SurfaceRect there = ToSurfaceRect(layer.destination);
     layers.insert(layers.end(), {shape, picture,
                                  PcomLayer{.kind = PcomLayer::Kind::Plane,
                                            .surface = both.get(),
-                                           .source = there,
+                                           .source = ToSurfaceRect(layer.destination),
                                            .destination = layer.destination,
                                            .weight = -1,
                                            .light = colors.light}});

@@ -223,6 +223,26 @@ TEST(ProcessorLight, OfRgbKeepsItsEdges) {
     EXPECT_EQ(show(true), show(false));
 }
 
+/// Pixels beside the target share their chroma with some of its own.
+TEST(ProcessorLight, OfTransparentPicturesKeepsNothingBesideThem) {
+    const auto show = [](bool hasFrameBefore) {
+        ProcessorApplication app(sim::kChip146);
+        app.Set(&Table::SetOutputColorSpace, kStudioPq);
+        const std::array<float, 4> grey{0.5f, 0.5f, 0.5f, 1};
+        app.Set(&Table::SetBackground, 0, grey.data());
+        app.Set(&Table::SetAlpha, 0u, 1, 0.6f);
+        const Ticket* const picture = app.Input(MakePicture(app, sim::kArgb8888));
+        if (hasFrameBefore) app.Blit(app.Output(app.Surface(sim::kP010, 128)), {picture});
+        const HostRect target{7, 5, 41, 33};
+        app.Set(&Table::SetTargetRect, 1, &target);
+        const sim::SurfaceHandle screen = app.Surface(sim::kP010, 128);
+        EXPECT_EQ(app.Blit(app.Output(screen), {picture}), 0u);
+        const auto chroma = app.device.View(screen).Row(1, 10);
+        return std::vector(chroma.begin(), chroma.end());
+    };
+    EXPECT_EQ(show(true), show(false));
+}
+
 /// Nothing of an earlier frame shows at its edges.
 TEST(ProcessorLight, OfOneFrameStaysThere) {
     constexpr uint32_t kWidth = 63, kHeight = 47;
