@@ -149,6 +149,11 @@ struct RgbConversion {
     Status RunKernel() const;
     Status Draw() const;
     std::optional<Status> DrawByWeights() const;
+    /// In parts of the picture's width: how far chroma is read to the right of luma, because its samples lie
+    /// at the left one of their pixels.
+    float ChromaShift(uint32_t width) const {
+        return source.GetChromaSiting() == ChromaSiting::Left ? 0.5f / static_cast<float>(width) : 0;
+    }
     std::vector<ConstantRegister> Constants() const {
         return FloatConstants({rows[0], rows[1], rows[2], {gamma}});
     }
@@ -196,7 +201,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
                                                  rows[2],
                                                  {static_cast<float>(width), static_cast<float>(height)},
                                                  {texelX, texelY},
-                                                 {gamma}}),
+                                                 {gamma, ChromaShift(width)}}),
                     .step = {{texelX, texelY}}});
 }
 
@@ -228,6 +233,7 @@ Status RgbConversion::Draw() const {
         default:
             work.images = {first, second};
             work.sizes = {ShownSize(*first, from), ChromaSize(*second, ShownSize(*first, from))};
+            work.step = {{ChromaShift(work.sizes[0].width)}};
             if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;
     }

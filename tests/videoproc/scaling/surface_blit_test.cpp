@@ -5,6 +5,7 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
+#include "videoproc/scaling/filter_weights.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::surface_blit_test {
@@ -128,6 +129,32 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
                     const auto row = bed.Row(*target, plane, y).first(kWidth * (isRgb ? 4 : 1));
                     ASSERT_EQ(std::ranges::count(row, std::byte{kInside}), std::ssize(row)) << plane << y;
                 }
+        }
+}
+
+/// Samples of chroma may lie in the middle of their pixels or at the left one.
+TEST(SurfaceBlit, FindsChromaWhereItLies) {
+    constexpr uint32_t kStep = 6;
+    constexpr double kBlue = 2.017 * kStep / 2;  // from one pixel to the next
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
+        for (const uint32_t scale : {1u, 2u}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << scale);
+            BlitBed bed(chip);
+            const OwnedSurface video = bed.MakePlain(NV12, {100, 0, 128}),
+                               rgb = bed.Make(scale * kWidth, scale * kHeight, XRGB8888);
+            for (uint32_t y = 0; y < kHeight / 2; ++y)
+                for (uint32_t x = 0; x < kWidth / 2; ++x)
+                    bed.Row(*video, 1, y)[2 * x] = std::byte(80 + kStep * (x % 16));
+            OwnedSurface weights;
+            ASSERT_EQ(WriteCubicWeights(bed.device, weights), Status::Ok);
+            const auto blueOf = [&](ChromaSiting siting) {
+                video->SetChromaSiting(siting);
+                EXPECT_EQ(ConvertToRgb(*rgb, *video, WholeRect(*rgb), WholeRect(*video),
+                                       {.isSmooth = scale != 1, .weights = weights.get()}),
+                          Status::Ok);
+                return bed.At(*rgb, 0, 4 * scale * 15, scale * 10);
+            };
+            EXPECT_NEAR(blueOf(ChromaSiting::Left) - blueOf(ChromaSiting::Middle), kBlue / 2, 1);
         }
 }
 
