@@ -66,13 +66,13 @@ void HevcResidual::Code(std::span<const int16_t> differences, bool keepsDetails)
     std::fill_n(levels_.begin(), size * size, 0);
     last_ = -1;
     const auto [step, shift] = ScaleOf(format_);
-    const auto quantise = [&, step = step, shift = shift](float sum) {
+    const auto quantize = [&, step = step, shift = shift](float sum) {
         const auto bits = static_cast<int>(2 * format_.log2Size) + format_.bitDepth - 3;
         const float level = std::ldexp(sum, shift - bits) / static_cast<float>(step);
         return static_cast<int32_t>(std::lround(std::clamp(level, -32768.f, 32767.f)));
     };
     if (std::ranges::all_of(differences, [&](int16_t value) { return value == differences[0]; })) {
-        levels_[0] = quantise(64.f * 64.f * static_cast<float>(size * size) * differences[0]);
+        levels_[0] = quantize(64.f * 64.f * static_cast<float>(size * size) * differences[0]);
     } else {
         const size_t kept = keepsDetails ? size : 4;
         std::array<float, 1024> rows;
@@ -90,7 +90,7 @@ void HevcResidual::Code(std::span<const int16_t> differences, bool keepsDetails)
                 const auto factor = static_cast<float>(kTransform[v * rowStep][y]);
                 for (size_t u = 0; u < kept; ++u) sums[u] += factor * rows[y * size + u];
             }
-            for (size_t u = 0; u < kept; ++u) levels_[v * size + u] = quantise(sums[u]);
+            for (size_t u = 0; u < kept; ++u) levels_[v * size + u] = quantize(sums[u]);
         }
     }
     const std::span<const Spot> groups = GroupsOf(format_.log2Size);

@@ -64,6 +64,7 @@ constinit const PacketEncodeExtension::Interface kKelHevcInterface{
     .instances = kKelInstances,
     .acceptsVersion = [](uint16_t, uint16_t minor) { return minor == 0; },
     .create = CreateKelHevcSession,
+    .codesHevc = true,
 };
 
 constinit const PacketEncodeExtension::Interface kHevcEncInterface{
@@ -74,6 +75,7 @@ constinit const PacketEncodeExtension::Interface kHevcEncInterface{
     .instances = kDecodeInstances,
     .acceptsVersion = [](uint16_t major, uint16_t minor) { return minor == 0 || (major == 4 && minor == 7); },
     .create = CreateHevcEncSession,
+    .codesHevc = true,
     .tellsMinimumFirst = true,
 };
 

@@ -71,11 +71,6 @@ std::optional<ClientStatus> PacketEncodeExtension::GetOutput(Client& client, uin
     return ClientStatus::Ok;
 }
 
-bool PacketEncodeExtension::CodesHevc() const {
-    return std::ranges::find(interface_.commands, PropertyCommand::WriteVideoSet) !=
-           interface_.commands.end();
-}
-
 ClientStatus PacketEncodeExtension::WriteSet(EncodeClient& client, HeaderUnit unit,
                                              ClientRecord command) const {
     const ClientRecord out = command.Follow(kArguments), size = command.Follow(kSecondArgument);
@@ -116,10 +111,9 @@ ClientStatus PacketEncodeExtension::PollOutput(EncodeClient& client) const {
 
 ClientStatus PacketEncodeExtension::SetUsability(EncodeClient& client, ClientRecord command) const {
     enum Part : uint32_t { kAspectRatio, kOverscan, kSignal, kChromaLocation, kWindow, kTiming, kParts };
-    const bool codesHevc = CodesHevc();
     // H.264 has no window.
     uint32_t part = command.Get(kArguments);
-    if (!codesHevc && part >= kWindow) ++part;
+    if (!interface_.codesHevc && part >= kWindow) ++part;
     if (part >= kParts) return ClientStatus::InvalidArgument;
     if (client.session->IsRunning()) return ClientStatus::Failed;
     const ClientRecord values = command.Follow(kSecondArgument);
@@ -143,7 +137,7 @@ ClientStatus PacketEncodeExtension::SetUsability(EncodeClient& client, ClientRec
         default:
             constexpr size_t kH264Timing = 12;
             SetUsabilityPart(usability.timing, values,
-                             codesHevc ? sizeof(VideoUsability::Timing) : kH264Timing);
+                             interface_.codesHevc ? sizeof(VideoUsability::Timing) : kH264Timing);
     }
     return ClientStatus::Ok;
 }
@@ -160,7 +154,8 @@ ClientStatus PacketEncodeExtension::QueryEngine(ClientRecord command) const {
     if (!out) return ClientStatus::InvalidArgument;
     const auto& config = device_.Get<KelEncodeConfig>();
     // Where there are no newer engines, the decode engine codes HEVC, and an older one H.264.
-    const EngineKind engine = config.HasEngine() || CodesHevc() ? *config.EngineOf(0) : kFirstEncodeEngine;
+    const EngineKind engine =
+        config.HasEngine() || interface_.codesHevc ? *config.EngineOf(0) : kFirstEncodeEngine;
     std::array<uint32_t, 2> words{};
     if (PacketWriter* const writer = device_.GetEngineWriter(engine)) {
         writer->Context().QueryEngineWords(words[0], words[1]);

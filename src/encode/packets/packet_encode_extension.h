@@ -31,6 +31,7 @@ public:
         std::span<const uint8_t> instances;  ///< of the engine, for each mode that applications name
         bool (*acceptsVersion)(uint16_t major, uint16_t minor);
         std::unique_ptr<EncodeSession> (*create)(MmdDeviceBase& device, uint32_t instance);
+        bool codesHevc = false;
         bool tellsMinimumFirst = false;
     };
 
@@ -59,7 +60,6 @@ private:
     bool TellsMinimumFirst() const override { return interface_.tellsMinimumFirst; }
     ClientStatus QueryEngine(ClientRecord command) const override;
 
-    bool CodesHevc() const;
     ClientStatus Encode(EncodeClient& client, ClientRecord command) const;
     ClientStatus PollOutput(EncodeClient& client) const;
     ClientStatus WriteSet(EncodeClient& client, HeaderUnit unit, ClientRecord command) const;

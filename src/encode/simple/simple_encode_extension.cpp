@@ -12,7 +12,7 @@ enum SimpleCommand : uint32_t {
     kCreateEncoder = 101,
     kDestroyEncoder = 102,
     kGetLimits = 103,
-    kInitialiseEncoder = 104,
+    kInitializeEncoder = 104,
     kEncodePicture = 105,
     kQueryPicture = 106,
 };
@@ -81,7 +81,7 @@ SimpleEncodeExtension::Result SimpleEncodeExtension::Run(ClientRecord command,
             out.Put(0, kLimits);
             return kDone;
         }
-        case kInitialiseEncoder:
+        case kInitializeEncoder:
             return ResultOf(encoder.Init(command.Get(kSize), command.Get(kSize + 4)));
         case kEncodePicture: {
             constexpr size_t kPictures = 3;

@@ -28,7 +28,7 @@ enum SimpleEncoder::PacketType : uint32_t {
     kWritten = 5,
     kOwnPicture = 6,
     kCompared = 7,
-    kInitialise = 0x8000001,
+    kInitialize = 0x8000001,
     kClose = 0x8000002,
     kEncodeFrame = 0x8000003,
 };
@@ -63,7 +63,7 @@ void SimpleEncoder::AppendFrame() {
 }
 
 Status SimpleEncoder::Submit(PacketType work, VideoSurface* input) {
-    if (work != kInitialise) Append(work);
+    if (work != kInitialize) Append(work);
     constexpr size_t kFrameLength = 2;
     if (work != kClose) packets_.Words()[frame_ + kFrameLength] = packets_.BytesFrom(frame_);
     return submitter_.Send(packets_.Words(), packets_.Addresses(), std::span(&input, input ? 1 : 0));
@@ -86,7 +86,7 @@ Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
     width_ = width;
     height_ = height;
     Begin();
-    Append(kInitialise);
+    Append(kInitialize);
     AppendFrame();
     const std::span size = Append(kSize);
     const auto fullWidth = static_cast<uint32_t>(AlignUp(width, 64));
@@ -95,7 +95,7 @@ Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
     std::ranges::copy(std::array<uint32_t, 13>{fullWidth, fullHeight, fullWidth - width, fullHeight - height,
                                                0, pitch, pitch, 64, 0, 64, 0, 3, 0},
                       size.begin());
-    result = Submit(kInitialise, nullptr);
+    result = Submit(kInitialize, nullptr);
     if (result == Status::Ok) status_ = std::move(status);
     return result;
 }

@@ -10,7 +10,7 @@
 namespace mmd::simple_encoder_test {
 namespace {
 
-enum Command : uint32_t { kVersion = 100, kCreate, kDestroy, kLimits, kInitialise, kEncode, kQuery };
+enum Command : uint32_t { kVersion = 100, kCreate, kDestroy, kLimits, kInitialize, kEncode, kQuery };
 enum Status : uint32_t {
     kFailed = 0x80000001,
     kRefused = 0x80000003,
@@ -44,10 +44,10 @@ public:
         std::memcpy(&value, command_.data() + offset, sizeof value);
         return value;
     }
-    uint32_t Initialise(uint32_t width, uint32_t height) {
+    uint32_t Initialize(uint32_t width, uint32_t height) {
         Put(32, width);
         Put(36, height);
-        return Send(kInitialise);
+        return Send(kInitialize);
     }
     uint32_t Query(uint64_t picture) {
         Put(24, picture);
@@ -63,8 +63,8 @@ private:
 template <typename Device>
 void CodePictureAfterPicture(sim::Testbed& bed, Device& device) {
     Application application(device);
-    EXPECT_EQ(application.Initialise(1920, 1088), kRefused);
-    ASSERT_EQ(application.Initialise(1280, 720), 0u);
+    EXPECT_EQ(application.Initialize(1920, 1088), kRefused);
+    ASSERT_EQ(application.Initialize(1280, 720), 0u);
     constexpr uint32_t kSizePacket = 3, kVersionWord = 3;
     PacketList packets = PacketsOf(bed.journal.submissions);
     packets[kSizePacket][0].resize(13);
