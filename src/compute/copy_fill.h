@@ -17,7 +17,7 @@ namespace mmd {
 ZupStatus ZupEnqueueCopyImage(ZupCommandQueue* queue, ZupMemObject* source, ZupMemObject* target,
                               const uint64_t* sourceOrigin, const uint64_t* targetOrigin,
                               const uint64_t* region, const ZupWaitList& wait);
-/// `colour` has four numbers of the image's kind.
+/// `color` has four numbers of the image's kind.
 ZupStatus ZupEnqueueFillImage(ZupMemObject& image, ZupCommandQueue* queue, const void* color,
                               const uint64_t* origin, const uint64_t* region, const ZupWaitList& wait);
 ZupStatus ZupEnqueueCopyBuffer(ZupCommandQueue* queue, ZupMemObject* source, ZupMemObject* target,

@@ -409,7 +409,7 @@ void Application::ShowSomething() {
     for (const Layer& layer : scene.layers) dx9_.DestroySurface(layer.surface);
 }
 
-/// The components of an element of the window, as in `Colour`. Those that it doesn't have are -1.
+/// The components of an element of the window, as in `Color`. Those that it doesn't have are -1.
 Color ReadElement(uint32_t format, size_t plane, const std::byte* element) {
     const auto byte = [&](size_t index) { return double(std::to_integer<int>(element[index])); };
     switch (format) {

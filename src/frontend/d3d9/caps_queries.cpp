@@ -44,8 +44,9 @@ uint32_t DescribeOverlay(const AdapterCore& adapter, HostOverlayCaps* overlay) {
     return kOk;
 }
 
-uint32_t ListFormats(const DecodeCaps& caps, CodecFlag codec, uint32_t* out) {
-    std::ranges::transform(caps.GetOutputFormats(codec), out, SurfaceFormatToD3dFormat);
+/// The formats as Direct3D names them.
+uint32_t ListFormats(std::span<const SurfaceFormat> formats, void* out) {
+    std::ranges::transform(formats, static_cast<uint32_t*>(out), SurfaceFormatToD3dFormat);
     return kOk;
 }
 
@@ -81,8 +82,9 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
     if (request.type == DecodeFormatCount || request.type == DecodeFormats) {
         const CodecFlag codec = FindCodec(*static_cast<const Guid*>(request.info));
         if (codec == CodecFlag::None) return kInvalidArgument;
-        return request.type == DecodeFormats ? ListFormats(caps, codec, static_cast<uint32_t*>(request.data))
-                                             : Count(caps.GetOutputFormats(codec).size(), request.data);
+        const std::span<const SurfaceFormat> formats = caps.GetOutputFormats(codec);
+        return request.type == DecodeFormats ? ListFormats(formats, request.data)
+                                             : Count(formats.size(), request.data);
     }
 
     const auto& decoder = *static_cast<const HostDecoderDescription*>(request.info);
@@ -102,12 +104,6 @@ uint32_t AnswerForDecoder(const DecodeCaps& caps, const HostCapsRequest& request
     const uint64_t configs = caps.GetSupportedConfigs(codec);
     if (request.type == DecodeConfigCount) return Count(std::popcount(configs), request.data);
     return configs != 0 ? ListConfigs(configs, static_cast<HostDecodeConfig*>(request.data)) : kFailed;
-}
-
-/// The formats as Direct3D names them.
-uint32_t ListFormats(const std::vector<SurfaceFormat>& formats, void* out) {
-    std::ranges::transform(formats, static_cast<uint32_t*>(out), SurfaceFormatToD3dFormat);
-    return kOk;
 }
 
 /// Devices that take private commands. Those who know of them ask with a format of their own; the first ones
