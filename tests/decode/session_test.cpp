@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <map>
+#include <string>
+#include <unistd.h>
 #include <vector>
 
 #include "decode/decode_bed.h"
@@ -10,6 +12,7 @@
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/test_picture.h"
 #include "support/failing_heap.h"
+#include "support/monitor_tool.h"
 #include "support/plain_decoder.h"
 
 namespace mmd::session_test {
@@ -311,6 +314,28 @@ TEST(DecodeSession, SurvivesEachRefusalOfTheHost) {
         ASSERT_EQ(stream.Decode(3), Status::Ok) << callback;
         ASSERT_EQ(stream.Shown(), stream.Expected(3)) << callback;
     }
+}
+
+/// Whoever plans the GPU's time would go on with the old size.
+TEST(DecodeSession, TellsItsNewSizeAlsoWhenTheStreamDoesntOpen) {
+    const uint32_t address = 0x7F | static_cast<uint32_t>(getpid()) << 8;
+    MonitorTool tool(MonitorMessageKind::SystemState, address, 1234);
+    const auto lastReport = [&] {
+        std::string last;
+        while (auto report = tool.TakeMessage()) last = *report;
+        return last;
+    };
+    Stream stream(
+        {}, {}, {.settings = {{"GeneratePAMessages", "1"}, {"MmpaSocketAddress", std::to_string(address)}}});
+    lastReport();
+    ASSERT_EQ(stream.Create(), Status::Ok);
+    ASSERT_EQ(stream.Decode(1), Status::Ok);
+    EXPECT_THAT(lastReport(), testing::HasSubstr("{width:320;height:240;"));
+    constexpr int kEndOfOldStream = 1;
+    stream.bed.faults.Fail(Callback::AcquireCommandBuffer, 1, kEndOfOldStream);
+    EXPECT_NE(stream.Decode(2, 160, 128), Status::Ok);
+    EXPECT_THAT(lastReport(), testing::HasSubstr("{width:160;height:128;"));
+    ASSERT_EQ(stream.Decode(3, 160, 128), Status::Ok);
 }
 
 TEST(DecodeSession, SurvivesEachFailingAllocation) {
