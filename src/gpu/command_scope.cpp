@@ -28,6 +28,11 @@ CommandScope::~CommandScope() {
     }
 }
 
+void SubmitRest(MmdDeviceBase& device) {
+    PacketWriter* const writer = device.MainWriter();
+    if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
+}
+
 SequenceWatch::SequenceWatch(const CommandWriter& writer)
     : writer_(writer), lost_(writer.CountLostSequences()) {}
 

@@ -26,6 +26,9 @@ private:
     PacketWriter* const writer_;
 };
 
+/// Before a surface goes: graphics commands that still wait for their submission may name it.
+void SubmitRest(MmdDeviceBase& device);
+
 /// Watches the sequences of a piece of work, which goes to one engine: graphics when only the device is
 /// given.
 class SequenceWatch {

@@ -211,9 +211,7 @@ void ReleaseSurface(VideoSurface* surface) {
     if (!surface) return;
     if (surface->IsLocked()) surface->Unlock();
     surface->ReleaseAllocation();
-    // Commands that still wait for their submission may name the surface.
-    PacketWriter* const writer = surface->Device().MainWriter();
-    if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
+    SubmitRest(surface->Device());
     surface->Device().GetResourceModule().DestroySurface(*surface);
 }
 

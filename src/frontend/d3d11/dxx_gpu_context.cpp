@@ -153,14 +153,17 @@ void DxxGpuContext::Commit() {
 }
 
 bool DxxGpuContext::ReleaseBuffer() {
+    const uint32_t committed = committed_;
     DropBuffer();
     if (!HasStream()) return true;
     const auto release = [this] {
         return Device().Callbacks().ReleaseCommandBuffer(device_.HostDevice(), context_) == 0;
     };
     // What the host doesn't run stays committed: it would run with later work, although its owner had given
-    // it up or sent it again.
-    return release() || release();
+    // it up or sent it again. So the host is asked twice, and once more before a surface goes.
+    const bool isReleased = release() || release();
+    if (!isReleased) committed_ = committed;
+    return isReleased;
 }
 
 void DxxGpuContext::AddAllocation(const Relocation& relocation) {

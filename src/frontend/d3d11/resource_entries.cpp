@@ -11,6 +11,7 @@
 #include "frontend/d3d11/dxx_surface.h"
 #include "frontend/d3d11/record_adaptation.h"
 #include "frontend/host_result.h"
+#include "gpu/command_scope.h"
 #include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
 #include "services/trace.h"
@@ -65,7 +66,10 @@ uint32_t CreateResource(DxxDevice* device, const DxxResourceArguments* record,
     return kFailed;
 }
 
-void DestroyResource(DxxDevice*, Ticket resource) { HostedObjects::Take<DxxVideoSurface>(resource); }
+void DestroyResource(DxxDevice*, Ticket resource) {
+    const auto surface = HostedObjects::Take<DxxVideoSurface>(resource);
+    if (surface) SubmitRest(surface->Device());
+}
 
 /// Has the host take enough memory for any layout of decode targets, where the library lays them out. False
 /// when there is none.

@@ -6,6 +6,7 @@
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/overlay_helper.h"
 #include "frontend/host_result.h"
+#include "gpu/command_scope.h"
 #include "gpu/heap_type_module.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_layout_policy.h"
@@ -140,9 +141,7 @@ bool Dx9VideoSurface::AskForRoom(HostAllocationRecord& allocation) const {
 void Dx9VideoSurface::Destroy(MmdDeviceBase* device, Ticket ticket) {
     if (!device) return;
     const auto surface = HostedObjects::Take<VideoSurface>(ticket);
-    // Commands that still wait for their submission may name the surface.
-    PacketWriter* const writer = surface ? surface->Device().MainWriter() : nullptr;
-    if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
+    if (surface) SubmitRest(surface->Device());
 }
 
 uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase* device, Ticket ticket, HostLockArguments* lock) try {

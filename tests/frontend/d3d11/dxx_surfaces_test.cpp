@@ -9,6 +9,7 @@
 #include "gpu/video_surface.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd::dxx_surfaces_test {
 namespace {
@@ -100,6 +101,26 @@ TEST(DxxSurfaces, KeepChangesThatTheHostLost) {
         EXPECT_EQ(*data, std::byte{5});
         EXPECT_EQ(surface.UnlockAllocation(), Status::Ok);
     }
+}
+
+/// The GPU would write where others have their memory.
+TEST(DxxSurfaces, AreGoneOnlyAfterWorkThatTheHostHeldBack) {
+    constexpr int kBothTries = 2;
+    sim::Testbed bed;
+    sim::Dx11Device& device = bed.OpenDx11();
+    const sim::SurfaceHandle kept = device.CreateSurface({.width = 64, .height = 32}),
+                             gone = device.CreateSurface({.width = 64, .height = 32});
+    PacketWriter& writer = *device.Library()->MainWriter();
+    const auto fill = [&](sim::SurfaceHandle handle) {
+        VideoSurface& surface = *FindAt<DxxVideoSurface>(device.PlaceOf(handle.resource));
+        EXPECT_EQ(FillByDrawing(surface, {0, 0, 64, 32}, 0x108080), Status::Ok);
+    };
+    fill(gone);
+    bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries);
+    writer.SubmitAndTime();
+    device.DestroySurface(gone);
+    fill(kept);
+    writer.SubmitAndTime();
 }
 
 TEST(DxxSurfaces, LearnWhenAnEngineHasFinishedItsJob) {
