@@ -1,10 +1,10 @@
 #include "compute/sharing.h"
 
 #include <algorithm>
-#include <array>
 #include <mutex>
 #include <utility>
 
+#include "gpu/surface_marks.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
 
@@ -122,11 +122,7 @@ ZupResult<ZupMemObject> ZupCreateMemFromDx9Surface(ZupContext* context, VideoSur
 }
 
 void ZupMarkSurfacePrivateFlag(VideoSurface* surface) {
-    constexpr size_t kStatusBlob = 0, kComputeByte = 1;
-    if (!surface) return;
-    SurfaceBlobSet& blobs = surface->Blobs();
-    if (blobs.Blob(kStatusBlob).empty()) blobs.SetBlob(kStatusBlob, std::array<std::byte, 24>{});
-    blobs.Blob(kStatusBlob)[kComputeByte] = std::byte{1};
+    if (surface) PictureRecordOf(*surface)[kReadyByte] = std::byte{1};
 }
 
 }  // namespace mmd

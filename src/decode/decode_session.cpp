@@ -12,6 +12,7 @@
 #include "decode/decoder_base.h"
 #include "decode/jpeg_decode_submitter.h"
 #include "gpu/surface_lock.h"
+#include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -24,13 +25,13 @@ namespace {
 /// Returns once the engine has done what came with the buffer.
 void WaitForEngine(VideoSurface& buffer) { const SurfaceLock lock(buffer, VideoSurface::kDoNotFlush); }
 
-/// In the record that the submitter keeps with each target. What others knew of its last picture is over.
+/// In the record that the submitter has made for the target. What others knew of its last picture is over.
 void MarkDecoded(VideoSurface& target) {
-    constexpr size_t kStatusBlob = 0, kDecoded = 0, kOfOthers = 2;
-    const std::span<std::byte> status = target.Blobs().Blob(kStatusBlob);
-    if (status.empty()) return;
-    status[kDecoded] = std::byte{1};
-    std::ranges::fill(status.subspan(kOfOthers), std::byte{0});
+    constexpr size_t kOfOthers = 2;
+    const std::span<std::byte> marks = target.Blobs().Blob(kPictureBlob);
+    if (marks.empty()) return;
+    marks[kDecodedByte] = std::byte{1};
+    std::ranges::fill(marks.subspan(kOfOthers), std::byte{0});
 }
 
 }  // namespace

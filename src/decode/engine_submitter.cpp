@@ -1,9 +1,9 @@
 #include "decode/engine_submitter.h"
 
-#include <array>
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_marks.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -75,18 +75,14 @@ Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) con
 }
 
 void EngineSubmitter::MarkTarget(VideoSurface& target) const {
-    // Others keep more behind the first two bytes.
-    constexpr size_t kStatusBlob = 0, kDecoded = 0, kExternal = 1;
-    SurfaceBlobSet& blobs = target.Blobs();
-    if (blobs.Blob(kStatusBlob).empty()) blobs.SetBlob(kStatusBlob, std::array<std::byte, 24>{});
-    const std::span<std::byte> status = blobs.Blob(kStatusBlob);
-    status[kExternal] = std::byte{externalTarget_};
+    const std::span<std::byte> marks = PictureRecordOf(target);
+    marks[kReadyByte] = std::byte{externalTarget_};
     if (externalTarget_) {
-        status[kDecoded] = std::byte{0};
+        marks[kDecodedByte] = std::byte{0};
         target.SetGpuAccessible(false);
         return;
     }
-    if (marksDecoded_) status[kDecoded] = std::byte{1};
+    if (marksDecoded_) marks[kDecodedByte] = std::byte{1};
     if (notifiesHost_) {
         target.SetGpuAccessible(true);
         target.ReportToHost();

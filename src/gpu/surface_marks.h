@@ -1,16 +1,29 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
+#include <span>
 
 #include "gpu/video_surface.h"
 
 namespace mmd {
 
+/// The record that goes with a surface's picture. Whoever writes the picture marks it in the first bytes;
+/// video processors keep more behind them.
+inline constexpr size_t kPictureBlob = 0;
+enum PictureByte : size_t { kDecodedByte = 0, kReadyByte = 1 };
+/// All zeros until somebody marks the picture.
+inline std::span<std::byte> PictureRecordOf(VideoSurface& surface) {
+    SurfaceBlobSet& blobs = surface.Blobs();
+    if (blobs.Blob(kPictureBlob).empty()) blobs.SetBlob(kPictureBlob, std::array<std::byte, 24>{});
+    return blobs.Blob(kPictureBlob);
+}
+
 /// What surfaces carry that matters to the features of video quality.
 struct SurfaceMarks {
     explicit SurfaceMarks(VideoSurface& surface)
-        : isDecoded(Has(surface, kStatus, 0)),
-          isReady(Has(surface, kStatus, 1)),
+        : isDecoded(Has(surface, kPictureBlob, kDecodedByte)),
+          isReady(Has(surface, kPictureBlob, kReadyByte)),
           isInternetVideo(Has(surface, kOrigin, 0)),
           isRestricted(surface.GetStateFlagB()) {}
 
@@ -20,7 +33,7 @@ struct SurfaceMarks {
     bool isRestricted;     ///< only basic features may work on it
 
 private:
-    static constexpr size_t kStatus = 0, kOrigin = 3;
+    static constexpr size_t kOrigin = 3;
 
     static bool Has(VideoSurface& surface, size_t blob, size_t byte) {
         const auto data = surface.Blobs().Blob(blob);

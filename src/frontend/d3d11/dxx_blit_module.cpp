@@ -4,7 +4,6 @@
 
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -31,15 +30,6 @@ void DxxBlitModule::EndContext() {
     const DxxObjectRecord record{.handle = context_};
     device_.Callbacks().DestroyContext(device_.HostDevice(), &record);
     context_ = 0;
-}
-
-Status DxxBlitModule::Blit(VideoSurface& destination, VideoSurface& source,
-                           const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
-    return BlitSurface(destination, source, destinationRect, sourceRect);
-}
-
-Status DxxBlitModule::DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
-    return FillByDrawing(surface, rect, color);
 }
 
 Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gpu/blit_module.h"
+#include "frontend/host_blit_module.h"
 #include "mmd/host_records.h"
 
 namespace mmd {
@@ -8,15 +8,12 @@ namespace mmd {
 class DxxDevice;
 
 /// The copies and fills of a Direct3D 11 host.
-class DxxBlitModule final : public BlitModule {
+class DxxBlitModule final : public HostBlitModule {
 public:
     explicit DxxBlitModule(DxxDevice& device) : device_(device) {}
     /// For the end of the device: copies may have had a context of their own.
     void EndContext();
 
-    Status Blit(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
-                const SurfaceRect& sourceRect) override;
-    Status DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) override;
     Status HostBlt(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                    const SurfaceRect& sourceRect) override;
     Status HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) override;

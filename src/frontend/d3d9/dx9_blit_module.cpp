@@ -8,7 +8,6 @@
 #include "module/device_base.h"
 #include "module/process_state.h"
 #include "services/trace.h"
-#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -26,15 +25,6 @@ bool HoldsNumbers(const VideoSurface& surface) {
 }
 
 }  // namespace
-
-Status Dx9BlitModule::Blit(VideoSurface& destination, VideoSurface& source,
-                           const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {
-    return BlitSurface(destination, source, destinationRect, sourceRect);
-}
-
-Status Dx9BlitModule::DrawFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
-    return FillByDrawing(surface, rect, color);
-}
 
 Status Dx9BlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
                               const SurfaceRect& destinationRect, const SurfaceRect& sourceRect) {

@@ -11,6 +11,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
+#include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/event_dispatcher.h"
@@ -22,21 +23,9 @@ namespace {
 
 enum RequestAnswer : uint32_t { kHandled = 0, kLeftToHost = 1 };
 
-/// The surface's record whose first byte is 1 while somebody has its contents.
-constexpr size_t kStatusBlob = 0;
-
-bool IsInUse(VideoSurface& surface) {
-    const auto status = surface.Blobs().Blob(kStatusBlob);
-    return !status.empty() && status[0] != std::byte{0};
-}
-
+/// Whoever copies a surface marks it meanwhile like a decoder that has written it.
 void SetInUse(VideoSurface& surface, bool inUse) {
-    const auto status = surface.Blobs().Blob(kStatusBlob);
-    if (status.empty()) {
-        surface.Blobs().SetBlob(kStatusBlob, std::array<std::byte, 24>{std::byte{inUse}});
-    } else {
-        status[0] = std::byte{inUse};
-    }
+    PictureRecordOf(surface)[kDecodedByte] = std::byte{inUse};
 }
 
 bool AreReady(VideoSurface& destination, VideoSurface& source) {
@@ -124,7 +113,7 @@ uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostReques
         return isDone ? kHandled : kLeftToHost;
     };
     if (scalesRgb && ScaleRgb(destination, source, toRect, fromRect)) return answer(true);
-    if (scalesRgb || !source.AuxObject() || IsInUse(source)) {
+    if (scalesRgb || !source.AuxObject() || SurfaceMarks(source).isDecoded) {
         if (IsYuv(source.GetFormat()) && IsRgb(destination.GetFormat()))
             source.SetColorConversion(CscMatrix(source).Rows().data());
         return answer(ConvertToVideo(destination, source, toRect, fromRect, request->conversion));

@@ -4,23 +4,24 @@
 #include <array>
 #include <bit>
 
+#include "gpu/surface_marks.h"
+
 namespace mmd {
 namespace {
 
-constexpr size_t kBlob = 0;
 using Bytes = std::array<std::byte, sizeof(BlitRecord)>;
 
 }  // namespace
 
 BlitRecord ReadBlitRecord(VideoSurface& surface) {
-    const auto blob = surface.Blobs().Blob(kBlob);
+    const auto blob = surface.Blobs().Blob(kPictureBlob);
     Bytes bytes{};
     std::ranges::copy(blob.first(std::min(blob.size(), bytes.size())), bytes.begin());
     return std::bit_cast<BlitRecord>(bytes);
 }
 
 void CopyBlitRecord(VideoSurface& target, VideoSurface& source) {
-    target.Blobs().SetBlob(kBlob, std::bit_cast<Bytes>(ReadBlitRecord(source)));
+    target.Blobs().SetBlob(kPictureBlob, std::bit_cast<Bytes>(ReadBlitRecord(source)));
 }
 
 void RecordBlit(VideoSurface& target, const BltParams& params) {
@@ -30,7 +31,7 @@ void RecordBlit(VideoSurface& target, const BltParams& params) {
     record.blits = std::min(record.blits + 1, kMost);
     record.range = static_cast<uint32_t>(params.format.range);
     record.hadFields = params.processor != 0;
-    target.Blobs().SetBlob(kBlob, std::bit_cast<Bytes>(record));
+    target.Blobs().SetBlob(kPictureBlob, std::bit_cast<Bytes>(record));
 }
 
 }  // namespace mmd

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "capability/cap_manager.h"
+#include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "videoproc/common/debug_text.h"
@@ -38,10 +39,7 @@ DeintMode TuneMode(DeintMode mode, const FeatureSettings& settings) {
 }
 
 /// Targets of earlier blits have been through all this.
-bool IsProcessed(VideoSurface& picture) {
-    const auto mark = picture.Blobs().Blob(0);
-    return !mark.empty() && mark[0] != std::byte{0};
-}
+bool IsProcessed(VideoSurface& picture) { return SurfaceMarks(picture).isDecoded; }
 
 bool KnowsPlanesOf(SurfaceFormat format) { return IsNv12Layout(format) || format == SurfaceFormat::P010; }
 
