@@ -1,12 +1,11 @@
 #include "compute/context.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "compute/kernel.h"
 #include "compute/program.h"
-#include "gpu/gpu_timestamps.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_monitor.h"
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -20,40 +19,56 @@ ZupContext::~ZupContext() = default;
 
 ZupResult<ZupContext> ZupContext::Create(ZupDevice& device, Owner owner) {
     auto context = ZupRef<ZupContext>::Adopt(new ZupContext(device, owner));
-    if (!context->CreateRing()) return ZupStatus::OutOfResources;
+    if (!context->AddBlock()) return ZupStatus::OutOfResources;
     return context;
 }
 
-bool ZupContext::CreateRing() {
+bool ZupContext::AddBlock() {
     constexpr SurfaceRequest kRequest{.heapType = HeapType::Dynamic, .kind = 2};
-    return CreateSurface(HostDevice(), ring_, kConstantAlignment, kSlots, SurfaceFormat::X8, kRequest) ==
-               Status::Ok &&
-           ring_->Lock(VideoSurface::kDoNotFlush) == Status::Ok;
+    OwnedSurface block;
+    if (CreateSurface(HostDevice(), block, kConstantAlignment, kSlots, SurfaceFormat::X8, kRequest) !=
+            Status::Ok ||
+        block->Lock(VideoSurface::kDoNotFlush) != Status::Ok)
+        return false;
+    blocks_.push_back(std::move(block));
+    return true;
 }
 
 bool ZupContext::ReserveConstants(uint32_t bytes) {
     const uint32_t slots = bytes / kConstantAlignment;
-    if (slots > kSlots || (!ring_->IsLocked() && ring_->Lock(0) != Status::Ok)) return false;
-    if (nextSlot_ + slots > kSlots) {
-        nextSlot_ = 0;
-        if (hasUnstamped_ && !WaitForDispatches()) return false;
-    }
-    firstOfDispatch_ = nextSlot_;
-    const GpuTimestamps* const timestamps = HostDevice().GetPerfMonitor().Timestamps();
-    const uint64_t newest = std::ranges::max(std::span(stamps_).subspan(nextSlot_, std::max(slots, 1u)));
-    if (newest == 0 || !timestamps || timestamps->IsDone(newest)) return true;
-    constexpr platform::ms kHungGpu{10000};
-    HostDevice().MainWriter()->SubmitAndTime();
-    return timestamps->WaitUntilDone(newest, kHungGpu);
+    if (slots > kSlots) return false;
+    const bool isThere = blocks_.back()->IsLocked() && nextSlot_ + slots <= kSlots;
+    return isThere || TakeBlock();
 }
 
-/// The host's lock returns when the GPU no longer reads the ring.
+bool ZupContext::TakeBlock() {
+    constexpr size_t kMostBlocks = 64;
+    HostDevice().MainWriter()->SubmitAndTime();
+    if (blocks_.back()->IsLocked()) blocks_.back()->Unlock();
+    VideoSurface& oldest = *blocks_.front();
+    bool isFree = oldest.Lock(VideoSurface::kDoNotWait) == Status::Ok;
+    if (!isFree && blocks_.size() < kMostBlocks && AddBlock()) {
+        nextSlot_ = 0;
+        return true;
+    }
+    // Whoever sends that much has to wait, but not again and again for a GPU that hangs.
+    if (!isFree && !isHung_) isFree = oldest.Lock(0) == Status::Ok;
+    isHung_ = !isFree;
+    if (!isFree) return false;
+    std::ranges::rotate(blocks_, blocks_.begin() + 1);
+    nextSlot_ = 0;
+    return true;
+}
+
+/// The host's lock returns when the GPU no longer reads the block.
 bool ZupContext::WaitForDispatches() {
     HostDevice().MainWriter()->SubmitAndTime();
-    ring_->Unlock();
-    if (ring_->Lock(0) != Status::Ok) return false;
-    hasUnstamped_ = false;
-    return true;
+    return std::ranges::all_of(blocks_, [&](const OwnedSurface& block) {
+        if (block->IsLocked()) block->Unlock();
+        const bool isDone = block->Lock(0) == Status::Ok;
+        if (isDone && block != blocks_.back()) block->Unlock();
+        return isDone;
+    });
 }
 
 uint32_t ZupContext::StoreConstants(std::span<const std::byte> data) {
@@ -61,13 +76,6 @@ uint32_t ZupContext::StoreConstants(std::span<const std::byte> data) {
     std::ranges::copy(data, ConstantPlane().cpuAddress + offset);
     nextSlot_ += static_cast<uint32_t>(DivideUp(data.size(), kConstantAlignment));
     return offset;
-}
-
-void ZupContext::EndDispatch() {
-    const GpuTimestamps* const timestamps = HostDevice().GetPerfMonitor().Timestamps();
-    const uint64_t stamp = timestamps ? timestamps->Newest() : 0;
-    hasUnstamped_ |= stamp == 0;
-    std::fill(&stamps_[firstOfDispatch_], stamps_.data() + nextSlot_, stamp);
 }
 
 ZupRef<ZupKernel> ZupContext::GetBuiltInKernel(ZupBuiltIn kernel) {

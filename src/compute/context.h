@@ -30,7 +30,7 @@ enum class ZupBuiltIn : uint32_t {
     FillBufferUint,
 };
 
-/// Everything that works together on one GPU. Each dispatch reads its constants from a ring in GPU memory
+/// Everything that works together on one GPU. Each dispatch reads its constants from blocks of GPU memory
 /// that the context keeps. One thread at a time records dispatches.
 class ZupContext final : public ZupObject {
 public:
@@ -52,17 +52,15 @@ public:
     platform::Mutex& BuiltInLock() { return builtInLock_; }
 
     // Constants of dispatches. Room for all of a dispatch's constants is made before its commands begin,
-    // since it may have to wait for the GPU.
+    // since that may send those before it.
 
     static constexpr uint32_t kConstantAlignment = 256;
 
-    /// `bytes` counts whole units of the alignment. False when the GPU doesn't give the memory back.
+    /// `bytes` counts whole units of the alignment. False without memory for them.
     bool ReserveConstants(uint32_t bytes);
     /// Returns their place in the plane.
     uint32_t StoreConstants(std::span<const std::byte> data);
-    const HwSurface& ConstantPlane() const { return *ring_->MainPlane(); }
-    /// The commands that read what was stored are complete.
-    void EndDispatch();
+    const HwSurface& ConstantPlane() const { return *blocks_.back()->MainPlane(); }
     /// Sends all dispatches and returns when the GPU has run them.
     bool WaitForDispatches();
 
@@ -70,9 +68,11 @@ private:
     ZupContext(ZupDevice& device, Owner owner);
     ~ZupContext() override;
 
-    static constexpr uint32_t kSlots = 2048;  ///< of the ring, each as long as the alignment
+    static constexpr uint32_t kSlots = 2048;  ///< of a block, each as long as the alignment
 
-    bool CreateRing();
+    bool AddBlock();
+    /// Goes on in the oldest block, or in a new one while the GPU still reads that.
+    bool TakeBlock();
 
     ZupDevice& device_;
     const Owner owner_;
@@ -80,11 +80,9 @@ private:
     platform::Mutex builtInLock_;
     ZupRef<ZupProgram> builtInProgram_;
     std::array<ZupRef<ZupKernel>, 10> builtInKernels_;
-    OwnedSurface ring_;                      ///< locked all the time
-    std::array<uint64_t, kSlots> stamps_{};  ///< the batch of GPU commands that reads each slot
-    bool hasUnstamped_ = false;              ///< there are dispatches that nobody can wait for one by one
+    std::vector<OwnedSurface> blocks_;  ///< of constants; the present one is the last, and locked
+    bool isHung_ = false;               ///< the GPU has read none of them for too long
     uint32_t nextSlot_ = 0;
-    uint32_t firstOfDispatch_ = 0;
 };
 
 }  // namespace mmd

@@ -193,7 +193,6 @@ bool NDRangeCommand::Execute() {
         if (status == Status::Ok) SyncWritten();
     }
     planes.GiveBack();
-    context.EndDispatch();
     if (watch.Judge(status) != Status::Ok) {
         Complete();
         return false;

@@ -37,12 +37,14 @@ bool RunShaderTest(MmdDeviceBase& device, uint32_t job, std::span<VideoSurface* 
     // The application's words may lie at any address.
     std::vector<uint32_t> words(count);
     if (count != 0) std::memcpy(words.data(), data, count * sizeof(uint32_t));
+    std::vector<uint32_t> results = words;
     bool isDone = true;
     for (uint32_t i = 0; i < repeats && isDone; ++i) {
+        results = words;  // some jobs write over them
         isDone =
-            ExecuteJob({.device = device, .id = job, .surfaces = surfaces, .words = words}) == Status::Ok;
+            ExecuteJob({.device = device, .id = job, .surfaces = surfaces, .words = results}) == Status::Ok;
     }
-    if (count != 0) std::memcpy(data, words.data(), count * sizeof(uint32_t));
+    if (count != 0) std::memcpy(data, results.data(), count * sizeof(uint32_t));
     WriteTime(device);
     return isDone;
 }

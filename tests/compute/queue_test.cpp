@@ -30,16 +30,13 @@ struct QueueBed : ComputeBed {
     ZupRef<ZupCommandQueue> deferred = ZupCommandQueue::Create(context, 0).object;
 };
 
-TEST(Queue, EachOfThousandsOfUnsentDispatchesFindsItsConstants) {
+/// And nobody waits for a GPU that doesn't run them yet, or never.
+TEST(Queue, EachOfThousandsOfDispatchesFindsItsConstants) {
     for (const char* timestamps : {"1", "0"}) {
         QueueBed bed({.settings = {{"EnablePerformanceTesting", timestamps}}});
         bed.bed.gpu.Hold();
-        std::thread release([&] {  // the GPU is slow at first
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
-            bed.bed.gpu.Release();
-        });
         for (uint32_t i = 0; i < kWords; ++i) ASSERT_EQ(bed.Write(bed.queue, i, i + 1), ZupStatus::Success);
-        release.join();
+        bed.bed.gpu.Release();
         ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
         const std::vector<uint32_t> words = bed.Words();
         for (uint32_t i = 0; i < kWords; ++i) ASSERT_EQ(words[i], i + 1) << "timestamps " << timestamps;

@@ -1,6 +1,7 @@
 #include "videoproc/common/output_gamma.h"
 
 #include <cmath>
+#include <optional>
 
 #include "capability/cap_manager.h"
 #include "capability/vq_feature_table.h"
@@ -9,22 +10,28 @@
 #include "services/tweak_parameters.h"
 
 namespace mmd {
+namespace {
+
+/// What the display wants pictures to be darkened by; nothing if it doesn't.
+std::optional<float> FindDisplayGamma(const AdapterCore& adapter) {
+    if ((adapter.Manager().QueryCurrent(VqFeature::StaticGamma) & 1) == 0) return {};
+    return 3 * adapter.Tweaks().GetFloat("OutputGammaStrength", adapter.FeatureTable().GetGammaStrength()) +
+           0.5f;
+}
+float ExponentFor(float gamma) { return gamma > 0 ? 1 / gamma : 1; }
+
+}  // namespace
 
 float GetOutputGamma(const MmdDeviceBase& device) {
     const AdapterCore& adapter = device.Adapter();
-    const bool isWanted = (adapter.Manager().QueryCurrent(VqFeature::StaticGamma) & 1) != 0;
-    const float usual = isWanted ? 3 * adapter.FeatureTable().GetGammaStrength() + 0.5f : 1;
-    const float gamma = adapter.Tweaks().GetFloat("OutputGamma", usual);
-    return gamma > 0 ? 1 / gamma : 1;
+    return ExponentFor(adapter.Tweaks().GetFloat("OutputGamma", FindDisplayGamma(adapter).value_or(1.0f)));
 }
 
 OutputCurve GetOutputCurve(const MmdDeviceBase& device) {
     const AdapterCore& adapter = device.Adapter();
-    if ((adapter.Manager().QueryCurrent(VqFeature::StaticGamma) & 1) == 0) return {};
-    const float strength =
-        adapter.Tweaks().GetFloat("OutputGammaStrength", adapter.FeatureTable().GetGammaStrength());
-    const float gamma = 3 * strength + 0.5f;
-    const float exponent = gamma > 0 ? 1 / gamma : 1;
+    const std::optional<float> gamma = FindDisplayGamma(adapter);
+    if (!gamma) return {};
+    const float exponent = ExponentFor(*gamma);
     const float end = adapter.Tweaks().GetFloat("OutputGammaLineEnd", 0.018f);
     if (!(end > 0)) return {exponent};
     return {exponent, static_cast<float>(std::pow(double{end}, double{exponent}) / end)};

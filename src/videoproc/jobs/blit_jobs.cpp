@@ -46,6 +46,13 @@ Status DrawWhole(const Job& job, const ShaderPass& pass, PassWork work) {
     work.from = WholePlane(*work.images[0]);
     return RunPass(job.device, pass, work);
 }
+/// A picture of this size, as it is. The target may have another one.
+Status DrawUnscaled(const Job& job, const ShaderPass& pass, const VideoSurface& size, PassWork work) {
+    const SurfaceRect all = WholeRect(size);
+    work.to = work.targets[0]->ScaleRectToSurface(all);
+    work.from = work.images[0]->ScaleRectToSurface(all);
+    return RunPass(job.device, pass, work);
+}
 
 /// The number without its fraction. Blocks of words may hold any float: `end` stands for what isn't below it.
 uint32_t WholePart(const Job& job, size_t word, uint32_t end) {
@@ -64,12 +71,20 @@ Status Copy(const Job& job) {
     constexpr size_t kRotation = 10;
     const SurfaceRect from = job.NumberRect(0), to = job.NumberRect(5);
     const BlitOptions options{.rotation = RotationOf(job, kRotation)};
-    Status status = ScalePlane(Plane(job, 0), Plane(job, 1), to, from, options);
+    const auto copy = [&](const HwSurface& target, const HwSurface& source, const SurfaceRect& out,
+                          const SurfaceRect& in) {
+        // By drawing it goes from any layout to any other.
+        if (target.format == source.format || UsesKernels(job.device))
+            return ScalePlane(target, source, out, in, options);
+        return RunPass(
+            job.device, passes::Copy(),
+            {.targets = {&target}, .images = {&source}, .to = out, .from = in, .rotation = options.rotation});
+    };
+    const Status status = copy(Plane(job, 0), Plane(job, 1), to, from);
     if (status != Status::Ok || job[1].GetFormat() != SurfaceFormat::NV12 || !FindPlane(job[0], 1))
         return status;
     const HwSurface &target = Plane(job, 0, 1), &source = Plane(job, 1, 1);
-    return ScalePlane(target, source, target.ScaleRectToSurface(to), source.ScaleRectToSurface(from),
-                      options);
+    return copy(target, source, target.ScaleRectToSurface(to), source.ScaleRectToSurface(from));
 }
 
 Status Blend(const Job& job) {
@@ -97,22 +112,31 @@ struct RgbWords {
     bool IsKnown() const {
         return conversion <= static_cast<uint32_t>(ColorConversion::RaisedRgbToFullBt601);
     }
+    CscMatrix Matrix(const Job& job) const {
+        constexpr uint32_t kWeightsJob = 40;  // it leaves the user's colours out
+        return {job.device, static_cast<ColorConversion>(conversion),
+                ColorAdjustment{.application = &colors,
+                                .usesUserColors = job.id != kWeightsJob,
+                                .ignoresUser = job.id == kWeightsJob}};
+    }
 
     ColorControls colors;
     uint32_t conversion;
 };
 
+void TellMatrix(const Job& job) {
+    const RgbWords words(job);
+    if (words.IsKnown()) StoreMatrix(job, words.Matrix(job));
+}
+
 Status ToRgb(const Job& job) {
     const RgbWords words(job);
     if (!words.IsKnown()) return Status::Failed;
-    const CscMatrix matrix(job.device, static_cast<ColorConversion>(words.conversion),
-                           {.application = &words.colors, .usesUserColors = true});
-    const Status status = ConvertToRgb(job[0], job[1], job.NumberRect(5), job.NumberRect(0),
-                                       {.rotation = RotationOf(job, RgbWords::kRotation),
-                                        .matrix = &matrix,
-                                        .gamma = job.Number(RgbWords::kGamma)});
-    StoreMatrix(job, matrix);
-    return status;
+    const CscMatrix matrix = words.Matrix(job);
+    return ConvertToRgb(job[0], job[1], job.NumberRect(5), job.NumberRect(0),
+                        {.rotation = RotationOf(job, RgbWords::kRotation),
+                         .matrix = &matrix,
+                         .gamma = job.Number(RgbWords::kGamma)});
 }
 
 /// The weights that a job names: 1 for cubic ones, 2 for those that suit the ratio.
@@ -130,8 +154,7 @@ Status MakeWeights(const Job& job, uint32_t kind, const SurfaceRect& to, const S
 Status ToRgbByWeights(const Job& job) {
     const RgbWords words(job);
     if (!words.IsKnown()) return Status::Failed;
-    const CscMatrix matrix(job.device, static_cast<ColorConversion>(words.conversion),
-                           {.application = &words.colors, .ignoresUser = true});
+    const CscMatrix matrix = words.Matrix(job);
     const SurfaceRect to = job.NumberRect(5), from = job.NumberRect(0);
     const float kind = job.Number(RgbWords::kFilter);
     OwnedSurface weights;
@@ -146,7 +169,6 @@ Status ToRgbByWeights(const Job& job) {
                                .weights = weights.get(),
                                .matrix = &matrix,
                                .gamma = job.Number(RgbWords::kGamma)});
-    StoreMatrix(job, matrix);
     return status;
 }
 
@@ -180,7 +202,27 @@ Status ScaleWhole(const Job& job) {
     return DrawByWeights(job.device, isRgb ? passes::kScaleRgb : passes::kNv12ToAyuvCubic, work);
 }
 
-Status Convert(const Job& job) {
+// V lies before U.
+
+Status Nv12ToAyuv(const Job& job) {
+    if (!HavePlanes(job, {{1, 1}})) return Status::Failed;
+    return DrawUnscaled(job, passes::kNv12ToAyuv, job[1],
+                        {.targets = {&Plane(job, 0)}, .images = {&Plane(job, 1), &Plane(job, 1, 1)}});
+}
+Status PlanesToAyuv(const Job& job) {
+    if (!HavePlanes(job, {{1, 1}, {1, 2}})) return Status::Failed;
+    return DrawUnscaled(
+        job, passes::kPlanesToAyuv, job[1],
+        {.targets = {&Plane(job, 0)}, .images = {&Plane(job, 1), &Plane(job, 1, 2), &Plane(job, 1, 1)}});
+}
+Status DivideChroma(const Job& job) {
+    if (!HavePlanes(job, {{0, 1}, {0, 2}, {1, 1}})) return Status::Failed;
+    return DrawUnscaled(job, passes::kDivideChroma, job[1],
+                        {.targets = {&Plane(job, 0, 2), &Plane(job, 0, 1)}, .images = {&Plane(job, 1, 1)}});
+}
+Status ToYuy2(const Job& job) {
+    if (job[0].GetFormat() != SurfaceFormat::YUY2 || job[1].GetFormat() != SurfaceFormat::NV12)
+        return Status::Failed;
     return FormatConverter(job.device).Convert(job[0], job[1], WholeRect(job[1]), WholeRect(job[1]));
 }
 
@@ -202,29 +244,28 @@ CscMatrix StandardMatrix(const Job& job) {
     return CscMatrix(job.device, ColorConversion::Bt601ToRgb, {.usesUserColors = true});
 }
 
-/// The gamma stands where the matrix goes.
+void TellStandardMatrix(const Job& job) { StoreMatrix(job, StandardMatrix(job)); }
+
+/// The gamma stands where the matrix goes. Programs that draw stretch the overlay over the video.
 Status BlendWithVideo(const Job& job) {
-    const float gamma = job.Number(0);
-    const CscMatrix matrix = StandardMatrix(job);
-    StoreMatrix(job, matrix);
     const SurfaceRect video = WholeRect(job[1]), over = WholeRect(job[2]);
-    return BlendToRgb(job[0], WholeRect(job[0]), {job[1], video, video}, {job[2], over, over}, 0, matrix,
-                      gamma);
+    const bool stretches = !UsesKernels(job.device);
+    return BlendToRgb(job[0], stretches ? video : WholeRect(job[0]), {job[1], video, video},
+                      {job[2], over, stretches ? video : over}, 0, StandardMatrix(job), job.Number(0));
 }
 
 Status PlanesToRgb(const Job& job) {
-    const float gamma = job.Number(0);
-    const CscMatrix matrix = StandardMatrix(job);
-    StoreMatrix(job, matrix);
     const SurfaceRect all = WholeRect(job[1]);
-    return ConvertToRgb(job[0], job[1], all, all, {.matrix = &matrix, .gamma = gamma});
+    const CscMatrix matrix = StandardMatrix(job);
+    return ConvertToRgb(job[0], job[1], all, all, {.matrix = &matrix, .gamma = job.Number(0)});
 }
 
+/// The result also becomes the new history.
 Status BlendHistory(const Job& job) {
-    return DrawWhole(job, passes::kBlendHistory,
-                     {.targets = {&Plane(job, 0), &Plane(job, 2)},
-                      .images = {&Plane(job, 2), &Plane(job, 1)},
-                      .constants = FloatConstants({{job.Number(0)}})});
+    return DrawUnscaled(job, passes::kBlendHistory, job[1],
+                        {.targets = {&Plane(job, 0), &Plane(job, 2)},
+                         .images = {&Plane(job, 2), &Plane(job, 1)},
+                         .constants = FloatConstants({{job.Number(0)}})});
 }
 
 // The steps of the scaler by phases.
@@ -233,11 +274,16 @@ Status ScalePhases(const Job& job) {
     constexpr uint32_t kChromaJob = 65;
     const bool isChroma = job.id == kChromaJob;
     if (isChroma && !HavePlanes(job, {{0, 1}, {1, 1}})) return Status::Failed;
+    const HwSurface& source = Plane(job, 1, isChroma);
+    const auto width = static_cast<float>(source.GetWidthInFormat(HwFormat::R8)),
+               height = static_cast<float>(source.height);
+    const auto constants = FloatConstants({{isChroma ? width / 2 : width, height}, {1 / width, 1 / height}});
     return DrawWhole(
         job, isChroma ? passes::kScaleChromaByPhases : passes::kScaleLumaByPhases,
-        {.targets = {&Plane(job, 0, isChroma)}, .images = {&Plane(job, 1, isChroma), &Plane(job, 2)}});
+        {.targets = {&Plane(job, 0, isChroma)}, .images = {&source, &Plane(job, 2)}, .constants = constants});
 }
 
+/// The first one has the size of its target, the second one that of its source.
 Status Sharpen(const Job& job) {
     constexpr uint32_t kPackingJob = 64;
     const HwSurface &target = Plane(job, 0), &luma = Plane(job, 1);
@@ -245,11 +291,11 @@ Status Sharpen(const Job& job) {
         FloatConstants({{1 / static_cast<float>(luma.width), 1 / static_cast<float>(luma.height)},
                         {job.Number(0), job.Number(1)}});
     if (job.id != kPackingJob)
-        return DrawWhole(job, passes::kSharpen,
-                         {.targets = {&target}, .images = {&luma}, .constants = constants});
+        return DrawUnscaled(job, passes::kSharpen, job[0],
+                            {.targets = {&target}, .images = {&luma}, .constants = constants});
     if (!HavePlanes(job, {{1, 1}})) return Status::Failed;
-    return DrawWhole(job, passes::kSharpenToYuy2,
-                     {.targets = {&target}, .images = {&luma, &Plane(job, 1, 1)}, .constants = constants});
+    return DrawUnscaled(job, passes::kSharpenToYuy2, job[1],
+                        {.targets = {&target}, .images = {&luma, &Plane(job, 1, 1)}, .constants = constants});
 }
 
 StereoPicture ViewsOf(const Job& job) { return {job[0], job[1], job[2], WholePlane(Plane(job, 0))}; }
@@ -345,20 +391,20 @@ constexpr JobRow kRows[] = {
     {25, None, 2, 0, BlendDrawn},
     {26, None, 2, 0, Blend},
     {27, None, 2, 0, Blend},
-    {39, None, 2, 18, ToRgb},
-    {40, None, 3, 20, ToRgbByWeights},
+    {39, None, 2, 18, ToRgb, 0, TellMatrix},
+    {40, None, 3, 20, ToRgbByWeights, 0, TellMatrix},
     {41, None, 3, 11, ScaleByWeights},
-    {42, None, 2, 0, Convert},
-    {43, None, 2, 0, Convert},
+    {42, None, 2, 0, Nv12ToAyuv},
+    {43, None, 2, 0, PlanesToAyuv},
     {44, None, 3, 0, Weave},
     {45, None, 1, 1, Fill},
-    {46, None, 3, 12, BlendWithVideo},
+    {46, None, 3, 12, BlendWithVideo, 0, TellStandardMatrix},
     {47, None, 3, 0, ScaleWhole},
     {48, None, 3, 1, BlendHistory},
     {49, None, 3, 0, ScaleWhole},
-    {50, None, 2, 0, Convert},
-    {51, None, 2, 0, Convert},
-    {61, None, 2, 12, PlanesToRgb},
+    {50, None, 2, 0, DivideChroma},
+    {51, None, 2, 0, ToYuy2},
+    {61, None, 2, 12, PlanesToRgb, 0, TellStandardMatrix},
     {62, None, 3, 0, ScalePhases},
     {63, None, 2, 2, Sharpen},
     {64, None, 2, 2, Sharpen},

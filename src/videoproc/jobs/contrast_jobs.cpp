@@ -157,15 +157,23 @@ Status ApplyChromaGain(const Job& job) {
     return DrawWithChromaGain(*to, *from, AllOfPlane(*from), job.Number(0));
 }
 
-/// The first word tells how many steps of noise luma gets. Tools find the matrix in the words afterwards.
+CscMatrix CurveMatrix(const Job& job) {
+    return {job.device, ColorConversion::Bt709ToStudioRgb, {.usesUserColors = true}};
+}
+/// Tools find it in the words afterwards.
+void TellCurveMatrix(const Job& job) {
+    const CscMatrix matrix = CurveMatrix(job);
+    std::memcpy(job.words.data(), matrix.Rows().data(), sizeof(matrix.Rows()));
+}
+
+/// The first word tells how many steps of noise luma gets.
 Status ApplyRgbCurve(const Job& job) {
     constexpr uint32_t kLumaJob = 19;
     constexpr float kMostNoise = 255;
     const bool isLuma = job.id == kLumaJob;
     const float noise = isLuma ? std::trunc(std::clamp(job.Number(0), 0.0f, kMostNoise)) : 0;
-    const CscMatrix matrix(job.device, ColorConversion::Bt709ToStudioRgb, {.usesUserColors = true});
+    const CscMatrix matrix = CurveMatrix(job);
     const auto& rows = matrix.Rows();
-    std::memcpy(job.words.data(), rows.data(), sizeof(rows));
     const HwSurface *const chroma = FindPlane(job[1], 1), *const to = FindPlane(job[0], isLuma ? 0 : 1);
     if (!chroma || !to) return Status::Failed;
     const HwSurface& luma = ContrastPlane(job, 1);
@@ -258,8 +266,8 @@ constexpr JobRow kContrastRows[] = {
     {16, JobCondition::None, 16, 0, Reduce},
     {17, JobCondition::None, JobRow::kCounted, 1, ApplyCurve},
     {18, JobCondition::None, 2, 1, ApplyChromaGain},
-    {19, JobCondition::None, 3, 12, ApplyRgbCurve},
-    {20, JobCondition::None, 3, 12, ApplyRgbCurve},
+    {19, JobCondition::None, 3, 12, ApplyRgbCurve, 0, TellCurveMatrix},
+    {20, JobCondition::None, 3, 12, ApplyRgbCurve, 0, TellCurveMatrix},
     {106, JobCondition::None, 2, 0, CountJob},
     {107, JobCondition::None, 4, 0, MapJob},
     {108, JobCondition::None, 2, 1, ChromaJob},

@@ -7,6 +7,7 @@
 #include "services/settings.h"
 #include "videoproc/features/enhance/deint_pass.h"
 #include "videoproc/jobs/job_lists.h"
+#include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 
 namespace mmd {
@@ -27,21 +28,46 @@ const HwSurface* FieldPlane(const Job& job, size_t surface, bool isOdd, size_t p
     return field ? field->GetPlaneResource(plane) : nullptr;
 }
 
+bool IsKernelJob(const Job& job) { return job.id >= kFirstKernelJob; }
+
+/// What the first word tells.
+struct FieldSwitches {
+    explicit FieldSwitches(const Job& job)
+        : isOdd((job.words[0] & 0xFF) != 0),
+          intoFrame(!IsKernelJob(job) && (job.words[0] >> 8 & 0xFF) != 0) {}
+
+    bool isOdd;      ///< the present field
+    bool intoFrame;  ///< which is written as a whole, not field by field
+};
+
+/// Kernels want a new map behind the last one. Draws change it in place; most of them have a map for each
+/// field, and take neighbours that lie on the lines of the present field.
+void FindNeighbours(const Job& job, DeintProgram program, size_t plane, const FieldSwitches& switches,
+                    bool draws, DeintPlanes& planes) {
+    const auto& [isOdd, intoFrame] = switches;
+    const bool byEdges = program == DeintProgram::CAF7Y;
+    const bool onOwnLines = draws && UsesMaps(program) && (intoFrame || !byEdges);
+    planes.previous = FieldPlane(job, 1, isOdd == onOwnLines, plane);
+    if (!UsesMaps(program)) return;
+    planes.next = FieldPlane(job, 3, isOdd == onOwnLines, plane);
+    const HwSurface* const map = FindPlane(job[4], intoFrame ? plane : 0);
+    planes.maps = {map, map};
+    planes.newMap = draws ? map : FindPlane(job[5], 0);
+    if (!draws || intoFrame || byEdges) return;
+    planes.maps = {FieldPlane(job, 4, !isOdd, plane), FieldPlane(job, 4, isOdd, plane)};
+    planes.newMap = planes.maps[0];
+}
+
 /// The surfaces are the frame, the fields before, now and next, a map of motion and the new map; simpler
-/// programs have fewer. The first word holds two switches: whether the present field is odd, and whether the
-/// frame is written as a whole.
+/// programs have fewer.
 Status RunPlane(const Job& job, DeintProgram program, size_t plane) {
-    const bool isOdd = (job.words[0] & 0xFF) != 0;
-    const bool intoFrame = job.id < kFirstKernelJob && (job.words[0] >> 8 & 0xFF) != 0;
-    const size_t count = job.surfaces.size(), present = program == DeintProgram::Bob ? 1 : 2;
-    DeintPlanes planes{.present = FieldPlane(job, present, isOdd, plane)};
-    if (program != DeintProgram::Bob) planes.previous = FieldPlane(job, 1, !isOdd, plane);
-    if (count > 4) {
-        const HwSurface* const map = FindPlane(job[4], 0);
-        planes.next = FieldPlane(job, 3, !isOdd, plane);
-        planes.maps = {map, map};
-        planes.newMap = count > 5 && !intoFrame ? FindPlane(job[5], 0) : map;
-    }
+    const FieldSwitches switches(job);
+    const auto& [isOdd, intoFrame] = switches;
+    // Some have no kernel that tools could ask for by this number.
+    const bool draws =
+        !IsKernelJob(job) && (intoFrame || program == DeintProgram::UpdateMotion || !UsesKernels(job.device));
+    DeintPlanes planes{.present = FieldPlane(job, program == DeintProgram::Bob ? 1 : 2, isOdd, plane)};
+    if (program != DeintProgram::Bob) FindNeighbours(job, program, plane, switches, draws, planes);
     if (intoFrame) {
         planes.frame = FindPlane(job[0], plane);
     } else {
@@ -55,26 +81,21 @@ Status RunPlane(const Job& job, DeintProgram program, size_t plane) {
         return !other || (other->width * other->bytesPerElement >= field.width * field.bytesPerElement &&
                           other->height + 1 >= field.height);
     };
-    const std::array others{planes.previous, planes.next, planes.maps[0], planes.newMap,
-                            planes.missing,  planes.own,  planes.frame};
+    const std::array others{planes.previous, planes.next,    planes.maps[0], planes.maps[1],
+                            planes.newMap,   planes.missing, planes.own,     planes.frame};
     if (!std::ranges::all_of(others, fits)) return Status::Failed;
-    const FieldArea area{
-        {0, 0, static_cast<float>(planes.present->width), static_cast<float>(planes.present->height)}};
-    const auto run = job.id < kFirstKernelJob ? RunDeintProgram : RunDeintKernel;
-    return run(job.device, program, planes, area, isOdd);
+    const FieldArea area{{0, 0, static_cast<float>(field.width), static_cast<float>(field.height)}};
+    return (draws ? DrawDeintProgram : RunDeintKernel)(job.device, program, planes, area, isOdd);
 }
 
 /// Tools learn from the third byte that kernels do the work, which want other maps.
 void TellOfKernels(const Job& job) {
-    constexpr std::array kTellingJobs{1u, 3u, 22u};
     constexpr uint32_t kByKernels = 0x10000;
-    if (std::ranges::find(kTellingJobs, job.id) != kTellingJobs.end() &&
-        job.device.Adapter().GetSettings().GetValue(Setting::EnableOCLShaders) == 1)
+    if (job.device.Adapter().GetSettings().GetValue(Setting::EnableOCLShaders) == 1)
         job.words[0] |= kByKernels;
 }
 
 Status Deinterlace(const Job& job) {
-    TellOfKernels(job);
     const DeintProgram program =
         std::ranges::find(kFieldPrograms, job.id, &std::pair<uint32_t, DeintProgram>::first)->second;
     const Status status = RunPlane(job, program, program == DeintProgram::MA2UV ? 1 : 0);
@@ -82,12 +103,18 @@ Status Deinterlace(const Job& job) {
     return status == Status::Ok && hasChroma ? RunPlane(job, program, 1) : status;
 }
 
+using enum JobCondition;
 constexpr JobRow kFieldJobRows[] = {
-    {1, JobCondition::None, 6, 1, Deinterlace},   {3, JobCondition::None, 6, 1, Deinterlace},
-    {5, JobCondition::None, 2, 1, Deinterlace},   {22, JobCondition::None, 6, 1, Deinterlace},
-    {28, JobCondition::None, 3, 1, Deinterlace},  {70, JobCondition::None, 5, 1, Deinterlace},
-    {343, JobCondition::None, 2, 1, Deinterlace}, {344, JobCondition::None, 6, 1, Deinterlace},
-    {345, JobCondition::None, 6, 1, Deinterlace}, {346, JobCondition::None, 6, 1, Deinterlace},
+    {1, None, 6, 1, Deinterlace, 0, TellOfKernels},
+    {3, None, 6, 1, Deinterlace, 0, TellOfKernels},
+    {5, None, 2, 1, Deinterlace},
+    {22, None, 6, 1, Deinterlace, 0, TellOfKernels},
+    {28, None, 3, 1, Deinterlace},
+    {70, None, 5, 1, Deinterlace},
+    {343, None, 2, 1, Deinterlace},
+    {344, None, 6, 1, Deinterlace},
+    {345, None, 6, 1, Deinterlace},
+    {346, None, 6, 1, Deinterlace},
 };
 
 }  // namespace

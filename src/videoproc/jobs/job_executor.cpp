@@ -91,6 +91,21 @@ bool IsUsable(VideoSurface* surface) {
     return true;
 }
 
+Status RunRow(const JobRow& row, const Job& job) {
+    const bool hasWords = job.words.size() >= row.words;
+    const auto surfaces = hasWords ? UsedSurfaces(row, job) : std::nullopt;
+    if (!surfaces || job.words.size() < row.words + (surfaces->size() - 1) * row.pictureWords ||
+        !std::ranges::all_of(*surfaces, IsUsable) || !HaveRoom(job)) {
+        TracePoint(TraceCategory::Jobs);
+        return Status::Failed;
+    }
+    const SequenceWatch watch(job.device);
+    const Status status = row.run({job.device, job.id, *surfaces, job.words});
+    // Also what came before a failure, since it names surfaces that may go.
+    job.device.MainWriter()->SubmitAndTime();
+    return watch.Judge(status);
+}
+
 }  // namespace
 
 SurfaceRect Job::NumberRect(size_t word) const {
@@ -116,18 +131,9 @@ size_t CountJobWords(MmdDeviceBase& device, uint32_t id, size_t surfaces, const 
 Status ExecuteJob(const Job& job) {
     const JobRow* const row = FindRow(job);
     if (!row) return Status::Failed;
-    const bool hasWords = job.words.size() >= row->words;
-    const auto surfaces = hasWords ? UsedSurfaces(*row, job) : std::nullopt;
-    if (!surfaces || job.words.size() < row->words + (surfaces->size() - 1) * row->pictureWords ||
-        !std::ranges::all_of(*surfaces, IsUsable) || !HaveRoom(job)) {
-        TracePoint(TraceCategory::Jobs);
-        return Status::Failed;
-    }
-    const SequenceWatch watch(job.device);
-    const Status status = row->run({job.device, job.id, *surfaces, job.words});
-    // Also what came before a failure, since it names surfaces that may go.
-    job.device.MainWriter()->SubmitAndTime();
-    return watch.Judge(status);
+    const Status status = RunRow(*row, job);
+    if (row->tell && job.words.size() >= row->words) row->tell(job);
+    return status;
 }
 
 }  // namespace mmd

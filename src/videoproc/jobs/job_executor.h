@@ -38,6 +38,7 @@ struct JobRow {
     uint16_t words = 0;    ///< that the job reads or writes
     Status (*run)(const Job&) = nullptr;
     uint16_t pictureWords = 0;  ///< more of them for each surface but the first; the second word counts these
+    void (*tell)(const Job&) = nullptr;  ///< writes what tools want to know, also when the job is refused
 };
 
 /// How many words a caller who doesn't tell must have put there; 0 for jobs that don't exist.

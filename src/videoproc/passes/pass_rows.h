@@ -63,6 +63,13 @@ constexpr ShaderPass OverlayOnChroma(uint32_t shader = 26) {
 }
 inline constexpr ShaderPass kOverlayOnYuy2{
     27, 0, Centre, {kWord, In(R8G8B8A8, Linear, {Z, Y, W, X})}, {kWordOut}, 1, kYuy2Pixels};
+/// No program knows UYVY, so those for planes draw luma, U and V by turns. Exchanged components bring V to
+/// the place of U.
+inline constexpr ShaderPass kOverlayOnUyvy[] = {
+    {26, 0, Centre, {In(R8G8, Nearest), In(R8G8B8A8, Linear, {Zero, Z, Zero, W})}, {kPairOut}, 1, {2}},
+    {26, 0, Centre, {kWord, In(R8G8B8A8, Linear, {Y, Zero, Zero, W})}, {kWordOut}, 1, {0, 1}},
+    {26, 0, Centre, {kWordBgr, In(R8G8B8A8, Linear, {X, Zero, Zero, W})}, {kWordBgrOut}, 1, {0, 1}},
+};
 
 // From YUV to RGB, by the matrix in constants 0 to 2.
 

@@ -212,9 +212,16 @@ std::array<float, 2> NextPixel(const ShaderPass& pass, const PassWork& work, flo
                                     : std::array{pixel / static_cast<float>(source.width), 0.0f};
 }
 
+/// In an element; 0 where they don't matter.
+int32_t CountPixels(const ShaderPass& pass) {
+    auto count = static_cast<int32_t>(pass.pixels.size());
+    while (count > 0 && pass.pixels[static_cast<size_t>(count) - 1] == 0) --count;
+    return count;
+}
+
 /// Draws the elements of which only some pixels belong to the rectangle by themselves.
 Status DrawPixels(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work) {
-    const auto held = static_cast<int32_t>(pass.pixels.size() - std::ranges::count(pass.pixels, 0));
+    const int32_t held = CountPixels(pass);
     const HwSurface& target = *work.targets[0];
     const HwFormat format = FormatOf(TargetOf(pass, 0).format, target);
     // An element of the plane may itself hold several pixels.
@@ -254,6 +261,7 @@ Status DrawPixels(MmdDeviceBase& device, const ShaderPass& pass, const PassWork&
         for (size_t i = 0; i < pass.pixels.size(); ++i)
             if (pixels >> i & 1) components |= pass.pixels[i];
         for (size_t i = 0; i < work.targets.size(); ++i) mask |= components << 4 * i;
+        if (mask == 0) continue;
         status = DrawPass(device, pass, part, mask);
         if (status != Status::Ok) break;
     }
@@ -291,7 +299,7 @@ Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& wo
     if (std::ranges::count(found.images, nullptr) + std::ranges::count(found.targets, nullptr) != 0)
         return Status::OutOfMemory;
     const Status status =
-        pass.pixels[0] != 0 ? DrawPixels(device, pass, found) : DrawPass(device, pass, found, kAllTargets);
+        CountPixels(pass) != 0 ? DrawPixels(device, pass, found) : DrawPass(device, pass, found, kAllTargets);
     planes.GiveBack();
     return status;
 }

@@ -76,8 +76,8 @@ struct ShaderPass {
     PassList<PassImage> images{};
     PassList<PassTarget> targets{};
     uint32_t counted = 0;  ///< the image whose elements the source rectangle counts
-    /// Targets whose elements hold several pixels: which components belong to each. Only passes that know it
-    /// begin and end at any pixel.
+    /// Targets whose elements hold several pixels: which components of each are drawn. The last one has some.
+    /// Only passes that know it begin and end at any pixel.
     std::array<uint8_t, 4> pixels{};
 };
 

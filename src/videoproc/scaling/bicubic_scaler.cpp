@@ -19,7 +19,6 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kGammaTag = 25;
-constexpr DebugTextStyle kLabel{.x = 10, .y = 10};
 
 /// The same element without regard to its depth.
 HwFormat PlainFormat(HwFormat format) {
@@ -79,7 +78,8 @@ std::optional<Status> ScaleByWeights(MmdDeviceBase& device, const PlaneCopy& cop
                                          .to = copy.to,
                                          .from = copy.from,
                                          .sizes = {SizeUpTo(copy.source, copy.from)}});
-    DrawDebugTextOnPlane(device, copy.target, isRgb ? "RGBtoRGB Bicubic" : "NV12toNV12 Bicubic", kLabel);
+    DrawDebugTextOnPlane(device, copy.target, isRgb ? "RGBtoRGB Bicubic" : "NV12toNV12 Bicubic",
+                         {.x = 10, .y = 10});
     return status;
 }
 
@@ -208,7 +208,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
 Status RgbConversion::Draw() const {
     if (gamma != 1) source.Device().MainWriter()->MarkRegisterDirty(kGammaTag);
     if (const auto status = DrawByWeights()) {
-        DrawDebugText(destination, "NV12toRGB Bicubic", kLabel);
+        DrawDebugText(destination, "NV12toRGB Bicubic", {.x = 10, .y = 10, .background = 0xFF0000});
         return *status;
     }
     ShaderPass pass = passes::kNv12ToRgb;

@@ -4,8 +4,10 @@
 #include <array>
 #include <cmath>
 
+#include "gpu/gpu_variant.h"
 #include "gpu/perf_scope.h"
 #include "kernels/shader/pcom_shader_manager.h"
+#include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 #include "videoproc/common/csc_matrix.h"
@@ -62,6 +64,12 @@ Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRe
     };
     const HwSurface& first = *FindPlane(video, 0);
     if (video.GetFormat() == SurfaceFormat::YUY2) return blend(passes::kOverlayOnYuy2, first);
+    if (video.GetFormat() == SurfaceFormat::UYVY) {
+        Status status = Status::Ok;
+        for (const ShaderPass& pass : passes::kOverlayOnUyvy)
+            if (status == Status::Ok) status = blend(pass, first);
+        return status;
+    }
     const Status status = blend(passes::OverlayOnLuma(shader), first);
     return status == Status::Ok ? blend(passes::OverlayOnChroma(shader), *FindPlane(video, 1)) : status;
 }
@@ -86,23 +94,32 @@ std::array<int32_t, 4> SizedRect(const SurfaceRect& rect) {
 
 }  // namespace
 
+bool TakesSubstreams(const AdapterCore& adapter, SurfaceFormat video) {
+    using enum SurfaceFormat;
+    return video == NV12 || video == P010 || video == YUY2 ||
+           (video == UYVY && adapter.Variant() < GpuVariant::Gpu143a);
+}
+
+bool ScalesSubstreams(const VideoSurface& video) {
+    return video.GetFormat() == SurfaceFormat::UYVY || !UsesKernels(video.Device());
+}
+
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to) {
     const PerfScope section(video.Device(), 32);
-    const bool isPacked = video.GetFormat() == SurfaceFormat::YUY2;
-    const bool hasPlanes =
-        video.GetFormat() == SurfaceFormat::NV12 || video.GetFormat() == SurfaceFormat::P010;
-    if ((!isPacked && !hasPlanes) || !FindPlane(video, 0) || !substream.MainPlane()) return Status::Failed;
+    if (!TakesSubstreams(video.Device().Adapter(), video.GetFormat()) || !FindPlane(video, 0) ||
+        !substream.MainPlane())
+        return Status::Failed;
     const HwSurface& over = *substream.MainPlane();
-    return UsesKernels(video.Device()) ? BlendByKernels(video, over, from, to)
-                                       : DrawSubstream(video, over, from, to);
+    return ScalesSubstreams(video) ? DrawSubstream(video, over, from, to)
+                                   : BlendByKernels(video, over, from, to);
 }
 
 Status AyuvOverlayStage::Run(VideoSurface& target) const {
     if (target.GetFormat() != SurfaceFormat::NV12 || !IsNv12Layout(frame.surface.GetFormat()) ||
         over.surface.GetFormat() != SurfaceFormat::AYUV8888 || !over.surface.MainPlane())
         return Status::Failed;
-    if (!over.to.HasSizeOf(over.from) && UsesKernels(target.Device())) return Status::NotSupported;
+    if (!over.to.HasSizeOf(over.from) && !ScalesSubstreams(target)) return Status::NotSupported;
     const Status status = BlitSurface(target, frame.surface, frame.to, frame.from);
     return status == Status::Ok ? BlendSubstream(target, over.surface, over.from, over.to) : status;
 }

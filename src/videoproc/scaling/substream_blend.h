@@ -8,10 +8,15 @@
 
 namespace mmd {
 
+class AdapterCore;
 class CscMatrix;
 
-/// Puts a part of an AYUV picture over a video, in place. Videos are NV12, P010 or YUY2. GPUs that use
-/// kernels don't scale it: it then keeps its size.
+/// Whether the GPU can put something over such videos: NV12, P010, YUY2 and, by drawing, UYVY.
+bool TakesSubstreams(const AdapterCore& adapter, SurfaceFormat video);
+/// Kernels don't scale what they put there.
+bool ScalesSubstreams(const VideoSurface& video);
+
+/// Puts a part of an AYUV picture over a video, in place. Where it isn't scaled it keeps its size.
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to);
 /// The same on GPUs that draw, with this program for pictures of two planes.

@@ -284,6 +284,33 @@ TEST(VideoProcessor, LendsItsFiltersToCopies) {
     }
 }
 
+/// Of UYVY videos, which newer GPUs have no programs for.
+TEST(VideoProcessor, OffersTextsJustWhereItShowsThem) {
+    constexpr uint32_t kUyvy = 0x59565955;
+    for (const sim::Chip& chip : kChips)
+        for (const uint32_t target : {kXrgb, kUyvy}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << target);
+            Player player(chip, processor::kProgressive, target);
+            const HostExtensionRequest question{
+                .guid = &processor::kProgressive, .video = {.format = kUyvy}, .targetFormat = target};
+            uint32_t count = 7;
+            EXPECT_EQ(player.dx9.GetCaps({.type = HostCapsQuery::ProcessorOverlayCount,
+                                          .info = &question,
+                                          .data = &count,
+                                          .dataSize = sizeof(count)}),
+                      0u);
+            for (const uint32_t format : {kUyvy, kAyuv}) {
+                const sim::SurfaceHandle surface =
+                    player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
+                for (uint32_t y = 0; y < kHeight; ++y)
+                    std::ranges::fill(player.dx9.View(surface).Row(0, y), std::byte(128));
+                player.Add(surface, {32, 32, 96, 64},
+                           format == kAyuv ? HostSampleFormat::Overlay : HostSampleFormat::Progressive);
+            }
+            EXPECT_EQ(player.Show() == 0, count == 1) << count;
+        }
+}
+
 TEST(VideoProcessor, TellsWhatItCanDo) {
     sim::Testbed bed({.chip = sim::kChip141});
     sim::Dx9Device& dx9 = bed.OpenDx9();

@@ -198,7 +198,7 @@ TEST(JobExecutor, RefusesWhateverSurfaceIsTooSmall) {
     };
     constexpr uint32_t kAcross = 80, kDown = 48;  // blocks of a picture
     const Needs jobs[] = {
-        {1, {0, 1, 2, 3, 4, 5}, {0, 1, 3, 4, 5}, {0}},
+        {1, {0, 1, 2, 3, 4, 5}, {0, 1, 3, 4}, {0}},
         {28, {0, 1, 2}, {0, 1}, {0}},
         {31, {1}, {0, 2}, {Bits(0.5f)}},
         {55, {1}, {0}},

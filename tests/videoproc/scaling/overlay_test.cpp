@@ -49,6 +49,27 @@ TEST(SubstreamBlend, CoversPartsOfAVideo) {
     }
 }
 
+/// No program knows this layout, but those for planes see it in parts. Of two pixels that share their chroma
+/// the second one decides.
+TEST(SubstreamBlend, CoversAnyPixelsOfUyvy) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
+        PictureBed bed(chip);
+        const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888),
+                           video = bed.Make(kWidth, kHeight, UYVY);
+        Fill(bed, *over, {200, 60, 240, 51});
+        Fill(bed, *video, {100, 40, 100, 40});
+        ASSERT_EQ(BlendSubstream(*video, *over, {4, 2, 18, 10}, {9, 6, 23, 14}), Status::Ok);
+        const auto row = bed.Row(*video, 0, 6);
+        bed.At(*video, 0, 0, 0);  // sends the draws
+        for (uint32_t x = 0; x < kWidth; ++x) {
+            SCOPED_TRACE(x);
+            EXPECT_EQ(std::to_integer<int>(row[2 * x + 1]), x >= 9 && x < 23 ? 80 : 40);
+            const bool isCovered = x / 2 * 2 + 1 >= 9 && x / 2 * 2 + 1 < 23;
+            EXPECT_EQ(std::to_integer<int>(row[2 * x]), !isCovered ? 100 : x % 2 == 0 ? 92 : 120);
+        }
+    }
+}
+
 TEST(AyuvOverlayStage, ShowsAFrameUnderAText) {
     for (const sim::Chip& chip : kBothWays) {
         SCOPED_TRACE(chip.family);

@@ -7,6 +7,7 @@
 #include "capability/cap_manager.h"
 #include "gpu/gpu_variant.h"
 #include "module/adapter_core.h"
+#include "videoproc/scaling/substream_blend.h"
 
 namespace mmd {
 namespace {
@@ -71,7 +72,7 @@ std::vector<SurfaceFormat> ListTargets(const AdapterCore& adapter, const Process
 
 std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const ProcessorQuery& query) {
     const bool takesOverlays = TakesInput(query.processor, query.input) && IsVideo(adapter, query.input) &&
-                               query.target != UYVY;  // nothing draws on it
+                               TakesSubstreams(adapter, query.input);
     return takesOverlays ? std::vector{AYUV8888} : std::vector<SurfaceFormat>{};
 }
 

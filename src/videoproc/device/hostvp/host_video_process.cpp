@@ -189,9 +189,7 @@ private:
     static uint32_t SizeOf(float first, float last) {
         return static_cast<uint32_t>(std::ceil(last) - std::floor(first));
     }
-    static bool TakesOverlays(SurfaceFormat format) {
-        return format == NV12 || format == YUY2 || format == P010;
-    }
+    bool TakesOverlays(SurfaceFormat format) const { return TakesSubstreams(device_.Adapter(), format); }
 
     /// `offset`: from the target's pixels to those of the surface.
     Status Fill(VideoSurface& surface, const Picture& picture, const std::array<float, 2>& offset = {}) {
@@ -212,7 +210,7 @@ private:
     /// Kernels don't scale what they blend, so overlays of another size come to them in that of the target.
     Status Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to) {
         const SurfaceRect& from = overlay.source;
-        if (to.HasSizeOf(from) || !UsesKernels(device_))
+        if (to.HasSizeOf(from) || ScalesSubstreams(surface))
             return BlendSubstream(surface, *overlay.surface, from, to);
         const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
         Status status = KeepSurface(device_, stages_.overlay, static_cast<uint32_t>(all.right),

@@ -25,11 +25,12 @@ bool IsTiled(SurfaceFormat format) { return format == NV12Tiled || format == NV1
 Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
     constexpr uint32_t kTenBits = 2;
     const uint32_t wanted = device_.Adapter().Tweaks().GetUInt("DetiledFormat", 0);
+    const auto isKnown = [&](SurfaceFormat format) {  // newer GPUs have no program for UYVY
+        return format == YUY2 || (format == UYVY && device_.Adapter().Variant() < GpuVariant::Gpu143a);
+    };
     const auto needsCopy = [&](const BltSample& sample) {
         const SurfaceFormat format = sample.surface->GetFormat();
-        return IsTiled(format) ||
-               (wantsPlanes && (format == YUY2 || (format == UYVY && !UsesKernels(device_)))) ||
-               (wanted != 0 && format == NV12);
+        return IsTiled(format) || (wantsPlanes && isKnown(format)) || (wanted != 0 && format == NV12);
     };
     std::vector<Copy> last = std::exchange(copies_, {});
     copies_.reserve(params.pictures.size());

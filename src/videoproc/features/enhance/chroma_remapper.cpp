@@ -16,6 +16,7 @@ ChromaChange ReadChange(const FeatureSettings& settings) {
     const float vivid = LevelOf(settings.Strengths().colorVibrance);
     const float skin = LevelOf(settings.Strengths().fleshtone);
     const auto tuned = [&](std::string_view name, float usual) { return settings.Tuned(name, usual); };
+    const bool isSkinWanted = (settings.Modes(VqFeature::FleshtoneEnhance) & 1) != 0;
     return {.isVivid = (settings.Modes(VqFeature::ColorVibrance) & 1) != 0,
             .vividness = {.red = tuned("VividRed", vivid),
                           .green = tuned("VividGreen", vivid),
@@ -23,7 +24,7 @@ ChromaChange ReadChange(const FeatureSettings& settings) {
                           .yellow = tuned("VividYellow", vivid),
                           .inner = tuned("VividInner", 0.1f),
                           .outer = tuned("VividOuter", vivid)},
-            .pullsHues = (settings.Modes(VqFeature::FleshtoneEnhance) & 1) != 0,
+            .pullsHues = tuned("SkinPull", isSkinWanted ? 1.0f : 0.0f) > 0.1f,
             .pull = {.centre = {tuned("SkinU", 20), tuned("SkinV", 20)},
                      .width = tuned("SkinWidth", 0.67f),
                      .strength = tuned("SkinStrength", skin),
@@ -76,13 +77,14 @@ bool ChromaRemapper::Prepare(const EnhancementRequest& request) {
     if (!request.choice.remapsChroma) return false;
     const ChromaChange change = ReadChange(settings);
     const bool usesTable = change.isVivid || change.pullsHues;
+    const bool stretchesBlue = (settings.Modes(VqFeature::BlueStretch) & 1) != 0;
+    if (!usesTable && !stretchesBlue) return false;
     const auto hasProgram = [&](ChromaProgram program) {
         return settings.HasShaders({static_cast<uint32_t>(program)});
     };
     ChromaProgram program = usesTable ? ChromaProgram::ByTable : ChromaProgram::BlueWhites;
     // Newer GPUs only know the table.
-    if (usesTable && (settings.Modes(VqFeature::BlueStretch) & 1) != 0 && hasProgram(ChromaProgram::Both))
-        program = ChromaProgram::Both;
+    if (usesTable && stretchesBlue && hasProgram(ChromaProgram::Both)) program = ChromaProgram::Both;
     if (!hasProgram(program)) return false;
     Use({program,
          change,

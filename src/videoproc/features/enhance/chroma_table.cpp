@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <optional>
 
 namespace mmd {
 namespace {
@@ -53,17 +54,20 @@ public:
           strength_(change.strength > 0.5f ? 1.4f + 0.8f * (change.strength - 0.5f)
                                            : 2.8f * change.strength) {}
 
-    Chroma Move(const Chroma& color) const {
+    /// Nothing for colours that are too far from it.
+    std::optional<Chroma> Move(const Chroma& color) const {
         const float red = color.v * kRedScale;
         const float hue = std::atan2(red, color.u);
-        if (!(std::abs(hue - centre_) < width_)) return color;
+        if (!(std::abs(hue - centre_) < width_)) return {};
         const float distance = std::hypot(color.u, red);
         const float beside = (distance - change_.distance) * change_.sharpness;
-        const float weight = std::max(0.0f, 1 - beside * beside);
+        const float weight = 1 - beside * beside;
+        if (!(weight > 0)) return {};
         const float pull = weight * strength_, way = (hue - centre_) / width_;
         float moved = width_ * pull * way * way * way + (1 - pull) * (hue - centre_) + centre_;
-        if (change_.snap > 0 && weight > 0) moved = change_.hues[hue >= centre_ ? 0 : 1];
-        return {std::cos(moved) * distance, std::sin(moved) * distance / kRedScale};
+        if (change_.snap > 0) moved = change_.hues[hue >= centre_ ? 0 : 1];
+        return Chroma{static_cast<float>(std::cos(double{moved}) * distance),
+                      static_cast<float>(std::sin(double{moved}) * distance) / kRedScale};
     }
 
 private:
@@ -94,9 +98,10 @@ bool FillChromaTable(const ChromaChange& change, std::span<std::byte, kChromaTab
             }
             if (change.pullsHues) {
                 constexpr float kMiddle = 128;
-                const Chroma moved = pull.Move({first / kMiddle - 1, second / kMiddle - 1});
-                first = (moved.u + 1) * kMiddle;
-                second = (moved.v + 1) * kMiddle;
+                if (const auto moved = pull.Move({first / kMiddle - 1, second / kMiddle - 1})) {
+                    first = moved->u * kMiddle + kMiddle;
+                    second = moved->v * kMiddle + kMiddle;
+                }
             }
             const size_t at = 2 * (size_t{kChromaTableSide} * u + v);
             table[at] = ToByte(first);

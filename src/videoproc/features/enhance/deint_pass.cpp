@@ -34,8 +34,6 @@ constexpr DeintRow kDeintRows[] = {
 
 const DeintRow& DeintRowOf(DeintProgram program) { return kDeintRows[static_cast<size_t>(program)]; }
 
-bool UsesMaps(DeintProgram program) { return program >= DeintProgram::MA2; }
-
 /// All planes that the program needs are there.
 bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
     const bool hasTarget =
@@ -127,10 +125,11 @@ Status DrawDeint(MmdDeviceBase& device, DeintProgram program, const DeintPlanes&
 
     if (program == UpdateMotion) {
         work.targets = {planes.newMap};
-        // The map counts words.
-        const float words = 4.0f / static_cast<float>(present.bytesPerElement);
-        work.to.left /= words;
-        work.to.right = std::ceil(work.to.right / words);
+        // The map may have other elements.
+        const float ratio =
+            static_cast<float>(planes.newMap->bytesPerElement) / static_cast<float>(present.bytesPerElement);
+        work.to.left /= ratio;
+        work.to.right = std::ceil(work.to.right / ratio);
     } else if (intoFrame) {
         work.targets = {planes.frame};
         if (UsesMaps(program)) work.targets = {planes.frame, planes.newMap};
@@ -195,10 +194,14 @@ Status RunDeintKernel(MmdDeviceBase& device, DeintProgram program, const DeintPl
     return launch.Run(items, static_cast<uint32_t>(lines), kGroup);
 }
 
+Status DrawDeintProgram(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+                        const FieldArea& area, bool isOdd) {
+    return IsComplete(program, planes) ? DrawDeint(device, program, planes, area, isOdd) : Status::Failed;
+}
+
 Status RunDeintProgram(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
                        const FieldArea& area, bool isOdd) {
-    if (UsesKernels(device)) return RunDeintKernel(device, program, planes, area, isOdd);
-    return IsComplete(program, planes) ? DrawDeint(device, program, planes, area, isOdd) : Status::Failed;
+    return (UsesKernels(device) ? RunDeintKernel : DrawDeintProgram)(device, program, planes, area, isOdd);
 }
 
 }  // namespace mmd

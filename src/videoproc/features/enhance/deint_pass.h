@@ -18,6 +18,7 @@ enum class DeintProgram : uint8_t {
     CAF7Y,         ///< as MA2, but along edges
     UpdateMotion,  ///< none: only follows what moves
 };
+constexpr bool UsesMaps(DeintProgram program) { return program >= DeintProgram::MA2; }
 
 /// One plane of all fields and maps that a program works on. Null where it needs none.
 struct DeintPlanes {
@@ -48,6 +49,8 @@ bool HasDeintProgram(MmdDeviceBase& device, DeintProgram program, bool intoFrame
 /// By a kernel or by drawing, as the GPU does these things.
 Status RunDeintProgram(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
                        const FieldArea& area, bool isOdd);
+Status DrawDeintProgram(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+                        const FieldArea& area, bool isOdd);
 /// By a kernel, which needs both fields of the frame.
 Status RunDeintKernel(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
                       const FieldArea& area, bool isOdd);

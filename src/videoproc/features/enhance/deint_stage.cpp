@@ -91,7 +91,7 @@ Status DeintStage::RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* fra
         if (!plane) break;
         const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];
         DeintProgram program = i == 0 ? row.luma : hasPairs ? row.chroma : Bob;
-        const bool usesMaps = program >= MA2;
+        const bool usesMaps = UsesMaps(program);
         if (updatesOnly && !usesMaps) continue;
         if (updatesOnly) program = DeintProgram::UpdateMotion;
 

@@ -8,6 +8,7 @@
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -141,6 +142,28 @@ uint32_t AdjustPackedColor(uint32_t color, const ColorControls& colors) {
            pack((cosine * v - sine * u) * strength + 128, 0);
 }
 
+namespace {
+
+/// Programs that draw don't filter packed pixels. The smaller one of both pictures is adjusted.
+Status AdjustAndScale(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
+                      const SurfaceRect& from, const ColorControls& colors) {
+    const auto areaOf = [](const SurfaceRect& rect) {
+        return (rect.right - rect.left) * (rect.bottom - rect.top);
+    };
+    const bool grows = areaOf(to) > areaOf(from);
+    const VideoSurface& size = grows ? source : target;
+    OwnedSurface between;
+    Status status =
+        CreateSurface(source.Device(), between, size.GetWidth(), size.GetHeight(), size.GetFormat());
+    if (status != Status::Ok) return status;
+    status =
+        grows ? AdjustColors(*between, source, from, from, colors) : BlitSurface(*between, source, to, from);
+    if (status != Status::Ok) return status;
+    return grows ? BlitSurface(target, *between, to, from) : AdjustColors(target, *between, to, to, colors);
+}
+
+}  // namespace
+
 Status AdjustColors(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const ColorControls& colors) {
     constexpr uint32_t kSection = 30;
@@ -154,6 +177,8 @@ Status AdjustColors(VideoSurface& target, VideoSurface& source, const SurfaceRec
         return part(outPlane, inPlane, outPlane.ScaleRectToSurface(to), inPlane.ScaleRectToSurface(from),
                     colors);
     };
+    if (isPacked && !to.HasSizeOf(from) && !UsesKernels(source.Device()))
+        return AdjustAndScale(target, source, to, from, colors);
     if (isPacked) return adjust(AdjustPackedPixels, *out, *in);
     const Status status = adjust(AdjustLuma, *out, *in);
     return status == Status::Ok ? adjust(AdjustChroma, *FindPlane(target, 1), *FindPlane(source, 1)) : status;

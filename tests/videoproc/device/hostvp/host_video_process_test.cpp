@@ -122,8 +122,8 @@ TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
                             samples.back().format.fields = HostSampleFormat::Overlay;
                         }
                         AddSamples(params, samples);
-                        // Nobody blends onto this layout, and new GPUs don't read it.
-                        if (from == UYVY && (to == UYVY ? texts != 0 : chip.family >= 143)) continue;
+                        // New GPUs don't read this layout.
+                        if (from == UYVY && chip.family >= 143 && (to != UYVY || texts != 0)) continue;
                         const Status status = process.Blt(*target, params);
                         EXPECT_EQ(status, Status::Ok);
                         if (status != Status::Ok) continue;

@@ -1,0 +1,242 @@
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+#include <vector>
+
+#include "gpu/surface_lock.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/jobs/job_executor.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::blit_jobs_test {
+namespace {
+
+using enum SurfaceFormat;
+
+constexpr uint32_t kWidth = 64, kHeight = 32;
+
+struct BlitJobBed : PictureBed {
+    explicit BlitJobBed(const sim::HostDescription& description) : PictureBed(description) {}
+    explicit BlitJobBed(const sim::Chip& chip) : PictureBed(chip) {}
+
+    Status Run(uint32_t job, std::vector<VideoSurface*> surfaces, std::vector<uint32_t> words = {}) {
+        return ExecuteJob({device, job, surfaces, words});
+    }
+    OwnedSurface Plain(SurfaceFormat format, int value, uint32_t width = kWidth, uint32_t height = kHeight) {
+        OwnedSurface surface = Make(width, height, format);
+        for (size_t plane = 0; FindPlane(*surface, plane); ++plane)
+            for (uint32_t y = 0; y < FindPlane(*surface, plane)->height; ++y)
+                std::ranges::fill(Row(*surface, plane, y), std::byte(value));
+        return surface;
+    }
+    /// The picture's two planes in three.
+    OwnedSurface Divide(const VideoSurface& picture) {
+        OwnedSurface planes = Make(kWidth, kHeight, YV12);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            std::ranges::copy(Row(picture, 0, y), Row(*planes, 0, y).begin());
+        for (uint32_t y = 0; y < kHeight / 2; ++y)
+            for (uint32_t x = 0; x < kWidth / 2; ++x)
+                for (const uint32_t part : {0u, 1u})
+                    Row(*planes, 2 - part, y)[x] = Row(picture, 1, y)[2 * x + part];
+        return planes;
+    }
+};
+
+uint32_t Word(float value) { return std::bit_cast<uint32_t>(value); }
+
+/// The picture keeps its size, and the larger target what lies around it.
+TEST(BlitJobs, ConvertPicturesAsTheyAre) {
+    BlitJobBed bed(sim::kChip120);
+    const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), planes = bed.Divide(*video);
+    for (const auto& [job, source] : {std::pair{42u, video.get()}, {43u, planes.get()}})
+        for (const SurfaceFormat format : {AYUV8888, XRGB8888}) {
+            SCOPED_TRACE(job);
+            const OwnedSurface target = bed.Plain(format, 7, kWidth + 16, kHeight + 16);
+            ASSERT_EQ(bed.Run(job, {target.get(), source}), Status::Ok);
+            for (const uint32_t y : {0u, 9u, kHeight - 1})
+                for (const uint32_t x : {0u, 21u, kWidth - 1})
+                    EXPECT_EQ(bed.At(*target, 0, 4 * x + 2, y), bed.At(*video, 0, x, y)) << x << ' ' << y;
+            // V and U, between the samples of four pixels each.
+            for (const uint32_t part : {0u, 1u})
+                EXPECT_NEAR(bed.At(*target, 0, 4 * 21 + part, 9),
+                            PictureBed::WaveAt(2 - static_cast<int>(part), 21, 9), 3);
+            EXPECT_EQ(bed.At(*target, 0, 4 * kWidth + 2, 9), 7);
+            EXPECT_EQ(bed.At(*target, 0, 2, kHeight), 7);
+        }
+
+    const OwnedSurface divided = bed.Plain(YV12, 7);
+    ASSERT_EQ(bed.Run(50, {divided.get(), video.get()}), Status::Ok);
+    EXPECT_EQ(bed.At(*divided, 0, 20, 9), 7) << "only chroma";
+    for (const size_t plane : {1u, 2u})
+        for (uint32_t y = 0; y < kHeight / 2; ++y)
+            EXPECT_TRUE(std::ranges::equal(bed.Row(*divided, plane, y).first(kWidth / 2),
+                                           bed.Row(*planes, plane, y).first(kWidth / 2)))
+                << plane << ' ' << y;
+
+    const OwnedSurface packed = bed.Plain(YUY2, 7, kWidth + 16, kHeight);
+    ASSERT_EQ(bed.Run(51, {packed.get(), video.get()}), Status::Ok);
+    for (const uint32_t x : {0u, 21u, kWidth - 1})
+        EXPECT_EQ(bed.At(*packed, 0, 2 * x, 9), bed.At(*video, 0, x, 9));
+    EXPECT_EQ(bed.At(*packed, 0, 2 * kWidth, 9), 7);
+    EXPECT_EQ(bed.Run(51, {planes.get(), video.get()}), Status::Failed);
+}
+
+/// Overlays keep their size. Only the program that also converts the video stretches them over it.
+TEST(BlitJobs, LayOneSurfaceOverAnother) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
+        SCOPED_TRACE(chip.family);
+        BlitJobBed bed(chip);
+        const OwnedSurface text = bed.Plain(AYUV8888, 255, kWidth / 2, kHeight / 2);
+        for (const auto& [job, format, step] : {std::tuple{26u, NV12, 1u}, {27u, YUY2, 2u}}) {
+            const OwnedSurface video = bed.Plain(format, 80);
+            ASSERT_EQ(bed.Run(job, {video.get(), text.get()}), Status::Ok);
+            EXPECT_EQ(bed.At(*video, 0, step * 31, 15), 255) << job;
+            EXPECT_EQ(bed.At(*video, 0, step * 32, 15), 80) << job;
+            EXPECT_EQ(bed.At(*video, 0, step * 31, 16), 80) << job;
+        }
+        const OwnedSurface video = bed.Plain(NV12, 128), rgb = bed.Plain(XRGB8888, 7, kWidth + 8, kHeight);
+        for (uint32_t y = 0; y < text->GetHeight(); ++y)
+            for (uint32_t x = 0; x < text->GetWidth(); ++x)
+                std::ranges::copy(std::array{std::byte{128}, std::byte{128}, std::byte{235}, std::byte{255}},
+                                  &bed.Row(*text, 0, y)[4 * x]);
+        std::vector<uint32_t> words(12, Word(1));
+        ASSERT_EQ(bed.Run(46, {rgb.get(), video.get(), text.get()}, words), Status::Ok);
+        EXPECT_NEAR(bed.At(*rgb, 0, 4 * 30, 14), 255, 1);
+        EXPECT_NEAR(bed.At(*rgb, 0, 4 * 60, 28), chip.family == 143 ? 130 : 255, 1);
+        EXPECT_EQ(bed.At(*rgb, 0, 4 * kWidth, 9) == 7, chip.family != 143) << "what lies around the video";
+    }
+}
+
+TEST(BlitJobs, MixAPictureWithItsHistory) {
+    BlitJobBed bed(sim::kChip120);
+    const OwnedSurface target = bed.Plain(XRGB8888, 7, kWidth + 8, kHeight), now = bed.Plain(XRGB8888, 100),
+                       history = bed.Plain(XRGB8888, 200, kWidth, kHeight + 8);
+    ASSERT_EQ(bed.Run(48, {target.get(), now.get(), history.get()}, {Word(0.25f)}), Status::Ok);
+    const int mixed = bed.At(*target, 0, 9, 9);
+    EXPECT_TRUE(mixed == 125 || mixed == 175) << mixed;
+    EXPECT_EQ(bed.At(*history, 0, 9, 9), mixed);
+    EXPECT_EQ(bed.At(*target, 0, 4 * kWidth, 9), 7);
+    EXPECT_EQ(bed.At(*history, 0, 9, kHeight), 200);
+}
+
+/// Six taps for each of 64 places: here they mix the two samples around the place.
+TEST(BlitJobs, ScaleByTheWeightsOfPhases) {
+    BlitJobBed bed(sim::kChip120);
+    const OwnedSurface weights = bed.Make(64, 4, X32B32G32R32F), video = bed.MakeNv12(kWidth, kHeight);
+    for (const uint32_t row : {0u, 2u})
+        for (uint32_t phase = 0; phase < 64; ++phase) {
+            const float second = static_cast<float>(phase) / 64;
+            const std::array<float, 4> taps{0, 0, 1 - second, second};
+            std::memcpy(&bed.Row(*weights, 0, row)[phase * sizeof(taps)], taps.data(), sizeof(taps));
+        }
+    const OwnedSurface half = bed.Make(kWidth / 2, kHeight, NV12);
+    for (const uint32_t job : {62u, 65u})
+        ASSERT_EQ(bed.Run(job, {half.get(), video.get(), weights.get()}), Status::Ok);
+    for (const uint32_t x : {0u, 10u, 30u}) {
+        const int luma = bed.At(*video, 0, 2 * x, 9) + bed.At(*video, 0, 2 * x + 1, 9);
+        EXPECT_NEAR(2 * bed.At(*half, 0, x, 9), luma, 2);
+        const int chroma = bed.At(*video, 1, 2 * x, 9) + bed.At(*video, 1, 2 * x + 2, 9);  // x is even
+        EXPECT_NEAR(2 * bed.At(*half, 1, x, 9), chroma, 2);
+    }
+}
+
+/// Each sample gets a part of what tells it from its neighbours, at its own place.
+TEST(BlitJobs, SharpenPicturesAsTheyAre) {
+    BlitJobBed bed(sim::kChip120);
+    const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), luma = bed.Plain(NV12, 7, kWidth / 2, kHeight),
+                       packed = bed.Plain(YUY2, 7, kWidth + 16, kHeight);
+    const std::vector<uint32_t> strengths{Word(0.5f), Word(1)};
+    ASSERT_EQ(bed.Run(63, {luma.get(), video.get()}, strengths), Status::Ok);
+    ASSERT_EQ(bed.Run(64, {packed.get(), video.get()}, strengths), Status::Ok);
+    for (const uint32_t x : {5u, 20u, 30u}) {
+        const auto at = [&](uint32_t column, uint32_t row) {
+            return static_cast<float>(bed.At(*video, 0, column, row));
+        };
+        const float wanted = at(x, 9) + 0.25f * (2 * at(x, 9) - at(x - 1, 9) - at(x + 1, 9)) +
+                             0.5f * (2 * at(x, 9) - at(x, 8) - at(x, 10));
+        EXPECT_NEAR(bed.At(*luma, 0, x, 9), wanted, 1);
+        EXPECT_NEAR(bed.At(*packed, 0, 2 * x, 9), wanted, 1);
+    }
+    EXPECT_EQ(bed.At(*packed, 0, 2 * kWidth, 9), 7);
+}
+
+/// Copies take each surface in its own layout.
+TEST(BlitJobs, CopyBetweenLayouts) {
+    BlitJobBed bed(sim::kChip120);
+    const OwnedSurface rgb = bed.Plain(XRGB8888, 255), deep = bed.Make(kWidth, kHeight, RGB2101010);
+    std::vector<uint32_t> words(11);
+    for (const size_t first : {0u, 5u}) {
+        words[first + 1] = Word(kHeight);
+        words[first + 3] = Word(kWidth);
+    }
+    ASSERT_EQ(bed.Run(21, {deep.get(), rgb.get()}, words), Status::Ok);
+    EXPECT_EQ(bed.At(*deep, 0, 9, 9), 255);
+}
+
+/// Tools read the matrix, or whether kernels do the work, whatever became of the job.
+TEST(BlitJobs, TellWhatToolsWantToKnow) {
+    BlitJobBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", "1"}}});
+    const OwnedSurface video = bed.Make(kWidth, kHeight, NV12);
+    const std::array surfaces{video.get()};
+    for (const uint32_t job : {19u, 20u, 39u, 40u, 46u, 61u}) {
+        std::vector<uint32_t> words(20);
+        EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
+        EXPECT_NE(words[0], 0u) << job;
+    }
+    for (const uint32_t job : {1u, 3u, 22u}) {
+        std::array<uint32_t, 1> words{1};
+        EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
+        EXPECT_EQ(words[0], 0x10001u) << job;
+    }
+}
+
+struct FieldJob {
+    uint32_t job;
+    uint32_t surfaces;
+    bool intoFrame;
+    bool ownLines;  ///< neighbours lie on the present field's lines
+    size_t map;     ///< the surface that learns what moved; 0 for none
+};
+
+/// Pictures whose lines all differ show where each came from.
+TEST(BlitJobs, MakeFramesOfTheFieldsThatTheyAreGiven) {
+    constexpr FieldJob kDrawn[] = {{1, 6, false, true, 4}, {1, 6, true, true, 4},    {22, 6, false, false, 4},
+                                   {22, 6, true, true, 4}, {28, 3, false, false, 0}, {28, 3, true, false, 0}};
+    constexpr FieldJob kComputed[] = {
+        {1, 6, false, false, 5}, {22, 6, false, false, 5}, {28, 3, false, false, 0}};
+    const auto check = [](const sim::Chip& chip, const FieldJob& row, uint32_t isOdd) {
+        SCOPED_TRACE(testing::Message()
+                     << chip.family << " job " << row.job << ' ' << row.intoFrame << ' ' << isOdd);
+        BlitJobBed bed(chip);
+        std::vector<OwnedSurface> owned;
+        for (uint32_t i = 0; i < row.surfaces; ++i) owned.push_back(bed.Plain(NV12, 0));
+        for (const size_t i : {1u, 2u, 3u})
+            for (uint32_t y = 0; y < kHeight && i < row.surfaces; ++y)
+                std::ranges::fill(bed.Row(*owned[i], 0, y), std::byte(100 + y));
+        // Something moves on all lines.
+        if (row.map != 0)
+            for (uint32_t y = 0; y < kHeight; ++y) bed.Row(*owned[3], 0, y)[40] = std::byte(200);
+        std::vector<VideoSurface*> surfaces;
+        for (const OwnedSurface& surface : owned) surfaces.push_back(surface.get());
+        ASSERT_EQ(bed.Run(row.job, surfaces, {isOdd | uint32_t{row.intoFrame} << 8}), Status::Ok);
+        for (const uint32_t line : {10u, 11u}) {
+            const bool isOwn = line % 2 == isOdd;
+            const int from = isOwn || !row.ownLines ? int(line) : isOdd ? int(line) + 1 : int(line) - 1;
+            EXPECT_EQ(bed.At(*owned[0], 0, 20, line), 100 + from);
+        }
+        for (const size_t map : {4u, 5u}) {
+            if (row.map == 0) continue;
+            int moved = 0;
+            for (uint32_t y = 0; y < kHeight; ++y) moved += bed.At(*owned[map], 0, 40, y) != 0;
+            EXPECT_EQ(moved != 0, map == row.map) << map;
+        }
+    };
+    for (const uint32_t isOdd : {0u, 1u}) {
+        for (const FieldJob& row : kDrawn) check(sim::kChip120, row, isOdd);
+        for (const FieldJob& row : kComputed) check(sim::kChip143, row, isOdd);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::blit_jobs_test
