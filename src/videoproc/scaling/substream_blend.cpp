@@ -137,7 +137,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     if (gamma == 0) gamma = GetOutputGamma(device);
     const auto& rows = matrix.Rows();
 
-    if (!UsesKernels(device)) {
+    const auto draw = [&] {
         // A picture ends with the part that is shown.
         const auto clip = [](uint32_t size, float edge) {
             return std::min(size, static_cast<uint32_t>(std::max(std::ceil(edge), 0.0f)));
@@ -156,26 +156,29 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
                                        .borderColor = borderColor,
                                        .toRgb = rows,
                                        .gamma = gamma});
-    }
-
-    const auto color = [&](uint32_t shift) { return static_cast<float>(borderColor >> shift & 0xFF) / 255; };
-    const auto area = SizedRect(region);
-    KernelLaunch launch(device, kKernel);
-    launch.Image(*luma, ZupChannelOrder::R)
-        .Image(*chroma, ZupChannelOrder::RG)
-        .Image(*out, ZupChannelOrder::RGBA)
-        .Image(*above, ZupChannelOrder::RGBA)
-        .Set(gamma);
-    for (const CscMatrix::Row& row : rows) launch.Set(row[0], row[1], row[2], row[3]);
-    for (const SurfaceRect& rect : {videoPart, video.to, overPart, over.to}) {
-        const auto sized = SizedRect(rect);
-        launch.Set(sized[0], sized[1], sized[2], sized[3]);
-    }
-    const Status status =
-        launch.Set(area[0], area[1], color(16), color(8), color(0))
+    };
+    const auto compute = [&] {
+        const auto color = [&](uint32_t shift) {
+            return static_cast<float>(borderColor >> shift & 0xFF) / 255;
+        };
+        const auto area = SizedRect(region);
+        KernelLaunch launch(device, kKernel);
+        launch.Image(*luma, ZupChannelOrder::R)
+            .Image(*chroma, ZupChannelOrder::RG)
+            .Image(*out, ZupChannelOrder::RGBA)
+            .Image(*above, ZupChannelOrder::RGBA)
+            .Set(gamma);
+        for (const CscMatrix::Row& row : rows) launch.Set(row[0], row[1], row[2], row[3]);
+        for (const SurfaceRect& rect : {videoPart, video.to, overPart, over.to}) {
+            const auto sized = SizedRect(rect);
+            launch.Set(sized[0], sized[1], sized[2], sized[3]);
+        }
+        return launch.Set(area[0], area[1], color(16), color(8), color(0))
             .Set(above->width, above->height, luma->width, luma->height, chroma->width, chroma->height)
             .Set(area[2], area[3])
             .Run(static_cast<uint64_t>(area[2]), static_cast<uint64_t>(area[3]));
+    };
+    const Status status = UsesKernels(device) ? compute() : draw();
     if (status != Status::Ok) TracePoint(TraceCategory::Surfaces);
     return status;
 }

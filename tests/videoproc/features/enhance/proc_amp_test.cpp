@@ -50,5 +50,28 @@ TEST(ProcAmp, AdjustsAllPartsOfEachLayout) {
     }
 }
 
+TEST(ProcAmp, ScalesPackedPicturesWell) {
+    constexpr ColorControls kBrighter{.brightness = 20};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
+        for (const auto& [width, height] : {std::pair{128u, 64u}, {32u, 16u}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << width);
+            PictureBed bed(chip);
+            const OwnedSurface source = bed.Make(64, 32, YUY2), target = bed.Make(width, height, YUY2);
+            for (uint32_t y = 0; y < 32; ++y)
+                for (uint32_t x = 0; x < 64; ++x) {
+                    bed.Row(*source, 0, y)[2 * x] = std::byte(40 + 2 * x);
+                    bed.Row(*source, 0, y)[2 * x + 1] = std::byte(x % 2 == 0 ? 90 : 200);
+                }
+            ASSERT_EQ(AdjustColors(*target, *source, WholeRect(*target), WholeRect(*source), kBrighter),
+                      Status::Ok);
+            const float step = 64 / static_cast<float>(width);
+            for (const uint32_t x : {4u, 9u, 22u}) {
+                const float place = (static_cast<float>(x) + 0.5f) * step - 0.5f;
+                EXPECT_NEAR(bed.At(*target, 0, 2 * x, 7), 60 + 2 * place, 1.5f) << x;
+                EXPECT_EQ(bed.At(*target, 0, 2 * x + 1, 7), x % 2 == 0 ? 90 : 200) << x;
+            }
+        }
+}
+
 }  // namespace
 }  // namespace mmd::proc_amp_test
