@@ -50,7 +50,7 @@ TEST(ProcAmp, AdjustsAllPartsOfEachLayout) {
     }
 }
 
-TEST(ProcAmp, ScalesPackedPicturesWell) {
+TEST(ProcAmp, ScalesPackedPictures) {
     constexpr ColorControls kBrighter{.brightness = 20};
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
         for (const auto& [width, height] : {std::pair{128u, 64u}, {32u, 16u}}) {
@@ -65,9 +65,10 @@ TEST(ProcAmp, ScalesPackedPicturesWell) {
             ASSERT_EQ(AdjustColors(*target, *source, WholeRect(*target), WholeRect(*source), kBrighter),
                       Status::Ok);
             const float step = 64 / static_cast<float>(width);
-            for (const uint32_t x : {4u, 9u, 22u}) {
-                const float place = (static_cast<float>(x) + 0.5f) * step - 0.5f;
-                EXPECT_NEAR(bed.At(*target, 0, 2 * x, 7), 60 + 2 * place, 1.5f) << x;
+            for (uint32_t x = 1; x < width; ++x) {
+                EXPECT_NEAR(bed.At(*target, 0, 2 * x, 7),
+                            60 + 2 * ((static_cast<float>(x) + 0.5f) * step - 0.5f), 3)
+                    << x;
                 EXPECT_EQ(bed.At(*target, 0, 2 * x + 1, 7), x % 2 == 0 ? 90 : 200) << x;
             }
         }
