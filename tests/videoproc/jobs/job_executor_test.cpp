@@ -338,6 +338,45 @@ TEST(JobExecutor, ScalesFromOneWholeSurfaceToAnother) {
     expectWaves(*back, 4);
 }
 
+/// By a table, by how bright greys are, or by both.
+TEST(JobExecutor, ChangesChroma) {
+    JobBed bed(sim::kChip120);
+    const OwnedSurface table = bed.Make(256, 256, XX88), dark = bed.Plain(NV12, 60, 100),
+                       white = bed.Plain(NV12, 230, 128), target = bed.Plain(NV12, 7);
+    for (uint32_t u = 0; u < 256; ++u)
+        for (uint32_t v = 0; v < 256; ++v) {
+            bed.Row(*table, 0, u)[2 * v] = std::byte(255 - u);
+            bed.Row(*table, 0, u)[2 * v + 1] = std::byte(v);
+        }
+    const auto run = [&](uint32_t job, const OwnedSurface& source) {
+        EXPECT_EQ(bed.Run(job, {target.get(), source.get(), table.get()}), Status::Ok);
+        return std::array{bed.At(*target, 1, 20, 8), bed.At(*target, 1, 21, 8)};
+    };
+    EXPECT_EQ(run(30, dark), (std::array{155, 100}));
+    EXPECT_EQ(run(30, white), (std::array{127, 128}));
+    EXPECT_EQ(run(53, dark), (std::array{100, 100}));
+    EXPECT_EQ(run(54, dark), (std::array{155, 100}));
+    const auto [u, v] = run(53, white);
+    EXPECT_GT(u, 130);
+    EXPECT_LT(v, 126);
+    EXPECT_EQ(run(54, white), (std::array{u - 1, v}));
+    EXPECT_EQ(bed.Middle(target), 7);
+}
+
+TEST(JobExecutor, SharpensAsToldByTheFirstWord) {
+    JobBed bed(sim::kChip120);
+    const OwnedSurface edge = bed.Plain(NV12, 90), target = bed.Plain(NV12, 7);
+    for (uint32_t y = 0; y < kHeight; ++y)
+        std::ranges::fill(bed.Row(*edge, 0, y).subspan(32), std::byte{105});
+    const auto heightOfEdge = [&](float strength) {
+        EXPECT_EQ(bed.Run(52, {target.get(), edge.get()}, {Bits(strength)}), Status::Ok);
+        EXPECT_EQ(bed.At(*target, 0, 10, 9), 90);
+        return bed.At(*target, 0, 32, 9) - bed.At(*target, 0, 31, 9);
+    };
+    EXPECT_EQ(heightOfEdge(0), 15);
+    EXPECT_GT(heightOfEdge(4), 15);
+}
+
 /// No other program may take the place of the one that is asked for.
 TEST(JobExecutor, RefusesFiltersThatTheGpuLacks) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
