@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "videoproc/features/feature_settings.h"
@@ -122,6 +123,9 @@ bool NeedsOwnPass(const PcomStream& stream, size_t view, const PcomFrame& frame)
            HdrCombinedFilter::IsThere(picture.Device()) && !KernelCompositor::KnowsLight(picture.Device());
 }
 
+/// Programs that change light know that curve on planes only.
+bool IsHlg(const PictureColors& colors) { return colors.curve == programs::LightCurve::Hlg; }
+
 /// Four pixels share their colour on planes.
 uint32_t OnPairs(uint32_t size) { return size + size % 2; }
 
@@ -153,30 +157,42 @@ void StreamProcess::Replace(PcomStream& stream, size_t view, VideoSurface& pictu
     if (view == 1 || !stream.views[1].surface) stream.colors = colors;
 }
 
-Status StreamProcess::Separate(VideoSurface& picture, const PictureColors& had, const PcomFrame& frame,
-                               PictureColors& separated) {
-    using enum PictureColors::Matrix;
-    constexpr PictureColors kWidePq{Bt2020, true, programs::LightCurve::Pq};
-    Status status = KeepSurface(device_, planes_, OnPairs(picture.GetWidth()), OnPairs(picture.GetHeight()),
-                                SurfaceFormat::P010, picture.GetStateFlagB() || HasMarked(frame));
-    if (status != Status::Ok) return status;
-    planes_->SetChromaSiting(ChromaSiting::Middle);  // a video may have been there before
-    const bool isLight = had.curve == programs::LightCurve::Linear;
-    if (isLight && picture.GetFormat() == SurfaceFormat::R16G16B16A16F) {
-        separated = kWidePq;  // which has codes for all of it
-        return light_->Recode(*planes_, picture, had, separated);
-    }
-    const bool isWide = had.Light().gamut == Gamut::Bt2020;
-    separated = {isWide ? Bt2020 : Bt709, isWide, had.curve};
-    if (!composer_) composer_.emplace(device_);
-    const SurfaceRect whole = WholeRect(*planes_);
+Status StreamProcess::Redraw(VideoSurface& target, VideoSurface& picture, const PictureColors& colors,
+                             const PcomFrame& frame) {
+    const SurfaceRect whole = WholeRect(target);
     const PcomStream alone{
-        .views = {{{.surface = &picture, .source = whole}}}, .destination = whole, .colors = separated};
-    return composer_->PrepareFrame({.outputs = {planes_.get()},
+        .views = {{{.surface = &picture, .source = whole}}}, .destination = whole, .colors = colors};
+    if (!composer_) composer_.emplace(device_);
+    return composer_->PrepareFrame({.outputs = {&target},
                                     .target = whole,
-                                    .colors = separated,
+                                    .colors = colors,
                                     .streams = {&alone, 1},
                                     .tenBitsBeginWithRed = frame.tenBitsBeginWithRed});
+}
+
+Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, const PcomFrame& frame,
+                               uint32_t scale) {
+    using enum SurfaceFormat;
+    const bool isMarked = picture.GetStateFlagB() || HasMarked(frame);
+    const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
+    Status status =
+        KeepSurface(device_, planes_, OnPairs(scale * width), OnPairs(scale * height), P010, isMarked);
+    if (status != Status::Ok) return status;
+    planes_->SetChromaSiting(ChromaSiting::Middle);  // a video may have been there before
+    if (IsHlg(colors)) {
+        colors.isStudio = true;
+        return Redraw(*planes_, picture, colors, frame);
+    }
+    VideoSurface* deep = &picture;
+    if (picture.GetFormat() != RGB2101010 && picture.GetFormat() != R16G16B16A16F) {
+        status = KeepSurface(device_, deep_, width, height, RGB2101010, isMarked);
+        if (status == Status::Ok) status = Redraw(*deep_, picture, colors, frame);
+        if (status != Status::Ok) return status;
+        deep = deep_.get();
+    }
+    constexpr PictureColors kAllLight{PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq};
+    const PictureColors had = std::exchange(colors, kAllLight);
+    return light_->Recode(*planes_, *deep, had, colors, 1 / static_cast<float>(scale));
 }
 
 Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFrame& frame) {
@@ -189,9 +205,14 @@ Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFram
     if (status != Status::Ok) return status;
     picture_->SetChromaSiting(ChromaSiting::Middle);
     if (!light_) light_.emplace(device_);
-    PictureColors separated;
-    status = Separate(picture, ColorsOfRgb(stream, picture), frame, separated);
-    if (status == Status::Ok) status = light_->Recode(*picture_, *planes_, separated, ColorsFor(frame));
+    PictureColors colors = ColorsOfRgb(stream, picture);
+    // Twice the size keeps a colour for each pixel.
+    const bool isTooLarge =
+        2 * std::max(picture.GetWidth(), picture.GetHeight()) > SurfaceLayoutPolicy::kLargestSide;
+    const uint32_t scale = IsTwoPlane420(format) || IsHlg(colors) || isTooLarge ? 1 : 2;
+    status = Separate(picture, colors, frame, scale);
+    if (status == Status::Ok)
+        status = light_->Recode(*picture_, *planes_, colors, ColorsFor(frame), static_cast<float>(scale));
     if (status != Status::Ok) {
         light_.reset();  // its tables may not be there
         return status;

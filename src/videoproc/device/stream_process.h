@@ -35,9 +35,12 @@ private:
     Status ConvertKeyed(PcomStream& stream, size_t view, const PcomFrame& frame);
     /// Gives RGB the light of its frame where no program does so as it composes.
     Status ConvertRgb(PcomStream& stream, size_t view, const PcomFrame& frame);
-    /// Puts RGB on planes, from which programs take light.
-    Status Separate(VideoSurface& picture, const PictureColors& had, const PcomFrame& frame,
-                    PictureColors& separated);
+    /// Draws RGB as it is to a surface of another kind.
+    Status Redraw(VideoSurface& target, VideoSurface& picture, const PictureColors& colors,
+                  const PcomFrame& frame);
+    /// Puts RGB on planes that are larger by the scale, from which programs take light, and tells their
+    /// colours.
+    Status Separate(VideoSurface& picture, PictureColors& colors, const PcomFrame& frame, uint32_t scale);
     static void Replace(PcomStream& stream, size_t view, VideoSurface& picture,
                         const std::optional<PictureColors>& colors);
     Status Run(VideoSurface& target, const PcomStream& stream, size_t view, BltParams params,
@@ -46,7 +49,8 @@ private:
     MmdDeviceBase& device_;
     DemoSplit process_;
     OwnedSurface picture_;
-    OwnedSurface planes_;  ///< on the way there
+    OwnedSurface deep_;    ///< RGB on its way to planes
+    OwnedSurface planes_;  ///< on the way to the picture
     OwnedSurface keyed_;   ///< in its own light, for which programs want planes, too
     // Once they are needed.
     std::optional<PcomVpDevice> composer_;

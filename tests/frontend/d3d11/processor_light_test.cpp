@@ -160,6 +160,28 @@ TEST(ProcessorLight, OfDesktopsWithWideColorsIsTheSameOnBrightDisplays) {
     }
 }
 
+/// Letters stay sharp.
+TEST(ProcessorLight, OfDesktopsIsItsOwnForEachPixel) {
+    constexpr uint32_t kRed = 0xFFFF0000, kBlue = 0xFF0000FF;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const bool isRed : {false, true}) {
+            ProcessorApplication app(chip);
+            app.Set(&Table::SetOutputColorSpace, kPqRgb);
+            const sim::SurfaceHandle picture = app.Surface(sim::kArgb8888, 0),
+                                     screen = app.Surface(sim::kRgb2101010, 0);
+            for (uint32_t y = 0; y < app.kHeight; ++y)
+                for (size_t x = 0; x < app.kWidth; ++x) {
+                    const uint32_t color = (x % 2 == 0) == isRed ? kRed : kBlue;
+                    std::memcpy(&app.device.View(picture).Row(0, y)[4 * x], &color, sizeof(color));
+                }
+            ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
+            const Light shown = ReadPixel(app, screen, sim::kRgb2101010),
+                        wide = Mix(kBt709ToWide, isRed ? Light{1, 0, 0} : Light{0, 0, 1});
+            for (size_t i = 0; i < shown.size(); ++i)
+                EXPECT_NEAR(shown[i], NitsToPq(80 * wide[i]), 0.01) << chip.family << ' ' << isRed;
+        }
+}
+
 /// Pictures of light itself, from 0 to the white of plain displays, however bright these are.
 TEST(ProcessorLight, OfHalfFloatsIsTheSameOnPlainDisplays) {
     constexpr uint16_t kQuarter = 0x3400;

@@ -121,14 +121,15 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
 }
 
 Status HdrBlit::Recode(VideoSurface& target, VideoSurface& source, const PictureColors& had,
-                       const PictureColors& wanted) {
+                       const PictureColors& wanted, float scale) {
+    const SurfaceRect to = WholeRect(target);
     constexpr float kPlainWhite = 80, kPeak = 10'000;
     const bool isPlain = wanted.curve == LightCurve::Usual;
     const HdrMetadata all{PrimariesOf(wanted.Light().gamut), {0, isPlain ? kPlainWhite : kPeak}};
     return filter_.Run({.target = target,
                         .source = source,
-                        .to = WholeRect(target),
-                        .from = WholeRect(target),
+                        .to = to,
+                        .from = {0, 0, scale * to.right, scale * to.bottom},
                         .sourceColors = had,
                         .targetColors = wanted,
                         .stream = all,

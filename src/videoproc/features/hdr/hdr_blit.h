@@ -23,10 +23,10 @@ public:
                   const HdrDescriptions& descriptions) const;
     Status Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& to, const SurfaceRect& from,
                const HdrDescriptions& descriptions, const ColorControls& controls = {});
-    /// Brings what a computer has drawn to a surface of its size. All keeps its light and colour, as far as
-    /// the target has codes for them.
+    /// Brings what a computer has drawn to another surface. All keeps its light and colour, as far as the
+    /// target has codes for them. `scale`: 0.5 writes each pixel four times, 2 joins the four again.
     Status Recode(VideoSurface& target, VideoSurface& source, const PictureColors& had,
-                  const PictureColors& wanted);
+                  const PictureColors& wanted, float scale);
 
 private:
     /// What the setting for tones asks for.

@@ -301,7 +301,7 @@ Status HdrCombinedFilter::Run(const HdrConversion& conversion) {
         status = conversion.isDesktop ? UpdateTones(kAll, kAll)
                                       : UpdateTones(SourceRange(conversion), conversion.display.range);
     if (status != Status::Ok) return status;
-    UpdateWeights(launch.ratio[0]);
+    UpdateWeights(conversion.isDesktop ? 0 : launch.ratio[0]);
     return launch.Run(device_);
 }
 
@@ -326,12 +326,22 @@ Status HdrCombinedFilter::UpdateTones(const LuminanceRange& source, const Lumina
 }
 
 void HdrCombinedFilter::UpdateWeights(float ratio) {
-    if (ratio == ratio_) return;
-    weights_ = ScalerTaps({.response = SelectScalerResponse(1 / ratio, 0),
-                           .taps = 4,
-                           .phases = 128,
-                           .window = FilterWindow::Growing});
+    constexpr uint32_t kTaps = 4, kPhases = 128;
+    if (ratio == ratio_ && !weights_.empty()) return;
     ratio_ = ratio;
+    if (ratio != 0) {
+        weights_ = ScalerTaps({.response = SelectScalerResponse(1 / ratio, 0),
+                               .taps = kTaps,
+                               .phases = kPhases,
+                               .window = FilterWindow::Growing});
+        return;
+    }
+    // The nearest pixel; half of each in the middle between two.
+    weights_.assign(kTaps * kPhases, 0);
+    for (uint32_t phase = 0; phase < kPhases; ++phase) {
+        weights_[kTaps * phase + 1] = phase < kPhases / 2 ? 1 : phase == kPhases / 2 ? 0.5f : 0;
+        weights_[kTaps * phase + 2] = 1 - weights_[kTaps * phase + 1];
+    }
 }
 
 }  // namespace mmd

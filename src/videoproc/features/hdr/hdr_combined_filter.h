@@ -52,6 +52,7 @@ private:
 
     Status UpdateCurves();
     Status UpdateTones(const LuminanceRange& source, const LuminanceRange& target);
+    /// 0 copies pixels.
     void UpdateWeights(float ratio);
 
     MmdDeviceBase& device_;
