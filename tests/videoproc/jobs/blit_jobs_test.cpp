@@ -4,7 +4,7 @@
 #include <cstring>
 #include <vector>
 
-#include "gpu/surface_lock.h"
+#include "frontend/shader_test.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/jobs/job_executor.h"
 #include "videoproc/scaling/picture_bed.h"
@@ -189,6 +189,17 @@ TEST(BlitJobs, TellWhatToolsWantToKnow) {
         EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
         EXPECT_EQ(words[0], 0x10001u) << job;
     }
+}
+
+/// This one finds the gamma where it leaves the matrix.
+TEST(BlitJobs, RunAgainWithTheWordsThatTheyWereGiven) {
+    BlitJobBed bed(sim::kChip120);
+    const OwnedSurface video = bed.Plain(YV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888);
+    std::vector<uint32_t> words(12, Word(1));
+    const std::array surfaces{rgb.get(), video.get()};
+    ASSERT_TRUE(RunShaderTest(bed.device, 61, surfaces, words.data(), {}, 3));
+    EXPECT_NEAR(bed.At(*rgb, 0, 20, 9), (128 - 16) * 1.164, 1);
+    EXPECT_NEAR(std::bit_cast<float>(words[0]), 1.164f, 0.001f);
 }
 
 struct FieldJob {
