@@ -258,9 +258,10 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
 Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& frame, bool changesLight,
                               OwnedSurface& kept) {
     const PcomStream::View& shown = stream.views[view];
-    const bool isReady = stream.fields == HostSampleFormat::Progressive && !changesLight &&
-                         !stream.rates.IsWanted() && !FeatureSettings(device_).ImprovesFrames() &&
-                         (IsTwoPlane420(shown.surface->GetFormat()) || &kept != &keyed_);
+    const SurfaceFormat had = shown.surface->GetFormat();
+    const bool isReadable = had == SurfaceFormat::NV12 || had == SurfaceFormat::P010 || &kept != &keyed_;
+    const bool isReady = stream.fields == HostSampleFormat::Progressive && !changesLight && isReadable &&
+                         !stream.rates.IsWanted() && !FeatureSettings(device_).ImprovesFrames();
     if (isReady) return Status::Ok;
     const SurfaceFormat format = changesLight ? FormatIn(frame) : SurfaceFormat::NV12;
     Status status = KeepSurface(device_, kept, shown.surface->GetWidth(), shown.surface->GetHeight(), format,
