@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <utility>
 
 #include "simulator/gpu/programs/filter.h"
@@ -14,33 +15,51 @@ namespace {
 /// Where a target's pixels lie in a source. Coordinates count the size of the source as 1.
 class StretchedPicture {
 public:
-    /// `texels` of the source's width count as its whole width.
-    StretchedPicture(const Arguments& a, float startX, float startY, float width, float height)
+    StretchedPicture(const Arguments& a, const Texture& luma)
+        : StretchedPicture(a, luma, a["width_offset"], a["height_offset"]) {}
+    /// For chroma, which begins elsewhere.
+    StretchedPicture(const Arguments& a, const Texture& luma, float startX, float startY)
         : start_{startX, startY}, step_{a["xScaler"], a["yScaler"]}, left_(a["dstposX"]), top_(a["dstposY"]) {
-        // The start names the middle of a pixel; one that covers several lies in their middle.
-        start_[0] += (step_[0] - 1 / width) / 2;
-        start_[1] += (step_[1] - 1 / height) / 2;
+        const std::array<float, 2> first{a["width_offset"], a["height_offset"]},
+            texel{1 / float(luma.Width()), 1 / float(luma.Height())};
+        for (size_t i = 0; i < 2; ++i) {
+            begin_[i] = first[i] - texel[i] / 2;
+            end_[i] = begin_[i] + float(a.Items()[i]) * step_[i];
+            // The start names the middle of a pixel; one that covers several lies in their middle.
+            start_[i] += (step_[i] - texel[i]) / 2;
+        }
     }
 
-    void Find(const Span& span, Coordinates& at) const { FindMoved(span, 0, 0, at); }
-    /// Places beside the pixels.
-    void FindMoved(const Span& span, float right, float down, Coordinates& at) const {
+    /// The places of pixels, or beside them, in one of the source's planes. What lies around the part that is
+    /// shown doesn't mix with its edges.
+    void Find(const Span& span, const Texture& plane, Coordinates& at, float right = 0,
+              float down = 0) const {
+        const Range across = RangeIn(plane.Width(), 0), lines = RangeIn(plane.Height(), 1);
         for (uint32_t i = 0; i < span.count; ++i) {
-            at.x[i] = start_[0] + (float(span.x + i) + right) * step_[0];
-            at.y[i] = start_[1] + (float(span.y) + down) * step_[1];
+            at.x[i] = across.Clamp(start_[0] + (float(span.x + i) + right) * step_[0]);
+            at.y[i] = lines.Clamp(start_[1] + (float(span.y) + down) * step_[1]);
         }
     }
     Span TargetOf(const Span& span) const { return span.MovedBy(uint32_t(left_), uint32_t(top_)); }
 
 private:
-    std::array<float, 2> start_;
+    struct Range {
+        float first, last;
+
+        float Clamp(float place) const { return std::max(std::min(place, last), first); }
+    };
+    /// From the middle of the first texel to that of the last one.
+    Range RangeIn(uint32_t texels, size_t axis) const {
+        constexpr float kRounding = 0.01f;
+        const auto size = float(texels);
+        return {(std::floor(begin_[axis] * size + kRounding) + 0.5f) / size,
+                (std::ceil(end_[axis] * size - kRounding) - 0.5f) / size};
+    }
+
+    std::array<float, 2> start_, begin_, end_;
     const std::array<float, 2> step_;
     const int32_t left_, top_;
 };
-
-StretchedPicture LumaPlace(const Arguments& a, const Texture& luma) {
-    return {a, a["width_offset"], a["height_offset"], float(luma.Width()), float(luma.Height())};
-}
 
 /// Luma and chroma of a picture, each an image. Packed pixels appear as both: with two components, and in
 /// pairs.
@@ -51,10 +70,9 @@ public:
         : luma_(a.Sampled("srcY")),
           chroma_(a.Sampled("srcUV")),
           target_(a["dst"]),
-          lumaPlace_(LumaPlace(a, luma_)),
+          lumaPlace_(a, luma_),
           chromaPlace_(kIsPacked ? lumaPlace_
-                                 : StretchedPicture(a, a["width_offset_UV"], a["height_offset_UV"],
-                                                    float(luma_.Width()), float(luma_.Height()))),
+                                 : StretchedPicture(a, luma_, a["width_offset_UV"], a["height_offset_UV"])),
           toRgb_({a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]}, a["gamma"]),
           alpha_(a["alpha"]),
           factor_(FactorBetweenDepths(luma_, target_)) {}
@@ -62,9 +80,9 @@ public:
     void operator()(const Span& span) const {
         Coordinates at;
         Texels luma, chroma, color;
-        lumaPlace_.Find(span, at);
+        lumaPlace_.Find(span, luma_, at);
         luma_.Sample(at, span.count, luma);
-        chromaPlace_.Find(span, at);
+        chromaPlace_.Find(span, chroma_, at);
         chroma_.Sample(at, span.count, chroma);
         Lane& v = kIsPacked ? chroma.w : chroma.y;
         Lane& u = kIsPacked ? chroma.y : chroma.x;
@@ -95,7 +113,7 @@ public:
           chroma_(a.Sampled("srcUV")),
           lumaTarget_(a["dstY"]),
           chromaTarget_(a["dstUV"]),
-          place_(LumaPlace(a, luma_)) {}
+          place_(a, luma_) {}
 
     void operator()(const Span& span) const {
         constexpr uint32_t kStep = kLines == FieldLines::All ? 1 : 2;  // from one line to the next
@@ -103,16 +121,16 @@ public:
         if (kLines != FieldLines::All && to.y % 2 != uint32_t(kLines == FieldLines::Odd)) return;
         Coordinates at;
         Texels texels;
-        place_.Find(span, at);
+        place_.Find(span, luma_, at);
         luma_.Sample(at, span.count, texels);
         lumaTarget_.Store(to, texels);
 
         // Two lines share their chroma, and each two pixels have theirs already.
         if (to.y / kStep % 2 != 0) return;
         Texels below, pairs{};
-        place_.FindMoved(span, 0.5f, 0, at);
+        place_.Find(span, chroma_, at, 0.5f);
         chroma_.Sample(at, span.count, texels);
-        place_.FindMoved(span, 0.5f, float(kStep), at);
+        place_.Find(span, chroma_, at, 0.5f, float(kStep));
         chroma_.Sample(at, span.count, below);
         uint32_t count = 0;
         for (uint32_t i = to.x % 2; i < span.count; i += 2, ++count) {
@@ -135,18 +153,17 @@ public:
         : luma_(a.Sampled("srcY")),
           chroma_(a.Sampled("srcUV")),
           target_(a["dst"]),
-          place_(LumaPlace(a, luma_)),
-          chromaPlace_(a, a["width_offset_UV"], a["height_offset_UV"], float(luma_.Width()),
-                       float(luma_.Height())) {}
+          place_(a, luma_),
+          chromaPlace_(a, luma_, a["width_offset_UV"], a["height_offset_UV"]) {}
 
     void operator()(const Span& span) const {
         const Span to = place_.TargetOf(span);
         Coordinates at;
         Texels texels, chroma;
-        place_.Find(span, at);
+        place_.Find(span, luma_, at);
         luma_.Sample(at, span.count, texels);
         // Both halves come from the place of the left pixel, between the lines that share their chroma.
-        chromaPlace_.FindMoved(span, 0, -0.5f, at);
+        chromaPlace_.Find(span, chroma_, at, 0, -0.5f);
         for (uint32_t i = 1; i < span.count; ++i)
             if ((to.x + i) % 2 != 0) at.x[i] = at.x[i - 1];
         chroma_.Sample(at, span.count, chroma);

@@ -155,13 +155,22 @@ FilterTable ReadFilterTable(const Arguments& a, std::string_view name, std::stri
     return ReadFilterTable(Buffer(a[name]), uint32_t(count), 32);
 }
 
+/// What lies behind the part that is shown doesn't mix with its edges.
+Texture CutTo(const Texture& picture, int32_t right, int32_t bottom) {
+    return picture.CutTo(uint32_t(std::max(right, 1)), uint32_t(std::max(bottom, 1)));
+}
+Texture CutToChroma(const Texture& chroma, int32_t right, int32_t bottom) {
+    return CutTo(chroma, (right + 1) / 2, (bottom + 1) / 2);
+}
+
 /// One plane. A work item does several pixels of a column.
 template <bool kIsChroma>
 void ScalePlane(const Dispatch& dispatch) {
     const Arguments a(dispatch);
-    const Texture source = a[kIsChroma ? "dataSrcUV" : "dataSrc"],
+    const Texture whole = a[kIsChroma ? "dataSrcUV" : "dataSrc"],
                   target = a[kIsChroma ? "dataDstUV" : "dataDst"];
     const KernelRect from = a["rectSrc"], to = a["rectDst"];
+    const Texture source = kIsChroma ? CutToChroma(whole, from[2], from[3]) : CutTo(whole, from[2], from[3]);
     const std::array<float, 2> step = a["scale"];
     const int32_t pixels = a["deltaDstY"];
     const std::string_view taps = kIsChroma ? "tapCountUV" : "tapCountLuma";
@@ -216,16 +225,18 @@ void DoubleLines(const Dispatch& dispatch) {
         ClipToReach(dispatch, {from[0], from[1], from[2] - from[0], from[3] - from[1]}, 4, 1);
     const FilterAxis across{float(read.left), 1, uint32_t(read.width)};
     const FilterAxis down{float(read.top), 0.5f, 2 * uint32_t(read.height)};
-    StorePlane(Turned(DoubleDown(source, across, down)), 1, target, uint32_t(to[1]), uint32_t(to[0]));
+    StorePlane(Turned(DoubleDown(CutTo(source, from[2], from[3]), across, down)), 1, target, uint32_t(to[1]),
+               uint32_t(to[0]));
 }
 
 /// Doubles the columns of what that has made, half of the picture plainly in demonstrations, and adds the
 /// colours. All rectangles name the upper edge first.
 void DoubleColumns(const Dispatch& dispatch) {
     const Arguments a(dispatch);
-    const Texture source = a["dataSrc"], chroma = a.Sampled("dataSrcUV"), target = a["dataDst"];
+    const Texture whole = a["dataSrc"], pairs = a.Sampled("dataSrcUV"), target = a["dataDst"];
     const Buffer matrix = a["pCSCMatrix"];
     const KernelRect from = a["rectSrc"], to = a["rectDst"];
+    const Texture source = CutTo(whole, from[2], from[3]), chroma = CutToChroma(pairs, from[3], from[2] / 2);
     const float gamma = a["gamma"], convertsColors = a["doCSC"];
     const float isPlain = a["gbilinear"], showsBoth = a["demoSideBySide"];
     ToRgb::Rows rows{};

@@ -44,6 +44,8 @@ public:
     bool Has(std::string_view name) const;
     /// Its id.
     uint32_t Kernel() const { return dispatch_.kernel->id; }
+    /// How many work items there are each way.
+    const std::array<uint32_t, 3>& Items() const { return dispatch_.block.globalSize; }
     bool AreValid() const { return areValid_; }
 
 private:

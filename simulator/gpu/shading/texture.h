@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 
@@ -28,6 +29,13 @@ public:
         for (size_t i = 0; i < channels.size(); ++i)
             selecting.image_.channels[i] = image_.channels[channels[i]];
         return selecting;
+    }
+    /// The same texture, which ends earlier.
+    Texture CutTo(uint32_t width, uint32_t height) const {
+        Texture part = *this;
+        part.image_.width = std::min(image_.width, width);
+        part.image_.height = std::min(image_.height, height);
+        return part;
     }
     uint32_t Width() const { return image_.width; }
     uint32_t Height() const { return image_.height; }

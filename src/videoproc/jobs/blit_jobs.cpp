@@ -335,7 +335,7 @@ Status ScalePlaneByKernel(const Job& job) {
 
 constexpr EdgeRule kJobEdges{.slope = 33, .offset = 199.5f, .isBilinear = true};
 
-Status DoubleLinesOf(const Job& job) { return DoubleLines(job[0], job[1], kJobEdges); }
+Status DoubleLinesOf(const Job& job) { return DoubleLines(job[0], job[1], job[1].GetHeight(), kJobEdges); }
 
 /// The target comes last.
 Status DoubleColumnsOf(const Job& job) {

@@ -99,7 +99,7 @@ struct KernelSide {
     KernelSide(float to, float toEnd, float from, float fromEnd, bool isScaled)
         : first(static_cast<int32_t>(to)),
           count(static_cast<int32_t>(std::trunc(toEnd) - std::trunc(to))),
-          texels(std::max(static_cast<int32_t>(std::trunc(fromEnd) - std::trunc(from)), 1)),
+          texels(std::max(static_cast<int32_t>(std::ceil(fromEnd) - std::trunc(from)), 1)),
           scale((fromEnd - from) / static_cast<float>(texels) / (toEnd - to)),
           start(
               (isScaled ? from + (std::trunc(to) - to) * (fromEnd - from) / (toEnd - to) : std::trunc(from)) +

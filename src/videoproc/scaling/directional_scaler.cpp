@@ -46,11 +46,12 @@ uint32_t CountLines(const HwSurface& luma, const SurfaceRect& from) {
 
 }  // namespace
 
-Status DoubleLines(VideoSurface& target, VideoSurface& source, const EdgeRule& edges) {
+Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, const EdgeRule& edges) {
     constexpr uint32_t kKernel = 50;
     MmdDeviceBase& device = target.Device();
     const HwSurface& luma = *FindPlane(source, 0);
-    const auto width = static_cast<int32_t>(luma.width), height = static_cast<int32_t>(luma.height);
+    const auto width = static_cast<int32_t>(luma.width),
+               height = static_cast<int32_t>(std::min(lines, luma.height));
     KernelLaunch launch(device, kKernel);
     launch.Image(luma, ZupChannelOrder::R)
         .Set(Corners{0, 0, width, height}, Corners{0, 0, width, 2 * height}, edges.slope, edges.offset)
@@ -94,7 +95,7 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
     }
     const EdgeRule edges = ReadEdges(device_);
     const bool isDemo = device_.Adapter().Tweaks().GetUInt("DirectionalDemo", 0) == 2;
-    Status status = DoubleLines(*lines_, source, edges);
+    Status status = DoubleLines(*lines_, source, static_cast<uint32_t>(std::max(from.bottom, 1.0f)), edges);
     if (status == Status::Ok)
         status = DoubleColumns(destination, *lines_, source, to, from,
                                {matrix, GetOutputGamma(device_), edges, isDemo});

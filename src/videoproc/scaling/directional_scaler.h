@@ -16,8 +16,9 @@ struct EdgeRule {
     bool isBilinear = false;
 };
 
-/// The first half of the scaler: luma with twice the lines, whose columns become the target's rows.
-Status DoubleLines(VideoSurface& target, VideoSurface& source, const EdgeRule& edges);
+/// The first half of the scaler: luma with twice the lines, whose columns become the target's rows. Takes no
+/// more than the first `lines` of the source.
+Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, const EdgeRule& edges);
 
 struct DoublingOptions {
     const CscMatrix& matrix;

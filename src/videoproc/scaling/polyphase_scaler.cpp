@@ -66,7 +66,7 @@ FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases) {
     if (taps == 4) return {SelectScalerResponse(x, 0), 1, taps, phases, FilterWindow::Growing};
     const auto span = static_cast<float>(taps);
     const double square = double{x} * x;
-    const auto kept = static_cast<float>(15.9062 * square * x - 20.3973 * square + 11.5964f * x - 0.7342);
+    const auto kept = static_cast<float>(15.9062f * square * x - 20.3973f * square + 11.5964f * x - 0.7342f);
     const bool shrinks = ratio > 1;
     return {shrinks ? 1 / std::min(kept, (span + 2) / 2) : 1, std::min(kept, span / 2), taps, phases,
             shrinks ? FilterWindow::ResponseIfNeeded : FilterWindow::Wide};
@@ -266,13 +266,14 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const auto endAt = [](float end, uint32_t size) {
         return static_cast<uint32_t>(std::clamp(end, 0.0f, static_cast<float>(size)));
     };
-    const uint32_t width = endAt(request.from.right, request.Source(0).width),
-                   height = endAt(request.from.bottom, request.Source(0).height);
+    const TextureSize shown{endAt(request.from.right, request.Source(0).width),
+                            endAt(request.from.bottom, request.Source(0).height)},
+        colors = ChromaSize(request.Source(1), shown);
     const PassImage luma{.reading = shader.across == 2 ? Reading::Linear : Reading::Nearest};
     const PassImage chroma{.reading = Reading::Linear};
-    if (shader.chromaFirst) pass.Image(request.Source(1), chroma, {width / 2, height / 2});
-    pass.Image(request.Source(0), luma, {width, height});
-    if (!shader.chromaFirst) pass.Image(request.Source(1), chroma, {width / 2, height / 2});
+    if (shader.chromaFirst) pass.Image(request.Source(1), chroma, colors);
+    pass.Image(request.Source(0), luma, shown);
+    if (!shader.chromaFirst) pass.Image(request.Source(1), chroma, colors);
 
     for (size_t i = 0; i < std::min<size_t>(shader.tables, luma_.size()); ++i)
         pass.Reads(*luma_[i].surface->MainPlane());
@@ -301,16 +302,17 @@ bool PolyphaseScaler::IsHalving(const Request& request) const {
 Status PolyphaseScaler::Halve(const Request& request) {
     const auto width = static_cast<uint32_t>(request.size[0]),
                height = static_cast<uint32_t>(request.size[1]);
-    const Status status = ComputePass(device_, programs::kHalvingShader, kScalerTag)
-                              .Constants({{0, {width, height}}})
-                              .Image(request.Source(0), {}, {2 * width, 2 * height})
-                              .Target(request.Target(0))
-                              .Run({(width + 15) / 16, (height + 3) / 4}, {16, 4});
+    Status status = ComputePass(device_, programs::kHalvingShader, kScalerTag)
+                        .Constants({{0, {width, height}}})
+                        .Image(request.Source(0), {}, {2 * width, 2 * height})
+                        .Target(request.Target(0))
+                        .Run({(width + 15) / 16, (height + 3) / 4}, {16, 4});
     if (status != Status::Ok) return status;
-    ShowFilter(request.destination, "4x4 2:1");
     const HwSurface &source = request.Source(1), &target = request.Target(1);
-    return ScalePlane(target, source, target.ScaleRectToSurface(request.to),
-                      source.ScaleRectToSurface(request.from));
+    status = ScalePlane(target, source, target.ScaleRectToSurface(request.to),
+                        source.ScaleRectToSurface(request.from));
+    if (status == Status::Ok) ShowFilter(request.destination, "4x4 2:1");
+    return status;
 }
 
 Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

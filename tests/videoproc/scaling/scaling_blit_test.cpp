@@ -105,6 +105,72 @@ TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
         }
 }
 
+/// The last samples of chroma belong to an odd part, too, and nothing behind them does.
+TEST(ScalingBlit, EndsWithTheLastChromaOfAnOddPart) {
+    constexpr uint32_t kLast = 15;
+    constexpr int kInside = 100, kAtEnd = 200, kOutside = 0;
+    const SurfaceRect part{0, 0, 2 * kLast + 1, 2 * kLast + 1};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const ScalerFilter filter : {ScalerFilter::None, ScalerFilter::Taps22, ScalerFilter::Taps88}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<uint32_t>(filter));
+            PictureBed bed(chip);
+            const OwnedSurface source = bed.MakeNv12(64, 64), target = bed.Make(62, 62, SurfaceFormat::NV12);
+            for (uint32_t y = 0; y < 32; ++y)
+                for (uint32_t x = 0; x < 64; ++x) {
+                    const uint32_t place = std::max(x / 2, y);
+                    bed.Row(*source, 1, y)[x] = std::byte(place < kLast    ? kInside
+                                                          : place == kLast ? kAtEnd
+                                                                           : kOutside);
+                }
+            ASSERT_EQ(ScalingBlit(bed.device).Scale(*target, *source, WholeRect(*target), part, filter),
+                      Status::Ok);
+            EXPECT_NEAR(bed.At(*target, 1, 60, 9), 176, 3);
+            EXPECT_NEAR(bed.At(*target, 1, 20, 30), 176, 3);
+        }
+}
+
+/// What lies to the right of a part or below it doesn't mix with its edges.
+TEST(ScalingBlit, KernelsKeepToThePart) {
+    constexpr std::byte kInside{90}, kOutside{200};
+    const SurfaceRect part{0, 0, 32, 24};
+    const CscMatrix grey(ColorConversion::Bt601ToStudioRgb, {.saturation = 0});
+    enum Way { ByTaps, Directional, Converted };
+    for (const auto& [way, chip] :
+         {std::pair{ByTaps, sim::kChip130}, {Directional, sim::kChip130}, {Converted, sim::kChip143}}) {
+        SCOPED_TRACE(way);
+        PictureBed bed(chip);
+        const OwnedSurface source = bed.Make(48, 40, SurfaceFormat::NV12),
+                           target = bed.Make(64, 48,
+                                             way == ByTaps ? SurfaceFormat::NV12 : SurfaceFormat::XRGB8888);
+        for (const size_t plane : {0u, 1u})
+            for (uint32_t y = 0; y < 40u >> plane; ++y) {
+                std::ranges::fill(bed.Row(*source, plane, y), kOutside);
+                if (y < 24u >> plane) std::ranges::fill(bed.Row(*source, plane, y).first(32), kInside);
+            }
+        const SurfaceRect all = WholeRect(*target);
+        PolyphaseScaler taps(bed.device);
+        Status status = Status::Failed;
+        if (way == ByTaps) {
+            status = taps.ScaleByKernel(*target, *source, all, part, 0);
+            EXPECT_EQ(taps.ScaleByKernel(*target, *source, all, part, 1), Status::Ok);
+        } else if (way == Directional) {
+            status = DirectionalScaler(bed.device).Scale(*target, *source, all, part, grey);
+        } else {
+            status = ConvertToRgb(*target, *source, all, part, {.matrix = &grey});
+        }
+        ASSERT_EQ(status, Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        for (uint32_t y = 0; y < 48; ++y) {
+            const auto row = bed.Row(*target, 0, y);
+            const uint32_t bytes = way == ByTaps ? 1 : 4;
+            for (uint32_t x = 0; x < 64; ++x) ASSERT_EQ(row[bytes * x], kInside) << x << ' ' << y;
+            if (way == ByTaps) {
+                ASSERT_EQ(std::ranges::count(bed.Row(*target, 1, y / 2).first(64), kInside), 64) << y;
+            }
+        }
+    }
+}
+
 TEST(DirectionalScaler, DoublesWidePictures) {
     const CscMatrix grey(ColorConversion::Bt601ToStudioRgb, {.saturation = 0});
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {

@@ -108,7 +108,6 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const auto& [format, isSmooth] :
              {std::pair{NV12, false}, {NV12, true}, {XRGB8888, false}, {XRGB8888, true}, {YUY2, false}}) {
-            if (format == YUY2 && chip.family == sim::kChip143.family) continue;  // its kernel knows no end
             SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<int>(format) << isSmooth);
             BlitBed bed(chip);
             const bool isRgb = format == XRGB8888;
