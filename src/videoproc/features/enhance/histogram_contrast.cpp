@@ -132,11 +132,14 @@ Status HistogramContrast::Follow(const HwSurface& luma, const SurfaceRect& area,
     std::optional<LumaStatistics> measures;
     const Status status =
         settings.usesHistogram ? pyramid_.Count(luma, area, counts) : pyramid_.Measure(luma, area, measures);
-    // Whoever tunes the curve wants to see it at once, and a new stream knows nothing of the last one.
-    if (curve_.tuning != settings.tuning || (!counts && !measures)) {
+    const std::array size{luma.width, luma.height};
+    // Whoever tunes the curve wants to see it at once, and a new stream knows nothing of the last one. While
+    // the area grows or shrinks, nothing is measured, and the curve stays.
+    if (curve_.tuning != settings.tuning || size != size_) {
         curve_ = ContrastCurve(settings.tuning.equalisation.bins);
         curve_.tuning = settings.tuning;
     }
+    size_ = size;
     if (counts) curve_.ComputeHistogramCurve(histogram_ = *counts, pixels);
     if (measures) curve_.ComputeStatisticsCurve(*measures);
     return status;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "gpu/blit_module.h"
@@ -41,7 +42,10 @@ public:
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const HistogramContrastSettings& settings, bool isRepeated = false);
     /// A new stream begins.
-    void Restart() { pyramid_.Restart(); }
+    void Restart() {
+        pyramid_.Restart();
+        size_ = {};
+    }
 
 private:
     Status Follow(const HwSurface& luma, const SurfaceRect& area, const HistogramContrastSettings& settings);
@@ -54,6 +58,7 @@ private:
     LumaPyramid pyramid_;
     ContrastCurve curve_{32};
     CoarseHistogram histogram_{};
+    std::array<uint32_t, 2> size_{};  ///< of the pictures that the curve was made for
     OwnedSurface table_, dither_;
     uint32_t pictures_ = 0;
     bool hasFollowed_ = false;  ///< the last picture

@@ -78,6 +78,26 @@ TEST(HistogramContrast, ChangesLumasByItsCurve) {
     }
 }
 
+TEST(HistogramContrast, KeepsItsCurveWhileAPictureIsZoomed) {
+    for (const bool usesHistogram : {true, false}) {
+        FeatureBed bed(sim::kChip110);
+        const OwnedSurface dull = bed.Dull(60, 160), target = bed.Target();
+        HistogramContrast contrast(bed.device);
+        const auto rangeFor = [&](float edge) {
+            const SurfaceRect area{edge, edge, FeatureBed::kWidth - edge, FeatureBed::kHeight - edge};
+            EXPECT_EQ(contrast.Process(*target, *dull, area, Settings(usesHistogram)), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            const auto row = bed.Row(*target, 0, 96);
+            const auto [low, high] = std::minmax_element(row.begin() + 60, row.begin() + 260);
+            return std::to_integer<int>(*high) - std::to_integer<int>(*low);
+        };
+        EXPECT_EQ(rangeFor(0), 100);
+        for (const float edge : {0, 4, 8, 12}) EXPECT_GT(rangeFor(edge), 104) << usesHistogram << edge;
+        contrast.Restart();
+        EXPECT_EQ(rangeFor(16), 100);
+    }
+}
+
 TEST(HistogramContrast, BrightensByGammaAndKeepsGrey) {
     for (const bool keepsHue : {false, true}) {
         FeatureBed bed(sim::kChip120);

@@ -65,6 +65,21 @@ TEST(HaBlockinessAnalyzer, FindsItsStrengthInThePictures) {
     }
 }
 
+TEST(HaBlockinessAnalyzer, GoesOnWhileAPictureIsZoomed) {
+    FeatureBed bed(sim::kChip130);
+    const BlockScene scene(bed, 12);
+    HaBlockinessAnalyzer still(bed.device), zoomed(bed.device);
+    for (int i = 0; i < 5; ++i) {
+        const auto edge = static_cast<float>(8 * i);
+        const SurfaceRect part{edge, edge, FeatureBed::kWidth - edge, FeatureBed::kHeight - edge};
+        ASSERT_EQ(still.Analyze(*scene.picture, WholeRect(*scene.picture), {}), Status::Ok);
+        ASSERT_EQ(zoomed.Analyze(*scene.picture, part, {}), Status::Ok);
+        if (i == 0) continue;
+        ASSERT_TRUE(zoomed.Strength()) << i;
+        EXPECT_NEAR(*zoomed.Strength(), *still.Strength(), 5) << i;
+    }
+}
+
 TEST(HaMnrEstimator, RemovesNoiseAroundEdgesOnly) {
     FeatureBed bed(sim::kChip130);
     std::mt19937 random(3);

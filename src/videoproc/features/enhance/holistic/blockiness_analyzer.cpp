@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "gpu/perf_scope.h"
 #include "videoproc/common/debug_text.h"
@@ -16,12 +17,12 @@ BlockMaps HaBlockinessAnalyzer::Maps() const {
     return {{plane(0), plane(1)}, {plane(2), plane(3)}, {plane(4), plane(5)}};
 }
 
-void HaBlockinessAnalyzer::Measure(const programs::PlanePart& part, std::optional<uint32_t> count) {
+void HaBlockinessAnalyzer::Measure(const Size& area, std::optional<uint32_t> count) {
     constexpr float kLeast = 0.25f, kFirst = 0.3f, kMost = 2;
     strength_.reset();
-    if (!count || part.Width() < 8 || part.Height() == 0) return;
-    const float now =
-        static_cast<float>(*count) / static_cast<float>(part.Width() / 8) / static_cast<float>(part.Height());
+    const auto [width, height] = area;
+    if (!count || width < 8 || height == 0) return;
+    const float now = static_cast<float>(*count) / static_cast<float>(width / 8) / static_cast<float>(height);
     measure_ = measure_ ? 0.875f * *measure_ + 0.125f * now : now;
     if (*measure_ >= kLeast)
         strength_ = static_cast<uint32_t>(
@@ -42,14 +43,15 @@ Status HaBlockinessAnalyzer::Analyze(VideoSurface& source, const SurfaceRect& ar
         Restart();
         strength_ = static_cast<uint32_t>(*strength * 100 + 0.5f);
     } else if (!isRepeated) {
-        const std::array size{part.Width(), part.Height()};
+        const Size size{source.GetWidth(), source.GetHeight()};
         if (size != size_) Restart();
         size_ = size;
         const HwSurface* const count = counts_.Target();
         if (!count) return Status::OutOfMemory;
         const Status status = CountBlockEdges(*count, luma, part);
         if (status != Status::Ok) return status;
-        Measure(part, counts_.Next());
+        // The count is that of the last picture, of which more or less may have been shown.
+        Measure(std::exchange(area_, {part.Width(), part.Height()}), counts_.Next());
     }
     const uint32_t blocks = part.Width() / 8 * (part.Height() / 8);
     if (!strength_ || *strength_ == 0 || blocks == 0) {

@@ -29,15 +29,18 @@ public:
     std::optional<uint32_t> Strength() const { return strength_; }
 
 private:
-    void Measure(const programs::PlanePart& part, std::optional<uint32_t> count);
+    using Size = std::array<uint32_t, 2>;
+
+    void Measure(const Size& area, std::optional<uint32_t> count);
     BlockMaps Maps() const;
 
     MmdDeviceBase& device_;
     Readback<uint32_t> counts_;
     std::array<OwnedSurface, 6> maps_;  ///< as in `BlockMaps`
     std::optional<uint32_t> strength_;
-    std::optional<float> measure_;    ///< of the last pictures
-    std::array<uint32_t, 2> size_{};  ///< of the area
+    std::optional<float> measure_;  ///< of the last pictures
+    Size size_{};                   ///< of the pictures
+    Size area_{};                   ///< that was counted last
 };
 
 }  // namespace mmd
