@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "programs/code_words.h"
+#include "simulator/gpu/programs/filter.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/programs/to_rgb.h"
 #include "simulator/gpu/shading/draw.h"
@@ -220,18 +221,24 @@ private:
 class ScaleCubic {
 public:
     explicit ScaleCubic(const DrawArguments& a)
-        : source_(a.Sampled(0)), weights_(a.Sampled(1)), target_(a.Target(0)), place_(a.PlaceOf(0)) {}
+        : source_(a.Sampled(0)),
+          weights_(a.Sampled(1)),
+          target_(a.Target(0)),
+          place_(a.PlaceOf(0)),
+          factor_(FactorBetweenDepths(source_, target_)) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
         Texels texels;
         CubicReader(source_, weights_, place_).Read(span, texels, at);
+        Multiply(texels, factor_, span.count);
         target_.Store(span, texels);
     }
 
 private:
     const Texture source_, weights_, target_;
     const PicturePlace place_;
+    const float factor_;
 };
 
 /// Scales the luma of a video; the sampler does its chroma.

@@ -74,8 +74,7 @@ public:
           chromaPlace_(kIsPacked ? lumaPlace_
                                  : StretchedPicture(a, luma_, a["width_offset_UV"], a["height_offset_UV"])),
           toRgb_({a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]}, a["gamma"]),
-          alpha_(a["alpha"]),
-          factor_(FactorBetweenDepths(luma_, target_)) {}
+          alpha_(a["alpha"]) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
@@ -84,11 +83,8 @@ public:
         luma_.Sample(at, span.count, luma);
         chromaPlace_.Find(span, chroma_, at);
         chroma_.Sample(at, span.count, chroma);
-        Lane& v = kIsPacked ? chroma.w : chroma.y;
-        Lane& u = kIsPacked ? chroma.y : chroma.x;
-        if (factor_ != 1)
-            for (Lane* const lane : {&luma.x, &u, &v})
-                for (uint32_t i = 0; i < span.count; ++i) (*lane)[i] *= factor_;
+        const Lane& v = kIsPacked ? chroma.w : chroma.y;
+        const Lane& u = kIsPacked ? chroma.y : chroma.x;
         toRgb_(luma.x, u, v, span.count, color);
         std::swap(color.x, color.z);  // memory has blue first
         color.w.fill(alpha_);
@@ -99,7 +95,7 @@ private:
     const Texture luma_, chroma_, target_;
     const StretchedPicture lumaPlace_, chromaPlace_;
     const ToRgb toRgb_;
-    const float alpha_, factor_;
+    const float alpha_;
 };
 
 /// Lines that a program converts: all, or those of a field.

@@ -108,11 +108,8 @@ void StoreRgb(const FilteredPlane& luma, const FilteredPlane& chroma, const ToRg
 }
 
 void ScaleToRgb(const PictureScaler& scaler, const Texture& target, const ToRgb& toRgb) {
-    FilteredPlane luma = scaler.ScaleLuma();
-    FilteredPlane chroma = scaler.ScaleChroma(0.5f, luma.width, uint32_t(scaler.To().height));
-    const float factor = FactorBetweenDepths(scaler.Luma(), target);
-    Multiply(luma, factor);
-    Multiply(chroma, factor);
+    const FilteredPlane luma = scaler.ScaleLuma();
+    const FilteredPlane chroma = scaler.ScaleChroma(0.5f, luma.width, uint32_t(scaler.To().height));
     StoreRgb(luma, chroma, toRgb, target, scaler.To(), true);
 }
 

@@ -375,7 +375,7 @@ Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const Surfa
                          to,
                          from,
                          options,
-                         matrix.Rows(),
+                         matrix.For(source).Rows(),
                          options.gamma != 0 ? options.gamma : GetOutputGamma(source.Device())}
         .Run();
 }

@@ -67,8 +67,9 @@ Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& so
     const auto& [matrix, gamma, edges, isDemo] = options;
     const bool toRgb = !IsNv12Layout(target.GetFormat());
     const auto number = [](bool isOn) { return isOn ? 1.0f : 0.0f; };
+    const CscMatrix scaled = matrix.For(source);
     std::array<float, 12> rows;
-    for (size_t i = 0; i < rows.size(); ++i) rows[i] = matrix.Rows()[i / 4][i % 4];
+    for (size_t i = 0; i < rows.size(); ++i) rows[i] = scaled.Rows()[i / 4][i % 4];
     // Rectangles name the upper edge first here.
     KernelLaunch launch(target.Device(), kKernel);
     launch.Image(*lines.MainPlane(), ZupChannelOrder::R)

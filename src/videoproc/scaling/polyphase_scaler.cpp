@@ -202,7 +202,8 @@ Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, c
 Status PolyphaseScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                    const SurfaceRect& from, ScalerFilter filter, const CscMatrix& matrix) {
     const Request request{destination, source, to, from, FindShader(device_, filter, true)};
-    return Run(request, &matrix);
+    const CscMatrix scaled = matrix.For(source);
+    return Run(request, &scaled);
 }
 
 template <typename Key, typename MakeValues>

@@ -135,7 +135,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
         return Status::Failed;
     const SurfaceRect videoPart = SourceOf(region, video), overPart = SourceOf(region, over);
     if (gamma == 0) gamma = GetOutputGamma(device);
-    const auto& rows = matrix.Rows();
+    const std::array<CscMatrix::Row, 3> rows = matrix.For(video.surface).Rows();
 
     const auto draw = [&] {
         // A picture ends with the part that is shown.

@@ -131,6 +131,47 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
         }
 }
 
+/// Neither the depth of a picture nor the way that it takes changes its colours.
+TEST(SurfaceBlit, KeepsColorsOfAnyDepth) {
+    constexpr int kLuma = 190, kGrey = 203;
+    const auto fill = [](BlitBed& bed, VideoSurface& picture) {
+        const bool isDeep = picture.GetFormat() == P010;
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < kHeight >> plane; ++y) {
+                const auto row = bed.Row(picture, plane, y);
+                for (size_t i = 0; i < row.size(); ++i)
+                    row[i] = std::byte(isDeep && i % 2 == 0 ? 0 : plane == 0 ? kLuma : 128);
+            }
+    };
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
+        for (const SurfaceFormat format : {NV12, P010}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<int>(format));
+            BlitBed bed(chip);
+            const OwnedSurface source = bed.Make(kWidth, kHeight, format);
+            fill(bed, *source);
+            for (const ColorConversion conversion :
+                 {ColorConversion::Bt601ToRgb, ColorConversion::Bt2020ToRgb}) {
+                const CscMatrix matrix(conversion);
+                const OwnedSurface rgb = bed.Make(2 * kWidth, kHeight, XRGB8888);
+                const SurfaceRect all = WholeRect(*rgb), part = WholeRect(*source);
+                for (const ScalerFilter filter : {ScalerFilter::None, ScalerFilter::Taps44}) {
+                    ASSERT_EQ(ScalingBlit(bed.device).ScaleToRgb(*rgb, *source, all, part, matrix, filter),
+                              Status::Ok);
+                    for (const uint32_t byte : {40u, 41u, 42u}) EXPECT_EQ(bed.At(*rgb, 0, byte, 9), kGrey);
+                }
+                ASSERT_EQ(BlitSurface(*rgb, *source, part, part, {.matrix = &matrix}), Status::Ok);
+                for (const uint32_t byte : {40u, 41u, 42u}) EXPECT_EQ(bed.At(*rgb, 0, byte, 9), kGrey);
+            }
+            const OwnedSurface deep = bed.Make(2 * kWidth, kHeight, P010),
+                               shallow = bed.Make(2 * kWidth, kHeight, NV12);
+            ASSERT_EQ(BlitSurface(*deep, *source, {.isSmooth = true}), Status::Ok);
+            EXPECT_EQ(bed.At(*deep, 0, 20, 9), 0);
+            EXPECT_EQ(bed.At(*deep, 0, 21, 9), kLuma);
+            ASSERT_EQ(BlitSurface(*shallow, *source, {.isSmooth = true}), Status::Ok);
+            EXPECT_EQ(bed.At(*shallow, 0, 20, 9), kLuma);
+        }
+}
+
 /// Samples of chroma may lie in the middle of their pixels or at the left one.
 TEST(SurfaceBlit, FindsChromaWhereItLies) {
     constexpr uint32_t kStep = 6;
