@@ -199,7 +199,8 @@ private:
     const uint32_t width_, left_, top_, fromLeft_, fromTop_;
 };
 
-/// A rectangle of a picture in the middle of a target, of which a program draws a region.
+/// A rectangle of a picture in the middle of a target, of which a program draws a region. What lies around it
+/// in its surface doesn't mix with it.
 struct PlacedPicture {
     std::array<float, 2> start{};  // the texel at the region's first pixel
     std::array<float, 2> step{};
@@ -216,7 +217,17 @@ struct PlacedPicture {
             at.y[i] = start[1] + (y + 0.5f) * step[1];
             isInside[i] = x >= low[0] && x < high[0] && y >= low[1] && y < high[1] ? 1.0f : 0.0f;
         }
+        KeepInside(at, span.count, 1);
         return isInside;
+    }
+    /// `texel` is the size of one in the coordinates of `Find`.
+    void KeepInside(Coordinates& at, uint32_t count, float texel) const {
+        for (size_t axis = 0; axis < 2; ++axis) {
+            const float first = start[axis] + low[axis] * step[axis] + texel / 2;
+            const float last = start[axis] + high[axis] * step[axis] - texel / 2;
+            Lane& places = axis == 0 ? at.x : at.y;
+            for (uint32_t i = 0; i < count; ++i) places[i] = std::max(std::min(places[i], last), first);
+        }
     }
 };
 
@@ -250,6 +261,7 @@ public:
         Texels luma, chroma, above, color;
         const Lane isVideo = video_.Find(span, at);
         luma_.SampleTexels(at, span.count, luma);
+        video_.KeepInside(at, span.count, 2);
         for (uint32_t i = 0; i < span.count; ++i) {
             at.x[i] /= 2;
             at.y[i] /= 2;

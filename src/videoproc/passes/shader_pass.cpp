@@ -208,8 +208,10 @@ Status DrawPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& w
 std::array<float, 2> NextPixel(const ShaderPass& pass, const PassWork& work, float pixel) {
     if (pass.counted >= work.images.size()) return {};
     const HwSurface& source = *work.images[pass.counted];
-    return work.rotation % 180 != 0 ? std::array{0.0f, pixel / static_cast<float>(source.height)}
-                                    : std::array{pixel / static_cast<float>(source.width), 0.0f};
+    TextureSize size = pass.counted < work.sizes.size() ? work.sizes[pass.counted] : TextureSize{};
+    if (size.width == 0) size = {source.width, source.height};
+    return work.rotation % 180 != 0 ? std::array{0.0f, pixel / static_cast<float>(size.height)}
+                                    : std::array{pixel / static_cast<float>(size.width), 0.0f};
 }
 
 /// In an element; 0 where they don't matter.

@@ -54,15 +54,6 @@ struct PlaneCopy {
     }
 };
 
-/// What lies behind the part that is shown doesn't mix with its edges.
-TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from) {
-    const auto clip = [](float edge, float other, uint32_t size) {
-        const float end = std::ceil(std::fmax(edge, other));
-        return static_cast<uint32_t>(std::fmax(std::fmin(end, static_cast<float>(size)), 1.0f));
-    };
-    return {clip(from.left, from.right, plane.width), clip(from.top, from.bottom, plane.height)};
-}
-
 /// Draws with the weights of the options, if the GPU can.
 std::optional<Status> ScaleByWeights(MmdDeviceBase& device, const PlaneCopy& copy) {
     const HwFormat format = PlainFormat(copy.source.format);
@@ -225,14 +216,16 @@ Status RgbConversion::Draw() const {
             pass = source.GetFormat() == SurfaceFormat::YUY2 ? passes::kYuy2ToRgb : passes::kUyvyToRgb;
             work.images = {first, first};
             work.from = first->ScaleRectToSurface(from);
+            work.sizes = {SizeUpTo(*first, work.from), SizeUpTo(*first, work.from)};
             break;
         case SurfaceFormat::YV12:
             pass = passes::kPlanesToRgb;
             work.images = {first, FindPlane(source, 2), second};  // V lies before U
+            work.sizes = SizesOf(work.images, from);
             break;
         default:
             work.images = {first, second};
-            work.sizes = {ShownSize(*first, from), ChromaSize(*second, ShownSize(*first, from))};
+            work.sizes = SizesOf(work.images, from);
             work.step = {{ChromaShift(work.sizes[0].width)}};
             if (options.isSmooth && !to.HasSizeOf(from)) pass = passes::kNv12ToRgbByTaps;
             break;
@@ -268,12 +261,26 @@ Status ConvertYuy2ByKernel(MmdDeviceBase& device, const HwSurface& luma, const H
 
 }  // namespace
 
+TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from) {
+    const auto clip = [](float edge, float other, uint32_t size) {
+        const float end = std::ceil(std::fmax(edge, other));
+        return static_cast<uint32_t>(std::fmax(std::fmin(end, static_cast<float>(size)), 1.0f));
+    };
+    return {clip(from.left, from.right, plane.width), clip(from.top, from.bottom, plane.height)};
+}
+
 TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from) {
     const auto [width, height] = SizeUpTo(luma, from);
     return {std::min(width + width % 2, luma.width), std::min(height + height % 2, luma.height)};
 }
 TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma) {
     return {std::min((luma.width + 1) / 2, chroma.width), std::min((luma.height + 1) / 2, chroma.height)};
+}
+
+PassList<TextureSize> SizesOf(const PassList<const HwSurface*>& planes, const SurfaceRect& from) {
+    const HwSurface& luma = *planes[0];
+    const TextureSize shown = ShownSize(luma, from), colors = ChromaSize(*planes[1], shown);
+    return planes.size() == 2 ? PassList{shown, colors} : PassList{shown, colors, colors};
 }
 
 HwSurface* FindPlane(VideoSurface& surface, size_t index) {

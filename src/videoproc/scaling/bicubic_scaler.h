@@ -28,10 +28,17 @@ struct BlitOptions {
 /// The n-th plane of the frame; null if there is none.
 HwSurface* FindPlane(VideoSurface& surface, size_t index);
 
-/// The picture that a program sees ends with the part that is shown, and with the last pixels that share
-/// their chroma. Otherwise the two planes would count different sizes as one.
+// What lies behind the part that is shown doesn't mix with its edges: a program sees a picture that ends
+// there.
+
+/// Of one plane. The rectangle counts its elements.
+TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from);
+/// Of luma, with the last pixels that share their chroma. Otherwise the two planes would count different
+/// sizes as one.
 TextureSize ShownSize(const HwSurface& luma, const SurfaceRect& from);
 TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma);
+/// Of luma and one or two planes of chroma.
+PassList<TextureSize> SizesOf(const PassList<const HwSurface*>& planes, const SurfaceRect& from);
 
 /// Scales by weights of four taps, which lie in the second image.
 Status DrawByWeights(MmdDeviceBase& device, const ShaderPass& pass, PassWork work);

@@ -1,5 +1,7 @@
 #include "videoproc/scaling/format_converter.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "gpu/perf_scope.h"
@@ -34,8 +36,12 @@ struct FormatConverter::Conversion {
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
     Status Draw(const ShaderPass& pass, PassWork work) const {
         work.to = work.targets[0]->ScaleRectToSurface(to);
-        work.from = work.images[0]->ScaleRectToSurface(from);
+        const HwSurface& first = *work.images[0];
+        work.from = first.ScaleRectToSurface(from);
         work.rotation = rotation;
+        const bool isOnePlane = std::ranges::count(work.images, &first) == std::ssize(work.images);
+        const TextureSize size = SizeUpTo(first, work.from);
+        work.sizes = isOnePlane ? PassList{size, size} : SizesOf(work.images, from);
         return RunPass(source.Device(), pass, work);
     }
 };
@@ -107,12 +113,14 @@ Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
             return work.Draw(passes::kNv12ToAyuvByTaps, {.targets = {&target}, .images = {&luma, &chroma}});
         weights_ = std::move(weights);
     }
+    const TextureSize shown = ShownSize(luma, work.from);
     return DrawByWeights(device_, passes::kNv12ToAyuvCubic,
                          {.targets = {&target},
                           .images = {&luma, weights_->MainPlane(), &chroma},
                           .to = target.ScaleRectToSurface(work.to),
                           .from = luma.ScaleRectToSurface(work.from),
-                          .rotation = work.rotation});
+                          .rotation = work.rotation,
+                          .sizes = {shown, {}, ChromaSize(chroma, shown)}});
 }
 
 }  // namespace mmd

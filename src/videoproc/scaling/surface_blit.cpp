@@ -8,6 +8,7 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/picture_part.h"
 
 namespace mmd {
 namespace {
@@ -41,18 +42,21 @@ public:
         if (had_ == NV12Stacked && (wanted_ == NV12Tiled || wanted_ == NV12)) return Weave();
         if (wanted_ == NV12Stacked && (had_ == NV12 || had_ == NV12Stacked)) return CopyToFields();
         if (options_.isByHost) return IsRepacking() ? Convert() : Status::NotSupported;
+        return SeesTooMuch() ? RunWithPart() : RunWhole();
+    }
+
+private:
+    /// Filters may see all of the source.
+    Status RunWhole() const {
         if (ShrinksByPhases())
             return Parts().phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
         if (IsYuvToRgb()) return ConvertToRgb(destination_, source_, to_, from_, options_);
         if (IsRepacking()) return Convert();
         if (IsRepackingDeep()) return ConvertDeep();
-        if (wanted_ == NV12 && IsPlainRgb(had_)) return ConvertToNv12();
-        if (IsPlainRgb(had_) && had_ == wanted_) return CopyRgb();
-        if (IsTwoPlane420(had_) && IsTwoPlane420(wanted_)) return CopyPicture();
-        return Status::NotSupported;
+        if (IsRgbToNv12()) return ConvertToNv12();
+        if (!IsCopy()) return Status::NotSupported;
+        return IsPlainRgb(had_) ? CopyRgb() : CopyPicture();
     }
-
-private:
     BlitParts& Parts() const { return source_.Device().Get<BlitParts>(); }
     bool Shrinks() const {
         return from_.right - from_.left > to_.right - to_.left ||
@@ -63,6 +67,31 @@ private:
         return options_.shrinksByPhases && Shrinks() && had_ == NV12 &&
                (wanted_ == NV12 || wanted_ == YUY2 || wanted_ == YV12) &&
                source_.Device().Get<PcomShaderManager>().HasProgram(passes::kScaleLumaByPhases.shader);
+    }
+    bool IsRgbToNv12() const { return wanted_ == NV12 && IsPlainRgb(had_); }
+    bool IsCopy() const {
+        return (had_ == wanted_ && IsPlainRgb(had_)) || (IsTwoPlane420(had_) && IsTwoPlane420(wanted_));
+    }
+    /// Programs that draw are told where a picture ends, but not where it begins. Those that compose are told
+    /// neither.
+    bool SeesTooMuch() const {
+        const bool isTurned = options_.rotation % 180 != 0;
+        const SurfaceRect turned{from_.top, from_.left, from_.bottom, from_.right};
+        if (to_.HasSizeOf(isTurned ? turned : from_)) return false;
+        if (IsRgbToNv12()) return BeginsInside(from_) || EndsInside(source_, from_);
+        return (IsYuvToRgb() || IsRepacking() || IsRepackingDeep() || IsCopy()) && BeginsInside(from_) &&
+               source_.Device().Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgb.shader);
+    }
+    Status RunWithPart() const {
+        VideoSurface* picture = &source_;
+        SurfaceRect from = from_;
+        const Status status = CutOut(picture, from, Parts().part, HasMark(destination_, source_));
+        if (status != Status::Ok) return status;
+        // Sizes tell how colours are meant.
+        const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);
+        BlitOptions options = options_;
+        if (IsYuvToRgb()) options.matrix = &matrix;
+        return SurfaceBlit(destination_, *picture, to_, from, options).RunWhole();
     }
     bool IsYuvToRgb() const { return IsPlainRgb(wanted_) && (IsTwoPlane420(had_) || IsPackedOrPlanar(had_)); }
     bool CanTurn() const {

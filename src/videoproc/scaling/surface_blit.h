@@ -36,6 +36,7 @@ public:
     VpScalePass phaseScaler;
     const std::unique_ptr<Compositor> compositor;
     OwnedSurface shallow;  ///< an NV12 copy of a deep picture
+    OwnedSurface part;     ///< of a picture, where filters would see more
 };
 
 }  // namespace mmd

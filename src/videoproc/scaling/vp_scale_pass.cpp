@@ -13,6 +13,7 @@
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/bicubic_scaler.h"
 
 namespace mmd {
 namespace {
@@ -191,16 +192,18 @@ Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const S
                                  const VideoSurface& weights, uint32_t rotation) {
     const auto scale = [&](const ShaderPass& pass, const Shown& target, size_t index) {
         const HwSurface &to = *PlaneOf(*target.surface, index), &source = *PlaneOf(*from.surface, index);
-        const auto width = static_cast<float>(source.GetWidthInFormat(HwFormat::R8));
-        const auto height = static_cast<float>(source.height),
-                   pair = static_cast<float>(source.bytesPerElement);
-        const ConstantRegister constants[] = {Pair(0, width / pair, height), Pair(1, 1 / width, 1 / height)};
+        const SurfaceRect part = source.ScaleRectToSurface(from.rect);
+        const TextureSize size = SizeUpTo(source, part);
+        const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
+        const float bytes = width * static_cast<float>(source.bytesPerElement);
+        const ConstantRegister constants[] = {Pair(0, width, height), Pair(1, 1 / bytes, 1 / height)};
         return RunPass(device_, pass,
                        {.targets = {&to},
                         .images = {&source, weights.MainPlane()},
                         .to = to.ScaleRectToSurface(target.rect),
-                        .from = source.ScaleRectToSurface(from.rect),
+                        .from = part,
                         .rotation = rotation,
+                        .sizes = {size},
                         .constants = constants});
     };
     const Status status = scale(passes::kScaleLumaByPhases, luma, 0);

@@ -101,32 +101,67 @@ TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
     }
 }
 
-/// What lies to the right of the part or below it doesn't mix with its edges.
+/// What lies beside the part doesn't mix with its edges.
 TEST(SurfaceBlit, ScalesNothingButThePart) {
-    constexpr int kInside = 90, kOutside = 200;
-    constexpr uint32_t kPart = 12;
+    constexpr std::array kInside{90, 140, 100}, kOutside{200, 60, 220};
+    constexpr uint32_t kBegin = 8, kEnd = 20;
+    struct Case {
+        SurfaceFormat from, to;
+        bool isSmooth = false;
+        bool needsDraw = false;  ///< newer GPUs leave it to the host
+    };
+    constexpr Case kCases[] = {
+        {NV12, NV12},
+        {NV12, NV12, true},
+        {NV12, XRGB8888},
+        {NV12, YUY2},
+        {NV12, AYUV8888},
+        {NV12, YV12, {}, true},
+        {YUY2, XRGB8888},
+        {YUY2, AYUV8888},
+        {UYVY, XRGB8888, {}, true},
+        {UYVY, AYUV8888, {}, true},
+        {YV12, XRGB8888, {}, true},
+        {YV12, AYUV8888, {}, true},
+        {XRGB8888, XRGB8888},
+        {XRGB8888, XRGB8888, true},
+        {XRGB8888, NV12},
+    };
+    const auto bytesOf = [](SurfaceFormat format, size_t plane) {  // of two pixels
+        return format == YUY2 || format == UYVY ? 4u
+               : format == YV12 && plane != 0   ? 1u
+               : format == XRGB8888             ? 8u
+                                                : 2u;
+    };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
-        for (const auto& [format, isSmooth] :
-             {std::pair{NV12, false}, {NV12, true}, {XRGB8888, false}, {XRGB8888, true}, {YUY2, false}}) {
-            SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<int>(format) << isSmooth);
+        for (const auto& [from, to, isSmooth, needsDraw] : kCases) {
+            if (needsDraw && chip.family >= 143) continue;
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << GetSurfaceFormatName(from) << " to "
+                                            << GetSurfaceFormatName(to) << isSmooth);
             BlitBed bed(chip);
-            const bool isRgb = format == XRGB8888;
-            const OwnedSurface source = bed.MakePlain(format, {kOutside, kOutside, kOutside}),
-                               target = bed.Make(kWidth, kHeight, isRgb ? format : NV12);
-            const uint32_t bytes = kPart * (isRgb ? 4 : format == YUY2 ? 2 : 1);
-            for (size_t plane = 0; plane < (format == NV12 ? 2u : 1u); ++plane)
-                for (uint32_t y = 0; y < kPart >> plane; ++y)
-                    std::ranges::fill(bed.Row(*source, plane, y).first(bytes), std::byte{kInside});
-            const SurfaceRect all = WholeRect(*target), part{0, 0, kPart, kPart};
-            ASSERT_EQ(format == YUY2 ? ConvertPackedToNv12(*FindPlane(*target, 0), *FindPlane(*target, 1),
-                                                           *FindPlane(*source, 0), all, part)
-                                     : BlitSurface(*target, *source, all, part, {.isSmooth = isSmooth}),
-                      Status::Ok);
+            const OwnedSurface source = bed.MakePlain(from, kOutside), plain = bed.MakePlain(from, kInside);
+            for (size_t plane = 0; FindPlane(*source, plane); ++plane)
+                for (uint32_t y = kBegin; y < kEnd; ++y) {
+                    const uint32_t row = plane == 0 ? y : y / 2, pair = bytesOf(from, plane);
+                    std::ranges::copy(bed.Row(*plain, plane, row).first((kEnd - kBegin) / 2 * pair),
+                                      &bed.Row(*source, plane, row)[kBegin / 2 * pair]);
+                }
+            const SurfaceRect part{kBegin, kBegin, kEnd, kEnd};
+            std::array<OwnedSurface, 2> targets;
+            for (OwnedSurface& target : targets) {
+                target = bed.Make(kWidth, kHeight, to);
+                ASSERT_EQ(BlitSurface(*target, target == targets[0] ? *source : *plain, WholeRect(*target),
+                                      part, {.isSmooth = isSmooth}),
+                          Status::Ok);
+            }
             bed.device.MainWriter()->SubmitAndTime();
-            for (size_t plane = 0; plane < (isRgb ? 1u : 2u); ++plane)
-                for (uint32_t y = 0; y < kHeight >> plane; ++y) {
-                    const auto row = bed.Row(*target, plane, y).first(kWidth * (isRgb ? 4 : 1));
-                    ASSERT_EQ(std::ranges::count(row, std::byte{kInside}), std::ssize(row)) << plane << y;
+            for (size_t plane = 0; FindPlane(*targets[0], plane); ++plane)
+                for (uint32_t y = 0; y < kHeight >> (plane != 0); ++y) {
+                    const auto row = [&](const OwnedSurface& target) {
+                        return bed.Row(*target, plane, y).first(kWidth / 2 * bytesOf(to, plane));
+                    };
+                    ASSERT_TRUE(std::ranges::equal(row(targets[0]), row(targets[1]))) << plane << ", " << y;
+                    ASSERT_NE(row(targets[0])[0], std::byte{0});
                 }
         }
 }

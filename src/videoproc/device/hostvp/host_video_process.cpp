@@ -22,6 +22,7 @@
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/substream_blend.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -76,6 +77,7 @@ public:
         if (status == Status::Ok)
             status = stages_.rates.Convert(picture.surface, picture.source,
                                            hasBeenShown_ ? RateConversion{} : rates_);
+        if (status == Status::Ok) status = LeaveOthersOut(picture);
         if (status == Status::Ok) status = Enlarge(picture);
         if (status != Status::Ok) return status;
         if (!params_.overlays.empty() && BlendAtOnce(picture)) return Status::Ok;
@@ -114,6 +116,13 @@ private:
             rates_.phase = film->phase;
         }
         return status;
+    }
+
+    /// Filters are told where a part ends, but not where it begins.
+    Status LeaveOthersOut(Picture& picture) {
+        if (!BeginsInside(picture.source) || params_.Current().destination.HasSizeOf(picture.source))
+            return Status::Ok;
+        return CutOut(picture.surface, picture.source, stages_.part, HasMark(target_, *picture.surface));
     }
 
     /// Scales the picture and gives it details that scaling alone doesn't bring.

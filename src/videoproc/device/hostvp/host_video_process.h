@@ -43,6 +43,7 @@ private:
         SuperResolution superResolution;
         ScalingBlit scaler;
         HdrBlit light;
+        OwnedSurface part;      ///< of a picture that is scaled, without what lies beside it
         OwnedSurface enlarged;  ///< the picture in the size in which it is shown
         OwnedSurface canvas;    ///< where overlays come together with the picture
         OwnedSurface overlay;   ///< in the size in which it is shown

@@ -95,6 +95,46 @@ struct Way {
 constexpr Way kWays[] = {{NV12, XRGB8888}, {NV12, NV12}, {NV12, P010},     {YUY2, XRGB8888}, {YUY2, YUY2},
                          {YUY2, NV12},     {P010, P010}, {P010, XRGB8888}, {UYVY, XRGB8888}, {UYVY, UYVY}};
 
+/// Zoomed films show nothing of what lies around their part, such as black bars.
+TEST(HostVideoProcess, ShowsNothingBesideThePartOfAFilm) {
+    constexpr Color kBars{16, 128, 128};
+    constexpr uint32_t kTop = 6, kBottom = 26;
+    for (const sim::Chip& chip :
+         {sim::kChip110, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146}) {
+        BlitBed bed(chip);
+        const OwnedSurface film = bed.Paint(NV12, kPicture), bars = bed.Paint(NV12, kBars),
+                           text = bed.MakeText();
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < BlitBed::kHeight >> plane; ++y)
+                if (y < kTop >> plane || y >= kBottom >> plane)
+                    std::ranges::copy(bed.Row(*bars, plane, y), bed.Row(*film, plane, y).begin());
+        for (const SurfaceFormat format : {XRGB8888, NV12})
+            for (const bool hasText : {false, true}) {
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << ' ' << GetSurfaceFormatName(format) << hasText);
+                const OwnedSurface target = bed.Make(2 * BlitBed::kWidth, 2 * BlitBed::kHeight, format);
+                BltParams params{.target = WholeRect(*target)};
+                std::vector<BltSample> samples{{.surface = film.get(),
+                                                .source = {0, kTop, BlitBed::kWidth, kBottom},
+                                                .destination = WholeRect(*target)}};
+                samples[0].format.fields = HostSampleFormat::Progressive;
+                if (hasText)
+                    samples.push_back(
+                        {.surface = text.get(), .source = {0, 0, 8, 8}, .destination = {8, 8, 16, 16}});
+                samples.back().format.fields =
+                    hasText ? HostSampleFormat::Overlay : HostSampleFormat::Progressive;
+                AddSamples(params, samples);
+                HostVideoProcess process(bed.device);
+                ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+                const Color wanted = IsRgb(format) ? ToRgb(kPicture) : kPicture;
+                for (const uint32_t y : {0u, 2u, 60u, 62u, 63u}) {
+                    const Color got = bed.PixelAt(*target, 40, y);
+                    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got[i], wanted[i], 3) << y << " part " << i;
+                }
+            }
+    }
+}
+
 TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
     const SurfaceRect all{0, 0, BlitBed::kWidth, BlitBed::kHeight};
     for (const sim::Chip& chip : kScalingChips) {
