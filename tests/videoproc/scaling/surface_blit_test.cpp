@@ -104,11 +104,12 @@ TEST(SurfaceBlit, PutsRgbAnywhereOntoNv12) {
 /// What lies beside the part doesn't mix with its edges.
 TEST(SurfaceBlit, ScalesNothingButThePart) {
     constexpr std::array kInside{90, 140, 100}, kOutside{200, 60, 220};
-    constexpr uint32_t kBegin = 8, kEnd = 20;
+    constexpr uint32_t kEnd = 20;
     struct Case {
         SurfaceFormat from, to;
         bool isSmooth = false;
         bool needsDraw = false;  ///< newer GPUs leave it to the host
+        uint32_t begin = 8;
     };
     constexpr Case kCases[] = {
         {NV12, NV12},
@@ -126,6 +127,7 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
         {XRGB8888, XRGB8888},
         {XRGB8888, XRGB8888, true},
         {XRGB8888, NV12},
+        {YUY2, NV12, {}, {}, 0},
     };
     const auto bytesOf = [](SurfaceFormat format, size_t plane) {  // of two pixels
         return format == YUY2 || format == UYVY ? 4u
@@ -134,24 +136,29 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
                                                 : 2u;
     };
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
-        for (const auto& [from, to, isSmooth, needsDraw] : kCases) {
+        for (const auto& [from, to, isSmooth, needsDraw, begin] : kCases) {
             if (needsDraw && chip.family >= 143) continue;
             SCOPED_TRACE(testing::Message() << chip.family << ", " << GetSurfaceFormatName(from) << " to "
                                             << GetSurfaceFormatName(to) << isSmooth);
             BlitBed bed(chip);
             const OwnedSurface source = bed.MakePlain(from, kOutside), plain = bed.MakePlain(from, kInside);
             for (size_t plane = 0; FindPlane(*source, plane); ++plane)
-                for (uint32_t y = kBegin; y < kEnd; ++y) {
+                for (uint32_t y = begin; y < kEnd; ++y) {
                     const uint32_t row = plane == 0 ? y : y / 2, pair = bytesOf(from, plane);
-                    std::ranges::copy(bed.Row(*plain, plane, row).first((kEnd - kBegin) / 2 * pair),
-                                      &bed.Row(*source, plane, row)[kBegin / 2 * pair]);
+                    std::ranges::copy(bed.Row(*plain, plane, row).first((kEnd - begin) / 2 * pair),
+                                      &bed.Row(*source, plane, row)[begin / 2 * pair]);
                 }
-            const SurfaceRect part{kBegin, kBegin, kEnd, kEnd};
+            const auto first = static_cast<float>(begin);
+            const SurfaceRect part{first, first, kEnd, kEnd};
             std::array<OwnedSurface, 2> targets;
             for (OwnedSurface& target : targets) {
                 target = bed.Make(kWidth, kHeight, to);
-                ASSERT_EQ(BlitSurface(*target, target == targets[0] ? *source : *plain, WholeRect(*target),
-                                      part, {.isSmooth = isSmooth}),
+                VideoSurface& picture = target == targets[0] ? *source : *plain;
+                const SurfaceRect all = WholeRect(*target);
+                ASSERT_EQ(from == YUY2 && to == NV12
+                              ? ConvertPackedToNv12(*FindPlane(*target, 0), *FindPlane(*target, 1),
+                                                    *FindPlane(picture, 0), all, part)
+                              : BlitSurface(*target, picture, all, part, {.isSmooth = isSmooth}),
                           Status::Ok);
             }
             bed.device.MainWriter()->SubmitAndTime();
