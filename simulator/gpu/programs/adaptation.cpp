@@ -256,9 +256,14 @@ void WeakenForDrawings(const Dispatch& dispatch) {
 
 // Noise around edges. Maps have a byte for each pixel, some for each 2 by 2.
 
+/// What lies beside the picture in its memory is no edge.
+ByteRows PictureOnly(const PlaneArguments& a, uint32_t buffer, uint32_t pitch) {
+    return a.Plane(buffer, pitch).CutTo(a.part.right, a.part.bottom);
+}
+
 void FindEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows luma = a.Plane(0, a.part.sourcePitch);
+    const ByteRows luma = PictureOnly(a, 0, a.part.sourcePitch);
     const ByteRows edges = a.Plane(1, a.part.targetPitch), half = a.Plane(2, a.part.targetPitch / 2);
     const float threshold = a.Number(0);
     if (!a.AreValid()) return;
@@ -279,7 +284,7 @@ void FindEdges(const Dispatch& dispatch) {
 /// Ringing reaches four pixels around strong edges.
 void SpreadEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows half = a.Plane(0, a.part.targetPitch), spread = a.Plane(1, a.part.targetPitch);
+    const ByteRows half = PictureOnly(a, 0, a.part.targetPitch), spread = a.Plane(1, a.part.targetPitch);
     if (!a.AreValid()) return;
     for (int64_t y = 0; y < int64_t{a.part.bottom}; ++y)
         for (int64_t x = 0; x < int64_t{a.part.right} && spread.Has(y); ++x) {
@@ -292,7 +297,7 @@ void SpreadEdges(const Dispatch& dispatch) {
 /// Small steps are texture, or noise where strong edges are near. The first number is the share of noise.
 void FindTexture(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows edges = a.Plane(0, a.part.targetPitch), texture = a.Plane(1, a.part.targetPitch);
+    const ByteRows edges = PictureOnly(a, 0, a.part.targetPitch), texture = a.Plane(1, a.part.targetPitch);
     const std::span statistics = a.Values<float>(2, 10);
     const float smallest = a.Number(0), largest = a.Number(1), most = a.Number(2), factor = a.Number(3);
     const auto reach = int64_t(a.Number(4));
@@ -331,7 +336,7 @@ void FindNoisyPixels(const Dispatch& dispatch) {
 /// Pixels count by how like they are, so that edges stay sharp.
 void AverageNoise(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
-    const ByteRows source = a.Plane(0, a.part.sourcePitch), target = a.Plane(3, a.part.targetPitch);
+    const ByteRows source = PictureOnly(a, 0, a.part.sourcePitch), target = a.Plane(3, a.part.targetPitch);
     const ByteRows strengths = a.Plane(1, uint32_t(a.Number(1)));
     const std::span weights = a.Values<float>(2, 64);
     const float gain = a.Number(0);

@@ -28,10 +28,11 @@ public:
           width_(pitch),
           height_(pitch == 0 ? 0 : uint32_t(buffer.memory.size() / pitch)) {}
 
-    /// For elements that reach over the picture's right edge.
-    ByteRows CutTo(uint32_t width) const {
+    /// For elements and memory that reach over the picture's right edge, or go on below it.
+    ByteRows CutTo(uint32_t width, uint32_t height = UINT32_MAX) const {
         ByteRows rows = *this;
         rows.width_ = std::min(width_, width);
+        rows.height_ = std::min(height_, height);
         return rows;
     }
 

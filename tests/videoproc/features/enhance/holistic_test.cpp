@@ -105,6 +105,17 @@ TEST(HaMnrEstimator, RemovesNoiseAroundEdgesOnly) {
     EXPECT_EQ(bed.At(*target, 0, 60, 21), 191);  // texture far from edges
 }
 
+TEST(HaMnrEstimator, TakesNoEndOfThePictureForAnEdge) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface target = bed.Target();
+    const OwnedSurface picture =
+        bed.Paint([](uint32_t x, uint32_t y) { return 150 + int((x * 7 + y * 13) % 9); }, Grey);
+    HaMnrEstimator estimator(bed.device);
+    ASSERT_EQ(estimator.Estimate(*picture, 0.7f), Status::Ok);
+    ASSERT_EQ(estimator.Apply(*target, *picture, WholeRect(*target)), Status::Ok);
+    EXPECT_GT(bed.Likeness(*target, *picture), 100);
+}
+
 TEST(HaMnrEstimator, InterpolatesItsParameters) {
     const MnrParams params = InterpolateStrengthParams(0.25f, 1920, 1080);
     EXPECT_EQ(params.edgeThresholds, (std::array<int32_t, 3>{25, 45, 6}));
