@@ -44,7 +44,7 @@ bool ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect
     adapter.Dispatcher().FlushEventsOf(device);
     if ((adapter.Manager().QueryCurrent(VqFeature::Scaling) & 1) == 0 || !AreReady(destination, source))
         return false;
-    const Status status = device.Get<BlitParts>().scaler.ScaleRgb(destination, source, to, from);
+    const Status status = BlitSurface(destination, source, to, from, {.isSmooth = true});
     device.MainWriter()->SubmitAndTime();
     return watch.Judge(status) == Status::Ok;
 }

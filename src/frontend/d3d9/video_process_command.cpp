@@ -83,7 +83,6 @@ uint32_t VideoProcessCommand::SetRenderTarget(const HostExtensionTarget& target)
 }
 
 void VideoProcessCommand::Follow(BltParams& params, const VideoSurface& target) {
-    if (params.pictures.empty()) return;
     const BltSample& sample = params.Current();
     const Shown shown{params.time, sample.surface, static_cast<uint32_t>(target.GetFormat())};
     params.isRepeated = shown == last_;
@@ -122,6 +121,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
                      .processor = kind_};
     const SampleUse use(Device(), samples);
     AddSamples(params, samples);
+    if (params.pictures.empty()) return kFailed;  // texts alone aren't video
     Follow(params, *target);
     AdapterCore& adapter = Device().Adapter();
     adapter.Strategy().SetStreamInfoDX9(Device(), DescribeStreams(params, *target));

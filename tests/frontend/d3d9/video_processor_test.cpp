@@ -128,6 +128,8 @@ TEST(VideoProcessor, LaysSubtitlesOverPictures) {
             ExpectNear(player.At(40, 70), {255, 255, 255});
             ExpectNear(player.At(80, 70), {128, 128, 128});  // the text is transparent there
             ExpectNear(player.At(20, 20), {128, 128, 128});
+            player.samples.erase(player.samples.begin());
+            EXPECT_NE(player.Show(), 0u);  // texts need a picture
         }
 }
 
