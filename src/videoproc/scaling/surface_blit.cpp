@@ -3,6 +3,7 @@
 #include <array>
 
 #include "gpu/packet_writer.h"
+#include "gpu/surface_marks.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
 #include "videoproc/features/kept_surface.h"
@@ -50,7 +51,7 @@ private:
     Status RunWhole() const {
         if (ShrinksByPhases())
             return Parts().phaseScaler.Run(destination_, source_, to_, from_, options_.rotation);
-        if (IsYuvToRgb()) return ConvertToRgb(destination_, source_, to_, from_, options_);
+        if (IsYuvToRgb()) return ConvertToRgb(destination_, source_, to_, from_, ToRgbOptions());
         if (IsRepacking()) return Convert();
         if (IsRepackingDeep()) return ConvertDeep();
         if (IsRgbToNv12()) return ConvertToNv12();
@@ -89,7 +90,7 @@ private:
         if (status != Status::Ok) return status;
         // Sizes tell how colours are meant.
         const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);
-        BlitOptions options = options_;
+        BlitOptions options = IsYuvToRgb() ? ToRgbOptions() : options_;
         if (IsYuvToRgb()) options.matrix = &matrix;
         return SurfaceBlit(destination_, *picture, to_, from, options).RunWhole();
     }
@@ -104,6 +105,15 @@ private:
     }
     bool IsRepackingDeep() const {
         return had_ == P010 && (wanted_ == YUY2 || wanted_ == YV12 || wanted_ == AYUV8888);
+    }
+    /// Pictures that a program of the application's has made are shown without the better filters.
+    BlitOptions ToRgbOptions() const {
+        BlitOptions options = options_;
+        if (options.isSmooth && SurfaceMarks(source_).isReady) {
+            options.isSmooth = false;
+            options.weights = nullptr;
+        }
+        return options;
     }
     Status Convert() const {
         return Parts().converter.Convert(destination_, source_, to_, from_, options_.rotation);
