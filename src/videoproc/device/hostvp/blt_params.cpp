@@ -122,12 +122,16 @@ PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampl
     if (matrixCode == 1 || matrixCode == 2) matrix = static_cast<TransferMatrix>(matrixCode);
 }
 
+ShownPicture::ShownPicture(const BltParams& params)
+    : surface(params.Current().surface),
+      start(params.Current().start),
+      isOddField(params.Current().format.IsInterlaced() && params.showsOddField) {}
+
 bool RepetitionWatch::IsRepeated(const BltParams& params) {
     // A film begins at 0, but without a clock all its pictures do, and may lie in the same surface.
     constexpr uint32_t kMostAtZero = 2;
     const BltSample& sample = params.Current();
-    const Shown present{sample.surface, sample.start, sample.format.IsInterlaced() && params.showsOddField};
-    const Shown last = std::exchange(last_, present);
+    const ShownPicture present(params), last = std::exchange(last_, present);
     // Films at another rate show a picture for several frames, which have times of their own.
     if (params.rates.IsWanted() && params.isRepeated) return last.surface == present.surface;
     repetitions_ = last == present && sample.surface ? repetitions_ + 1 : 0;

@@ -85,6 +85,17 @@ private:
     int64_t last_ = 0;
 };
 
+/// What a blit shows of a stream: a picture, or one of its fields.
+struct ShownPicture {
+    ShownPicture() = default;
+    explicit ShownPicture(const BltParams& params);
+    bool operator==(const ShownPicture&) const = default;
+
+    Ref<VideoSurface> surface;
+    int64_t start = 0;
+    bool isOddField = false;
+};
+
 /// Tells whether a picture was shown by the last blit already: on another target, or because the film stands
 /// still.
 class RepetitionWatch {
@@ -93,14 +104,7 @@ public:
     void Forget() { last_ = {}; }
 
 private:
-    struct Shown {
-        Ref<VideoSurface> surface;
-        int64_t start = 0;
-        bool isOddField = false;
-
-        bool operator==(const Shown&) const = default;
-    };
-    Shown last_;
+    ShownPicture last_;
     uint32_t repetitions_ = 0;
 };
 

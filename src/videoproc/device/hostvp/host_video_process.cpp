@@ -73,10 +73,8 @@ public:
         const SurfaceRect part =
             rates_.IsWanted() || rates_.mayBegin ? WholeRect(*picture.surface) : picture.source;
         if (status == Status::Ok) status = stages_.enhancements.Run(picture.surface, part, params_, target_);
-        rates_.start = sample.start;
-        if (status == Status::Ok)
-            status = stages_.rates.Convert(picture.surface, picture.source,
-                                           hasBeenShown_ ? RateConversion{} : rates_);
+        if (status == Status::Ok && !hasBeenShown_)
+            status = stages_.rates.Convert(picture.surface, ShownPicture(params_), rates_);
         if (status == Status::Ok) status = LeaveOthersOut(picture);
         if (status == Status::Ok) status = Enlarge(picture);
         if (status != Status::Ok) return status;

@@ -42,7 +42,7 @@ void CadenceDetector::Restart() {
     partner_ = {};
     counts_.Reset();
     hasCounts_ = false;
-    newest_ = nullptr;
+    newest_.reset();
 }
 
 void CadenceDetector::Detect(const FieldWindow& window) {
@@ -54,10 +54,11 @@ void CadenceDetector::Detect(const FieldWindow& window) {
         return;
     }
     // The last call's newest field comes next now. Anywhere else, fields were left out in between.
-    const auto known = std::ranges::find(window.fields, newest_);
+    const auto known = std::ranges::find_if(
+        window.fields, [&](const SurfaceView* field) { return field && newest_ == KnownField(*field); });
     const std::array size{present->width, present->height};
-    if ((newest_ && known != window.fields.end() && *known != window.At(1)) || size_ != size) Restart();
-    newest_ = window.At(2);
+    if ((known != window.fields.end() && *known != window.At(1)) || size_ != size) Restart();
+    newest_ = KnownField(*window.At(2));
     size_ = size;
     constexpr uint32_t kLarge = 1024;
     classifier_.SetLarge(present->width > kLarge || present->height > kLarge);

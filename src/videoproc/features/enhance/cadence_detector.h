@@ -40,8 +40,8 @@ private:
     CadenceClassifier classifier_;
     FilmPartner partner_{};
     std::array<uint32_t, 2> size_{};
-    const SurfaceView* newest_ = nullptr;  ///< the last field that was looked at
-    bool hasCounts_ = false;               ///< of the fields before
+    std::optional<KnownField> newest_;  ///< the last field that was looked at
+    bool hasCounts_ = false;            ///< of the fields before
 };
 
 }  // namespace mmd

@@ -136,7 +136,7 @@ DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const MmdDe
 
 void Denoiser::Restart() {
     fieldCount_ = 0;
-    present_ = nullptr;
+    present_.reset();
     frameCount_ = 0;
     noise_.Restart();
 }
@@ -153,8 +153,8 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
         return Status::Ok;
     }
     SurfaceView* const next = window.At(1);
-    const bool follows = present_ && window.At(-1) == present_;
-    present_ = window.At(0);
+    const bool follows = window.At(-1) && present_ == KnownField(*window.At(-1));
+    present_ = KnownField(*window.At(0));
     const HwSurface* const luma = next ? next->GetPlaneResource(0) : nullptr;
     if (!follows || !settings.isOn || !luma || !IsNv12Layout(next->Surface().GetFormat())) {
         fieldCount_ = 0;

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "videoproc/features/enhance/field_window.h"
 #include "videoproc/features/enhance/noise_estimator.h"
@@ -60,7 +61,7 @@ private:
     NoiseEstimator noise_;
 
     std::array<OwnedSurface, 3> fields_;  ///< denoised; the oldest first
-    const SurfaceView* present_ = nullptr;
+    std::optional<KnownField> present_;
     uint32_t fieldCount_ = 0;  ///< 0: those that are kept are of no use
 
     std::array<OwnedSurface, 2> frames_;  ///< denoised; the newest first

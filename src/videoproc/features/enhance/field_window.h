@@ -9,6 +9,16 @@ namespace mmd {
 
 struct BltParams;
 
+/// Tells whether a field is the one that was there before, also after its surface has ended.
+struct KnownField {
+    KnownField() = default;
+    explicit KnownField(const SurfaceView& field) : surface(&field.Surface()), role(field.Role()) {}
+    bool operator==(const KnownField&) const = default;
+
+    Ref<VideoSurface> surface;
+    PlaneRole role{};
+};
+
 /// Five fields that follow each other in time, around the present one. Those that nobody has are null.
 struct FieldWindow {
     std::array<SurfaceView*, 5> fields{};

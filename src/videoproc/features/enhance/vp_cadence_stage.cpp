@@ -4,10 +4,10 @@
 #include <string>
 
 #include "capability/cap_manager.h"
-#include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "videoproc/common/debug_text.h"
+#include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -37,9 +37,6 @@ DeintMode TuneMode(DeintMode mode, const FeatureSettings& settings) {
     if (settings.Tuned("FiveFieldsForEdges", 0u) != 0) return DeintMode::FiveFields;
     return settings.Tuned("LinesForEdges", 0u) != 0 ? DeintMode::Bob : mode;
 }
-
-/// Targets of earlier blits have been through all this.
-bool IsProcessed(VideoSurface& picture) { return SurfaceMarks(picture).isDecoded; }
 
 bool KnowsPlanesOf(SurfaceFormat format) { return IsNv12Layout(format) || format == SurfaceFormat::P010; }
 
@@ -90,20 +87,22 @@ void VpCadenceStage::FollowTime(const BltSample& sample) {
 Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
                                const CadenceSettings& settings) {
     const BltSample& sample = params.Current();
-    FollowTime(sample);
     const bool hasFields = HasFields(params), findsFilm = settings.finds24 || settings.finds30;
-    // Packed frames stay as they are. On some targets the same film has planes, and goes on there.
-    if (!hasFields && !findsFilm && !KnowsPlanesOf(picture->GetFormat())) {
+    // Packed frames stay as they are. On some targets the same film has planes, and goes on there. Targets of
+    // earlier blits have been through all this, and may be shown while the film goes on.
+    const bool isPlain = (!findsFilm && !KnowsPlanesOf(picture->GetFormat())) || ComesFromBlit(*picture);
+    if (!hasFields && isPlain) {
         film_.reset();
         return Status::Ok;
     }
+    FollowTime(sample);
     const bool isRepeated = repetitions_.IsRepeated(params);
     if (!isRepeated) film_.reset();
     if (!hasFields) detector_.Restart();
     Status status = Status::Ok;
     if (hasFields) {
         status = MakeFrame(picture, params, settings, isRepeated);
-    } else if (!IsProcessed(*picture)) {
+    } else {
         if (!isRepeated && findsFilm)
             film_ = frameCadence_.Detect(*picture, sample.end - sample.start,
                                          {settings.finds24, settings.finds30});
@@ -128,7 +127,7 @@ Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
 Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings,
                                       bool isRepeated) {
     if (!settings.contrast.IsOn() || !FindPlane(*picture, 1) || !KnowsPlanesOf(picture->GetFormat()) ||
-        IsProcessed(*picture)) {
+        ComesFromBlit(*picture)) {
         contrast_.Invalidate();
         return Status::Ok;
     }

@@ -17,39 +17,40 @@ FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSetting
                                                                                     : Method::None;
 }
 
-Status FrameRateConverter::Convert(VideoSurface*& picture, const SurfaceRect& source,
+Status FrameRateConverter::Convert(VideoSurface*& picture, const ShownPicture& shown,
                                    RateConversion conversion) {
     constexpr uint32_t kMostFrames = 5;
-    const bool isWanted =
-        (conversion.IsWanted() || conversion.mayBegin) && picture->GetFormat() == SurfaceFormat::NV12;
+    // On some targets the same film has planes, and goes on there.
+    if (picture->GetFormat() != SurfaceFormat::NV12) return Status::Ok;
+    const bool isWanted = conversion.IsWanted() || conversion.mayBegin;
     if (!isWanted && !filter_) return Status::Ok;
     const FeatureSettings settings(device_);
     const Method method = isWanted ? ChooseMethod(settings) : Method::None;
     if (method != method_) {
         filter_.reset();
         history_.Reset();
-        shown_ = nullptr;
+        frame_ = nullptr;
         method_ = method;
         if (method == Method::WithModel) filter_ = std::make_unique<FrcV2>(device_);
         if (method == Method::Plain) filter_ = std::make_unique<FrcQz>(device_);
     }
     if (!filter_) return Status::Ok;
     // On another target, or while the film stands still, the same is due.
-    if (shown_ && conversion == last_ && source == lastSource_ && conversion.start != 0) {
-        picture = shown_;
+    if (frame_ && conversion == last_ && shown == shown_ && shown.start != 0) {
+        picture = frame_;
         return Status::Ok;
     }
     last_ = conversion;
-    lastSource_ = source;
-    if (!clock_.GoesOn(conversion.start)) Restart();
+    shown_ = shown;
+    if (!clock_.GoesOn(shown.start)) Restart();
     if (settings.Tuned("FrcCountsPhases", false))
         conversion.phase = countedPhase_ = countedPhase_ % kMostFrames + 1;
     if (!conversion.IsWanted() || (conversion.isRepeated && !settings.Tuned("FrcKeepsRepeated", true)))
         filter_->Reset();
 
-    const Status status = ConvertBy(settings, picture, source, conversion);
+    const Status status = ConvertBy(settings, picture, conversion);
     if (status != Status::Ok) Restart();  // the history may lack a picture now
-    shown_ = status == Status::Ok ? picture : nullptr;
+    frame_ = status == Status::Ok ? picture : nullptr;
     return status;
 }
 
@@ -59,7 +60,7 @@ void FrameRateConverter::Restart() {
 }
 
 Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,
-                                     const SurfaceRect& source, const RateConversion& conversion) {
+                                     const RateConversion& conversion) {
     Status status = KeepPicture(*picture, conversion);
     if (status != Status::Ok) return status;
     VideoSurface* const late = history_.Before(filter_->GetHistoryDepth(conversion.cadence));
@@ -69,11 +70,12 @@ Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurfa
     }
     status = KeepSurface(device_, output_, picture->GetWidth(), picture->GetHeight(), SurfaceFormat::NV12);
     if (status != Status::Ok) return status;
+    // Targets may show different parts of it.
     status = filter_->Filter({.settings = settings,
                               .history = history_,
                               .output = *output_,
                               .input = *late,
-                              .area = source,
+                              .area = WholeRect(*output_),
                               .cadence = conversion.cadence,
                               .phase = conversion.phase,
                               .strength = conversion.strength});

@@ -13,13 +13,13 @@ public:
     explicit FrameRateConverter(MmdDeviceBase& device) : device_(device), history_(device) {}
 
     /// Replaces the picture by what is due. The new one lasts until the next call.
-    Status Convert(VideoSurface*& picture, const SurfaceRect& source, RateConversion conversion);
+    Status Convert(VideoSurface*& picture, const ShownPicture& shown, RateConversion conversion);
 
 private:
     enum class Method : uint8_t { None, Plain, WithModel };
 
     static Method ChooseMethod(const FeatureSettings& settings);
-    Status ConvertBy(const FeatureSettings& settings, VideoSurface*& picture, const SurfaceRect& source,
+    Status ConvertBy(const FeatureSettings& settings, VideoSurface*& picture,
                      const RateConversion& conversion);
     void Restart();
     Status KeepPicture(VideoSurface& picture, const RateConversion& conversion);
@@ -30,9 +30,9 @@ private:
     FrameHistory history_;
     StreamClock clock_;
     OwnedSurface output_;
-    VideoSurface* shown_ = nullptr;  ///< what came out last, for the next two
+    VideoSurface* frame_ = nullptr;  ///< what came out last, for the next two
+    ShownPicture shown_;
     RateConversion last_;
-    SurfaceRect lastSource_{};
     uint32_t countedPhase_ = 0;  ///< where developers have frames counted
 };
 

@@ -14,7 +14,6 @@ struct RateConversion {
     bool isRepeated = false;
     float strength = 0;     ///< 0 to 1; 0 if nobody told
     bool mayBegin = false;  ///< film may turn up in the stream at any time
-    int64_t start = 0;      ///< of the picture
 
     bool IsWanted() const { return cadence != Cadence::None && phase != 0; }
     bool operator==(const RateConversion&) const = default;

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
 #include "capability/cap_manager.h"
 #include "capability/cap_manager_strategy.h"
+#include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "services/thread_pool.h"
 #include "videoproc/device/hostvp/host_video_process.h"
@@ -83,7 +85,7 @@ struct FilmsBed : PictureBed {
     }
     Status Show(HostVideoProcess& process, VideoSurface& target, int film, int field, bool hasFields,
                 const std::optional<SurfaceRect>& part = {}) {
-        const int present = hasFields ? field / 2 : field;
+        const int present = hasFields || isAtDoubleRate ? field / 2 : field;
         const int64_t start = (100 * (1 - film) + 10 + present) * kFrame;
         BltParams params{.target = WholeRect(target), .time = start, .processor = hasFields ? 5u : 0u};
         if (hasFields && field % 2 != 0) params.time += kFrame / 2;
@@ -96,6 +98,8 @@ struct FilmsBed : PictureBed {
                 hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
         }
         AddSamples(params, samples, hasFields ? 1 : 0);
+        if (isAtDoubleRate)
+            params.rates = {.cadence = Cadence::TwoForOne, .phase = static_cast<uint32_t>(field % 2 + 1)};
         return process.Blt(target, params);
     }
     Bytes BytesOf(const VideoSurface& surface) {
@@ -111,6 +115,7 @@ struct FilmsBed : PictureBed {
     static constexpr uint32_t kWidth = 160, kHeight = 96;
     static constexpr int kPictures = 12;
     std::vector<OwnedSurface> films[2];
+    bool isAtDoubleRate = false;  ///< each frame of a film is followed by one between it and the next
 };
 
 TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
@@ -155,22 +160,42 @@ TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
         }
 }
 
+/// Steady pictures, and those between two others, are made of several.
 TEST(ImprovedFilms, AreWholeAfterAPartWasShown) {
-    // Steady pictures are made of several.
-    FilmsBed bed(sim::kChip130, {{"CmMode_CameraShake", "1"},
-                                 {"CmMode_ColorVibrance", "1"},
-                                 {"CmMode_Denoise", "1"},
-                                 {"CmMode_DetailEnhance", "0"},
-                                 {"CmMode_DynamicContrast", "0"},
-                                 {"CmMode_FleshtoneEnhance", "0"}});
+    for (const char* const changed : {"CmMode_CameraShake", "CmMode_FrameRateConv"}) {
+        FilmsBed bed(sim::kChip130, {{changed, "1"},
+                                     {"CmMode_ColorVibrance", "1"},
+                                     {"CmMode_Denoise", "1"},
+                                     {"CmMode_DetailEnhance", "0"},
+                                     {"CmMode_DynamicContrast", "0"},
+                                     {"CmMode_FleshtoneEnhance", "0"}});
+        bed.isAtDoubleRate = changed == std::string_view("CmMode_FrameRateConv");
+        const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
+        HostVideoProcess alone(bed.device), other(bed.device);
+        for (int i = 2; i < 12; ++i) {
+            ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
+            const Bytes wanted = bed.BytesOf(*target);
+            ASSERT_EQ(bed.Show(other, *window, 0, i, false, SurfaceRect{40, 24, 104, 72}), Status::Ok);
+            ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
+            EXPECT_TRUE(bed.BytesOf(*target) == wanted) << changed << ", picture " << i;
+        }
+    }
+}
+
+TEST(ImprovedFilms, GoOnWhileWhatTheyBecameIsShownAgain) {
+    FilmsBed bed(sim::kChip130, kRemembers);
     const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
     HostVideoProcess alone(bed.device), other(bed.device);
     for (int i = 2; i < 8; ++i) {
         ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
         const Bytes wanted = bed.BytesOf(*target);
-        ASSERT_EQ(bed.Show(other, *window, 0, i, false, SurfaceRect{40, 24, 104, 72}), Status::Ok);
+        // Decoded pictures get better like others.
+        PictureRecordOf(*bed.films[0][static_cast<size_t>(i)])[kDecodedByte] = std::byte{1};
         ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
         EXPECT_TRUE(bed.BytesOf(*target) == wanted) << "picture " << i;
+        BltParams again{.target = WholeRect(*window)};
+        AddSamples(again, {{0, kFrame, target.get(), WholeRect(*target), WholeRect(*window)}});
+        ASSERT_EQ(other.Blt(*window, again), Status::Ok);
     }
 }
 
