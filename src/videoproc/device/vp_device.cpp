@@ -10,6 +10,7 @@
 #include "services/settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_compositor.h"
+#include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -134,17 +135,39 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
         const TargetColors colors = ColorsOf(frame, target);
         std::vector<PcomLayer> layers;
         if (frame.background) layers.push_back(MakeBackground(*frame.background, area));
-        for (const PcomStream& stream : frame.streams) {
-            const PcomStream::View& view = stream.views[eye];
-            if (!view.surface) continue;
+        for (size_t i = 0; i < frame.streams.size(); ++i) {
+            const PcomStream& stream = frame.streams[i];
+            const PcomStream::View& whole = stream.views[eye];
+            if (!whole.surface) continue;
+            PcomStream::View view{.surface = whole.surface, .source = whole.source, .shape = whole.shape};
+            Status status = CutOutPart(stream, view, i, target.GetStateFlagB());
+            if (status != Status::Ok) return status;
             const auto layer = MakeLayer(stream, view, area);
-            const Status status = layer ? AddLayers(layers, view, *layer, target, colors) : Status::Ok;
+            if (layer) status = AddLayers(layers, view, *layer, target, colors);
             if (status != Status::Ok) return status;
         }
         const Status status = Compose(layers, target, colors);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
+}
+
+Status PcomVpDevice::CutOutPart(const PcomStream& stream, PcomStream::View& view, size_t place,
+                                bool isMarked) {
+    const auto& [left, top, right, bottom] = view.source;
+    const bool isTurned = stream.rotation % 180 != 0;
+    const SurfaceRect shown = isTurned ? SurfaceRect{top, left, bottom, right} : view.source;
+    if (stream.destination.HasSizeOf(shown) ||
+        !(BeginsInside(view.source) || EndsInside(*view.surface, view.source)))
+        return Status::Ok;
+    parts_.resize(std::max(parts_.size(), place + 1));
+    auto& [picture, shape] = parts_[place];
+    SurfaceRect part = view.source;
+    Status status = Status::Ok;
+    if (view.shape) status = CutOut(view.shape, part, shape, isMarked || view.shape->GetStateFlagB());
+    if (status == Status::Ok)
+        status = CutOut(view.surface, view.source, picture, isMarked || view.surface->GetStateFlagB());
+    return status;
 }
 
 Status PcomVpDevice::AddLayers(std::vector<PcomLayer>& layers, const PcomStream::View& view,

@@ -83,6 +83,9 @@ public:
     Status Compose(std::span<const PcomLayer> layers, VideoSurface& target, const TargetColors& colors = {});
 
 private:
+    /// Leaves out what lies beside the part that is shown of a picture, as it would mix with scaled edges.
+    /// `place` is the stream's one in the frame.
+    Status CutOutPart(const PcomStream& stream, PcomStream::View& view, size_t place, bool isMarked);
     /// Adds the layer of a stream, which may take several.
     Status AddLayers(std::vector<PcomLayer>& layers, const PcomStream::View& view, const PcomLayer& layer,
                      VideoSurface& target, const TargetColors& colors);
@@ -103,8 +106,9 @@ private:
     std::unique_ptr<Compositor> lightCompositor_;  ///< once it is needed
     OwnedSurface intermediate_;
     OwnedSurface unbiased_;
-    std::vector<OwnedSurface> pictures_;  ///< by layer
-    std::vector<OwnedSurface> shapes_;    ///< by layer
+    std::vector<OwnedSurface> pictures_;              ///< by layer
+    std::vector<OwnedSurface> shapes_;                ///< by layer
+    std::vector<std::array<OwnedSurface, 2>> parts_;  ///< by stream: of its picture, and of its shape
 };
 
 }  // namespace mmd

@@ -47,6 +47,33 @@ TEST(VpDevice, LaysStreamsOverTheBackground) {
     }
 }
 
+/// What lies beside the part that is shown doesn't mix with its edges.
+TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {NV12, ARGB8888}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(format));
+            FrameBed bed(chip);
+            VideoSurface &target = bed.Target(),
+                         &picture = format == NV12 ? bed.Video(16) : bed.Plane(kBlack);
+            const uint32_t pixel = format == NV12 ? 1 : 4;
+            for (uint32_t y = 4; y < 12; ++y)
+                std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * pixel, 8 * pixel),
+                                  std::byte(format == NV12 ? 235 : 255));
+            PcomStream part = Show(picture, kAll);
+            part.views[0].source = {4, 4, 12, 12};
+            const std::vector streams{part, Show(bed.Plane(kBlue), {20, 20, 36, 36})};
+            PcomVpDevice device(bed.device);
+            ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                      Status::Ok);
+            for (const auto& [x, y] : {std::pair{0u, 0u},
+                                       {kWidth - 1, 0u},
+                                       {0u, kHeight - 1},
+                                       {kWidth - 1, kHeight - 1},
+                                       {30u, 0u}})
+                EXPECT_EQ(bed.PixelAt(target, x, y), kWhite) << x << ", " << y;
+        }
+}
+
 /// Cut at the frame's edge, a picture keeps its size and place however it is turned.
 TEST(VpDevice, CutsPicturesAtTheTarget) {
     for (const sim::Chip& chip : kBothWays) {
