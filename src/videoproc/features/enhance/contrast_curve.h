@@ -84,7 +84,7 @@ private:
         uint32_t sum_ = 0;
     };
 
-    /// Compares with the last two pictures, so that a flash isn't a scene.
+    /// Compares with the last two pictures, so that the film isn't a new scene again after a flash.
     class SceneDetector {
     public:
         bool IsNewScene(uint32_t mean, uint32_t spread);

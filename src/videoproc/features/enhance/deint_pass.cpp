@@ -167,7 +167,9 @@ Status RunDeintKernel(MmdDeviceBase& device, DeintProgram program, const DeintPl
     image(*planes.present);
     if (UsesMaps(program)) {
         image(*planes.next);
-        for (const HwSurface* const map : planes.maps) image(*map);
+        // Kernels want the last field's map first; the other one belongs to the same lines as the new one.
+        image(*planes.maps[1]);
+        image(*planes.maps[0]);
         image(*planes.newMap);
     }
     if (program != UpdateMotion) image(*planes.missing);

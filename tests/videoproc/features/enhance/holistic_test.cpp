@@ -185,6 +185,31 @@ TEST(LowDetailDetector, KnowsPicturesThatWereScaledUp) {
     }
 }
 
+/// Whose noise is as large as the pixels of the small film.
+TEST(HaLowDetailMnr, CleansFilmsThatWereScaledUpAsTheyWere) {
+    FeatureBed bed(sim::kChip130);
+    std::mt19937 random(3);
+    std::uniform_int_distribution<int> noise(-12, 12);
+    const auto clean = [](uint32_t x, uint32_t) { return x % 120 < 60 ? 60 : 190; };
+    const auto ringing = [&](uint32_t x, uint32_t y) {
+        const uint32_t fromEdge = std::min(x % 60, 59 - x % 60);
+        return clean(x, y) + (fromEdge > 0 && fromEdge < 5 ? noise(random) : 0);
+    };
+    const OwnedSurface truth = bed.Target(1920, 1080), picture = bed.Target(1920, 1080),
+                       target = bed.Target(1920, 1080);
+    ASSERT_EQ(BlitSurface(*truth, *bed.Paint(clean, Grey, 720, 480)), Status::Ok);
+    ASSERT_EQ(BlitSurface(*picture, *bed.Paint(ringing, Grey, 720, 480)), Status::Ok);
+    const double before = bed.Likeness(*picture, *truth);
+    for (const bool hasLowDetail : {false, true}) {
+        HaLowDetailMnr filter(bed.device);
+        ASSERT_EQ(filter.Estimate(*picture, WholeRect(*picture),
+                                  {.removesNoise = true, .strength = 1, .hasLowDetail = hasLowDetail}),
+                  Status::Ok);
+        ASSERT_EQ(filter.Apply(*target, *picture, WholeRect(*picture)), Status::Ok);
+        EXPECT_GT(bed.Likeness(*target, *truth), before + (hasLowDetail ? 3 : 0.5));
+    }
+}
+
 TEST(Adaptation, KnowsNothingOfOtherPictures) {
     ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
         return [blocks = std::make_unique<HaBlockinessAnalyzer>(bed.device)](VideoSurface& to,

@@ -1,0 +1,68 @@
+#include "videoproc/features/enhance/contrast_curve.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <gtest/gtest.h>
+
+namespace mmd::contrast_curve_test {
+namespace {
+
+constexpr uint32_t kPixels = 100'000;
+
+int FarthestApart(const ToneCurve& a, const ToneCurve& b) {
+    int most = 0;
+    for (size_t i = 0; i < a.size(); ++i)
+        most = std::max(most, std::abs(static_cast<int>(a[i]) - static_cast<int>(b[i])));
+    return most;
+}
+
+TEST(ContrastCurve, StretchesNewScenesAtOnceAndFollowsThemSlowly) {
+    const LumaStatistics scene{.black = 90, .white = 850, .mean = 400, .spread = 150, .pixels = kPixels};
+    const LumaStatistics moved{.black = 40, .white = 940, .mean = 420, .spread = 160, .pixels = kPixels};
+    const LumaStatistics other{.black = 60, .white = 1000, .mean = 900, .spread = 60, .pixels = kPixels};
+    for (const bool adaptsToBlocks : {false, true}) {
+        ContrastCurve contrast(256), fresh(256);
+        contrast.tuning.adaptsToBlocks = fresh.tuning.adaptsToBlocks = adaptsToBlocks;
+        contrast.ComputeStatisticsCurve(scene);
+        const ToneCurve curve = contrast.Curve();
+        EXPECT_TRUE(std::ranges::is_sorted(curve));
+        EXPECT_LT(curve[90], 50u);
+        EXPECT_GT(curve[850], 980u);
+        // Colours may get a fifth stronger.
+        EXPECT_GT(contrast.ChromaGain(), 2048u);
+        EXPECT_LE(contrast.ChromaGain(), 2457u);
+
+        contrast.ComputeStatisticsCurve(moved);
+        const int step = FarthestApart(contrast.Curve(), curve);
+        EXPECT_GT(step, 0);
+        EXPECT_LT(step, 10);
+        contrast.ComputeStatisticsCurve(other);
+        fresh.ComputeStatisticsCurve(other);
+        EXPECT_EQ(contrast.Curve(), fresh.Curve());
+    }
+}
+
+TEST(ContrastCurve, GivesFrequentTonesMoreRoom) {
+    std::array<float, 256> histogram;
+    for (size_t i = 0; i < histogram.size(); ++i) {
+        const float distance = (static_cast<float>(i) - 100) / 20;
+        histogram[i] = 50 + 1700 * std::exp(-distance * distance / 2);
+    }
+    for (const bool blendsLinear : {true, false}) {
+        ContrastCurve contrast(256);
+        contrast.tuning.makesPlainCurve = true;
+        contrast.tuning.equalisation.blendsLinear = blendsLinear;
+        contrast.ComputeHistogramCurve(histogram, kPixels);
+        const auto riseOf = [](const ToneCurve& curve) { return curve[480] - curve[320]; };
+        EXPECT_GT(riseOf(contrast.Curve()), 170u);
+        EXPECT_GT(riseOf(contrast.PlainCurve()), riseOf(contrast.Curve()));
+        EXPECT_TRUE(std::ranges::is_sorted(contrast.Curve()));
+        ToneCurve straight;
+        for (uint32_t i = 0; i < straight.size(); ++i) straight[i] = i * 1020 / 1024;
+        EXPECT_LE(FarthestApart(contrast.Curve(), straight), blendsLinear ? 52 : 110);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::contrast_curve_test
