@@ -161,7 +161,7 @@ TEST(VpCadenceStage, MakesFramesOfAllFormatsOnAllGpus) {
 
 TEST(VpCadenceStage, StillScenesStandStillWhicheverFieldIsShown) {
     constexpr uint32_t kLines = 64, kEdge = 2;
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const SurfaceFormat format :
              {SurfaceFormat::NV12, SurfaceFormat::YUY2, SurfaceFormat::P010, SurfaceFormat::XRGB8888}) {
             PictureBed bed(chip);
