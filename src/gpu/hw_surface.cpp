@@ -31,18 +31,19 @@ uint32_t HwSurface::GetHostSwizzleMode() const {
 }
 
 SurfacePoint HwSurface::ScalePointToSurface(const SurfacePoint& point) const {
-    const auto scale = [](float value, uint32_t own, uint32_t whole) {
-        // The last pixel of an odd size has no element of its own, which doesn't move the others.
-        if (own == whole / 2) return value / 2;
-        return value * static_cast<float>(own) / static_cast<float>(whole);
-    };
-    return {scale(point.x, width, owner->GetPlaneWidth()), scale(point.y, height, owner->GetViewHeight())};
+    return {point.x / static_cast<float>(columnsOfPixels), point.y / static_cast<float>(rowsOfPixels)};
 }
 
 SurfaceRect HwSurface::ScaleRectToSurface(const SurfaceRect& rect) const {
     const SurfacePoint from = ScalePointToSurface({rect.left, rect.top});
     const SurfacePoint to = ScalePointToSurface({rect.right, rect.bottom});
-    return {from.x, from.y, to.x, to.y};
+    // The last pixel of an odd size has an element of its own.
+    const auto end = [](float pixel, uint32_t pixels, float element, uint32_t elements) {
+        return pixel == static_cast<float>(pixels) ? std::max(element, static_cast<float>(elements))
+                                                   : element;
+    };
+    return {from.x, from.y, end(rect.right, owner->GetPlaneWidth(), to.x, width),
+            end(rect.bottom, owner->GetViewHeight(), to.y, height)};
 }
 
 SurfaceRect HwSurface::ScaleRectToFormatWidth(const SurfaceRect& rect, HwFormat target,

@@ -71,8 +71,10 @@ class HwSurface {
 public:
     explicit HwSurface(MmdDeviceBase& device);
 
-    uint32_t width = 0;         ///< elements in a row
-    uint32_t height = 0;        ///< rows
+    uint32_t width = 0;           ///< elements in a row
+    uint32_t height = 0;          ///< rows
+    uint8_t columnsOfPixels = 1;  ///< that an element covers
+    uint8_t rowsOfPixels = 1;
     uint32_t paddedHeight = 0;  ///< rows that are allocated
     uint32_t bytesPerElement = 0;
     uint32_t pitch = 0;  ///< elements from one row to the next

@@ -15,8 +15,8 @@ namespace {
 /// A plane's elements, and how many pixels each of them covers.
 struct PlaneRule {
     HwFormat format = HwFormat::None;
-    uint32_t columns = 1;
-    uint32_t rows = 1;
+    uint8_t columns = 1;
+    uint8_t rows = 1;
 };
 
 struct FormatRule {
@@ -85,6 +85,8 @@ constexpr FormatRule RuleOf(SurfaceFormat format) {
 void MakeField(HwSurface& field, const HwSurface& frame, PlaneRole role, SurfaceView& owner) {
     field.width = frame.width;
     field.height = frame.height / 2;
+    field.columnsOfPixels = frame.columnsOfPixels;
+    field.rowsOfPixels = frame.rowsOfPixels;
     field.paddedHeight = frame.paddedHeight / 2;
     field.bytesPerElement = frame.bytesPerElement;
     field.pitch = frame.pitch * 2;
@@ -139,6 +141,7 @@ Status VideoSurface::BuildTargetPlanes() {
         plane.role = view;
         plane.width = isChroma ? width_ / 2 : width_;
         plane.height = isChroma ? rows / 2 : rows;
+        plane.columnsOfPixels = plane.rowsOfPixels = isChroma ? 2 : 1;
         plane.paddedHeight = shape.height;
         plane.format = shape.format;
         plane.bytesPerElement = GetFormatBytesPerElement(shape.format);
@@ -177,9 +180,11 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
         if (i > 0 && shape.format == HwFormat::None) break;
         HwSurface& plane = EnsurePlane(PlaneRole::Frame, i);
         plane.owner = &views_[0];
-        plane.width = width_ / shape.columns;
-        plane.height = height_ / shape.rows;
-        plane.paddedHeight = (layout.height != 0 ? layout.height : height_) / shape.rows;
+        plane.columnsOfPixels = shape.columns;
+        plane.rowsOfPixels = shape.rows;
+        plane.width = DivideUp(width_, shape.columns);
+        plane.height = DivideUp(height_, shape.rows);
+        plane.paddedHeight = DivideUp(layout.height != 0 ? layout.height : height_, shape.rows);
         if (shape.format == HwFormat::None) break;
 
         plane.format = shape.format;
@@ -188,8 +193,7 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
         const uint32_t rowBytes = i > 0 && format_ == SurfaceFormat::YV12 ? layout.pitch / 2 : layout.pitch;
         plane.pitch = rowBytes / plane.bytesPerElement;
         plane.offset = i == 1 && layout.chromaOffset != 0 ? layout.chromaOffset : offset;
-        const uint32_t rows = DivideUp(height_, shape.rows);
-        offset = plane.offset + uint64_t{plane.pitch} * plane.bytesPerElement * rows;
+        offset = plane.offset + uint64_t{plane.pitch} * plane.bytesPerElement * plane.height;
         if (IsTwoPlane420(format_)) {
             plane.hostTileMode = layout.tileMode;
             plane.hostSwizzleMode = layout.swizzleMode;

@@ -29,16 +29,18 @@ public:
         startY_ = float(a["posyscaler"]) * float(planeHeight);
         stepX_ = float(a["xscaler"]) * float(width);
         stepY_ = float(a["yscaler"]) * float(height);
-        endX_ = startX_ + float(std::max(width, 1) - 1);
-        endY_ = startY_ + float(std::max(height, 1) - 1);
+        firstX_ = MiddleOfTexelAt(startX_);
+        firstY_ = MiddleOfTexelAt(startY_);
+        endX_ = firstX_ + float(std::max(width, 1) - 1);
+        endY_ = firstY_ + float(std::max(height, 1) - 1);
     }
 
     void operator()(const Span& span) const {
         Coordinates at;
-        float y = std::clamp(startY_ + stepY_ * float(span.y) + (stepY_ - 1) / 2, startY_, endY_);
+        float y = std::clamp(startY_ + stepY_ * float(span.y) + (stepY_ - 1) / 2, firstY_, endY_);
         if (sourceLines_.frameType != 0) y = float(sourceLines_.At(uint32_t(std::max(y, 0.0f)))) + 0.5f;
         for (uint32_t i = 0; i < span.count; ++i) {
-            at.x[i] = std::clamp(startX_ + stepX_ * float(span.x + i) + (stepX_ - 1) / 2, startX_, endX_);
+            at.x[i] = std::clamp(startX_ + stepX_ * float(span.x + i) + (stepX_ - 1) / 2, firstX_, endX_);
             at.y[i] = y;
         }
         Texels texels;
@@ -49,11 +51,18 @@ public:
     }
 
 private:
+    /// Parts of chroma may begin within a texel.
+    static float MiddleOfTexelAt(float start) {
+        constexpr float kRounding = 0.01f;
+        return std::floor(start - 0.5f + kRounding) + 0.5f;
+    }
+
     const Texture source_, target_;
     const Lines sourceLines_, targetLines_;
     const int32_t left_, top_;
     float startX_, startY_, stepX_, stepY_;
-    float endX_, endY_;  // the middle of the last texel: what lies behind it belongs to other pictures
+    // The middles of the first and the last texel: what lies beside them belongs to other pictures.
+    float firstX_, firstY_, endX_, endY_;
 };
 
 constexpr ComputeProgram kBlits[] = {{61, RunKernel<CopyBlit>}};
