@@ -67,8 +67,7 @@ std::optional<Status> ScaleByWeights(MmdDeviceBase& device, const PlaneCopy& cop
                                         {.targets = {&copy.target},
                                          .images = {&copy.source, copy.options.weights->MainPlane()},
                                          .to = copy.to,
-                                         .from = copy.from,
-                                         .sizes = {SizeUpTo(copy.source, copy.from)}});
+                                         .from = copy.from});
     DrawDebugTextOnPlane(device, copy.target, isRgb ? "RGBtoRGB Bicubic" : "NV12toNV12 Bicubic",
                          {.x = 10, .y = 10});
     return status;
@@ -290,7 +289,9 @@ HwSurface* FindPlane(VideoSurface& surface, size_t index) {
 
 Status DrawByWeights(MmdDeviceBase& device, const ShaderPass& pass, PassWork work) {
     const HwSurface& picture = *work.images[0];
-    const TextureSize size = work.sizes.empty() ? TextureSize{picture.width, picture.height} : work.sizes[0];
+    const bool hasChroma = work.images.size() > 2;
+    const TextureSize size = hasChroma ? ShownSize(picture, work.from) : SizeUpTo(picture, work.from);
+    work.sizes = {size, {}, hasChroma ? ChromaSize(*work.images[2], size) : TextureSize{}};
     const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
     const auto constants = FloatConstants({{width, height}, {1 / width, 1 / height}});
     work.constants = constants;

@@ -40,7 +40,7 @@ TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma);
 /// Of luma and one or two planes of chroma.
 PassList<TextureSize> SizesOf(const PassList<const HwSurface*>& planes, const SurfaceRect& from);
 
-/// Scales by weights of four taps, which lie in the second image.
+/// Scales by weights of four taps, which lie in the second image. Chroma may follow.
 Status DrawByWeights(MmdDeviceBase& device, const ShaderPass& pass, PassWork work);
 
 /// Copies or scales one plane. Rectangles count its elements.

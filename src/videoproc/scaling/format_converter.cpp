@@ -113,14 +113,12 @@ Status FormatConverter::Nv12ToAyuv(const Conversion& work) {
             return work.Draw(passes::kNv12ToAyuvByTaps, {.targets = {&target}, .images = {&luma, &chroma}});
         weights_ = std::move(weights);
     }
-    const TextureSize shown = ShownSize(luma, work.from);
     return DrawByWeights(device_, passes::kNv12ToAyuvCubic,
                          {.targets = {&target},
                           .images = {&luma, weights_->MainPlane(), &chroma},
                           .to = target.ScaleRectToSurface(work.to),
                           .from = luma.ScaleRectToSurface(work.from),
-                          .rotation = work.rotation,
-                          .sizes = {shown, {}, ChromaSize(chroma, shown)}});
+                          .rotation = work.rotation});
 }
 
 }  // namespace mmd

@@ -69,7 +69,7 @@ TEST(ScalingBlit, KeepsChromaInPlaceAtOddPlaces) {
         }
 }
 
-/// Of an odd size, the last column and the last line have no chroma of their own.
+/// Of an odd size, the last column and the last line have chroma of their own.
 TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
     constexpr uint32_t kWidth = 125, kHeight = 97;
     constexpr std::byte kOther{3};

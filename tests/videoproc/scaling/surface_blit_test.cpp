@@ -214,6 +214,34 @@ TEST(SurfaceBlit, KeepsColorsOfAnyDepth) {
         }
 }
 
+/// The last column and the last line of an odd size share their chroma with nothing. Pictures may be as small
+/// as a pixel.
+TEST(SurfaceBlit, FillsOddPicturesToTheirEnds) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
+        for (const SurfaceFormat format : {NV12, YV12})
+            for (const auto& [width, height] : {std::pair{63u, 37u}, {1u, 37u}, {63u, 1u}, {1u, 1u}}) {
+                if (format == YV12 && chip.family == sim::kChip143.family) continue;  // the host's work
+                SCOPED_TRACE(testing::Message() << chip.family << ", " << width << " x " << height);
+                BlitBed bed(chip);
+                const OwnedSurface source = bed.MakePlain(NV12, {90, 90, 90}),
+                                   target = bed.Make(width, height, format);
+                for (const bool isScaled : {false, true}) {
+                    const SurfaceRect to = WholeRect(*target);
+                    std::ranges::fill(bed.Look(*target).bytes, std::byte{0});
+                    ASSERT_EQ(BlitSurface(*target, *source, to, isScaled ? WholeRect(*source) : to,
+                                          {.isSmooth = isScaled}),
+                              Status::Ok);
+                    bed.device.MainWriter()->SubmitAndTime();
+                    for (size_t plane = 0; FindPlane(*target, plane); ++plane)
+                        for (uint32_t y = 0; y < (plane == 0 ? height : (height + 1) / 2); ++y) {
+                            const auto row = bed.Row(*target, plane, y);
+                            ASSERT_EQ(std::ranges::count(row, std::byte{90}), std::ssize(row))
+                                << isScaled << plane << ' ' << y;
+                        }
+                }
+            }
+}
+
 /// Samples of chroma may lie in the middle of their pixels or at the left one.
 TEST(SurfaceBlit, FindsChromaWhereItLies) {
     constexpr uint32_t kStep = 6;
