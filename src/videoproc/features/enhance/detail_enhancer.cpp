@@ -8,6 +8,7 @@
 #include "gpu/perf_scope.h"
 #include "services/bytes.h"
 #include "videoproc/common/debug_text.h"
+#include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -134,26 +135,10 @@ void DetailEnhancer::Use(const DetailSettings& settings) {
     if (std::exchange(sigma_, settings.sigma) != settings.sigma) filter_ = BuildLogFilter(sigma_);
 }
 
-/// The programs read whole words, so the last column goes on to the end of its own.
-Status DetailEnhancer::FillWords(const HwSurface*& luma) {
-    const auto width = static_cast<uint32_t>(AlignUp(luma->width, sizeof(uint32_t)));
-    if (width == luma->width) return Status::Ok;
-    Status status = KeepSurface(device_, filled_, width, luma->height, SurfaceFormat::X8);
-    if (status != Status::Ok) return status;
-    const HwSurface& filled = *filled_->MainPlane();
-    const auto end = static_cast<float>(luma->width), lines = static_cast<float>(luma->height);
-    const SurfaceRect all{0, 0, end, lines}, last{end - 1, 0, end, lines};
-    status = ScalePlane(filled, *luma, all, all);
-    if (status == Status::Ok)
-        status = ScalePlane(filled, *luma, {end, 0, static_cast<float>(width), lines}, last);
-    luma = &filled;
-    return status;
-}
-
 Status DetailEnhancer::Run(const EnhancementStep& step) {
     const PerfScope section(device_, 56);
     const HwSurface &target = *FindPlane(step.to, 0), *source = FindPlane(step.from, 0);
-    Status status = FillWords(source);
+    Status status = FillWords(device_, filled_, source);
     if (status != Status::Ok) return status;
     const HwSurface& luma = *source;
     for (OwnedSurface& map : maps_) {

@@ -48,7 +48,6 @@ public:
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
 
 private:
-    Status FillWords(const HwSurface*& luma);
     void ShowLimits(VideoSurface& picture) const;
 
     MmdDeviceBase& device_;

@@ -8,6 +8,7 @@
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
 #include "videoproc/common/debug_text.h"
+#include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -174,8 +175,10 @@ Status LegacyDetailEnhancer::Run(const EnhancementStep& step) {
         luma = clean_->MainPlane();
     }
     const PerfScope inner(device_, 25);
-    const Status status =
-        DrawDetail(device_, target, *luma, target.ScaleRectToSurface(step.area), kStrongest * *detail_);
+    Status status = FillWords(device_, filled_, luma);
+    if (status == Status::Ok)
+        status =
+            DrawDetail(device_, target, *luma, target.ScaleRectToSurface(step.area), kStrongest * *detail_);
     if (ShowsDebugText(device_))
         DrawDebugText(step.to, "Legacy Detail Enhancement", {10, 10, 0xFA8072, 0xFFFFFFFF});
     return status;

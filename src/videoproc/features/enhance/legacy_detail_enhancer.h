@@ -82,7 +82,8 @@ private:
     ArtefactSettings artefacts_;
     ArtefactWeights weights_;
     OwnedSurface clean_;
-    OwnedSurface half_;  ///< luma of half the size
+    OwnedSurface filled_;  ///< with whole words
+    OwnedSurface half_;    ///< luma of half the size
     OwnedSurface smoothHalf_;
     OwnedSurface blockSteps_;  ///< a number for each coded block
     OwnedSurface blockLimits_;

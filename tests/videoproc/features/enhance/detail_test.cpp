@@ -142,6 +142,21 @@ TEST(LegacyDetailEnhancer, DrawsDetailsOnOlderGpus) {
     }
 }
 
+TEST(LegacyDetailEnhancer, KeepsFlatPicturesFlatUpToTheirLastColumn) {
+    DetailBed bed(sim::kChip110);
+    LegacyDetailEnhancer enhancer(bed.device);
+    enhancer.Use(1, {});
+    for (const uint32_t width : {150u, 155u}) {
+        const OwnedSurface picture = bed.Make(width, kHeight, SurfaceFormat::NV12),
+                           target = bed.Make(width, kHeight, SurfaceFormat::NV12);
+        ASSERT_EQ(FillSurface(*picture, 0xFF788080), Status::Ok);
+        ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        const auto row = bed.Row(*target, 0, 9);
+        EXPECT_EQ(std::count(row.begin(), row.begin() + width, std::byte{0x78}), width);
+    }
+}
+
 TEST(LegacyDetailEnhancer, TakesArtefactsAwayFirst) {
     DetailBed bed(sim::kChip110);
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
