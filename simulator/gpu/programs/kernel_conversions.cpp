@@ -16,17 +16,18 @@ namespace {
 class StretchedPicture {
 public:
     StretchedPicture(const Arguments& a, const Texture& luma)
-        : StretchedPicture(a, luma, a["width_offset"], a["height_offset"]) {}
-    /// For chroma, which begins elsewhere.
-    StretchedPicture(const Arguments& a, const Texture& luma, float startX, float startY)
+        : StretchedPicture(a, luma, a["width_offset"], a["height_offset"], 1) {}
+    /// For chroma, whose texels are twice as large.
+    StretchedPicture(const Arguments& a, const Texture& luma, float startX, float startY,
+                     float pixelsPerTexel = 2)
         : start_{startX, startY}, step_{a["xScaler"], a["yScaler"]}, left_(a["dstposX"]), top_(a["dstposY"]) {
         const std::array<float, 2> first{a["width_offset"], a["height_offset"]},
             texel{1 / float(luma.Width()), 1 / float(luma.Height())};
         for (size_t i = 0; i < 2; ++i) {
             begin_[i] = first[i] - texel[i] / 2;
             end_[i] = begin_[i] + float(a.Items()[i]) * step_[i];
-            // The start names the middle of a pixel; one that covers several lies in their middle.
-            start_[i] += (step_[i] - texel[i]) / 2;
+            // The start names the middle of the first texel, of which a pixel may cover a part or several.
+            start_[i] += (step_[i] - pixelsPerTexel * texel[i]) / 2;
         }
     }
 
@@ -158,8 +159,8 @@ public:
         Texels texels, chroma;
         place_.Find(span, luma_, at);
         luma_.Sample(at, span.count, texels);
-        // Both halves come from the place of the left pixel, between the lines that share their chroma.
-        chromaPlace_.Find(span, chroma_, at, 0, -0.5f);
+        // Both halves come from the place between the two pixels.
+        chromaPlace_.Find(span, chroma_, at, 0.5f);
         for (uint32_t i = 1; i < span.count; ++i)
             if ((to.x + i) % 2 != 0) at.x[i] = at.x[i - 1];
         chroma_.Sample(at, span.count, chroma);

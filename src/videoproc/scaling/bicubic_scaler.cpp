@@ -166,7 +166,7 @@ Status RgbConversion::RunKernel() const {
         .Image(*destination.MainPlane(), ZupChannelOrder::RGBA)
         .Set(1.0f, gamma, rows[0], rows[1], rows[2], place.to[0], place.to[1], place.start[0],
              place.start[1]);
-    if (!isPacked) launch.Set(place.chroma[0], place.chroma[1]);
+    if (!isPacked) launch.Set(place.chroma[0] + ChromaShift(luma.width), place.chroma[1]);
     return launch.Set(place.step[0], place.step[1]).Run(place.size[0], place.size[1]);
 }
 

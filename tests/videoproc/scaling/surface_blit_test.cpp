@@ -246,7 +246,8 @@ TEST(SurfaceBlit, FillsOddPicturesToTheirEnds) {
 TEST(SurfaceBlit, FindsChromaWhereItLies) {
     constexpr uint32_t kStep = 6;
     constexpr double kBlue = 2.017 * kStep / 2;  // from one pixel to the next
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
+    std::array<int, 3> blues{};                  // by scale: each GPU shows the same
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const uint32_t scale : {1u, 2u}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", " << scale);
             BlitBed bed(chip);
@@ -264,7 +265,10 @@ TEST(SurfaceBlit, FindsChromaWhereItLies) {
                           Status::Ok);
                 return bed.At(*rgb, 0, 4 * scale * 15, scale * 10);
             };
-            EXPECT_NEAR(blueOf(ChromaSiting::Left) - blueOf(ChromaSiting::Middle), kBlue / 2, 1);
+            const int blue = blueOf(ChromaSiting::Middle);
+            EXPECT_NEAR(blueOf(ChromaSiting::Left) - blue, kBlue / 2, 1);
+            if (blues[scale] == 0) blues[scale] = blue;
+            EXPECT_NEAR(blue, blues[scale], 1);
         }
 }
 
