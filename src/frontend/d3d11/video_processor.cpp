@@ -209,7 +209,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     if (isDirect) intermediates_ = {};
     const SequenceWatch watch(device_);
     const Status status = mode != 0  ? CopyFirst(*outputs[0], shown, mode)
-                          : isDirect ? Show(outputs, shown, {1, 1})
+                          : isDirect ? Show(outputs, shown, WholeRect(*outputs[0]), {1, 1})
                                      : ShowIndirectly(outputs, shown);
     device_.GetPerfMonitor().EndFrame();
     return watch.Judge(status) == Status::Ok ? kOk : kFailed;
@@ -303,6 +303,10 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
     const SurfaceFormat format = isKnown ? outputs[0]->GetFormat() : SurfaceFormat::NV12;
     // Two pixels share their colour.
     if (IsTwoPlane420(format)) size = {size.width + size.width % 2, size.height + size.height % 2};
+    const SurfaceRect all = WholeRect(*outputs[0]);
+    const SurfaceRect part =
+        constriction ? SurfaceRect{0, 0, static_cast<float>(size.width), static_cast<float>(size.height)}
+                     : all;
     Outputs drawn{};
     for (size_t eye = 0; eye < outputs.size() && outputs[eye]; ++eye) {
         Status status = KeepSurface(device_, intermediates_[eye], size.width, size.height, format,
@@ -311,19 +315,19 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
         // What no stream covers stays as it was. Beside a target, pixels may share their chroma with it.
         const bool keepsPixels = !background || (target && !constriction);
         if (status == Status::Ok) drawn[eye]->SetChromaSiting(outputs[eye]->GetChromaSiting());
-        if (status == Status::Ok && keepsPixels) status = BlitSurface(*drawn[eye], *outputs[eye]);
+        if (status == Status::Ok && keepsPixels)
+            status = BlitSurface(*drawn[eye], *outputs[eye], part, WholeRect(*outputs[eye]));
         if (status != Status::Ok) {
             TracePoint(TraceCategory::ProcessorFrames);
             return status;
         }
     }
-    const std::array<float, 2> scale{static_cast<float>(size.width) / static_cast<float>(width),
-                                     static_cast<float>(size.height) / static_cast<float>(height)};
+    const std::array<float, 2> scale{part.right / all.right, part.bottom / all.bottom};
     if (constriction && (constriction->width > width || constriction->height > height))
         TracePoint(TraceCategory::ProcessorFrames);
-    Status status = Show(drawn, shown, scale);
+    Status status = Show(drawn, shown, part, scale);
     // So does what lies around the target.
-    const SurfaceRect all = WholeRect(*outputs[0]), changed = target ? Clipped(*target, all) : all;
+    const SurfaceRect changed = target ? Clipped(*target, all) : all;
     const bool isEmpty = !(changed.left < changed.right && changed.top < changed.bottom);
     for (size_t eye = 0; eye < outputs.size() && outputs[eye] && status == Status::Ok && !isEmpty; ++eye)
         status = BlitSurface(*outputs[eye], *drawn[eye], changed, Scaled(changed, scale));
@@ -333,12 +337,12 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
 }
 
 Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown,
-                            const std::array<float, 2>& scale) {
+                            const SurfaceRect& all, const std::array<float, 2>& scale) {
     std::vector<PcomStream> made;
     std::vector<size_t> indices;
     for (size_t i = 0; i < shown.size(); ++i) {
         if (shown[i].isEnabled != 1) continue;
-        const auto stream = MakeStream(streams[i], shown[i], *outputs[0], scale);
+        const auto stream = MakeStream(streams[i], shown[i], all, scale);
         if (!stream) return Status::Failed;
         made.push_back(*stream);
         made.back().isMain = i == 0;
@@ -350,7 +354,6 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     // Around a video that is shown alone it is black; streams that are laid over each other leave the rest.
     const bool isAlone =
         shown.size() == 1 && made.size() == 1 && made[0].IsVideo() && !made[0].alpha && !made[0].key;
-    const SurfaceRect all = WholeRect(*outputs[0]);
     const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;
     std::optional<PictureColors> shownColors = colors.Find(isYuv, colors);
     // Half floats hold light itself, unless somebody says otherwise.
@@ -463,7 +466,7 @@ StreamProcess& VideoProcessor::ProcessOf(size_t stream, size_t view) {
 }
 
 std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const DxxProcessorStream& shown,
-                                                     const VideoSurface& output,
+                                                     const SurfaceRect& all,
                                                      const std::array<float, 2>& scale) const {
     const bool isInterlaced = stream.frameFormat != 0;
     const auto left = MakeView(shown.input, References(shown.past, shown.pastFrames),
@@ -471,18 +474,17 @@ std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const
     if (!left) return {};
     VideoSurface& input = *left->surface;
     PlaceChroma(input, stream.colors);
-    PcomStream made{
-        .views = {*left},
-        .destination = stream.destination ? Outward(Scaled(*stream.destination, scale)) : WholeRect(output),
-        .colors = stream.colors.Find(IsYuv(input.GetFormat()), colors),
-        .light = stream.light,
-        .controls = {.brightness = ControlValue(stream, 0),
-                     .contrast = ControlValue(stream, 1),
-                     .hue = ControlValue(stream, 2),
-                     .saturation = ControlValue(stream, 3)},
-        .alpha = stream.alpha,
-        .key = stream.key,
-        .rotation = stream.rotation};
+    PcomStream made{.views = {*left},
+                    .destination = stream.destination ? Outward(Scaled(*stream.destination, scale)) : all,
+                    .colors = stream.colors.Find(IsYuv(input.GetFormat()), colors),
+                    .light = stream.light,
+                    .controls = {.brightness = ControlValue(stream, 0),
+                                 .contrast = ControlValue(stream, 1),
+                                 .hue = ControlValue(stream, 2),
+                                 .saturation = ControlValue(stream, 3)},
+                    .alpha = stream.alpha,
+                    .key = stream.key,
+                    .rotation = stream.rotation};
     if (stream.source) made.views[0].source = *stream.source;
     if (isInterlaced) {
         const bool isSecond = shown.outputIndex == 1, isTopFirst = stream.frameFormat == Stream::kTopFirst;

@@ -97,11 +97,12 @@ private:
     Status CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown, uint32_t mode);
     /// Draws where the compositor can't, or in fewer pixels than the output has.
     Status ShowIndirectly(const Outputs& outputs, std::span<const DxxProcessorStream> shown);
-    Status Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown,
+    /// `all` is the part of the outputs that frames fill.
+    Status Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown, const SurfaceRect& all,
                 const std::array<float, 2>& scale);
     /// Empty without a surface.
     std::optional<PcomStream> MakeStream(const Stream& stream, const DxxProcessorStream& shown,
-                                         const VideoSurface& output, const std::array<float, 2>& scale) const;
+                                         const SurfaceRect& all, const std::array<float, 2>& scale) const;
     /// One eye's picture with its neighbours; those without a surface are left out.
     std::optional<PcomStream::View> MakeView(const Ticket* input, std::span<const Ticket* const> past,
                                              std::span<const Ticket* const> future, bool isInterlaced) const;
