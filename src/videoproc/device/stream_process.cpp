@@ -1,7 +1,6 @@
 #include "videoproc/device/stream_process.h"
 
 #include <algorithm>
-#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -44,24 +43,27 @@ PictureColors ColorsOf(const PcomStream& stream) {
     return stream.colors.value_or(PictureColors::OfSize(from.right - from.left, from.bottom - from.top));
 }
 
-/// What the stream was made for and the display shows, or else what is usual.
-std::pair<HdrMetadata, HdrMetadata> MetadataOf(const PcomStream& stream, const PcomFrame& frame) {
+/// How the light of a stream becomes that of its frame. What nobody tells is as usual.
+HdrDescriptions LightOf(const PcomStream& stream, const PcomFrame& frame) {
+    HdrDescriptions light{.source = ColorsOf(stream), .target = ColorsFor(frame)};
+    if (!light.ChangesLight()) {
+        if (!IsBright(frame.colors)) return light;
+        // Planes may never go to a display. Unless somebody describes one, they keep all light.
+        if (!frame.display && IsTwoPlane420(frame.outputs[0]->GetFormat())) return light;
+    }
     const auto addressOf = [](const std::optional<HdrMetadata>& told) { return told ? &*told : nullptr; };
     const VideoSurface &picture = *stream.views[0].surface, &output = *frame.outputs[0];
     const Settings& settings = picture.Device().Adapter().GetSettings();
-    return {ChooseStreamMetadata(settings, addressOf(stream.light), picture.GetFormat(), ColorsOf(stream)),
-            ChooseDisplayMetadata(settings, addressOf(frame.display), output.GetFormat(), ColorsFor(frame))};
+    light.stream = ChooseStreamMetadata(settings, addressOf(stream.light), picture.GetFormat(), light.source);
+    light.display =
+        ChooseDisplayMetadata(settings, addressOf(frame.display), output.GetFormat(), light.target);
+    return light;
 }
 
-/// Frames are composed in one light.
-bool ChangesLight(const PcomStream& stream, const PcomFrame& frame, size_t view = 0) {
-    constexpr float kTolerance = 0.5f;
-    const VideoSurface& picture = *stream.views[view].surface;
-    if (!HdrCombinedFilter::IsThere(picture.Device())) return false;
-    if (!ColorsOf(stream).Light().IsLike(ColorsFor(frame).Light())) return true;
-    if (!IsBright(frame.colors) || picture.GetFormat() != SurfaceFormat::P010) return false;
-    const auto [made, shown] = MetadataOf(stream, frame);
-    return made.range.most > shown.range.most + kTolerance;
+/// Frames are composed in one light, and in tones that their display has.
+bool ChangesLight(const PcomStream& stream, const PcomFrame& frame) {
+    return HdrCombinedFilter::IsThere(stream.views[0].surface->Device()) &&
+           LightOf(stream, frame).ChangesLight();
 }
 
 /// In which a video with other light goes into its frame. Planes have no room for light beyond white.
@@ -75,7 +77,8 @@ SurfaceFormat FormatIn(const PcomFrame& frame) {
 /// RGB stays what it is wherever programs can write such a surface.
 SurfaceFormat FormatOfRgbIn(const PcomFrame& frame) {
     const SurfaceFormat shown = frame.outputs[0]->GetFormat();
-    return IsRgbOfEightBits(shown) && !IsHlgRgb(frame) ? shown : FormatIn(frame);
+    if (IsHlgRgb(frame)) return SurfaceFormat::RGB2101010;
+    return IsRgbOfEightBits(shown) ? shown : FormatIn(frame);
 }
 
 /// Then the host lets the GPU write to marked surfaces only, whatever picture they are made of.
@@ -123,8 +126,11 @@ bool NeedsOwnPass(const PcomStream& stream, size_t view, const PcomFrame& frame)
            HdrCombinedFilter::IsThere(picture.Device()) && !KernelCompositor::KnowsLight(picture.Device());
 }
 
-/// Programs that change light know that curve on planes only.
-bool IsHlg(const PictureColors& colors) { return colors.curve == programs::LightCurve::Hlg; }
+constexpr PictureColors kPqPlanes{PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq},
+    kHlgPlanes{PictureColors::Matrix::Bt2020, true, programs::LightCurve::Hlg};
+/// Programs that change light know HLG on planes only. RGB goes there and back with its codes, as from plain
+/// pictures to the same.
+constexpr PictureColors kCodes{PictureColors::Matrix::Bt2020, true};
 
 /// Four pixels share their colour on planes.
 uint32_t OnPairs(uint32_t size) { return size + size % 2; }
@@ -139,14 +145,9 @@ bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame)
 
 Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame) {
     BltParams params{.target = frame.target, .colors = stream.controls};
-    params.light = {stream.colors, frame.colors, stream.light, frame.display};
-    const PictureColors had = ColorsOf(stream), wanted = ColorsFor(frame);
-    if (!had.Light().IsLike(wanted.Light())) {
-        params.light.source = had;
-        params.light.target = wanted;
-        // A picture with planes only gets other tones if all is known.
-        std::tie(params.light.stream, params.light.display) = MetadataOf(stream, frame);
-    }
+    params.light = ChangesLight(stream, frame)
+                       ? LightOf(stream, frame)
+                       : HdrDescriptions{stream.colors, frame.colors, stream.light, frame.display};
     return Run(*frame.outputs[0], stream, 0, std::move(params), stream.views[0].source, stream.destination);
 }
 
@@ -179,10 +180,6 @@ Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, con
         KeepSurface(device_, planes_, OnPairs(scale * width), OnPairs(scale * height), P010, isMarked);
     if (status != Status::Ok) return status;
     planes_->SetChromaSiting(ChromaSiting::Middle);  // a video may have been there before
-    if (IsHlg(colors)) {
-        colors.isStudio = true;
-        return Redraw(*planes_, picture, colors, frame);
-    }
     VideoSurface* deep = &picture;
     if (picture.GetFormat() != RGB2101010 && picture.GetFormat() != R16G16B16A16F) {
         status = KeepSurface(device_, deep_, width, height, RGB2101010, isMarked);
@@ -190,9 +187,11 @@ Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, con
         if (status != Status::Ok) return status;
         deep = deep_.get();
     }
-    constexpr PictureColors kAllLight{PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq};
-    const PictureColors had = std::exchange(colors, kAllLight);
-    return light_->Recode(*planes_, *deep, had, colors, 1 / static_cast<float>(scale));
+    const bool fromHlg = colors.curve == programs::LightCurve::Hlg, toHlg = IsHlgRgb(frame);
+    const PictureColors had = fromHlg ? kCodes : colors;
+    const PictureColors wanted = fromHlg ? kCodes : toHlg ? kHlgPlanes : kPqPlanes;
+    colors = fromHlg ? kHlgPlanes : toHlg ? kCodes : kPqPlanes;
+    return light_->Recode(*planes_, *deep, had, wanted, 1 / static_cast<float>(scale));
 }
 
 Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFrame& frame) {
@@ -209,10 +208,11 @@ Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFram
     // Twice the size keeps a colour for each pixel.
     const bool isTooLarge =
         2 * std::max(picture.GetWidth(), picture.GetHeight()) > SurfaceLayoutPolicy::kLargestSide;
-    const uint32_t scale = IsTwoPlane420(format) || IsHlg(colors) || isTooLarge ? 1 : 2;
+    const uint32_t scale = IsTwoPlane420(format) || isTooLarge ? 1 : 2;
     status = Separate(picture, colors, frame, scale);
+    const PictureColors wanted = IsHlgRgb(frame) ? kCodes : ColorsFor(frame);
     if (status == Status::Ok)
-        status = light_->Recode(*picture_, *planes_, colors, ColorsFor(frame), static_cast<float>(scale));
+        status = light_->Recode(*picture_, *planes_, colors, wanted, static_cast<float>(scale));
     if (status != Status::Ok) {
         light_.reset();  // its tables may not be there
         return status;
@@ -234,9 +234,8 @@ Status StreamProcess::ConvertKeyed(PcomStream& stream, size_t view, const PcomFr
     if (status != Status::Ok) return status;
     picture_->SetChromaSiting(shape->GetChromaSiting());
     if (!light_) light_.emplace(device_);
-    const auto [made, display] = MetadataOf(stream, frame);
     const SurfaceRect all = WholeRect(*shape);
-    status = light_->Run(*picture_, *shape, all, all, {ColorsOf(stream), ColorsFor(frame), made, display},
+    status = light_->Run(*picture_, *shape, all, all, LightOf(stream, frame),
                          IsRgb(format) ? stream.controls : ColorControls{});
     if (status != Status::Ok) {
         light_.reset();
@@ -250,7 +249,7 @@ Status StreamProcess::ConvertKeyed(PcomStream& stream, size_t view, const PcomFr
 Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& frame) {
     if (PcomLayer::KindOf(*stream.views[view].surface) != PcomLayer::Kind::Video)
         return NeedsOwnPass(stream, view, frame) ? ConvertRgb(stream, view, frame) : Status::Ok;
-    const bool changesLight = ChangesLight(stream, frame, view);
+    const bool changesLight = ChangesLight(stream, frame);
     if (changesLight && stream.key) return ConvertKeyed(stream, view, frame);
     return Improve(stream, view, frame, changesLight, picture_);
 }
@@ -272,10 +271,7 @@ Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& 
     // The frame adjusts the colours of what still has planes.
     BltParams params{.target = whole};
     if (IsRgb(format)) params.colors = stream.controls;
-    if (changesLight) {
-        const auto [made, display] = MetadataOf(stream, frame);
-        params.light = {ColorsOf(stream), ColorsFor(frame), made, display};
-    }
+    if (changesLight) params.light = LightOf(stream, frame);
     status = Run(*kept, stream, view, std::move(params), whole, whole);
     if (status != Status::Ok) return status;
     Replace(stream, view, *kept, changesLight ? ColorsFor(frame) : stream.colors);

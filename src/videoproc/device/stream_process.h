@@ -38,8 +38,8 @@ private:
     /// Draws RGB as it is to a surface of another kind.
     Status Redraw(VideoSurface& target, VideoSurface& picture, const PictureColors& colors,
                   const PcomFrame& frame);
-    /// Puts RGB on planes that are larger by the scale, from which programs take light, and tells their
-    /// colours.
+    /// Puts RGB on planes that are larger by the scale, from which programs take light, and tells how they
+    /// are to take it.
     Status Separate(VideoSurface& picture, PictureColors& colors, const PcomFrame& frame, uint32_t scale);
     static void Replace(PcomStream& stream, size_t view, VideoSurface& picture,
                         const std::optional<PictureColors>& colors);

@@ -42,6 +42,19 @@ sim::SurfaceHandle MakePicture(ProcessorApplication& app, uint32_t format) {
     return picture;
 }
 
+/// Of any format with two planes.
+sim::SurfaceHandle MakeGrey(ProcessorApplication& app, uint32_t format, uint8_t luma) {
+    const sim::SurfaceHandle picture = app.Surface(format, luma);
+    if (format != sim::kP010) return picture;
+    for (const size_t plane : {0, 1})
+        for (uint32_t y = 0; y < ProcessorApplication::kHeight / (plane + 1); ++y) {
+            const auto row = app.device.View(picture).Row(plane, y);
+            for (size_t x = 0; x < row.size(); x += 2)
+                row[x] = std::byte{};  // ten bits, four times the eight
+        }
+    return picture;
+}
+
 /// What an output holds, as light of 80 nits or as codes from 0 to 1; of planes only luma.
 Light ReadPixel(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t format) {
     const auto row = app.device.View(screen).Row(0, 20);
@@ -163,23 +176,90 @@ TEST(ProcessorLight, OfDesktopsWithWideColorsIsTheSameOnBrightDisplays) {
 /// Letters stay sharp.
 TEST(ProcessorLight, OfDesktopsIsItsOwnForEachPixel) {
     constexpr uint32_t kRed = 0xFFFF0000, kBlue = 0xFF0000FF;
+    constexpr std::pair<uint32_t, uint32_t> kSpaces[]{
+        {kUntold, kPqRgb}, {kUntold, kFullHlg}, {kFullHlg, kPqRgb}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
-        for (const bool isRed : {false, true}) {
-            ProcessorApplication app(chip);
-            app.Set(&Table::SetOutputColorSpace, kPqRgb);
-            const sim::SurfaceHandle picture = app.Surface(sim::kArgb8888, 0),
-                                     screen = app.Surface(sim::kRgb2101010, 0);
-            for (uint32_t y = 0; y < app.kHeight; ++y)
-                for (size_t x = 0; x < app.kWidth; ++x) {
-                    const uint32_t color = (x % 2 == 0) == isRed ? kRed : kBlue;
-                    std::memcpy(&app.device.View(picture).Row(0, y)[4 * x], &color, sizeof(color));
+        for (const auto& [had, wanted] : kSpaces)
+            for (const bool isRed : {false, true}) {
+                ProcessorApplication app(chip);
+                app.Set(&Table::SetColorSpace, 0u, had);
+                app.Set(&Table::SetOutputColorSpace, wanted);
+                const sim::SurfaceHandle picture = app.Surface(sim::kArgb8888, 0),
+                                         screen = app.Surface(sim::kRgb2101010, 0);
+                for (uint32_t y = 0; y < app.kHeight; ++y)
+                    for (size_t x = 0; x < app.kWidth; ++x) {
+                        const uint32_t color = (x % 2 == 0) == isRed ? kRed : kBlue;
+                        std::memcpy(&app.device.View(picture).Row(0, y)[4 * x], &color, sizeof(color));
+                    }
+                ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
+                const Light color = isRed ? Light{1, 0, 0} : Light{0, 0, 1};
+                Light light = had == kFullHlg ? HlgToNits(color) : Mix(kBt709ToWide, color);
+                if (had != kFullHlg)
+                    for (double& part : light) part *= 80;
+                if (wanted == kFullHlg)
+                    light = NitsToHlg(light);
+                else
+                    for (double& part : light) part = NitsToPq(part);
+                const Light shown = ReadPixel(app, screen, sim::kRgb2101010);
+                for (size_t i = 0; i < shown.size(); ++i)
+                    EXPECT_NEAR(shown[i], light[i], 0.01)
+                        << chip.family << ", " << had << " to " << wanted << ", " << isRed;
+            }
+}
+
+/// Displays get other tones than a video has if it was made for brighter ones, or is in HLG.
+TEST(ProcessorLight, OfVideosFitsTheDisplay) {
+    constexpr uint32_t kHdr10 = 1, kNits = 400;
+    constexpr uint8_t kLuma = 170;
+    const DxxLightData display{.mostLuminance = kNits};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const uint32_t format : {sim::kNv12, sim::kP010})
+            for (const bool isHlg : {false, true})
+                for (const size_t streams : {1, 2}) {
+                    ProcessorApplication app(chip);
+                    for (uint32_t i = 0; i < 2; ++i)
+                        app.Set(&Table::SetColorSpace, i, isHlg ? kStudioHlg : kStudioPq);
+                    app.Set(&Table::SetOutputColorSpace, isHlg ? kFullHlg : kPqRgb);
+                    app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(display)),
+                            static_cast<const void*>(&display));
+                    app.Set(&Table::SetLightData, 0u, kHdr10, uint32_t(isHlg ? sizeof(display) : 0),
+                            static_cast<const void*>(&display));  // which means nothing for HLG
+                    const HostRect corner{40, 32, 64, 48};
+                    app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+                    const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
+                    const Ticket* const film = app.Input(MakeGrey(app, format, kLuma));
+                    ASSERT_EQ(app.Blit(app.Output(screen), std::vector(streams, film)), 0u);
+                    const double code = (kLuma - 16) / 219.0;
+                    const double nits = isHlg ? HlgToNits({code, code, code})[0] : PqToNits(code);
+                    const double shown = MapTone(nits, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, kNits);
+                    EXPECT_NEAR(ReadPixel(app, screen, sim::kRgb2101010)[1],
+                                isHlg ? NitsToHlg({shown, shown, shown})[1] : NitsToPq(shown), 0.005)
+                        << chip.family << ": " << streams << " of " << format << ", " << isHlg;
                 }
-            ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
-            const Light shown = ReadPixel(app, screen, sim::kRgb2101010),
-                        wide = Mix(kBt709ToWide, isRed ? Light{1, 0, 0} : Light{0, 0, 1});
-            for (size_t i = 0; i < shown.size(); ++i)
-                EXPECT_NEAR(shown[i], NitsToPq(80 * wide[i]), 0.01) << chip.family << ' ' << isRed;
-        }
+}
+
+/// On planes whose last pixels share their chroma with none, too.
+TEST(ProcessorLight, OfStreamsEndsWithThem) {
+    constexpr uint32_t kWidth = 63, kHeight = 47;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        ProcessorApplication app(chip);
+        for (uint32_t i = 0; i < 2; ++i) app.Set(&Table::SetColorSpace, i, kStudioPq);
+        app.Set(&Table::SetOutputColorSpace, kStudioPq);
+        const HostRect part{21, 13, 40, 31};
+        app.Set(&Table::SetDestinationRect, 1u, 1, &part);
+        const sim::SurfaceHandle screen =
+            app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kP010});
+        const Ticket* const dark = app.Input(MakeGrey(app, sim::kP010, 50));
+        const Ticket* const bright = app.Input(MakeGrey(app, sim::kP010, 150));
+        ASSERT_EQ(app.Blit(app.Output(screen), {dark, bright}), 0u);
+        for (int y = 0; y < int(kHeight); ++y)
+            for (int x = 0; x < int(kWidth); ++x) {
+                const bool isPart = x >= part.left && x < part.right && y >= part.top && y < part.bottom;
+                const auto row = app.device.View(screen).Row(0, uint32_t(y));
+                ASSERT_NEAR(std::to_integer<int>(row[size_t(2 * x + 1)]), isPart ? 150 : 50, 1)
+                    << chip.family << ": " << x << ", " << y;
+            }
+    }
 }
 
 /// Pictures of light itself, from 0 to the white of plain displays, however bright these are.

@@ -153,7 +153,9 @@ Color ShownOf(const Stream& stream, Color code, const Frame& frame) {
     const double usual = wanted.curve == Curve::Plain ? 80 : 500, most = frame.brightest.value_or(usual);
     const double brightest = had.curve == Curve::Hlg ? 1000 : stream.brightest.value_or(4000);
     const bool isOther = had.curve != wanted.curve || had.isWide != wanted.isWide;
-    const bool isTooBright = stream.format == sim::kP010 && isBright && brightest > most;
+    // Planes may never go to a display.
+    const bool hasDisplay = frame.brightest || !IsVideo(frame.format);
+    const bool isTooBright = isVideo && isBright && hasDisplay && brightest > most;
     if (!isOther && !isTooBright) return code;
     Color light = LightOf(code, had, isVideo);
     double white = 80;

@@ -1,6 +1,7 @@
 #include <array>
 #include <cmath>
 #include <gtest/gtest.h>
+#include <limits>
 
 #include "module/adapter_core.h"
 #include "support/light_formulas.h"
@@ -251,6 +252,42 @@ TEST(HdrCombinedFilter, FollowsStreamsThatChange) {
         EXPECT_NEAR(bed.At(*target, 8, 8)[1], 255 * ShownOf(grey[0], LightCurve::Pq, 0, brightest, 80)[1], 1)
             << brightest;
     }
+}
+
+/// Applications mix up units, or hand over whatever lies in their memory.
+TEST(HdrMetadata, IsIgnoredWhereNoScreenIsLikeThat) {
+    constexpr float kNone = std::numeric_limits<float>::quiet_NaN();
+    const PictureBed bed;
+    const Settings& settings = bed.device.Adapter().GetSettings();
+    constexpr struct {
+        LuminanceRange told, used;
+    } kCases[]{{{0.005f, 1000}, {0.005f, 1000}},
+               {{0, 0}, {0, 4000}},
+               {{500, 4000}, {0, 4000}},
+               {{50, 1000}, {0, 1000}},
+               {{0, 10'000'000}, {0, 10'000}},
+               {{1000, 0.05f}, {0, 4000}},
+               {{0, 1}, {0, 4000}},
+               {{kNone, kNone}, {0, 4000}},
+               {{-1, 600}, {0, 600}}};
+    for (const auto& [told, used] : kCases) {
+        const HdrMetadata metadata{.range = told};
+        EXPECT_EQ(ChooseStreamMetadata(settings, &metadata, SurfaceFormat::P010).range, used)
+            << told.least << " to " << told.most;
+    }
+    constexpr ColorPrimaries kPurple{{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, {0.3f, 0.2f}};
+    const HdrMetadata purple{kPurple, {0, 500}};
+    EXPECT_EQ(ChooseDisplayMetadata(settings, &purple, SurfaceFormat::P010).primaries.white[1], 0.329f);
+}
+
+/// Displays whose black is far from dark get no picture in which that is brighter than the dark.
+TEST(TransferCurves, NeverFall) {
+    for (const LuminanceRange& display : {LuminanceRange{0, 80}, {20, 10'000}, {2, 1000}})
+        for (const LuminanceRange& made : {LuminanceRange{0, 4000}, {2, 1000}, {0, 100}}) {
+            const CurveTable tones = MakeToneCurve(made, display);
+            for (size_t i = 1; i < tones.size(); ++i)
+                ASSERT_GE(tones[i], tones[i - 1] - 1e-6f) << display.most << ", " << made.most << ", " << i;
+        }
 }
 
 /// RGB of ten bits and half floats becomes luma and chroma.

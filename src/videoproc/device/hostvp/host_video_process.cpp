@@ -369,10 +369,8 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
 
 bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BltParams& params) const {
     const bool isPackedTarget = target.GetFormat() == YUY2 || target.GetFormat() == UYVY;
-    const auto& [had, wanted, stream, display] = params.light;
-    const bool changesLight = had && wanted && !had->Light().IsLike(wanted->Light());
     return !isPackedTarget &&
-           (!params.overlays.empty() || IsTwoPlane420(target.GetFormat()) || changesLight ||
+           (!params.overlays.empty() || IsTwoPlane420(target.GetFormat()) || params.light.ChangesLight() ||
             (device_.Adapter().Manager().QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);
 }
 

@@ -69,8 +69,8 @@ bool HdrBlit::IsNeeded(const VideoSurface& target, const VideoSurface& source,
     const SurfaceFormat had = source.GetFormat(), wanted = target.GetFormat();
     const bool toPlanes = IsTwoPlane420(wanted);
     if (had == RGB2101010 || had == R16G16B16A16F) return toPlanes;
-    const auto& [colors, shown, stream, display] = descriptions;
-    const bool areTold = colors && shown, isOther = areTold && !colors->Light().IsLike(shown->Light());
+    const std::optional<PictureColors>& colors = descriptions.source;
+    const bool areTold = colors && descriptions.target, isOther = descriptions.ChangesLight();
     if (had == NV12) return isOther;
     if (had != P010) return false;
     if (toPlanes || wanted == RGB2101010 || wanted == R16G16B16A16F) return areTold;

@@ -43,7 +43,7 @@ bool IsBright(LightCurve curve) { return curve != LightCurve::Usual; }
 LuminanceRange SourceRange(const HdrConversion& conversion) {
     const LightCurve curve = conversion.sourceColors.curve;
     const bool isVideo = IsTwoPlane420(conversion.source.GetFormat());
-    if (curve == LightCurve::Hlg && isVideo) return {0.05f, 1000};
+    if (curve == LightCurve::Hlg && isVideo) return kHlgRange;
     const LuminanceRange& told = conversion.stream.range;
     constexpr float kSmallest = 0.01f;
     return {told.least, told.most >= kSmallest ? told.most : IsBright(curve) ? 4000.0f : 80.0f};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 
 #include "services/settings.h"
@@ -28,8 +29,17 @@ constexpr std::array<HdrMetadata, 6> kDisplays{{
 /// Hosts that don't know hand over zeros, or anything. Settings may hold anything, too.
 LuminanceRange PossibleRange(const LuminanceRange& told, const LuminanceRange& usual) {
     constexpr float kPeak = 10'000;  // nothing brighter has a code
-    if (!(told.most > told.least)) return usual;
-    return {told.least, std::min(told.most, kPeak)};
+    constexpr float kDimmest = 10, kLeastContrast = 500;
+    const float most = told.most >= kDimmest ? std::min(told.most, kPeak) : usual.most;
+    const bool isBlack = told.least >= 0 && told.least * kLeastContrast <= most;
+    return {isBlack ? told.least : usual.least, most};
+}
+
+/// Whether white is somewhere between that of evenings and of a blue sky. Other screens don't exist.
+bool HasDaylight(const ColorPrimaries& primaries) {
+    constexpr float kNear = 0.06f;
+    const auto& [x, y] = primaries.white;
+    return RgbToXyz(primaries) && std::abs(x - kDaylight[0]) < kNear && std::abs(y - kDaylight[1]) < kNear;
 }
 
 bool IsBright(SurfaceFormat format, const std::optional<PictureColors>& colors) {
@@ -56,6 +66,16 @@ void Replace(const Settings& settings, Setting setting, float unit, float& value
 
 }  // namespace
 
+bool HdrDescriptions::ChangesLight() const {
+    using programs::LightCurve;
+    constexpr float kTolerance = 0.5f;
+    if (!source || !target) return false;
+    if (!source->Light().IsLike(target->Light())) return true;
+    if (source->curve == LightCurve::Usual || !stream || !display) return false;
+    const float most = source->curve == LightCurve::Hlg ? kHlgRange.most : stream->range.most;
+    return most > display->range.most + kTolerance;
+}
+
 HdrMetadata ChooseStreamMetadata(const Settings& settings, const HdrMetadata* given, SurfaceFormat source,
                                  const std::optional<PictureColors>& colors) {
     const LuminanceRange usual{0, IsBright(source, colors) ? 4000.0f : 80.0f};
@@ -75,7 +95,7 @@ HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* g
                   : UsualDisplay(target, colors);
     HdrMetadata metadata = type < 0 && given ? *given : usual;
     metadata.range = PossibleRange(metadata.range, usual.range);
-    if (!RgbToXyz(metadata.primaries)) metadata.primaries = usual.primaries;
+    if (!HasDaylight(metadata.primaries)) metadata.primaries = usual.primaries;
 
     Replace(settings, Setting::DisplayMaxLuminance, 1, metadata.range.most);
     Replace(settings, Setting::DisplayMinLuminance, 10000, metadata.range.least);

@@ -25,7 +25,14 @@ struct HdrDescriptions {
     std::optional<PictureColors> target{};
     std::optional<HdrMetadata> stream{};
     std::optional<HdrMetadata> display{};
+
+    /// Whether a video needs other codes to look right: those of the target mean other light, or it shows
+    /// less of it than the video was made for.
+    bool ChangesLight() const;
 };
+
+/// Of all videos in HLG, whatever anybody tells.
+inline constexpr LuminanceRange kHlgRange{0.05f, 1000};
 
 /// The application's metadata, or what is usual for such colours, or for the source's format if nobody tells
 /// them; settings come before all.

@@ -67,7 +67,9 @@ CurveTable MakeToneCurve(const LuminanceRange& source, const LuminanceRange& tar
     const double darkest = PqOfNits(source.least);
     const double range = std::max(PqOfNits(source.most) - darkest, kSmallest);
     const double most = (PqOfNits(target.most) - darkest) / range;
-    const double least = (PqOfNits(target.least) - darkest) / range;
+    // With more than that, some of the dark would come out in reverse.
+    constexpr double kMostLift = 0.25;
+    const double least = std::clamp((PqOfNits(target.least) - darkest) / range, -kMostLift, kMostLift);
     const double knee = 1.5 * most - 0.5, rest = std::max(1 - knee, kSmallest);
     return Fill([&](double x) {
         double value = std::clamp((x - darkest) / range, 0.0, 1.0);
