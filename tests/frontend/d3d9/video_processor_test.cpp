@@ -133,6 +133,31 @@ TEST(VideoProcessor, LaysSubtitlesOverPictures) {
         }
 }
 
+TEST(VideoProcessor, ShowsNothingThatLiesBesideAPartOfAText) {
+    constexpr HostRect kPart{9, 7, 25, 21}, kPlace{30, 20, 90, 80};
+    for (const sim::Chip& chip : kChips) {
+        Player player(chip);
+        player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96});
+        const sim::SurfaceHandle text =
+            player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv});
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                const bool isShown = x >= 9 && x < 25 && y >= 7 && y < 21;
+                const std::array bytes{128, 128, isShown ? 235 : 16, 255};
+                for (size_t i = 0; i < 4; ++i)
+                    player.dx9.View(text).Row(0, y)[4 * x + i] = std::byte(bytes[i]);
+            }
+        player.Add(text, kPlace, HostSampleFormat::Overlay);
+        player.samples.back().source = kPart;
+        ASSERT_EQ(player.Show(), 0u);
+        for (const uint32_t x : {30u, 89u})
+            for (const uint32_t y : {20u, 79u}) {
+                SCOPED_TRACE(testing::Message() << chip.family << ": " << x << ", " << y);
+                ExpectNear(player.At(x, y), {255, 255, 255});
+            }
+    }
+}
+
 TEST(VideoProcessor, KeepsTheLinesOfStillScenes) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         Player player(chip, processor::kWithNeighbours);

@@ -215,17 +215,27 @@ private:
         return status;
     }
     /// Kernels don't scale what they blend, so overlays of another size come to them in that of the target.
+    /// Programs that draw do, but also see what lies beside a part.
     Status Lay(VideoSurface& surface, const BltSample& overlay, const SurfaceRect& to) {
         const SurfaceRect& from = overlay.source;
-        if (to.HasSizeOf(from) || ScalesSubstreams(surface))
+        const SurfaceRect part{std::floor(from.left), std::floor(from.top), std::ceil(from.right),
+                               std::ceil(from.bottom)};
+        const bool isScaledThere = ScalesSubstreams(surface);
+        const bool isWhole = part.HasSizeOf(WholeRect(*overlay.surface));
+        if (to.HasSizeOf(from) || (isScaledThere && isWhole))
             return BlendSubstream(surface, *overlay.surface, from, to);
-        const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
+        const SurfaceRect& size = isScaledThere ? part : to;
+        const SurfaceRect all{0, 0, std::ceil(size.right - size.left), std::ceil(size.bottom - size.top)};
         Status status = KeepSurface(device_, stages_.overlay, static_cast<uint32_t>(all.right),
                                     static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat());
         if (status != Status::Ok) return status;
-        VideoSurface& scaled = *stages_.overlay;
-        status = ScalePlane(*scaled.MainPlane(), *overlay.surface->MainPlane(), all, from);
-        return status == Status::Ok ? BlendSubstream(surface, scaled, all, to) : status;
+        VideoSurface& kept = *stages_.overlay;
+        status =
+            ScalePlane(*kept.MainPlane(), *overlay.surface->MainPlane(), all, isScaledThere ? part : from);
+        if (status != Status::Ok) return status;
+        const SurfaceRect inPart{from.left - part.left, from.top - part.top, from.right - part.left,
+                                 from.bottom - part.top};
+        return BlendSubstream(surface, kept, isScaledThere ? inPart : all, to);
     }
 
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {

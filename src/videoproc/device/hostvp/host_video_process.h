@@ -46,7 +46,7 @@ private:
         OwnedSurface part;      ///< of a picture that is scaled, without what lies beside it
         OwnedSurface enlarged;  ///< the picture in the size in which it is shown
         OwnedSurface canvas;    ///< where overlays come together with the picture
-        OwnedSurface overlay;   ///< in the size in which it is shown
+        OwnedSurface overlay;   ///< the part that is shown, or that in its new size
         OwnedSurface adjusted;  ///< the picture in other colours, where it isn't scaled yet
     };
 
