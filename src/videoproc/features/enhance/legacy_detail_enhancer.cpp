@@ -107,11 +107,17 @@ Status DrawDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurfac
     const float width = 1 / static_cast<float>(source.GetWidthInFormat(HwFormat::R8G8B8A8));
     const float height = 1 / static_cast<float>(source.height);
     const auto constants = FloatConstants({all(kSmall), all(strength / 4), all(kLarge), {width, height}});
+    // Rows of as many words may end at different pixels of the last one.
+    SurfaceRect from = area;
+    if (source.GetWidthInFormat(HwFormat::R8G8B8A8) == target.GetWidthInFormat(HwFormat::R8G8B8A8)) {
+        const auto own = static_cast<float>(source.width), other = static_cast<float>(target.width);
+        from = {area.left * own / other, area.top, area.right * own / other, area.bottom};
+    }
     return RunPass(device, isOldProgram ? passes::kEnhanceDetailOld : passes::kEnhanceDetail,
                    {.targets = {&target},
                     .images = {&source},
                     .to = area,
-                    .from = area,
+                    .from = from,
                     .constants = constants,
                     .step = {{-width, width, -height, height}}});
 }

@@ -142,19 +142,24 @@ TEST(LegacyDetailEnhancer, DrawsDetailsOnOlderGpus) {
     }
 }
 
-TEST(LegacyDetailEnhancer, KeepsFlatPicturesFlatUpToTheirLastColumn) {
+TEST(LegacyDetailEnhancer, DrawsTheSameInEachWidth) {
     DetailBed bed(sim::kChip110);
     LegacyDetailEnhancer enhancer(bed.device);
     enhancer.Use(1, {});
-    for (const uint32_t width : {150u, 155u}) {
+    const auto enhance = [&](uint32_t width) {
         const OwnedSurface picture = bed.Make(width, kHeight, SurfaceFormat::NV12),
                            target = bed.Make(width, kHeight, SurfaceFormat::NV12);
-        ASSERT_EQ(FillSurface(*picture, 0xFF788080), Status::Ok);
-        ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
+        // The last columns are alike, as if the picture went on.
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < width; ++x)
+                bed.Row(*picture, 0, y)[x] = std::byte(100 + std::min(x, 848u) * 7 % 19);
+        EXPECT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
         bed.device.MainWriter()->SubmitAndTime();
         const auto row = bed.Row(*target, 0, 9);
-        EXPECT_EQ(std::count(row.begin(), row.begin() + width, std::byte{0x78}), width);
-    }
+        return std::vector(row.begin(), row.begin() + 853);
+    };
+    const std::vector<std::byte> wanted = enhance(856);
+    for (const uint32_t width : {853u, 854u, 855u}) EXPECT_TRUE(enhance(width) == wanted) << width;
 }
 
 TEST(LegacyDetailEnhancer, TakesArtefactsAwayFirst) {
