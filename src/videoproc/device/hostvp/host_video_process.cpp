@@ -55,9 +55,9 @@ ScalerFilter FindFilter(const MmdDeviceBase& device, bool isForced) {
 /// One blit.
 class HostVideoProcess::Run {
 public:
-    Run(HostVideoProcess& processor, VideoSurface& target, const BltParams& params)
-        : device_(processor.device_),
-          stages_(*processor.stages_),
+    Run(MmdDeviceBase& device, Stages& stages, VideoSurface& target, const BltParams& params)
+        : device_(device),
+          stages_(stages),
           target_(target),
           params_(params),
           matrix_(FindMatrix(target, params)),
@@ -359,19 +359,18 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
         for (const BltSample& sample : *samples) sample.surface->ClearPendingFlag(VideoSurface::kReadUse);
 
-    if (!stages_) stages_.emplace(device_);
+    // Later blits rely on what this one is to keep for them, so nothing is left unless all went well.
+    std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);
     const SequenceWatch watch(device_);
     Status status = Status::Ok;
-    if (!params.pictures.empty()) status = stages_->samples.Replace(readable, WantsPlanes(target, params));
-    if (status == Status::Ok) status = Run(*this, target, readable).Blt();
+    if (!params.pictures.empty()) status = stages->samples.Replace(readable, WantsPlanes(target, params));
+    if (status == Status::Ok) status = Run(device_, *stages, target, readable).Blt();
     ShowBlit(target, params);
     device_.MainWriter()->SubmitAndTime();
     status = watch.Judge(status);
-    if (status != Status::Ok) {
-        stages_.reset();  // later blits would rely on what this one was to keep for them
-        return status;
-    }
+    if (status != Status::Ok) return status;
     RecordBlit(target, params);
+    stages_ = std::move(stages);
     if (!hasShown_) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);
     hasShown_ = true;
     return Status::Ok;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
@@ -55,7 +55,7 @@ private:
 
     MmdDeviceBase& device_;
     bool hasShown_ = false;
-    std::optional<Stages> stages_;
+    std::unique_ptr<Stages> stages_;
 };
 
 }  // namespace mmd

@@ -1,6 +1,7 @@
 // Films as the features that improve them show them, whatever was shown before or beside them.
 
 #include <algorithm>
+#include <new>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -12,6 +13,7 @@
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "services/thread_pool.h"
+#include "support/failing_heap.h"
 #include "videoproc/device/hostvp/host_video_process.h"
 #include "videoproc/device/hostvp/stream_description.h"
 #include "videoproc/features/film_noise.h"
@@ -196,6 +198,38 @@ TEST(ImprovedFilms, GoOnWhileWhatTheyBecameIsShownAgain) {
         BltParams again{.target = WholeRect(*window)};
         AddSamples(again, {{0, kFrame, target.get(), WholeRect(*target), WholeRect(*window)}});
         ASSERT_EQ(other.Blt(*window, again), Status::Ok);
+    }
+}
+
+TEST(ImprovedFilms, BeginAnewWhereMemoryRanOut) {
+    FilmsBed bed(sim::kChip130, kRemembers);
+    const OwnedSurface target = bed.Make(200, 120, NV12);
+    constexpr int kFirst = 2, kRefused = 5;
+    const auto showOn = [&](HostVideoProcess& process) {
+        EXPECT_EQ(bed.Show(process, *target, 0, kRefused, false), Status::Ok);
+        return bed.BytesOf(*target);
+    };
+    const auto begin = [&](HostVideoProcess& process) {
+        for (int i = kFirst; i < kRefused; ++i)
+            ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
+    };
+    HostVideoProcess steady(bed.device), fresh(bed.device);
+    begin(steady);
+    const Bytes next = showOn(steady), first = showOn(fresh);
+    bool hasFailed = true;
+    for (size_t nth = 1; hasFailed; nth += 1 + nth / 2) {
+        HostVideoProcess process(bed.device);
+        begin(process);
+        {
+            const FailingHeap heap(nth);
+            try {
+                bed.Show(process, *target, 0, kRefused, false);
+            } catch (const std::bad_alloc&) {
+            }
+            hasFailed = heap.HasFailed();
+        }
+        const Bytes shown = showOn(process);
+        EXPECT_TRUE(shown == next || shown == first) << "allocation " << nth;
     }
 }
 
