@@ -20,14 +20,17 @@ public:
     /// For chroma, whose texels are twice as large.
     StretchedPicture(const Arguments& a, const Texture& luma, float startX, float startY,
                      float pixelsPerTexel = 2)
-        : start_{startX, startY}, step_{a["xScaler"], a["yScaler"]}, left_(a["dstposX"]), top_(a["dstposY"]) {
-        const std::array<float, 2> first{a["width_offset"], a["height_offset"]},
-            texel{1 / float(luma.Width()), 1 / float(luma.Height())};
+        : size_{float(luma.Width()), float(luma.Height())},
+          start_{startX, startY},
+          step_{a["xScaler"], a["yScaler"]},
+          left_(a["dstposX"]),
+          top_(a["dstposY"]) {
+        const std::array<float, 2> first{a["width_offset"], a["height_offset"]};
         for (size_t i = 0; i < 2; ++i) {
-            begin_[i] = first[i] - texel[i] / 2;
+            begin_[i] = first[i] - 0.5f / size_[i];
             end_[i] = begin_[i] + float(a.Items()[i]) * step_[i];
             // The start names the middle of the first texel, of which a pixel may cover a part or several.
-            start_[i] += (step_[i] - pixelsPerTexel * texel[i]) / 2;
+            start_[i] += (step_[i] - pixelsPerTexel / size_[i]) / 2;
         }
     }
 
@@ -35,28 +38,30 @@ public:
     /// shown doesn't mix with its edges.
     void Find(const Span& span, const Texture& plane, Coordinates& at, float right = 0,
               float down = 0) const {
-        const Range across = RangeIn(plane.Width(), 0), lines = RangeIn(plane.Height(), 1);
+        const Axis across = AxisOf(plane.Width(), 0), lines = AxisOf(plane.Height(), 1);
         for (uint32_t i = 0; i < span.count; ++i) {
-            at.x[i] = across.Clamp(start_[0] + (float(span.x + i) + right) * step_[0]);
-            at.y[i] = lines.Clamp(start_[1] + (float(span.y) + down) * step_[1]);
+            at.x[i] = across.PlaceOf(start_[0] + (float(span.x + i) + right) * step_[0]);
+            at.y[i] = lines.PlaceOf(start_[1] + (float(span.y) + down) * step_[1]);
         }
     }
     Span TargetOf(const Span& span) const { return span.MovedBy(uint32_t(left_), uint32_t(top_)); }
 
 private:
-    struct Range {
-        float first, last;
+    /// The columns or lines of a plane, from the middle of the first texel to that of the last one.
+    struct Axis {
+        float texels;  ///< that the source has; of an odd size, the last chroma belongs to it by half
+        float size, first, last;
 
-        float Clamp(float place) const { return std::max(std::min(place, last), first); }
+        float PlaceOf(float place) const { return std::max(std::min(place * texels, last), first) / size; }
     };
-    /// From the middle of the first texel to that of the last one.
-    Range RangeIn(uint32_t texels, size_t axis) const {
+    Axis AxisOf(uint32_t size, size_t axis) const {
         constexpr float kRounding = 0.01f;
-        const auto size = float(texels);
-        return {(std::floor(begin_[axis] * size + kRounding) + 0.5f) / size,
-                (std::ceil(end_[axis] * size - kRounding) - 0.5f) / size};
+        const float texels = float(size) == size_[axis] ? size_[axis] : size_[axis] / 2;
+        return {texels, float(size), std::floor(begin_[axis] * texels + kRounding) + 0.5f,
+                std::ceil(end_[axis] * texels - kRounding) - 0.5f};
     }
 
+    const std::array<float, 2> size_;  ///< in pixels
     std::array<float, 2> start_, begin_, end_;
     const std::array<float, 2> step_;
     const int32_t left_, top_;

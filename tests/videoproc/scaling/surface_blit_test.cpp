@@ -173,6 +173,24 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
         }
 }
 
+/// Of an odd size, the last chroma belongs to the picture by half.
+TEST(SurfaceBlit, KeepsChromaInPlaceOnOddPictures) {
+    constexpr uint32_t kEvenWidth = 92, kEvenHeight = 48, kEdge = 4;
+    BlitBed bed(sim::kChip143);
+    const OwnedSurface rgb = bed.Make(kEvenWidth, kEvenHeight, XRGB8888),
+                       same = bed.Make(kEvenWidth, kEvenHeight, XRGB8888);
+    for (const auto& [target, odd] : {std::pair{rgb.get(), 0u}, {same.get(), 1u}}) {
+        const OwnedSurface video = bed.MakeNv12(kEvenWidth - odd, kEvenHeight - odd);
+        ASSERT_EQ(BlitSurface(*target, *video, WholeRect(*video), WholeRect(*video)), Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+    }
+    for (uint32_t y = 0; y < kEvenHeight - kEdge; ++y)
+        for (uint32_t i = 0; i < 4 * (kEvenWidth - kEdge); ++i)
+            ASSERT_NEAR(std::to_integer<int>(bed.Row(*rgb, 0, y)[i]),
+                        std::to_integer<int>(bed.Row(*same, 0, y)[i]), 1)
+                << i << ' ' << y;
+}
+
 /// Neither the depth of a picture nor the way that it takes changes its colours.
 TEST(SurfaceBlit, KeepsColorsOfAnyDepth) {
     constexpr int kLuma = 190, kGrey = 203;
