@@ -73,34 +73,46 @@ void ContrastCurve::SmoothedCode::Follow(uint32_t code, uint32_t frames, uint32_
     sum_ = static_cast<uint32_t>(((1024 - weight) * slow + 512 + weight * code * 1024ull) >> 10);
 }
 
-bool ContrastCurve::SceneDetector::IsNewScene(uint32_t mean, uint32_t spread) {
+ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t spread) {
     constexpr int32_t kNew = 1001;
     const Picture now{mean * 32, spread * 32};
-    const auto differenceTo = [&](const Picture& old) {
+    const auto isFarFrom = [&](const Picture& old) {
         const auto distance = [](uint32_t a, uint32_t b) {
             return std::abs(static_cast<int32_t>(a) - static_cast<int32_t>(b));
         };
         const int32_t sum = 8 * distance(now.spread, old.spread) - 10 + 18 * distance(now.mean, old.mean);
-        return static_cast<int32_t>(static_cast<float>(sum / 32) * 0.7f);
+        return static_cast<int32_t>(static_cast<float>(sum / 32) * 0.7f) >= kNew;
     };
-    const bool isNew = !hasPictures_ || std::min(differenceTo(last_), differenceTo(before_)) >= kNew;
+    Scene scene = Scene::Same;
+    if (!hasPictures_ || (isFarFrom(last_) && isFarFrom(before_)))
+        scene = Scene::New;
+    else if (wasNew_ && isFarFrom(last_))
+        scene = Scene::Back;
     before_ = hasPictures_ ? last_ : now;
     last_ = now;
     hasPictures_ = true;
-    return isNew;
+    wasNew_ = scene == Scene::New;
+    return scene;
+}
+
+uint32_t ContrastCurve::FollowScene(uint32_t mean, uint32_t spread, uint32_t slowly) {
+    const Scene scene = scenes_.Judge(mean, spread);
+    if (scene == Scene::New) beforeScene_ = smooth_;
+    if (scene == Scene::Back) smooth_ = beforeScene_;
+    return scene == Scene::New ? kAtOnce : slowly;
 }
 
 void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
     constexpr uint32_t kSlowly = 32;
-    const uint32_t weight = scenes_.IsNewScene(luma.mean, luma.spread) ? kAtOnce : kSlowly;
+    const uint32_t weight = FollowScene(luma.mean, luma.spread, kSlowly);
     const uint32_t frames = tuning.smoothingFrames;
-    black_.Follow(tuning.followsBlack ? std::min(luma.black, tuning.blackLimit) : kUsualBlack, frames,
-                  weight);
-    white_.Follow(tuning.followsWhite ? std::max(luma.white, tuning.whiteLimit) : kUsualWhite, frames,
-                  weight);
-    mean_.Follow(luma.mean, frames, weight);
-    const Ends reference =
-        tuning.adaptsToBlocks ? FollowBlocks(luma, weight) : Ends{black_.Value(), white_.Value()};
+    smooth_.black.Follow(tuning.followsBlack ? std::min(luma.black, tuning.blackLimit) : kUsualBlack, frames,
+                         weight);
+    smooth_.white.Follow(tuning.followsWhite ? std::max(luma.white, tuning.whiteLimit) : kUsualWhite, frames,
+                         weight);
+    smooth_.mean.Follow(luma.mean, frames, weight);
+    const Ends reference = tuning.adaptsToBlocks ? FollowBlocks(luma, weight)
+                                                 : Ends{smooth_.black.Value(), smooth_.white.Value()};
     slope_ = tuning.makesCurve ? BuildAnchorCurve(reference) : 2048;
 }
 
@@ -117,20 +129,20 @@ ContrastCurve::Ends ContrastCurve::FollowBlocks(const LumaStatistics& luma, uint
         return static_cast<uint32_t>(
             ClampBetween(code, static_cast<int32_t>(smoothed), static_cast<int32_t>(end)));
     };
-    blockBlack_.Follow(
-        tuning.followsBlack ? limit(target(dark), black_.Value(), tuning.blackCeiling) : kUsualBlack,
+    smooth_.blockBlack.Follow(
+        tuning.followsBlack ? limit(target(dark), smooth_.black.Value(), tuning.blackCeiling) : kUsualBlack,
         tuning.smoothingFrames, weight);
-    blockWhite_.Follow(
-        tuning.followsWhite ? limit(target(bright), white_.Value(), tuning.whiteFloor) : kUsualWhite,
+    smooth_.blockWhite.Follow(
+        tuning.followsWhite ? limit(target(bright), smooth_.white.Value(), tuning.whiteFloor) : kUsualWhite,
         tuning.smoothingFrames, weight);
-    return {blockBlack_.Value(), blockWhite_.Value()};
+    return {smooth_.blockBlack.Value(), smooth_.blockWhite.Value()};
 }
 
 std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
     if (!tuning.followsBlack) return {tuning.output.low, tuning.lowerPercent};
     const auto& means = tuning.liftMeans;
     const auto& levels = tuning.liftLevels;
-    const auto mean = static_cast<int32_t>(mean_.Value());
+    const auto mean = static_cast<int32_t>(smooth_.mean.Value());
     int32_t level = mean < means.front() ? levels.front() : levels.back();
     for (size_t i = 0; i + 1 < means.size(); ++i) {
         if (mean < means[i] || mean >= means[i + 1]) continue;
@@ -147,13 +159,14 @@ std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
 uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
     const auto [low, lowerPercent] = LiftBlack();
     const auto bottom = static_cast<int32_t>(low), top = static_cast<int32_t>(tuning.output.high);
-    auto black = static_cast<int32_t>(black_.Value()), white = static_cast<int32_t>(white_.Value());
+    auto black = static_cast<int32_t>(smooth_.black.Value()),
+         white = static_cast<int32_t>(smooth_.white.Value());
     const auto dark = static_cast<int32_t>(reference.black), bright = static_cast<int32_t>(reference.white);
     int32_t lowerShoulder = 0, upperShoulder = 0;
     if (tuning.adaptsToBlocks && tuning.bendsEnds) {
         constexpr int32_t kShoulder = 768;
         lowerShoulder = ((6144 - 24 * std::min(dark, 256)) >> 8) +
-                        ((20480 - 40 * std::min(static_cast<int32_t>(mean_.Value()), 512)) >> 9);
+                        ((20480 - 40 * std::min(static_cast<int32_t>(smooth_.mean.Value()), 512)) >> 9);
         if (white != kShoulder)
             upperShoulder = 128 * (ClampBetween(bright, white, kShoulder) - kShoulder) / (white - kShoulder);
     }
@@ -207,13 +220,13 @@ void ContrastCurve::ComputeHistogramCurve(std::span<const float> histogram, uint
     const uint32_t high =
         last == clipped.rend() - 1 ? kHighestCode : static_cast<uint32_t>(clipped.rend() - 1 - last) * step;
 
-    const uint32_t weight = scenes_.IsNewScene(measures.mean, measures.spread) ? kAtOnce : kSlowly;
-    black_.Follow(low, tuning.smoothingFrames, weight);
-    white_.Follow(high, tuning.smoothingFrames, weight);
-    mean_.Follow(measures.mean, tuning.smoothingFrames, weight);
+    const uint32_t weight = FollowScene(measures.mean, measures.spread, kSlowly);
+    smooth_.black.Follow(low, tuning.smoothingFrames, weight);
+    smooth_.white.Follow(high, tuning.smoothingFrames, weight);
+    smooth_.mean.Follow(measures.mean, tuning.smoothingFrames, weight);
     BuildEqualisationCurve(curve_, clipped, equalisation, tuning.output, pixels,
                            {std::max(tuning.smoothingFrames, 1u), weight,
-                            std::span(nodes_).first(tuning.smoothsNodes ? bins : 0)});
+                            std::span(smooth_.nodes).first(tuning.smoothsNodes ? bins : 0)});
     if (tuning.makesPlainCurve)
         BuildPlainEqualisationCurve(plainCurve_, clipped, equalisation, tuning.output, pixels);
     slope_ = SlopeBetween(curve_, low, high);

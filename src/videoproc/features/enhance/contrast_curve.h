@@ -84,10 +84,17 @@ private:
         uint32_t sum_ = 0;
     };
 
-    /// Compares with the last two pictures, so that the film isn't a new scene again after a flash.
+    /// What changes slowly as long as a scene lasts.
+    struct SceneState {
+        SmoothedCode black, white, mean, blockBlack, blockWhite;
+        std::array<uint32_t, kMostBins> nodes{};
+    };
+
+    /// `Back`: a single picture was different, like a flash, and the scene before it goes on.
+    enum class Scene : uint8_t { Same, New, Back };
     class SceneDetector {
     public:
-        bool IsNewScene(uint32_t mean, uint32_t spread);
+        Scene Judge(uint32_t mean, uint32_t spread);
 
     private:
         struct Picture {
@@ -96,6 +103,7 @@ private:
         };
         Picture last_, before_;
         bool hasPictures_ = false;
+        bool wasNew_ = false;  ///< the last one began a scene
     };
 
     struct Ends {
@@ -103,6 +111,8 @@ private:
         uint32_t white = 0;
     };
 
+    /// Gives the weight of the picture, which is `slowly` within a scene.
+    uint32_t FollowScene(uint32_t mean, uint32_t spread, uint32_t slowly);
     Ends FollowBlocks(const LumaStatistics& luma, uint32_t weight);
     /// The output of black, and where the curve's lower half bends, for the mean of the scene.
     std::array<uint32_t, 2> LiftBlack() const;
@@ -110,9 +120,8 @@ private:
     static uint32_t SlopeBetween(const ToneCurve& curve, uint32_t from, uint32_t to);
 
     ToneCurve curve_ = MakeStraight(), plainCurve_ = MakeStraight();
-    std::array<uint32_t, kMostBins> nodes_{};
     std::array<float, kMostBins> clipped_{};
-    SmoothedCode black_, white_, mean_, blockBlack_, blockWhite_;
+    SceneState smooth_, beforeScene_;
     SceneDetector scenes_;
     uint32_t slope_ = 2048;
 

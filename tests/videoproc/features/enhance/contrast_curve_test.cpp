@@ -43,12 +43,37 @@ TEST(ContrastCurve, StretchesNewScenesAtOnceAndFollowsThemSlowly) {
     }
 }
 
-TEST(ContrastCurve, GivesFrequentTonesMoreRoom) {
+/// Most pixels have about the same luma.
+std::array<float, 256> HistogramAround(float luma) {
     std::array<float, 256> histogram;
     for (size_t i = 0; i < histogram.size(); ++i) {
-        const float distance = (static_cast<float>(i) - 100) / 20;
+        const float distance = (static_cast<float>(i) - luma) / 20;
         histogram[i] = 50 + 1700 * std::exp(-distance * distance / 2);
     }
+    return histogram;
+}
+
+TEST(ContrastCurve, IsTheSameAfterAFlash) {
+    const LumaStatistics scene{.black = 90, .white = 850, .mean = 400, .spread = 150, .pixels = kPixels};
+    const LumaStatistics flash{.black = 60, .white = 1000, .mean = 950, .spread = 60, .pixels = kPixels};
+    for (const bool usesHistogram : {false, true}) {
+        ContrastCurve contrast(256);
+        const auto show = [&](bool isFlash) {
+            if (usesHistogram)
+                contrast.ComputeHistogramCurve(HistogramAround(isFlash ? 230 : 90), kPixels);
+            else
+                contrast.ComputeStatisticsCurve(isFlash ? flash : scene);
+            return contrast.Curve();
+        };
+        show(false);
+        const ToneCurve curve = show(false);
+        EXPECT_GT(FarthestApart(show(true), curve), 60);
+        EXPECT_LE(FarthestApart(show(false), curve), 1);
+    }
+}
+
+TEST(ContrastCurve, GivesFrequentTonesMoreRoom) {
+    const std::array histogram = HistogramAround(100);
     for (const bool blendsLinear : {true, false}) {
         ContrastCurve contrast(256);
         contrast.tuning.makesPlainCurve = true;
