@@ -28,6 +28,8 @@ void SetInUse(VideoSurface& surface, bool inUse) {
     PictureRecordOf(surface)[kDecodedByte] = std::byte{inUse};
 }
 
+bool HasPixels(const HostRect& rect) { return rect.right > rect.left && rect.bottom > rect.top; }
+
 bool AreReady(VideoSurface& destination, VideoSurface& source) {
     if (source.SetupAllocation() != Status::Ok || destination.SetupAllocation() != Status::Ok) return false;
     source.ClearPendingFlag(VideoSurface::kReadUse);
@@ -96,16 +98,18 @@ uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostReques
     if (device.QueryHostState1()) return kLeftToHost;
     const SurfaceRect toRect = ToSurfaceRect(request->destinationRect),
                       fromRect = ToSurfaceRect(request->sourceRect);
+    const bool arePictures = HasPixels(request->destinationRect) && HasPixels(request->sourceRect);
     // The host can't read what the library has laid out.
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) {
         const SequenceWatch watch(device);
         Status status = Status::Failed;
-        if (AreReady(destination, source))
+        if (arePictures && AreReady(destination, source))
             status = device.GetBlitModule().Blit(destination, source, toRect, fromRect);
         device.MainWriter()->SubmitAndTime();
         result->result = host_result::From(watch.Judge(status), host_result::kFailed);
         return kHandled;
     }
+    if (!arePictures) return kLeftToHost;
     const bool scalesRgb = source.GetFormat() == SurfaceFormat::XRGB8888 &&
                            destination.GetFormat() == SurfaceFormat::XRGB8888 && !fromRect.HasSizeOf(toRect);
     const auto answer = [&](bool isDone) {

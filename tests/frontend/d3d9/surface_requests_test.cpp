@@ -108,6 +108,9 @@ TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 81, 2);
         request.conversion = 4;
         EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u);
+        request.conversion = 0;
+        request.destinationRect.right = 0;
+        EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u) << "nothing to show";
     }
 }
 
