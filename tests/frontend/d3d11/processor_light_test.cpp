@@ -238,6 +238,24 @@ TEST(ProcessorLight, OfVideosFitsTheDisplay) {
                 }
 }
 
+/// Whatever surfaces the part goes through, it stays as opaque as it was.
+TEST(ProcessorLight, OfEnlargedPartsIsThatOfTheWhole) {
+    const HostRect part{20, 10, 50, 40};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
+        const auto show = [&](bool isPart) {
+            ProcessorApplication app(chip);
+            app.Set(&Table::SetOutputColorSpace, kPqRgb);
+            app.Set(&Table::SetAlpha, 0u, 1, 1.0f);
+            app.Set(&Table::SetSourceRect, 0u, int{isPart}, &part);
+            const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kRgb2101010))}), 0u);
+            return ReadPixel(app, screen, sim::kRgb2101010);
+        };
+        const Light is = show(true), wanted = show(false);
+        for (size_t i = 0; i < is.size(); ++i) EXPECT_NEAR(is[i], wanted[i], 0.002) << chip.family;
+    }
+}
+
 /// On planes whose last pixels share their chroma with none, too.
 TEST(ProcessorLight, OfStreamsEndsWithThem) {
     constexpr uint32_t kWidth = 63, kHeight = 47;
