@@ -228,6 +228,7 @@ void MakeLumaTable(const Dispatch& dispatch) {
 struct CurveState {
     uint32_t isFilled;
     std::array<float, 2> means, spreads;  // of the last two pictures
+    uint32_t wasNew;                      // the last one began a scene
 };
 
 class MakeCurveTable {
@@ -246,29 +247,30 @@ public:
     void operator()(const Span& span) const {
         constexpr size_t kNumbers = kLumas * sizeof(float);
         if (span.x != 0 || span.y != 0 || histogram_.memory.size() < kNumbers ||
-            table_.memory.size() < kNumbers || shadow_.memory.size() < kNumbers ||
+            table_.memory.size() < kNumbers || shadow_.memory.size() < 2 * kNumbers ||
             state_.memory.size() < sizeof(CurveState) || end_ > kLumas || first_ >= end_)
             return;
         std::array<uint32_t, kLumas> counts;
-        std::array<float, kLumas> nodes, table;
+        std::array<float, kLumas> table;
+        std::array<std::array<float, kLumas>, 2> nodes;  // now, and before the scene
         CurveState state;
         std::memcpy(&counts, histogram_.memory.data(), sizeof(counts));
         std::memcpy(&nodes, shadow_.memory.data(), sizeof(nodes));
         std::memcpy(&state, state_.memory.data(), sizeof(state));
         if (init_ != 0) {
             state = {};
-            for (uint32_t i = 0; i < kLumas; ++i) nodes[i] = float(4 * i);
+            for (uint32_t i = 0; i < kLumas; ++i) nodes[0][i] = nodes[1][i] = float(4 * i);
         }
         if (std::ranges::any_of(counts, [](uint32_t count) { return count != 0; }))
             Follow(counts, nodes, state);
-        for (uint32_t i = 0; i < kLumas; ++i) table[i] = Blend(i, nodes);
+        for (uint32_t i = 0; i < kLumas; ++i) table[i] = Blend(i, nodes[0]);
         std::memcpy(shadow_.memory.data(), &nodes, sizeof(nodes));
         std::memcpy(state_.memory.data(), &state, sizeof(state));
         std::memcpy(table_.memory.data(), &table, sizeof(table));
     }
 
 private:
-    void Follow(const std::array<uint32_t, kLumas>& counts, std::array<float, kLumas>& nodes,
+    void Follow(const std::array<uint32_t, kLumas>& counts, std::array<std::array<float, kLumas>, 2>& kept,
                 CurveState& state) const {
         std::array<float, kLumas> clipped;
         float excess = 0;
@@ -281,7 +283,9 @@ private:
             end = std::max(end, i + 1);
         }
         for (uint32_t i = begin; i < end; ++i) clipped[i] += excess / float(end - begin);
-        const float weight = IsNewScene(clipped, state) ? 1 : 8 / 1024.0f;
+        auto& [nodes, nodesBefore] = kept;
+        const bool isNew = JudgeScene(clipped, state, nodes, nodesBefore);
+        const float weight = isNew ? 1 : 8 / 1024.0f;
         const float total = std::accumulate(&clipped[first_], clipped.data() + end_, 0.0f);
         float sum = 0;
         for (uint32_t i = 0; i < kLumas; ++i) {
@@ -295,18 +299,25 @@ private:
         }
     }
 
-    bool IsNewScene(const std::array<float, kLumas>& counts, CurveState& state) const {
+    /// After a single different picture, like a flash, the scene before it goes on.
+    bool JudgeScene(const std::array<float, kLumas>& counts, CurveState& state,
+                    std::array<float, kLumas>& nodes, std::array<float, kLumas>& nodesBefore) const {
         float mean = 0, variance = 0;
         for (uint32_t i = 0; i < kLumas; ++i) mean += float(4 * i) * counts[i] / float(pixels_);
         for (uint32_t i = 0; i < kLumas; ++i)
             variance += (float(4 * i) - mean) * (float(4 * i) - mean) * counts[i] / float(pixels_);
         const float spread = std::sqrt(variance);
-        bool isNew = true;
+        std::array<bool, 2> isFar{true, true};
         for (uint32_t i = 0; i < state.isFilled; ++i)
-            isNew = isNew &&
-                    0.7f * (8 * std::abs(spread - state.spreads[i]) + 18 * std::abs(mean - state.means[i])) >
-                        1001;
-        state = {std::min(state.isFilled + 1, 2u), {mean, state.means[0]}, {spread, state.spreads[0]}};
+            isFar[i] =
+                0.7f * (8 * std::abs(spread - state.spreads[i]) + 18 * std::abs(mean - state.means[i])) >
+                1001;
+        const bool isNew = isFar[0] && isFar[1];
+        if (isNew)
+            nodesBefore = nodes;
+        else if (isFar[0] && state.wasNew != 0)
+            nodes = nodesBefore;
+        state = {std::min(state.isFilled + 1, 2u), {mean, state.means[0]}, {spread, state.spreads[0]}, isNew};
         return isNew;
     }
 

@@ -48,6 +48,7 @@ TEST(DynamicContrast, GivesTheSameTableOnGpuAndCpu) {
             [](uint32_t, uint32_t) {
                 return std::pair{128, 128};
             });
+        const OwnedSurface flash = bed.Dull(200, 250);
         std::array<std::array<int, 256>, 2> curves;
         for (size_t i = 0; i < curves.size(); ++i) {
             const Maker maker = i == 0                         ? other
@@ -55,10 +56,10 @@ TEST(DynamicContrast, GivesTheSameTableOnGpuAndCpu) {
                                                                : Maker::CurveKernel;
             DynamicContrast contrast(bed.device);
             const OwnedSurface target = bed.Target();
-            for (int k = 0; k < 3; ++k)
-                EXPECT_EQ(
-                    contrast.Process(*target, *picture, WholeRect(*picture), {.table = {.maker = maker}}),
-                    Status::Ok);
+            for (const bool isFlash : {false, false, true, false, false})
+                EXPECT_EQ(contrast.Process(*target, isFlash ? *flash : *picture, WholeRect(*picture),
+                                           {.table = {.maker = maker}}),
+                          Status::Ok);
             curves[i] = bed.CurveOf(*target, *picture);
         }
         int moved = 0;
