@@ -406,16 +406,23 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
     if (!device.Get<PcomShaderManager>().HasProgram(passes::kYuy2ToLuma.shader))
         return isUyvy ? Status::NotSupported
                       : ConvertYuy2ByKernel(device, luma, chroma, source, to, from, lines);
-    PassWork work{.targets = {&luma},
-                  .images = {&source},
-                  .to = luma.ScaleRectToSurface(to),
-                  .from = source.ScaleRectToSurface(from),
-                  .rotation = rotation,
-                  .sizes = {SizeUpTo(source, source.ScaleRectToSurface(from))}};
+    const TextureSize size = SizeUpTo(source, source.ScaleRectToSurface(from));
+    PassWork work{.images = {&source}, .rotation = rotation, .sizes = {size}};
+    // The last elements of odd sizes cover more than there is, which mustn't stretch the others.
+    const auto aim = [&](const HwSurface& target) {
+        const SurfacePoint first = source.ScalePointToSurface({from.left, from.top}),
+                           last = source.ScalePointToSurface({from.right, from.bottom}),
+                           end = target.ScalePointToSurface({to.right, to.bottom});
+        work.targets = {&target};
+        work.to = target.ScaleRectToSurface(to);
+        const auto& [left, top, right, bottom] = work.to;
+        work.from = {first.x, first.y, first.x + (last.x - first.x) * (right - left) / (end.x - left),
+                     first.y + (last.y - first.y) * (bottom - top) / (end.y - top)};
+    };
+    aim(luma);
     const Status status = RunPass(device, isUyvy ? passes::kUyvyToLuma : passes::kYuy2ToLuma, work);
     if (status != Status::Ok) return status;
-    work.targets = {&chroma};
-    work.to = chroma.ScaleRectToSurface(to);
+    aim(chroma);
     return RunPass(device, isUyvy ? passes::kUyvyToChroma : passes::kYuy2ToChroma, work);
 }
 

@@ -235,5 +235,28 @@ TEST(ScalingBlit, MakesRgbOnEachGpu) {
     }
 }
 
+/// Half an element more at the end doesn't move the pixels before it.
+TEST(ScalingBlit, UnpacksOddPicturesPixelByPixel) {
+    constexpr uint32_t kWidth = 63, kHeight = 33;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
+        SCOPED_TRACE(chip.family);
+        PictureBed bed(chip);
+        const OwnedSurface packed = bed.Make(kWidth, kHeight, SurfaceFormat::YUY2),
+                           planes = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+        const auto lumaAt = [](uint32_t x, uint32_t y) { return (x * 37 + y * 59) % 256; };
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x) bed.Row(*packed, 0, y)[2 * x] = std::byte(lumaAt(x, y));
+        const SurfaceRect all = WholeRect(*packed);
+        ASSERT_EQ(ConvertPackedToNv12(*FindPlane(*planes, 0), *FindPlane(*planes, 1), *FindPlane(*packed, 0),
+                                      all, all),
+                  Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                ASSERT_EQ(std::to_integer<uint32_t>(bed.Row(*planes, 0, y)[x]), lumaAt(x, y))
+                    << x << ", " << y;
+    }
+}
+
 }  // namespace
 }  // namespace mmd::scaling_blit_test
