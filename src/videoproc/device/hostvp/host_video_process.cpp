@@ -19,6 +19,7 @@
 #include "videoproc/device/hostvp/blit_texts.h"
 #include "videoproc/device/hostvp/clip_params.h"
 #include "videoproc/features/enhance/proc_amp.h"
+#include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -145,6 +146,9 @@ private:
         if (ScaleWell(enlarged, picture, all, !all.HasSizeOf(from)) != Status::Ok)
             status = BlitSurface(enlarged, *picture.surface, all, from);
         const float ratio = std::max(width / (from.right - from.left), height / (from.bottom - from.top));
+        if (status == Status::Ok)
+            status = ExtendPicture(*enlarged.MainPlane(), static_cast<uint32_t>(all.right),
+                                   static_cast<uint32_t>(all.bottom));
         if (status == Status::Ok)
             status = stages_.superResolution.Enhance(
                 enlarged, ReadSuperResolution(settings, enlarged.GetWidth(), ratio, params_.format.range));

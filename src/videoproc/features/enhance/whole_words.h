@@ -5,6 +5,10 @@
 
 namespace mmd {
 
+/// Lets the last column and line of a picture that fills so much of a plane go on to the plane's ends, for
+/// programs that look around each pixel.
+Status ExtendPicture(const HwSurface& plane, uint32_t width, uint32_t height);
+
 /// For programs that read whole words of luma: where a row ends within one, `luma` becomes a copy whose last
 /// column goes on to the end of its word. `filled` holds it.
 Status FillWords(MmdDeviceBase& device, OwnedSurface& filled, const HwSurface*& luma);

@@ -38,6 +38,8 @@ const Settings kMeasures{{"CmMode_Deinterlace", "64"},     {"CmMode_Denoise", "2
                          {"CmMode_DeBlock", "1"},          {"CmMode_FalseContour", "3"},
                          {"CmMode_HolisticAdapt", "1"},    {"CmMode_HolisticAdaptOptions", "7"}};
 
+const Settings kEnlarges{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "8"}};
+
 struct FilmsBed : PictureBed {
     FilmsBed(const sim::Chip& chip, const Settings& settings)
         : PictureBed(sim::HostDescription{.chip = chip, .settings = WithUser(settings)}) {
@@ -253,12 +255,13 @@ TEST(ImprovedFilms, LookTheSameBesideOtherTargetsWhenTheyArePacked) {
 }
 
 TEST(ImprovedFilms, StayFlatUpToTheirEdgesInEachSize) {
-    for (const Settings* const settings : {&kRemembers, &kMeasures}) {
+    for (const auto& [settings, scale] :
+         {std::pair{&kRemembers, 1u}, std::pair{&kMeasures, 1u}, std::pair{&kEnlarges, 3u}}) {
         FilmsBed bed(sim::kChip130, *settings);
         for (const auto& [width, height] :
              {std::pair{161u, 97u}, std::pair{70u, 37u}, std::pair{854u, 48u}}) {
             const OwnedSurface picture = bed.Make(width, height, NV12),
-                               target = bed.Make(width, height, NV12);
+                               target = bed.Make(scale * width, scale * height, NV12);
             ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
             HostVideoProcess process(bed.device);
             for (int64_t time = kFrame; time < 5 * kFrame; time += kFrame) {
@@ -268,8 +271,8 @@ TEST(ImprovedFilms, StayFlatUpToTheirEdgesInEachSize) {
                 ASSERT_EQ(process.Blt(*target, params), Status::Ok);
             }
             const Bytes bytes = bed.BytesOf(*target);
-            const auto [least, most] =
-                std::minmax_element(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(width * height));
+            const auto [least, most] = std::minmax_element(
+                bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(scale * scale * width * height));
             EXPECT_LE(std::to_integer<int>(*most) - std::to_integer<int>(*least), 2) << width << " wide";
         }
     }
