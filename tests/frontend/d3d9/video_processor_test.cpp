@@ -158,6 +158,40 @@ TEST(VideoProcessor, ShowsNothingThatLiesBesideAPartOfAText) {
     }
 }
 
+/// Two pixels share a word there.
+TEST(VideoProcessor, PutsPackedPicturesAtAnyPixel) {
+    constexpr int kOld = 7, kSource = 3, kBrighter = 10;
+    for (const sim::Chip& chip : kChips)
+        for (const int left : {20, 21})
+            for (const int width : {36, 37})
+                for (const bool adjusts : {false, true}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << chip.family << ": " << left << ", " << width << adjusts);
+                    Player player(chip, processor::kProgressive, kYuy2);
+                    const sim::SurfaceHandle video =
+                        player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kYuy2});
+                    for (uint32_t y = 0; y < kHeight; ++y)
+                        for (uint32_t x = 0; x < kWidth; ++x) {
+                            player.dx9.View(video).Row(0, y)[2 * x] = std::byte(60 + 2 * x);
+                            player.dx9.View(video).Row(0, y)[2 * x + 1] = std::byte{128};
+                        }
+                    std::ranges::fill(player.dx9.View(player.window).bytes, std::byte{kOld});
+                    player.blt.target = {left, 10, left + width, 42};
+                    player.Add(video, player.blt.target);
+                    player.samples[0].source = {kSource, 0, kSource + width, kHeight};
+                    if (adjusts) player.blt.colors = {kBrighter * 65536, 65536, 0, 65536};
+                    ASSERT_EQ(player.Show(), 0u);
+                    const auto row = player.dx9.View(player.window).Row(0, 20);
+                    for (int x = left - 2; x < left + width + 2; ++x) {
+                        const int shown = 60 + 2 * (x - left + kSource) + (adjusts ? kBrighter : 0);
+                        const bool isBeside = x < left || x >= left + width;
+                        EXPECT_NEAR(std::to_integer<int>(row[2 * static_cast<size_t>(x)]),
+                                    isBeside ? kOld : shown, 1)
+                            << x;
+                    }
+                }
+}
+
 TEST(VideoProcessor, KeepsTheLinesOfStillScenes) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         Player player(chip, processor::kWithNeighbours);

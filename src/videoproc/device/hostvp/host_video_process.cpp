@@ -290,7 +290,24 @@ private:
             if (status != Status::Ok) return status;
         }
         if (ScaleWell(target, picture, to, isScaled) == Status::Ok) return Status::Ok;
+        if (IsPacked(target) && IsPacked(*picture.surface) && TakesOverlays(target.GetFormat()) &&
+            !HasWholeWords(target, to, picture.source))
+            return LayPixels(target, picture, to);
         return BlitSurface(target, *picture.surface, to, picture.source, {.matrix = &matrix_});
+    }
+    static bool IsPacked(const VideoSurface& surface) {
+        return surface.GetFormat() == YUY2 || surface.GetFormat() == UYVY;
+    }
+    /// The host copies packed pixels in pairs. Pictures that begin or end within one are laid there as
+    /// overlays are.
+    Status LayPixels(VideoSurface& target, const Picture& picture, const SurfaceRect& to) {
+        const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
+        Status status =
+            KeepSurface(device_, stages_.pixels, static_cast<uint32_t>(all.right),
+                        static_cast<uint32_t>(all.bottom), AYUV8888, HasMark(target, *picture.surface));
+        if (status == Status::Ok)
+            status = BlitSurface(*stages_.pixels, *picture.surface, all, picture.source);
+        return status == Status::Ok ? BlendSubstream(target, *stages_.pixels, all, to) : status;
     }
     /// Programs adjust packed pixels in pairs.
     static bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {

@@ -47,6 +47,7 @@ private:
         OwnedSurface enlarged;  ///< the picture in the size in which it is shown
         OwnedSurface canvas;    ///< where overlays come together with the picture
         OwnedSurface overlay;   ///< the part that is shown, or that in its new size
+        OwnedSurface pixels;    ///< of a packed picture, one by one
         OwnedSurface adjusted;  ///< the picture in other colours, where it isn't scaled yet
     };
 
