@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
@@ -62,6 +61,7 @@ const HwSurface* AlignedPlanes::Take(const HwSurface& plane, ImageAccess access)
 
 void AlignedPlanes::GiveBack() {
     for (const Copy& copy : copies_) {
+        if (watch_.Judge(Status::Ok) != Status::Ok) break;
         // The other lines may be new as well.
         if (copy.isWritten) Move(copy.plane, copy.original, copy.original.role != PlaneRole::Frame);
     }

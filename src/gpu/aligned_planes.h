@@ -2,6 +2,7 @@
 
 #include <deque>
 
+#include "gpu/command_scope.h"
 #include "gpu/hw_surface.h"
 
 namespace mmd {
@@ -17,13 +18,14 @@ class MmdDeviceBase;
 ///     planes.GiveBack();
 class AlignedPlanes {
 public:
-    explicit AlignedPlanes(MmdDeviceBase& device) : device_(device) {}
+    explicit AlignedPlanes(MmdDeviceBase& device) : device_(device), watch_(device) {}
 
     static bool IsAligned(const HwSurface& plane);
 
     /// The plane itself if it is aligned, else a copy of it. Null without memory for that.
     const HwSurface* Take(const HwSurface& plane, ImageAccess access);
-    /// Brings back what was written.
+    /// Brings back what was written, unless the host has lost a part of the work: the copies may then hold
+    /// something else.
     void GiveBack();
 
 private:
@@ -36,6 +38,7 @@ private:
     void Move(const HwSurface& from, const HwSurface& to, bool byLine) const;
 
     MmdDeviceBase& device_;
+    const SequenceWatch watch_;
     std::deque<Copy> copies_;
 };
 

@@ -71,6 +71,30 @@ TEST_P(PlanarVideo, GetsItsPlanesFromOthersAndFills) {
     }
 }
 
+/// The last plane may be worked on elsewhere. Nothing but that work comes back from there.
+TEST_P(PlanarVideo, KeepsWhatLiesBesideAPlaceThatTheHostLost) {
+    constexpr Size kSize{64, 70};
+    constexpr std::byte kOld{0x5A};
+    for (const sim::Callback callback :
+         {sim::Callback::AcquireCommandBuffer, sim::Callback::AddAllocationRefEx,
+          sim::Callback::AddAllocationRefEx2})
+        for (int refused = 0, left = 0; left == 0; ++refused) {
+            SCOPED_TRACE(testing::Message() << callback << ' ' << refused);
+            const OwnedSurface planes = bed.Make(kSize.width, kSize.height, YV12);
+            std::ranges::fill(bed.Look(*planes).bytes, kOld);
+            bed.device.MainWriter()->SubmitAndTime();
+            bed.bed.faults.Fail(callback, 1, refused);
+            FillByDrawing(*planes, {8, 60, 40, 70}, 0x00102030);
+            bed.device.MainWriter()->SubmitAndTime();
+            left = bed.bed.faults.TakeFailure(callback);
+            bed.bed.faults = {};
+            for (uint32_t y = 0; y < 30; ++y) {
+                const auto row = bed.Row(*planes, 2, y);
+                ASSERT_EQ(std::ranges::count(row, kOld), std::ssize(row)) << y;
+            }
+        }
+}
+
 TEST_P(PlanarVideo, BecomesOtherFormats) {
     if (GetParam().family >= 143) return;
     for (const Size& size : kSizes)
