@@ -38,7 +38,8 @@ Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, boo
     const SurfaceRect from{left, top, EndOf(part.right, whole.GetWidth()),
                            EndOf(part.bottom, whole.GetHeight())};
     const SurfaceRect all{0, 0, from.right - left, from.bottom - top};
-    if (!HasUsualLayout(whole.GetFormat()) || !(left >= 0 && top >= 0 && all.right >= 1 && all.bottom >= 1))
+    if (!HasUsualLayout(whole.GetFormat()) || !FindPlane(whole, 0) ||
+        !(left >= 0 && top >= 0 && all.right >= 1 && all.bottom >= 1))
         return Status::Ok;
     Status status = KeepSurface(whole.Device(), kept, static_cast<uint32_t>(all.right),
                                 static_cast<uint32_t>(all.bottom), whole.GetFormat(), isMarked);
