@@ -42,8 +42,9 @@ ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features,
                       .fadesHighlights = features.Tuned("dcHighlightFade", true)},
         .chromaGainScale = features.Tuned("dcChromaGainScale", 1.0f),
         .mix = features.Tuned("dcEqualisationMix", features.Strengths().vibranceScale),
-        .firstBin = std::min(features.Tuned("dcEqualiseFirstBin", 16u), 255u),
+        .firstBin = std::min(features.Tuned("dcEqualiseFirstBin", 16u), 254u),
         .endBin = std::min(features.Tuned("dcEqualiseEndBin", 240u), 255u)};
+    settings.endBin = std::max(settings.endBin, settings.firstBin + 1);
     if (!wantsCurve && features.Tuned("dcGpuLut", true) && features.HasShaders({kLumaTableMaker}))
         settings.maker = EqualiserShader;
     else if (usesKernels && features.HasKernels({kCurveKernel}))
@@ -133,7 +134,7 @@ LumaTable ContrastTable::MakeCurveTable(const LumaHistogram& counts, uint32_t pi
     EqualisationTuning& tuning = curve_.tuning.equalisation;
     tuning.mix = settings.mix;
     tuning.firstBin = settings.firstBin;
-    tuning.endBin = std::max(settings.endBin, settings.firstBin);
+    tuning.endBin = settings.endBin;
     std::array<float, kMostBins> bins;
     std::ranges::copy(counts, bins.begin());
     curve_.ComputeHistogramCurve(bins, pixels);
