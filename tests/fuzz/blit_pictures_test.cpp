@@ -250,7 +250,9 @@ constexpr Way kWays[] = {{"video to a desktop", sim::kNv12, sim::kXrgb8888},
                          {"packed video to a desktop", sim::kYuy2, sim::kXrgb8888},
                          {"packed video", sim::kYuy2, sim::kYuy2},
                          {"ten bits to a desktop", sim::kP010, sim::kXrgb8888},
+                         {"packed fields", sim::kYuy2, sim::kYuy2, true},
                          {"ten bits", sim::kP010, sim::kP010},
+                         {"fields with ten bits", sim::kP010, sim::kP010, true},
                          {"a desktop", sim::kXrgb8888, sim::kXrgb8888}};
 
 /// Shows pictures of any size at any place in any colours, with texts over them.
