@@ -290,6 +290,22 @@ TEST(TransferCurves, NeverFall) {
         }
 }
 
+/// The bright bars beside a film don't shine into it.
+TEST(HdrBlit, ShowsNothingBesideThePart) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        FilterBed bed(chip);
+        const OwnedSurface source = bed.MakeP010({TenBits{{200, 512, 512}}, TenBits{{900, 600, 400}}}),
+                           target = bed.Make(3 * kPatch, kPatch, SurfaceFormat::P010);
+        const SurfaceRect film{0, 0, kPatch, kPatch};
+        EXPECT_EQ(HdrBlit(bed.device).Run(*target, *source, WholeRect(*target), film, {kWidePq, kWidePq}),
+                  Status::Ok);
+        for (uint32_t x = 0; x < 3 * kPatch; ++x) {
+            EXPECT_NEAR(bed.At(*target, x, 8)[0], 50, 0.5) << chip.family << ", column " << x;
+            EXPECT_NEAR(bed.At(*target, x, 8)[1], 128, 0.5) << chip.family << ", column " << x;
+        }
+    }
+}
+
 /// RGB of ten bits and half floats becomes luma and chroma.
 TEST(HdrCombinedFilter, TakesRgb) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {

@@ -31,6 +31,10 @@ std::array<int32_t, 4> Corners(const SurfaceRect& rect) {
     return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
             static_cast<int32_t>(rect.bottom)};
 }
+/// With all pixels that show.
+std::array<int32_t, 4> SourceCorners(const SurfaceRect& rect) {
+    return Corners({rect.left, rect.top, std::ceil(rect.right), std::ceil(rect.bottom)});
+}
 
 uint32_t RoundUpTo(uint32_t unit, float value) {
     return (static_cast<uint32_t>(value) + unit - 1) / unit * unit;
@@ -153,7 +157,7 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"pScalingCoefBuf", [](auto& a, auto& launch) { launch.Data(a.filter.weights_); }},
     {"pScalingCoefUVBuf", [](auto&, auto& launch) { launch.Data(ChromaWeights()); }},
 
-    {"rectSrc", [](auto& a, auto& launch) { launch.Set(Corners(a.conversion.from)); }},
+    {"rectSrc", [](auto& a, auto& launch) { launch.Set(SourceCorners(a.conversion.from)); }},
     {"rectDst", [](auto& a, auto& launch) { launch.Set(Corners(a.conversion.to)); }},
     {"scalingRatio", [](auto& a, auto& launch) { launch.Set(a.ratio); }},
     {"deltaSrcY", [](auto& a, auto& launch) { launch.Set(a.sourceLines); }},
