@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gpu/blit_module.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
 #include "module/device_base.h"
@@ -182,13 +183,14 @@ bool ZupMemObject::RefreshStaging() {
 
 Status ZupMemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
-    BlitModule& blits = surface_->Device().GetBlitModule();
-    if (!IsShared()) return blits.Blit(to, from, all, all);
+    MmdDeviceBase& device = surface_->Device();
+    const SequenceWatch watch(device);
+    if (!IsShared()) return watch.Judge(device.GetBlitModule().Blit(to, from, all, all));
     SharedSurface().AddToResidency();
-    const Status status = blits.Blit(to, from, all, all);
-    surface_->Device().MainWriter()->SubmitAndTime();
+    const Status status = device.GetBlitModule().Blit(to, from, all, all);
+    device.MainWriter()->SubmitAndTime();
     SharedSurface().RemoveFromResidency();
-    return status;
+    return watch.Judge(status);
 }
 
 bool ZupMemObject::IsCopyOf(const VideoSurface& surface) const {

@@ -151,6 +151,33 @@ ZupRef<ZupMemObject> ShareCopy(ComputeBed& bed, VideoSurface& video, uint32_t pl
     return image;
 }
 
+/// Each object writes the whole surface back: also what it never got from there.
+TEST(Sharing, KeepsPicturesWhoseCopyTheHostLost) {
+    constexpr uint32_t kWidth = 64, kHeight = 32;
+    constexpr std::array<uint64_t, 3> kStart{}, kLeft{kWidth / 2, kHeight, 1};
+    constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
+    ComputeBed bed;
+    const OwnedSurface video = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const ZupRef<ZupMemObject> luma = ShareCopy(bed, *video, 0);
+    ASSERT_TRUE(luma);
+    bool isOver = false;
+    for (int refused = 0; !isOver; ++refused) {
+        SCOPED_TRACE(refused);
+        ComputeBed::FillWithNoise(*video, static_cast<uint32_t>(refused));
+        const std::vector<std::byte> expected = ComputeBed::Read(*video);
+        bed.bed.faults.Fail(sim::Callback::AddAllocationRefEx, 1, refused);
+        const bool isDone = ZupEnqueueFillImage(*luma, &bed.queue, kWhite.data(), kStart.data(), kLeft.data(),
+                                                {}) == ZupStatus::Success &&
+                            bed.queue.Finish() == ZupStatus::Success;
+        isOver = bed.bed.faults.TakeFailure(sim::Callback::AddAllocationRefEx);
+        bed.bed.faults = {};
+        const std::vector<std::byte> shown = ComputeBed::Read(*video);
+        for (size_t i = 0; i < expected.size(); ++i)
+            ASSERT_TRUE(i % kWidth < kWidth / 2 || shown[i] == expected[i]) << i;
+        EXPECT_TRUE(!isDone || shown[0] == std::byte{255});
+    }
+}
+
 /// Applications take each plane for itself, or the same one again; kernels may write both at once.
 TEST(Sharing, ShowsTheSameCopyToAll) {
     constexpr uint32_t kWidth = 64, kHeight = 32;
