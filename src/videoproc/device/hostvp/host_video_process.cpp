@@ -146,9 +146,9 @@ private:
         if (ScaleWell(enlarged, picture, all, !all.HasSizeOf(from)) != Status::Ok)
             status = BlitSurface(enlarged, *picture.surface, all, from);
         const float ratio = std::max(width / (from.right - from.left), height / (from.bottom - from.top));
-        if (status == Status::Ok)
-            status = ExtendPicture(*enlarged.MainPlane(), static_cast<uint32_t>(all.right),
-                                   static_cast<uint32_t>(all.bottom));
+        for (uint32_t i = 0; i < 2 && status == Status::Ok; ++i)
+            status = ExtendPicture(*FindPlane(enlarged, i), static_cast<uint32_t>(all.right) >> i,
+                                   static_cast<uint32_t>(all.bottom) >> i);
         if (status == Status::Ok)
             status = stages_.superResolution.Enhance(
                 enlarged, ReadSuperResolution(settings, enlarged.GetWidth(), ratio, params_.format.range));
