@@ -5,6 +5,7 @@
 
 #include "gpu/perf_scope.h"
 #include "services/bytes.h"
+#include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -98,7 +99,9 @@ Status RunFilter(MmdDeviceBase& device, const FilterPictures& pictures, const We
                                *const target =
                                    pictures.target ? pictures.target->GetPlaneResource(i) : nullptr;
         if (!history || !current || !last || (pictures.target && !target)) return Status::Failed;
-        const Status status = run(device, {*history, *current, *last, target}, weights);
+        Status status = run(device, {*history, *current, *last, target}, weights);
+        // A field may have a line of chroma less than a picture of its size.
+        if (status == Status::Ok) status = ExtendPicture(*history, current->width, current->height);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
