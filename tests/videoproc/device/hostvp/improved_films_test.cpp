@@ -278,5 +278,33 @@ TEST(ImprovedFilms, StayFlatUpToTheirEdgesInEachSize) {
     }
 }
 
+TEST(ImprovedFilms, KeepTheirColorsUpToTheEdgesOfRgbTargets) {
+    const Settings denoises{{"CmMode_Denoise", "1"}};
+    for (const bool hasFields : {false, true}) {
+        FilmsBed bed(sim::kChip110, hasFields ? denoises : kEnlarges);
+        // Its fields have an odd number of chroma lines.
+        const OwnedSurface picture = bed.Make(102, 50, NV12), target = bed.Make(261, 123, XRGB8888);
+        ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
+        HostVideoProcess process(bed.device);
+        for (int64_t time = 2 * kFrame; time < 9 * kFrame; time += kFrame) {
+            BltParams params{.target = WholeRect(*target), .time = time, .processor = hasFields ? 5u : 0u};
+            std::vector<BltSample> samples;
+            for (const int64_t start : {time - kFrame, time, time + kFrame}) {
+                samples.push_back(
+                    {start, start + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)});
+                if (hasFields) samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
+            }
+            AddSamples(params, samples, 1);
+            ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+        }
+        bed.device.MainWriter()->SubmitAndTime();
+        for (uint32_t y = 0; y < 123; ++y)
+            for (uint32_t i = 0; i < 4 * 261; i += i % 4 == 2 ? 2 : 1)
+                ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[i]),
+                            std::to_integer<int>(bed.Row(*target, 0, 60)[400 + i % 4]), 2)
+                    << hasFields << " " << i / 4 << " " << y;
+    }
+}
+
 }  // namespace
 }  // namespace mmd::improved_films_test
