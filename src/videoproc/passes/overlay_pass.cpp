@@ -20,7 +20,7 @@ ConstantRegister ToRegister(uint32_t index, const std::array<float, 4>& value) {
 }
 
 /// A place in units of the picture's size. `texel` is 0.5 for the middle of the first one.
-std::array<float, 2> PlaceIn(const ShownPicture& picture, float x, float y, float texel) {
+std::array<float, 2> PlaceIn(const SampledPicture& picture, float x, float y, float texel) {
     return {(x + texel) / static_cast<float>(std::max(picture.width, 1u)),
             (y + texel) / static_cast<float>(std::max(picture.height, 1u))};
 }
@@ -28,7 +28,7 @@ std::array<float, 2> PlaceIn(const ShownPicture& picture, float x, float y, floa
 constexpr uint32_t kAtEdge = 2, kToBorder = 6, kSmooth = 1;
 
 /// Where the video ends with what is drawn, it doesn't fade into its border.
-void KeepEdges(BindingTable& table, uint32_t unit, const ShownPicture& video,
+void KeepEdges(BindingTable& table, uint32_t unit, const SampledPicture& video,
                const std::array<float, 4>& border) {
     const auto modeOf = [](float first, float last, uint32_t size) {
         return first < 0 || last > static_cast<float>(size) ? kToBorder : kAtEdge;

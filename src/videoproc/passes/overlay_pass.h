@@ -14,7 +14,7 @@ class MmdDeviceBase;
 
 /// A picture of one or two planes that may end before its planes do, and the part of it that is shown. All
 /// count its own pixels.
-struct ShownPicture {
+struct SampledPicture {
     uint32_t width = 0;
     uint32_t height = 0;
     SurfaceRect from{};
@@ -27,9 +27,9 @@ struct OverlayWork {
     const HwSurface& chroma;
     const HwSurface& overlay;  ///< AYUV
     SurfaceRect to{};          ///< of both pictures
-    ShownPicture video{};
+    SampledPicture video{};
     std::array<uint32_t, 2> chromaSize{};
-    ShownPicture over{};
+    SampledPicture over{};
     uint32_t borderColor = 0;                     ///< around the video: Y, U and V from the third byte down
     std::array<std::array<float, 4>, 3> toRgb{};  ///< rows of the video's matrix
     float gamma = 1;
