@@ -10,6 +10,8 @@
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -130,9 +132,15 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
         source.GetWidth() * source.GetHeight() <= kManyPixels && !destination_.HasSizeOf(source_);
     if (isSmooth && source.GetFormat() == SurfaceFormat::NV12 &&
         target.GetFormat() == SurfaceFormat::XRGB8888) {
-        ScalingBlit& scaler = device_.Get<BlitParts>().scaler;
-        if (scaler.ScaleToRgb(target, source, destination_, source_, CscMatrix(source)) == Status::Ok)
-            return Status::Ok;
+        auto& parts = device_.Get<BlitParts>();
+        VideoSurface* picture = &source;
+        SurfaceRect from = source_;
+        Status status = Status::Ok;
+        // The scaler is told where the part ends, but not where it begins.
+        if (BeginsInside(from)) status = CutOut(picture, from, parts.part, HasMark(target, source));
+        if (status == Status::Ok)
+            status = parts.scaler.ScaleToRgb(target, *picture, destination_, from, CscMatrix(source));
+        if (status == Status::Ok) return status;
     }
     return BlitSurface(target, source, destination_, source_, {.isSmooth = isSmooth});
 }

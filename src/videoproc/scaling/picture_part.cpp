@@ -17,8 +17,9 @@ float EndOf(float edge, uint32_t size) {
 
 bool HasUsualLayout(SurfaceFormat format) {
     using enum SurfaceFormat;
-    constexpr SurfaceFormat kFormats[] = {NV12,     P010,     YUY2,       UYVY,         YV12,
-                                          XRGB8888, ARGB8888, RGB2101010, R16G16B16A16F};
+    constexpr SurfaceFormat kFormats[] = {NV12,     P010,       YUY2,          UYVY,     YV12,
+                                          XRGB8888, ARGB8888,   ARGB8888_SRGB, ABGR8888, ABGR8888_SRGB,
+                                          AYUV8888, RGB2101010, R16G16B16A16F};
     return std::ranges::find(kFormats, format) != std::end(kFormats);
 }
 

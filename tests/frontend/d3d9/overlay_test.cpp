@@ -231,6 +231,24 @@ TEST(Overlay, ConvertsVideo) {
     }
 }
 
+/// Films are zoomed to get rid of the black bars around them.
+TEST(Overlay, ShowsNothingBesideThePartOfAVideo) {
+    for (const sim::Chip& chip : kChips) {
+        Player player(chip);
+        player.bed.dx9.DestroySurface(player.surface);
+        player.surface = player.bed.dx9.CreateSurface(
+            {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+        const HostRect film{8, 8, 56, 24};
+        sim::Fill(player.bed.dx9.View(player.surface), kWhole, 0x10'80'80);
+        sim::Fill(player.bed.dx9.View(player.surface), film, 0xEB'80'80);
+        HostCreateOverlayRequest request{.picture = player.Picture({0, 0, 192, 64})};
+        request.picture.source = film;
+        ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk) << chip.family;
+        for (const auto& [x, y] : {std::pair{0, 0}, {100, 0}, {0, 30}, {191, 63}})
+            EXPECT_GT(player.ScreenAt(x, y) & 0xFF, 250u) << chip.family << ": " << x << ", " << y;
+    }
+}
+
 TEST(Overlay, ShowsFieldsAsFrames) {
     constexpr std::array kLumas{60, 200}, kShown{51, 214};  // of even and odd lines
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})

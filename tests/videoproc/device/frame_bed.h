@@ -20,8 +20,8 @@ struct FrameBed : PictureBed {
     static constexpr uint32_t kWidth = 64, kHeight = 48;
 
     VideoSurface& Keep(OwnedSurface surface) { return *surfaces.emplace_back(std::move(surface)); }
-    VideoSurface& Plane(const Color& color, int alpha = 255) {
-        VideoSurface& plane = Keep(Make(16, 16, SurfaceFormat::ARGB8888));
+    VideoSurface& Plane(const Color& color, int alpha = 255, SurfaceFormat format = SurfaceFormat::ARGB8888) {
+        VideoSurface& plane = Keep(Make(16, 16, format));
         for (uint32_t y = 0; y < 16; ++y)
             for (uint32_t x = 0; x < 64; ++x)
                 Row(plane, 0, y)[x] = std::byte(x % 4 == 3 ? alpha : color[x % 4]);

@@ -50,11 +50,11 @@ TEST(VpDevice, LaysStreamsOverTheBackground) {
 /// What lies beside the part that is shown doesn't mix with its edges.
 TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
     for (const sim::Chip& chip : kBothWays)
-        for (const SurfaceFormat format : {NV12, ARGB8888}) {
+        for (const SurfaceFormat format : {NV12, ARGB8888, ABGR8888}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(format));
             FrameBed bed(chip);
             VideoSurface &target = bed.Target(),
-                         &picture = format == NV12 ? bed.Video(16) : bed.Plane(kBlack);
+                         &picture = format == NV12 ? bed.Video(16) : bed.Plane(kBlack, 255, format);
             const uint32_t pixel = format == NV12 ? 1 : 4;
             for (uint32_t y = 4; y < 12; ++y)
                 std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * pixel, 8 * pixel),
@@ -72,6 +72,25 @@ TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
                                        {30u, 0u}})
                 EXPECT_EQ(bed.PixelAt(target, x, y), kWhite) << x << ", " << y;
         }
+}
+
+TEST(VpDevice, TakesTheShapeOfAPictureFromTheSamePart) {
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &target = bed.Target(), &shape = bed.Plane(kBlue, 0, ABGR8888);
+        for (uint32_t y = 4; y < 12; ++y)
+            std::ranges::fill(bed.Row(shape, 0, y).subspan(4 * 4, 8 * 4), std::byte{255});
+        PcomStream part = Show(bed.Plane(kRed), kAll);
+        part.alpha = 1.0f;
+        part.views[0].source = {4, 4, 12, 12};
+        part.views[0].shape = &shape;
+        const std::vector streams{Show(bed.Plane(kBlue), kAll), part};
+        PcomVpDevice device(bed.device);
+        ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                  Status::Ok);
+        for (const auto& [x, y] : {std::pair{4u, 4u}, {32u, 24u}, {60u, 44u}})
+            EXPECT_EQ(bed.PixelAt(target, x, y), kRed) << chip.family << ": " << x << ", " << y;
+    }
 }
 
 /// Cut at the frame's edge, a picture keeps its size and place however it is turned.
