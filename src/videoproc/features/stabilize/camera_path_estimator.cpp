@@ -284,6 +284,70 @@ void CameraPathEstimator::AdaptStrength(float& strength, bool isPresent, bool ri
         strength = std::max(strength - settings_.strengthDown, -settings_.overshoot);
 }
 
+/// How much of the steadying is gone, 0 to 1: it fades out while the picture has borders.
+float CameraPathEstimator::Fade(bool hasBorders) {
+    const uint32_t most = std::max(settings_.fadeFrames, 1u);
+    uint32_t& fade = frames_[0].fade;
+    if (frames_.size() == 1 || most == 1)
+        fade = hasBorders ? most : 0;
+    else
+        fade = hasBorders ? std::min(frames_[1].fade + 1, most) : frames_[1].fade - (frames_[1].fade > 0);
+    return static_cast<float>(fade) / static_cast<float>(most);
+}
+
+size_t CameraPathEstimator::FindHeaviestPath(size_t paths, size_t output) const {
+    size_t found = 0;
+    float heaviest = 0;
+    for (size_t i = 0; i < paths; ++i) {
+        const PathFrame& frame = paths_[i][output];
+        if (!frame.isPresent || frame.weight <= heaviest) continue;
+        heaviest = frame.weight;
+        found = i;
+    }
+    return found;
+}
+
+/// The path `main`, moved no farther than all paths that count agree on.
+CameraPathEstimator::Smoothed CameraPathEstimator::SmoothTogether(size_t paths, size_t main, size_t channel,
+                                                                  size_t output) {
+    float least = INFINITY, greatest = -INFINITY;
+    Smoothed found{};
+    for (size_t i = 0; i < paths; ++i) {
+        Smoothed one = Smooth(paths_[i], channel, FindWindow(paths_[i], settings_.delay), output);
+        float& carried = carried_[i][channel];
+        if (frames_[output].isStill)
+            one.smooth = carried;
+        else
+            carried = one.smooth;
+        if (i == main) found = one;
+        if (!paths_[i][output].isPresent || paths_[i][output].weight <= settings_.leastPathWeight) continue;
+        least = std::min(least, one.raw - one.smooth);
+        greatest = std::max(greatest, one.raw - one.smooth);
+    }
+    if (paths > 1 && least <= greatest) found.smooth = found.raw - std::clamp(0.0f, least, greatest);
+    return found;
+}
+
+/// Brings a frame from its place on the path to the wanted one.
+FrameCorrection CameraPathEstimator::Correct(const Path& path, const Window& window, size_t frame,
+                                             const std::array<float, 4>& wanted) const {
+    if (!window.Has(frame)) return Turn(settings_.zoom, 0, 0, 0);
+    const auto away = [&](size_t c) { return Sum(path, c, window.start, frame) - wanted[c]; };
+    return Turn((away(kScale) + 1) * settings_.zoom, away(kAngle), away(kAcross), away(kDown));
+}
+
+/// What tools show of the parts.
+uint32_t CameraPathEstimator::DescribeParts(const MotionModels& models, float strength, float fade,
+                                            float pathWeight) const {
+    const float all = std::max(totalWeight_, 1e-6f), one = models[0].weight, two = models[1].weight;
+    const float limit = totalWeight_ * settings_.strongShare / 100;
+    const bool coversLittle =
+        settings_.hasSinglePath && pathWeight < settings_.coveredShare / 100 * totalWeight_;
+    return Bits(strength, 15) | Bits(fade, 15) << 4 | Bits(one / all, 7) << 8 | uint32_t{one > limit} << 11 |
+           Bits(two / all, 7) << 12 | uint32_t{two > limit} << 15 | Bits((all - one - two) / all, 7) << 16 |
+           uint32_t{coversLittle} << 19;
+}
+
 void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& models,
                                       StabilizationFrameRecord& record) {
     const size_t paths = settings_.hasSinglePath ? 1 : settings_.models.count;
@@ -299,27 +363,11 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
         AddPaths(models, isValid);
     if (frame.restarts) Restart();
     MarkStillFrame(paths);
-
-    const uint32_t most = std::max(settings_.fadeFrames, 1u);
-    const bool fadesOut = frame.hasBorder && frame.hasAnyBorder;
-    if (frames_.size() == 1 || most == 1)
-        frames_[0].fade = fadesOut ? most : 0;
-    else
-        frames_[0].fade =
-            fadesOut ? std::min(frames_[1].fade + 1, most) : frames_[1].fade - (frames_[1].fade > 0);
-    const float fade = static_cast<float>(frames_[0].fade) / static_cast<float>(most);
+    const float fade = Fade(frame.hasBorder && frame.hasAnyBorder);
 
     const size_t output = std::min<size_t>(settings_.delay, frames_.size() - 1);
     const bool isStill = frames_[output].isStill;
-    size_t main = 0;
-    if (paths > 1) {
-        float heaviest = 0;
-        for (size_t i = 0; i < paths; ++i)
-            if (paths_[i][output].isPresent && paths_[i][output].weight > heaviest) {
-                heaviest = paths_[i][output].weight;
-                main = i;
-            }
-    }
+    const size_t main = FindHeaviestPath(paths, output);
     const Path& path = paths_[main];
     const Window window = FindWindow(path, settings_.delay);
     // One strength serves all channels.
@@ -329,41 +377,16 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
 
     std::array<float, kChannels> wanted;
     for (size_t c = 0; c < kChannels; ++c) {
-        float least = INFINITY, greatest = -INFINITY;
-        Smoothed found{};
-        for (size_t i = 0; i < paths; ++i) {
-            Smoothed one = Smooth(paths_[i], c, FindWindow(paths_[i], settings_.delay), output);
-            if (isStill)
-                one.smooth = carried_[i][c];
-            else
-                carried_[i][c] = one.smooth;
-            if (i == main) found = one;
-            if (!paths_[i][output].isPresent || paths_[i][output].weight <= settings_.leastPathWeight)
-                continue;
-            least = std::min(least, one.raw - one.smooth);
-            greatest = std::max(greatest, one.raw - one.smooth);
-        }
-        float base = found.smooth;
-        if (paths > 1 && least <= greatest) base = found.raw - std::clamp(0.0f, least, greatest);
-        const float steady = (1 - strength) * found.raw + strength * base;
-        wanted[c] = Limit(steady * (1 - fade) + found.raw * fade, found.raw, path, c, window, output);
+        const auto [smooth, raw] = SmoothTogether(paths, main, c, output);
+        const float steady = (1 - strength) * raw + strength * smooth;
+        wanted[c] = Limit(steady * (1 - fade) + raw * fade, raw, path, c, window, output);
     }
     for (size_t k = 0; k < StabilizationFrameRecord::kFrames; ++k) {
         FrameCorrection& correction = record.corrections[k];
-        correction = Turn(settings_.zoom, 0, 0, 0);
-        if (window.Has(k)) {
-            const auto away = [&](size_t c) { return Sum(path, c, window.start, k) - wanted[c]; };
-            correction = Turn((away(kScale) + 1) * settings_.zoom, away(kAngle), away(kAcross), away(kDown));
-        }
+        correction = Correct(path, window, k, wanted);
         correction.isUsable = !frame.restarts;
         if (!settings_.writesCodes) continue;
-        const float all = std::max(totalWeight_, 1e-6f), one = models[0].weight, two = models[1].weight;
-        const float limit = totalWeight_ * settings_.strongShare / 100;
-        correction.code =
-            Bits(strength, 15) | Bits(fade, 15) << 4 | Bits(one / all, 7) << 8 | uint32_t{one > limit} << 11 |
-            Bits(two / all, 7) << 12 | uint32_t{two > limit} << 15 | Bits((all - one - two) / all, 7) << 16 |
-            uint32_t{settings_.hasSinglePath && path[0].weight < settings_.coveredShare / 100 * totalWeight_}
-                << 19;
+        correction.code = DescribeParts(models, strength, fade, path[0].weight);
         correction.flags = uint32_t{!path[output].isPresent} | uint32_t{isStill} << 1;
     }
     record.isShaking = record.hasBorder = false;
@@ -430,11 +453,7 @@ void CameraPathEstimator::SmoothShared(const SearchedFrame& frame, MotionModels&
         DetectShake({wanted[kAcross] - raw[kAcross], wanted[kDown] - raw[kDown]}, record);
     for (size_t k = 0; k < StabilizationFrameRecord::kFrames; ++k) {
         FrameCorrection& correction = record.corrections[k];
-        correction = Turn(settings_.zoom, 0, 0, 0);
-        if (window.Has(k)) {
-            const auto away = [&](size_t c) { return Sum(mean, c, window.start, k) - wanted[c]; };
-            correction = Turn((away(kScale) + 1) * settings_.zoom, away(kAngle), away(kAcross), away(kDown));
-        }
+        correction = Correct(mean, window, k, wanted);
         correction.isUsable = !frame.restarts;
         if (!settings_.writesCodes) continue;
         for (uint32_t c = 0; c < kChannels; ++c) correction.code |= Bits(strengths_[c], 15) << (4 * c);

@@ -69,6 +69,12 @@ private:
 
     void SmoothParts(const SearchedFrame& frame, MotionModels& models, StabilizationFrameRecord& record);
     void SmoothShared(const SearchedFrame& frame, MotionModels& models, StabilizationFrameRecord& record);
+    float Fade(bool hasBorders);
+    size_t FindHeaviestPath(size_t paths, size_t output) const;
+    Smoothed SmoothTogether(size_t paths, size_t main, size_t channel, size_t output);
+    FrameCorrection Correct(const Path& path, const Window& window, size_t frame,
+                            const std::array<float, 4>& wanted) const;
+    uint32_t DescribeParts(const MotionModels& models, float strength, float fade, float pathWeight) const;
     Window FindWindow(const Path& path, size_t frame) const;
     Window FindSharedWindow(const Path& path, size_t frame, size_t output) const;
     float Sum(const Path& path, size_t channel, size_t from, size_t to) const;
