@@ -6,31 +6,48 @@
 namespace mmd {
 
 struct ChipQuirks::Defaults {
-    std::array<bool, 8> flagsA;
+    ChipTraits traits;
     uint32_t firstRateLimit;
     uint32_t secondRateLimit;
-    std::array<bool, 13> flagsB;
     ChipCheck check;
     bool adjustsValues;
 };
 
 const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
     using enum GpuVariant;
-    static constexpr Defaults kOlder{{}, 0, 0, {0, 0, 1}, ChipCheck::None, false};
-    static constexpr Defaults k130c{{1}, 61200, 0, {0, 0, 1}, ChipCheck::None, false};
-    static constexpr Defaults k141{{1, 0, 0, 0, 0, 1},     122400, 0, {0, 0, 1, 0, 1},
-                                   ChipCheck::ByDevice141, false};
-    static constexpr Defaults k142a{{1, 1, 1, 0, 0, 1}, 61200,           979200,
-                                    {0, 1, 1, 0, 0, 1}, ChipCheck::None, false};
+    using enum ChipTrait;
+    static constexpr Defaults kOlder{{UhdOption121}, 0, 0, ChipCheck::None, false};
+    static constexpr Defaults k130c{{HevcEncoder, UhdOption121}, 61200, 0, ChipCheck::None, false};
+    static constexpr Defaults k141{
+        {HevcEncoder, CapsFlag13, UhdOption121, MultiSlice}, 122400, 0, ChipCheck::ByDevice141, false};
+    static constexpr Defaults k142a{
+        {HevcEncoder, H264Encoder, GenerationB, CapsFlag13, Option121, UhdOption121, QpMap},
+        61200,
+        979200,
+        ChipCheck::None,
+        false};
     static constexpr Defaults k142b{
-        {1, 1, 0, 1, 0, 1},        121500, 1944000, {0, 1, 1, 1, 1, 1, 0, 0, 0, 0, 1, 1},
-        ChipCheck::ByRevision142b, true};
-    static constexpr Defaults k143a{{1, 1, 0, 1, 0, 1}, 121500, 1944000, {0, 1, 1, 1, 1, 1, 0, 0, 0, 1, 1, 1},
-                                    ChipCheck::None,    true};
+        {HevcEncoder, H264Encoder, GenerationC, CapsFlag13, Option121, UhdOption121, Asw, MultiSlice, QpMap,
+         RateControlMode4, RateOption50Mode2},
+        121500,
+        1944000,
+        ChipCheck::ByRevision142b,
+        true};
+    static constexpr Defaults k143a{
+        {HevcEncoder, H264Encoder, GenerationC, CapsFlag13, Option121, UhdOption121, Asw, MultiSlice, QpMap,
+         ExtendedModes, RateControlMode4, RateOption50Mode2},
+        121500,
+        1944000,
+        ChipCheck::None,
+        true};
     static constexpr Defaults k143b{
-        {1, 1, 0, 0, 1, 1},        121500, 1944000, {0, 1, 1, 1, 0, 1, 1, 1, 1, 1, 1, 1},
-        ChipCheck::ByRevision143b, true};
-    static constexpr Defaults k143c{{0, 0, 0, 0, 1}, 121500, 1944000, {}, ChipCheck::ByRevision143b, true};
+        {HevcEncoder, H264Encoder, GenerationD, CapsFlag13, Option121, UhdOption121, Asw, QpMap, Encodes8K,
+         PrefersLocalMemory, CapturesFromPipe, ExtendedModes, RateControlMode4, RateOption50Mode2},
+        121500,
+        1944000,
+        ChipCheck::ByRevision143b,
+        true};
+    static constexpr Defaults k143c{{GenerationD}, 121500, 1944000, ChipCheck::ByRevision143b, true};
 
     switch (variant) {
         case Gpu130c:
@@ -55,10 +72,9 @@ const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
 }
 
 ChipQuirks::ChipQuirks(GpuVariant variant)
-    : flagsA_(DefaultsOf(variant).flagsA),
+    : traits_(DefaultsOf(variant).traits),
       firstRateLimit_(DefaultsOf(variant).firstRateLimit),
       secondRateLimit_(DefaultsOf(variant).secondRateLimit),
-      flagsB_(DefaultsOf(variant).flagsB),
       check_(DefaultsOf(variant).check),
       adjustsValues_(DefaultsOf(variant).adjustsValues) {}
 
@@ -73,16 +89,16 @@ void ChipQuirks::Init(const AdapterInfo& info) {
         case ChipCheck::None:
             break;
         case ChipCheck::ByDevice141:
-            if (device == 0x686C) flagsB_[0] = true;
+            if (device == 0x686C) traits_.Set(ChipTrait::Chip686C, true);
             break;
         case ChipCheck::ByRevision142b:
             if ((device == 0x1636 && revisionIn(225, 227)) || (device == 0x1638 && revisionIn(225, 226))) {
-                flagsB_[2] = false;
+                traits_.Set(ChipTrait::UhdOption121, false);
             }
             break;
         case ChipCheck::ByRevision143b:
-            if (revisionIn(40, 59) || revisionIn(192, 207)) flagsB_[12] = true;
-            if (revisionIn(50, 59) || revisionIn(200, 207)) flagsB_[2] = false;
+            if (revisionIn(40, 59) || revisionIn(192, 207)) traits_.Set(ChipTrait::CapsFlag36, true);
+            if (revisionIn(50, 59) || revisionIn(200, 207)) traits_.Set(ChipTrait::UhdOption121, false);
             break;
     }
 }
@@ -93,8 +109,7 @@ uint32_t ChipQuirks::AdjustValue(uint32_t kind, uint32_t value) const {
 }
 
 void ChipQuirks::SelectDisplayPipe(std::span<const DisplayPipe> pipes) {
-    constexpr size_t kCapturesFromPipe = 8;
-    if (!flagsB_[kCapturesFromPipe]) return;
+    if (!Has(ChipTrait::CapturesFromPipe)) return;
     for (size_t i = 0; i < pipes.size(); ++i) {
         const DisplayPipe& pipe = pipes[i];
         if (pipe.type == 3 && pipe.words[1] == 1 && !(pipe.missing & DisplayPipe::kEncoder)) {

@@ -13,7 +13,7 @@ TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
     struct Case {
         GpuVariant variant;
         uint32_t device, revision;
-        bool flagB0, flagB2, flagB12;
+        bool is686C, hasUhdOption121, hasCapsFlag36;
     };
     const Case cases[] = {
         {Gpu130c, 0x686C, 50, false, true, false},   {Gpu141a, 0x686C, 0, true, true, false},
@@ -27,9 +27,9 @@ TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
         SCOPED_TRACE(testing::Message() << chip.device << " " << chip.revision);
         ChipQuirks quirks(chip.variant);
         quirks.Init(AdapterInfo({.deviceIds = 0xABCD0000 | chip.device, .hwWord4 = chip.revision}, {}, {}));
-        EXPECT_EQ(quirks.FlagB(0), chip.flagB0);
-        EXPECT_EQ(quirks.FlagB(2), chip.flagB2);
-        EXPECT_EQ(quirks.FlagB(12), chip.flagB12);
+        EXPECT_EQ(quirks.Has(ChipTrait::Chip686C), chip.is686C);
+        EXPECT_EQ(quirks.Has(ChipTrait::UhdOption121), chip.hasUhdOption121);
+        EXPECT_EQ(quirks.Has(ChipTrait::CapsFlag36), chip.hasCapsFlag36);
     }
 }
 

@@ -17,29 +17,30 @@ KelEncodeConfig::KelEncodeConfig(MmdDeviceBase& device) {
     const ChipQuirks& chip = device.Adapter().Quirks();
     const AdapterInfo& info = device.Adapter().Info();
 
-    hevcEnabled = chip.FlagA(0) && DecoderEnableModule(settings).GetFlag();
-    h264EncoderPresent = chip.FlagA(1);
-    generationB = chip.FlagA(2);
-    generationC = chip.FlagA(3);
-    generationD = chip.FlagA(4);
-    capsFlag13 = chip.FlagA(5);
+    hevcEnabled = chip.Has(ChipTrait::HevcEncoder) && DecoderEnableModule(settings).GetFlag();
+    h264EncoderPresent = chip.Has(ChipTrait::H264Encoder);
+    generationB = chip.Has(ChipTrait::GenerationB);
+    generationC = chip.Has(ChipTrait::GenerationC);
+    generationD = chip.Has(ChipTrait::GenerationD);
+    capsFlag13 = chip.Has(ChipTrait::CapsFlag13);
     firstRateLimit = chip.FirstRateLimit();
     secondRateLimit = chip.SecondRateLimit();
     constexpr uint32_t kFirstWithOption121 = 2018;
     const uint32_t year = info.GetHwWord96();
-    option121Supported = chip.FlagB(1) && (year > kFirstWithOption121 ||
-                                           (year == kFirstWithOption121 && info.GetHwWord97() != 0));
-    uhdOption121 = chip.FlagB(2);
-    aswEnabled = chip.FlagB(3);
-    multiSlice = chip.FlagB(4);
-    qpMap = chip.FlagB(5);
-    encodes8K = chip.FlagB(6);
-    prefersLocalMemory = chip.FlagB(7);
+    option121Supported =
+        chip.Has(ChipTrait::Option121) &&
+        (year > kFirstWithOption121 || (year == kFirstWithOption121 && info.GetHwWord97() != 0));
+    uhdOption121 = chip.Has(ChipTrait::UhdOption121);
+    aswEnabled = chip.Has(ChipTrait::Asw);
+    multiSlice = chip.Has(ChipTrait::MultiSlice);
+    qpMap = chip.Has(ChipTrait::QpMap);
+    encodes8K = chip.Has(ChipTrait::Encodes8K);
+    prefersLocalMemory = chip.Has(ChipTrait::PrefersLocalMemory);
     encodeInstance = chip.GetSelectedDisplayPipe();
-    extendedModes = chip.FlagB(9);
-    rateControlMode4 = chip.FlagB(10);
-    rateOption50Mode2 = chip.FlagB(11);
-    capsFlag36 = chip.FlagB(12);
+    extendedModes = chip.Has(ChipTrait::ExtendedModes);
+    rateControlMode4 = chip.Has(ChipTrait::RateControlMode4);
+    rateOption50Mode2 = chip.Has(ChipTrait::RateOption50Mode2);
+    capsFlag36 = chip.Has(ChipTrait::CapsFlag36);
 
     OverrideBy(settings, Setting::KelEnableHevc, hevcEnabled);
     if (settings.GetValue(Setting::KelDisableHevc63) == 1) hevcEnabled = false;
