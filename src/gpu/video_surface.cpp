@@ -96,13 +96,15 @@ Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& 
             isBackingFresh_ = true;
             isBackingAhead_ = false;
         }
-        if (const Status status = backing_->Lock(flags); status != Status::Ok) {
+        const Status status = backing_->Lock(flags);
+        // The lock has sent what copies the picture.
+        const bool isLost = !wasFresh && watch.Judge(Status::Ok) != Status::Ok;
+        if (isLost) isBackingFresh_ = false;
+        if (status != Status::Ok) {
             TracePoint(TraceCategory::Surfaces);
             return status;
         }
-        // The lock has sent what copies the picture.
-        if (!wasFresh && watch.Judge(Status::Ok) != Status::Ok) {
-            isBackingFresh_ = false;
+        if (isLost) {
             backing_->Unlock();
             return Status::Failed;
         }
