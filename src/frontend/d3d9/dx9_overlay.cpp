@@ -137,7 +137,7 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
         SurfaceRect from = source_;
         Status status = Status::Ok;
         // The scaler is told where the part ends, but not where it begins.
-        if (BeginsInside(from)) status = CutOut(picture, from, parts.part, HasMark(target, source));
+        if (BeginsInside(source, from)) status = CutOut(picture, from, parts.part, HasMark(target, source));
         if (status == Status::Ok)
             status = parts.scaler.ScaleToRgb(target, *picture, destination_, from, CscMatrix(source));
         if (status == Status::Ok) return status;

@@ -158,15 +158,16 @@ Status PcomVpDevice::CutOutPart(const PcomStream& stream, PcomStream::View& view
     const bool isTurned = stream.rotation % 180 != 0;
     const SurfaceRect shown = isTurned ? SurfaceRect{top, left, bottom, right} : view.source;
     if (stream.destination.HasSizeOf(shown) ||
-        !(BeginsInside(view.source) || EndsInside(*view.surface, view.source)))
+        !(BeginsInside(*view.surface, view.source) || EndsInside(*view.surface, view.source)))
         return Status::Ok;
     parts_.resize(std::max(parts_.size(), place + 1));
     auto& [picture, shape] = parts_[place];
     SurfaceRect part = view.source;
     Status status = Status::Ok;
-    if (view.shape) status = CutOut(view.shape, part, shape, isMarked || view.shape->GetStateFlagB());
+    const VideoSurface* const whole = view.shape;
+    if (whole) status = CutOut(view.shape, part, shape, isMarked || whole->GetStateFlagB(), view.surface);
     if (status == Status::Ok)
-        status = CutOut(view.surface, view.source, picture, isMarked || view.surface->GetStateFlagB());
+        status = CutOut(view.surface, view.source, picture, isMarked || view.surface->GetStateFlagB(), whole);
     return status;
 }
 

@@ -9,10 +9,17 @@
 namespace mmd {
 namespace {
 
-/// Of the first element of chroma in the part, and of the one behind it.
-float FirstOf(float edge) { return std::floor(edge / 2) * 2; }
-float EndOf(float edge, uint32_t size) {
-    return std::fmin(std::ceil(edge / 2) * 2, static_cast<float>(size));
+/// How many pixels share their chroma, in each direction.
+float SharingPixels(const VideoSurface& picture) {
+    using enum SurfaceFormat;
+    const SurfaceFormat format = picture.GetFormat();
+    return IsTwoPlane420(format) || format == YV12 || format == YUY2 || format == UYVY ? 2.0f : 1.0f;
+}
+
+/// Of the first pixels in the part that belong together, and of those behind it.
+float FirstOf(float edge, float step) { return std::floor(edge / step) * step; }
+float EndOf(float edge, float step, uint32_t size) {
+    return std::fmin(std::ceil(edge / step) * step, static_cast<float>(size));
 }
 
 bool HasUsualLayout(SurfaceFormat format) {
@@ -25,19 +32,25 @@ bool HasUsualLayout(SurfaceFormat format) {
 
 }  // namespace
 
-bool BeginsInside(const SurfaceRect& part) { return part.left >= 2 || part.top >= 2; }
+bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part) {
+    const float step = SharingPixels(picture);
+    return part.left >= step || part.top >= step;
+}
 
 bool EndsInside(const VideoSurface& picture, const SurfaceRect& part) {
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
-    return EndOf(part.right, width) < static_cast<float>(width) ||
-           EndOf(part.bottom, height) < static_cast<float>(height);
+    const float step = SharingPixels(picture);
+    return EndOf(part.right, step, width) < static_cast<float>(width) ||
+           EndOf(part.bottom, step, height) < static_cast<float>(height);
 }
 
-Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked) {
+Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked,
+              const VideoSurface* companion) {
     VideoSurface& whole = *picture;
-    const float left = FirstOf(part.left), top = FirstOf(part.top);
-    const SurfaceRect from{left, top, EndOf(part.right, whole.GetWidth()),
-                           EndOf(part.bottom, whole.GetHeight())};
+    const float step = std::max(SharingPixels(whole), companion ? SharingPixels(*companion) : 1);
+    const float left = FirstOf(part.left, step), top = FirstOf(part.top, step);
+    const SurfaceRect from{left, top, EndOf(part.right, step, whole.GetWidth()),
+                           EndOf(part.bottom, step, whole.GetHeight())};
     const SurfaceRect all{0, 0, from.right - left, from.bottom - top};
     if (!HasUsualLayout(whole.GetFormat()) || !FindPlane(whole, 0) ||
         !(left >= 0 && top >= 0 && all.right >= 1 && all.bottom >= 1))

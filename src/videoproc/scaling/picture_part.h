@@ -8,11 +8,13 @@ namespace mmd {
 
 /// Whether a filter sees what lies beside the part: to its left or above it, then to its right or below it.
 /// Pixels that share their chroma belong together.
-bool BeginsInside(const SurfaceRect& part);
+bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part);
 bool EndsInside(const VideoSurface& picture, const SurfaceRect& part);
 
 /// Makes the part a picture of its own, so that its edges don't mix with what lies beside it when it is
-/// scaled. Both then tell the new one; pictures in the decode engine's layouts stay as they are.
-Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked);
+/// scaled. Both then tell the new one; pictures in the decode engine's layouts stay as they are. A companion
+/// that is cut as well keeps its place beside it.
+Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked,
+              const VideoSurface* companion = nullptr);
 
 }  // namespace mmd

@@ -79,8 +79,9 @@ private:
         const bool isTurned = options_.rotation % 180 != 0;
         const SurfaceRect turned{from_.top, from_.left, from_.bottom, from_.right};
         if (to_.HasSizeOf(isTurned ? turned : from_)) return false;
-        if (IsRgbToNv12()) return BeginsInside(from_) || EndsInside(source_, from_);
-        return (IsYuvToRgb() || IsRepacking() || IsRepackingDeep() || IsCopy()) && BeginsInside(from_) &&
+        if (IsRgbToNv12()) return BeginsInside(source_, from_) || EndsInside(source_, from_);
+        return (IsYuvToRgb() || IsRepacking() || IsRepackingDeep() || IsCopy()) &&
+               BeginsInside(source_, from_) &&
                source_.Device().Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgb.shader);
     }
     Status RunWithPart() const {

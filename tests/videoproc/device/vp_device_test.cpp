@@ -56,11 +56,14 @@ TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
             VideoSurface &target = bed.Target(),
                          &picture = format == NV12 ? bed.Video(16) : bed.Plane(kBlack, 255, format);
             const uint32_t pixel = format == NV12 ? 1 : 4;
-            for (uint32_t y = 4; y < 12; ++y)
-                std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * pixel, 8 * pixel),
+            // Pixels of RGB share nothing with their neighbours.
+            const uint32_t start = format == NV12 ? 4 : 3, end = format == NV12 ? 12 : 11;
+            for (uint32_t y = start; y < end; ++y)
+                std::ranges::fill(bed.Row(picture, 0, y).subspan(start * pixel, 8 * pixel),
                                   std::byte(format == NV12 ? 235 : 255));
             PcomStream part = Show(picture, kAll);
-            part.views[0].source = {4, 4, 12, 12};
+            const auto first = static_cast<float>(start), last = static_cast<float>(end);
+            part.views[0].source = {first, first, last, last};
             const std::vector streams{part, Show(bed.Plane(kBlue), {20, 20, 36, 36})};
             PcomVpDevice device(bed.device);
             ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),

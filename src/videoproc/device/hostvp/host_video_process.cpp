@@ -119,7 +119,8 @@ private:
 
     /// Filters are told where a part ends, but not where it begins.
     Status LeaveOthersOut(Picture& picture) {
-        if (!BeginsInside(picture.source) || params_.Current().destination.HasSizeOf(picture.source))
+        if (!BeginsInside(*picture.surface, picture.source) ||
+            params_.Current().destination.HasSizeOf(picture.source))
             return Status::Ok;
         return CutOut(picture.surface, picture.source, stages_.part, HasMark(target_, *picture.surface));
     }
