@@ -1,6 +1,6 @@
 #include "encode/h264first/encode_config.h"
 
-#include "decode/decode_policy_module.h"
+#include "encode/h264first/decode_policy_module.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"

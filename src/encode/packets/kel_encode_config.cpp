@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "decode/decoder_enable_module.h"
+#include "encode/packets/decoder_enable_module.h"
 #include "gpu/chip_quirks.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"

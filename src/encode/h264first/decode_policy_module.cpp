@@ -1,4 +1,4 @@
-#include "decode/decode_policy_module.h"
+#include "encode/h264first/decode_policy_module.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "decode/decoder_enable_module.h"
+#include "encode/packets/decoder_enable_module.h"
 
 #include "services/settings.h"
 
