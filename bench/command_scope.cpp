@@ -3,8 +3,8 @@
 #include <benchmark/benchmark.h>
 #include <string>
 
+#include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_monitor.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
 #include "simulator/host/idle_commands.h"

@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "gpu/command_scope.h"
+#include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_monitor.h"
 #include "mmd/monitor_protocol.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"

@@ -8,7 +8,7 @@
 #include "compute/info_query.h"
 #include "compute/mem_object.h"
 #include "compute/queue.h"
-#include "gpu/thread_trace.h"
+#include "gpu/instruments/thread_trace.h"
 
 namespace mmd {
 

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "compute/queue.h"
-#include "gpu/gpu_timestamps.h"
-#include "gpu/perf_monitor.h"
+#include "gpu/instruments/gpu_timestamps.h"
+#include "gpu/instruments/perf_monitor.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 

@@ -6,9 +6,9 @@
 #include <new>
 
 #include "gpu/command_scope.h"
-#include "gpu/gpu_timestamps.h"
+#include "gpu/instruments/gpu_timestamps.h"
+#include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_monitor.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 

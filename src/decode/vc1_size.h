@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "mmd/vc1_records.h"
+#include "services/bytes.h"
 
 namespace mmd {
 
@@ -18,7 +19,7 @@ struct Vc1Size {
 inline std::optional<Vc1Size> GetVc1Size(const HostVc1Parameters& parameters, Vc1Size stream) {
     constexpr uint32_t kMacroblock = 16;
     const auto getSide = [&](uint32_t countMinus1, uint32_t streamSide) {
-        const uint32_t count = countMinus1 + 1, macroblocks = (streamSide + kMacroblock - 1) / kMacroblock;
+        const uint32_t count = countMinus1 + 1, macroblocks = DivideUp(streamSide, kMacroblock);
         const bool isInPixels = parameters.profile.isAdvanced || count > macroblocks;
         const uint32_t side = isInPixels ? count : std::min(count * kMacroblock, streamSide);
         return side <= macroblocks * kMacroblock ? side : 0;

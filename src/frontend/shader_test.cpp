@@ -5,7 +5,7 @@
 #include <cstring>
 #include <vector>
 
-#include "gpu/perf_monitor.h"
+#include "gpu/instruments/perf_monitor.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/files.h"

@@ -1,7 +1,7 @@
 #include "gpu/command_scope.h"
 
+#include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_monitor.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 

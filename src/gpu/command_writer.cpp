@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "gpu/gpu_block_list.h"
-#include "gpu/perf_monitor.h"
+#include "gpu/instruments/perf_monitor.h"
 #include "gpu/sequence_observer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"

@@ -13,9 +13,9 @@
 #include <unistd.h>
 
 #include "gpu/command_scope.h"
-#include "gpu/gpu_timestamps.h"
-#include "gpu/perf_monitor.h"
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/gpu_timestamps.h"
+#include "gpu/instruments/perf_monitor.h"
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/plane_bed.h"
 #include "mmd/extension_records.h"
 #include "mmd/trace_file.h"

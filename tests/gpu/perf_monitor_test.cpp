@@ -1,4 +1,4 @@
-#include "gpu/perf_monitor.h"
+#include "gpu/instruments/perf_monitor.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -6,9 +6,9 @@
 
 #include "frontend/d3d11/dxx_device.h"
 #include "gpu/command_scope.h"
-#include "gpu/gpu_timestamps.h"
+#include "gpu/instruments/gpu_timestamps.h"
+#include "gpu/instruments/perf_events.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_events.h"
 #include "gpu/plane_bed.h"
 #include "gpu/surface_bed.h"
 #include "module/adapter_core.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "module/adapter_info.h"
+#include "services/bytes.h"
 #include "services/debug_print.h"
 
 namespace mmd {
@@ -59,7 +60,7 @@ void FillDisplayInputs(BandwidthInputs& inputs, const AdapterInfo& info, const M
             std::max(inputs.horizontalFrequencyHz, LineRateOf(target->width, target->height, inputs.dstFps));
     }
     const uint32_t height = inputs.dstHeight;
-    inputs.dstWidth = height == 0 ? 0 : static_cast<uint32_t>((pixels + height - 1) / height);
+    inputs.dstWidth = height == 0 ? 0 : static_cast<uint32_t>(DivideUp(pixels, height));
     inputs.actualDstWidth = inputs.dstWidth;
     inputs.actualDstHeight = height;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frontend/d3d11/dxx_device.h"
+#include "services/bytes.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -19,7 +20,7 @@ void MappedMemory::Free() {
 }
 
 Status MappedMemory::Allocate(uint64_t bytes, const DxxPlacement& placement) {
-    const uint64_t pieces = std::max<uint64_t>((bytes + kPieceBytes - 1) / kPieceBytes, 1);
+    const uint64_t pieces = std::max<uint64_t>(DivideUp(bytes, kPieceBytes), 1);
     if (pieces * kPieceBytes > UINT32_MAX) return Status::OutOfMemory;
     allocations_.reserve(pieces + 1);
     DxxMemory piece;

@@ -11,8 +11,8 @@
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/decode_device.h"
 #include "frontend/host_result.h"
+#include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_monitor.h"
 #include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 

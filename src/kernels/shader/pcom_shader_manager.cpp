@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "gpu/binding_table.h"
+#include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_names.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_monitor.h"
 #include "gpu/surface_lock.h"
 #include "kernels/shader/compute_program.h"
 #include "kernels/shader/fetch_subroutine.h"

@@ -72,7 +72,7 @@ struct PcomFrame {
 /// Others draw with shaders.
 bool ComposesByKernels(const AdapterCore& adapter);
 
-/// Lays pictures over each other, for one device after the other.
+/// Lays pictures over each other.
 class PcomVpDevice {
 public:
     explicit PcomVpDevice(MmdDeviceBase& device);

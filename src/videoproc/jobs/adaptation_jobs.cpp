@@ -3,7 +3,7 @@
 #include <initializer_list>
 
 #include "gpu/packet_writer.h"
-#include "videoproc/features/enhance/contrast_table.h"
+#include "videoproc/features/enhance/contrast/contrast_table.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/features/enhance/holistic/mnr_estimator.h"
 #include "videoproc/features/kept_surface.h"

@@ -6,9 +6,9 @@
 
 #include "module/device_base.h"
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/features/enhance/contrast_passes.h"
-#include "videoproc/features/enhance/contrast_table.h"
-#include "videoproc/features/enhance/histogram_contrast.h"
+#include "videoproc/features/enhance/contrast/contrast_passes.h"
+#include "videoproc/features/enhance/contrast/contrast_table.h"
+#include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
 #include "videoproc/launchers/plane_part.h"

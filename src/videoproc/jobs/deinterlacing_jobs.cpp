@@ -5,7 +5,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/settings.h"
-#include "videoproc/features/enhance/deint_pass.h"
+#include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"

@@ -3,10 +3,10 @@
 
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/block_denoiser.h"
-#include "videoproc/features/enhance/cadence_detector.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
-#include "videoproc/features/enhance/five_field_deinterlacer.h"
+#include "videoproc/features/enhance/fields/cadence_detector.h"
+#include "videoproc/features/enhance/fields/five_field_deinterlacer.h"
 #include "videoproc/features/enhance/legacy_detail_enhancer.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/enhance/noise_estimator.h"

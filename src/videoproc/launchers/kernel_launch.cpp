@@ -7,6 +7,7 @@
 #include "compute/nd_range.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
@@ -96,7 +97,7 @@ void KernelLaunch::Note(ZupStatus status) {
 
 Status KernelLaunch::Run(uint64_t width, uint64_t height, uint32_t group) {
     if (group == 0) return Enqueue(2, {width, height, 1}, nullptr, {});
-    const auto whole = [group](uint64_t items) { return (items + group - 1) / group * group; };
+    const auto whole = [group](uint64_t items) { return AlignUp(items, group); };
     const Size groups{group, group, 1};
     return Enqueue(3, {whole(width), whole(height), 1}, &groups, {});
 }

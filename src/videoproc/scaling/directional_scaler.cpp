@@ -4,7 +4,7 @@
 #include <array>
 #include <cstdint>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/tweak_parameters.h"

@@ -4,7 +4,7 @@
 #include <iterator>
 #include <utility>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"

@@ -7,11 +7,12 @@
 #include <tuple>
 #include <vector>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/adapter_core.h"
 #include "programs/scalers.h"
+#include "services/bytes.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/common/output_gamma.h"
@@ -73,7 +74,7 @@ FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases) {
 }
 
 constexpr uint32_t CountGroups(float pixels, uint32_t perGroup) {
-    return (static_cast<uint32_t>(std::max(pixels, 0.0f)) + perGroup - 1) / perGroup;
+    return DivideUp(static_cast<uint32_t>(std::max(pixels, 0.0f)), perGroup);
 }
 
 /// How a program is started.
@@ -358,10 +359,9 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     };
     if (!isLuma) launch.Set(siteOf(source), siteOf(destination));
     const auto columns = static_cast<uint64_t>(request.size[0]);
-    const auto items = (static_cast<uint64_t>(request.size[1]) + pixels - 1) / pixels;
+    const auto items = DivideUp(static_cast<uint64_t>(request.size[1]), pixels);
     const Status status =
-        launch.Run({(columns + kAcross - 1) / kAcross * kAcross, (items + kDown - 1) / kDown * kDown, 1},
-                   {kAcross, kDown, 1});
+        launch.Run({AlignUp(columns, kAcross), AlignUp(items, kDown), 1}, {kAcross, kDown, 1});
     if (status == Status::Ok) ShowFilter(destination, isLuma ? "Y 8x8" : "UV 4x4");
     return status;
 }

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "capability/cap_manager.h"
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "module/adapter_core.h"
 #include "platform/process.h"
 #include "services/settings.h"

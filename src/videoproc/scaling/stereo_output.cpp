@@ -4,7 +4,7 @@
 #include <array>
 #include <vector>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "module/device_base.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "gpu/gpu_variant.h"
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"

@@ -6,7 +6,7 @@
 #include <iterator>
 #include <string_view>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"

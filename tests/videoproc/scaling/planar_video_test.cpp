@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "videoproc/common/csc_matrix.h"
-#include "videoproc/features/enhance/deint_stage.h"
 #include "videoproc/features/enhance/field_bed.h"
+#include "videoproc/features/enhance/fields/deint_stage.h"
 
 namespace mmd::planar_video_test {
 namespace {

@@ -4,7 +4,7 @@
 #include "videoproc/features/enhance/chroma_corrector.h"
 #include "videoproc/features/enhance/chroma_remapper.h"
 #include "videoproc/features/enhance/color_stage.h"
-#include "videoproc/features/enhance/contrast_stage.h"
+#include "videoproc/features/enhance/contrast/contrast_stage.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/holistic/adaptation_stage.h"
 #include "videoproc/features/enhance/legacy_detail_enhancer.h"

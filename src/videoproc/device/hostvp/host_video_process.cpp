@@ -7,8 +7,8 @@
 
 #include "capability/cap_manager.h"
 #include "gpu/command_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_scope.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/bytes.h"

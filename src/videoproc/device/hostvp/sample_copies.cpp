@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "module/adapter_core.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/debug_text.h"

@@ -4,7 +4,7 @@
 #include <bit>
 #include <utility>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"

@@ -1,6 +1,6 @@
 #include "videoproc/features/enhance/chroma_corrector.h"
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/bicubic_scaler.h"

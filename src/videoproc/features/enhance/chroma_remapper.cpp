@@ -2,8 +2,8 @@
 
 #include <cstring>
 
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "module/device_base.h"
 #include "videoproc/passes/pass_rows.h"

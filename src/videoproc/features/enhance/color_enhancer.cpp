@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numbers>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/features/feature_settings.h"

@@ -5,7 +5,7 @@
 #include "gpu/surface_lock.h"
 #include "services/bytes.h"
 #include "videoproc/features/enhance/color_passes.h"
-#include "videoproc/features/enhance/contrast_table.h"
+#include "videoproc/features/enhance/contrast/contrast_table.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/feature_settings.h"

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "videoproc/features/enhance/field_window.h"
+#include "videoproc/features/enhance/fields/field_window.h"
 #include "videoproc/features/enhance/noise_estimator.h"
 
 namespace mmd {

@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/enhance/whole_words.h"

@@ -3,8 +3,8 @@
 #include <bit>
 #include <cmath>
 
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/perf_scope.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
 #include "videoproc/common/debug_text.h"

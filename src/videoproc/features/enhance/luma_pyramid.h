@@ -6,7 +6,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/features/enhance/contrast_curve.h"
+#include "videoproc/features/enhance/contrast/contrast_curve.h"
 
 namespace mmd {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
 #include "videoproc/features/enhance/dither_table.h"
 #include "videoproc/features/kept_surface.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/bicubic_scaler.h"

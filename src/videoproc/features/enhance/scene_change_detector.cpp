@@ -3,7 +3,7 @@
 #include <bit>
 #include <string>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"

@@ -1,6 +1,6 @@
 #include "videoproc/features/enhance/temporal_blend.h"
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"

@@ -1,6 +1,7 @@
 #include "videoproc/features/frc/film_analysis.h"
 
 #include "gpu/video_surface.h"
+#include "services/bytes.h"
 #include "videoproc/launchers/kernel_launch.h"
 
 namespace mmd {
@@ -19,8 +20,7 @@ Status BlurFilm(MmdDeviceBase& device, uint32_t kernel, const HwSurface& target,
         .Buffer(target)
         .Set(0u, words, source.height, target.GetPitchInFormat(HwFormat::R32),
              source.GetPitchInFormat(HwFormat::R32), 1.0f)
-        .Run({(words + covered - 1) / covered * kColumns, (source.height + kRows - 1) / kRows * kRows, 1},
-             {kColumns, kRows, 1});
+        .Run({DivideUp(words, covered) * kColumns, AlignUp(source.height, kRows), 1}, {kColumns, kRows, 1});
 }
 
 Status CountFilmZones(MmdDeviceBase& device, const HwSurface& histograms, const HwSurface& luma,
@@ -31,7 +31,7 @@ Status CountFilmZones(MmdDeviceBase& device, const HwSurface& histograms, const 
         .Buffer(histograms)
         .Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnsignedInt8)
         .Set(width, height, zones)
-        .Run({(width + kColumns - 1) / kColumns * kColumns, 128, zones * zones}, {kColumns, 8, 1});
+        .Run({AlignUp(width, kColumns), 128, zones * zones}, {kColumns, 8, 1});
 }
 
 Status CompareFilmZones(MmdDeviceBase& device, const FilmChange& change, uint32_t levels, uint32_t down,

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <span>
 
+#include "services/bytes.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 
@@ -11,8 +12,6 @@ namespace mmd::frc_qz {
 namespace {
 
 using enum ZupChannelOrder;
-
-uint32_t RoundItems(uint32_t unit, uint32_t value) { return (value + unit - 1) / unit * unit; }
 
 void AddFields(KernelLaunch& launch, std::span<const HwSurface* const> fields) {
     for (const HwSurface* const field : fields) launch.Buffer(*field);
@@ -40,7 +39,7 @@ struct OutputArea {
 
 private:
     static uint32_t Round(float value, uint32_t unit) {
-        return RoundItems(unit, static_cast<uint32_t>(std::max(value, 0.0f)));
+        return static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(std::max(value, 0.0f)), unit));
     }
 };
 
@@ -56,7 +55,7 @@ Status FindStillParts(MmdDeviceBase& device, const StillParts& step) {
         .Set(step.history.GetPitchInFormat(HwFormat::R8), words, height)
         .Buffer(step.parts)
         .Set(step.parts.GetPitchInFormat(HwFormat::R8))
-        .Run({RoundItems(16, words), RoundItems(8, height), 1}, {8, 8, 1});
+        .Run({AlignUp(words, 16), AlignUp(height, 8), 1}, {8, 8, 1});
 }
 
 Status ShiftVectors(MmdDeviceBase& device, const VectorShift& step) {
@@ -68,8 +67,7 @@ Status ShiftVectors(MmdDeviceBase& device, const VectorShift& step) {
     AddFields(launch, fields);
     launch.Set(width, height);
     AddPitches(launch, fields);
-    return launch.Set(step.shift, step.density)
-        .Run({RoundItems(64, width), RoundItems(4, height), 1}, {64, 4, 1});
+    return launch.Set(step.shift, step.density).Run({AlignUp(width, 64), AlignUp(height, 4), 1}, {64, 4, 1});
 }
 
 Status CorrectVectors(MmdDeviceBase& device, const VectorCorrection& step) {
@@ -105,8 +103,8 @@ Status MergeMasks(MmdDeviceBase& device, const MaskMerge& step, const SurfaceRec
         .Set(range.right / 4, range.bottom, step.from.GetPitchInFormat(HwFormat::R32),
              step.to.GetPitchInFormat(HwFormat::R32), step.pixel, step.share, step.block)
         .Buffer(step.fallback)
-        .Run({RoundItems(64, range.right - range.left), RoundItems(4, range.bottom - range.top), 1},
-             {64, 4, 1}, {range.left, range.top, 0});
+        .Run({AlignUp(range.right - range.left, 64), AlignUp(range.bottom - range.top, 4), 1}, {64, 4, 1},
+             {range.left, range.top, 0});
 }
 
 Status Interpolate(MmdDeviceBase& device, const PictureBetween& step, bool usesHidden,
@@ -134,7 +132,7 @@ Status Interpolate(MmdDeviceBase& device, const PictureBetween& step, bool usesH
              chroma.GetPitchInFormat(HwFormat::R32), step.share, across, down, uint32_t{step.hasHistory},
              uint32_t{step.usesStill}, uint32_t{usesHidden}, uint32_t{step.drawsMarks})
         .Buffer(step.fallback)
-        .Run({RoundItems(8, (range.right - range.left + 3) / 4), RoundItems(8, range.bottom - range.top), 1},
+        .Run({AlignUp((range.right - range.left + 3) / 4, 8), AlignUp(range.bottom - range.top, 8), 1},
              {8, 8, 1}, {range.left / 4, range.top, 0});
 }
 

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
+#include "services/bytes.h"
 #include "videoproc/features/frc/film_analysis.h"
 #include "videoproc/features/frc/frc_v2_steps.h"
 #include "videoproc/features/kept_surface.h"
@@ -52,23 +53,23 @@ Status FrcV2::EnsureResources(const VideoSurface& input) {
     const uint32_t width = input.GetWidth(), height = input.GetHeight(), level = options_.analysisLevel;
     if (size_ != std::array{width, height, level}) Reset();
     size_ = {width, height, level};
+    const auto blocksOf = [](uint32_t side) { return static_cast<uint32_t>(DivideUp(side, kVectorBlock)); };
     struct Wanted {
         OwnedSurface& surface;
         uint32_t width, height;
     };
-    const Wanted all[] = {
-        {stillHistory_, width >> level, height >> level},
-        {stillParts_, width >> level, height >> level},
-        {difficult_, (width + kVectorBlock - 1) / kVectorBlock, (height + kVectorBlock - 1) / kVectorBlock},
-        {accumulator_, 1024, 1},
-        {statistics_, 1024, 1},
-        {noChange_, 64, 1},
-        {changes_[0], 64, 1},
-        {changes_[1], 64, 1},
-        {sceneChange_, 64, 1},
-        {histograms_, 9216, 1},
-        {lastHistograms_, 9216, 1},
-        {fallback_, 64, 1}};
+    const Wanted all[] = {{stillHistory_, width >> level, height >> level},
+                          {stillParts_, width >> level, height >> level},
+                          {difficult_, blocksOf(width), blocksOf(height)},
+                          {accumulator_, 1024, 1},
+                          {statistics_, 1024, 1},
+                          {noChange_, 64, 1},
+                          {changes_[0], 64, 1},
+                          {changes_[1], 64, 1},
+                          {sceneChange_, 64, 1},
+                          {histograms_, 9216, 1},
+                          {lastHistograms_, 9216, 1},
+                          {fallback_, 64, 1}};
     for (const Wanted& wanted : all) {
         const Status status =
             KeepSurface(device_, wanted.surface, wanted.width, wanted.height, SurfaceFormat::X8);

@@ -1,5 +1,6 @@
 #include "videoproc/features/frc/frc_v2_steps.h"
 
+#include "services/bytes.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 
@@ -110,7 +111,7 @@ Status Blend(MmdDeviceBase& device, VideoSurface& older, VideoSurface& newer, Vi
     return launch.Image(luma, RGBA, ZupChannelType::UnormInt8)
         .Image(*FindPlane(output, 1), RGBA, ZupChannelType::UnormInt8)
         .Set(words, luma.height, share)
-        .Run({(words + kGroup - 1) / kGroup * kGroup, (luma.height + 1) / 2, 1}, {kGroup, 1, 1});
+        .Run({AlignUp(words, kGroup), (luma.height + 1) / 2, 1}, {kGroup, 1, 1});
 }
 
 }  // namespace mmd::frc_v2

@@ -4,7 +4,8 @@
 #include <bit>
 #include <utility>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
+#include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -22,8 +23,6 @@ void AddLuma(KernelLaunch& launch, const HwSurface& picture) {
 VectorPlanes PlanesOf(const MotionField& field) {
     return {*field.vectors->MainPlane(), *field.differences->MainPlane()};
 }
-
-uint32_t RoundUp(uint32_t value, uint32_t unit) { return (value + unit - 1) / unit * unit; }
 
 struct FieldSize {
     uint32_t width, height, pitch;
@@ -47,8 +46,8 @@ struct BlockRange {
         };
         left = before(area->left);
         top = before(area->top);
-        right = std::min(right, (whole(area->right) + block - 1) / block);
-        bottom = std::min(bottom, (whole(area->bottom) + block - 1) / block);
+        right = std::min<uint64_t>(right, DivideUp(whole(area->right), block));
+        bottom = std::min<uint64_t>(bottom, DivideUp(whole(area->bottom), block));
     }
     bool IsEmpty() const { return right <= left || bottom <= top; }
 };
@@ -62,7 +61,7 @@ Status HalvePicture(MmdDeviceBase& device, const HwSurface& target, const HwSurf
     const uint32_t width = target.GetWidthInFormat(HwFormat::R32);
     return launch.Buffer(target)
         .Set(target.GetPitchInFormat(HwFormat::R32))
-        .Run({RoundUp(width, kGroup), RoundUp(target.height, kGroup)}, {kGroup, kGroup});
+        .Run({AlignUp(width, kGroup), AlignUp(target.height, kGroup)}, {kGroup, kGroup});
 }
 
 Status SearchBlocks(MmdDeviceBase& device, const HwSurface& first, const HwSurface& second,
@@ -124,7 +123,7 @@ Status FilterVectors(MmdDeviceBase& device, uint32_t kernel, const VectorPlanes&
         .Buffer(target.vectors)
         .Buffer(target.differences)
         .Set(size.width, size.height, size.pitch)
-        .Run({RoundUp(size.width, 16), RoundUp(size.height, 4), 1}, {16, 4, 1});
+        .Run({AlignUp(size.width, 16), AlignUp(size.height, 4), 1}, {16, 4, 1});
 }
 
 Status RefineVectors(MmdDeviceBase& device, uint32_t kernel, const VectorRefinement& refinement) {
@@ -143,7 +142,7 @@ Status RefineVectors(MmdDeviceBase& device, uint32_t kernel, const VectorRefinem
     const BlockRange range(fine, refinement.area, kGroup, 0);
     if (range.IsEmpty()) return Status::Ok;
     return launch.Run(
-        {RoundUp(range.right - range.left, kGroup), RoundUp(range.bottom - range.top, kGroup), kLayers},
+        {AlignUp(range.right - range.left, kGroup), AlignUp(range.bottom - range.top, kGroup), kLayers},
         {kGroup, kGroup, kernel == kSingleLayer ? 1 : kLayers}, {range.left, range.top, 0});
 }
 
@@ -155,14 +154,14 @@ Status CountVectors(MmdDeviceBase& device, const HwSurface& vectors, const Vecto
         .Buffer(counts.histogram)
         .Buffer(counts.sum)
         .Set(counts.mostAcross, counts.mostDown, counts.pitch, size.width, size.height, size.pitch)
-        .Run({RoundUp(size.width, 16), RoundUp(size.height, 8), 1}, {16, 8, 1});
+        .Run({AlignUp(size.width, 16), AlignUp(size.height, 8), 1}, {16, 8, 1});
 }
 
 Status FindMotionModel(MmdDeviceBase& device, const HwSurface& model, const VectorCounts& counts,
                        const HwSurface& zeros, const HwSurface& completion) {
     constexpr uint32_t kFind = 38, kGroup = 16;
     const uint32_t width = 2 * counts.mostAcross + 1, height = 2 * counts.mostDown + 1;
-    const auto items = [](uint32_t side) { return RoundUp(side + side / kGroup, kGroup); };
+    const auto items = [](uint32_t side) { return AlignUp(side + side / kGroup, kGroup); };
     return KernelLaunch(device, kFind)
         .Buffer(counts.histogram)
         .Buffer(completion)
@@ -218,7 +217,7 @@ Status MotionEstimator::Prepare(const VideoSurface& picture) {
     for (Pyramid& pyramid : pyramids_) {
         uint32_t width = width_, height = height_;
         for (size_t level = 1; level < levels_ && status == Status::Ok; ++level) {
-            width = RoundUp((width + 1) / 2, 4);
+            width = AlignUp((width + 1) / 2, 4);
             height = (height + 1) / 2;
             status = KeepSurface(device_, pyramid.smaller[level], width, height, SurfaceFormat::X8);
         }

@@ -10,6 +10,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "programs/kernels/hdr.h"
+#include "services/bytes.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/features/hdr/hdr_matrices.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -36,9 +37,7 @@ std::array<int32_t, 4> SourceCorners(const SurfaceRect& rect) {
     return Corners({rect.left, rect.top, std::ceil(rect.right), std::ceil(rect.bottom)});
 }
 
-uint32_t RoundUpTo(uint32_t unit, float value) {
-    return (static_cast<uint32_t>(value) + unit - 1) / unit * unit;
-}
+uint32_t RoundUpTo(uint32_t unit, float value) { return AlignUp(static_cast<uint32_t>(value), unit); }
 
 bool IsAbgr(SurfaceFormat format) { return format == ABGR8888 || format == ABGR8888_SRGB; }
 

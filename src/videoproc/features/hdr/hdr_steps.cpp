@@ -70,7 +70,7 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
         .Set(static_cast<int32_t>(mapsTones), codes);
     if (curve) launch.Buffer(*curve->MainPlane());
     const auto whole = [](float items, uint64_t unit) {
-        return (static_cast<uint64_t>(std::ceil(items)) + unit - 1) / unit * unit;
+        return AlignUp(static_cast<uint64_t>(std::ceil(items)), unit);
     };
     const Status status =
         launch.Run({whole(width, kAcross), whole(height / kLines, kDown), 1}, {kAcross, kDown, 1});

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "services/bytes.h"
 #include "videoproc/launchers/compute_pass.h"

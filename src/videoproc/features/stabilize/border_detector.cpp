@@ -6,7 +6,7 @@
 #include <numeric>
 #include <vector>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"

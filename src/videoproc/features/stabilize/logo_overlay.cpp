@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "mmd/logo_file.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"

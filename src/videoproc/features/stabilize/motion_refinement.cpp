@@ -1,6 +1,6 @@
 #include "videoproc/features/stabilize/motion_refinement.h"
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "services/bytes.h"
+
 namespace mmd {
 namespace {
 
@@ -155,8 +157,8 @@ SearchLevels HalveLevels(const LevelSettings& settings) {
             .index = static_cast<uint32_t>(all.levels.size()), .width = width, .height = height};
         SetBlocks(level, block, settings.mode);
         level.isCentred = 0;
-        level.across = (width + block - 1) / block;
-        level.down = (height + block - 1) / block;
+        level.across = DivideUp(width, block);
+        level.down = DivideUp(height, block);
         level.blocks = level.across * level.down;
         level.scale = {static_cast<float>(fullWidth) / static_cast<float>(width),
                        static_cast<float>(fullHeight) / static_cast<float>(height)};

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "capability/vq_feature_table.h"
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"

@@ -5,7 +5,7 @@
 #include <iterator>
 #include <numbers>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 #include "videoproc/scaling/filter_weights.h"

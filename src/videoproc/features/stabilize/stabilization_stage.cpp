@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/settings.h"

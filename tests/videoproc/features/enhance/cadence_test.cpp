@@ -2,7 +2,7 @@
 #include <set>
 #include <string>
 
-#include "videoproc/features/enhance/cadence_detector.h"
+#include "videoproc/features/enhance/fields/cadence_detector.h"
 #include "videoproc/features/enhance/film_bed.h"
 
 namespace mmd::cadence_test {

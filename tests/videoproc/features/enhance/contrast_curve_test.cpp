@@ -1,4 +1,4 @@
-#include "videoproc/features/enhance/contrast_curve.h"
+#include "videoproc/features/enhance/contrast/contrast_curve.h"
 
 #include <algorithm>
 #include <array>

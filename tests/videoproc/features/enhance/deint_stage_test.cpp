@@ -1,10 +1,10 @@
-#include "videoproc/features/enhance/deint_stage.h"
+#include "videoproc/features/enhance/fields/deint_stage.h"
 
 #include <gtest/gtest.h>
 
 #include "videoproc/device/hostvp/blt_params.h"
-#include "videoproc/features/enhance/deint_pass.h"
 #include "videoproc/features/enhance/field_bed.h"
+#include "videoproc/features/enhance/fields/deint_pass.h"
 
 namespace mmd::deint_stage_test {
 namespace {

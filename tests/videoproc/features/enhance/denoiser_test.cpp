@@ -6,8 +6,8 @@
 
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/block_denoiser.h"
-#include "videoproc/features/enhance/deint_stage.h"
 #include "videoproc/features/enhance/field_bed.h"
+#include "videoproc/features/enhance/fields/deint_stage.h"
 #include "videoproc/features/enhance/temporal_blend.h"
 #include "videoproc/features/kept_surface.h"
 

@@ -1,4 +1,4 @@
-#include "videoproc/features/enhance/dynamic_contrast.h"
+#include "videoproc/features/enhance/contrast/dynamic_contrast.h"
 
 #include <algorithm>
 

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "videoproc/features/enhance/field_window.h"
+#include "videoproc/features/enhance/fields/field_window.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd {

@@ -1,4 +1,4 @@
-#include "videoproc/features/enhance/histogram_contrast.h"
+#include "videoproc/features/enhance/contrast/histogram_contrast.h"
 
 #include <algorithm>
 

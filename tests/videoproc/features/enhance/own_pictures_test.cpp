@@ -1,6 +1,6 @@
+#include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
-#include "videoproc/features/enhance/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/legacy_detail_enhancer.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"

@@ -1,4 +1,4 @@
-#include "videoproc/features/enhance/vp_cadence_stage.h"
+#include "videoproc/features/enhance/fields/vp_cadence_stage.h"
 
 #include <gtest/gtest.h>
 

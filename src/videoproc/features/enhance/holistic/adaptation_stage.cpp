@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "videoproc/features/enhance/contrast_passes.h"
+#include "videoproc/features/enhance/contrast/contrast_passes.h"
 
 namespace mmd {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
 #include "videoproc/features/enhance/holistic/blockiness_analyzer.h"
 #include "videoproc/features/enhance/holistic/ha_stage.h"

@@ -4,7 +4,7 @@
 #include <string>
 #include <utility>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/plane_part.h"

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "programs/histogram_spikes.h"
-#include "videoproc/features/enhance/contrast_passes.h"
-#include "videoproc/features/enhance/contrast_table.h"
+#include "videoproc/features/enhance/contrast/contrast_passes.h"
+#include "videoproc/features/enhance/contrast/contrast_table.h"
 #include "videoproc/features/enhance/dither_table.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/features/kept_surface.h"

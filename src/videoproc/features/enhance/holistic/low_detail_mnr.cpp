@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/plane_part.h"

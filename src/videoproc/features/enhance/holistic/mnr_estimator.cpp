@@ -4,10 +4,10 @@
 #include <cmath>
 #include <cstdio>
 
-#include "gpu/perf_scope.h"
+#include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "videoproc/common/debug_text.h"
-#include "videoproc/features/enhance/contrast_table.h"
+#include "videoproc/features/enhance/contrast/contrast_table.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/plane_part.h"

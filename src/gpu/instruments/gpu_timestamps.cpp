@@ -1,0 +1,85 @@
+#include "gpu/instruments/gpu_timestamps.h"
+
+#include "gpu/packet_writer.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+/// What a word holds that the GPU hasn't written yet.
+constexpr uint64_t kNotWritten = 0xFEEDBEEFDEADD0D0;
+
+uint64_t Read(uint64_t& word) { return std::atomic_ref(word).load(std::memory_order_acquire); }
+void Clear(uint64_t& word) { std::atomic_ref(word).store(kNotWritten, std::memory_order_release); }
+
+}  // namespace
+
+double GpuTicksToSeconds(const AdapterInfo& info, uint64_t ticks) {
+    const uint32_t frequency = info.GetHwWord34();
+    return frequency != 0 ? static_cast<double>(ticks) / frequency : 0;
+}
+
+std::unique_ptr<GpuTimestamps> GpuTimestamps::Create(MmdDeviceBase& device) {
+    constexpr uint32_t kWidth = 4096, kHeight = 33;
+    static_assert(kWidth * kHeight >= kCapacity * sizeof(Entry));
+    std::unique_ptr<GpuTimestamps> ring(new GpuTimestamps(device));
+    OwnedSurface& surface = ring->surface_;
+    if (CreateSurface(device, surface, kWidth, kHeight, SurfaceFormat::X8, {.heapType = HeapType::Upload}) !=
+            Status::Ok ||
+        surface->Lock(0) != Status::Ok)
+        return nullptr;
+    ring->entries_ = {reinterpret_cast<Entry*>(surface->MainPlane()->cpuAddress), kCapacity};
+    return ring;
+}
+
+bool GpuTimestamps::WriteStamp(uint64_t Entry::*word) {
+    constexpr size_t kPacket = 8;  // dwords of its longest form
+    PacketWriter& writer = *device_.MainWriter();
+    if (!writer.EnsureRoom(kPacket)) return false;
+    Entry& entry = EntryOf(newest_ + 1);
+    Clear(entry.*word);
+    const auto index = static_cast<uint32_t>(&(entry.*word) - &entries_.front().begin);
+    writer.WriteTimestamp(*surface_, index);
+    return writer.Context().HasRoomFor(0);
+}
+
+void GpuTimestamps::Begin() { hasBegun_ = WriteStamp(&Entry::begin) || hasBegun_; }
+
+bool GpuTimestamps::End() {
+    if (!hasBegun_) Clear(EntryOf(newest_ + 1).begin);
+    // Nobody must wait for an end that isn't in the stream.
+    if (!WriteStamp(&Entry::end)) return false;
+    hasBegun_ = false;
+    newest_.fetch_add(1, std::memory_order_release);
+    return true;
+}
+
+/// The entry of the oldest one already serves the batch that is being written.
+bool GpuTimestamps::IsInRing(uint64_t batch) const {
+    const uint64_t newest = Newest();
+    return batch != 0 && batch <= newest && newest - batch < kCapacity - 1;
+}
+
+bool GpuTimestamps::IsDone(uint64_t batch) const {
+    return !IsInRing(batch) || Read(EntryOf(batch).end) != kNotWritten;
+}
+
+bool GpuTimestamps::WaitUntilDone(uint64_t batch, platform::ms limit) const {
+    const int64_t start = platform::Ticks();
+    while (!IsDone(batch)) {
+        if (platform::Ticks() - start > limit.count() * (platform::kTicksPerSecond / 1000)) return false;
+        platform::Sleep(platform::ms{0});
+    }
+    return true;
+}
+
+std::optional<GpuTimestamps::Times> GpuTimestamps::Find(uint64_t batch) const {
+    if (!IsInRing(batch)) return {};
+    Entry& entry = EntryOf(batch);
+    const Times times{Read(entry.begin), Read(entry.end)};
+    if (times.end == kNotWritten || !IsInRing(batch)) return {};
+    return times.begin != kNotWritten ? times : Times{times.end, times.end};
+}
+
+}  // namespace mmd

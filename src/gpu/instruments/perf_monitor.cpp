@@ -1,0 +1,148 @@
+#include "gpu/instruments/perf_monitor.h"
+
+#include <new>
+
+#include "gpu/instruments/gpu_timestamps.h"
+#include "gpu/instruments/perf_events.h"
+#include "gpu/instruments/perf_report.h"
+#include "gpu/instruments/trace_recorder.h"
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/settings.h"
+#include "services/software_counters.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// Null when it can't be made, for whatever reason.
+template <typename Create>
+auto TryCreate(Create create) noexcept -> decltype(create()) {
+    try {
+        if (auto instrument = create()) return instrument;
+    } catch (const std::bad_alloc&) {
+    }
+    TracePoint(TraceCategory::Performance);
+    return nullptr;
+}
+
+}  // namespace
+
+PerfMonitor::PerfMonitor(MmdDeviceBase& device) : device_(device) {}
+PerfMonitor::~PerfMonitor() = default;
+
+void PerfMonitor::EnsureStarted() {
+    if (isStarted_) return;
+    const Settings& settings = device_.Adapter().GetSettings();
+    const bool wantsTimestamps = settings.IsOn(Setting::EnablePerformanceTesting);
+    const bool wantsTrace = settings.IsOn(Setting::EnableThreadTracing);
+    if (!wantsTimestamps && !wantsTrace) return;
+    isStarted_ = true;
+
+    const uint32_t counting = settings.GetValue(Setting::SoftwareCounters);
+    if (counting == 1 || counting == 2)
+        counters_ = TryCreate([&] { return SoftwareCounters::Create(counting == 2); });
+    if (wantsTimestamps) timestamps_ = TryCreate([&] { return GpuTimestamps::Create(device_); });
+    if (wantsTrace) trace_ = TryCreate([&] { return TraceRecorder::Create(device_, frames_); });
+    if (settings.IsOn(Setting::RealTimeMonitoring))  // last: it would tell how the others began
+        report_ = TryCreate([&] { return PerfReport::Create(device_, origins_); });
+}
+
+void PerfMonitor::Stop() {
+    if (!isStarted_) return;
+    report_.reset();
+    counters_.reset();
+    trace_.reset();
+    device_.MainWriter()->SubmitAndTime();
+    timestamps_.reset();
+    isStarted_ = false;
+}
+
+void PerfMonitor::BeginFrame() {
+    EnsureStarted();
+    if (report_) {
+        report_->Note(PerfReport::Moment::BeginFrame, frames_);
+        try {
+            report_->Send(frames_.ended, timestamps_.get());
+        } catch (const std::bad_alloc&) {
+            TracePoint(TraceCategory::Json);
+        }
+    }
+    frames_.hasBegun = true;
+    if (counters_) counters_->Increment(SoftwareCounters::kFrames);
+    if (trace_) trace_->BeginFrame();
+}
+
+void PerfMonitor::EndFrame() {
+    if (trace_) trace_->EndFrame();
+    if (report_) report_->Note(PerfReport::Moment::EndFrame, frames_);
+    ++frames_.ended;
+}
+
+void PerfMonitor::CountPicture() {
+    if (counters_) counters_->Increment(SoftwareCounters::kPictures);
+}
+
+void PerfMonitor::OnJob(uint32_t job) { OnSubmit(PerfEventOfJob(job), job); }
+void PerfMonitor::OnKernel(uint32_t kernel) { OnSubmit(PerfEventOfKernel(kernel), kKernelJob); }
+
+void PerfMonitor::OnSubmit(uint32_t event, uint32_t job) {
+    if (timestamps_) {
+        timestamps_->Begin();
+        if (report_) report_->NoteSubmission(event, timestamps_->Newest() + 1, frames_);
+    }
+    if (trace_) trace_->BeginSubmission(event, job);
+}
+
+void PerfMonitor::BeforeEndOfCommands() {
+    hasStamp_ = timestamps_ && timestamps_->End();
+    if (trace_) trace_->EndSequence();
+}
+
+void PerfMonitor::AfterEndOfCommands() {
+    const bool isLost = !device_.MainWriter()->Context().HasRoomFor(0);
+    if (hasStamp_ && isLost) timestamps_->ForgetNewest();
+    if (device_.Adapter().GetSettings().GetValue(Setting::SubmitOnDraw) == 1) {
+        device_.MainWriter()->SubmitAndTime();
+        if (timestamps_) MeasureLastSubmission();
+    }
+    if (trace_) trace_->AfterSequence();
+}
+
+void PerfMonitor::MeasureLastSubmission() {
+    constexpr platform::ms kLimit{2000};  // for a GPU that hangs
+    const uint64_t batch = timestamps_->Newest();
+    if (!timestamps_->WaitUntilDone(batch, kLimit)) return TracePoint(TraceCategory::Performance);
+    if (const auto times = timestamps_->Find(batch))
+        lastSubmissionSeconds_ = GpuTicksToSeconds(device_.Adapter().Info(), times->end - times->begin);
+}
+
+void PerfMonitor::BeforeFlush() {
+    if (trace_) trace_->WriteMarker(TraceMarker::Flush, 0);
+}
+
+void PerfMonitor::AfterFlush() {
+    if (report_) report_->Note(PerfReport::Moment::Flush, frames_);
+    ++frames_.submissions;
+}
+
+void PerfMonitor::EnterSection(uint32_t section) {
+    if (section >= kPerfSections) TracePoint(TraceCategory::Performance);
+    if (trace_) trace_->EnterSection(section);
+}
+
+void PerfMonitor::LeaveSection(uint32_t section) {
+    if (section >= kPerfSections) TracePoint(TraceCategory::Performance);
+    if (trace_) trace_->LeaveSection(section);
+}
+
+void PerfMonitor::BeginBlit() {
+    if (trace_) trace_->BeginBlit();
+}
+
+void PerfMonitor::EndBlit() {
+    if (trace_) trace_->EndBlit();
+}
+
+}  // namespace mmd

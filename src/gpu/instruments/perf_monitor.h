@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "gpu/instruments/perf_state.h"
+
+namespace mmd {
+
+class GpuTimestamps;
+class MmdDeviceBase;
+class PerfReport;
+class SoftwareCounters;
+class TraceRecorder;
+
+/// A device's instruments. Each one is started on the first use that the settings allow, and one that fails
+/// takes no other along. The thread that records the device's graphics commands uses them.
+class PerfMonitor {
+public:
+    explicit PerfMonitor(MmdDeviceBase& device);
+    PerfMonitor(const PerfMonitor&) = delete;
+    PerfMonitor& operator=(const PerfMonitor&) = delete;
+    ~PerfMonitor();
+
+    /// Starts the instruments that the settings ask for, once until they are stopped.
+    void EnsureStarted();
+    /// Submits the graphics commands, which may still name the instruments' memory.
+    void Stop();
+
+    // Around each frame that a video processor makes.
+    void BeginFrame();
+    void EndFrame();
+    /// A picture goes to the decode engine.
+    void CountPicture();
+
+    // GPU work follows in the open sequence: a shader job that draws or computes, or a kernel.
+    void OnJob(uint32_t job);
+    void OnKernel(uint32_t kernel);
+    /// A `CommandScope` calls them around the end of its sequence.
+    void BeforeEndOfCommands();
+    void AfterEndOfCommands();
+    /// The graphics writer calls them around a submission.
+    void BeforeFlush();
+    void AfterFlush();
+
+    /// `PerfScope` calls them around a piece of work.
+    void EnterSection(uint32_t section);
+    void LeaveSection(uint32_t section);
+    /// `PerfMarkerScope` calls them around a blit.
+    void BeginBlit();
+    void EndBlit();
+
+    /// Null when they are switched off or have failed.
+    const GpuTimestamps* Timestamps() const { return timestamps_.get(); }
+    /// GPU time of the last sequence, measured only while each is submitted at once.
+    double LastSubmissionSeconds() const { return lastSubmissionSeconds_; }
+
+private:
+    void OnSubmit(uint32_t event, uint32_t job);
+    void MeasureLastSubmission();
+
+    MmdDeviceBase& device_;
+    bool isStarted_ = false;
+    FrameCount frames_;
+    ReportOrigins origins_;
+    std::unique_ptr<SoftwareCounters> counters_;
+    std::unique_ptr<PerfReport> report_;
+    std::unique_ptr<GpuTimestamps> timestamps_;
+    std::unique_ptr<TraceRecorder> trace_;
+    bool hasStamp_ = false;  ///< the sequence that ends has one
+    double lastSubmissionSeconds_ = 0;
+};
+
+}  // namespace mmd

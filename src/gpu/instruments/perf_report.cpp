@@ -1,0 +1,169 @@
+#include "gpu/instruments/perf_report.h"
+
+#include <array>
+
+#include "gpu/instruments/gpu_timestamps.h"
+#include "gpu/instruments/perf_events.h"
+#include "gpu/resource_module.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "module/engine_activity.h"
+#include "platform/clock.h"
+#include "services/monitor_client.h"
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr size_t kRoom = 1024;
+
+void WriteMember(JsonWriter& writer, std::string_view key, uint64_t value) {
+    writer.WriteKey(key);
+    writer.WriteInt(static_cast<int32_t>(value));  // tools expect 32 bits, signed
+}
+
+void WriteSeconds(JsonWriter& writer, std::string_view key, double value) {
+    writer.WriteKey(key);
+    writer.WriteDouble(value);
+}
+
+void WriteName(JsonWriter& writer, std::string_view name) {
+    writer.WriteKey("name");
+    writer.WriteString(name);
+}
+
+}  // namespace
+
+PerfReport::PerfReport(MmdDeviceBase& device, std::unique_ptr<RealTimeMonitorClient> link,
+                       ReportOrigins& origins)
+    : device_(device), link_(std::move(link)), origins_(origins) {
+    moments_.reserve(kRoom);
+    submissions_.reserve(kRoom);
+}
+
+PerfReport::~PerfReport() {
+    if (isSamplingActivity_) device_.Adapter().Activity().QueryEngineState(device_, ActivityQuery::Stop);
+}
+
+std::unique_ptr<PerfReport> PerfReport::Create(MmdDeviceBase& device, ReportOrigins& origins) {
+    const Settings& settings = device.Adapter().GetSettings();
+    auto link =
+        RealTimeMonitorClient::Create(settings.GetValue(Setting::RealTimeMonitorIP),
+                                      static_cast<uint16_t>(settings.GetValue(Setting::RealTimeMonitorPort)),
+                                      MonitorMessageKind::Performance);
+    if (!link) return nullptr;
+    return std::unique_ptr<PerfReport>(new PerfReport(device, std::move(link), origins));
+}
+
+void PerfReport::Note(Moment moment, const FrameCount& frames) {
+    if (moments_.size() < kRoom)
+        moments_.push_back({frames.ended, frames.submissions, moment, platform::Ticks()});
+}
+
+void PerfReport::NoteSubmission(uint32_t event, uint64_t batch, const FrameCount& frames) {
+    if (submissions_.size() < kRoom) submissions_.push_back({frames.ended, frames.submissions, event, batch});
+}
+
+void PerfReport::Send(uint32_t frame, const GpuTimestamps* timestamps) {
+    JsonWriter& writer = client_.BeginReport();
+    writer.BeginObject();
+    WriteMember(writer, "frame", frame);
+    WriteMemory(writer);
+    WriteMoments(writer);
+    const bool isComplete = WriteSubmissions(writer, timestamps);
+    writer.WriteKey("completeFrame");
+    writer.WriteBool(isComplete);
+    if (device_.Adapter().GetSettings().IsOn(Setting::RealTimeCacMonitoring)) WriteActivity(writer, frame);
+    writer.End();
+    if (!client_.SendReport()) TracePoint(TraceCategory::Json);
+}
+
+void PerfReport::WriteMemory(JsonWriter& writer) const {
+    constexpr std::array<std::string_view, SurfaceMemoryStats::kCounters> kKeys{
+        "total", "decoder",  "external", "internal",       "system", "agp",
+        "local", "nonLocal", "pciGart",  "localInvisible", "other"};
+    const SurfaceMemoryStats& stats = device_.GetResourceModule().Stats();
+    writer.WriteKey("memory");
+    writer.BeginObject();
+    for (size_t i = 0; i < kKeys.size(); ++i) WriteMember(writer, kKeys[i], static_cast<uint64_t>(stats[i]));
+    writer.End();
+}
+
+void PerfReport::WriteMoments(JsonWriter& writer) {
+    constexpr std::array<std::string_view, 3> kNames{"BeginFrame", "EndFrame", "Flush"};
+    writer.WriteKey("host");
+    writer.BeginArray();
+    for (const HostMoment& moment : moments_) {
+        if (origins_.cpuTicks == 0) origins_.cpuTicks = moment.ticks;
+        writer.BeginObject();
+        WriteMember(writer, "frame", moment.frame);
+        WriteMember(writer, "submission", moment.submission);
+        const auto id = static_cast<size_t>(moment.moment);
+        WriteMember(writer, "id", id);
+        WriteSeconds(writer, "timestamp",
+                     static_cast<double>(moment.ticks - origins_.cpuTicks) / platform::kTicksPerSecond);
+        WriteName(writer, kNames[id]);
+        writer.End();
+    }
+    writer.End();
+    moments_.clear();
+}
+
+bool PerfReport::WriteSubmissions(JsonWriter& writer, const GpuTimestamps* timestamps) {
+    size_t done = 0, lost = 0;
+    writer.WriteKey("compute");
+    writer.BeginArray();
+    for (const Submission& submission : submissions_) {
+        if (!timestamps || !timestamps->IsDone(submission.batch)) break;
+        ++done;
+        const auto times = timestamps->Find(submission.batch);
+        if (!times) {
+            ++lost;
+            continue;
+        }
+        writer.BeginObject();
+        WriteMember(writer, "frame", submission.frame);
+        WriteMember(writer, "submission", submission.submission);
+        WriteMember(writer, "id", submission.event);
+        WriteSeconds(writer, "begin", SecondsOf(times->begin));
+        WriteSeconds(writer, "end", SecondsOf(times->end));
+        if (!IsPerfEvent(submission.event)) WriteName(writer, "Invalid");
+        writer.End();
+    }
+    writer.End();
+    const bool isComplete = done == submissions_.size() && lost == 0;
+    submissions_.erase(submissions_.begin(), submissions_.begin() + static_cast<ptrdiff_t>(done));
+    return isComplete;
+}
+
+/// The driver's measuring starts with the first report, which has none to tell.
+void PerfReport::WriteActivity(JsonWriter& writer, uint32_t frame) {
+    ActivitySource& source = device_.Adapter().Activity();
+    writer.WriteKey("cac");
+    writer.BeginObject();
+    EngineActivity activity;
+    if (!isSamplingActivity_) {
+        isSamplingActivity_ = source.QueryEngineState(device_, ActivityQuery::Start) == Status::Ok;
+    } else if (source.QueryEngineState(device_, ActivityQuery::Read, &activity) == Status::Ok) {
+        WriteMember(writer, "frame", frame);
+        WriteMember(writer, "total", activity.total);
+        WriteMember(writer, "gpu", activity.graphics);
+        WriteMember(writer, "wim", activity.video);
+        WriteMember(writer, "sclk", activity.engineClock);
+        WriteMember(writer, "dclk", activity.decodeClock);
+        WriteMember(writer, "vclk", activity.videoClock);
+        WriteSeconds(writer, "start", SecondsOf(activity.start));
+        WriteSeconds(writer, "end", SecondsOf(activity.end));
+    }
+    writer.End();
+}
+
+double PerfReport::SecondsOf(uint64_t gpuTicks) {
+    if (origins_.gpuTicks == 0) origins_.gpuTicks = gpuTicks;
+    const AdapterInfo& info = device_.Adapter().Info();
+    return gpuTicks >= origins_.gpuTicks ? GpuTicksToSeconds(info, gpuTicks - origins_.gpuTicks)
+                                         : -GpuTicksToSeconds(info, origins_.gpuTicks - gpuTicks);
+}
+
+}  // namespace mmd

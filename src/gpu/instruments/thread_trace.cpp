@@ -1,0 +1,241 @@
+#include "gpu/instruments/thread_trace.h"
+
+#include <algorithm>
+
+#include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+
+namespace mmd {
+
+/// Those that differ between families.
+struct ThreadTrace::Registers {
+    uint32_t engineSelect;
+    uint32_t counterControl;
+    uint32_t counterEnable;
+    uint32_t firstCounter;
+    uint32_t marker;
+    uint32_t counterIds;  ///< how many counters there are to choose from
+};
+
+namespace {
+
+constexpr uint32_t kBufferBase = 0x2380, kBufferSize = 0x2381;  // in units of 4 KiB
+constexpr uint32_t kConfiguration = 0x2382, kTokenMask = 0x2383, kTraceMask = 0x2384;
+constexpr uint32_t kStatus1 = 0x238C, kStatus2 = 0x238D, kStatus3 = 0x2390;
+constexpr uint32_t kTraceMode = 0x238E, kBufferControl = 0x238F, kExtraControl = 0x2440;
+
+constexpr uint32_t kStartCounters = 23, kStopCounters = 24, kResume = 51, kPause = 52;  // events
+
+/// What the GPU tells of an engine.
+struct EngineResult {
+    uint32_t units;  ///< of data, of 32 bytes each
+    uint32_t status2;
+    uint32_t status3;
+};
+
+}  // namespace
+
+const ThreadTrace::Registers& ThreadTrace::RegistersOf(uint32_t family) {
+    static constexpr Registers kFamily110{0x200B, 0x21FF, 0x2306, 0x2340, 0x238B, 399};
+    static constexpr Registers kLaterFamilies{0xC200, 0xD808, 0xD9E0, 0xD9C0, 0xC343, 252};
+    return family == 110 ? kFamily110 : kLaterFamilies;
+}
+
+/// Takes part in the open sequence, or else makes one.
+class ThreadTrace::Sequence {
+public:
+    explicit Sequence(PacketWriter& writer) : writer_(writer), isOwn_(!writer.HasSequence()) {
+        constexpr uint32_t kBudget = 900;  // a start with all engines and counters
+        if (isOwn_) writer_.BeginCommands(kBudget, false);
+    }
+    Sequence(const Sequence&) = delete;
+    Sequence& operator=(const Sequence&) = delete;
+    ~Sequence() {
+        if (isOwn_) writer_.EndCommands();
+    }
+
+private:
+    PacketWriter& writer_;
+    const bool isOwn_;
+};
+
+ThreadTrace::ThreadTrace(MmdDeviceBase& device)
+    : device_(device), registers_(RegistersOf(device.Adapter().Info().GetFamilyId())) {}
+
+Status ThreadTrace::CreateResultSurface() {
+    if (result_) return Status::Ok;
+    if (GetEngineCount() > kMostEngines) return Status::Failed;
+    return CreateSurface(device_, result_, GetEngineCount() * sizeof(EngineResult), 1, SurfaceFormat::X8,
+                         {.heapType = HeapType::Staging, .flags = 0});
+}
+
+uint32_t ThreadTrace::GetEngineCount() const { return device_.Adapter().Info().GetHwWord90(); }
+
+bool ThreadTrace::SetParameters(const ThreadTraceParameters& parameters) {
+    using P = ThreadTraceParameters;
+    const auto& words = parameters.words;
+    const bool isValid = words[P::kCounterStages] >= 15 && words[P::kSelection] < 3 &&
+                         words[P::kTargetArray] < device_.Adapter().Info().GetHwWord91() &&
+                         words[P::kTargetUnit] < 16;
+    if (isValid) parameters_ = parameters;
+    return isValid;
+}
+
+bool ThreadTrace::AddCounter(uint32_t id, size_t slot) {
+    if (id >= registers_.counterIds) return false;
+    if (slot < counters_.size()) counters_[slot] = id;
+    return true;
+}
+
+bool ThreadTrace::HasCounters() const {
+    return std::ranges::any_of(counters_, &std::optional<uint32_t>::has_value);
+}
+
+bool ThreadTrace::Start(std::span<const HwSurface* const> buffers, uint32_t bytes) {
+    const auto isUsable = [&](const HwSurface* buffer) { return buffer && buffer->GetSizeBytes() >= bytes; };
+    if (state_ != State::Idle || !result_ || buffers.size() != GetEngineCount() ||
+        !std::ranges::all_of(buffers, isUsable))
+        return false;
+    const Sequence sequence(*device_.MainWriter());
+    ProgramBuffers(buffers, bytes);
+    EmitStart();
+    state_ = State::Running;
+    return true;
+}
+
+bool ThreadTrace::Pause() {
+    if (state_ != State::Running || !HasSelection()) return false;
+    const Sequence sequence(*device_.MainWriter());
+    device_.MainWriter()->WriteEventWrite(kPause);
+    state_ = State::Paused;
+    return true;
+}
+
+bool ThreadTrace::Resume() {
+    if (state_ != State::Paused || !HasSelection()) return false;
+    const Sequence sequence(*device_.MainWriter());
+    device_.MainWriter()->WriteEventWrite(kResume);
+    state_ = State::Running;
+    return true;
+}
+
+bool ThreadTrace::Stop() {
+    if (state_ == State::Idle) return false;
+    const Sequence sequence(*device_.MainWriter());
+    EmitStop();
+    state_ = State::Idle;
+    return true;
+}
+
+bool ThreadTrace::WriteMarker(uint32_t value) {
+    if (state_ != State::Running) return false;
+    const Sequence sequence(*device_.MainWriter());
+    WriteRegister(registers_.marker, value);
+    return true;
+}
+
+uint32_t ThreadTrace::GetEngineDataSize(uint32_t engine) {
+    if (!result_ || engine >= GetEngineCount()) return 0;
+    const SurfaceLock lock(*result_, VideoSurface::kReadOnly);
+    if (lock.Result() != Status::Ok) return 0;
+    constexpr uint32_t kUnit = 32;
+    return At<EngineResult>(lock.Bytes(), engine * sizeof(EngineResult)).units * kUnit;
+}
+
+void ThreadTrace::WriteRegister(uint32_t number, uint32_t value) {
+    PacketWriter& writer = *device_.MainWriter();
+    if (device_.Adapter().Info().GetFamilyId() == 110) {
+        writer.SetConfigReg(number, value);
+    } else {
+        writer.WriteCopyData(CopyEnd::Immediate(value), CopyEnd::ToRegister(number));
+    }
+}
+
+void ThreadTrace::SelectEngine(uint32_t engine) {
+    WriteRegister(registers_.engineSelect, ((engine & 0xFF) | 0x6000) << 16);
+}
+
+void ThreadTrace::SelectAllEngines() { WriteRegister(registers_.engineSelect, 0xE0000000); }
+
+void ThreadTrace::WriteExtraControl(uint32_t value) {
+    if (!device_.Adapter().Info().GetHwFlag356()) WriteRegister(kExtraControl, value);
+}
+
+uint32_t ThreadTrace::TraceMode() const {
+    return (parameters_.words[ThreadTraceParameters::kSelection] & 3) << 23 | 0x2049249;
+}
+
+void ThreadTrace::ProgramBuffers(std::span<const HwSurface* const> buffers, uint32_t bytes) {
+    constexpr uint32_t kPageBits = 12, kBaseReference = 140, kReset = 0x80000000;
+    PacketWriter& writer = *device_.MainWriter();
+    writer.WriteFullCacheSync();
+    for (uint32_t engine = 0; engine < buffers.size(); ++engine) {
+        SelectEngine(engine);
+        const HwSurface& buffer = *buffers[engine];
+        writer.WriteRelocation({.allocation = buffer.allocation, .lowKind = kBaseReference, .lowDword = 2});
+        WriteRegister(kBufferBase, static_cast<uint32_t>(buffer.GetGpuAddress() >> kPageBits));
+        WriteRegister(kBufferSize, bytes >> kPageBits);
+        WriteRegister(kBufferControl, kReset);
+    }
+    SelectAllEngines();
+    const auto& words = parameters_.words;
+    WriteRegister(kConfiguration, words[5] << 16 | 0x1000 | (words[3] & 15) << 8 |
+                                      (words[ThreadTraceParameters::kTargetArray] & 1) << 5 |
+                                      (words[ThreadTraceParameters::kTargetUnit] & 31));
+    WriteRegister(kTokenMask, words[7] << 16 | words[6]);
+    WriteRegister(kTraceMask, words[8] << 16 | (words[8] & 0xFFFF));
+    if (HasCounters()) SelectCounters();
+}
+
+void ThreadTrace::SelectCounters() {
+    constexpr uint32_t kAllUnits = 15 << 24, kIdMask = 0x1FF;
+    for (uint32_t slot = 0; slot < counters_.size(); ++slot) WriteRegister(registers_.firstCounter + slot, 0);
+    for (uint32_t slot = 0; slot < counters_.size(); ++slot)
+        if (counters_[slot])
+            WriteRegister(registers_.firstCounter + slot, kAllUnits | (*counters_[slot] & kIdMask));
+    const uint32_t stages = parameters_.words[ThreadTraceParameters::kCounterStages] & 31;
+    WriteRegister(registers_.counterEnable, stages << 8 | 127);
+}
+
+void ThreadTrace::EmitStart() {
+    constexpr uint32_t kEnable = 0x200000, kEnd = 0x400000;
+    PacketWriter& writer = *device_.MainWriter();
+    WriteExtraControl(0x3000000);
+    writer.WriteFullCacheSync();
+    WriteRegister(kTraceMode, (TraceMode() & ~kEnd) | kEnable);
+    if (HasSelection()) writer.WriteEventWrite(kResume);
+    if (!HasCounters()) return;
+    WriteRegister(registers_.counterControl, 0);
+    writer.WriteEventWrite(kStartCounters);
+    WriteRegister(registers_.counterControl, 1);
+}
+
+void ThreadTrace::EmitStop() {
+    constexpr uint32_t kEnableOrEnd = 0x600000, kBusy = 0x40000000;
+    PacketWriter& writer = *device_.MainWriter();
+    writer.WriteFullCacheSync();
+    if (HasCounters()) {
+        writer.WriteEventWrite(kStopCounters);
+        WriteRegister(registers_.counterControl, 0);
+    }
+    if (HasSelection()) writer.WriteEventWrite(kPause);
+    WriteRegister(kTraceMode, TraceMode() & ~kEnableOrEnd);
+    writer.WriteWaitRegMem(MemorySpace::Register, Comparison::Equal, nullptr, kStatus2, 0, kBusy);
+    for (uint32_t engine = 0; engine < GetEngineCount(); ++engine) {
+        SelectEngine(engine);
+        uint32_t offset = engine * sizeof(EngineResult);
+        for (const uint32_t status : {kStatus1, kStatus2, kStatus3}) {
+            writer.WriteCopyData(CopyEnd::FromRegister(status),
+                                 CopyEnd::Memory(*result_->MainPlane(), offset));
+            offset += sizeof(uint32_t);
+        }
+    }
+    SelectAllEngines();
+    WriteExtraControl(0);
+}
+
+}  // namespace mmd

@@ -1,0 +1,67 @@
+#include "gpu/instruments/trace_dump.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <span>
+
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/socket.h"
+
+namespace mmd {
+namespace {
+
+constinit std::atomic<int64_t> lastDumpTime = 0;
+
+/// The time of day in ms, or a little later when the last dump has that time.
+int64_t TakeDumpTime() {
+    const int64_t now = platform::WallClockMs();
+    int64_t last = lastDumpTime;
+    while (!lastDumpTime.compare_exchange_weak(last, std::max(now, last + 1))) {
+    }
+    return std::max(now, last + 1);
+}
+
+}  // namespace
+
+std::vector<std::byte> TraceDump::MakeHeader() const {
+    std::vector<std::byte> bytes(sizeof(TraceFileHeader) + engines.size() * sizeof(TraceFileEngine));
+    TraceFileHeader file = header;
+    file.size = static_cast<uint32_t>(bytes.size());
+    file.engines = static_cast<uint32_t>(engines.size());
+    std::memcpy(bytes.data(), &file, sizeof(file));
+    TraceFileEngine entry{.offset = file.size, .targetUnit = targetUnit, .targetArray = targetArray};
+    size_t at = sizeof(file);
+    for (const auto& data : engines) {
+        entry.bytes = static_cast<uint32_t>(data.size());
+        std::memcpy(&bytes[at], &entry, sizeof(entry));
+        entry.offset += entry.bytes;
+        at += sizeof(entry);
+    }
+    return bytes;
+}
+
+bool TraceDump::Save(const std::string& path) const {
+    auto file = platform::File::Open(path, platform::Mode::Create);
+    return file && file->Write(MakeHeader()) &&
+           std::ranges::all_of(engines, [&](const auto& data) { return file->Write(data); });
+}
+
+bool TraceDump::Send(platform::Connection& traceHost) const {
+    const std::vector<std::byte> head = MakeHeader();
+    size_t bytes = head.size();
+    for (const auto& data : engines) bytes += data.size();
+    const auto total = static_cast<uint32_t>(bytes);
+    const auto send = [&](std::span<const std::byte> data) { return traceHost.Send(data) == data.size(); };
+    return send(std::as_bytes(std::span(&total, 1))) && send(head) && std::ranges::all_of(engines, send);
+}
+
+std::string MakeTraceFileName(uint32_t frame, std::optional<uint32_t> job) {
+    std::string name = job ? "mmd_separate_tt" : "mmd_solid_tt";
+    name += "_frame=" + std::to_string(static_cast<int32_t>(frame));
+    if (job) name += "_sid=" + std::to_string(*job);
+    return name + "_time=" + std::to_string(static_cast<uint32_t>(TakeDumpTime())) + ".ttmm";
+}
+
+}  // namespace mmd

@@ -1,0 +1,242 @@
+#include "gpu/instruments/trace_recorder.h"
+
+#include <algorithm>
+#include <charconv>
+#include <new>
+#include <string_view>
+#include <utility>
+
+#include "gpu/instruments/perf_state.h"
+#include "gpu/instruments/trace_dump.h"
+#include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "platform/socket.h"
+#include "services/log_folder.h"
+#include "services/settings.h"
+#include "services/thread_pool.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kBufferBytes = 0x800000;
+constexpr uint32_t kRecordFrames = 2;
+constexpr uint32_t kMostDumpsUnderway = 2;  // a slow disk must not fill the memory
+
+/// What the host doesn't take goes into a file.
+void WriteOut(const TraceDump& dump, const std::string& path, platform::Connection* host) {
+    const bool isSent = host && dump.Send(*host);
+    if (!isSent && !dump.Save(path)) TracePoint(TraceCategory::Performance);
+}
+
+}  // namespace
+
+class TraceRecorder::DumpTask : public PoolTask {
+public:
+    DumpTask(TraceRecorder& recorder, TraceDump dump, std::string path)
+        : PoolTask(&recorder), recorder_(recorder), dump_(std::move(dump)), path_(std::move(path)) {
+        ++recorder_.dumpsUnderway_;
+    }
+    ~DumpTask() override { --recorder_.dumpsUnderway_; }
+
+    void Run() override { WriteOut(dump_, path_, recorder_.host_.get()); }
+
+private:
+    TraceRecorder& recorder_;
+    const TraceDump dump_;
+    const std::string path_;
+};
+
+TraceRecorder::TraceRecorder(MmdDeviceBase& device, const FrameCount& frames)
+    : device_(device),
+      frames_(frames),
+      mode_(device.Adapter().GetSettings().GetValue(Setting::EnableThreadTracing)),
+      firstFrame_(device.Adapter().GetSettings().GetValue(Setting::ThreadTracingFrameStart)),
+      frameCount_(device.Adapter().GetSettings().GetValue(Setting::ThreadTracingFrameCount)),
+      pool_(device.Adapter().GetSettings().IsOn(Setting::ThreadTracingDumpAsync) ? device.Adapter().Pool()
+                                                                                 : nullptr),
+      trace_(device) {}
+
+TraceRecorder::~TraceRecorder() {
+    trace_.Stop();
+    device_.MainWriter()->SubmitAndTime();
+    if (pool_) pool_->Flush(WorkerKind::TraceDumps, this);
+}
+
+std::unique_ptr<TraceRecorder> TraceRecorder::Create(MmdDeviceBase& device, const FrameCount& frames) {
+    std::unique_ptr<TraceRecorder> recorder(new TraceRecorder(device, frames));
+    return recorder->Initialize() ? std::move(recorder) : nullptr;
+}
+
+bool TraceRecorder::Initialize() {
+    const Settings& settings = device_.Adapter().GetSettings();
+    ThreadTraceParameters parameters;
+    parameters.words[ThreadTraceParameters::kTargetUnit] = settings.GetValue(Setting::ThreadTracingTargetCu);
+    parameters.words[ThreadTraceParameters::kTargetArray] = settings.GetValue(Setting::ThreadTracingTargetSh);
+    if (!ReadSelection(parameters) || !trace_.SetParameters(parameters)) return false;
+    folder_ = settings.GetText(TextSetting::ThreadTracingDumpPath).value_or("");
+    if (folder_.empty()) folder_ = GetLogFolder();
+    if (const auto list = settings.GetText(TextSetting::ThreadTracingPerfCounters)) AddCounters(*list);
+    if (const auto address = settings.GetText(TextSetting::ThreadTracingHostAddress)) ConnectToHost(*address);
+    return trace_.CreateResultSurface() == Status::Ok && CreateBuffers();
+}
+
+/// One list at most is read.
+bool TraceRecorder::ReadSelection(ThreadTraceParameters& parameters) {
+    const Settings& settings = device_.Adapter().GetSettings();
+    const auto sections = settings.GetText(TextSetting::ThreadTracingFilters);
+    const auto events = settings.GetText(TextSetting::ThreadTracingShaders);
+    if (!sections && !events) return true;
+    selection_ = sections ? TraceSelection::Parse(*sections, TraceSelection::Of::Sections)
+                          : TraceSelection::Parse(*events, TraceSelection::Of::Events);
+    parameters.words[ThreadTraceParameters::kSelection] = 1;
+    return selection_.has_value();
+}
+
+/// Whatever isn't a digit separates the numbers.
+void TraceRecorder::AddCounters(std::string_view list) {
+    constexpr std::string_view kDigits = "0123456789";
+    size_t slot = 0;
+    while (true) {
+        list.remove_prefix(std::min(list.find_first_of(kDigits), list.size()));
+        if (list.empty()) return;
+        uint32_t id = 0;
+        const auto [end, error] = std::from_chars(list.data(), list.data() + list.size(), id);
+        if (error == std::errc{} && trace_.AddCounter(id, slot)) ++slot;
+        list.remove_prefix(static_cast<size_t>(end - list.data()));
+    }
+}
+
+/// Without the host, records go into files.
+void TraceRecorder::ConnectToHost(std::string_view address) {
+    if (const auto ipv4 = platform::ParseIpv4(address))
+        host_ = platform::Connection::Open(platform::Connection::Kind::Stream, *ipv4, kTraceHostPort);
+    if (!host_) TracePoint(TraceCategory::Performance);
+}
+
+bool TraceRecorder::CreateBuffers() {
+    constexpr uint32_t kMostEngines = 4;  // of a trace file; GPUs with more aren't traced
+    buffers_.resize(std::min(trace_.GetEngineCount(), kMostEngines));
+    return !buffers_.empty() && std::ranges::all_of(buffers_, [&](OwnedSurface& buffer) {
+        return CreateSurface(device_, buffer, kBufferBytes, 1, SurfaceFormat::X8,
+                             {.heapType = HeapType::Staging, .flags = 0}) == Status::Ok;
+    });
+}
+
+bool TraceRecorder::RecordsFrames() const { return mode_ == kRecordFrames && frames_.hasBegun; }
+
+bool TraceRecorder::IsInWindow() const {
+    return !frames_.hasBegun || frames_.ended - firstFrame_ < frameCount_;
+}
+
+void TraceRecorder::Start() {
+    if (!trace_.IsIdle() || dumpsUnderway_ >= kMostDumpsUnderway) return;
+    std::vector<const HwSurface*> planes;
+    for (const OwnedSurface& buffer : buffers_) planes.push_back(buffer->MainPlane());
+    hasRecord_ = trace_.Start(planes, kBufferBytes);
+    wantsClock_ = hasRecord_;
+}
+
+void TraceRecorder::Apply(TraceSelection::Change change) {
+    if (change == TraceSelection::Change::Resume) trace_.Resume();
+    if (change == TraceSelection::Change::Pause) trace_.Pause();
+}
+
+void TraceRecorder::BeginFrame() {
+    if (RecordsFrames() && IsInWindow()) Start();
+}
+
+void TraceRecorder::EndFrame() {
+    if (!RecordsFrames() || !IsInWindow()) return;
+    trace_.Stop();
+    Dump();
+}
+
+void TraceRecorder::BeginSubmission(uint32_t event, uint32_t job) {
+    event_ = event;
+    lastJob_ = job;
+    if (job != kKernelJob) jobEvent_ = event;
+    if (!IsInWindow()) return;
+    if (!RecordsFrames()) Start();
+    if (wantsClock_) {
+        if (const auto clock = device_.Adapter().Info().GetEngineClock(device_))
+            WriteMarker(TraceMarker::EngineClock, *clock);
+        wantsClock_ = false;
+    }
+    if (selection_) Apply(selection_->BeginEvent(event));
+    WriteMarker(TraceMarker::SubmissionBegin, event);
+}
+
+/// Copies and the like have no event of their own: they belong to the last job.
+void TraceRecorder::EndSequence() {
+    const uint32_t event = std::exchange(event_, std::nullopt).value_or(jobEvent_);
+    if (!IsInWindow()) return;
+    WriteMarker(TraceMarker::SubmissionEnd, event);
+    if (selection_) Apply(selection_->EndEvent(event));
+    if (!RecordsFrames()) trace_.Stop();
+}
+
+void TraceRecorder::AfterSequence() {
+    if (!RecordsFrames() && IsInWindow()) Dump();
+}
+
+void TraceRecorder::EnterSection(uint32_t section) {
+    if (!RecordsFrames()) return;
+    if (selection_) Apply(selection_->EnterSection(section));
+    WriteMarker(TraceMarker::SectionBegin, section);
+}
+
+void TraceRecorder::LeaveSection(uint32_t section) {
+    if (!RecordsFrames()) return;
+    WriteMarker(TraceMarker::SectionEnd, section);
+    if (selection_) Apply(selection_->LeaveSection(section));
+}
+
+void TraceRecorder::BeginBlit() {
+    if (IsInWindow()) WriteMarker(TraceMarker::BlitBegin, 0);
+}
+
+void TraceRecorder::EndBlit() {
+    if (IsInWindow()) WriteMarker(TraceMarker::BlitEnd, 0);
+}
+
+void TraceRecorder::WriteMarker(TraceMarker kind, uint32_t value) {
+    trace_.WriteMarker(MakeTraceMarker(kind, value));
+}
+
+void TraceRecorder::Dump() {
+    if (!hasRecord_) return;
+    hasRecord_ = false;
+    device_.MainWriter()->SubmitAndTime();
+    try {
+        WriteDump();
+    } catch (const std::bad_alloc&) {
+        TracePoint(TraceCategory::Performance);
+    }
+}
+
+void TraceRecorder::WriteDump() {
+    const ThreadTraceParameters& parameters = trace_.GetParameters();
+    TraceDump dump{.header = {.family = device_.Adapter().Info().GetFamilyId(), .frame = frames_.ended},
+                   .targetUnit = parameters.words[ThreadTraceParameters::kTargetUnit],
+                   .targetArray = parameters.words[ThreadTraceParameters::kTargetArray]};
+    for (uint32_t engine = 0; engine < buffers_.size(); ++engine) dump.engines.push_back(ReadEngine(engine));
+    std::string path = folder_ + MakeTraceFileName(frames_.ended, RecordsFrames() ? std::nullopt : lastJob_);
+    if (!pool_) return WriteOut(dump, path, host_.get());
+    pool_->Push(WorkerKind::TraceDumps, std::make_unique<DumpTask>(*this, std::move(dump), std::move(path)));
+}
+
+/// Nothing when the buffer can't be read.
+std::vector<std::byte> TraceRecorder::ReadEngine(uint32_t engine) {
+    const uint32_t bytes = std::min(trace_.GetEngineDataSize(engine), kBufferBytes);
+    if (bytes == 0) return {};
+    const SurfaceLock lock(*buffers_[engine], VideoSurface::kReadOnly);
+    if (lock.Result() != Status::Ok) return {};
+    const std::span<const std::byte> data = lock.Bytes().first(bytes);
+    return {data.begin(), data.end()};
+}
+
+}  // namespace mmd

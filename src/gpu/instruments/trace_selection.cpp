@@ -1,0 +1,56 @@
+#include "gpu/instruments/trace_selection.h"
+
+#include <charconv>
+
+namespace mmd {
+
+std::optional<TraceSelection> TraceSelection::Parse(std::string_view list, Of what) {
+    constexpr std::string_view kSeparators = " ,;";
+    TraceSelection selection;
+    const uint32_t limit = what == Of::Sections ? kPerfSections : kEvents;
+    for (size_t at = 0; (at = list.find_first_not_of(kSeparators, at)) != list.npos;) {
+        uint32_t id = limit;
+        std::from_chars(list.data() + at, list.data() + list.size(), id);
+        if (id >= limit) return {};
+        if (what == Of::Sections) {
+            selection.sections_.set(id);
+        } else {
+            selection.events_.set(id);
+        }
+        at = list.find_first_of(kSeparators, at);
+        if (at == list.npos) break;
+    }
+    return selection;
+}
+
+TraceSelection::Change TraceSelection::EnterSection(uint32_t section) {
+    if (section >= kPerfSections) return Change::None;
+    if (!sections_[section]) return depth_ == 0 ? Change::Pause : Change::None;
+    if (depth_ == 0) {
+        activeSection_ = section;
+        depth_ = 1;
+        return Change::Resume;
+    }
+    if (activeSection_ == section) ++depth_;
+    return Change::None;
+}
+
+TraceSelection::Change TraceSelection::LeaveSection(uint32_t section) {
+    if (section >= kPerfSections) return Change::None;
+    if (sections_[section]) {
+        if (depth_ == 0 || activeSection_ != section) return Change::None;
+        --depth_;
+    }
+    return depth_ == 0 ? Change::Pause : Change::None;
+}
+
+TraceSelection::Change TraceSelection::BeginEvent(uint32_t event) const {
+    if (event >= kEvents || depth_ != 0) return Change::None;
+    return events_[event] ? Change::Resume : Change::Pause;
+}
+
+TraceSelection::Change TraceSelection::EndEvent(uint32_t event) const {
+    return event < kEvents && depth_ == 0 ? Change::Pause : Change::None;
+}
+
+}  // namespace mmd

@@ -1,0 +1,235 @@
+#include "videoproc/features/enhance/contrast/contrast_curve.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kAtOnce = 1024;  // weight of a new scene
+constexpr uint32_t kUsualBlack = 64, kUsualWhite = 940;
+constexpr int32_t kHighestCode = 1023;
+
+int32_t ClampBetween(int32_t value, int32_t a, int32_t b) {
+    return std::clamp(value, std::min(a, b), std::max(a, b));
+}
+
+/// A cubic curve in steps of 1/1024.
+class Bezier {
+public:
+    constexpr explicit Bezier(const std::array<int32_t, 4>& p)
+        : start_(p[0]),
+          first_(3 * (p[1] - p[0])),
+          second_(3 * (p[2] - 2 * p[1] + p[0])),
+          third_(p[3] - p[0] - second_ - first_) {}
+
+    constexpr int32_t At(int64_t t) const {
+        const int64_t slope = ((third_ * t * t + (1 << 19)) >> 20) + ((second_ * t + 512) >> 10) + first_;
+        return static_cast<int32_t>((slope * t + 512) >> 10) + start_;
+    }
+
+private:
+    int32_t start_, first_, second_, third_;
+};
+
+/// Writes a curve from left to right, with straight lines between the points.
+class CurvePen {
+public:
+    explicit CurvePen(ToneCurve& curve) : curve_(curve) {}
+
+    void DrawTo(int32_t x, int32_t y) {
+        if (x < last_) return;
+        curve_[x] = static_cast<uint32_t>(std::clamp(y, 0, kHighestCode));
+        const int32_t width = x - last_;
+        const auto from = static_cast<int32_t>(curve_[last_]);
+        if (width > 0) {
+            const int32_t slope = (static_cast<int32_t>(curve_[x]) - from) * 1024 / width;
+            for (int32_t i = 1; i < width; ++i)
+                curve_[last_ + i] =
+                    static_cast<uint32_t>(std::clamp(from + ((i * slope + 512) >> 10), 0, kHighestCode));
+        }
+        last_ = x;
+    }
+
+private:
+    ToneCurve& curve_;
+    int32_t last_ = 0;
+};
+
+/// A share of the picture against the usual one moves the level away from that of the next darker or brighter
+/// blocks.
+float MoveLevel(float level, float next, float usualPercent, float percent) {
+    if (usualPercent <= 0) return level;
+    const float factor = usualPercent > percent ? 0.5f : 2.0f;
+    return level + (level - next) * (usualPercent - percent) / usualPercent * factor;
+}
+
+}  // namespace
+
+void ContrastCurve::SmoothedCode::Follow(uint32_t code, uint32_t frames, uint32_t weight) {
+    frames = std::max(frames, 1u);
+    const uint64_t slow = ((frames - 1ull) * sum_ + (frames + 1) / 2 + code * 1024ull) / frames;
+    sum_ = static_cast<uint32_t>(((1024 - weight) * slow + 512 + weight * code * 1024ull) >> 10);
+}
+
+ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t spread) {
+    constexpr int32_t kNew = 1001;
+    const Picture now{mean * 32, spread * 32};
+    const auto isFarFrom = [&](const Picture& old) {
+        const auto distance = [](uint32_t a, uint32_t b) {
+            return std::abs(static_cast<int32_t>(a) - static_cast<int32_t>(b));
+        };
+        const int32_t sum = 8 * distance(now.spread, old.spread) - 10 + 18 * distance(now.mean, old.mean);
+        return static_cast<int32_t>(static_cast<float>(sum / 32) * 0.7f) >= kNew;
+    };
+    Scene scene = Scene::Same;
+    if (!hasPictures_ || (isFarFrom(last_) && isFarFrom(before_)))
+        scene = Scene::New;
+    else if (wasNew_ && isFarFrom(last_))
+        scene = Scene::Back;
+    before_ = hasPictures_ ? last_ : now;
+    last_ = now;
+    hasPictures_ = true;
+    wasNew_ = scene == Scene::New;
+    return scene;
+}
+
+uint32_t ContrastCurve::FollowScene(uint32_t mean, uint32_t spread, uint32_t slowly) {
+    const Scene scene = scenes_.Judge(mean, spread);
+    if (scene == Scene::New) beforeScene_ = smooth_;
+    if (scene == Scene::Back) smooth_ = beforeScene_;
+    return scene == Scene::New ? kAtOnce : slowly;
+}
+
+void ContrastCurve::ComputeStatisticsCurve(const LumaStatistics& luma) {
+    constexpr uint32_t kSlowly = 32;
+    const uint32_t weight = FollowScene(luma.mean, luma.spread, kSlowly);
+    const uint32_t frames = tuning.smoothingFrames;
+    smooth_.black.Follow(tuning.followsBlack ? std::min(luma.black, tuning.blackLimit) : kUsualBlack, frames,
+                         weight);
+    smooth_.white.Follow(tuning.followsWhite ? std::max(luma.white, tuning.whiteLimit) : kUsualWhite, frames,
+                         weight);
+    smooth_.mean.Follow(luma.mean, frames, weight);
+    const Ends reference = tuning.adaptsToBlocks ? FollowBlocks(luma, weight)
+                                                 : Ends{smooth_.black.Value(), smooth_.white.Value()};
+    slope_ = tuning.makesCurve ? BuildAnchorCurve(reference) : 2048;
+}
+
+ContrastCurve::Ends ContrastCurve::FollowBlocks(const LumaStatistics& luma, uint32_t weight) {
+    const float percent = 100 / static_cast<float>(std::max(luma.pixels, 1u));
+    const auto& sums = luma.blockSums;
+    const auto& levels = tuning.blockLevels;
+    const float dark =
+        MoveLevel(levels[1], levels[0], tuning.darkPercent, (0.25f * sums[0] + 0.75f * sums[1]) * percent);
+    const float bright =
+        MoveLevel(levels[2], levels[3], tuning.brightPercent, (0.75f * sums[2] + 0.25f * sums[3]) * percent);
+    const auto target = [](float level) { return static_cast<int32_t>(4 * std::clamp(level, 0.0f, 255.0f)); };
+    const auto limit = [](int32_t code, uint32_t smoothed, uint32_t end) {
+        return static_cast<uint32_t>(
+            ClampBetween(code, static_cast<int32_t>(smoothed), static_cast<int32_t>(end)));
+    };
+    smooth_.blockBlack.Follow(
+        tuning.followsBlack ? limit(target(dark), smooth_.black.Value(), tuning.blackCeiling) : kUsualBlack,
+        tuning.smoothingFrames, weight);
+    smooth_.blockWhite.Follow(
+        tuning.followsWhite ? limit(target(bright), smooth_.white.Value(), tuning.whiteFloor) : kUsualWhite,
+        tuning.smoothingFrames, weight);
+    return {smooth_.blockBlack.Value(), smooth_.blockWhite.Value()};
+}
+
+std::array<uint32_t, 2> ContrastCurve::LiftBlack() const {
+    if (!tuning.followsBlack) return {tuning.output.low, tuning.lowerPercent};
+    const auto& means = tuning.liftMeans;
+    const auto& levels = tuning.liftLevels;
+    const auto mean = static_cast<int32_t>(smooth_.mean.Value());
+    int32_t level = mean < means.front() ? levels.front() : levels.back();
+    for (size_t i = 0; i + 1 < means.size(); ++i) {
+        if (mean < means[i] || mean >= means[i + 1]) continue;
+        const int32_t width = means[i + 1] - means[i];
+        const int32_t slope = ((levels[i + 1] - levels[i]) * 2048 + (width + 1) / 2) / width;
+        level = levels[i] + ((mean - means[i]) * slope + 1024) / 2048;
+    }
+    level = std::min(std::max(level, levels.back()), levels.front());
+    const int32_t moved = mean <= 240 ? (mean - 238) / 4 : (mean - 235) / 10;
+    return {std::max(static_cast<uint32_t>(level), tuning.output.low),
+            static_cast<uint32_t>(std::max(static_cast<int32_t>(tuning.lowerPercent) + moved, 0))};
+}
+
+uint32_t ContrastCurve::BuildAnchorCurve(const Ends& reference) {
+    const auto [low, lowerPercent] = LiftBlack();
+    const auto bottom = static_cast<int32_t>(low), top = static_cast<int32_t>(tuning.output.high);
+    auto black = static_cast<int32_t>(smooth_.black.Value()),
+         white = static_cast<int32_t>(smooth_.white.Value());
+    const auto dark = static_cast<int32_t>(reference.black), bright = static_cast<int32_t>(reference.white);
+    int32_t lowerShoulder = 0, upperShoulder = 0;
+    if (tuning.adaptsToBlocks && tuning.bendsEnds) {
+        constexpr int32_t kShoulder = 768;
+        lowerShoulder = ((6144 - 24 * std::min(dark, 256)) >> 8) +
+                        ((20480 - 40 * std::min(static_cast<int32_t>(smooth_.mean.Value()), 512)) >> 9);
+        if (white != kShoulder)
+            upperShoulder = 128 * (ClampBetween(bright, white, kShoulder) - kShoulder) / (white - kShoulder);
+    }
+    if (tuning.adaptsToBlocks) {
+        black = ClampBetween(black, static_cast<int32_t>(tuning.blackLimit), kUsualBlack);
+        white = ClampBetween(white, static_cast<int32_t>(tuning.whiteLimit), kUsualWhite);
+    }
+    const int32_t first =
+        ClampBetween(black + (dark - black) * static_cast<int32_t>(lowerPercent) / 100, black, white);
+    const int32_t second = ClampBetween(
+        white - (white - bright + 64) * static_cast<int32_t>(tuning.upperPercent) / 100, black, white);
+    const Bezier across({black, first, second, white});
+    const Bezier up({bottom, bottom + lowerShoulder, top - upperShoulder, top});
+
+    CurvePen pen(curve_);
+    for (int32_t x = 0; x <= 1024; x += 32) {
+        const int32_t place = std::min(x, kHighestCode);
+        if (x < black) {
+            pen.DrawTo(x, tuning.adaptsToBlocks ? bottom * x / black : bottom);
+        } else if (x < white) {
+            const int32_t t = (x - black) * 1024 / (white - black);
+            pen.DrawTo(std::clamp(across.At(t), 0, kHighestCode), std::min(up.At(t), top));
+        } else {
+            const bool rises = tuning.adaptsToBlocks && white < kHighestCode;
+            pen.DrawTo(place,
+                       rises ? top + (place - white) * (kHighestCode - top) / (kHighestCode - white) : top);
+        }
+    }
+    return SlopeBetween(curve_, static_cast<uint32_t>(first), static_cast<uint32_t>(second));
+}
+
+uint32_t ContrastCurve::SlopeBetween(const ToneCurve& curve, uint32_t from, uint32_t to) {
+    constexpr int32_t kLeast = 1638, kMost = 2457;  // 0.8 and 1.2
+    if (from >= to || to >= curve.size()) return 2048;
+    const auto rise = static_cast<int32_t>(curve[to]) - static_cast<int32_t>(curve[from]);
+    return static_cast<uint32_t>(std::clamp(rise * 2048 / static_cast<int32_t>(to - from), kLeast, kMost));
+}
+
+void ContrastCurve::ComputeHistogramCurve(std::span<const float> histogram, uint32_t pixels) {
+    constexpr uint32_t kSlowly = 8;
+    const EqualisationTuning& equalisation = tuning.equalisation;
+    const uint32_t bins = equalisation.bins, step = 1024 / bins;
+    const std::span clipped = std::span(clipped_).first(bins);
+    ClipHistogram(histogram, equalisation, pixels, clipped);
+    const HistogramMeasures measures = MeasureHistogram(clipped, pixels);
+
+    const auto isPopulated = [&](float count) { return count > static_cast<float>(pixels / 100); };
+    const auto first = std::ranges::find_if(clipped, isPopulated);
+    const auto last = std::find_if(clipped.rbegin(), clipped.rend() - 1, isPopulated);
+    const uint32_t low = first == clipped.end() ? 0 : static_cast<uint32_t>(first - clipped.begin()) * step;
+    const uint32_t high =
+        last == clipped.rend() - 1 ? kHighestCode : static_cast<uint32_t>(clipped.rend() - 1 - last) * step;
+
+    const uint32_t weight = FollowScene(measures.mean, measures.spread, kSlowly);
+    smooth_.black.Follow(low, tuning.smoothingFrames, weight);
+    smooth_.white.Follow(high, tuning.smoothingFrames, weight);
+    smooth_.mean.Follow(measures.mean, tuning.smoothingFrames, weight);
+    BuildEqualisationCurve(curve_, clipped, equalisation, tuning.output, pixels,
+                           {std::max(tuning.smoothingFrames, 1u), weight,
+                            std::span(smooth_.nodes).first(tuning.smoothsNodes ? bins : 0)});
+    if (tuning.makesPlainCurve)
+        BuildPlainEqualisationCurve(plainCurve_, clipped, equalisation, tuning.output, pixels);
+    slope_ = SlopeBetween(curve_, low, high);
+}
+
+}  // namespace mmd

@@ -1,0 +1,177 @@
+#include "videoproc/features/enhance/contrast/contrast_equaliser.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <numeric>
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kFirstMoved = 20, kMovedEnd = 236,
+                   kMovedLumas = kMovedEnd - kFirstMoved;  // the lumas that may move
+constexpr float kClipFraction = 0.00625f;
+
+/// What one picture alone asks for.
+class Displacements {
+public:
+    Displacements(const LumaHistogram& counts, uint32_t pixels, const EqualiserSettings& settings)
+        : counts_(counts),
+          pixels_(pixels),
+          cap_(static_cast<uint32_t>(static_cast<float>(pixels) * kClipFraction)),
+          few_(*std::ranges::max_element(counts) / 100) {
+        Equalise();
+        Limit(settings.strength);
+        Centre();
+        if (settings.fadesHighlights)
+            for (uint32_t i = pivot_; i < kMovedEnd - 1; ++i)
+                if (moved_[i] > 0) moved_[i] *= 1 - FromPivot(i);
+        for (uint32_t i = kFirstMoved; i < kMovedEnd - 1; ++i) moved_[i] *= settings.displacementScale;
+    }
+
+    const LumaTable& Moved() const { return moved_; }
+    float ChromaGain() const { return MeasureSpreadGain(moved_, counts_, cap_); }
+
+private:
+    void Equalise() {
+        LumaHistogram clipped;
+        uint32_t excess = 0;
+        for (size_t i = 0; i < clipped.size(); ++i) {
+            clipped[i] = std::min(counts_[i], cap_);
+            excess += counts_[i] - clipped[i];
+        }
+        const std::span part = std::span(clipped).subspan(kFirstMoved, kMovedLumas);
+        for (uint32_t& count : part) count += excess / kMovedLumas;
+        const auto total = std::accumulate(part.begin(), part.end(), uint64_t{0});
+        uint64_t sum = 0;
+        for (uint32_t i = kFirstMoved; i < kMovedEnd && total > 0; ++i) {
+            sum += clipped[i];
+            moved_[i] = static_cast<float>(kFirstMoved) +
+                        static_cast<float>(sum * kMovedLumas) / static_cast<float>(total) -
+                        static_cast<float>(i);
+        }
+    }
+
+    /// Pictures with few lumas hardly change.
+    void Limit(float strength) {
+        constexpr float kStrength = 0.15f;
+        const float most = std::clamp(strength * kStrength, 0.0f, 1.0f) * (kMovedLumas - 1) * 0.5f;
+        const auto used = static_cast<float>(
+            std::ranges::count_if(counts_, [this](uint32_t count) { return count > few_; }));
+        range_ = most > 0 ? most * std::min(1.0f, used / (most * 3)) : 0;
+        float farthest = 0;
+        for (const float move : moved_) farthest = std::max(farthest, std::abs(move));
+        if (farthest > range_)
+            for (float& move : moved_) move *= range_ / farthest;
+    }
+
+    /// Keeps the most frequent lumas about where they are, as long as no others get lost at the ends.
+    void Centre() {
+        float weight = 0, move = 0, place = 0;
+        for (uint32_t i = 0; i < counts_.size(); ++i) {
+            if (counts_[i] <= cap_) continue;
+            const auto count = static_cast<float>(counts_[i]);
+            weight += count;
+            move += count * moved_[i];
+            place += count * static_cast<float>(i);
+        }
+        if (weight > 0) {
+            move /= weight;
+            place /= weight;
+        }
+        move = std::clamp(move, -range_ / 2, range_ / 2);
+        const float up = std::max(static_cast<float>(FreeBins(kFirstMoved, 1, move)), CountDarkBins(move));
+        const float shift =
+            std::max(-static_cast<float>(FreeBins(kMovedEnd - 1, -1, -move)), std::min(up, move));
+        pivot_ = static_cast<uint32_t>(std::clamp(place, kFirstMoved + 1.0f, kMovedEnd - 2.0f) + 0.5f);
+        for (uint32_t i = kFirstMoved + 1; i < pivot_; ++i)
+            moved_[i] -=
+                static_cast<float>(i - kFirstMoved - 1) * shift / static_cast<float>(pivot_ - kFirstMoved);
+        const float top =
+            static_cast<float>(pivot_ - kFirstMoved - 1) * shift / static_cast<float>(pivot_ - kFirstMoved);
+        for (uint32_t i = pivot_; i < kMovedEnd - 1; ++i)
+            moved_[i] -=
+                top - static_cast<float>(i - pivot_) * shift / static_cast<float>(kMovedEnd - 1 - pivot_);
+    }
+
+    /// The bins from an end on that hardly any pixel has, at most as many as `wanted`.
+    uint32_t FreeBins(uint32_t end, int32_t step, float wanted) const {
+        const auto most = std::max(static_cast<int32_t>(std::ceil(wanted)), 1);
+        int32_t free = 1;
+        while (free < most && counts_[static_cast<uint32_t>(static_cast<int32_t>(end) + step * free)] <= few_)
+            ++free;
+        return static_cast<uint32_t>(free);
+    }
+
+    /// Dark bins that few pixels have together.
+    float CountDarkBins(float wanted) const {
+        const auto limit = static_cast<uint32_t>(static_cast<float>(pixels_) * 0.05f * 0.0625f);
+        const auto end = static_cast<int32_t>(std::ceil(wanted));
+        uint32_t sum = 0;
+        int32_t found = 0;
+        for (int32_t i = 1; i < end && sum < limit; ++i) {
+            found = i;
+            sum += counts_[kFirstMoved + static_cast<uint32_t>(i)];
+        }
+        return static_cast<float>(found);
+    }
+
+    float FromPivot(uint32_t luma) const {
+        return static_cast<float>(luma - pivot_) / static_cast<float>(kMovedEnd - 1 - pivot_);
+    }
+
+    const LumaHistogram& counts_;
+    const uint32_t pixels_, cap_, few_;
+    LumaTable moved_{};
+    float range_ = 0;
+    uint32_t pivot_ = kFirstMoved + 1;
+};
+
+}  // namespace
+
+float MeasureSpreadGain(std::span<const float> moved, std::span<const uint32_t> counts, uint32_t limit) {
+    const size_t last = counts.size() - 1;
+    const auto countAt = [&](size_t i) { return counts[i] + (i == last ? limit + 1 : 0); };
+    double sum = 0, weight = 1;
+    for (size_t begin = 0; begin < last;) {
+        size_t end = begin;
+        while (end <= last && countAt(end) > limit) ++end;
+        const size_t length = end - begin;
+        if (length >= 2) {
+            double mean = 0, distance = 0, pixels = 0;
+            for (size_t i = begin; i < end; ++i) {
+                mean += double{moved[i]} / static_cast<double>(length);
+                pixels += countAt(i);
+            }
+            for (size_t i = begin; i < end; ++i) distance += std::abs(moved[i] - mean);
+            sum += distance / static_cast<double>(length * length) * pixels;
+            weight += pixels;
+        }
+        begin = std::max(end, begin + 1);
+    }
+    return static_cast<float>(sum / weight + 1);
+}
+
+void ContrastEqualiser::Follow(const LumaHistogram& counts, uint32_t pixels,
+                               const EqualiserSettings& settings) {
+    if (pixels == 0) return;
+    const Displacements wanted(counts, pixels, settings);
+    uint64_t difference = 0;
+    for (size_t i = 0; i < counts.size(); ++i)
+        difference += static_cast<uint64_t>(std::abs(int64_t{counts[i]} - histogram_[i]));
+    const auto rate = static_cast<int64_t>(std::min<uint64_t>(256, difference * 256 / pixels));
+    const float part = static_cast<float>(rate) / 256;
+    for (size_t i = 0; i < counts.size(); ++i) {
+        histogram_[i] += static_cast<int32_t>((int64_t{counts[i]} - histogram_[i]) * rate / 256);
+        moved_[i] += (wanted.Moved()[i] - moved_[i]) * part;
+    }
+    gain_ += (wanted.ChromaGain() - gain_) * part;
+}
+
+LumaTable ContrastEqualiser::Table() const {
+    LumaTable table;
+    for (size_t i = 0; i < table.size(); ++i) table[i] = static_cast<float>(i) + moved_[i];
+    return table;
+}
+
+}  // namespace mmd

@@ -1,0 +1,41 @@
+#include "videoproc/features/enhance/contrast/contrast_stage.h"
+
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/features/enhance/gamma_corrector.h"
+#include "videoproc/launchers/kernel_launch.h"
+
+namespace mmd {
+
+bool ContrastStage::Prepare(const EnhancementRequest& request) {
+    const FeatureSettings& features = request.settings;
+    const EnhancementChoice& choice = request.choice;
+    settings_ = {};
+    drawnSettings_ = {};
+    gamma_ = 1;
+    isRepeated_ = request.isRepeated;
+    const float gamma = choice.adjustsGamma ? GetOutputGamma(device_) : 1;
+    if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
+        if (choice.adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
+        if (CanCorrectGamma(device_)) gamma_ = gamma;
+        const BltSample& sample = request.blit.Current();
+        if (gamma_ != 1)
+            toRgb_ = CscMatrix(*sample.surface, {.usesUserColors = true}, sample.format.range,
+                               sample.format.matrix);
+        return settings_.isOn || gamma_ != 1;
+    }
+    drawnSettings_ = ReadHistogramContrastSettings(features, choice.adjustsContrast, gamma);
+    return drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1;
+}
+
+Status ContrastStage::Run(const EnhancementStep& step) {
+    if (drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1)
+        return drawn_.Process(step.to, step.from, step.area, drawnSettings_, isRepeated_);
+    if (!settings_.isOn) {
+        contrast_.Restart();  // it knows nothing of this picture
+        return CorrectGamma(step.to, step.from, toRgb_, gamma_);
+    }
+    const Status status = contrast_.Process(step.to, step.from, step.area, settings_, isRepeated_);
+    return status == Status::Ok && gamma_ != 1 ? CorrectGamma(step.to, step.to, toRgb_, gamma_) : status;
+}
+
+}  // namespace mmd

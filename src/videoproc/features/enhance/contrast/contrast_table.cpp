@@ -1,0 +1,152 @@
+#include "videoproc/features/enhance/contrast/contrast_table.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "gpu/surface_lock.h"
+#include "videoproc/features/enhance/contrast/contrast_passes.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/launchers/kernel_launch.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kCurveKernel = 103;
+
+}  // namespace
+
+Status MakeSharedNumbers(MmdDeviceBase& device, OwnedSurface& surface, uint32_t count) {
+    if (surface && surface->GetWidth() == count) return Status::Ok;
+    surface.reset();
+    Status status =
+        CreateSurface(device, surface, count, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Cached});
+    if (status != Status::Ok) return status;
+    {
+        SurfaceLock lock(*surface, VideoSurface::kWriteOnly);
+        std::ranges::fill(lock.Bytes(), std::byte{});
+        status = lock.Result() == Status::Ok ? lock.Unlock() : lock.Result();
+    }
+    if (status != Status::Ok) surface.reset();
+    return status;
+}
+
+ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features, bool usesKernels,
+                                                bool onlyCurve) {
+    using enum ContrastTableSettings::Maker;
+    constexpr uint32_t kCurveMode = 2;
+    const bool wantsCurve =
+        features.Tuned("dcHistogramCurve", (features.Modes(VqFeature::DynamicContrast) & kCurveMode) != 0) ||
+        onlyCurve;
+    ContrastTableSettings settings{
+        .equaliser = {.displacementScale = features.Tuned("dcDisplacementScale", 0.5f),
+                      .fadesHighlights = features.Tuned("dcHighlightFade", true)},
+        .chromaGainScale = features.Tuned("dcChromaGainScale", 1.0f),
+        .mix = features.Tuned("dcEqualisationMix", features.Strengths().vibranceScale),
+        .firstBin = std::min(features.Tuned("dcEqualiseFirstBin", 16u), 254u),
+        .endBin = std::min(features.Tuned("dcEqualiseEndBin", 240u), 255u)};
+    settings.endBin = std::max(settings.endBin, settings.firstBin + 1);
+    if (!wantsCurve && features.Tuned("dcGpuLut", true) && features.HasShaders({kLumaTableMaker}))
+        settings.maker = EqualiserShader;
+    else if (usesKernels && features.HasKernels({kCurveKernel}))
+        settings.maker = CurveKernel;
+    else
+        settings.maker = wantsCurve ? CpuCurve : CpuEqualiser;
+    return settings;
+}
+
+Status ContrastTable::MakeSurfaces() {
+    constexpr uint32_t kLumas = 256, kHistory = 2 * kLumas + 1, kCurveState = 16;
+    if (curveState_) return Status::Ok;
+    Status status =
+        CreateSurface(device_, lumas_, kLumas, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
+    if (status == Status::Ok) status = MakeSharedNumbers(device_, storedGain_, 1);
+    if (status == Status::Ok) status = MakeSharedNumbers(device_, history_, kHistory);
+    if (status == Status::Ok) status = MakeSharedNumbers(device_, curveState_, kCurveState);
+    return status;
+}
+
+Status ContrastTable::Update(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings) {
+    using enum ContrastTableSettings::Maker;
+    Status status = MakeSurfaces();
+    if (status != Status::Ok) return status;
+    if (lastSettings_ != settings.equaliser) isNew_ = true;
+    lastSettings_ = settings.equaliser;
+    if (settings.maker == EqualiserShader)
+        status = RunShader(counts, pixels, settings.equaliser);
+    else if (settings.maker == CurveKernel)
+        status = RunKernel(counts, pixels, settings);
+    else
+        status = RunOnCpu(counts, pixels, settings);
+    if (status == Status::Ok) isNew_ = false;
+    return status;
+}
+
+Status ContrastTable::RunShader(const VideoSurface& counts, uint32_t pixels,
+                                const EqualiserSettings& settings) {
+    chromaGain_ = 0;
+    return MakeLumaTable(*counts.MainPlane(), Lumas(), StoredGain(), *history_->MainPlane(),
+                         {.pixels = pixels,
+                          .strength = settings.strength,
+                          .displacementScale = settings.displacementScale,
+                          .fadesHighlights = settings.fadesHighlights,
+                          .startsAnew = isNew_});
+}
+
+Status ContrastTable::RunKernel(const VideoSurface& counts, uint32_t pixels,
+                                const ContrastTableSettings& settings) {
+    chromaGain_ = 1;
+    const auto threshold =
+        static_cast<uint32_t>(static_cast<float>(pixels) * curve_.tuning.equalisation.clipFraction);
+    return KernelLaunch(device_, kCurveKernel)
+        .Buffer(*counts.MainPlane())
+        .Buffer(Lumas())
+        .Buffer(*history_->MainPlane())
+        .Buffer(*curveState_->MainPlane())
+        .Set(pixels, threshold, settings.firstBin, settings.endBin, uint32_t{isNew_})
+        .Run({256, 1, 1}, {256, 1, 1});
+}
+
+Status ContrastTable::RunOnCpu(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings) {
+    LumaHistogram histogram;
+    if (const Status status = ReadBytes(counts, std::as_writable_bytes(std::span(histogram)));
+        status != Status::Ok)
+        return status;
+    if (isNew_) {
+        equaliser_ = {};
+        curve_.StartAnew();
+    }
+    const bool hasCounts = std::ranges::any_of(histogram, [](uint32_t count) { return count != 0; });
+    float gain = 1;
+    LumaTable table = ContrastEqualiser().Table();
+    if (hasCounts && settings.maker == ContrastTableSettings::Maker::CpuCurve) {
+        table = MakeCurveTable(histogram, pixels, settings, gain);
+    } else if (hasCounts) {
+        equaliser_.Follow(histogram, pixels, settings.equaliser);
+        table = equaliser_.Table();
+        gain = equaliser_.ChromaGain();
+    }
+    chromaGain_ = std::clamp(settings.chromaGainScale * (gain - 1) + 1, 0.8f, 1.2f);
+    return WriteBytes(*lumas_, std::as_bytes(std::span(table)));
+}
+
+LumaTable ContrastTable::MakeCurveTable(const LumaHistogram& counts, uint32_t pixels,
+                                        const ContrastTableSettings& settings, float& gain) {
+    EqualisationTuning& tuning = curve_.tuning.equalisation;
+    tuning.mix = settings.mix;
+    tuning.firstBin = settings.firstBin;
+    tuning.endBin = settings.endBin;
+    std::array<float, kMostBins> bins;
+    std::ranges::copy(counts, bins.begin());
+    curve_.ComputeHistogramCurve(bins, pixels);
+    const ToneCurve& curve = curve_.Curve();
+    LumaTable table, moved;
+    for (size_t i = 0; i < table.size(); ++i) {
+        const uint32_t sum = curve[4 * i] + 3 * curve[4 * i + 1] + 3 * curve[4 * i + 2] + curve[4 * i + 3];
+        table[i] = static_cast<float>(sum) / 32;
+        moved[i] = std::abs(table[i] - static_cast<float>(i));
+    }
+    gain = MeasureSpreadGain(moved, counts, static_cast<uint32_t>(static_cast<float>(pixels) * 0.00625f));
+    return table;
+}
+
+}  // namespace mmd

@@ -1,0 +1,84 @@
+#include "videoproc/features/enhance/contrast/dynamic_contrast.h"
+
+#include "gpu/instruments/perf_scope.h"
+#include "videoproc/features/enhance/contrast/contrast_graph.h"
+#include "videoproc/features/enhance/contrast/contrast_passes.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/launchers/plane_part.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& features, bool usesKernels) {
+    const bool followsLuma = features.Tuned("dcChromaFromLuma", false);
+    DynamicContrastSettings settings{
+        .isOn = features.Modes(VqFeature::DynamicContrast) != 0 &&
+                features.HasShaders(
+                    {kLumaCounter, kLumaMapper, followsLuma ? kChromaScalerByLuma : kChromaScaler}),
+        .table = ReadContrastTableSettings(features, usesKernels),
+        .followsLuma = followsLuma,
+        .showsCurve = features.Tuned("dcCurveGraphOn", false)};
+    settings.table.equaliser.strength = features.Tuned("dcStrengthGain", 1.0f);
+    if (const float gain = features.Tuned("dcChromaGainOverride", 0.0f); gain != 0)
+        settings.chromaGain = gain;
+    constexpr std::array kNames{"dcChromaParam4", "dcChromaParam5", "dcChromaParam6", "dcChromaParam7"};
+    for (size_t i = 0; i < kNames.size(); ++i)
+        settings.lumaLimits[i] = features.Tuned(kNames[i], settings.lumaLimits[i]);
+    return settings;
+}
+
+Status DynamicContrast::StartFor(const VideoSurface& source) {
+    constexpr uint32_t kLumas = 256;
+    if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
+    width_ = height_ = 0;  // until everything is there
+    for (OwnedSurface& counts : counts_) {
+        counts.reset();
+        if (const Status status = MakeSharedNumbers(device_, counts, kLumas); status != Status::Ok)
+            return status;
+    }
+    table_.StartAnew();
+    tableSettings_.reset();
+    width_ = source.GetWidth();
+    height_ = source.GetHeight();
+    return Status::Ok;
+}
+
+Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                                const DynamicContrastSettings& settings, bool isRepeated) {
+    const PerfScope section(device_, 39);
+    Status status = StartFor(source);
+    if (status != Status::Ok) return status;
+    const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
+    const programs::PlanePart part = FindPlanePart(luma, newLuma, area);
+    VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
+    // A picture that is shown again has been counted, and keeps its table unless somebody tunes it.
+    const bool keepsTable = isRepeated && tableSettings_ == settings.table;
+
+    if (!keepsTable) {
+        status = CountLumas(*counts.MainPlane(), luma, part);
+        if (status == Status::Ok)
+            status = table_.Update(lastCounts, part.Width() * part.Height(), settings.table);
+        if (status == Status::Ok) tableSettings_ = settings.table;
+    }
+    // The next picture needs the last counts if the table is kept; the present ones are empty then.
+    const VideoSurface& spentCounts = keepsTable ? counts : lastCounts;
+    if (status == Status::Ok)
+        status = MapLumas(newLuma, luma, table_.Lumas(), *spentCounts.MainPlane(), part);
+    if (status == Status::Ok) status = ChangeChroma(target, source, area, settings);
+    if (status != Status::Ok) return status;
+    if (settings.showsCurve) DrawContrastCurve(target, table_.Curve());
+    if (!keepsTable) present_ = 1 - present_;
+    return Status::Ok;
+}
+
+Status DynamicContrast::ChangeChroma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                                     const DynamicContrastSettings& settings) const {
+    const HwSurface& chroma = *FindPlane(source, 1);
+    const HwSurface& newChroma = *FindPlane(target, 1);
+    const programs::PlanePart part = FindPlanePart(chroma, newChroma, area);
+    const float gain = settings.chromaGain.value_or(table_.ChromaGain());
+    if (!settings.followsLuma) return ScaleChroma(newChroma, chroma, part, gain, table_.StoredGain());
+    return ScaleChromaByLuma(newChroma, *source.MainPlane(), chroma, part, gain, table_.StoredGain(),
+                             settings.lumaLimits);
+}
+
+}  // namespace mmd

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/features/enhance/contrast/contrast_table.h"
+
+namespace mmd {
+
+struct DynamicContrastSettings {
+    bool isOn = false;
+    ContrastTableSettings table{};
+    std::optional<float> chromaGain{};  ///< in place of the one that suits the table
+    /// Colours of dark and bright pixels stay as they are.
+    bool followsLuma = false;
+    std::array<float, 4> lumaLimits{64, 226, 35, 45};  ///< dark and bright, then how far the gain fades
+    bool showsCurve = false;
+};
+DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& features, bool usesKernels);
+
+/// Spreads the lumas of pictures over the whole range, by the histogram of the picture before.
+class DynamicContrast {
+public:
+    explicit DynamicContrast(MmdDeviceBase& device) : device_(device), table_(device) {}
+
+    /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
+    Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                   const DynamicContrastSettings& settings, bool isRepeated = false);
+    /// A new stream begins.
+    void Restart() { width_ = height_ = 0; }
+
+private:
+    Status StartFor(const VideoSurface& source);
+    Status ChangeChroma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                        const DynamicContrastSettings& settings) const;
+
+    MmdDeviceBase& device_;
+    ContrastTable table_;
+    std::optional<ContrastTableSettings> tableSettings_;  ///< of the last picture
+    std::array<OwnedSurface, 2> counts_;                  ///< of this picture and the one before
+    uint32_t present_ = 0;
+    uint32_t width_ = 0;
+    uint32_t height_ = 0;
+};
+
+}  // namespace mmd

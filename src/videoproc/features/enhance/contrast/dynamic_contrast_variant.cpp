@@ -1,0 +1,158 @@
+#include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
+
+#include <algorithm>
+#include <string>
+
+#include "videoproc/common/debug_text.h"
+#include "videoproc/features/enhance/contrast/contrast_graph.h"
+#include "videoproc/features/enhance/contrast/contrast_passes.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/plane_part.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+enum VariantMode : uint32_t { kCleans = 1, kSharpens = 2, kAdjusts = 4 };
+
+constexpr uint32_t kSmallPicture = 768 * 576;
+
+/// How fast a pixel follows the next picture as that differs more.
+std::array<float, 4> NoiseNumbers(float level, uint32_t pixels) {
+    constexpr float kUsual = 0.64f;
+    const float usual = pixels > kSmallPicture && pixels <= 1920 * 1088 ? 10 : 15;
+    const float end = level <= kUsual ? level / kUsual * (usual - 2) + 2
+                                      : (level - kUsual) / (1 - kUsual) * (32 - usual) + usual;
+    const float slope = 0.9f / (end - 1.5f);
+    return {slope * 255, 0.1f - 1.5f * slope, 0.1f};
+}
+
+}  // namespace
+
+DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureSettings& features,
+                                                                  uint32_t modes, const SurfaceRect& from,
+                                                                  const SurfaceRect& to, bool usesKernels) {
+    if ((features.Modes(VqFeature::Denoise) & 4) == 0) modes &= ~kCleans;
+    if ((features.DetailModes() & 16) == 0) modes &= ~kSharpens;
+    if ((features.Modes(VqFeature::DynamicContrast) & 4) == 0) modes &= ~kAdjusts;
+    modes = features.Tuned("dcvModeMask", modes);
+    if (!features.HasShaders(
+            {kSingleCopier, kPairCopier, modes & kAdjusts ? kDelayedContrast : kDelayedEnhancer}))
+        return {};
+
+    // Detail grows with the picture, so that a large one needs less of it.
+    constexpr float kBend = 1.0f / 11;
+    const float width = from.right - from.left, height = from.bottom - from.top;
+    const float scale =
+        std::clamp(std::max((to.right - to.left) / width, (to.bottom - to.top) / height), 1.0f, 6.0f);
+    const float zoom = (scale - 1) / scale;
+    const bool isSmall = width * height <= static_cast<float>(kSmallPicture);
+    const float wanted = LevelOf(features.Strengths().detail);
+    float detail = features.Tuned("dcvStrength",
+                                  wanted <= kBend ? wanted / kBend * 0.4f : (wanted - 0.1f) * 0.6f + 0.4f);
+    if (isSmall || (modes & kAdjusts) != 0)
+        detail *= std::max(0.0f, 1 - (1 - features.Tuned("dcvZoomKeep", 0.3f)) * zoom);
+    if (isSmall) detail *= features.Tuned("dcvSmallSourceScale", 0.95f);
+
+    DynamicContrastVariantSettings settings{
+        .hasContrast = (modes & kAdjusts) != 0,
+        .noiseLevel = (modes & kCleans) != 0
+                          ? features.Tuned("dcvDetailLevel", LevelOf(features.Strengths().denoise))
+                          : 0,
+        .detailLevel = (modes & kSharpens) != 0 ? detail : 0,
+        .detailRange = {features.Tuned("dcvLowLevel", (1 - detail) * 50 + 5),
+                        features.Tuned("dcvHighLevel", 50.0f)},
+        .table = ReadContrastTableSettings(features, usesKernels, true),
+        .keepsChroma = features.Tuned("dcChromaGainOverride", 0u) == 1,
+        .showsCurve = features.Tuned("dcCurveGraphOn", false)};
+    settings.table.equaliser.strength = features.Tuned("dcvContrastStrength", 1.0f);
+    return settings;
+}
+
+Status DynamicContrastVariant::MakeSurfaces(const VideoSurface& source) {
+    constexpr uint32_t kLumas = 256;
+    for (OwnedSurface& delayed : delayed_) {
+        if (!IsKept(delayed, source, source.GetFormat())) isPrimed_ = false;
+        const Status status = KeepSurface(device_, delayed, source, source.GetFormat());
+        if (status != Status::Ok) return status;
+    }
+    for (OwnedSurface& counts : counts_) {
+        if (!isPrimed_) counts.reset();
+        if (const Status status = MakeSharedNumbers(device_, counts, kLumas); status != Status::Ok)
+            return status;
+    }
+    return Status::Ok;
+}
+
+Status DynamicContrastVariant::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                                       const DynamicContrastVariantSettings& settings, bool isRepeated) {
+    if (area != area_) isPrimed_ = false;
+    area_ = area;
+    Status status = MakeSurfaces(source);
+    if (status != Status::Ok) return status;
+    if (!isPrimed_ || (isRepeated && pictures_ == 0)) return Prime(target, source);
+    if (isRepeated) --pictures_;
+    status = ChangeLuma(target, source, area, settings, isRepeated);
+    if (status == Status::Ok) status = ChangeChroma(target, source, area, settings);
+    if (settings.showsCurve) DrawContrastCurve(target, table_.Curve());
+    if (ShowsDebugText(device_)) {
+        DrawDebugText(target, "Roveda DC gainUV = " + std::to_string(table_.ChromaGain()),
+                      {.x = 40, .y = 40});
+        DrawDebugText(target, "Roveda DC frame count= " + std::to_string(pictures_ + 1), {.x = 40, .y = 60});
+        if (target.GetFormat() == SurfaceFormat::P010)
+            DrawDebugText(target, "Source Format: P010", {.x = 40, .y = 80});
+    }
+    ++pictures_;
+    return status;
+}
+
+Status DynamicContrastVariant::Prime(VideoSurface& target, VideoSurface& source) {
+    pictures_ = 0;
+    table_.StartAnew();
+    for (VideoSurface* const copy : {delayed_[0].get(), &target})
+        for (const size_t plane : {0u, 1u}) {
+            const Status status = CopyPlaneElements(*FindPlane(*copy, plane), *FindPlane(source, plane));
+            if (status != Status::Ok) return status;
+        }
+    isPrimed_ = true;
+    return Status::Ok;
+}
+
+Status DynamicContrastVariant::ChangeLuma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                                          const DynamicContrastVariantSettings& settings, bool isRepeated) {
+    VideoSurface &last = *delayed_[pictures_ % 2], &next = *delayed_[1 - pictures_ % 2];
+    VideoSurface &counts = *counts_[pictures_ % 2], &lastCounts = *counts_[1 - pictures_ % 2];
+    const HwSurface& luma = *source.MainPlane();
+    const programs::PlanePart part = FindPlanePart(luma, *target.MainPlane(), area);
+    DelayedPlanes planes{*target.MainPlane(), luma, *last.MainPlane(), *next.MainPlane()};
+    if (settings.hasContrast) {
+        const uint32_t pixels = part.Width() / luma.bytesPerElement * part.Height();
+        // What was counted in a repeated picture would count twice.
+        const Status status =
+            isRepeated ? FillSurface(counts, 0) : table_.Update(lastCounts, pixels, settings.table);
+        if (status != Status::Ok) return status;
+        planes.table = &table_.Lumas();
+        planes.spentCounts = lastCounts.MainPlane();
+        planes.counts = counts.MainPlane();
+    }
+    DelayedNumbers numbers{.detail = 1.25f * settings.detailLevel, .detailRange = settings.detailRange};
+    if (settings.noiseLevel > 0)
+        numbers.noise = NoiseNumbers(settings.noiseLevel, source.GetWidth() * source.GetHeight());
+    return EnhanceDelayed(planes, part, numbers);
+}
+
+Status DynamicContrastVariant::ChangeChroma(VideoSurface& target, VideoSurface& source,
+                                            const SurfaceRect& area,
+                                            const DynamicContrastVariantSettings& settings) {
+    VideoSurface &last = *delayed_[pictures_ % 2], &next = *delayed_[1 - pictures_ % 2];
+    const HwSurface &from = *FindPlane(last, 1), &to = *FindPlane(target, 1);
+    Status status =
+        settings.hasContrast && !settings.keepsChroma
+            ? ScaleChroma(to, from, FindPlanePart(from, to, area), table_.ChromaGain(), table_.StoredGain())
+            : CopyPlaneElements(to, from);
+    if (status == Status::Ok) status = CopyPlaneElements(*FindPlane(next, 1), *FindPlane(source, 1));
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,208 @@
+#include "videoproc/features/enhance/contrast/equalisation.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace mmd {
+namespace {
+
+constexpr float kHighestTone = 1023;
+
+/// How far a point of the curve moves when the histogram would move it by so many percent.
+std::array<float, 100> MakeDeviationTable() {
+    std::array<float, 100> table{};
+    BuildBezierTable(table, 0.2f, {0, 0, 0.2f}, {0, 0.1f, 0.1f});
+    return table;
+}
+
+uint32_t ToCode(float value) { return static_cast<uint32_t>(std::clamp(value, 0.0f, kHighestTone)); }
+
+class Builder {
+public:
+    Builder(std::span<const float> histogram, const EqualisationTuning& tuning, const CurveRange& range,
+            uint32_t pixels, bool isPlain)
+        : histogram_(histogram),
+          tuning_(tuning),
+          low_(static_cast<float>(range.low)),
+          height_(static_cast<float>(range.high) - low_),
+          cap_(static_cast<float>(pixels) / 100 * tuning.clipPercent),
+          isPlain_(isPlain) {}
+
+    void FindNodes(const CurveSmoothing& smoothing) {
+        const std::array deviations = isPlain_ ? std::array<float, 100>{} : MakeDeviationTable();
+        const auto bins = static_cast<float>(tuning_.bins);
+        const auto first = static_cast<float>(tuning_.firstBin), end = static_cast<float>(tuning_.endBin);
+        float total = 0, sum = 0, previous = 0;
+        for (uint32_t i = tuning_.firstBin; i < tuning_.endBin; ++i) total += Capped(i);
+        for (uint32_t i = 0; i < tuning_.bins; ++i) {
+            const float own = static_cast<float>(i) / bins;
+            float place = i < tuning_.firstBin ? first / bins : end / bins;
+            if (i >= tuning_.firstBin && i < tuning_.endBin) {
+                float moved = total > 0 ? sum / total * (end - first) / bins + first / bins - own : 0;
+                sum += Capped(i);
+                if (!tuning_.blendsLinear) moved = Shape(moved, deviations);
+                place = own + moved;
+            }
+            if (!tuning_.blendsLinear && previous > place) place = previous + 2 / height_;  // never falls
+            previous = place;
+            nodes_[i] = Smooth(ToCode(std::clamp(place, 0.0f, 1.0f) * height_ + low_), i, smoothing);
+        }
+    }
+
+    void Draw(ToneCurve& curve) const {
+        for (uint32_t x = 0; x < curve.size(); ++x) curve[x] = ToCode(Blend(x, Line(x)));
+    }
+
+private:
+    float Capped(uint32_t bin) const { return std::min(histogram_[bin], cap_); }
+
+    float Shape(float moved, const std::array<float, 100>& deviations) const {
+        if (isPlain_) return tuning_.strength * moved;
+        const size_t percent = std::min<size_t>(static_cast<size_t>(std::abs(moved) * 100), 99);
+        return std::copysign(tuning_.strength * deviations[percent], moved);
+    }
+
+    static uint32_t Smooth(uint32_t node, uint32_t index, const CurveSmoothing& smoothing) {
+        if (smoothing.nodes.empty()) return node;
+        const uint32_t frames = smoothing.frames;
+        uint32_t& last = smoothing.nodes[index];
+        last = (((frames - 1) * last + frames / 2 + node) / frames * (1024 - smoothing.weight) + 512 +
+                node * smoothing.weight) >>
+               10;
+        return last;
+    }
+
+    /// Where the node lies on the curve.
+    uint32_t PlaceOf(uint32_t node) const {
+        const uint32_t step = 1024 / tuning_.bins;
+        if (node > 0) return (node + 1) * step - node * step / tuning_.bins - 1;
+        switch (tuning_.nodePlace) {
+            case EqualisationTuning::NodePlace::Start:
+                return 0;
+            case EqualisationTuning::NodePlace::Middle:
+                return step / 2;
+            case EqualisationTuning::NodePlace::End:
+                break;
+        }
+        return step - 1;
+    }
+
+    float Line(uint32_t x) const {
+        const uint32_t step = 1024 / tuning_.bins;
+        uint32_t right = std::min(x / step, tuning_.bins - 1);
+        while (right < tuning_.bins && PlaceOf(right) <= x) ++right;
+        while (right > 0 && PlaceOf(right - 1) > x) --right;
+        if (right == 0) return static_cast<float>(nodes_[0]);
+        if (right == tuning_.bins) return static_cast<float>(nodes_[right - 1]);
+        const auto from = static_cast<float>(PlaceOf(right - 1)), to = static_cast<float>(PlaceOf(right));
+        const auto a = static_cast<float>(nodes_[right - 1]), b = static_cast<float>(nodes_[right]);
+        return a + (b - a) * (static_cast<float>(x) - from) / (to - from);
+    }
+
+    float Blend(uint32_t x, float line) const {
+        if (!tuning_.blendsLinear) return line;
+        const float straight = height_ * static_cast<float>(x) / 1024 + low_;
+        if (isPlain_) return (1 - tuning_.strength) * straight + tuning_.strength * line;
+        const uint32_t bin = x / (1024 / tuning_.bins);
+        const bool isInside = bin >= tuning_.firstBin && bin < tuning_.endBin;
+        const float share = isInside ? tuning_.strength * tuning_.mix : 0;
+        const float most = tuning_.maxDeviation * kHighestTone;
+        return std::clamp((1 - share) * straight + share * line, straight - most, straight + most);
+    }
+
+    const std::span<const float> histogram_;
+    const EqualisationTuning& tuning_;
+    const float low_, height_, cap_;
+    const bool isPlain_;
+    std::array<uint32_t, kMostBins> nodes_{};
+};
+
+void RollOffDark(ToneCurve& curve, uint32_t low) {
+    constexpr size_t kRolled = 128, kKnee = 64;
+    const auto knee = static_cast<float>(curve[kKnee]);
+    if (curve[kKnee] <= low + kKnee) return;
+    std::array<float, kRolled> gains{};
+    BuildBezierTable(gains, 1, {0, kRolled / knee - 0.5f, 1}, {0, 0.5f, 1});
+    for (size_t i = 0; i < kRolled; ++i) {
+        const auto start = static_cast<float>(low);
+        curve[i] = ToCode((static_cast<float>(curve[i]) - start) * gains[i] + start);
+    }
+}
+
+}  // namespace
+
+void ClipHistogram(std::span<const float> histogram, const EqualisationTuning& tuning, uint32_t pixels,
+                   std::span<float> clipped) {
+    const uint32_t bins = tuning.bins;
+    if (!tuning.clips) {
+        const uint32_t box = bins / 8;
+        for (uint32_t i = 0; i < bins; ++i) {
+            const std::span<const float> part = histogram.subspan(i, std::min(box, bins - i));
+            clipped[i] = std::accumulate(part.begin(), part.end(), 0.0f) / static_cast<float>(box);
+        }
+        return;
+    }
+    const float cap = static_cast<float>(pixels) * tuning.clipFraction;
+    float excess = 0;
+    uint32_t first = 0, last = 0;
+    for (uint32_t i = 0; i < bins; ++i) {
+        clipped[i] = std::clamp(histogram[i], 0.0f, cap);
+        if (histogram[i] <= clipped[i]) continue;
+        if (excess == 0) first = i;
+        last = i + 1;
+        excess += histogram[i] - clipped[i];
+    }
+    const uint32_t begin = std::min(first, tuning.spreadFirstBin), end = std::max(last, tuning.spreadEndBin);
+    for (uint32_t i = begin; i < end; ++i) clipped[i] += excess / static_cast<float>(end - begin);
+}
+
+HistogramMeasures MeasureHistogram(std::span<const float> histogram, uint32_t pixels) {
+    if (pixels == 0) return {};
+    const auto step = static_cast<float>(1024 / histogram.size()), all = static_cast<float>(pixels);
+    float mean = 0, variance = 0;
+    for (size_t i = 0; i < histogram.size(); ++i) mean += static_cast<float>(i) * step * histogram[i] / all;
+    for (size_t i = 0; i < histogram.size(); ++i) {
+        const float distance = static_cast<float>(i) * step - mean;
+        variance += distance * distance * histogram[i] / all;
+    }
+    return {static_cast<uint32_t>(mean), static_cast<uint32_t>(std::sqrt(variance))};
+}
+
+void BuildEqualisationCurve(ToneCurve& curve, std::span<const float> histogram,
+                            const EqualisationTuning& tuning, const CurveRange& range, uint32_t pixels,
+                            const CurveSmoothing& smoothing) {
+    Builder builder(histogram, tuning, range, pixels, false);
+    builder.FindNodes(smoothing);
+    builder.Draw(curve);
+    if (tuning.rollsOffDark && !tuning.blendsLinear) RollOffDark(curve, range.low);
+}
+
+void BuildPlainEqualisationCurve(ToneCurve& curve, std::span<const float> histogram,
+                                 const EqualisationTuning& tuning, const CurveRange& range, uint32_t pixels) {
+    Builder builder(histogram, tuning, range, pixels, true);
+    builder.FindNodes({});
+    builder.Draw(curve);
+}
+
+void BuildBezierTable(std::span<float> table, float end, const std::array<float, 3>& x,
+                      const std::array<float, 3>& y) {
+    const auto size = static_cast<float>(table.size());
+    const auto between = [](float a, float b, float t) { return a + (b - a) * t; };
+    size_t last = 0;
+    for (size_t i = 0; i <= table.size(); ++i) {
+        const float t = (static_cast<float>(i) * end / size - x[0]) / (x[2] - x[0]);
+        const float across = between(between(x[0], x[1], t), between(x[1], x[2], t), t);
+        const float up = std::min(between(between(y[0], y[1], t), between(y[1], y[2], t), t), y[2]);
+        const float place = across / (end / size);
+        if (place < static_cast<float>(last)) continue;
+        const size_t index = std::min(static_cast<size_t>(place), table.size() - 1);
+        for (size_t k = last + 1; k < index; ++k)
+            table[k] =
+                between(table[last], up, static_cast<float>(k - last) / static_cast<float>(index - last));
+        table[index] = up;
+        last = index;
+    }
+}
+
+}  // namespace mmd

@@ -1,0 +1,233 @@
+#include "videoproc/features/enhance/contrast/histogram_contrast.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "gpu/instruments/perf_scope.h"
+#include "gpu/surface_lock.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/features/enhance/contrast/contrast_graph.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/passes/pass_rows.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kDitherSize = 16;
+
+/// Random numbers that are the same on all machines.
+class XorShift {
+public:
+    uint32_t Next() {
+        const uint32_t mixed = state_[0] ^ state_[0] << 11;
+        std::ranges::rotate(state_, state_.begin() + 1);
+        const uint32_t last = state_[2];
+        return state_[3] = last ^ last >> 19 ^ mixed ^ mixed >> 8;
+    }
+
+private:
+    std::array<uint32_t, 4> state_{123456789, 362436069, 521288629, 88675123};
+};
+
+ContrastTuning ReadTuning(const FeatureSettings& features) {
+    ContrastTuning tuning(32);
+    tuning.smoothingFrames = 1;
+    if (!features.Tuned("contrastTuneOverride", false)) return tuning;
+    const auto bin = [&](const char* name, uint32_t usual) {
+        const auto tuned = static_cast<int32_t>(features.Tuned(name, usual));
+        return static_cast<uint32_t>(std::clamp(tuned, 0, 32));
+    };
+    const auto part = [&](const char* name, float usual) {
+        return std::clamp(features.Tuned(name, usual), 0.0f, 1.0f);
+    };
+    EqualisationTuning& equalisation = tuning.equalisation;
+    const bool blends = features.Tuned("contrastMode", 1u) != 0;
+    equalisation.blendsLinear = blends;
+    equalisation.nodePlace = static_cast<EqualisationTuning::NodePlace>(
+        std::min(features.Tuned("contrastParamA", blends ? 2u : 0u), 2u));
+    equalisation.strength = features.Tuned("contrastParamB", blends ? 1.0f : 0.75f);
+    equalisation.rollsOffDark = features.Tuned("contrastSwitchC", !blends);
+    equalisation.clips = features.Tuned("contrastParamD", blends ? 2u : 0u) != 0;
+    equalisation.firstBin = bin("contrastParamE", blends ? 2 : 0);
+    equalisation.endBin = std::max(bin("contrastParamF", blends ? 30 : 32), equalisation.firstBin);
+    equalisation.clipPercent = features.Tuned("contrastParamG", blends ? 100.0f : 2.8f);
+    equalisation.mix = features.Tuned("contrastParamI", 0.35f);
+    equalisation.maxDeviation = part("contrastParamJ", 0.05f);
+    equalisation.spreadFirstBin = bin("contrastParamL", 8);
+    equalisation.spreadEndBin = bin("contrastParamM", 24);
+    equalisation.clipFraction = part("contrastParamN", 0.05f);
+    tuning.output.low = std::min(features.Tuned("contrastLumaLow", 0u), 511u);
+    tuning.output.high = std::clamp(features.Tuned("contrastLumaHigh", 1020u), 512u, 1024u);
+    tuning.smoothingFrames = std::max(features.Tuned("contrastSmoothingFrames", 128u), 1u);
+    tuning.smoothsNodes = features.Tuned("contrastSwitchK", true);
+    if (!features.Tuned("contrastAdaptiveChroma", true)) {
+        const uint32_t gain = features.Tuned("contrastFixedChromaGain", 2048u);
+        tuning.fixedChromaGain = gain != 0 ? gain : 2048;
+    }
+    return tuning;
+}
+
+/// Only what lies between black and white.
+float RaiseStudioLuma(float luma, float exponent) {
+    constexpr float kBlack = 16, kRange = 219;
+    const float place = (luma * 255 - kBlack) / kRange;
+    return place <= 0 || place >= 1 ? luma : (std::pow(place, exponent) * kRange + kBlack) / 255;
+}
+
+}  // namespace
+
+HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& features, bool adjustsContrast,
+                                                        float gamma) {
+    const bool keepsHue = features.Tuned("curveVideoRange", gamma != 1);
+    const bool usesHistogram = features.Tuned("contrastByHistogram", true);
+    const bool canMeasure =
+        usesHistogram ? features.HasShaders({14, 15, 16}) : features.HasShaders({10, 11, 12, 13});
+    const bool canDraw = keepsHue ? features.HasShaders({19, 20}) : features.HasShaders({17, 18});
+    HistogramContrastSettings settings{.adjustsContrast = adjustsContrast && canMeasure && canDraw,
+                                       .gamma = canDraw ? gamma : 1,
+                                       .usesHistogram = usesHistogram,
+                                       .keepsHue = keepsHue,
+                                       .hasDither = features.Tuned("curveDitherOn", true),
+                                       .tuning = ReadTuning(features),
+                                       .showsCurve = features.Tuned("curveGraphOn", false),
+                                       .showsHistogram = features.Tuned("contrastHistogramGraphOn", false)};
+    settings.tuning.makesPlainCurve = settings.showsCurve;
+    if (!usesHistogram) {
+        settings.tuning.lowerPercent = features.Tuned("CurveLowerPercent", 55u);
+        settings.tuning.upperPercent = features.Tuned("CurveUpperPercent", 75u);
+        if (!features.Tuned("CurveFullRange", true)) settings.tuning.output = {64, 940};
+    }
+    return settings;
+}
+
+Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                                  const HistogramContrastSettings& settings, bool isRepeated) {
+    const PerfScope sections[]{{device_, 11}, {device_, 10}, {device_, 26}};
+    // A picture that is shown again keeps its curve, unless somebody tunes it, and its noise.
+    const bool keepsCurve = isRepeated && hasFollowed_ && curve_.tuning == settings.tuning;
+    if (isRepeated) --pictures_;
+    Status status = Status::Ok;
+    if (settings.adjustsContrast && !keepsCurve) status = Follow(*source.MainPlane(), area, settings);
+    hasFollowed_ = settings.adjustsContrast && status == Status::Ok;
+    if (status == Status::Ok) status = WriteTable(settings);
+    if (status == Status::Ok && settings.hasDither) status = WriteDither();
+    if (status == Status::Ok) status = Draw(target, source, area, settings);
+    ++pictures_;
+    if (status != Status::Ok) return status;
+    if (settings.showsCurve || settings.showsHistogram)
+        DrawContrastGraph(target, {.curve = settings.showsCurve ? &curve_.Curve() : nullptr,
+                                   .plainCurve = &curve_.PlainCurve(),
+                                   .histogram = settings.showsHistogram ? std::span<const float>(histogram_)
+                                                                        : std::span<const float>(),
+                                   .clippedHistogram = curve_.ClippedHistogram()});
+    return Status::Ok;
+}
+
+Status HistogramContrast::Follow(const HwSurface& luma, const SurfaceRect& area,
+                                 const HistogramContrastSettings& settings) {
+    const auto pixels = static_cast<uint32_t>((area.right - area.left) * (area.bottom - area.top));
+    std::optional<CoarseHistogram> counts;
+    std::optional<LumaStatistics> measures;
+    const Status status =
+        settings.usesHistogram ? pyramid_.Count(luma, area, counts) : pyramid_.Measure(luma, area, measures);
+    const std::array size{luma.width, luma.height};
+    // Whoever tunes the curve wants to see it at once, and a new stream knows nothing of the last one. While
+    // the area grows or shrinks, nothing is measured, and the curve stays.
+    if (curve_.tuning != settings.tuning || size != size_) {
+        curve_ = ContrastCurve(settings.tuning.equalisation.bins);
+        curve_.tuning = settings.tuning;
+    }
+    size_ = size;
+    if (counts) curve_.ComputeHistogramCurve(histogram_ = *counts, pixels);
+    if (measures) curve_.ComputeStatisticsCurve(*measures);
+    return status;
+}
+
+Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) {
+    constexpr uint32_t kLumas = 256;
+    if (!table_) {
+        const Status status = CreateSurface(device_, table_, kLumas, 1, SurfaceFormat::XRGB8888,
+                                            {.heapType = HeapType::Dynamic});
+        if (status != Status::Ok) return status;
+    }
+    std::array<float, kLumas> lumas;
+    const ToneCurve& curve = curve_.Curve();
+    for (size_t i = 0; i < lumas.size(); ++i) {
+        const auto sum =
+            static_cast<float>(curve[4 * i] + curve[4 * i + 1] + curve[4 * i + 2] + curve[4 * i + 3]);
+        float luma = static_cast<float>(i) / 255;
+        if (settings.adjustsContrast) luma = std::min(((sum + 2) * 0.25f + 2) / 1020, 1.0f);
+        if (settings.gamma != 1)
+            luma = settings.keepsHue ? RaiseStudioLuma(luma, settings.gamma) : std::pow(luma, settings.gamma);
+        lumas[i] = luma;
+    }
+    return WriteBytes(*table_, std::as_bytes(std::span(lumas)));
+}
+
+/// Another noise for each picture, up to half a step.
+Status HistogramContrast::WriteDither() {
+    constexpr uint32_t kRepeat = 128;
+    if (!dither_) {
+        const Status status = CreateSurface(device_, dither_, kDitherSize, kDitherSize,
+                                            SurfaceFormat::X32B32G32R32F, {.heapType = HeapType::Dynamic});
+        if (status != Status::Ok) return status;
+    }
+    XorShift random;
+    for (uint32_t i = 0; i < pictures_ % kRepeat; ++i) random.Next();
+    SurfaceLock lock(*dither_, VideoSurface::kDiscard);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    for (size_t i = 0; i + sizeof(float) <= lock.Bytes().size(); i += sizeof(float)) {
+        const float value = (static_cast<float>(random.Next()) * 0x1p-32f - 0.5f) / 255;
+        std::memcpy(&lock.Bytes()[i], &value, sizeof(value));
+    }
+    return lock.Unlock();
+}
+
+Status HistogramContrast::Draw(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                               const HistogramContrastSettings& settings) const {
+    const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
+    const HwSurface &chroma = *FindPlane(source, 1), &newChroma = *FindPlane(target, 1);
+    const HwSurface& table = *table_->MainPlane();
+    const SurfaceRect pairs = chroma.ScaleRectToSurface(area);
+    if (settings.keepsHue) {
+        const CscMatrix matrix(device_, ColorConversion::Bt709ToStudioRgb, {});
+        const auto& rows = matrix.Rows();
+        const auto constants = FloatConstants({rows[0], rows[1], rows[2], {1}, {}});
+        const Status status = RunPass(device_, passes::kApplyRgbCurveToLuma,
+                                      {.targets = {&newLuma},
+                                       .images = {&luma, &chroma, &table},
+                                       .to = area,
+                                       .from = area,
+                                       .constants = constants});
+        if (status != Status::Ok) return status;
+        return RunPass(device_, passes::kApplyRgbCurveToChroma,
+                       {.targets = {&newChroma},
+                        .images = {&luma, &chroma, &table},
+                        .to = pairs,
+                        .from = pairs,
+                        .constants = constants});
+    }
+    const auto constants = FloatConstants({{kDitherSize, kDitherSize, settings.hasDither ? 1.0f : 0.0f}});
+    PassWork work{
+        .targets = {&newLuma}, .images = {&luma, &table}, .to = area, .from = area, .constants = constants};
+    if (settings.hasDither) work.images = {&luma, &table, dither_->MainPlane()};
+    const Status status =
+        RunPass(device_, settings.hasDither ? passes::kApplyCurveWithDither : passes::kApplyCurve, work);
+    if (status != Status::Ok) return status;
+    return DrawWithChromaGain(newChroma, chroma, pairs,
+                              settings.adjustsContrast ? static_cast<float>(curve_.ChromaGain()) : 2048);
+}
+
+Status DrawWithChromaGain(const HwSurface& target, const HwSurface& source, const SurfaceRect& area,
+                          float gain) {
+    constexpr float kStep = 2.0f / 4095, kLeast = 1638, kLeastFactor = 0.8f, kGrey = 128.0f / 255;
+    const float factor = (gain - kLeast) * kStep + kLeastFactor;
+    const auto constants = FloatConstants({{factor, factor, factor, factor}, {kGrey, kGrey, kGrey, kGrey}});
+    return RunPass(
+        target.owner->Surface().Device(), passes::kScaleChromaGain,
+        {.targets = {&target}, .images = {&source}, .to = area, .from = area, .constants = constants});
+}
+
+}  // namespace mmd

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "gpu/blit_module.h"
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/features/enhance/contrast/contrast_curve.h"
+#include "videoproc/features/enhance/luma_pyramid.h"
+
+namespace mmd {
+
+class FeatureSettings;
+
+struct HistogramContrastSettings {
+    bool adjustsContrast = false;
+    float gamma = 1;  ///< an exponent
+    /// What the curve follows: the histogram, or else black, white and mean.
+    bool usesHistogram = true;
+    /// The curve changes red, green and blue, else luma alone.
+    bool keepsHue = false;
+    bool hasDither = true;
+    ContrastTuning tuning{32};
+    bool showsCurve = false;
+    bool showsHistogram = false;
+};
+/// `gamma` is that of the display, if the picture needs it here.
+HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& features, bool adjustsContrast,
+                                                        float gamma = 1);
+
+/// Draws chroma stronger or weaker: a gain of 2048 keeps it, twice as much doubles it.
+Status DrawWithChromaGain(const HwSurface& target, const HwSurface& source, const SurfaceRect& area,
+                          float gain);
+
+/// Contrast and gamma for GPUs that draw. It follows the picture before.
+class HistogramContrast {
+public:
+    explicit HistogramContrast(MmdDeviceBase& device) : device_(device), pyramid_(device) {}
+
+    /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
+    Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                   const HistogramContrastSettings& settings, bool isRepeated = false);
+    /// A new stream begins.
+    void Restart() {
+        pyramid_.Restart();
+        size_ = {};
+    }
+
+private:
+    Status Follow(const HwSurface& luma, const SurfaceRect& area, const HistogramContrastSettings& settings);
+    Status WriteTable(const HistogramContrastSettings& settings);
+    Status WriteDither();
+    Status Draw(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                const HistogramContrastSettings& settings) const;
+
+    MmdDeviceBase& device_;
+    LumaPyramid pyramid_;
+    ContrastCurve curve_{32};
+    CoarseHistogram histogram_{};
+    std::array<uint32_t, 2> size_{};  ///< of the pictures that the curve was made for
+    OwnedSurface table_, dither_;
+    uint32_t pictures_ = 0;
+    bool hasFollowed_ = false;  ///< the last picture
+};
+
+}  // namespace mmd

@@ -1,0 +1,92 @@
+#include "videoproc/features/enhance/fields/cadence_detector.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "gpu/instruments/perf_scope.h"
+#include "gpu/packet_writer.h"
+#include "kernels/library/kernel_library.h"
+#include "services/bytes.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kDiffKernel = 28;
+
+const HwSurface* LumaOf(const SurfaceView* field) { return field ? field->GetPlaneResource(0) : nullptr; }
+
+}  // namespace
+
+Status MeasureFields(MmdDeviceBase& device, const HwSurface& previous, const HwSurface& current,
+                     const HwSurface& next, const HwSurface& counts, bool areOdd) {
+    constexpr uint32_t kTag = 12, kGroup = 16, kPixels = 4;
+    device.MainWriter()->MarkRegisterDirty(kTag);
+    const auto width = static_cast<uint32_t>(DivideUp(previous.GetWidthInFormat(HwFormat::R8), kPixels));
+    const uint32_t lines = previous.role == PlaneRole::Frame ? previous.height / 2 : previous.height;
+    KernelLaunch launch(device, kDiffKernel);
+    for (const HwSurface* const field : {&previous, &current, &next})
+        launch.Image(*field, ZupChannelOrder::R, ZupChannelType::UnsignedInt32);
+    return launch.Set(static_cast<int32_t>(kPixels * width), static_cast<int32_t>(lines), uint32_t{areOdd})
+        .Buffer(counts)
+        .Run(width, lines, kGroup);
+}
+
+bool CadenceDetector::IsAvailable(MmdDeviceBase& device) {
+    return device.Get<KernelLibrary>().IsListed(kDiffKernel);
+}
+
+void CadenceDetector::Restart() {
+    classifier_ = {};
+    partner_ = {};
+    counts_.Reset();
+    hasCounts_ = false;
+    newest_.reset();
+}
+
+void CadenceDetector::Detect(const FieldWindow& window) {
+    if (window.isRepeated) return;
+    const PerfScope section(device_, 59);
+    const HwSurface* const present = LumaOf(window.At(0));
+    if (!present || !LumaOf(window.At(1)) || !LumaOf(window.At(2)) || !window.At(-1)) {
+        Restart();
+        return;
+    }
+    // The last call's newest field comes next now. Anywhere else, fields were left out in between.
+    const auto known = std::ranges::find_if(
+        window.fields, [&](const SurfaceView* field) { return field && newest_ == KnownField(*field); });
+    const std::array size{present->width, present->height};
+    if ((known != window.fields.end() && *known != window.At(1)) || size_ != size) Restart();
+    newest_ = KnownField(*window.At(2));
+    size_ = size;
+    constexpr uint32_t kLarge = 1024;
+    classifier_.SetLarge(present->width > kLarge || present->height > kLarge);
+    if (const auto difference = Measure(window))
+        partner_ = classifier_.UpdateCadence(*difference);
+    else
+        Restart();  // its place in the cycle is lost
+}
+
+std::optional<FieldDifference> CadenceDetector::Measure(const FieldWindow& window) {
+    const HwSurface* const target = counts_.Target();
+    if (!target || MeasureFields(device_, *LumaOf(window.At(0)), *LumaOf(window.At(1)), *LumaOf(window.At(2)),
+                                 *target, window.isOdd) != Status::Ok)
+        return {};
+    const bool isFirst = !std::exchange(hasCounts_, true);
+    const std::optional<Counts> counts = counts_.Next();
+    if (!counts) return isFirst ? std::optional(FieldDifference{}) : std::nullopt;
+    return FieldDifference{(*counts)[0], (*counts)[1], (*counts)[2]};
+}
+
+Status CadenceDetector::WeaveFields(VideoSurface& frame, const FieldWindow& window) const {
+    SurfaceView* const present = window.At(0);
+    SurfaceView* const partner = window.At(partner_ == FilmPartner::Next ? 1 : -1);
+    SurfaceView* const target = frame.GetPlane(PlaneRole::Frame);
+    if (partner_ == FilmPartner::None || !present || !partner || !target) return Status::NotSupported;
+    SurfaceView &top = window.isOdd ? *partner : *present, &bottom = window.isOdd ? *present : *partner;
+    const SurfaceRect all = WholeRect(frame);
+    return ::mmd::WeaveFields(*target, top, bottom, all, all);
+}
+
+}  // namespace mmd

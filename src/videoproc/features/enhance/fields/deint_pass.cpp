@@ -1,0 +1,209 @@
+#include "videoproc/features/enhance/fields/deint_pass.h"
+
+#include <bit>
+#include <cmath>
+#include <vector>
+
+#include "kernels/library/kernel_library.h"
+#include "kernels/shader/pcom_shader_manager.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/passes/pass_rows.h"
+
+namespace mmd {
+namespace {
+
+/// The forms of a program.
+struct DeintRow {
+    uint32_t kernel;
+    const ShaderPass& toFields;
+    const ShaderPass& toFrame;
+    ZupChannelOrder order;  ///< that newer GPUs take the kernel's planes in
+};
+
+constexpr DeintRow kDeintRows[] = {
+    {52, passes::kBob, passes::kBobToFrame, ZupChannelOrder::R},
+    {142, passes::kDeinterlaceByOneField, passes::kOneFieldToFrame, ZupChannelOrder::R},
+    {143, passes::kDeinterlaceLuma, passes::kLumaToFrame, ZupChannelOrder::R},
+    {53, passes::kDeinterlaceChroma, passes::kChromaToFrame, ZupChannelOrder::RG},
+    {55, passes::kDeinterlaceByEdges, passes::kEdgesToFrame, ZupChannelOrder::R},
+    {54, passes::kUpdateMotion, passes::kUpdateFrameMotion, ZupChannelOrder::RGBA},
+};
+
+const DeintRow& DeintRowOf(DeintProgram program) { return kDeintRows[static_cast<size_t>(program)]; }
+
+/// All planes that the program needs are there.
+bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
+    const bool hasTarget =
+        program == DeintProgram::UpdateMotion || planes.frame || (planes.missing && planes.own);
+    const bool hasMaps = planes.newMap && (planes.frame || (planes.maps[0] && planes.maps[1]));
+    return planes.present && hasTarget && (program == DeintProgram::Bob || planes.previous) &&
+           (!UsesMaps(program) || (planes.next && hasMaps));
+}
+
+/// Four bytes make an element, whatever they hold, but newer GPUs take one or two.
+ZupChannelOrder ChooseOrder(const MmdDeviceBase& device, const DeintRow& row, const HwSurface& plane) {
+    if (device.Adapter().Variant() < GpuVariant::Gpu143a || row.order == ZupChannelOrder::RGBA)
+        return ZupChannelOrder::RGBA;
+    return plane.bytesPerElement == 2 ? ZupChannelOrder::RG : row.order;
+}
+
+/// What a pass is told besides its planes.
+struct DeintFactors {
+    float width;  ///< of a line, in words
+    float lines;
+    float isOdd;
+
+    /// To the line on the other side of a missing one.
+    float Other() const { return (1 - 2 * isOdd) / lines; }
+};
+
+constexpr std::array<float, 4> SameFour(float value) { return {value, value, value, value}; }
+
+/// Where a program for both fields of a frame finds what it compares: beside, above and below.
+std::array<float, 4> StepsOf(DeintProgram program, const DeintFactors& f) {
+    if (program < DeintProgram::MA2UV) return {0, f.Other(), 0, 0};
+    const float far = program == DeintProgram::MA2UV ? 2 / f.lines : 2 * f.Other();
+    return {-1 / f.width, f.Other(), -f.Other(), far};
+}
+
+/// How much motion counts, by level: where it starts and ends. Programs for whole frames get their steps
+/// here.
+std::vector<ConstantRegister> MotionConstants(DeintProgram program, const DeintFactors& f, bool intoFrame) {
+    using enum DeintProgram;
+    constexpr float kLevel = 1.0f / 255, kUnit = kLevel / 64;
+    constexpr float kLow = 0.0392157f, kHigh = 0.156863f, kSmallUnit = 0.0000612745f;  // of 10, 40 and 1 / 64
+    if (program == Bob || (program == MA1 && !intoFrame)) return {};
+    if (program == MA1) return FloatConstants({{f.Other(), f.isOdd, 0, 0}});
+    const auto half = SameFour(0.5f), low = SameFour(kLow), high = SameFour(kHigh),
+               unit = SameFour(kSmallUnit);
+    std::vector<ConstantRegister> constants = FloatConstants({half, low, high, unit});
+    if (program == MA2)
+        constants = FloatConstants({SameFour(144 * kLevel),
+                                    SameFour(16 * kLevel),
+                                    SameFour(32 * kLevel),
+                                    {kUnit, kUnit, kUnit, 2 * kUnit}});
+    if (program == CAF7Y) {
+        std::array<float, 4> steps{1 / f.width};
+        if (intoFrame) steps = {1 / f.width, f.Other(), -f.Other(), 2 * f.Other()};
+        constants = FloatConstants({steps, half, low, high, unit});
+    }
+    if (intoFrame)
+        constants.push_back(
+            {static_cast<uint32_t>(constants.size()),
+             std::bit_cast<std::array<uint32_t, 4>>(std::array<float, 4>{f.Other() / 2, f.isOdd, 0, 0})});
+    return constants;
+}
+
+Status DrawDeint(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+                 const FieldArea& area, bool isOdd) {
+    using enum DeintProgram;
+    const bool intoFrame = planes.frame != nullptr;
+    const auto& [left, top, right, bottom] = area.from;
+    const auto& [x, y] = area.to;
+    PassWork work{.to = {x, y, x + right - left, y + bottom - top}, .from = area.from};
+    if (intoFrame) work.to = {x, 2 * y, x + right - left, 2 * (y + bottom - top)};
+
+    const HwSurface& present = *planes.present;
+    if (program == Bob) {
+        work.images = {&present};
+        if (intoFrame) {
+            work.from.top += FrameStart(isOdd);
+            work.from.bottom += FrameStart(isOdd);
+        }
+    } else if (program == MA1) {
+        work.images = {planes.previous, &present};
+    } else if (program == UpdateMotion) {
+        work.images = {intoFrame ? planes.newMap : planes.maps[0], planes.previous, planes.next};
+    } else if (intoFrame) {
+        work.images = {planes.newMap, &present, planes.previous, planes.next};
+    } else {
+        work.images = {planes.maps[0], planes.maps[1], &present, planes.previous, planes.next};
+    }
+
+    if (program == UpdateMotion) {
+        work.targets = {planes.newMap};
+        // The map may have other elements.
+        const float ratio =
+            static_cast<float>(planes.newMap->bytesPerElement) / static_cast<float>(present.bytesPerElement);
+        work.to.left /= ratio;
+        work.to.right = std::ceil(work.to.right / ratio);
+    } else if (intoFrame) {
+        work.targets = {planes.frame};
+        if (UsesMaps(program)) work.targets = {planes.frame, planes.newMap};
+    } else {
+        work.targets = {planes.missing, planes.own};
+        if (UsesMaps(program)) work.targets = {planes.missing, planes.own, planes.newMap};
+    }
+
+    const DeintFactors factors{static_cast<float>(present.GetWidthInFormat(HwFormat::R8G8B8A8)), bottom - top,
+                               isOdd ? 1.0f : 0.0f};
+    const std::vector<ConstantRegister> constants = MotionConstants(program, factors, intoFrame);
+    work.constants = constants;
+    if (!intoFrame) work.step = StepsOf(program, factors);
+    const DeintRow& row = DeintRowOf(program);
+    return RunPass(device, intoFrame ? row.toFrame : row.toFields, work);
+}
+
+}  // namespace
+
+bool HasDeintProgram(MmdDeviceBase& device, DeintProgram program, bool intoFrame) {
+    const DeintRow& row = DeintRowOf(program);
+    if (UsesKernels(device)) return !intoFrame && device.Get<KernelLibrary>().IsListed(row.kernel);
+    return device.Get<PcomShaderManager>().HasProgram((intoFrame ? row.toFrame : row.toFields).shader);
+}
+
+Status RunDeintKernel(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+                      const FieldArea& area, bool isOdd) {
+    using enum DeintProgram;
+    if (planes.frame || !IsComplete(program, planes)) return Status::Failed;
+    const DeintRow& row = DeintRowOf(program);
+    const ZupChannelOrder order = ChooseOrder(device, row, *planes.present);
+    KernelLaunch launch(device, row.kernel);
+    const auto image = [&](const HwSurface& plane) { launch.Image(plane, order, ZupChannelType::UnormInt8); };
+    if (program != Bob) image(*planes.previous);
+    image(*planes.present);
+    if (UsesMaps(program)) {
+        image(*planes.next);
+        // Kernels want the last field's map first; the other one belongs to the same lines as the new one.
+        image(*planes.maps[1]);
+        image(*planes.maps[0]);
+        image(*planes.newMap);
+    }
+    if (program != UpdateMotion) image(*planes.missing);
+
+    const auto bytes = [&](float elements) {
+        return static_cast<int32_t>(elements) * static_cast<int32_t>(planes.present->bytesPerElement);
+    };
+    const int32_t width = bytes(area.from.right - area.from.left);
+    const auto lines = static_cast<int32_t>(area.from.bottom - area.from.top);
+    if (width <= 0 || lines <= 0) return Status::Ok;
+    const uint32_t step = order == ZupChannelOrder::RGBA ? 4 : order == ZupChannelOrder::RG ? 2 : 1;
+    const auto items = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(width), step));
+    // The simpler programs count what they take at a time.
+    launch.Set(std::array{bytes(area.from.left), static_cast<int32_t>(area.from.top),
+                          UsesMaps(program) ? width : static_cast<int32_t>(items), 2 * lines});
+    const auto left = static_cast<float>(bytes(area.to.x));
+    // Where a surface holds a single field, its lines follow each other.
+    const bool isInterleaved = planes.present->role != PlaneRole::Frame;
+    if (program == MA1) launch.Set(left, area.to.y);
+    launch.Set(uint32_t{isOdd}, uint32_t{isInterleaved}, isInterleaved ? 2u : 1u);
+    if (program != MA1 && program != UpdateMotion) launch.Set(left, area.to.y);
+
+    constexpr uint32_t kGroup = 8;
+    return launch.Run(items, static_cast<uint32_t>(lines), kGroup);
+}
+
+Status DrawDeintProgram(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+                        const FieldArea& area, bool isOdd) {
+    return IsComplete(program, planes) ? DrawDeint(device, program, planes, area, isOdd) : Status::Failed;
+}
+
+Status RunDeintProgram(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+                       const FieldArea& area, bool isOdd) {
+    return (UsesKernels(device) ? RunDeintKernel : DrawDeintProgram)(device, program, planes, area, isOdd);
+}
+
+}  // namespace mmd

@@ -1,0 +1,136 @@
+#include "videoproc/features/enhance/fields/deint_stage.h"
+
+#include <algorithm>
+
+#include "gpu/instruments/perf_scope.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+using enum DeintProgram;
+
+struct DeintModeRow {
+    DeintProgram luma;
+    DeintProgram chroma;     ///< of pictures whose chroma lies in pairs
+    uint32_t kernelSection;  ///< the numbers that tools know
+    uint32_t drawnSection;
+};
+constexpr DeintModeRow kDeintModes[] = {
+    {Bob, Bob, 63, 21}, {Bob, Bob, 63, 21}, {MA1, Bob, 64, 20}, {MA2, MA2UV, 65, 29}, {CAF7Y, MA2UV, 66, 34}};
+
+PerfScope MarkMode(MmdDeviceBase& device, DeintMode mode) {
+    const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];
+    return {device, UsesKernels(device) ? row.kernelSection : row.drawnSection};
+}
+
+bool DeintKnows(DeintMode mode, SurfaceFormat format) {
+    using enum SurfaceFormat;
+    if (IsNv12Layout(format) || format == YV12) return true;
+    return mode <= DeintMode::MA1 && (format == YUY2 || format == UYVY);
+}
+
+const HwSurface* PlaneOf(const SurfaceView* view, size_t plane) {
+    return view ? view->GetPlaneResource(plane) : nullptr;
+}
+
+}  // namespace
+
+DeintMode DeintStage::Choose(DeintMode wanted, const FieldWindow& window) const {
+    const SurfaceView* const present = window.At(0);
+    if (!present) return DeintMode::None;
+    // Kernels find the lines of a field in its frame.
+    const bool byKernel = UsesKernels(device_), hasFrame = FindPlane(present->Surface(), 0) != nullptr;
+    const auto serves = [&](DeintMode mode) {
+        const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];
+        return DeintKnows(mode, present->Surface().GetFormat()) && (!byKernel || hasFrame) &&
+               (mode < DeintMode::MA1 || window.At(-1)) && (mode < DeintMode::MA2 || window.At(1)) &&
+               HasDeintProgram(device_, row.luma, false) && HasDeintProgram(device_, row.chroma, false);
+    };
+    if (wanted == DeintMode::FiveFields && fiveFields_.Knows(window)) return wanted;
+    for (auto mode = std::min(wanted, DeintMode::CAF7Y); mode != DeintMode::None;
+         mode = static_cast<DeintMode>(static_cast<uint8_t>(mode) - 1))
+        if (serves(mode)) return mode;
+    return DeintMode::None;
+}
+
+Status DeintStage::Deinterlace(DeintMode mode, VideoSurface& frame, const FieldWindow& window,
+                               const std::optional<FieldArea>& area) {
+    if (mode == DeintMode::FiveFields) return fiveFields_.Deinterlace(frame, window);
+    if (mode == DeintMode::None) return Status::Failed;
+    const PerfScope section = MarkMode(device_, mode);
+    if (mode < DeintMode::CAF7Y) return RunPlanes(mode, false, &frame, window, area);
+    const PerfScope inner = MarkMode(device_, DeintMode::MA2);  // what it has in common with that
+    return RunPlanes(mode, false, &frame, window, area);
+}
+
+Status DeintStage::UpdateMotion(DeintMode mode, const FieldWindow& window) {
+    if (mode < DeintMode::MA2 || mode > DeintMode::CAF7Y) return Status::Ok;
+    return RunPlanes(mode, true, nullptr, window, {});
+}
+
+void DeintStage::Restart() {
+    maps_ = {};
+    fiveFields_.Restart();
+}
+
+Status DeintStage::RunPlanes(DeintMode mode, bool updatesOnly, VideoSurface* frame, const FieldWindow& window,
+                             const std::optional<FieldArea>& area) {
+    const SurfaceView* const present = window.At(0);
+    if (!present || !DeintKnows(mode, present->Surface().GetFormat())) return Status::Failed;
+    const bool hasPairs = IsNv12Layout(present->Surface().GetFormat());
+    SurfaceView *own = nullptr, *missing = nullptr;
+    if (frame) {
+        own = frame->GetPlane(window.isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
+        missing = frame->GetPlane(window.isOdd ? PlaneRole::TopField : PlaneRole::BottomField);
+    }
+    for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
+        const HwSurface* const plane = present->GetPlaneResource(i);
+        if (!plane) break;
+        const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];
+        DeintProgram program = i == 0 ? row.luma : hasPairs ? row.chroma : Bob;
+        const bool usesMaps = UsesMaps(program);
+        if (updatesOnly && !usesMaps) continue;
+        if (updatesOnly) program = DeintProgram::UpdateMotion;
+
+        DeintPlanes planes{.present = plane,
+                           .previous = PlaneOf(window.At(-1), i),
+                           .next = PlaneOf(window.At(1), i),
+                           .missing = PlaneOf(missing, i),
+                           .own = PlaneOf(own, i)};
+        const bool hasFields = !frame || (planes.missing && planes.own);
+        if (!hasFields) planes.frame = PlaneOf(frame->GetPlane(PlaneRole::Frame), i);
+        Status status =
+            usesMaps ? PrepareMaps(maps_[i], *plane, hasFields, window.isRepeated, planes) : Status::Ok;
+        if (status != Status::Ok) return status;
+        FieldArea part{.from = {0, 0, static_cast<float>(plane->width), static_cast<float>(plane->height)}};
+        if (area) part = {plane->ScaleRectToSurface(area->from), plane->ScalePointToSurface(area->to)};
+        status = RunDeintProgram(device_, program, planes, part, window.isOdd);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status DeintStage::PrepareMaps(Maps& maps, const HwSurface& plane, bool hasFields, bool isRepeated,
+                               DeintPlanes& planes) {
+    const uint32_t words = plane.GetWidthInFormat(HwFormat::R8G8B8A8);
+    auto& surfaces = maps.surfaces;
+    if (!hasFields) {
+        planes.newMap = KeepSurface(device_, surfaces[0], words, 2 * plane.height) == Status::Ok
+                            ? surfaces[0]->MainPlane()
+                            : nullptr;
+        return planes.newMap ? Status::Ok : Status::Failed;
+    }
+    for (OwnedSurface& surface : surfaces) {
+        const Status status = KeepSurface(device_, surface, words, plane.height);
+        if (status != Status::Ok) return status;
+    }
+    if (!isRepeated) std::ranges::rotate(surfaces, surfaces.end() - 1);
+    planes.newMap = surfaces[0]->MainPlane();
+    planes.maps = {surfaces[2]->MainPlane(), surfaces[1]->MainPlane()};
+    return Status::Ok;
+}
+
+}  // namespace mmd

@@ -1,0 +1,188 @@
+#include "videoproc/features/enhance/fields/five_field_deinterlacer.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "gpu/instruments/perf_scope.h"
+#include "kernels/shader/pcom_shader_manager.h"
+#include "services/bytes.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/compute_pass.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kFiveFieldTag = 41;
+constexpr uint32_t kWarmUp = 5;  // frames without a full history
+
+constexpr uint32_t kSpread = 98, kJoinLuma = 100, kJoinChroma = 102, kCountChanges = 103;
+
+constexpr std::array<uint16_t, 2> kFieldThreads{8, 8};
+constexpr PassImage kLumaField = IntegerImage(HwFormat::R32, true);
+
+std::array<uint32_t, 2> FieldGroups(uint32_t width, uint32_t height) {
+    return {static_cast<uint32_t>(DivideUp(width, kFieldThreads[0])),
+            static_cast<uint32_t>(DivideUp(height, kFieldThreads[1]))};
+}
+
+const HwSurface& MemoryOf(const OwnedSurface& surface) { return *surface->MainPlane(); }
+
+std::array<uint32_t, 4> SizeInWords(const HwSurface& field) {
+    return {field.GetWidthInFormat(HwFormat::R32), field.height};
+}
+
+}  // namespace
+
+bool NeedsLargeProgram(const HwSurface& field) {
+    const uint32_t pixels = 2 * field.width * field.height;
+    return pixels > 768 * 576 && pixels <= 1920 * 1088;
+}
+
+Status SpreadField(MmdDeviceBase& device, const HwSurface& field, const HwSurface& frame,
+                   const HwSurface& copy, bool isOdd, bool isLarge) {
+    const std::array<uint32_t, 4> size = SizeInWords(field);
+    return ComputePass(device, isLarge ? kSpread + 1 : kSpread, kFiveFieldTag)
+        .Constants({{2, size}, {4, {frame.GetPitchInFormat(HwFormat::R32)}}, {5, {isOdd}}})
+        .Image(field, kLumaField)
+        .Writes(frame)
+        .Writes(copy)
+        .Run(FieldGroups(size[0], size[1]), kFieldThreads);
+}
+
+Status CountFieldChanges(MmdDeviceBase& device, const HwSurface& field, const HwSurface& later,
+                         const HwSurface& counts, bool isOdd) {
+    const std::array<uint32_t, 4> size = SizeInWords(field);
+    return ComputePass(device, kCountChanges, kFiveFieldTag)
+        .Constants({{1, size}, {3, size}, {5, {isOdd}}})
+        .Image(field)
+        .Image(later)
+        .Writes(counts)
+        .Run({static_cast<uint32_t>(DivideUp(size[0], 16)), static_cast<uint32_t>(DivideUp(size[1], 32))},
+             {16, 16});
+}
+
+Status JoinLuma(MmdDeviceBase& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
+    const std::array<uint32_t, 4> size = SizeInWords(*planes.fields[0]);
+    ComputePass pass(device, isLarge ? kJoinLuma + 1 : kJoinLuma, kFiveFieldTag);
+    pass.Constants({{6, size},
+                    {8, size},
+                    {10, size},
+                    {12, size},
+                    {14, size},
+                    {16, {planes.frame.GetPitchInFormat(HwFormat::R32)}},
+                    {17, {mode}}});
+    for (const HwSurface* const field : planes.fields) pass.Image(*field, kLumaField);
+    return pass.Writes(planes.frame)
+        .Reads(planes.copy)
+        .Writes(planes.motion, 16)
+        .Reads(planes.lastHistory)
+        .Writes(planes.history)
+        .Writes(planes.counts)
+        .Run(FieldGroups(size[0], size[1]), kFieldThreads);
+}
+
+Status JoinChroma(MmdDeviceBase& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd) {
+    const std::array<uint32_t, 4> size = SizeInWords(planes.field);
+    return ComputePass(device, kJoinChroma, kFiveFieldTag)
+        .Constants({{2, size},
+                    {4, size},
+                    {6, size},
+                    {8, {planes.frame.GetPitchInFormat(HwFormat::R32)}},
+                    {9, {motionPitch}},
+                    {10, {isOdd}}})
+        .Image(planes.field)
+        .Image(planes.previous)
+        .Image(planes.next)
+        .Writes(planes.frame)
+        .Reads(planes.motion, 1)
+        .Run(FieldGroups(planes.field.GetWidthInFormat(HwFormat::R8), size[1]), kFieldThreads);
+}
+
+struct FiveFieldDeinterlacer::Field {
+    const FieldWindow& window;
+    VideoSurface& frame;
+
+    const HwSurface& Plane(int distance, size_t plane) const {
+        const SurfaceView* view = window.At(distance);
+        if (!view) view = window.At(distance / 2);
+        return *view->GetPlaneResource(plane);
+    }
+    const HwSurface& Target(size_t plane) const { return *FindPlane(frame, plane); }
+};
+
+bool FiveFieldDeinterlacer::Knows(const FieldWindow& window) const {
+    const auto& shaders = device_.Get<PcomShaderManager>();
+    const bool hasPrograms = std::ranges::all_of(std::array{98u, 99u, 100u, 101u, kJoinChroma, kCountChanges},
+                                                 [&](uint32_t shader) { return shaders.HasProgram(shader); });
+    return hasPrograms && window.At(0) && window.At(-1) && window.At(1) &&
+           IsNv12Layout(window.At(0)->Surface().GetFormat());
+}
+
+void FiveFieldDeinterlacer::Restart() {
+    history_ = {};
+    statistics_.reset();
+    frames_ = 0;
+}
+
+Status FiveFieldDeinterlacer::Prepare(const HwSurface& luma, uint32_t pitch) {
+    const std::array size{luma.width, luma.height, pitch};
+    if (size != size_) Restart();
+    size_ = size;
+    Status status = KeepSurface(device_, spread_, pitch, 2 * luma.height);
+    if (status == Status::Ok) status = KeepSurface(device_, motion_, DivideUp(pitch, 4), luma.height);
+    if (status == Status::Ok) status = KeepSurface(device_, statistics_, 32, 1);
+    for (auto& pair : history_)
+        for (OwnedSurface& surface : pair)
+            if (status == Status::Ok) status = KeepSurface(device_, surface, pitch, luma.height);
+    return status;
+}
+
+Status FiveFieldDeinterlacer::Deinterlace(VideoSurface& frame, const FieldWindow& window) {
+    const PerfScope section(device_, 9);
+    if (!Knows(window) || !FindPlane(frame, 0) || !FindPlane(frame, 1)) return Status::Failed;
+    const Field field{window, frame};
+    const HwSurface& luma = field.Plane(0, 0);
+    Status status = Prepare(luma, field.Target(0).GetPitchInFormat(HwFormat::R32));
+    if (window.isRepeated && frames_ > 0) {
+        --frames_;
+        std::ranges::reverse(history_[window.isOdd ? 1 : 0]);
+    }
+    if (status == Status::Ok) status = MakeLuma(field);
+    if (status == Status::Ok) status = MakeChroma(field);
+    if (status == Status::Ok) ++frames_;
+    return status;
+}
+
+Status FiveFieldDeinterlacer::MakeLuma(const Field& field) {
+    constexpr uint32_t kNoHistory = 8;
+    const HwSurface &luma = field.Plane(0, 0), &target = field.Target(0);
+    const bool hasHistory = frames_ >= kWarmUp, isLarge = NeedsLargeProgram(luma), isOdd = field.window.isOdd;
+    Status status = Status::Ok;
+    if (hasHistory)
+        status = CountFieldChanges(device_, luma, field.Plane(2, 0), MemoryOf(statistics_), isOdd);
+    if (status == Status::Ok) status = SpreadField(device_, luma, target, MemoryOf(spread_), isOdd, isLarge);
+    if (status != Status::Ok) return status;
+    auto& [last, next] = history_[isOdd ? 1 : 0];
+    status =
+        JoinLuma(device_,
+                 {{&luma, &field.Plane(-1, 0), &field.Plane(-2, 0), &field.Plane(1, 0), &field.Plane(2, 0)},
+                  MemoryOf(spread_),
+                  MemoryOf(motion_),
+                  target,
+                  MemoryOf(last),
+                  MemoryOf(next),
+                  MemoryOf(statistics_)},
+                 (isOdd ? 1 : 0) | (hasHistory ? 0 : kNoHistory), isLarge);
+    if (status == Status::Ok) std::swap(last, next);
+    return status;
+}
+
+Status FiveFieldDeinterlacer::MakeChroma(const Field& field) const {
+    return JoinChroma(
+        device_,
+        {field.Plane(0, 1), field.Plane(-1, 1), field.Plane(1, 1), MemoryOf(motion_), field.Target(1)},
+        field.Target(0).GetPitchInFormat(HwFormat::R32), field.window.isOdd);
+}
+
+}  // namespace mmd

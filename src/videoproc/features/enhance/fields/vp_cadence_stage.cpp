@@ -1,0 +1,235 @@
+#include "videoproc/features/enhance/fields/vp_cadence_stage.h"
+
+#include <algorithm>
+#include <string>
+
+#include "capability/cap_manager.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "videoproc/common/debug_text.h"
+#include "videoproc/device/hostvp/blit_record.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+DeintMode ModeOf(uint32_t deinterlacing) {
+    switch (HighestDeinterlacing(deinterlacing)) {
+        case 2:
+            return DeintMode::MA1;
+        case 4:
+            return DeintMode::MA2;
+        case 8:
+            return DeintMode::CAF7Y;
+        case 64:
+            return DeintMode::FiveFields;
+        default:
+            return DeintMode::Bob;
+    }
+}
+
+/// Developers may try out other ways where edges would be followed.
+DeintMode TuneMode(DeintMode mode, const FeatureSettings& settings) {
+    if (mode != DeintMode::CAF7Y) return mode;
+    if (settings.Tuned("FiveFieldsForEdges", 0u) != 0) return DeintMode::FiveFields;
+    return settings.Tuned("LinesForEdges", 0u) != 0 ? DeintMode::Bob : mode;
+}
+
+bool KnowsPlanesOf(SurfaceFormat format) { return IsNv12Layout(format) || format == SurfaceFormat::P010; }
+
+/// Copies a field's lines into a plane, which may end with its last one once more.
+Status TakeOut(const HwSurface& plane, const HwSurface& field) {
+    const auto width = static_cast<float>(field.width), last = static_cast<float>(field.height);
+    const SurfaceRect all{0, 0, width, last};
+    const Status status = ScalePlane(plane, field, all, all);
+    if (status != Status::Ok || plane.height <= field.height) return status;
+    return ScalePlane(plane, field, {0, last, width, last + 1}, {0, last - 1, width, last});
+}
+
+bool HasFields(const BltParams& params) {
+    return params.Current().format.IsInterlaced() && params.deinterlacer != 0;
+}
+
+}  // namespace
+
+CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device,
+                                    const BltParams& params) {
+    enum ContrastMode : uint32_t { kCleans = 1, kSharpens = 2, kAdjusts = 4 };
+    const BltSample& sample = params.Current();
+    // Fields are cleaned before they become frames.
+    const uint32_t modes = HasFields(params) ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
+    const bool adjusts = settings.Tuned("ContrastOfFrames", settings.UsesLargePrograms() &&
+                                                                KnowsPlanesOf(sample.surface->GetFormat())) &&
+                         !device.Adapter().Manager().IsOverridden();
+    const bool knowsFilm = CadenceDetector::IsAvailable(device);
+    // Applications that count frames themselves know what they show.
+    const bool isUnknown = knowsFilm && params.rates.cadence == Cadence::None;
+    const bool finds24 = isUnknown && settings.Tuned("FindFilm24", false);
+    const bool finds30 = isUnknown && settings.Tuned("FindFilm30", false);
+    const uint32_t mode = settings.Tuned("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
+    const bool isWanted = (settings.Modes(VqFeature::Pulldown) & 1) != 0;
+    return {.deinterlacing = TuneMode(ModeOf(mode), settings),
+            .findsFilm = knowsFilm && (isWanted || finds24 || finds30),
+            .finds24 = finds24,
+            .finds30 = finds30,
+            .showsNoise = settings.Tuned("ShowNoise", false),
+            .denoise = ReadDenoiseSettings(settings, device),
+            .contrast = adjusts ? ReadDynamicContrastVariantSettings(settings, modes, sample.source,
+                                                                     sample.destination, UsesKernels(device))
+                                : DynamicContrastVariantSettings{}};
+}
+
+void VpCadenceStage::FollowTime(const BltSample& sample) {
+    if (clock_.GoesOn(sample.start)) return;
+    deinterlacer_.Restart();
+    detector_.Restart();
+    frameCadence_.Restart();
+    denoiser_.Restart();
+    contrast_.Invalidate();
+    isFilm_ = false;
+    repetitions_.Forget();
+}
+
+Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
+                               const CadenceSettings& settings) {
+    const BltSample& sample = params.Current();
+    const bool hasFields = HasFields(params), findsFilm = settings.finds24 || settings.finds30;
+    // Packed frames stay as they are. On some targets the same film has planes, and goes on there. Targets of
+    // earlier blits have been through all this, and may be shown while the film goes on.
+    const bool isPlain = (!findsFilm && !KnowsPlanesOf(picture->GetFormat())) || ComesFromBlit(*picture);
+    if (!hasFields && isPlain) {
+        film_.reset();
+        return Status::Ok;
+    }
+    FollowTime(sample);
+    const bool isRepeated = repetitions_.IsRepeated(params);
+    if (!isRepeated) film_.reset();
+    if (!hasFields) detector_.Restart();
+    Status status = Status::Ok;
+    if (hasFields) {
+        status = MakeFrame(picture, params, settings, isRepeated);
+    } else {
+        if (!isRepeated && findsFilm)
+            film_ = frameCadence_.Detect(*picture, sample.end - sample.start,
+                                         {settings.finds24, settings.finds30});
+        VideoSurface* const denoised = settings.contrast.IsOn()
+                                           ? nullptr
+                                           : denoiser_.DenoiseFrame(*picture, settings.denoise, isRepeated);
+        if (denoised) picture = denoised;
+    }
+    if (status == Status::Ok) status = AdjustContrast(picture, settings, isRepeated);
+    if (status != Status::Ok) {
+        repetitions_.Forget();
+        return status;
+    }
+    if (film_ && !(film_->kind == FilmCadence::Kind::Film24 ? settings.finds24 : settings.finds30))
+        film_.reset();
+    // Only pictures of its own may carry a text.
+    if (!settings.showsNoise || picture == sample.surface) return Status::Ok;
+    const auto text = "HA noise = " + std::to_string(static_cast<int>(denoiser_.NoiseLevel() * 100));
+    return DrawDebugText(*picture, text, {.x = 6, .y = 20});
+}
+
+Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings,
+                                      bool isRepeated) {
+    if (!settings.contrast.IsOn() || !FindPlane(*picture, 1) || !KnowsPlanesOf(picture->GetFormat()) ||
+        ComesFromBlit(*picture)) {
+        contrast_.Invalidate();
+        return Status::Ok;
+    }
+    Status status = KeepSurface(device_, adjusted_, *picture, picture->GetFormat());
+    if (status == Status::Ok)
+        status = contrast_.Process(*adjusted_, *picture, WholeRect(*picture), settings.contrast, isRepeated);
+    if (status == Status::Ok) picture = adjusted_.get();
+    return status;
+}
+
+Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params,
+                                 const CadenceSettings& settings, bool isRepeated) {
+    VideoSurface& original = *params.Current().surface;
+    FieldWindow window = FindFields(params);
+    window.isRepeated = isRepeated;
+    const DeintMode wanted = std::min(settings.deinterlacing, static_cast<DeintMode>(params.deinterlacer));
+    const bool isCopy = picture != &original;
+    DeintMode mode = isCopy && !IsNv12Layout(original.GetFormat()) ? DeintMode::None
+                                                                   : deinterlacer_.Choose(wanted, window);
+    if (mode == DeintMode::None) {
+        // A copy has no neighbours.
+        window = {.isOdd = params.showsOddField};
+        window.At(0) = picture->GetPlane(window.isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
+        mode = deinterlacer_.Choose(DeintMode::Bob, window);
+    }
+    if (mode == DeintMode::None) return Spread(picture, window.isOdd);
+    Status status = EnsureFrame(*picture);
+    if (status == Status::Ok) status = JoinFields(window, mode, settings);
+    if (status == Status::Ok) status = AddLastLines();
+    if (status == Status::Ok) picture = frame_.get();
+    return status;
+}
+
+Status VpCadenceStage::EnsureFrame(VideoSurface& like) {
+    const SurfaceFormat format = IsNv12Layout(like.GetFormat()) ? SurfaceFormat::NV12 : like.GetFormat();
+    return KeepSurface(device_, frame_, like, format);
+}
+
+Status VpCadenceStage::JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings) {
+    const bool followsFilm = settings.findsFilm && mode >= DeintMode::MA2;
+    if (followsFilm) {
+        detector_.Detect(window);
+        isFilm_ = isFilm_ || detector_.Match().runLength == kLongestRun;
+        if (isFilm_) film_ = FilmCadenceOf(detector_.Match(), -1);
+    } else {
+        detector_.Restart();
+    }
+    // Without denoised fields the others do.
+    denoiser_.DenoiseFields(window, settings.denoise);
+    if (followsFilm && isFilm_ && detector_.WeaveFields(*frame_, window) == Status::Ok)
+        return deinterlacer_.UpdateMotion(mode, window);
+    return deinterlacer_.Deinterlace(mode, *frame_, window);
+}
+
+/// Fields have the same number of lines, so the last of an odd number belongs to neither.
+Status VpCadenceStage::AddLastLines() {
+    Status status = Status::Ok;
+    for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {
+        const HwSurface* const plane = FindPlane(*frame_, i);
+        if (!plane || plane->height % 2 == 0 || plane->height == 1) continue;
+        const auto width = static_cast<float>(plane->width), lines = static_cast<float>(plane->height);
+        status = ScalePlane(*plane, *plane, {0, lines - 1, width, lines}, {0, lines - 2, width, lines - 1});
+    }
+    return status;
+}
+
+/// For formats that no deinterlacer knows: the lines of the field, drawn out.
+Status VpCadenceStage::Spread(VideoSurface*& picture, bool isOdd) {
+    SurfaceView* const field = picture->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
+    if (!field || !field->GetPlaneResource(0)) return Status::Ok;
+    const float start = FrameStart(isOdd);
+    Status status = EnsureFrame(*picture);
+    // Kernels mix the lines of a frame, but not those of a field.
+    const bool takesOut = UsesKernels(device_);
+    if (status == Status::Ok && takesOut)
+        status = KeepSurface(device_, lines_, picture->GetWidth(),
+                             static_cast<uint32_t>(AlignUp(picture->GetHeight() / 2, 2)), frame_->GetFormat(),
+                             picture->GetStateFlagB());
+    for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {
+        const HwSurface *lines = field->GetPlaneResource(i), *const plane = FindPlane(*frame_, i);
+        if (!lines || !plane) break;
+        const auto width = static_cast<float>(lines->width), height = static_cast<float>(plane->height);
+        if (takesOut) {
+            const HwSurface& copy = *FindPlane(*lines_, i);
+            status = TakeOut(copy, *lines);
+            if (status != Status::Ok) break;
+            lines = &copy;
+        }
+        status = ScalePlane(*plane, *lines, {0, 0, width, height}, {0, start, width, height / 2 + start});
+    }
+    if (status == Status::Ok) picture = frame_.get();
+    return status;
+}
+
+}  // namespace mmd

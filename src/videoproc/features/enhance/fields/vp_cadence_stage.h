@@ -1,0 +1,71 @@
+#pragma once
+
+#include <optional>
+
+#include "videoproc/device/hostvp/blt_params.h"
+#include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
+#include "videoproc/features/enhance/denoiser.h"
+#include "videoproc/features/enhance/fields/cadence_detector.h"
+#include "videoproc/features/enhance/fields/deint_stage.h"
+#include "videoproc/features/enhance/fields/frame_cadence.h"
+
+namespace mmd {
+
+struct CadenceSettings {
+    DeintMode deinterlacing = DeintMode::Bob;  ///< the best one that may run
+    bool findsFilm = false;
+    // Film among whole frames.
+    bool finds24 = false;
+    bool finds30 = false;
+    bool showsNoise = false;  ///< as a text in the picture
+    DenoiseSettings denoise{};
+    /// One program that adjusts contrast and does what else there is to do with whole frames.
+    DynamicContrastVariantSettings contrast{};
+};
+CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device,
+                                    const BltParams& params);
+
+/// The first step with a picture of a stream: makes a frame of its fields, or puts together the film that
+/// they carry, and takes noise away.
+class VpCadenceStage {
+public:
+    explicit VpCadenceStage(MmdDeviceBase& device)
+        : device_(device),
+          deinterlacer_(device),
+          detector_(device),
+          frameCadence_(device),
+          denoiser_(device),
+          contrast_(device) {}
+
+    /// `picture` is that of the blit's present sample, or a copy in another layout. If something is done with
+    /// it, the frame that comes out takes its place until the next call.
+    Status Process(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings);
+    /// What was found out about the present picture.
+    const std::optional<FilmCadence>& Film() const { return film_; }
+
+private:
+    void FollowTime(const BltSample& sample);
+    Status MakeFrame(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings,
+                     bool isRepeated);
+    Status JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings);
+    Status AddLastLines();
+    Status Spread(VideoSurface*& picture, bool isOdd);
+    Status EnsureFrame(VideoSurface& like);
+    Status AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings, bool isRepeated);
+
+    MmdDeviceBase& device_;
+    DeintStage deinterlacer_;
+    CadenceDetector detector_;
+    FrameCadence frameCadence_;
+    Denoiser denoiser_;
+    DynamicContrastVariant contrast_;
+    OwnedSurface frame_;
+    OwnedSurface lines_;  ///< of a field, one below the other
+    OwnedSurface adjusted_;
+    std::optional<FilmCadence> film_;
+    StreamClock clock_;
+    RepetitionWatch repetitions_;
+    bool isFilm_ = false;  ///< the fields were film for long enough
+};
+
+}  // namespace mmd
