@@ -165,8 +165,11 @@ Status PcomVpDevice::CutOutPart(const PcomStream& stream, PcomStream::View& view
     SurfaceRect part = view.source;
     Status status = Status::Ok;
     const VideoSurface* const whole = view.shape;
+    for (VideoSurface* const read : {view.surface, view.shape})
+        if (read) read->ClearPendingFlag(VideoSurface::kReadUse);
     if (whole) status = CutOut(view.shape, part, shape, isMarked || whole->GetStateFlagB(), view.surface);
-    if (status == Status::Ok)
+    // Both or neither, as they share a place.
+    if (status == Status::Ok && (!whole || view.shape != whole))
         status = CutOut(view.surface, view.source, picture, isMarked || view.surface->GetStateFlagB(), whole);
     return status;
 }

@@ -45,7 +45,7 @@ bool EndsInside(const VideoSurface& picture, const SurfaceRect& part) {
 }
 
 Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked,
-              const VideoSurface* companion) {
+              const VideoSurface* companion, bool mayBeLarger) {
     VideoSurface& whole = *picture;
     const float step = std::max(SharingPixels(whole), companion ? SharingPixels(*companion) : 1);
     const float left = FirstOf(part.left, step), top = FirstOf(part.top, step);
@@ -55,8 +55,12 @@ Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, boo
     if (!HasUsualLayout(whole.GetFormat()) || !FindPlane(whole, 0) ||
         !(left >= 0 && top >= 0 && all.right >= 1 && all.bottom >= 1))
         return Status::Ok;
-    Status status = KeepSurface(whole.Device(), kept, static_cast<uint32_t>(all.right),
-                                static_cast<uint32_t>(all.bottom), whole.GetFormat(), isMarked);
+    auto width = static_cast<uint32_t>(all.right), height = static_cast<uint32_t>(all.bottom);
+    if (mayBeLarger && kept) {
+        width = std::max(width, kept->GetWidth());
+        height = std::max(height, kept->GetHeight());
+    }
+    Status status = KeepSurface(whole.Device(), kept, width, height, whole.GetFormat(), isMarked);
     if (status != Status::Ok) return status;
     kept->SetChromaSiting(whole.GetChromaSiting());
     for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {

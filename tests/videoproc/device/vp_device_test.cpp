@@ -96,6 +96,29 @@ TEST(VpDevice, TakesTheShapeOfAPictureFromTheSamePart) {
     }
 }
 
+/// The host lost what the CPU wrote on its way to the picture; it comes there with the next use.
+TEST(VpDevice, ShowsLateChangesInPartsOfPictures) {
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &target = bed.Target(), &picture = bed.Video(16, YUY2);
+        std::byte* data = nullptr;
+        uint32_t pitch = 0;
+        ASSERT_EQ(picture.LockAllocation(0, data, pitch), Status::Ok);
+        for (uint32_t y = 0; y < 32; ++y)
+            for (uint32_t x = 0; x < 64; x += 2) data[y * pitch + x] = std::byte{235};
+        bed.bed.faults.Fail(sim::Callback::Blt);
+        ASSERT_NE(picture.UnlockAllocation(), Status::Ok);
+
+        PcomStream part = Show(picture, kAll);
+        part.views[0].source = {4, 4, 12, 12};
+        const std::vector streams{part, Show(bed.Plane(kBlue), {20, 20, 36, 36})};
+        PcomVpDevice device(bed.device);
+        ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                  Status::Ok);
+        EXPECT_EQ(bed.PixelAt(target, 4, 4), kWhite) << chip.family;
+    }
+}
+
 /// Cut at the frame's edge, a picture keeps its size and place however it is turned.
 TEST(VpDevice, CutsPicturesAtTheTarget) {
     for (const sim::Chip& chip : kBothWays) {

@@ -282,5 +282,21 @@ TEST(SurfaceBlit, FillsPackedVideoFromAnyPixelOn) {
         }
 }
 
+/// Applications that keep many small pictures on one surface show them by turns.
+TEST(SurfaceBlit, PartsOfAllSizesTakeTurnsOnOneSurface) {
+    BlitBed bed(sim::kChip142);
+    const OwnedSurface sheet = bed.MakePlain(XRGB8888, {}), target = bed.Make(kWidth, kHeight, XRGB8888);
+    const auto showAll = [&] {
+        for (const SurfaceRect& part : {SurfaceRect{1, 1, 31, 11}, {33, 3, 45, 27}, {5, 17, 20, 30}})
+            ASSERT_EQ(BlitSurface(*target, *sheet, WholeRect(*target), part), Status::Ok);
+    };
+    showAll();
+    showAll();
+    const size_t begin = bed.bed.journal.calls.size();
+    showAll();
+    const auto latest = std::span(bed.bed.journal.calls).subspan(begin);
+    EXPECT_EQ(std::ranges::count(latest, sim::Callback::CreateResource, &sim::HostCall::callback), 0);
+}
+
 }  // namespace
 }  // namespace mmd::picture_part_test
