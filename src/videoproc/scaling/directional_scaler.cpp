@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
 
 #include "gpu/instruments/perf_scope.h"
@@ -38,10 +39,9 @@ EdgeRule ReadEdges(const MmdDeviceBase& device) {
 }
 
 /// Pictures of 1080 lines lie in surfaces of 1088, whose last ones hold nothing.
-uint32_t CountLines(const HwSurface& luma, const SurfaceRect& from) {
+uint32_t CountLines(const HwSurface& luma, uint32_t shown) {
     constexpr uint32_t kSpare = 8;
-    const auto bottom = static_cast<uint32_t>(std::clamp(from.bottom, 0.0f, static_cast<float>(luma.height)));
-    return luma.height == bottom + kSpare ? bottom : luma.height;
+    return luma.height == shown + kSpare ? shown : luma.height;
 }
 
 }  // namespace
@@ -88,7 +88,10 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
     const PerfScope section(device_, 62);
     const HwSurface* const luma = FindPlane(source, 0);
     if (!luma || !destination.MainPlane()) return Status::Failed;
-    const uint32_t doubled = 2 * CountLines(*luma, from);
+    // The last line may be shown in part.
+    const auto shown =
+        static_cast<uint32_t>(std::ceil(std::clamp(from.bottom, 1.0f, static_cast<float>(luma->height))));
+    const uint32_t doubled = 2 * CountLines(*luma, shown);
     if (!lines_ || lines_->GetWidth() != doubled || lines_->GetHeight() != luma->width) {
         lines_.reset();
         const Status status = CreateSurface(device_, lines_, doubled, luma->width, SurfaceFormat::X8);
@@ -96,7 +99,7 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
     }
     const EdgeRule edges = ReadEdges(device_);
     const bool isDemo = device_.Adapter().Tweaks().GetUInt("DirectionalDemo", 0) == 2;
-    Status status = DoubleLines(*lines_, source, static_cast<uint32_t>(std::max(from.bottom, 1.0f)), edges);
+    Status status = DoubleLines(*lines_, source, shown, edges);
     if (status == Status::Ok)
         status = DoubleColumns(destination, *lines_, source, to, from,
                                {matrix, GetOutputGamma(device_), edges, isDemo});

@@ -206,6 +206,10 @@ TEST(DirectionalScaler, DoublesLumaAndChroma) {
     EXPECT_GT(bed.Quality(*target, shown), 45);
     EXPECT_GT(bed.Quality(*target, shown, 1), 40);
     EXPECT_NEAR(bed.At(*target, 0, 100, 124), PictureBed::WaveAt(0, 49.75f, 61.75f), 2);
+
+    const OwnedSurface cut = bed.Make(256, 127, SurfaceFormat::NV12);
+    EXPECT_EQ(scaler.Scale(*cut, *source, WholeRect(*cut), {0, 0, 128, 63.5f}, CscMatrix()), Status::Ok);
+    EXPECT_NEAR(bed.At(*cut, 0, 100, 126), PictureBed::WaveAt(0, 49.75f, 62.75f), 4);
 }
 
 TEST(ScalingBlit, MakesRgbOnEachGpu) {
