@@ -214,7 +214,7 @@ Status RgbConversion::Draw() const {
         case SurfaceFormat::UYVY:
             pass = source.GetFormat() == SurfaceFormat::YUY2 ? passes::kYuy2ToRgb : passes::kUyvyToRgb;
             work.images = {first, first};
-            work.from = first->ScaleRectToSurface(from);
+            work.from = PartToRead(*destination.MainPlane(), to, *first, from);
             work.sizes = {SizeUpTo(*first, work.from), SizeUpTo(*first, work.from)};
             break;
         case SurfaceFormat::YV12:
@@ -259,6 +259,20 @@ Status ConvertYuy2ByKernel(MmdDeviceBase& device, const HwSurface& luma, const H
 }
 
 }  // namespace
+
+SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwSurface& source,
+                       const SurfaceRect& from) {
+    const SurfaceRect drawn = target.ScaleRectToSurface(to);
+    const SurfacePoint end = target.ScalePointToSurface({to.right, to.bottom}),
+                       first = source.ScalePointToSurface({from.left, from.top}),
+                       last = source.ScalePointToSurface({from.right, from.bottom});
+    const auto edge = [](float begin, float shown, float drawnEnd, float start, float stop) {
+        if (drawnEnd == shown) return stop;
+        return std::fmin(stop + (drawnEnd - shown) * (stop - start) / (shown - begin), std::ceil(stop));
+    };
+    return {first.x, first.y, edge(drawn.left, end.x, drawn.right, first.x, last.x),
+            edge(drawn.top, end.y, drawn.bottom, first.y, last.y)};
+}
 
 TextureSize SizeUpTo(const HwSurface& plane, const SurfaceRect& from) {
     const auto clip = [](float edge, float other, uint32_t size) {
@@ -329,8 +343,8 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
     for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
         const HwSurface *const plane = source.GetPlaneResource(i), *const out = target.GetPlaneResource(i);
         if (!plane || !out) break;
-        status =
-            ScalePlane(*out, *plane, out->ScaleRectToSurface(to), plane->ScaleRectToSurface(from), options);
+        status = ScalePlane(*out, *plane, out->ScaleRectToSurface(to), PartToRead(*out, to, *plane, from),
+                            options);
         if (status != Status::Ok) break;
     }
     return status;
@@ -408,16 +422,10 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
                       : ConvertYuy2ByKernel(device, luma, chroma, source, to, from, lines);
     const TextureSize size = SizeUpTo(source, source.ScaleRectToSurface(from));
     PassWork work{.images = {&source}, .rotation = rotation, .sizes = {size}};
-    // The last elements of odd sizes cover more than there is, which mustn't stretch the others.
     const auto aim = [&](const HwSurface& target) {
-        const SurfacePoint first = source.ScalePointToSurface({from.left, from.top}),
-                           last = source.ScalePointToSurface({from.right, from.bottom}),
-                           end = target.ScalePointToSurface({to.right, to.bottom});
         work.targets = {&target};
         work.to = target.ScaleRectToSurface(to);
-        const auto& [left, top, right, bottom] = work.to;
-        work.from = {first.x, first.y, first.x + (last.x - first.x) * (right - left) / (end.x - left),
-                     first.y + (last.y - first.y) * (bottom - top) / (end.y - top)};
+        work.from = PartToRead(target, to, source, from);
     };
     aim(luma);
     const Status status = RunPass(device, isUyvy ? passes::kUyvyToLuma : passes::kYuy2ToLuma, work);

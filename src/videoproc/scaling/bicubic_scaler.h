@@ -28,6 +28,12 @@ struct BlitOptions {
 /// The n-th plane of the frame; null if there is none.
 HwSurface* FindPlane(VideoSurface& surface, size_t index);
 
+/// What a plane shows in its part of `to`, in elements of the source. Both rectangles count pixels. The last
+/// elements of odd sizes cover more than there is, which neither stretches the others nor shows what lies
+/// beside the part.
+SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwSurface& source,
+                       const SurfaceRect& from);
+
 // What lies behind the part that is shown doesn't mix with its edges: a program sees a picture that ends
 // there.
 

@@ -37,7 +37,8 @@ struct FormatConverter::Conversion {
     Status Draw(const ShaderPass& pass, PassWork work) const {
         work.to = work.targets[0]->ScaleRectToSurface(to);
         const HwSurface& first = *work.images[0];
-        work.from = first.ScaleRectToSurface(from);
+        work.from =
+            rotation == 0 ? PartToRead(*work.targets[0], to, first, from) : first.ScaleRectToSurface(from);
         work.rotation = rotation;
         const bool isOnePlane = std::ranges::count(work.images, &first) == std::ssize(work.images);
         const TextureSize size = SizeUpTo(first, work.from);

@@ -59,7 +59,7 @@ Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRe
                        {.targets = {&plane},
                         .images = {&plane, &over},
                         .to = plane.ScaleRectToSurface(to),
-                        .from = from,
+                        .from = PartToRead(plane, to, over, from),
                         .step = {{static_cast<float>(plane.width), static_cast<float>(plane.height)}}});
     };
     const HwSurface& first = *FindPlane(video, 0);

@@ -298,5 +298,24 @@ TEST(SurfaceBlit, PartsOfAllSizesTakeTurnsOnOneSurface) {
     EXPECT_EQ(std::ranges::count(latest, sim::Callback::CreateResource, &sim::HostCall::callback), 0);
 }
 
+/// The last chroma of odd sizes covers a pixel less, which mustn't stretch the rest.
+TEST(SurfaceBlit, OddPicturesFitIntoEvenOnesToTheBit) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
+        for (const bool isSourceOdd : {true, false}) {
+            PictureBed bed(chip);
+            const OwnedSurface odd = bed.Make(63, 33, NV12), even = bed.Make(64, 34, NV12);
+            const OwnedSurface &source = isSourceOdd ? odd : even, &target = isSourceOdd ? even : odd;
+            for (uint32_t y = 0; y < 17; ++y)
+                for (uint32_t x = 0; x < 64; ++x) bed.Row(*source, 1, y)[x] = std::byte(x * 53 + y * 97);
+            const SurfaceRect part = WholeRect(*odd);
+            ASSERT_EQ(BlitSurface(*target, *source, part, part), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            for (uint32_t y = 0; y < 16; ++y)
+                ASSERT_TRUE(
+                    std::ranges::equal(bed.Row(*target, 1, y).first(62), bed.Row(*source, 1, y).first(62)))
+                    << chip.family << ", " << isSourceOdd << ", line " << y;
+        }
+}
+
 }  // namespace
 }  // namespace mmd::picture_part_test
