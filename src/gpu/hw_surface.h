@@ -23,6 +23,12 @@ struct SurfacePoint {
     float y = 0;
 };
 
+/// In elements of a plane; 0 stands for the plane's own.
+struct TextureSize {
+    uint32_t width = 0;
+    uint32_t height = 0;
+};
+
 /// How a program samples a plane. A width or height of 0 stands for the plane's own.
 struct TextureBinding {
     ComponentSelects selects = kAllComponents;

@@ -94,9 +94,10 @@ private:
     }
     void AddVideo(const DrawArguments& a, uint32_t number) {
         Layer layer{.picture = a.Sampled(nextUnit_)};
-        layer.chroma.emplace(a.Sampled(nextUnit_ + 1));
+        layer.SetChroma(a.Sampled(nextUnit_ + 1));
         const PicturePlace place = a.PlaceOf(nextUnit_), chroma = a.PlaceOf(nextUnit_ + 1);
-        for (size_t i = 0; i < 2; ++i) layer.chromaShift[i] = chroma.origin[i] - place.origin[i];
+        for (size_t i = 0; i < 2; ++i)
+            layer.chromaShift[i] = chroma.origin[i] - place.origin[i] * layer.chromaScale[i];
         places_[blend_.Layers().size()] = place;
         nextUnit_ += 2;
         for (uint32_t row = 0; row < 3; ++row) layer.toRgb[row] = a.Constant(3 + 3 * number + row);

@@ -70,7 +70,7 @@ private:
     static constexpr size_t kMostPictures = 3;
 
     void AddVideo(const Arguments& a, uint32_t picture, uint32_t video, Layer& layer) const {
-        layer.SetChroma(a.Sampled(programs::kChromaNames[picture]));
+        layer.OrderChroma(a.Sampled(programs::kChromaNames[picture]));
         for (uint32_t row = 0; row < 3; ++row) layer.toRgb[row] = a[programs::kRowNames[video][row]];
         if (!shown_.HasKeyedVideo() || video + 1 != shown_.videos) return;
         layer.isKeyed = int32_t(a["lumaFlag"]) != 0;

@@ -8,6 +8,9 @@ namespace {
 
 constexpr Lane Texels::*kColorLanes[] = {&Texels::x, &Texels::y, &Texels::z, &Texels::w};
 
+/// Packed pictures have Cb in their second byte and Cr in the last one.
+bool IsPacked(const Texture& chroma) { return chroma.GetImage().format.bits[2] != 0; }
+
 void Multiply(Lane& lane, float factor, uint32_t count) {
     for (uint32_t i = 0; i < count; ++i) lane[i] *= factor;
 }
@@ -24,11 +27,26 @@ void ConvertYuv(const Layer& layer, uint32_t count, Texels& colors) {
 
 }  // namespace
 
-void Layer::SetChroma(const Texture& plane) {
-    // Packed pictures have Cb in their second byte and Cr in the last one.
-    const bool isPacked = plane.GetImage().format.bits[2] != 0;
-    chroma.emplace(plane.Selecting(isPacked ? std::array<uint32_t, 4>{3, 1, 2, 3}
-                                            : std::array<uint32_t, 4>{1, 0, 2, 3}));
+void Layer::SetChroma(const Texture& texture) {
+    chroma.emplace(texture);
+    // The last elements of odd sizes cover a pixel more than there is.
+    const auto part = [](uint32_t pixels, uint32_t covered) { return float(pixels) / float(covered); };
+    chromaScale = {part(picture.Width(), 2 * texture.Width()),
+                   part(picture.Height(), (IsPacked(texture) ? 1 : 2) * texture.Height())};
+}
+
+void Layer::OrderChroma(const Texture& plane) {
+    SetChroma(plane.Selecting(IsPacked(plane) ? std::array<uint32_t, 4>{3, 1, 2, 3}
+                                              : std::array<uint32_t, 4>{1, 0, 2, 3}));
+}
+
+Coordinates Layer::FindChroma(const Coordinates& luma, uint32_t count) const {
+    Coordinates at;
+    for (uint32_t i = 0; i < count; ++i) {
+        at.x[i] = luma.x[i] * chromaScale[0] + chromaShift[0];
+        at.y[i] = luma.y[i] * chromaScale[1] + chromaShift[1];
+    }
+    return at;
 }
 
 void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count, Texels& colors) const {
@@ -40,12 +58,7 @@ void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count,
     }
     Texels luma, chroma;
     layer.picture.Sample(at, count, luma);
-    Coordinates chromaAt = at;
-    for (uint32_t i = 0; i < count; ++i) {
-        chromaAt.x[i] += layer.chromaShift[0];
-        chromaAt.y[i] += layer.chromaShift[1];
-    }
-    layer.chroma->Sample(chromaAt, count, chroma);
+    layer.chroma->Sample(layer.FindChroma(at, count), count, chroma);
     for (uint32_t channel = 0; channel < 3; ++channel) {
         const auto& row = layer.toRgb[2 - channel];
         Lane& out = colors.*kColorLanes[channel];

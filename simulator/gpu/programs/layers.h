@@ -12,9 +12,10 @@ namespace sim {
 
 /// One picture of a composition. Colours are blue, green, red.
 struct Layer {
-    Texture picture{{}};                          // a plane, or the luma of a video
-    std::optional<Texture> chroma{};              // Cr, then Cb
-    std::array<float, 2> chromaShift{};           // its place from that of luma
+    Texture picture{{}};                     // a plane, or the luma of a video
+    std::optional<Texture> chroma{};         // Cr, then Cb
+    std::array<float, 2> chromaScale{1, 1};  // its coordinates for those of luma
+    std::array<float, 2> chromaShift{};
     std::array<std::array<float, 4>, 3> toRgb{};  // of YUV: what red, green and blue are made of
     float alpha = 1;
     std::array<float, 2> key{};  // a video lets through what lies below where its luma is between these
@@ -22,8 +23,11 @@ struct Layer {
     bool isYuv = false;  // a plane with Cr, Cb and luma
     LightConversion light{};
 
-    /// From the chroma plane of a video, or from a packed video as a whole.
-    void SetChroma(const Texture& plane);
+    /// The chroma plane of a video, or a packed video as a whole, with Cr first and then Cb.
+    void SetChroma(const Texture& texture);
+    /// The same in the plane's own order.
+    void OrderChroma(const Texture& plane);
+    Coordinates FindChroma(const Coordinates& luma, uint32_t count) const;
 };
 
 /// Blends layers over each other.

@@ -24,7 +24,7 @@ public:
         for (uint32_t row = 0; row < 3; ++row) rows_[row] = a[programs::kOutputRowNames[row]];
         if (!keepsColors_) layer.alpha = a["alpha"];
         if (!isPlane_) {
-            layer.SetChroma(a.Sampled("srcUV"));
+            layer.OrderChroma(a.Sampled("srcUV"));
             layer.toRgb = {a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]};
             blend_.SetGamma(a["gamma"], a["approxGamma"]);
         }
@@ -83,7 +83,7 @@ private:
         if (keepsColors_) {
             Texels chroma;
             layer.picture.Sample(at, count, yuv);
-            layer.chroma->Sample(at, count, chroma);
+            layer.chroma->Sample(layer.FindChroma(at, count), count, chroma);
             yuv.y = chroma.y;
             yuv.z = chroma.x;
             return;

@@ -1,10 +1,12 @@
 #include "videoproc/device/compose_step.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "services/settings.h"
 #include "videoproc/device/region_splitter.h"
 #include "videoproc/launchers/kernel_compositor.h"
@@ -153,6 +155,13 @@ private:
         const auto across = static_cast<float>(layer.destination.right - layer.destination.left);
         const auto down = static_cast<float>(layer.destination.bottom - layer.destination.top);
         const bool isTurned = layer.rotation % 180 == 90;
+        // Pixels of videos share their chroma.
+        const uint32_t step = layer.kind == PcomLayer::Kind::Video ? 2 : 1;
+        const auto endOf = [step](float left, float right) {
+            constexpr float kMost = 1 << 20;
+            const float end = std::fmin(std::fmax(left, right), kMost);
+            return end > 0 ? static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(std::ceil(end)), step)) : 0;
+        };
         return {.surface = layer.surface,
                 .view = layer.view,
                 .isVideo = layer.kind == PcomLayer::Kind::Video,
@@ -161,7 +170,9 @@ private:
                 .matrix = layer.matrix,
                 .light = layer.light,
                 .rotation = layer.rotation,
-                .scale = {width / (isTurned ? down : across), height / (isTurned ? across : down)}};
+                .scale = {width / (isTurned ? down : across), height / (isTurned ? across : down)},
+                .end = {endOf(layer.wholeSource.left, layer.wholeSource.right),
+                        endOf(layer.wholeSource.top, layer.wholeSource.bottom)}};
     }
     ComposeInput DescribeTarget(VideoSurface& target) const {
         return {.surface = &target,
@@ -187,6 +198,19 @@ std::array<float, 2> ComposeInput::KeyLimits() const {
     if (!key || (*key)[1] == 0) return {};
     const auto [low, high] = *key;
     return {(static_cast<float>(low) - kRounded) / kSteps, (static_cast<float>(high) + kRounded) / kSteps};
+}
+
+TextureSize ComposeInput::SizeOf(const HwSurface& plane) const {
+    const auto part = [](uint32_t pixels, uint32_t covered, uint32_t all) {
+        return pixels == 0 ? 0 : std::min(static_cast<uint32_t>(DivideUp(pixels, covered)), all);
+    };
+    return {part(end[0], plane.columnsOfPixels, plane.width), part(end[1], plane.rowsOfPixels, plane.height)};
+}
+
+std::array<float, 2> ComposeInput::ExtentOf(const HwSurface& plane) const {
+    const auto [width, height] = SizeOf(plane);
+    return {static_cast<float>((width != 0 ? width : plane.width) * plane.columnsOfPixels),
+            static_cast<float>((height != 0 ? height : plane.height) * plane.rowsOfPixels)};
 }
 
 ComposedTarget ComposedTargetOf(SurfaceFormat format) {

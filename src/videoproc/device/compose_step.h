@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "gpu/hw_surface.h"
 #include "programs/composition.h"
 #include "videoproc/device/layer.h"
 
@@ -23,9 +24,15 @@ struct ComposeInput {
     PictureLight light{};
     uint32_t rotation = 0;
     std::array<float, 2> scale{1, 1};  ///< columns and rows of the source for one of the target
+    std::array<uint32_t, 2> end{};     ///< pixels of the view from which on programs see nothing; 0 for none
 
     /// Luma between these isn't shown; 0 and 0 without a key.
     std::array<float, 2> KeyLimits() const;
+    /// What programs see of one of the view's planes.
+    TextureSize SizeOf(const HwSurface& plane) const;
+    /// The same in pixels of the view: what coordinates count as 1. The last elements of odd sizes cover a
+    /// pixel more than there is.
+    std::array<float, 2> ExtentOf(const HwSurface& plane) const;
     bool operator==(const ComposeInput&) const = default;
 };
 

@@ -1,6 +1,7 @@
 #include "videoproc/device/layer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 
 #include "gpu/video_surface.h"
@@ -52,6 +53,15 @@ SurfaceRect PcomLayer::SourceOf(const PixelRect& area) const {
     const float width = source.right - source.left, height = source.bottom - source.top;
     return {source.left + across[0] * width, source.top + down[0] * height, source.left + across[1] * width,
             source.top + down[1] * height};
+}
+
+bool PcomLayer::IsScaled() const {
+    constexpr float kExact = 1.0f / 64;  // pictures that were cut may have lost some digits
+    const PixelRect& to = destination;
+    const auto across = static_cast<float>(to.right - to.left), down = static_cast<float>(to.bottom - to.top);
+    const bool isTurned = rotation % 180 == 90;
+    return std::fabs(source.right - source.left - (isTurned ? down : across)) > kExact ||
+           std::fabs(source.bottom - source.top - (isTurned ? across : down)) > kExact;
 }
 
 bool PcomLayer::ClipTo(const PixelRect& area) {

@@ -39,6 +39,9 @@ struct PcomLayer {
     PlaneRole view = PlaneRole::Frame;  ///< of a video, which may show one field
     SurfaceRect source{};               ///< pixels of the view
     PixelRect destination{};
+    /// All that is shown of the view, also where the source has been cut at the frame's edge. What lies
+    /// beside it doesn't mix with its edges. Empty for the whole view.
+    SurfaceRect wholeSource{};
     uint8_t alpha = 255;
     /// Of what the layer would add or, below 0, take away. Other than 1 only where several layers are shown
     /// for one picture.
@@ -57,6 +60,7 @@ struct PcomLayer {
     bool IsOpaque() const;
     /// The part of the source that falls on an area inside the destination.
     SurfaceRect SourceOf(const PixelRect& area) const;
+    bool IsScaled() const;
     /// Keeps what lies in the area. False if nothing does.
     bool ClipTo(const PixelRect& area);
 };

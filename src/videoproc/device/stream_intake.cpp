@@ -1,6 +1,7 @@
 #include "videoproc/device/stream_intake.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "module/adapter_core.h"
@@ -89,6 +90,14 @@ SurfaceFormat FormatOfMemory(uint32_t fourcc) {
     }
 }
 
+/// The pixels of the reduced picture that show nothing else.
+SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, const VideoSurface& reduced) {
+    const float across = static_cast<float>(reduced.GetWidth()) / static_cast<float>(whole.GetWidth()),
+                down = static_cast<float>(reduced.GetHeight()) / static_cast<float>(whole.GetHeight());
+    return {std::ceil(part.left * across), std::ceil(part.top * down), std::floor(part.right * across),
+            std::floor(part.bottom * down)};
+}
+
 /// Copies 32-bit pixels.
 CompositionResult CopyPixels(const MemoryPicture& picture, const PixelRect& area, VideoSurface& surface) {
     if (area.IsEmpty()) return Ok;
@@ -120,6 +129,7 @@ PcomLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
     layer.kind = PcomLayer::KindOf(*surface);
     layer.source = {static_cast<float>(stream.source.left), static_cast<float>(stream.source.top),
                     static_cast<float>(stream.source.right), static_cast<float>(stream.source.bottom)};
+    layer.wholeSource = layer.source;
     if (stream.kind == Stream::kSecondVideo && (stream.flags & Stream::kHasKey) != 0)
         layer.key = {stream.keyLow, stream.keyHigh};
 
@@ -252,9 +262,12 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
     stream.destination = ToRecord(layer.destination);
     if (!isColor) stream.source = ToRecord(layer.source);
     if ((stream.moreFlags & Stream::kIsReduced) != 0) {
+        const VideoSurface& whole = *surface;
         const CompositionResult result = Reduce(stream, surface);
         if (result != Ok) return result;
+        const SurfaceRect part = ReducedPart(layer.wholeSource, whole, *surface);
         layer = MakeStreamLayer(stream, surface);
+        layer.wholeSource = part;
     }
     if (layers.all.empty()) AddBackground(stream, layer, layers);
     const bool isFirst = stream.kind == Stream::kMainVideo && !layers.videos[Stream::kMainVideo];

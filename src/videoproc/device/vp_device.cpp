@@ -1,6 +1,7 @@
 #include "videoproc/device/vp_device.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
@@ -87,6 +88,7 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
         .surface = view.surface,
         .source = view.source,
         .destination = ToPixels(stream.destination),
+        .wholeSource = view.source,
         .alpha = static_cast<uint8_t>(ToByte(stream.alpha.value_or(1))),
         .rotation = stream.rotation,
     };
@@ -108,6 +110,15 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
     layer.matrix = CscMatrix(device, colors.ToRgb(), {.application = &stream.controls});
     layer.light = LightOf(stream.colors, *view.surface);
     return layer;
+}
+
+/// Another picture that has the layer's part in this place.
+void ShowInstead(PcomLayer& layer, VideoSurface* picture, const SurfaceRect& part) {
+    const float right = part.left - layer.wholeSource.left, down = part.top - layer.wholeSource.top;
+    const auto& [left, top, end, bottom] = layer.source;
+    layer.source = {left + right, top + down, end + right, bottom + down};
+    layer.surface = picture;
+    layer.wholeSource = part;
 }
 
 }  // namespace
@@ -135,43 +146,18 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
         const TargetColors colors = ColorsOf(frame, target);
         std::vector<PcomLayer> layers;
         if (frame.background) layers.push_back(MakeBackground(*frame.background, area));
-        for (size_t i = 0; i < frame.streams.size(); ++i) {
-            const PcomStream& stream = frame.streams[i];
-            const PcomStream::View& whole = stream.views[eye];
-            if (!whole.surface) continue;
-            PcomStream::View view{.surface = whole.surface, .source = whole.source, .shape = whole.shape};
-            Status status = CutOutPart(stream, view, i, target.GetStateFlagB());
-            if (status != Status::Ok) return status;
+        for (const PcomStream& stream : frame.streams) {
+            const PcomStream::View& view = stream.views[eye];
+            if (!view.surface) continue;
             const auto layer = MakeLayer(stream, view, area);
-            if (layer) status = AddLayers(layers, view, *layer, target, colors);
+            if (!layer) continue;
+            const Status status = AddLayers(layers, view, *layer, target, colors);
             if (status != Status::Ok) return status;
         }
         const Status status = Compose(layers, target, colors);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
-}
-
-Status PcomVpDevice::CutOutPart(const PcomStream& stream, PcomStream::View& view, size_t place,
-                                bool isMarked) {
-    const auto& [left, top, right, bottom] = view.source;
-    const bool isTurned = stream.rotation % 180 != 0;
-    const SurfaceRect shown = isTurned ? SurfaceRect{top, left, bottom, right} : view.source;
-    if (stream.destination.HasSizeOf(shown) ||
-        !(BeginsInside(*view.surface, view.source) || EndsInside(*view.surface, view.source)))
-        return Status::Ok;
-    parts_.resize(std::max(parts_.size(), place + 1));
-    auto& [picture, shape] = parts_[place];
-    SurfaceRect part = view.source;
-    Status status = Status::Ok;
-    const VideoSurface* const whole = view.shape;
-    for (VideoSurface* const read : {view.surface, view.shape})
-        if (read) read->ClearPendingFlag(VideoSurface::kReadUse);
-    if (whole) status = CutOut(view.shape, part, shape, isMarked || whole->GetStateFlagB(), view.surface);
-    // Both or neither, as they share a place.
-    if (status == Status::Ok && (!whole || view.shape != whole))
-        status = CutOut(view.surface, view.source, picture, isMarked || view.surface->GetStateFlagB(), whole);
-    return status;
 }
 
 Status PcomVpDevice::AddLayers(std::vector<PcomLayer>& layers, const PcomStream::View& view,
@@ -192,10 +178,14 @@ Status PcomVpDevice::AddLayers(std::vector<PcomLayer>& layers, const PcomStream:
     picture.key.reset();
     picture.replaces = true;
     std::array over{picture, shape};
+    // Both are shown twice. The frame may get another layer below all.
+    Status status = MakePictures(over, layers.size() + 1, target.GetStateFlagB());
+    if (status != Status::Ok) return status;
+    std::tie(picture, shape) = std::tie(over[0], over[1]);
     if (IsTwoPlane420(target.GetFormat())) std::ranges::for_each(over, Extend);
     shapes_.resize(std::max(shapes_.size(), layers.size() + 1));
     OwnedSurface& both = shapes_[layers.size()];
-    Status status = KeepSurface(device_, both, target, SurfaceFormat::R16G16B16A16F);
+    status = KeepSurface(device_, both, target, SurfaceFormat::R16G16B16A16F);
     if (status == Status::Ok) status = ComposeOnto(over, *both, colors);
     if (status != Status::Ok) return status;
     // Half of the picture, and twice all that is there then.
@@ -245,7 +235,7 @@ Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSur
 Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target,
                                  const TargetColors& colors) {
     std::vector<PcomLayer> shown(layers.begin(), layers.end());
-    Status status = MakePictures(shown, target.GetStateFlagB());
+    Status status = MakePictures(shown, 0, target.GetStateFlagB());
     if (status != Status::Ok) return status;
     const bool areAllThere = HasPlanes(target) && std::ranges::all_of(shown, [](const PcomLayer& layer) {
                                  return !layer.surface || HasPlanes(*layer.surface);
@@ -299,12 +289,23 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput outpu
     return steps.empty() && !layers.empty() ? Status::NotSupported : compositor.Draw(steps);
 }
 
-Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers, bool areMarked) {
-    pictures_.resize(std::max(pictures_.size(), layers.size()));
+Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers, size_t place, bool areMarked) {
+    pictures_.resize(std::max(pictures_.size(), place + layers.size()));
+    parts_.resize(pictures_.size());
+    const std::vector<PcomLayer> given(layers.begin(), layers.end());
     for (size_t i = 0; i < layers.size(); ++i) {
         PcomLayer& layer = layers[i];
-        OwnedSurface& picture = pictures_[i];
+        OwnedSurface& picture = pictures_[place + i];
         Status status = Status::Ok;
+        // Some videos are shown in several places.
+        const auto below = std::span(given).first(i);
+        const auto other = std::ranges::find_if(below, [&](const PcomLayer& each) {
+            return each.surface == layer.surface && each.wholeSource == layer.wholeSource;
+        });
+        if (layer.surface && other != below.end()) {
+            const PcomLayer& made = layers[static_cast<size_t>(other - below.begin())];
+            ShowInstead(layer, made.surface, made.wholeSource);
+        }
         if (layer.surface && layer.surface->GetFormat() == SurfaceFormat::NV12Stacked) {
             status = KeepSurface(device_, picture, layer.surface->GetWidth(), layer.surface->GetHeight(),
                                  SurfaceFormat::NV12, areMarked || layer.surface->GetStateFlagB());
@@ -312,19 +313,35 @@ Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers, bool areMarked) {
                 picture->SetChromaSiting(layer.surface->GetChromaSiting());
                 status = BlitSurface(*picture, *layer.surface);
             }
+            layer.surface = picture.get();
         } else if (i != 0 && layer.kind == PcomLayer::Kind::Color && !layer.IsOpaque()) {
             constexpr uint32_t kSide = 2;
             status = KeepSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, areMarked);
             if (status == Status::Ok) status = FillSurface(*picture, layer.color);
             layer.kind = PcomLayer::Kind::Plane;
             layer.source = {0, 0, kSide, kSide};
-        } else {
-            continue;
+            layer.surface = picture.get();
         }
+        if (status == Status::Ok && layer.surface) status = CutOutPart(layer, parts_[place + i], areMarked);
         if (status != Status::Ok) return status;
-        layer.surface = picture.get();
     }
     return Status::Ok;
+}
+
+Status PcomVpDevice::CutOutPart(PcomLayer& layer, OwnedSurface& part, bool isMarked) const {
+    VideoSurface& picture = *layer.surface;
+    if (layer.wholeSource == SurfaceRect{} || !layer.IsScaled()) return Status::Ok;
+    // Programs know where images end, but for the columns of those without a pitch.
+    const auto height = static_cast<float>(picture.GetHeight());
+    const bool hasMoreColumns =
+        EndsInside(picture, {layer.wholeSource.left, 0, layer.wholeSource.right, height});
+    if (!BeginsInside(picture, layer.wholeSource) && !(usesKernels_ && hasMoreColumns)) return Status::Ok;
+    picture.ClearPendingFlag(VideoSurface::kReadUse);
+    VideoSurface* copy = &picture;
+    SurfaceRect shown = layer.wholeSource;
+    const Status status = CutOut(copy, shown, part, isMarked || picture.GetStateFlagB());
+    ShowInstead(layer, copy, shown);
+    return status;
 }
 
 }  // namespace mmd

@@ -83,9 +83,6 @@ public:
     Status Compose(std::span<const PcomLayer> layers, VideoSurface& target, const TargetColors& colors = {});
 
 private:
-    /// Leaves out what lies beside the part that is shown of a picture, as it would mix with scaled edges.
-    /// `place` is the stream's one in the frame.
-    Status CutOutPart(const PcomStream& stream, PcomStream::View& view, size_t place, bool isMarked);
     /// Adds the layer of a stream, which may take several.
     Status AddLayers(std::vector<PcomLayer>& layers, const PcomStream::View& view, const PcomLayer& layer,
                      VideoSurface& target, const TargetColors& colors);
@@ -96,9 +93,11 @@ private:
     /// For targets whose black and white lie inside of their range.
     Status ComposeWithBias(std::span<const PcomLayer> layers, VideoSurface& target,
                            const TargetColors& colors);
-    /// No program reads decode targets whose fields lie apart, or blends colours with what lies below: such
-    /// layers become pictures.
-    Status MakePictures(std::span<PcomLayer> layers, bool areMarked);
+    /// Layers that no program reads as they are become pictures: decode targets whose fields lie apart,
+    /// colours that blend with what lies below, and scaled parts of which programs can't be told the edges.
+    /// `place` is the first one's in the frame.
+    Status MakePictures(std::span<PcomLayer> layers, size_t place, bool areMarked);
+    Status CutOutPart(PcomLayer& layer, OwnedSurface& part, bool isMarked) const;
 
     MmdDeviceBase& device_;
     const bool usesKernels_;
@@ -106,9 +105,10 @@ private:
     std::unique_ptr<Compositor> lightCompositor_;  ///< once it is needed
     OwnedSurface intermediate_;
     OwnedSurface unbiased_;
-    std::vector<OwnedSurface> pictures_;              ///< by layer
-    std::vector<OwnedSurface> shapes_;                ///< by layer
-    std::vector<std::array<OwnedSurface, 2>> parts_;  ///< by stream: of its picture, and of its shape
+    // By layer.
+    std::vector<OwnedSurface> pictures_;
+    std::vector<OwnedSurface> parts_;
+    std::vector<OwnedSurface> shapes_;
 };
 
 }  // namespace mmd

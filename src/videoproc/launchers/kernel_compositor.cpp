@@ -32,9 +32,7 @@ struct Placement {
         if (input.rotation == 90) sine = -1, cosine = 0, first = {0, width - 1};
         if (input.rotation == 180) cosine = -1, first = {width - 1, height - 1};
         if (input.rotation == 270) sine = 1, cosine = 0, first = {height - 1, 0};
-        const SurfaceView& view = *input.surface->GetPlane(input.view);
-        const std::array size{static_cast<float>(view.GetPlaneWidth()),
-                              static_cast<float>(view.GetViewHeight())};
+        const std::array size = input.ExtentOf(*input.surface->GetPlane(input.view)->GetPlaneResource(0));
         const std::array shown{source.right - source.left, source.bottom - source.top};
         const std::array items{isTurned ? height : width, isTurned ? width : height};
         const std::array begin{source.left, source.top};
@@ -55,11 +53,15 @@ void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInpu
     const HwSurface& first = *view.GetPlaneResource(0);
     if (!input.isVideo) {
         const bool hasAlpha = input.surface->GetFormat() != SurfaceFormat::XRGB8888;
-        launch.Image(first, hasAlpha ? OrderOf(step, *input.surface) : ZupChannelOrder::RGBx);
+        launch.Image(first, hasAlpha ? OrderOf(step, *input.surface) : ZupChannelOrder::RGBx,
+                     input.SizeOf(first));
     } else if (input.surface->GetFormat() == SurfaceFormat::YUY2) {
-        launch.Image(first, ZupChannelOrder::RG).Image(first, ZupChannelOrder::RGBA);
+        launch.Image(first, ZupChannelOrder::RG, input.SizeOf(first))
+            .Image(first, ZupChannelOrder::RGBA, input.SizeOf(first));
     } else {
-        launch.Image(first, ZupChannelOrder::R).Image(*view.GetPlaneResource(1), ZupChannelOrder::RG);
+        const HwSurface& chroma = *view.GetPlaneResource(1);
+        launch.Image(first, ZupChannelOrder::R, input.SizeOf(first))
+            .Image(chroma, ZupChannelOrder::RG, input.SizeOf(chroma));
     }
 }
 
@@ -158,11 +160,12 @@ void SetVideoPlace(KernelLaunch& launch, const ComposeInput& input, const Compos
     const std::array items{static_cast<float>(isTurned ? down : across),
                            static_cast<float>(isTurned ? across : down)};
     const SurfaceView& view = *input.surface->GetPlane(input.view);
-    const auto width = static_cast<float>(view.GetPlaneWidth()),
-               height = static_cast<float>(view.GetViewHeight());
+    const auto [width, height] = input.ExtentOf(*view.GetPlaneResource(0));
     launch.Set(across, down, items[0], items[1], (source.left + 0.5f) / width, (source.top + 0.5f) / height);
-    if (input.surface->GetFormat() != SurfaceFormat::YUY2)
-        launch.Set((source.left + 1) / width, (source.top + 1) / height);  // of chroma
+    if (input.surface->GetFormat() != SurfaceFormat::YUY2) {
+        const auto chroma = input.ExtentOf(*view.GetPlaneResource(1));
+        launch.Set((source.left + 1) / chroma[0], (source.top + 1) / chroma[1]);
+    }
     const bool isFarAcross = input.rotation == 180 || input.rotation == 270;
     const bool isFarDown = input.rotation == 90 || input.rotation == 180;
     launch.Set(placement.step[0], placement.step[1], placement.sine, placement.cosine, int32_t{isFarAcross},

@@ -33,23 +33,30 @@ KernelLaunch::KernelLaunch(MmdDeviceBase& device, uint32_t kernel)
       isThere_(objects_ || device.Get<KernelLibrary>().Has(kernel)),
       isGood_(objects_) {}
 
-KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order, ZupChannelType type) {
+KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order, ZupChannelType type,
+                                  const TextureSize& size) {
     // Pictures of one pixel have no chroma, and no image has a size of 0.
     isGood_ = isGood_ && plane.width != 0 && plane.height != 0;
-    if (isGood_)
-        SetObject(ZupCreateImageFromSurfacePlaneAs(*objects_.context, plane.owner->Surface(),
-                                                   FindPlaneIndex(plane), {order, type}));
+    if (!isGood_) return *this;
+    auto image = ZupCreateImageFromSurfacePlaneAs(*objects_.context, plane.owner->Surface(),
+                                                  FindPlaneIndex(plane), {order, type});
+    if (image) {
+        ZupImageDesc& shown = image->Planes().front().desc;
+        if (size.width != 0) shown.width = shown.width * size.width / plane.width;
+        if (size.height != 0) shown.height = size.height;
+    }
+    SetObject(std::move(image));
     return *this;
 }
 
-KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order) {
+KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order, const TextureSize& size) {
     // Two pixels of a packed picture may count as one element, so the surface's format tells the depth.
     const SurfaceFormat format = plane.owner->Surface().GetFormat();
-    if (format == SurfaceFormat::R16G16B16A16F) return Image(plane, order, ZupChannelType::HalfFloat);
+    if (format == SurfaceFormat::R16G16B16A16F) return Image(plane, order, ZupChannelType::HalfFloat, size);
     if (format == SurfaceFormat::RGB2101010 || format == SurfaceFormat::RGB2101010_XR_BIAS)
-        return Image(plane, order, ZupChannelType::UnormInt101010);
+        return Image(plane, order, ZupChannelType::UnormInt101010, size);
     const bool isDeep = format == SurfaceFormat::P010;
-    return Image(plane, order, isDeep ? ZupChannelType::UnormInt16 : ZupChannelType::UnormInt8);
+    return Image(plane, order, isDeep ? ZupChannelType::UnormInt16 : ZupChannelType::UnormInt8, size);
 }
 
 KernelLaunch& KernelLaunch::Image(const HwSurface& plane) {

@@ -12,6 +12,7 @@
 #include "compute/image_format.h"
 #include "compute/mem_object.h"
 #include "gpu/blit_module.h"
+#include "gpu/hw_surface.h"
 #include "kernels/library/kernel_library.h"
 #include "services/status.h"
 
@@ -28,10 +29,12 @@ class KernelLaunch {
 public:
     KernelLaunch(MmdDeviceBase& device, uint32_t kernel);
 
-    /// The frame's plane, also for that of a field: kernels are told which lines to take.
-    KernelLaunch& Image(const HwSurface& plane, ZupChannelOrder order, ZupChannelType type);
+    /// The frame's plane, also for that of a field: kernels are told which lines to take. With a size it ends
+    /// earlier.
+    KernelLaunch& Image(const HwSurface& plane, ZupChannelOrder order, ZupChannelType type,
+                        const TextureSize& size = {});
     /// As many bits for each channel as the plane has.
-    KernelLaunch& Image(const HwSurface& plane, ZupChannelOrder order);
+    KernelLaunch& Image(const HwSurface& plane, ZupChannelOrder order, const TextureSize& size = {});
     /// With the plane's own channels.
     KernelLaunch& Image(const HwSurface& plane);
     /// A plane as memory.

@@ -135,22 +135,23 @@ std::array<Vertex, kCorners> VerticesOf(const ComposeStep& step, const Piece& pi
     for (size_t layer = 0; layer < step.inputs.size(); ++layer) {
         const ComposeInput& input = step.inputs[layer];
         const SurfaceView& view = *input.surface->GetPlane(input.view);
-        const auto width = static_cast<float>(view.GetPlaneWidth()),
-                   height = static_cast<float>(view.GetViewHeight());
         const auto corners = CornersOf(piece.place->sources[layer], input.rotation);
         const auto at = [&](size_t vertex, size_t axis) {
             const auto [x, y] = parts[vertex];
             return std::lerp(std::lerp(corners[0][axis], corners[1][axis], x),
                              std::lerp(corners[3][axis], corners[2][axis], x), y);
         };
-        const auto add = [&](float shift) {
+        const auto add = [&](float shift, size_t plane) {
             if (next == Vertex::kTextures) return;
+            const auto [width, height] = input.ExtentOf(*view.GetPlaneResource(plane));
             for (size_t i = 0; i < kCorners; ++i)
                 vertices[i].textures[next] = {(at(i, 0) + shift) / width, (at(i, 1) + kFirstMiddle) / height};
             ++next;
         };
-        add(kFirstMiddle);
-        if (input.isVideo) add(ChromaSampleOffset(*input.surface, *step.target));
+        add(kFirstMiddle, 0);
+        if (!input.isVideo) continue;
+        const bool isPacked = input.surface->GetFormat() == SurfaceFormat::YUY2;
+        add(ChromaSampleOffset(*input.surface, *step.target), isPacked ? 0 : 1);
     }
     return vertices;
 }
@@ -184,33 +185,35 @@ uint32_t BindInput(const ComposeStep& step, const ComposeInput& input, uint32_t 
     const SurfaceView& view = *input.surface->GetPlane(input.view);
     const HwSurface& first = *view.GetPlaneResource(0);
     const SurfaceFormat format = input.surface->GetFormat();
+    const auto bind = [&](const HwSurface& plane, uint32_t place, TextureBinding texture) {
+        const auto [width, height] = input.SizeOf(plane);
+        texture.width = width;
+        texture.height = height;
+        texture.filter = kLinear;
+        plane.BindTexture(place, texture);
+    };
     if (!input.isVideo) {
         const ComponentSelect alpha = format == SurfaceFormat::XRGB8888 ? One : W;
         const ComponentSelects blueFirst{X, Y, Z, alpha}, redFirst{Z, Y, X, alpha};
         const bool isTarget = input.surface == step.target;  // which may hold more than its format tells
-        first.BindTexture(unit, {.selects = IsRedFirst(step, format) ? redFirst : blueFirst,
-                                 .format = isTarget ? FormOf(step).format : first.format,
-                                 .filter = kLinear});
+        bind(first, unit,
+             {.selects = IsRedFirst(step, format) ? redFirst : blueFirst,
+              .format = isTarget ? FormOf(step).format : first.format});
         return unit + 1;
     }
     const bool isPacked = format == SurfaceFormat::YUY2;
     const HwSurface& chroma = isPacked ? first : *view.GetPlaneResource(1);
-    first.BindTexture(unit, {.selects = {X, Zero, Zero, Zero},
-                             .format = isPacked ? HwFormat::R8G8 : first.format,
-                             .filter = kLinear});
+    bind(first, unit, {.selects = {X, Zero, Zero, Zero}, .format = isPacked ? HwFormat::R8G8 : first.format});
     const ComponentSelects redThenBlue =
         isPacked ? ComponentSelects{W, Y, Zero, Zero} : ComponentSelects{Y, X, Zero, Zero};
-    chroma.BindTexture(
-        unit + 1,
-        {.selects = redThenBlue, .format = isPacked ? HwFormat::R8G8B8A8 : chroma.format, .filter = kLinear});
+    bind(chroma, unit + 1, {.selects = redThenBlue, .format = isPacked ? HwFormat::R8G8B8A8 : chroma.format});
     return unit + 2;
 }
 
 /// How far each input moves from one pixel of the target to the next: {u across, v down, v across, u down}.
 std::array<float, 4> StepOf(const ComposeInput& input) {
-    const SurfaceView& view = *input.surface->GetPlane(input.view);
-    const float x = input.scale[0] / static_cast<float>(view.GetPlaneWidth());
-    const float y = input.scale[1] / static_cast<float>(view.GetViewHeight());
+    const auto [width, height] = input.ExtentOf(*input.surface->GetPlane(input.view)->GetPlaneResource(0));
+    const float x = input.scale[0] / width, y = input.scale[1] / height;
     switch (input.rotation) {
         case 90:
             return {0, 0, -y, x};

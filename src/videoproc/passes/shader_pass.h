@@ -81,11 +81,6 @@ struct ShaderPass {
     std::array<uint8_t, 4> pixels{};
 };
 
-struct TextureSize {
-    uint32_t width = 0;
-    uint32_t height = 0;
-};
-
 /// Constants from the first place on.
 std::vector<ConstantRegister> FloatConstants(std::initializer_list<std::array<float, 4>> values);
 

@@ -45,9 +45,9 @@ bool EndsInside(const VideoSurface& picture, const SurfaceRect& part) {
 }
 
 Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked,
-              const VideoSurface* companion, bool mayBeLarger) {
+              bool mayBeLarger) {
     VideoSurface& whole = *picture;
-    const float step = std::max(SharingPixels(whole), companion ? SharingPixels(*companion) : 1);
+    const float step = SharingPixels(whole);
     const float left = FirstOf(part.left, step), top = FirstOf(part.top, step);
     const SurfaceRect from{left, top, EndOf(part.right, step, whole.GetWidth()),
                            EndOf(part.bottom, step, whole.GetHeight())};

@@ -12,10 +12,10 @@ bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part);
 bool EndsInside(const VideoSurface& picture, const SurfaceRect& part);
 
 /// Makes the part a picture of its own, so that its edges don't mix with what lies beside it when it is
-/// scaled. Both then tell the new one; pictures in the decode engine's layouts stay as they are. A companion
-/// that is cut as well keeps its place beside it. `mayBeLarger`: whoever reads the new picture is told where
-/// the part ends, so parts of many sizes can take turns on one surface.
+/// scaled. Both then tell the new one; pictures in the decode engine's layouts stay as they are.
+/// `mayBeLarger`: whoever reads the new picture is told where the part ends, so parts of many sizes can take
+/// turns on one surface.
 Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked,
-              const VideoSurface* companion = nullptr, bool mayBeLarger = false);
+              bool mayBeLarger = false);
 
 }  // namespace mmd

@@ -73,8 +73,8 @@ private:
     bool IsCopy() const {
         return (had_ == wanted_ && IsPlainRgb(had_)) || (IsTwoPlane420(had_) && IsTwoPlane420(wanted_));
     }
-    /// Programs that draw are told where a picture ends, but not where it begins. Those that compose are told
-    /// neither.
+    /// Programs that draw are told where a picture ends, but not where it begins. RGB that
+    /// becomes NV12 is cut out on all sides.
     bool SeesTooMuch() const {
         const bool isTurned = options_.rotation % 180 != 0;
         const SurfaceRect turned{from_.top, from_.left, from_.bottom, from_.right};
@@ -88,8 +88,7 @@ private:
         VideoSurface* picture = &source_;
         SurfaceRect from = from_;
         const bool copiesRgb = IsPlainRgb(had_) && had_ == wanted_;
-        const Status status =
-            CutOut(picture, from, Parts().part, HasMark(destination_, source_), nullptr, copiesRgb);
+        const Status status = CutOut(picture, from, Parts().part, HasMark(destination_, source_), copiesRgb);
         if (status != Status::Ok) return status;
         // Sizes tell how colours are meant.
         const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);
