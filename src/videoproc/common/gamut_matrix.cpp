@@ -1,5 +1,6 @@
 #include "videoproc/common/gamut_matrix.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace mmd {
@@ -78,6 +79,15 @@ std::optional<Matrix3> RgbToXyz(const ColorPrimaries& primaries) {
         for (auto& part : matrix) part[i] *= share;
     }
     return matrix;
+}
+
+bool HasColorsOf(Gamut gamut, const ColorPrimaries& display) {
+    constexpr float kRounded = 0.001f;  // hosts tell places in small steps
+    const auto displayToXyz = RgbToXyz(display);
+    const auto toDisplay = displayToXyz ? InverseOf(*displayToXyz) : std::nullopt;
+    if (!toDisplay) return true;
+    const Matrix3 shares = *toDisplay * RgbToXyz(PrimariesOf(gamut)).value();
+    return std::ranges::all_of(shares, [](const auto& row) { return std::ranges::min(row) >= -kRounded; });
 }
 
 Matrix3 GamutMatrix(Gamut from, Gamut to, const ColorPrimaries* source) {

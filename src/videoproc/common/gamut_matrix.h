@@ -34,6 +34,8 @@ Gamut GamutOf(ColorConversion conversion);
 
 /// Linear light to CIE XYZ. Empty if the primaries lie on a line.
 std::optional<Matrix3> RgbToXyz(const ColorPrimaries& primaries);
+/// Whether a display mixes all colours of the gamut from its own primaries.
+bool HasColorsOf(Gamut gamut, const ColorPrimaries& display);
 
 /// Turns linear light for one gamut into that for another one. Changes nothing if either is unknown. The
 /// source may tell its real primaries.

@@ -46,17 +46,16 @@ PictureColors ColorsOf(const PcomStream& stream) {
 /// How the light of a stream becomes that of its frame. What nobody tells is as usual.
 HdrDescriptions LightOf(const PcomStream& stream, const PcomFrame& frame) {
     HdrDescriptions light{.source = ColorsOf(stream), .target = ColorsFor(frame)};
-    if (!light.ChangesLight()) {
-        if (!IsBright(frame.colors)) return light;
-        // Planes may never go to a display. Unless somebody describes one, they keep all light.
-        if (!frame.display && IsTwoPlane420(frame.outputs[0]->GetFormat())) return light;
-    }
+    // Planes may never go to a display. Unless somebody describes one, they keep all light.
+    const VideoSurface* const output = frame.outputs[0];
+    const bool hasDisplay = frame.display || (output && !IsTwoPlane420(output->GetFormat()));
+    if (!light.ChangesLight() && !hasDisplay) return light;
     const auto addressOf = [](const std::optional<HdrMetadata>& told) { return told ? &*told : nullptr; };
-    const VideoSurface &picture = *stream.views[0].surface, &output = *frame.outputs[0];
+    const VideoSurface& picture = *stream.views[0].surface;
     const Settings& settings = picture.Device().Adapter().GetSettings();
     light.stream = ChooseStreamMetadata(settings, addressOf(stream.light), picture.GetFormat(), light.source);
     light.display =
-        ChooseDisplayMetadata(settings, addressOf(frame.display), output.GetFormat(), light.target);
+        ChooseDisplayMetadata(settings, addressOf(frame.display), output->GetFormat(), light.target);
     return light;
 }
 

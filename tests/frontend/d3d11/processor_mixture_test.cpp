@@ -150,13 +150,18 @@ void Clip(Color& light, double most) {
 Color ShownOf(const Stream& stream, Color code, const Frame& frame) {
     const Space &had = stream.space, &wanted = frame.space;
     const bool isVideo = IsVideo(stream.format), isBright = had.curve != Curve::Plain;
-    const double usual = wanted.curve == Curve::Plain ? 80 : 500, most = frame.brightest.value_or(usual);
-    const double brightest = had.curve == Curve::Hlg ? 1000 : stream.brightest.value_or(4000);
+    const double usual = wanted.curve == Curve::Plain ? 80 : 500,
+                 most = std::min<double>(frame.brightest.value_or(usual),
+                                         wanted.curve == Curve::Hlg ? 1000 : 10000);
+    // Videos may be brighter than they tell.
+    const double brightest =
+        had.curve == Curve::Hlg ? 1000 : std::max<double>(stream.brightest.value_or(4000), most);
     const bool isOther = had.curve != wanted.curve || had.isWide != wanted.isWide;
     // Planes may never go to a display.
     const bool hasDisplay = frame.brightest || !IsVideo(frame.format);
     const bool isTooBright = isVideo && isBright && hasDisplay && brightest > most;
-    if (!isOther && !isTooBright) return code;
+    const bool isTooColorful = isVideo && had.isWide && frame.brightest;
+    if (!isOther && !isTooBright && !isTooColorful) return code;
     Color light = LightOf(code, had, isVideo);
     double white = 80;
     if (isVideo && isBright) {
@@ -179,7 +184,11 @@ Color ShownOf(const Stream& stream, Color code, const Frame& frame) {
         Clip(light, wanted.curve == Curve::Plain ? white : 10000);
     else if (wanted.curve != Curve::Linear || !frame.brightest)
         Clip(light, white);
-    if (wanted.curve == Curve::Hlg) return NitsToHlg(light);
+    if (wanted.curve == Curve::Hlg) {
+        light = NitsToHlg(light);
+        Clip(light, 1);
+        return light;
+    }
     for (double& part : light) {
         if (wanted.curve == Curve::Pq) part = NitsToPq(part);
         if (wanted.curve == Curve::Linear) part /= 80;
@@ -438,30 +447,63 @@ void SetState(ProcessorApplication& app, const Frame& frame) {
     }
 }
 
+void ExpectAsInFormulas(const sim::Chip& chip, const Frame& frame) {
+    constexpr double kRounded = 0.015;
+    SCOPED_TRACE(testing::Message() << chip.family << ": " << frame.Text());
+    ProcessorApplication app(chip);
+    SetState(app, frame);
+    const sim::SurfaceHandle screen =
+        app.device.CreateSurface({.width = app.kWidth, .height = app.kHeight, .format = frame.format});
+    std::vector<const Ticket*> pictures;
+    for (const Stream& stream : frame.streams) pictures.push_back(app.Input(Paint(app, stream)));
+    ASSERT_EQ(app.Blit(app.Output(screen), pictures), 0u);
+    for (int row = 0; row < kRows; ++row)
+        for (int column = 0; column < kColumns; ++column) {
+            const Color is = ReadAt(app, screen, frame.format, column, row),
+                        wanted = HeldAt(frame, column, row);
+            for (size_t i = 0; i < is.size(); ++i)
+                EXPECT_NEAR(is[i], wanted[i], kRounded * std::max(1.0, wanted[i]))
+                    << column << ", " << row << ": " << i;
+        }
+}
+
 /// Whatever comes together, and in whatever light.
 TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
     constexpr uint32_t kFrames = 60;
-    constexpr double kRounded = 0.015;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
         for (uint32_t seed = 0; seed < kFrames; ++seed) {
-            const Frame frame = RandomFrame(seed).Make();
-            SCOPED_TRACE(testing::Message() << chip.family << ", frame " << seed << ": " << frame.Text());
-            ProcessorApplication app(chip);
-            SetState(app, frame);
-            const sim::SurfaceHandle screen = app.device.CreateSurface(
-                {.width = app.kWidth, .height = app.kHeight, .format = frame.format});
-            std::vector<const Ticket*> pictures;
-            for (const Stream& stream : frame.streams) pictures.push_back(app.Input(Paint(app, stream)));
-            ASSERT_EQ(app.Blit(app.Output(screen), pictures), 0u);
-            for (int row = 0; row < kRows; ++row)
-                for (int column = 0; column < kColumns; ++column) {
-                    const Color is = ReadAt(app, screen, frame.format, column, row),
-                                wanted = HeldAt(frame, column, row);
-                    for (size_t i = 0; i < is.size(); ++i)
-                        EXPECT_NEAR(is[i], wanted[i], kRounded * std::max(1.0, wanted[i]))
-                            << column << ", " << row << ": " << i;
-                }
+            SCOPED_TRACE(testing::Message() << "frame " << seed);
+            ExpectAsInFormulas(chip, RandomFrame(seed).Make());
         }
+}
+
+/// Films have the colours that the display has, and all light that it can show, with subtitles or without.
+TEST(ProcessorMixtures, KeepTheColorsOfFilms) {
+    constexpr std::pair<Kind, Kind> kShown[] = {{{sim::kP010, kWide}, {sim::kP010, kWide}},
+                                                {{sim::kNv12, kWide}, {sim::kArgb8888, kWideRgb}},
+                                                {{sim::kP010, kPq}, {sim::kRgb2101010, kPqRgb}},
+                                                {{sim::kP010, kPq}, {sim::kP010, kHlg}}};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const auto& [film, output] : kShown)
+            for (const bool hasText : {false, true}) {
+                Frame frame{.format = output.first, .space = output.second, .brightest = 4000};
+                Stream picture{.format = film.first, .space = film.second, .brightest = 400};
+                const double unit = MostOf(film.first) == 255 ? 0.25 : 1;
+                for (int i = 0; i < kColumns * kRows; ++i) {
+                    const Color yuv = ToYuv({0.7, 0.05 * i, 0.1}, film.second);
+                    picture.codes.push_back({int(yuv[0] * unit), int(yuv[1] * unit), int(yuv[2] * unit)});
+                }
+                frame.streams = {picture};
+                if (hasText)
+                    frame.streams.push_back({.format = sim::kArgb8888,
+                                             .space = kPlainRgb,
+                                             .top = kRows - 1,
+                                             .columns = 1,
+                                             .rows = 1,
+                                             .codes = {{200, 200, 200, 255}},
+                                             .alpha = 1.0f});
+                ExpectAsInFormulas(chip, frame);
+            }
 }
 
 }  // namespace

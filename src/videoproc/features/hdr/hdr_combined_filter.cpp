@@ -49,7 +49,9 @@ LuminanceRange SourceRange(const HdrConversion& conversion) {
     if (curve == LightCurve::Hlg && isVideo) return kHlgRange;
     const LuminanceRange& told = conversion.stream.range;
     constexpr float kSmallest = 0.01f;
-    return {told.least, told.most >= kSmallest ? told.most : IsBright(curve) ? 4000.0f : 80.0f};
+    const float most = told.most >= kSmallest ? told.most : IsBright(curve) ? 4000.0f : 80.0f;
+    // Videos may be brighter than they tell. The display shows what it can.
+    return {told.least, std::max(most, conversion.display.range.most)};
 }
 
 uint32_t NumberOf(LightCurve curve) { return static_cast<uint32_t>(curve); }

@@ -71,6 +71,9 @@ bool HdrDescriptions::ChangesLight() const {
     constexpr float kTolerance = 0.5f;
     if (!source || !target) return false;
     if (!source->Light().IsLike(target->Light())) return true;
+    // Displays that don't have all colours of plain videos show them as they are.
+    const bool isWide = source->matrix == PictureColors::Matrix::Bt2020;
+    if (isWide && display && !HasColorsOf(Gamut::Bt2020, display->primaries)) return true;
     if (source->curve == LightCurve::Usual || !stream || !display) return false;
     const float most = source->curve == LightCurve::Hlg ? kHlgRange.most : stream->range.most;
     return most > display->range.most + kTolerance;
@@ -99,6 +102,8 @@ HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* g
 
     Replace(settings, Setting::DisplayMaxLuminance, 1, metadata.range.most);
     Replace(settings, Setting::DisplayMinLuminance, 10000, metadata.range.least);
+    const bool isHlg = colors && colors->curve == programs::LightCurve::Hlg;
+    if (isHlg) metadata.range.most = std::min(metadata.range.most, kHlgRange.most);  // more has no code
     metadata.range = PossibleRange(metadata.range, usual.range);
     constexpr float kUnit = 10000;
     auto& [red, green, blue, white] = metadata.primaries;

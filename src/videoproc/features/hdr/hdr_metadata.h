@@ -26,8 +26,8 @@ struct HdrDescriptions {
     std::optional<HdrMetadata> stream{};
     std::optional<HdrMetadata> display{};
 
-    /// Whether a video needs other codes to look right: those of the target mean other light, or it shows
-    /// less of it than the video was made for.
+    /// Whether a video needs other codes to look right: those of the target mean other light, or the display
+    /// shows less of it than the video was made for, or fewer colours.
     bool ChangesLight() const;
 };
 
