@@ -14,7 +14,7 @@ void DisabledTracePoint(benchmark::State& state) {
 }
 BENCHMARK(DisabledTracePoint);
 
-void SettingLookUp(benchmark::State& state) {
+void SettingLookup(benchmark::State& state) {
     const Settings settings;
     auto id = Setting::EnableMMDQueues;
     for (auto _ : state) {
@@ -22,7 +22,7 @@ void SettingLookUp(benchmark::State& state) {
         benchmark::DoNotOptimize(settings.GetValue(id));
     }
 }
-BENCHMARK(SettingLookUp);
+BENCHMARK(SettingLookup);
 
 }  // namespace
 }  // namespace mmd

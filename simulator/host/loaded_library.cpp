@@ -5,8 +5,8 @@
 namespace sim {
 
 LoadedLibrary::LoadedLibrary(const std::string& path) : handle_(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL)) {
-    if (handle_) initialise_ = reinterpret_cast<decltype(initialise_)>(dlsym(handle_, "mmdllInitUMDFuncs"));
-    if (!initialise_) error_ = dlerror();
+    if (handle_) initialize_ = reinterpret_cast<decltype(initialize_)>(dlsym(handle_, "mmdllInitUMDFuncs"));
+    if (!initialize_) error_ = dlerror();
 }
 
 LoadedLibrary::~LoadedLibrary() {
@@ -16,7 +16,7 @@ LoadedLibrary::~LoadedLibrary() {
 mmd::MmdllEntryTable LoadedLibrary::TakeEntries(mmd::MmdllHostRecord& callbacks) const {
     mmd::MmdllEntryTable entries;
     entries.size = sizeof(entries);
-    initialise_(&callbacks, &entries);
+    initialize_(&callbacks, &entries);
     return entries;
 }
 

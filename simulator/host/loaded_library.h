@@ -15,7 +15,7 @@ public:
     ~LoadedLibrary();
 
     /// False when it could not be loaded; `Error` says why.
-    explicit operator bool() const { return initialise_ != nullptr; }
+    explicit operator bool() const { return initialize_ != nullptr; }
     const std::string& Error() const { return error_; }
 
     /// Hands `callbacks` over and takes the library's entries.
@@ -34,7 +34,7 @@ private:
     void* FindSymbol(const char* name) const;
 
     void* handle_;
-    void (*initialise_)(mmd::MmdllHostRecord*, mmd::MmdllEntryTable*) = nullptr;
+    void (*initialize_)(mmd::MmdllHostRecord*, mmd::MmdllEntryTable*) = nullptr;
     std::string error_;
 };
 

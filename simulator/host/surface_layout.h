@@ -9,7 +9,7 @@
 
 namespace sim {
 
-constexpr uint32_t FourCc(const char (&text)[5]) {
+constexpr uint32_t Fourcc(const char (&text)[5]) {
     return static_cast<uint32_t>(text[0]) | static_cast<uint32_t>(text[1]) << 8 |
            static_cast<uint32_t>(text[2]) << 16 | static_cast<uint32_t>(text[3]) << 24;
 }
@@ -20,15 +20,15 @@ inline constexpr uint32_t kXrgb8888 = 22;
 inline constexpr uint32_t kRgb565 = 23;
 inline constexpr uint32_t kAbgr8888 = 32;
 inline constexpr uint32_t kRgb2101010 = 35;
-inline constexpr uint32_t kBiased2101010 = FourCc("XR10");  ///< with room beyond black and white
+inline constexpr uint32_t kBiased2101010 = Fourcc("XR10");  ///< with room beyond black and white
 inline constexpr uint32_t kBytes = 50;
 inline constexpr uint32_t kBitstream = 156;
-inline constexpr uint32_t kNv12 = FourCc("NV12");
-inline constexpr uint32_t kYv12 = FourCc("YV12");
-inline constexpr uint32_t kYuy2 = FourCc("YUY2");
-inline constexpr uint32_t kUyvy = FourCc("UYVY");
-inline constexpr uint32_t kAyuv = FourCc("AYUV");
-inline constexpr uint32_t kP010 = FourCc("P010");
+inline constexpr uint32_t kNv12 = Fourcc("NV12");
+inline constexpr uint32_t kYv12 = Fourcc("YV12");
+inline constexpr uint32_t kYuy2 = Fourcc("YUY2");
+inline constexpr uint32_t kUyvy = Fourcc("UYVY");
+inline constexpr uint32_t kAyuv = Fourcc("AYUV");
+inline constexpr uint32_t kP010 = Fourcc("P010");
 
 /// One plane of a surface. An element covers one or more pixels.
 struct SurfacePlane {

@@ -215,23 +215,23 @@ uint32_t TellSettings(Payload& payload, const VqFeatureTable& table) {
     return kOk;
 }
 
-uint32_t RegisterTable(Bytes payload, const MmdDeviceBase& device, uint32_t frontEnd) {
+uint32_t RegisterTable(Bytes payload, const MmdDeviceBase& device, uint32_t frontend) {
     ProcessState::Get()->capabilityProvider.Register({.type = ProviderType::Table,
                                                       .context = At<void*>(payload, 8),
                                                       .tableCallback = At<FeatureTableCallback>(payload, 0)});
-    Put(payload, 16, frontEnd);
+    Put(payload, 16, frontend);
     Put(payload, 20, device.SerialNumber());
     return kOk;
 }
 
-uint32_t Answer(Bytes record, MmdDeviceBase& device, uint32_t frontEnd) try {
+uint32_t Answer(Bytes record, MmdDeviceBase& device, uint32_t frontend) try {
     constexpr size_t kRegistration = 24;
     const auto question = static_cast<Question>(At<uint32_t>(record, 12));
     const auto size = At<uint32_t>(record, 16);
     auto* const memory = At<std::byte*>(record, 20);
     if (!memory) return kFailed;
     if (question == Question::Register)
-        return size >= kRegistration ? RegisterTable({memory, size}, device, frontEnd) : kFailed;
+        return size >= kRegistration ? RegisterTable({memory, size}, device, frontend) : kFailed;
     if (question < Question::Supported || question > Question::Register || size < Payload::kSize)
         return kFailed;
     Payload payload({memory, size});
@@ -243,7 +243,7 @@ uint32_t Answer(Bytes record, MmdDeviceBase& device, uint32_t frontEnd) try {
 
 }  // namespace
 
-uint32_t HandleCapabilityProviderRequest(void* record, MmdDeviceBase& device, uint32_t frontEnd) try {
+uint32_t HandleCapabilityProviderRequest(void* record, MmdDeviceBase& device, uint32_t frontend) try {
     constexpr uint32_t kHeader = 12, kCallbackRecord = 28, kQuestionRecord = 32;
     if (!record) return kFailed;
     uint32_t size = 0;
@@ -257,7 +257,7 @@ uint32_t HandleCapabilityProviderRequest(void* record, MmdDeviceBase& device, ui
         return kOk;
     }
     if (type != ProviderType::Table || size < kQuestionRecord) return kFailed;
-    const uint32_t status = Answer(bytes, device, frontEnd);
+    const uint32_t status = Answer(bytes, device, frontend);
     const bool lacksMemory = status == kBufferTooSmall || status == kOutOfMemory;
     Put(bytes, 28, status == kOk ? 0 : lacksMemory ? -2 : -1);
     return status;

@@ -55,31 +55,31 @@ bool ReadArgument(Bytes chunk, ZupKernelInfo& kernel) {
     bool hasName = false;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
-            case FourCc("ANAM"):
+            case Fourcc("ANAM"):
                 return hasName = ReadText(value, argument.name);
-            case FourCc("ATYP"):
+            case Fourcc("ATYP"):
                 return ReadNumber(value, argument.type, 23);
-            case FourCc("AACC"):
+            case Fourcc("AACC"):
                 return ReadNumber(value, argument.access, 4);
-            case FourCc("ASIZ"):
+            case Fourcc("ASIZ"):
                 return ReadNumber(value, argument.width);
-            case FourCc("ASID"):
+            case Fourcc("ASID"):
                 return ReadNumber(value, argument.resource);
-            case FourCc("CBNU"):
+            case Fourcc("CBNU"):
                 return ReadNumber(value, argument.constantBuffer);
-            case FourCc("CBOF"):
+            case Fourcc("CBOF"):
                 return ReadNumber(value, argument.offset);
-            case FourCc("MEMT"):
+            case Fourcc("MEMT"):
                 return ReadNumber(value, argument.memory, 14);
-            case FourCc("BUFN"):
+            case Fourcc("BUFN"):
                 return ReadNumber(value, argument.buffer);
-            case FourCc("DALG"):
+            case Fourcc("DALG"):
                 return ReadNumber(value, argument.alignment);
-            case FourCc("VOLO"):
+            case Fourcc("VOLO"):
                 return ReadNumber(value, argument.isVolatile);
-            case FourCc("REST"):
+            case Fourcc("REST"):
                 return ReadNumber(value, argument.isRestrict);
-            case FourCc("POIN"):
+            case Fourcc("POIN"):
                 return ReadNumber(value, argument.isPointer);
             default:
                 return true;
@@ -102,13 +102,13 @@ bool ReadSampler(Bytes chunk, ZupKernelInfo& kernel) {
     bool hasName = false;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
-            case FourCc("SANA"):
+            case Fourcc("SANA"):
                 return hasName = ReadText(value, sampler.name) && sampler.name.size() <= kMostSamplerName;
-            case FourCc("SAID"):
+            case Fourcc("SAID"):
                 return ReadNumber(value, sampler.index);
-            case FourCc("SALO"):
+            case Fourcc("SALO"):
                 return ReadNumber(value, location);
-            case FourCc("SAVA"):
+            case Fourcc("SAVA"):
                 return ReadNumber(value, sampler.value);
             default:
                 return true;
@@ -138,26 +138,26 @@ bool ReadCode(Bytes chunk, ZupKernelInfo& kernel) {
     bool isRunnable = true;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
-            case FourCc("SCRA"):
+            case Fourcc("SCRA"):
                 return ReadNumber(value, code.scratchDwords);
-            case FourCc("REGS"):
+            case Fourcc("REGS"):
                 registers = value;
                 return true;
-            case FourCc("UECO"):
+            case Fourcc("UECO"):
                 return ReadNumber(value, entries);
-            case FourCc("UETA"):
+            case Fourcc("UETA"):
                 if (entries != 0) isRunnable = ReadUserData(value, entries, code.userData);
                 return true;
-            case FourCc("ISAB"):
+            case Fourcc("ISAB"):
                 code.code.assign(value.begin(), value.end());
                 return true;
-            case FourCc("VGPR"):
-            case FourCc("SGPR"):
-            case FourCc("ALUI"):
-            case FourCc("TFEI"):
-            case FourCc("VFEI"):
-            case FourCc("CFLI"):
-            case FourCc("MEEI"): {
+            case Fourcc("VGPR"):
+            case Fourcc("SGPR"):
+            case Fourcc("ALUI"):
+            case Fourcc("TFEI"):
+            case Fourcc("VFEI"):
+            case Fourcc("CFLI"):
+            case Fourcc("MEEI"): {
                 uint32_t statistic;
                 return ReadNumber(value, statistic);
             }
@@ -204,26 +204,26 @@ ZupKernelInfo* FindOrAddKernel(ZupProgramBinary& binary, const std::string& name
 bool ReadKernel(Bytes chunk, ZupProgramBinary& binary) {
     ZupKernelInfo* kernel = nullptr;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
-        if (tag == FourCc("KNAM")) {
+        if (tag == Fourcc("KNAM")) {
             std::string name;
             kernel = ReadText(value, name) ? FindOrAddKernel(binary, name) : nullptr;
         }
         if (!kernel) return false;
         switch (tag) {
-            case FourCc("CSDA"):
+            case Fourcc("CSDA"):
                 return ReadCode(value, *kernel);
-            case FourCc("KARG"):
+            case Fourcc("KARG"):
                 return ReadArgument(value, *kernel);
-            case FourCc("SAAI"):
+            case Fourcc("SAAI"):
                 return ReadSampler(value, *kernel);
-            case FourCc("LDSS"):
+            case Fourcc("LDSS"):
                 return ReadNumber(value, kernel->localBytes);
-            case FourCc("PRIS"):
+            case Fourcc("PRIS"):
                 return ReadNumber(value, kernel->privateBytes);
-            case FourCc("DSUA"):
+            case Fourcc("DSUA"):
                 return ReadNumber(value, kernel->dataSlot);
-            case FourCc("WGRO"):
-            case FourCc("WREG"):
+            case Fourcc("WGRO"):
+            case Fourcc("WREG"):
                 return ReadWorkGroupSize(value, *kernel);
             default:
                 return true;
@@ -236,11 +236,11 @@ bool ReadDataSegment(Bytes chunk, ZupDataSegment& data) {
     data = {};
     return ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
-            case FourCc("DSLO"):
+            case Fourcc("DSLO"):
                 return ReadNumber(value, data.binding, 3);
-            case FourCc("DSCB"):
+            case Fourcc("DSCB"):
                 return ReadNumber(value, data.slot);
-            case FourCc("DASE"):
+            case Fourcc("DASE"):
                 data.bytes.assign(value.begin(), value.end());
                 return true;
             default:
@@ -254,16 +254,16 @@ bool ReadDataSegment(Bytes chunk, ZupDataSegment& data) {
 ZupStatus ZupReadContainer(std::span<const std::byte> container, ZupProgramBinary& binary) {
     std::array<uint32_t, 2> head{};
     if (container.size() >= sizeof(uint32_t)) std::memcpy(head.data(), container.data(), sizeof(uint32_t));
-    if (head[0] != FourCc("FILE")) return ZupStatus::CompileProgramFailure;
+    if (head[0] != Fourcc("FILE")) return ZupStatus::CompileProgramFailure;
     if (container.size() < sizeof(head)) return ZupStatus::BuildProgramFailure;
     std::memcpy(head.data(), container.data(), sizeof(head));
     const Bytes contents = container.subspan(sizeof(head));
     if (head[1] > contents.size()) return ZupStatus::BuildProgramFailure;
     const bool isSound = ForEachChunk(contents.first(head[1]), [&](uint32_t tag, Bytes program) {
-        if (tag != FourCc("PROG")) return true;
+        if (tag != Fourcc("PROG")) return true;
         return ForEachChunk(program, [&](uint32_t part, Bytes value) {
-            if (part == FourCc("KERN")) return ReadKernel(value, binary);
-            return part != FourCc("DSIN") || ReadDataSegment(value, binary.data);
+            if (part == Fourcc("KERN")) return ReadKernel(value, binary);
+            return part != Fourcc("DSIN") || ReadDataSegment(value, binary.data);
         });
     });
     return isSound ? ZupStatus::Success : ZupStatus::BuildProgramFailure;

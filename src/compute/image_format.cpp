@@ -130,7 +130,7 @@ NumberKind NumberOf(Type type) {
     switch (type) {
         case Type::SnormInt8:
         case Type::SnormInt16:
-            return NumberKind::SignedNormalised;
+            return NumberKind::SignedNormalized;
         case Type::SignedInt8:
         case Type::SignedInt16:
         case Type::SignedInt32:
@@ -143,7 +143,7 @@ NumberKind NumberOf(Type type) {
         case Type::Float:
             return NumberKind::Float;
         default:
-            return NumberKind::UnsignedNormalised;
+            return NumberKind::UnsignedNormalized;
     }
 }
 

@@ -35,7 +35,7 @@ struct TextureBinding {
     HwFormat format = HwFormat::None;
     uint32_t addressMode = 2;  ///< what lies outside: 0 repeats, 1 mirrors, 2 the edge, 4 to 7 the border
     uint32_t filter = 0;       ///< 0 nearest, 1 linear, 2 the taps that were loaded
-    NumberClass numberClass = NumberClass::Normalised;
+    NumberClass numberClass = NumberClass::Normalized;
     NumberSign sign = NumberSign::Unsigned;
     const std::array<float, 4>* borderColor = nullptr;
     uint32_t width = 0;
@@ -47,7 +47,7 @@ enum class ImageAccess : uint32_t { Read = 1, Write = 2 };
 /// An image that a compute program reads or writes without sampling.
 struct ImageBinding {
     HwFormat format = HwFormat::None;
-    NumberKind number = NumberKind::UnsignedNormalised;
+    NumberKind number = NumberKind::UnsignedNormalized;
     ComponentSelects selects = kAllComponents;
     ImageAccess access = ImageAccess::Read;
     uint32_t width = 0;

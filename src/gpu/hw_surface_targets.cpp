@@ -132,7 +132,7 @@ void HwSurface::BindRenderTarget(uint32_t target, HwFormat targetFormat, NumberK
     constexpr uint32_t kTargets = 8, kMostDwords = 130;
     if (target >= kTargets) return TracePoint(TraceCategory::Surfaces);
     if (number == NumberKind::Unset)
-        number = IsFloatFormat(format) ? NumberKind::Float : NumberKind::UnsignedNormalised;
+        number = IsFloatFormat(format) ? NumberKind::Float : NumberKind::UnsignedNormalized;
 
     PacketWriter& writer = *device_.MainWriter();
     if (writer.IsComputeStream()) {

@@ -427,7 +427,7 @@ void PacketWriter::WriteDmaPacket(const DmaCopy& copy) {
     const uint32_t command = copy.bytes | (fromAddress && !fromMemory ? kSourceRegister : 0) |
                              (toMemory ? 0 : kDestinationRegister);
     const uint32_t selects =
-        (copy.destinationSelect & 3) << 20 | (copy.sourceSelect & 3) << 29 | uint32_t{copy.synchronise} << 31;
+        (copy.destinationSelect & 3) << 20 | (copy.sourceSelect & 3) << 29 | uint32_t{copy.synchronize} << 31;
     const uint64_t from = fromAddress ? copy.sourceAddress : copy.data, to = copy.destinationAddress;
     if (rules_.packets == PacketSet::From110) {
         const uint32_t high = fromMemory ? High16(from) : 0;

@@ -70,7 +70,7 @@ struct DmaCopy {
     uint64_t sourceAddress = 0;
     MemorySpace sourceSpace = MemorySpace::Memory;
     uint32_t bytes = 0;
-    bool synchronise = true;
+    bool synchronize = true;
     uint8_t engine = 0;
 };
 

@@ -72,8 +72,8 @@ bool IsInteger(NumberKind number) {
     return number == NumberKind::UnsignedInteger || number == NumberKind::SignedInteger;
 }
 
-bool IsNormalised(NumberKind number) {
-    return number == NumberKind::UnsignedNormalised || number == NumberKind::SignedNormalised;
+bool IsNormalized(NumberKind number) {
+    return number == NumberKind::UnsignedNormalized || number == NumberKind::SignedNormalized;
 }
 
 }  // namespace
@@ -120,7 +120,7 @@ bool IsFloatFormat(HwFormat format) {
 
 NumberKind TextureNumber(HwFormat format, NumberClass numberClass, NumberSign sign) {
     using enum NumberKind;
-    constexpr NumberKind kKinds[3][3] = {{UnsignedNormalised, SignedNormalised, OtherNormalised},
+    constexpr NumberKind kKinds[3][3] = {{UnsignedNormalized, SignedNormalized, OtherNormalized},
                                          {UnsignedInteger, SignedInteger, OtherInteger},
                                          {UnsignedScaled, SignedScaled, OtherScaled}};
     if (IsFloatFormat(format)) return Float;
@@ -138,7 +138,7 @@ NumberKind TextureNumber(HwFormat format, NumberClass numberClass, NumberSign si
             return kind;
         case HwFormat::R5G6B5:
         case HwFormat::A1R5G5B5:
-            return IsNormalised(kind) ? kind : Unset;
+            return IsNormalized(kind) ? kind : Unset;
         case HwFormat::R32:
         case HwFormat::R32G32B32A32:
         case HwFormat::R32G32:
@@ -149,7 +149,7 @@ NumberKind TextureNumber(HwFormat format, NumberClass numberClass, NumberSign si
 }
 
 uint32_t DescribeTarget(HwFormat format, NumberKind number, ChannelOrder order) {
-    const bool rounds = !IsNormalised(number) && number != NumberKind::Srgb;
+    const bool rounds = !IsNormalized(number) && number != NumberKind::Srgb;
     return (TargetCode(format) & 31) << 2 | (static_cast<uint32_t>(number) & 7) << 8 |
            uint32_t{order == ChannelOrder::Bgra} << 11 | uint32_t{IsInteger(number)} << 16 |
            uint32_t{rounds} << 18;
@@ -163,10 +163,10 @@ std::optional<uint32_t> ExportFormat(HwFormat format, NumberKind number, Channel
     if (hasOneComponent && order == ChannelOrder::Rgba && number != NumberKind::Srgb) return kOneWord;
 
     switch (number) {
-        case NumberKind::UnsignedNormalised:
-        case NumberKind::SignedNormalised:
+        case NumberKind::UnsignedNormalized:
+        case NumberKind::SignedNormalized:
             if (bits < 11) return kHalfFloats;
-            if (bits == 16) return number == NumberKind::SignedNormalised ? kSigned16 : kUnsigned16;
+            if (bits == 16) return number == NumberKind::SignedNormalized ? kSigned16 : kUnsigned16;
             return {};
         case NumberKind::Srgb:
             return bits == 8 ? std::optional(kHalfFloats) : std::nullopt;

@@ -18,22 +18,22 @@ inline constexpr ComponentSelects kAllComponents{ComponentSelect::X, ComponentSe
 /// How the components of an element count. Codes 8 to 10 are a third way beside unsigned and signed, for
 /// normalised, integer and scaled numbers.
 enum class NumberKind : uint32_t {
-    UnsignedNormalised = 0,
-    SignedNormalised = 1,
+    UnsignedNormalized = 0,
+    SignedNormalized = 1,
     UnsignedScaled = 2,
     SignedScaled = 3,
     UnsignedInteger = 4,
     SignedInteger = 5,
     Srgb = 6,
     Float = 7,
-    OtherNormalised = 8,
+    OtherNormalized = 8,
     OtherInteger = 9,
     OtherScaled = 10,
     Unset = 0xFFFFFFFF,
 };
 
 /// What a texture's numbers are to a shader, and whether they have a sign. Formats of floats ignore both.
-enum class NumberClass : uint32_t { Normalised = 0, Integer = 1, Scaled = 2 };
+enum class NumberClass : uint32_t { Normalized = 0, Integer = 1, Scaled = 2 };
 enum class NumberSign : uint32_t { Unsigned = 0, Signed = 1, Other = 2 };
 
 /// The order of a colour target's channels in memory. `Single` is for compute programs alone.
@@ -51,7 +51,7 @@ struct ImageShape {
     uint32_t pitch = 0;   ///< elements; newer GPUs work it out
     uint32_t tiling = 0;  ///< tile or swizzle mode
     HwFormat format = HwFormat::None;
-    NumberKind number = NumberKind::UnsignedNormalised;
+    NumberKind number = NumberKind::UnsignedNormalized;
     ComponentSelects selects = kAllComponents;
 };
 ImageDescriptor DescribeImage(DescriptorSet set, const ImageShape& shape);

@@ -89,12 +89,12 @@ constexpr D3dFormat kD3dFormats[] = {
     {156, BitStreamData},
     {157, MotionVectorBuffer},
     {158, FilmGrainBuffer},
-    {FourCc("NV12"), NV12},
-    {FourCc("YV12"), YV12},
-    {FourCc("YUY2"), YUY2},
-    {FourCc("UYVY"), UYVY},
-    {FourCc("AYUV"), AYUV8888},
-    {FourCc("P010"), P010},
+    {Fourcc("NV12"), NV12},
+    {Fourcc("YV12"), YV12},
+    {Fourcc("YUY2"), YUY2},
+    {Fourcc("UYVY"), UYVY},
+    {Fourcc("AYUV"), AYUV8888},
+    {Fourcc("P010"), P010},
 };
 
 struct ElementSize {

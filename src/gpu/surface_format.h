@@ -95,7 +95,7 @@ bool IsDecodeTargetFormat(SurfaceFormat format);
 bool IsNv12Yuy2OrP010(SurfaceFormat format);
 bool IsNv12OrP010(SurfaceFormat format);
 
-constexpr uint32_t FourCc(const char (&text)[5]) {
+constexpr uint32_t Fourcc(const char (&text)[5]) {
     return static_cast<uint32_t>(text[0]) | static_cast<uint32_t>(text[1]) << 8 |
            static_cast<uint32_t>(text[2]) << 16 | static_cast<uint32_t>(text[3]) << 24;
 }

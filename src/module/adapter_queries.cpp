@@ -119,16 +119,16 @@ constexpr FormatRange kFormats[] = {
     {404, 406, 16}, {407, 412, 8},   {413, 418, 16}, {419, 422, 32}, {423, 428, 8},
 };
 
-struct FourCcFormat {
+struct FourccFormat {
     uint32_t code;
     uint32_t bitsPerPixel;
 };
 
-constexpr FourCcFormat kFourCcFormats[] = {
-    {FourCc("AYUV"), 32}, {FourCc("RGBG"), 32}, {FourCc("GRGB"), 32}, {FourCc("UYVY"), 16},
-    {FourCc("YUY2"), 16}, {FourCc("OXQ1"), 16}, {FourCc("DXT1"), 16}, {FourCc("NV12"), 8},
-    {FourCc("YV12"), 8},  {FourCc("NV21"), 8},  {FourCc("OXQ2"), 8},  {FourCc("DXT2"), 8},
-    {FourCc("DXT3"), 8},  {FourCc("DXT4"), 8},  {FourCc("DXT5"), 8},
+constexpr FourccFormat kFourccFormats[] = {
+    {Fourcc("AYUV"), 32}, {Fourcc("RGBG"), 32}, {Fourcc("GRGB"), 32}, {Fourcc("UYVY"), 16},
+    {Fourcc("YUY2"), 16}, {Fourcc("OXQ1"), 16}, {Fourcc("DXT1"), 16}, {Fourcc("NV12"), 8},
+    {Fourcc("YV12"), 8},  {Fourcc("NV21"), 8},  {Fourcc("OXQ2"), 8},  {Fourcc("DXT2"), 8},
+    {Fourcc("DXT3"), 8},  {Fourcc("DXT4"), 8},  {Fourcc("DXT5"), 8},
 };
 
 }  // namespace
@@ -447,8 +447,8 @@ uint32_t AdapterInfo::FormatBitsPerPixel(uint32_t format) {
     for (const FormatRange& range : kFormats) {
         if (format >= range.first && format <= range.last) return range.bitsPerPixel;
     }
-    const auto* fourCc = std::ranges::find(kFourCcFormats, format, &FourCcFormat::code);
-    return fourCc != std::end(kFourCcFormats) ? fourCc->bitsPerPixel : 0;
+    const auto* fourcc = std::ranges::find(kFourccFormats, format, &FourccFormat::code);
+    return fourcc != std::end(kFourccFormats) ? fourcc->bitsPerPixel : 0;
 }
 
 }  // namespace mmd

@@ -17,7 +17,7 @@ struct BandwidthModel::Family {
 namespace {
 
 constexpr double kMemEfficiency = 0.65;
-constexpr double kGpuUtilisation = 0.75;
+constexpr double kGpuUtilization = 0.75;
 constexpr double kDesktopSurfaces = 1;
 constexpr double kDesktopFactor = 1.01;
 constexpr double kDesktopClockFactor = 0.75;
@@ -173,7 +173,7 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
     PrintCount("Input Accum Mem BW", totals.memBandwidth);
     PrintCount("Input Accum GPU", totals.gpuLoad);
 
-    const uint64_t video = Whole(static_cast<double>(needs.processing) / kGpuUtilisation) + needs.decode;
+    const uint64_t video = Whole(static_cast<double>(needs.processing) / kGpuUtilization) + needs.decode;
     PrintCount("Mem BW Needed", video);
 
     // The first video brings the desktop along, a further one what was counted before.
@@ -183,13 +183,13 @@ bool BandwidthModel::RunModel(int level, const BandwidthInputs& in, BandwidthTot
         needs.processingCycles + (in.multipleStream ? std::min(totals.gpuLoad, kMost) : needs.desktopCycles);
     const int64_t memorySlack = static_cast<int64_t>(effective) - static_cast<int64_t>(memory);
     const int64_t gpuSlack =
-        static_cast<int64_t>(in.gpuClockHz * kGpuUtilisation) - static_cast<int64_t>(gpu);
+        static_cast<int64_t>(in.gpuClockHz * kGpuUtilization) - static_cast<int64_t>(gpu);
     DebugPrint("Mem BW Slack (Bps)     : %lld\n", static_cast<long long>(memorySlack));
     DebugPrint("GPU Slack (Hz)         : %lld\n", static_cast<long long>(gpuSlack));
 
     totals.memClockRequestHz =
         ToClockRequest(Whole(static_cast<double>(memory) * 8 / (2 * kMemEfficiency * bus)));
-    totals.gpuClockRequestHz = ToClockRequest(Whole(static_cast<double>(gpu) / kGpuUtilisation));
+    totals.gpuClockRequestHz = ToClockRequest(Whole(static_cast<double>(gpu) / kGpuUtilization));
     DebugPrint("Mem CLK Req (Hz)       : %lu\n", static_cast<unsigned long>(totals.memClockRequestHz));
     DebugPrint("GPU CLK Req (Hz)       : %lu\n", static_cast<unsigned long>(totals.gpuClockRequestHz));
 

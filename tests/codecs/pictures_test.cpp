@@ -156,7 +156,7 @@ TEST(Pictures, WrongHevcFieldsShow) {
 
 /// Sends pictures 0 to `index`, the last one with a fault.
 template <class Codec>
-void SendSpoilt(Playback<Codec>& playback, size_t index, const Flip& flip) {
+void SendSpoiled(Playback<Codec>& playback, size_t index, const Flip& flip) {
     for (size_t i = 0; i < index; ++i) playback.Send(i);
     playback.Send(index, Form::Fixed, [&](MessageContent& content) { Apply(flip, content); });
 }
@@ -173,7 +173,7 @@ TEST(Pictures, WrongH264ReferencesAreReported) {
     };
     for (const auto& [flip, complaint] : cases) {
         Playback<H264> playback("h264_main.h264");
-        SendSpoilt(playback, 3, flip);
+        SendSpoiled(playback, 3, flip);
         EXPECT_THAT(playback.complaints, ElementsAre(HasSubstr(complaint)));
     }
 }
@@ -186,7 +186,7 @@ TEST(Pictures, WrongHevcReferencesAreReported) {
     };
     for (const auto& [flip, complaint] : cases) {
         Playback<Hevc> playback("hevc_main.hevc");
-        SendSpoilt(playback, 3, flip);
+        SendSpoiled(playback, 3, flip);
         EXPECT_THAT(playback.complaints, testing::Contains(HasSubstr(complaint)));
     }
 }

@@ -305,7 +305,7 @@ TEST(PictureCycle, WantsAResetAfterWrongReports) {
     EXPECT_EQ(collect(), Status::Ok) << "the good one counts";
 }
 
-TEST(PictureCycle, WaitsWhenTooManyPicturesAreUnderWay) {
+TEST(PictureCycle, WaitsWhenTooManyPicturesAreUnderway) {
     Stream stream({}, {.numInputBuffers = 1});
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     bool reusable = true;

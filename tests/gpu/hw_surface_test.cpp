@@ -83,7 +83,7 @@ TEST(HwSurface, ProgramsReadThePlaneThatIsBound) {
                          bed.Run([&](PacketWriter&) {
                              c.plane.BindTexture(3, {.format = c.plane.format,
                                                      .numberClass = isInteger ? NumberClass::Integer
-                                                                              : NumberClass::Normalised});
+                                                                              : NumberClass::Normalized});
                              bed.device.GetBindingTable().WriteResource(kUserData, 8, 3);
                          });
                          const auto image = ReadBoundImage(bed);
@@ -245,17 +245,17 @@ TEST(HwSurface, ColorsLeaveAProgramInTheFormOfTheirTarget) {
     };
     constexpr ChannelOrder kRgba = ChannelOrder::Rgba, kBgra = ChannelOrder::Bgra;
     constexpr Case kCases[] = {
-        {HwFormat::R16, UnsignedNormalised, kRgba, 1},
+        {HwFormat::R16, UnsignedNormalized, kRgba, 1},
         {HwFormat::R8, Srgb, kRgba, 4},
-        {HwFormat::R8G8B8A8, UnsignedNormalised, kRgba, 4},
+        {HwFormat::R8G8B8A8, UnsignedNormalized, kRgba, 4},
         {HwFormat::R16F, Float, kBgra, 4},
-        {HwFormat::R16G16, UnsignedNormalised, kRgba, 5},
-        {HwFormat::R16G16, SignedNormalised, kRgba, 6},
+        {HwFormat::R16G16, UnsignedNormalized, kRgba, 5},
+        {HwFormat::R16G16, SignedNormalized, kRgba, 6},
         {HwFormat::R8G8B8A8, UnsignedInteger, kRgba, 7},
         {HwFormat::R8G8B8A8, SignedInteger, kRgba, 8},
         {HwFormat::R32G32B32A32, UnsignedInteger, kRgba, 9},
         {HwFormat::R32G32B32A32F, Unset, kRgba, 9},
-        {HwFormat::R32G32B32A32, UnsignedNormalised, kRgba, 0},  // there is none
+        {HwFormat::R32G32B32A32, UnsignedNormalized, kRgba, 0},  // there is none
     };
     PlaneBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, X32B32G32R32F);

@@ -30,7 +30,7 @@ TEST(SurfaceFormat, ComesBackFromTheNumberThatItGoesBy) {
     EXPECT_EQ(SurfaceFormatFromD3dFormat(24), SurfaceFormat::ARGB1555);
     EXPECT_EQ(SurfaceFormatFromD3dFormat(31), SurfaceFormat::RGB2101010);
     EXPECT_EQ(SurfaceFormatFromD3dFormat(116), SurfaceFormat::X32B32G32R32F);
-    EXPECT_EQ(SurfaceFormatFromD3dFormat(FourCc("NV11")), SurfaceFormat::Invalid);
+    EXPECT_EQ(SurfaceFormatFromD3dFormat(Fourcc("NV11")), SurfaceFormat::Invalid);
 }
 
 TEST(HwFormat, CountsElementsOfAnotherSize) {

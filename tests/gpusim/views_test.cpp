@@ -16,7 +16,7 @@ namespace {
 
 using testing::ElementsAre;
 
-constexpr Format kTwoBytes{2, {8, 8}, Number::UnsignedNormalised};
+constexpr Format kTwoBytes{2, {8, 8}, Number::UnsignedNormalized};
 constexpr uint32_t kXyzw = 0xFAC;
 
 /// The chroma plane of a 1920 x 1080 picture, 960 pairs wide with 1024 from row to row.
@@ -193,7 +193,7 @@ TEST(Views, SamplersFilterByTheTapsThatAreLoaded) {
                            .width = 5,
                            .height = 1,
                            .pitch = 5,
-                           .format = {1, {8}, Number::UnsignedNormalised},
+                           .format = {1, {8}, Number::UnsignedNormalized},
                            .channels = {Channel::X, Channel::Zero, Channel::Zero, Channel::One}},
                           *sampler);
     Coordinates at{.x = {2.5f, 1.75f, 2.25f, 3.25f}, .y = {0.5f, 0.5f, 0.5f, 0.5f}};

@@ -324,7 +324,7 @@ TEST(AdapterQueries, SortsSystemsByGeneration) {
 }
 
 TEST(AdapterQueries, KnowsTheDepthOfFormats) {
-    const auto fourCc = [](const char* text) {
+    const auto fourcc = [](const char* text) {
         uint32_t code;
         std::memcpy(&code, text, 4);
         return code;
@@ -338,10 +338,10 @@ TEST(AdapterQueries, KnowsTheDepthOfFormats) {
                                                       {402, 1},
                                                       {403, 32},
                                                       {429, 0},
-                                                      {fourCc("NV12"), 8},
-                                                      {fourCc("YUY2"), 16},
-                                                      {fourCc("AYUV"), 32},
-                                                      {fourCc("P010"), 0}};
+                                                      {fourcc("NV12"), 8},
+                                                      {fourcc("YUY2"), 16},
+                                                      {fourcc("AYUV"), 32},
+                                                      {fourcc("P010"), 0}};
     for (const auto& [format, bits] : kFormats)
         EXPECT_EQ(AdapterInfo::FormatBitsPerPixel(format), bits) << format;
 }

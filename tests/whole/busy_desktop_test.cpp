@@ -98,7 +98,7 @@ private:
 /// Plays a film in a window with a subtitle, and sometimes on an overlay of the display as well.
 void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, HostSampleFormat fields) {
     constexpr int32_t kWidth = 480, kHeight = 300;
-    constexpr uint32_t kAyuv = sim::FourCc("AYUV");
+    constexpr uint32_t kAyuv = sim::Fourcc("AYUV");
     HostExtensionRequest request{.guid = &kind};
     Works(device.Call<DeviceEntry::CreateExtensionDevice>(request));
     const sim::SurfaceHandle window =

@@ -55,7 +55,7 @@ void CabacEncoder::Bit(CabacContext& context, bool bit) {
         if (context.state == 0) context.likely = !context.likely;
         context.state = kAfterUnlikely[context.state];
     }
-    Renormalise();
+    Renormalize();
 }
 
 void CabacEncoder::Plain(uint32_t bits, uint32_t count) {
@@ -76,10 +76,10 @@ void CabacEncoder::Plain(uint32_t bits, uint32_t count) {
 
 void CabacEncoder::End(bool ends) {
     range_ -= 2;
-    if (!ends) return Renormalise();
+    if (!ends) return Renormalize();
     low_ += range_;
     range_ = 2;
-    Renormalise();
+    Renormalize();
     Put((low_ >> 9 & 1) != 0);
     out_.Bits(low_ >> 8 & 1, 1);
     out_.Close();
@@ -91,7 +91,7 @@ void CabacEncoder::Restart() {
     isFirst_ = true;
 }
 
-void CabacEncoder::Renormalise() {
+void CabacEncoder::Renormalize() {
     while (range_ < 256) {
         if (low_ < 256) {
             Put(false);

@@ -29,7 +29,7 @@ public:
     void Restart();
 
 private:
-    void Renormalise();
+    void Renormalize();
     void Put(bool bit);
 
     BitWriter& out_;

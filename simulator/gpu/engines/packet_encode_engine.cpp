@@ -40,7 +40,7 @@ enum PacketNumber : uint32_t {
     kH264References = 0x200003,
     kSubmission = 0x30000001,
     kAnalysisOutput = 0x17,
-    kAnalyse = 0x100000A,
+    kAnalyze = 0x100000A,
 };
 
 constexpr Dialect kEncodeDialect{.headerUnit = 10,
@@ -101,7 +101,7 @@ public:
     void Take(const EnginePacket& packet);
     void Code();
     /// Finds nothing.
-    void Analyse() const;
+    void Analyze() const;
     void Report();
 
 private:
@@ -415,7 +415,7 @@ void EncodeRun::Put(uint32_t most) {
     written = WriteToRing(ring, written, units_);
 }
 
-void EncodeRun::Analyse() const {
+void EncodeRun::Analyze() const {
     if (analysis_ == 0) return Complain(0, "no place for the result");
     std::ranges::fill(work_.ResolveRest(analysis_), std::byte{0});
 }
@@ -491,8 +491,8 @@ void PacketEncodeEngine::Run(Work& work) {
             run.Code();
         } else if (packet.type == dialect->end) {
             streams_[key] = {};
-        } else if (packet.type == kAnalyse) {
-            run.Analyse();
+        } else if (packet.type == kAnalyze) {
+            run.Analyze();
         } else {
             run.Take(packet);
         }

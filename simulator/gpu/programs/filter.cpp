@@ -117,7 +117,7 @@ float FactorBetweenDepths(const Texture& from, const Texture& to) {
     constexpr float kWhite = 65280.0f / 65535;  // of eight bits in sixteen
     const auto hasBits = [](const Texture& texture, uint8_t bits) {
         const Format& format = texture.GetImage().format;
-        return format.bits[0] == bits && format.number == Number::UnsignedNormalised;
+        return format.bits[0] == bits && format.number == Number::UnsignedNormalized;
     };
     if (hasBits(from, 8) && hasBits(to, 16)) return kWhite;
     return hasBits(from, 16) && hasBits(to, 8) ? 1 / kWhite : 1;

@@ -200,7 +200,7 @@ private:
 };
 
 /// Finds the levels below which the darkest pixels and nearly all lie.
-void AnalyseHistogram(const Dispatch& dispatch) {
+void AnalyzeHistogram(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const std::span counts = CountsOf(a["pHist"]);
     const std::span marks = NumbersOf(a["pCdf"]);
@@ -289,7 +289,7 @@ void DrawCurve(const Dispatch& dispatch) {
 
 constexpr ComputeProgram kStepKernels[] = {
     {66, ScaleToLight},      {104, ScaleToLight},       {105, RunKernel<ShowLight>},
-    {106, AnalyseHistogram}, {107, MakeCurveOfPicture}, {108, DrawHistogram},
+    {106, AnalyzeHistogram}, {107, MakeCurveOfPicture}, {108, DrawHistogram},
     {109, DrawCurve},
 };
 

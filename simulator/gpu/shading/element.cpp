@@ -110,9 +110,9 @@ void ReadComponent(const Format& format, uint32_t index, std::span<const std::by
     const uint32_t bits = field.bits;
     const float scale = 1.0f / float(MaskOf(bits)), signedScale = 1.0f / float(MaskOf(bits - 1));
     switch (format.number) {
-        case Number::UnsignedNormalised:
+        case Number::UnsignedNormalized:
             return ReadField(field, elements, out, [=](uint32_t raw) { return float(raw) * scale; });
-        case Number::SignedNormalised:
+        case Number::SignedNormalized:
             return ReadField(field, elements, out, [=](uint32_t raw) {
                 return std::max(float(SignExtend(raw, bits)) * signedScale, -1.0f);
             });
@@ -142,9 +142,9 @@ void WriteComponent(const Format& format, uint32_t index, const Lane& values, ui
     const auto write = [&](auto convert) { WriteField(format, field, values, count, elements, convert); };
     const float scale = float(MaskOf(bits)), signedScale = float(MaskOf(bits - 1));
     switch (format.number) {
-        case Number::UnsignedNormalised:
+        case Number::UnsignedNormalized:
             return write([=](float v) { return ToUnsigned(Clamp(v, 0, 1) * scale + 0.5f, bits); });
-        case Number::SignedNormalised:
+        case Number::SignedNormalized:
             return write(
                 [=](float v) { return ToSigned(std::nearbyint(Clamp(v, -1, 1) * signedScale), bits); });
         case Number::UnsignedScaled:

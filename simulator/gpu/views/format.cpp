@@ -44,19 +44,19 @@ struct UnifiedRange {
 };
 
 constexpr UnifiedRange kUnified[] = {
-    {1, 6, 1, Number::UnsignedNormalised},
-    {7, 12, 2, Number::UnsignedNormalised},
+    {1, 6, 1, Number::UnsignedNormalized},
+    {7, 12, 2, Number::UnsignedNormalized},
     {13, 13, 2, Number::Float},
-    {14, 19, 3, Number::UnsignedNormalised},
+    {14, 19, 3, Number::UnsignedNormalized},
     {20, 21, 4, Number::UnsignedInteger},
     {22, 22, 4, Number::Float},
-    {23, 28, 5, Number::UnsignedNormalised},
+    {23, 28, 5, Number::UnsignedNormalized},
     {29, 29, 5, Number::Float},
-    {50, 55, 9, Number::UnsignedNormalised},
-    {56, 60, 10, Number::UnsignedNormalised},
+    {50, 55, 9, Number::UnsignedNormalized},
+    {56, 60, 10, Number::UnsignedNormalized},
     {62, 63, 11, Number::UnsignedInteger},
     {64, 64, 11, Number::Float},
-    {65, 70, 12, Number::UnsignedNormalised},
+    {65, 70, 12, Number::UnsignedNormalized},
     {71, 71, 12, Number::Float},
     {72, 73, 13, Number::UnsignedInteger},
     {74, 74, 13, Number::Float},
@@ -64,8 +64,8 @@ constexpr UnifiedRange kUnified[] = {
     {77, 77, 14, Number::Float},
     {128, 128, 1, Number::Srgb},
     {129, 129, 3, Number::Srgb},
-    {133, 133, 16, Number::UnsignedNormalised},
-    {134, 134, 17, Number::UnsignedNormalised},
+    {133, 133, 16, Number::UnsignedNormalized},
+    {134, 134, 17, Number::UnsignedNormalized},
 };
 
 }  // namespace

@@ -8,8 +8,8 @@ namespace sim {
 
 /// What the bits of a component mean. The order is that of the codes in colour-target registers.
 enum class Number : uint8_t {
-    UnsignedNormalised,
-    SignedNormalised,
+    UnsignedNormalized,
+    SignedNormalized,
     UnsignedScaled,
     SignedScaled,
     UnsignedInteger,

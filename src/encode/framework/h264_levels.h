@@ -11,7 +11,7 @@ struct LevelLimits {
     uint32_t level = 0;  ///< 0 for one that doesn't exist
     uint32_t frameMacroblocks = 396;
     uint32_t storedMacroblocks = 2376;
-    uint32_t bitRate = 10'000'000;
+    uint32_t bitrate = 10'000'000;
     uint32_t bufferBits = 10'000'000;
 };
 

@@ -95,7 +95,7 @@ bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
     set(kFullnessRate, std::min(get(kFullnessRate), 64u));
     if (context.isWireless && get(kNumeratorRate) != 0) {
         const double frames = 5.0 * get(kDenominatorRate) / get(kNumeratorRate);
-        set(kBufferRate, static_cast<uint32_t>(std::min(frames * get(kBitRate), 4e9)));
+        set(kBufferRate, static_cast<uint32_t>(std::min(frames * get(kBitrate), 4e9)));
     }
     if (isFull) {
         for (const size_t offset : {kQpOffsetRate + 0, kQpOffsetRate + 4}) {
@@ -111,7 +111,7 @@ bool EncodeParams::ValidateRate(const ParamContext& context, uint32_t block) {
         return true;
     }
     CorrectRates(context, block);
-    return get(kBitRate) <= At<uint32_t>(*context.caps, kMaxBitRateCaps) &&
+    return get(kBitrate) <= At<uint32_t>(*context.caps, kMaxBitrateCaps) &&
            (get(kKeepsTargetRate) != 1 || context.wasSent) && get(kDenominatorRate) != 0 &&
            get(kDenominatorRate) <= get(kNumeratorRate);
 }
@@ -126,17 +126,17 @@ void EncodeParams::CorrectRates(const ParamContext& context, uint32_t block) {
         case kConstant:
         case kOtherConstant:
             if (get(kMethodRate) == kOldConstant) set(kMethodRate, kConstant);
-            set(kPeakRate, get(kBitRate));
+            set(kPeakRate, get(kBitrate));
             break;
         default:
             if (get(kMethodRate) == kOldVariable) set(kMethodRate, kVariable);
-            set(kPeakRate, std::max(get(kPeakRate), get(kBitRate)));
+            set(kPeakRate, std::max(get(kPeakRate), get(kBitrate)));
             if (context.isWireless) set(kSmoothingRate, 20);
             break;
     }
     if (isFull && get(kMethodRate) == kOtherVariable &&
-        uint64_t{get(kBitRate)} * 11 > uint64_t{get(kPeakRate)} * 10) {
-        set(kBitRate, static_cast<uint32_t>(uint64_t{get(kPeakRate)} * 10 / 11));
+        uint64_t{get(kBitrate)} * 11 > uint64_t{get(kPeakRate)} * 10) {
+        set(kBitrate, static_cast<uint32_t>(uint64_t{get(kPeakRate)} * 10 / 11));
     }
     if (get(kPeriodRate) == 0 && context.mode != EncodeMode::Display) {
         set(kPeriodRate, isFull ? 1024 : block < 2 ? 128 : 128u << (block / 2 - 1));

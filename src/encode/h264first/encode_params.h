@@ -56,7 +56,7 @@ enum ParamOffset : size_t {
 /// Fields of a rate-control block.
 enum RateOffset : size_t {
     kMethodRate = 0,
-    kBitRate = 4,
+    kBitrate = 4,
     kPeakRate = 8,
     kNumeratorRate = 12,
     kPeriodRate = 16,

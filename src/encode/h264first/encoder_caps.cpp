@@ -32,7 +32,7 @@ void PutCapsWords(EncoderCaps::Block& block, size_t offset, std::initializer_lis
     }
 }
 
-constexpr uint32_t kMaxBitRate = 100'000'000;
+constexpr uint32_t kMaxBitrate = 100'000'000;
 
 /// Profiles and levels lie at the same place for all modes that have them.
 void PutProfiles(EncoderCaps::Block& block, std::span<const uint32_t> levels) {
@@ -60,7 +60,7 @@ EncoderCaps::EncoderCaps(const AdapterInfo& info)
 
 void EncoderCaps::FillFull(uint32_t maxWidth, uint32_t maxHeight) {
     Block& block = blocks_[static_cast<size_t>(EncodeMode::Full)];
-    PutCapsWords(block, kMaxWidthCaps, {maxWidth, 64, maxHeight, 64, kMaxBitRate});
+    PutCapsWords(block, kMaxWidthCaps, {maxWidth, 64, maxHeight, 64, kMaxBitrate});
     if (isFirst_) {
         PutCapsWords(block, kStructuresCaps, {1, 1});
     } else {
@@ -76,7 +76,7 @@ void EncoderCaps::FillFull(uint32_t maxWidth, uint32_t maxHeight) {
 
 void EncoderCaps::FillLayers(uint32_t maxWidth, uint32_t maxHeight) {
     Block& block = blocks_[static_cast<size_t>(EncodeMode::Layers)];
-    PutCapsWords(block, kMaxWidthCaps, {maxWidth, 64, maxHeight, 64, kMaxBitRate});
+    PutCapsWords(block, kMaxWidthCaps, {maxWidth, 64, maxHeight, 64, kMaxBitrate});
     PutCapsWords(block, kStructuresCaps, {1, 1});
     PutProfiles(block, LevelsFor(hasLevel52_));
     PutCapsWords(block, kHighestLayerCaps, {3, 0, 0, 256});
@@ -90,7 +90,7 @@ void EncoderCaps::FillOthers() {
     PutCapsWords(entropy, 4, {16});
 
     Block& display = blocks_[static_cast<size_t>(EncodeMode::Display)];
-    PutCapsWords(display, kMaxWidthCaps, {1920, 640, 1088, 480, kMaxBitRate});
+    PutCapsWords(display, kMaxWidthCaps, {1920, 640, 1088, 480, kMaxBitrate});
     PutCapsWords(display, kStructuresCaps, {1, 1});
     PutProfiles(display, std::array<uint32_t, 6>{30, 31, 32, 40, 41, 42});
     display[kBFramesCaps] = std::byte{1};

@@ -61,7 +61,7 @@ enum CapsOffset : size_t {
     kMinWidthCaps = 4,
     kMaxHeightCaps = 8,
     kMinHeightCaps = 12,
-    kMaxBitRateCaps = 16,
+    kMaxBitrateCaps = 16,
     kStructuresCaps = 20,
     kProfilesCaps = 64,
     kLevelsCaps = 100,

@@ -8,7 +8,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kUsualBitRate = 10'000'000, kSpeedUsage = 1, kNormalUsage = 5, kBestUsage = 10;
+constexpr uint32_t kUsualBitrate = 10'000'000, kSpeedUsage = 1, kNormalUsage = 5, kBestUsage = 10;
 constexpr uint32_t kHighestQp = 51;
 constexpr uint32_t kTicks = 90'000;  ///< of a second
 
@@ -33,12 +33,12 @@ void EncodeParams::SetRateDefaults(const ParamContext& context, uint32_t layer) 
     const bool hasLayers = context.mode == EncodeMode::Layers;
     // Each layer doubles the pictures.
     const uint32_t scale = layer == 0 ? 1 : 1u << (layer - 1);
-    const uint32_t bitRate = hasLayers ? kUsualBitRate / 8 * scale : kUsualBitRate;
+    const uint32_t bitrate = hasLayers ? kUsualBitrate / 8 * scale : kUsualBitrate;
     const uint32_t block = 2 * layer;
     const auto set = [&](size_t offset, uint32_t value) { Set(RateBlock(block) + offset, value); };
     set(kMethodRate, hasLayers ? kFixedQp : kVariable);
-    set(kBitRate, bitRate);
-    set(kPeakRate, bitRate);
+    set(kBitrate, bitrate);
+    set(kPeakRate, bitrate);
     set(kNumeratorRate, context.rateNumerator * scale);
     set(kDenominatorRate, context.rateDenominator);
     set(kPeriodRate, hasLayers ? 128 * scale : 1024);
@@ -109,7 +109,7 @@ void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
 
     SetRateDefaults(context, 0);
     const double frames = 5.0 * context.rateDenominator / context.rateNumerator;
-    SetRate(kBufferRate, static_cast<uint32_t>(frames * kUsualBitRate));
+    SetRate(kBufferRate, static_cast<uint32_t>(frames * kUsualBitrate));
     SetRate(kSmoothingRate, 20);
     SetRate(kHrdRate, context.enforcesHrd);
     SetRate(kQpOffsetRate, 0);
@@ -133,7 +133,7 @@ void EncodeParams::ComputeTargets(uint32_t block) {
     const uint64_t numerator = Get(at + kNumeratorRate), denominator = Get(at + kDenominatorRate);
     if (Get(at + kKeepsTargetRate) == 1 || numerator == 0 || denominator == 0) return;
     const uint64_t peak = Get(at + kPeakRate) * denominator;
-    Set(at + kTargetRate, static_cast<uint32_t>(Get(at + kBitRate) * denominator / numerator));
+    Set(at + kTargetRate, static_cast<uint32_t>(Get(at + kBitrate) * denominator / numerator));
     Set(at + kPeakBitsRate, static_cast<uint32_t>(peak / numerator));
     Set(at + kPeakBitsRate + 4, static_cast<uint32_t>((peak % numerator << 32) / numerator));
 }
@@ -142,15 +142,15 @@ void EncodeParams::ComputeVui() {
     Set(kUnitsParam, Rate(kDenominatorRate));
     Set(kTimeScaleParam, 2 * Rate(kNumeratorRate));
     for (size_t i = 0; i <= std::min(Get(kBufferCountParam), 31u); ++i) {
-        constexpr size_t kBitRates = 1280, kBufferSizes = 1408, kConstantRates = 1536;
-        Set(kBitRates + 4 * i, (Rate(kBitRate) >> 10) - 1);
+        constexpr size_t kBitrates = 1280, kBufferSizes = 1408, kConstantRates = 1536;
+        Set(kBitrates + 4 * i, (Rate(kBitrate) >> 10) - 1);
         Set(kBufferSizes + 4 * i, (Rate(kBufferRate) >> 10) - 1);
         Set(kConstantRates + 4 * i, Rate(kMethodRate) == kConstant);
     }
 }
 
 void EncodeParams::ComputeDelays() {
-    const uint32_t kilobits = Rate(kBitRate) / 1000, buffer = Rate(kBufferRate) / 1000;
+    const uint32_t kilobits = Rate(kBitrate) / 1000, buffer = Rate(kBufferRate) / 1000;
     const double unit = kilobits == 0 ? 0 : buffer * double{kTicks} / (uint64_t{kilobits} * 64);
     const uint32_t fullness = std::min(Rate(kFullnessRate), 64u);
     for (size_t i = 0; i <= std::min(Get(kBufferCountParam), 31u); ++i) {

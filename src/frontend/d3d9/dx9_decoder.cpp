@@ -46,7 +46,7 @@ uint32_t MmdDecodeDevice::CreateDecoder(const HostDecodeDeviceRequest& request) 
     const DecodeStreamInfo info{
         .width = request.width,
         .height = request.height,
-        .format = request.format == FourCc("P010") ? SurfaceFormat::P010 : SurfaceFormat::NV12,
+        .format = request.format == Fourcc("P010") ? SurfaceFormat::P010 : SurfaceFormat::NV12,
         .inputRate = {request.inputRate.numerator, request.inputRate.denominator},
         .outputRate = {request.outputRate.numerator, request.outputRate.denominator},
         .codec = FindCodec(*request.profile)};

@@ -35,12 +35,12 @@ void ExchangeOverlayCall(MmdllHostRecord& record, HostCallbacks& kept) {
 uint32_t MmdIsOverlayFormat(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags) {
     constexpr uint32_t kOverlayResource = 1u << 26;
     constexpr uint32_t kFormats[] = {
-        FourCc("YUY2"),
-        FourCc("UYVY"),
-        FourCc("YV12"),
-        FourCc("NV12"),
-        FourCc("NV11"),
-        FourCc("RGBG"),
+        Fourcc("YUY2"),
+        Fourcc("UYVY"),
+        Fourcc("YV12"),
+        Fourcc("NV12"),
+        Fourcc("NV11"),
+        Fourcc("RGBG"),
         20,
         21,
         22,

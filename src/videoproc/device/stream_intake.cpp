@@ -77,13 +77,13 @@ VideoTime TimeOf(const Stream& stream, const MmdDeviceBase& device) {
 
 SurfaceFormat FormatOfMemory(uint32_t fourcc) {
     switch (fourcc) {
-        case FourCc("NV12"):
+        case Fourcc("NV12"):
             return SurfaceFormat::NV12;
-        case FourCc("YUY2"):
+        case Fourcc("YUY2"):
             return SurfaceFormat::YUY2;
-        case FourCc("ARGB"):
+        case Fourcc("ARGB"):
             return SurfaceFormat::XRGB8888;
-        case FourCc("AYUV"):
+        case Fourcc("AYUV"):
             return SurfaceFormat::AYUV8888;
         default:
             return SurfaceFormat::Invalid;

@@ -103,7 +103,7 @@ Status RunOverlayPass(MmdDeviceBase& device, const OverlayWork& work) {
                                           ToRegister(2, work.toRgb[2]), ToRegister(3, {work.gamma})};
     status = shaders.SetShaderConstants(constants, Corners(work));
     if (status != Status::Ok) return status;
-    work.target.BindRenderTarget(0, work.target.format, NumberKind::UnsignedNormalised, ChannelOrder::Bgra);
+    work.target.BindRenderTarget(0, work.target.format, NumberKind::UnsignedNormalized, ChannelOrder::Bgra);
     status = shaders.DrawQuad();
     work.target.SyncCaches();
     return status;

@@ -48,7 +48,7 @@ constexpr ShaderPass Copy(const ComponentSelects& selects = kAllComponents) {
 inline constexpr ShaderPass kCopyWords{21, 0, Centre, {kWord}, {kWordOut}};  // whatever they hold
 /// Scaled by the sampler. Pictures with a border fade out at their edges.
 constexpr ShaderPass ScaleByTaps(bool hasBorder) {
-    return {21, 21, Centre, {{None, Taps, kAllComponents, NumberClass::Normalised, hasBorder}}, {kOwnOut}};
+    return {21, 21, Centre, {{None, Taps, kAllComponents, NumberClass::Normalized, hasBorder}}, {kOwnOut}};
 }
 inline constexpr ShaderPass kWeave{44, 0, Corner, {kWord, kWord}, {kWordOut}};  // two fields into a frame
 inline constexpr ShaderPass kInterleaveViews{68, 0, Corner, {kOwn, kOwn}, {kOwnOut}};

@@ -40,7 +40,7 @@ uint32_t FilterOf(Reading reading, bool isScaled) {
 /// Some elements can be read, but have no code as a target.
 bool CanBeDrawnTo(HwFormat format) {
     constexpr uint32_t kElement = 31u << 2;
-    return (DescribeTarget(format, NumberKind::UnsignedNormalised, ChannelOrder::Rgba) & kElement) != 0;
+    return (DescribeTarget(format, NumberKind::UnsignedNormalized, ChannelOrder::Rgba) & kElement) != 0;
 }
 
 /// Work may bring more planes than the row has: the last entry then serves them all.

@@ -22,7 +22,7 @@ struct PassImage {
     HwFormat format = HwFormat::None;  ///< `None` is the plane's own
     Reading reading = Reading::Nearest;
     ComponentSelects selects = kAllComponents;
-    NumberClass numbers = NumberClass::Normalised;
+    NumberClass numbers = NumberClass::Normalized;
     bool hasBorder = false;   ///< a colour lies around the picture, else its edge goes on
     bool isMirrored = false;  ///< or the picture itself, the other way round
     std::array<float, 4> border{};

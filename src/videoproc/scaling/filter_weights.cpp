@@ -29,7 +29,7 @@ double FourTapKernel(float distance, float ratio, float strength) {
     return x < 1 ? ((a + 2) * x - (a + 3)) * x * x + 1 : ((x - 5) * a * x + 8 * a) * x - 4 * a;
 }
 
-void Normalise(std::span<float> weights) {
+void Normalize(std::span<float> weights) {
     float sum = 0;
     for (const float weight : weights) sum += weight;
     if (sum == 0) return TracePoint(TraceCategory::VideoProcessing);
@@ -172,7 +172,7 @@ std::vector<float> ScalerTaps(const FilterShape& shape) {
             const float x = (place / static_cast<float>(shape.taps * shape.phases) - 1) * kPi * shape.cutoff;
             weights.push_back(isPlain ? Sinc(x) : Sinc(x) * Sinc(x * window));
         }
-        Normalise(std::span(weights).last(shape.taps));
+        Normalize(std::span(weights).last(shape.taps));
     }
     return weights;
 }

@@ -65,8 +65,8 @@ struct Application {
     sim::SurfaceHandle surface;
 };
 
-ApplicationRecord RateSettings(uint32_t bitRate, ApplicationRecord::Words more = {}) {
-    ApplicationRecord record(96, {{8, 4}, {12, bitRate}, {16, bitRate}, {20, 30}, {24, 1}, {44, bitRate}});
+ApplicationRecord RateSettings(uint32_t bitrate, ApplicationRecord::Words more = {}) {
+    ApplicationRecord record(96, {{8, 4}, {12, bitrate}, {16, bitrate}, {20, 30}, {24, 1}, {44, bitrate}});
     for (const auto& [offset, word] : more) record.Put(offset, word);
     return record;
 }

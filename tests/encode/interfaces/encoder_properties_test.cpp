@@ -113,7 +113,7 @@ bool Change(Bed& bed, PropertyEncoder& encoder, uint32_t id) {
 
 /// A short film. Empty when the session can't be. `changed` has another value than usually.
 std::optional<Outcome> Record(Bed& bed, const Steps& needs, std::optional<uint32_t> changed) {
-    constexpr uint32_t kPictures = 6, kAnalyse = 11;
+    constexpr uint32_t kPictures = 6, kAnalyze = 11;
     const Subject& subject = bed.subject;
     const size_t first = bed.bed.journal.submissions.size();
     PropertyEncoder encoder(bed.dx9, subject.interface);
@@ -132,7 +132,7 @@ std::optional<Outcome> Record(Bed& bed, const Steps& needs, std::optional<uint32
         set(needs, picture);
         for (const uint32_t id : subject.surfaces) encoder.SetSurface(id, bed.surface);
         if (subject.interface == PropertyEncoder::Interface::Analysis) {
-            EXPECT_EQ(encoder.Command(kAnalyse), 0u);
+            EXPECT_EQ(encoder.Command(kAnalyze), 0u);
             continue;
         }
         EXPECT_EQ(encoder.Encode(), 0u);

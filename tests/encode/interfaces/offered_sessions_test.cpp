@@ -126,8 +126,8 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
 }
 
 template <typename Device>
-void Analyse(Device& device, const encode_test::Subject& subject) {
-    constexpr uint32_t kAnalyse = 11;
+void Analyze(Device& device, const encode_test::Subject& subject) {
+    constexpr uint32_t kAnalyze = 11;
     const sim::SurfaceHandle surface = device.CreateSurface({.width = 512, .height = 512});
     sim::PropertyEncoder encoder(device, subject.interface);
     ASSERT_TRUE(encoder);
@@ -135,18 +135,18 @@ void Analyse(Device& device, const encode_test::Subject& subject) {
     ASSERT_EQ(encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
     for (int i = 0; i < 3; ++i) {
         for (const uint32_t id : subject.surfaces) EXPECT_EQ(encoder.SetSurface(id, surface), 0u);
-        EXPECT_EQ(encoder.Command(kAnalyse), 0u);
+        EXPECT_EQ(encoder.Command(kAnalyze), 0u);
     }
 }
 
 /// Without encoding them.
-TEST(OfferedSessions, AnalysePicturesOnEachHost) {
+TEST(OfferedSessions, AnalyzePicturesOnEachHost) {
     const encode_test::Subject& subject = encode_test::kSubjects[3];
     for (const sim::Chip& chip : {sim::kChip143, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         sim::Testbed bed({.chip = chip});
-        Analyse(bed.OpenDx9(), subject);
-        Analyse(bed.OpenDx11(), subject);
+        Analyze(bed.OpenDx9(), subject);
+        Analyze(bed.OpenDx11(), subject);
     }
 }
 

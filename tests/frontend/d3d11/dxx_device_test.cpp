@@ -243,7 +243,7 @@ TEST(DxxDevice, TakesTwoBitsOffWhileItDecodes) {
     for (auto& plane : expected.planes) {
         for (uint16_t& sample : plane) sample >>= 2;
     }
-    EXPECT_TRUE(decode(sim::FourCc("NV12"), 103) == expected);
+    EXPECT_TRUE(decode(sim::Fourcc("NV12"), 103) == expected);
 }
 
 /// Draws need to know where their commands lie. What they wrote so far must not run once its surfaces are

@@ -167,7 +167,7 @@ TEST(EngineJobs, LeaveNothingBehindWhenTheHostRefuses) {
 
 namespace pictures {
 
-enum : uint32_t { kOpen = 101, kInitialise = 104, kEncode };
+enum : uint32_t { kOpen = 101, kInitialize = 104, kEncode };
 constexpr uint32_t kFailed = 0x80000001;
 
 /// A host that moves memory learns which picture the engine reads, and for how long.
@@ -177,7 +177,7 @@ TEST(EngineJobs, KeepPicturesToBeCodedInMemory) {
     ASSERT_EQ(application.Send(kOpen), 0u);
     application.Put(8, application.Get<uint64_t>(24));
     application.Put(32, std::array<uint32_t, 2>{64, 64});
-    ASSERT_EQ(application.Send(kInitialise), 0u);
+    ASSERT_EQ(application.Send(kInitialize), 0u);
     uint64_t number = 0;
     application.Put(104, &number);
     const size_t before = application.bed.journal.calls.size();

@@ -97,12 +97,12 @@ TEST_F(CapsQueries, EachProfileTellsFormatsBuffersAndConfigurations) {
         size_t buffers;
         std::vector<uint32_t> rawModes;  ///< of each configuration
     };
-    constexpr uint32_t kNv12 = FourCc("NV12");
+    constexpr uint32_t kNv12 = Fourcc("NV12");
     const Case cases[] = {
         {profile::kH264, {kNv12}, 4, {2, 2}},
         {profile::kH264View, {kNv12}, 5, {2}},
-        {profile::kHevcMain10, {kNv12, FourCc("P010")}, 4, {1}},
-        {profile::kMotionJpeg, {kNv12, FourCc("YUY2")}, 2, {1}},
+        {profile::kHevcMain10, {kNv12, Fourcc("P010")}, 4, {1}},
+        {profile::kMotionJpeg, {kNv12, Fourcc("YUY2")}, 2, {1}},
         {profile::kMpeg2Idct, {kNv12}, 3, {0, 0}},
     };
     Open(sim::kChip143);

@@ -33,7 +33,7 @@ TEST(Dx9Surface, IsMadeForValidArgumentsOnly) {
         {"system memory", {.format = sim::kNv12, .pool = 1, .flags = kProcessorTarget}, kRefused},
         {"video memory", {.format = sim::kNv12, .pool = 3, .flags = kProcessorTarget}, HeapType::Video},
         {"uploads", {.format = sim::kNv12, .pool = 4}, HeapType::Upload},
-        {"the host's choice", {.format = sim::FourCc("NV11"), .pool = 5}, HeapType::HostsChoice},
+        {"the host's choice", {.format = sim::Fourcc("NV11"), .pool = 5}, HeapType::HostsChoice},
         {"unknown pool", {.format = sim::kNv12, .pool = 6}, kRefused},
     };
     SurfaceBed bed;

@@ -192,7 +192,7 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
     SessionBed bed;
     CompositionResult expected = Ok;
     std::vector<uint32_t> pixels(8 * 8, 0xFFFF0000);
-    const MemoryPicture picture{.fourcc = FourCc("ARGB"),
+    const MemoryPicture picture{.fourcc = Fourcc("ARGB"),
                                 .width = 8,
                                 .height = 8,
                                 .pitch = 32,
@@ -233,7 +233,7 @@ TEST(CompositionSession, ReadsPicturesInMemoryForBothEyes) {
             ASSERT_EQ(bed.session.SetOutput({.flags = kViews, .target = kAll}, &bed.target), Ok);
             std::array<MemoryPicture, 2> pictures;
             for (size_t eye = 0; eye < 2; ++eye) {
-                pictures[eye] = {.fourcc = FourCc("ARGB"),
+                pictures[eye] = {.fourcc = Fourcc("ARGB"),
                                  .width = 8,
                                  .height = 8,
                                  .pitch = 32,

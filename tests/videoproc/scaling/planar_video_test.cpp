@@ -107,16 +107,15 @@ TEST_P(PlanarVideo, BecomesOtherFormats) {
             for (uint32_t y = 4; y < size.height - 4; ++y) {
                 const auto row = bed.Row(*target, 0, y);
                 for (uint32_t x = 4; x < size.width - 4; ++x) {
-                    uint32_t colour = 0;
+                    uint32_t color = 0;
                     for (const size_t plane : {0, 2, 1}) {
                         const uint32_t half = plane != 0;
-                        colour =
-                            colour << 8 | std::to_integer<uint32_t>(SampleAt(plane, x >> half, y >> half));
+                        color = color << 8 | std::to_integer<uint32_t>(SampleAt(plane, x >> half, y >> half));
                     }
-                    if (format == XRGB8888) colour = matrix.ConvertPacked(colour);
+                    if (format == XRGB8888) color = matrix.ConvertPacked(color);
                     for (uint32_t i = 0; i < 3; ++i)
                         ASSERT_NEAR(std::to_integer<int>(row[4 * x + i]),
-                                    static_cast<int>(colour >> 8 * i & 255), format == XRGB8888 ? 2 : 16)
+                                    static_cast<int>(color >> 8 * i & 255), format == XRGB8888 ? 2 : 16)
                             << x << ", " << y;
                 }
             }

@@ -62,8 +62,8 @@ CompositionCaps DescribeComposition(MmdDeviceBase& device) {
         caps.mostFrames = limits.frameRate;
         caps.mostPixels = limits.width * limits.height;
     });
-    caps.videoFormats = caps.secondVideoFormats = ListOf({FourCc("NV12"), FourCc("YUY2")});
-    caps.planeFormats = caps.memoryFormats = ListOf({FourCc("ARGB")});
+    caps.videoFormats = caps.secondVideoFormats = ListOf({Fourcc("NV12"), Fourcc("YUY2")});
+    caps.planeFormats = caps.memoryFormats = ListOf({Fourcc("ARGB")});
     // Only the overlay has a picture for each eye.
     caps.stereoModes = hasOverlay ? ListOf({1, 2, 3, 4, 7, 9}) : ListOf({2, 3, 4, 9});
     constexpr uint32_t kDoublesRate = 1;

@@ -54,7 +54,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     // Steady films are made of their last pictures, too, of which other parts may have been shown.
     const SurfaceRect area = choice.steadies ? WholeRect(*picture) : FindArea(source, *picture);
     for (EnhancementStage* const stage : active) {
-        const Status status = stage->Analyse(*picture, area);
+        const Status status = stage->Analyze(*picture, area);
         if (status != Status::Ok) return status;
     }
     VideoSurface* from = picture;

@@ -42,7 +42,7 @@ public:
     /// Reads its settings. False: the stage has nothing to do for the next picture.
     virtual bool Prepare(const EnhancementRequest& request) = 0;
     /// Sees the picture before any stage has changed it.
-    virtual Status Analyse(VideoSurface& /*picture*/, const SurfaceRect& /*area*/) { return Status::Ok; }
+    virtual Status Analyze(VideoSurface& /*picture*/, const SurfaceRect& /*area*/) { return Status::Ok; }
     virtual Status Run(const EnhancementStep& step) = 0;
     /// The next picture has nothing to do with the last ones.
     virtual void Restart() {}

@@ -80,14 +80,14 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
 
 Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrMetadata& display,
                                                 const VideoSurface*& curve) {
-    constexpr uint32_t kAnalyse = 106, kMakeCurve = 107, kEntries = 1024;
+    constexpr uint32_t kAnalyze = 106, kMakeCurve = 107, kEntries = 1024;
     constexpr float kDarkest = 0.01f, kKnee = 0.94f;
     Status status = EnsureNumbers(device_, statistics_, 4, 6);
     if (status == Status::Ok) status = EnsureNumbers(device_, curve_, 4, kEntries);
     if (status == Status::Ok) status = detector_.Measure(source, WholeRect(source), true);
     if (status != Status::Ok) return status;
     const uint32_t percent = source.GetWidth() * source.GetHeight() / 100;
-    status = KernelLaunch(device_, kAnalyse)
+    status = KernelLaunch(device_, kAnalyze)
                  .Buffer(*detector_.Histograms())
                  .Buffer(*detector_.Result())
                  .Buffer(*statistics_->MainPlane())

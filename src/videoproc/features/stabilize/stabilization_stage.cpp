@@ -37,7 +37,7 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     return true;
 }
 
-Status StabilizationStage::Analyse(VideoSurface& picture, const SurfaceRect& /*area*/) {
+Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*area*/) {
     if (isRepeated_) return Status::Ok;
     // A film that can't be steadied is shown as it is.
     if (stabilizer_.Process(picture, *features_, settings_, record_, restarts_) != Status::Ok) {

@@ -15,7 +15,7 @@ public:
         : device_(device), stabilizer_(device), overlay_(device), logo_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
-    Status Analyse(VideoSurface& picture, const SurfaceRect& area) override;
+    Status Analyze(VideoSurface& picture, const SurfaceRect& area) override;
     Status Run(const EnhancementStep& step) override;
     void Restart() override { restarts_ = true; }
     EnhancedPlanes Writes() const override { return steadies_ ? EnhancedPlanes::All : EnhancedPlanes::None; }

@@ -18,7 +18,7 @@ public:
         : log_(log), name_(name), planes_(planes), value_(value) {}
 
     bool Prepare(const EnhancementRequest&) override { return name_ != 'x'; }
-    Status Analyse(VideoSurface&, const SurfaceRect&) override {
+    Status Analyze(VideoSurface&, const SurfaceRect&) override {
         log_ += name_;
         return Status::Ok;
     }

@@ -26,7 +26,7 @@ TEST(EnhancementStages, RunOnlyWhatTheGpuHas) {
         for (const auto& stage : MakeEnhancementStages(bed.device)) {
             if (!stage->Prepare({settings, choice, blit})) continue;
             ++active;
-            EXPECT_EQ(stage->Analyse(*picture, WholeRect(*picture)), Status::Ok);
+            EXPECT_EQ(stage->Analyze(*picture, WholeRect(*picture)), Status::Ok);
             EXPECT_EQ(stage->Run({*target, *picture, WholeRect(*picture)}), Status::Ok);
         }
         EXPECT_EQ(active > 0, chip.family < 143);

@@ -19,7 +19,7 @@ public:
     explicit AdaptationStageForBlocks(MmdDeviceBase& device) : device_(device), analyzer_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
-    Status Analyse(VideoSurface& picture, const SurfaceRect& area) override {
+    Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
         const PerfScope section(device_, kAdaptationSection);
         return analyzer_.Analyze(picture, area, strength_, isRepeated_);
     }
@@ -41,7 +41,7 @@ public:
     explicit AdaptationStageForNoise(MmdDeviceBase& device) : device_(device), noise_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
-    Status Analyse(VideoSurface& picture, const SurfaceRect& area) override {
+    Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
         const PerfScope section(device_, kAdaptationSection);
         return noise_.Estimate(picture, area, settings_, isRepeated_);
     }
