@@ -5,6 +5,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <mutex>
+#include <source_location>
 #include <string>
 #include <thread>
 #include <vector>
@@ -34,11 +35,23 @@ std::chrono::seconds Duration() {
 std::atomic<bool> hostRefuses = false;
 
 /// What an application expects of its calls.
-void Works(uint32_t result) {
+void Works(uint32_t result, std::source_location call = std::source_location::current()) {
     if (!hostRefuses) {
-        EXPECT_EQ(result, 0u);
+        EXPECT_EQ(result, 0u) << "line " << call.line();
     }
 }
+
+/// What an application tidies up also when it gives up in the middle.
+class AtEnd {
+public:
+    explicit AtEnd(std::function<void()> work) : work_(std::move(work)) {}
+    AtEnd(const AtEnd&) = delete;
+    AtEnd& operator=(const AtEnd&) = delete;
+    ~AtEnd() { work_(); }
+
+private:
+    std::function<void()> work_;
+};
 
 class Desktop {
 public:
@@ -108,18 +121,19 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
                                                            .height = 32,
                                                            .format = sim::kXrgb8888,
                                                            .use = sim::Use::Overlay});
-    const std::array surfaces{window, text, shown};
-    if (!window || !text || !shown) {
-        for (const sim::SurfaceHandle surface : surfaces)
-            if (surface) device.DestroySurface(surface);
+    const AtEnd close([&] {
         device.Call<DeviceEntry::DestroyExtensionDevice>(request.extension);
-        return Works(1);
-    }
+        for (const sim::SurfaceHandle surface : {window, text, shown})
+            if (surface) device.DestroySurface(surface);
+    });
+    if (!window || !text || !shown) return Works(1);
     HostExtensionTarget target{request.extension, window.resource, window.subresource};
     Works(device.Call<DeviceEntry::ExtensionSetRenderTarget>(target));
     HostCreateOverlayRequest overlay{
         .picture = {.resource = shown.resource, .destination = {0, 0, 64, 32}, .source = {0, 0, 64, 32}}};
     Works(device.Call<DeviceEntry::CreateOverlay>(overlay));
+    const AtEnd hide(
+        [&] { Works(device.Call<DeviceEntry::DestroyOverlay>(HostDestroyOverlayRequest{overlay.overlay})); });
 
     sim::ClipPlayer player(device, clip);
     std::vector<HostVideoSample> samples;
@@ -153,10 +167,6 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
         HostFlipOverlayRequest flip{.overlay = overlay.overlay, .resource = shown.resource};
         Works(device.Call<DeviceEntry::FlipOverlay>(flip));
     }
-    HostDestroyOverlayRequest hide{overlay.overlay};
-    Works(device.Call<DeviceEntry::DestroyOverlay>(hide));
-    device.Call<DeviceEntry::DestroyExtensionDevice>(request.extension);
-    for (const sim::SurfaceHandle surface : surfaces) device.DestroySurface(surface);
 }
 
 /// Shows bright pictures of ten bits at twice their rate, beside a small one of the same film.
@@ -166,35 +176,34 @@ void WatchBrightFilm(sim::Dx11Device& device, const sim::Clip& clip) {
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
     if (!screen) return Works(1);
-    {
-        sim::ClipPlayer player(device, clip);
-        const sim::Clip::Picture& first = player.Next();
-        sim::StreamComposer composer(
-            device, {.inputWidth = first.shownWidth, .inputHeight = first.shownHeight}, kTwice);
-        const HostRect corner{300, 20, 460, 110};
-        composer.Set(&Table::SetAutoProcessing, 0u, 1);
-        composer.Set(&Table::SetColorSpace, 0u, kStudioPq);
-        composer.Set(&Table::SetDestinationRect, 1u, 1, &corner);
-        const Ticket* const output = composer.Output(screen);
-        for (uint32_t frame = 0; player.HasNext(); frame += 2) {
-            const sim::SurfaceHandle target = player.NextTarget();
-            Works(player.DecodeNext());
-            if (!target) continue;
-            const Ticket* const picture = composer.Input(target);
-            for (uint32_t i = 0; i < 2; ++i) {
-                const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame + i, .input = picture};
-                const std::array both{stream, stream};
-                Works(composer.Blit(output, std::span(both).first(frame % 8 == 0 ? 2 : 1), frame + i));
-            }
+    const AtEnd close([&] { device.DestroySurface(screen); });
+    sim::ClipPlayer player(device, clip);
+    const sim::Clip::Picture& first = player.Next();
+    sim::StreamComposer composer(device, {.inputWidth = first.shownWidth, .inputHeight = first.shownHeight},
+                                 kTwice);
+    const HostRect corner{300, 20, 460, 110};
+    composer.Set(&Table::SetAutoProcessing, 0u, 1);
+    composer.Set(&Table::SetColorSpace, 0u, kStudioPq);
+    composer.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+    const Ticket* const output = composer.Output(screen);
+    for (uint32_t frame = 0; player.HasNext(); frame += 2) {
+        const sim::SurfaceHandle target = player.NextTarget();
+        Works(player.DecodeNext());
+        if (!target) continue;
+        const Ticket* const picture = composer.Input(target);
+        for (uint32_t i = 0; i < 2; ++i) {
+            const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame + i, .input = picture};
+            const std::array both{stream, stream};
+            Works(composer.Blit(output, std::span(both).first(frame % 8 == 0 ? 2 : 1), frame + i));
         }
     }
-    device.DestroySurface(screen);
 }
 
 void Record(sim::Dx9Device& device) {
     constexpr uint32_t kWidth = 320, kHeight = 192;
     const sim::SurfaceHandle surface = device.CreateSurface({.width = kWidth, .height = kHeight});
     if (!surface) return Works(1);
+    const AtEnd close([&] { device.DestroySurface(surface); });
     sim::VideoEncoder encoder(device, {.width = kWidth, .height = kHeight});
     size_t coded = 0;
     for (int i = 0; i < 12; ++i) {
@@ -206,7 +215,6 @@ void Record(sim::Dx9Device& device) {
     if (!hostRefuses) {
         EXPECT_EQ(coded, 12u);
     }
-    device.DestroySurface(surface);
 }
 
 /// The user turns knobs, displays come and go, the computer goes on battery.
@@ -249,12 +257,12 @@ public:
         desktop_.Start([&] {
             if (visit++ % 2 == 0) {
                 sim::Dx9Device& device = desktop_.OpenDx9();
+                const AtEnd close([&] { desktop_.Close(device); });
                 Record(device);
-                desktop_.Close(device);
             } else {
                 sim::Dx11Device& device = desktop_.OpenDx11();
+                const AtEnd close([&] { desktop_.Close(device); });
                 WatchBrightFilm(device, films_.bright);
-                desktop_.Close(device);
             }
         });
         desktop_.Wait();

@@ -17,12 +17,24 @@ namespace {
 
 using namespace host_result;
 
+/// An overlay that the application is done with, but that the host refused to hide.
+struct LeftOverlay {
+    Ref<Dx9Overlay> overlay;
+};
+
+/// The display has one plane. What is left on it gives way to the next overlay.
+bool IsPlaneFree(MmdDx9Device& device) {
+    const Ref<Dx9Overlay>& left = device.Get<LeftOverlay>().overlay;
+    if (left && left->Hide()) HostedObjects::Take<Dx9Overlay>(left.GetTicket());
+    return !device.Get<OverlayHelper>().IsShown();
+}
+
 uint32_t MmdCreateOverlay(HostHandle host, void* argument) try {
     auto* const request = static_cast<HostCreateOverlayRequest*>(argument);
     if (host == 0 || !request) return kInvalidArgument;
     request->overlay = Ticket::None;
     MmdDx9Device* const device = MmdDx9Device::FromHostHandle(host);
-    if (!device || device->Get<OverlayHelper>().IsShown()) return kFailed;  // it has one plane
+    if (!device || !IsPlaneFree(*device)) return kFailed;
     auto overlay = std::make_unique<Dx9Overlay>(*device);
     if (overlay->Show(request->displaySource, request->picture) != Status::Ok) return kFailed;
     request->overlay = device->Hosted().Add(std::move(overlay));
@@ -62,7 +74,10 @@ uint32_t MmdDestroyOverlay(HostHandle host, void* argument) {
     using Request = HostDestroyOverlayRequest;
     return WithOverlay<Request>(host, argument, [](Dx9Overlay& overlay, const Request& request) {
         overlay.Device().Adapter().Dispatcher().DeliverQueued();
-        if (!overlay.Hide()) return kFailed;  // the host may ask again
+        if (!overlay.Hide()) {
+            overlay.Device().Get<LeftOverlay>().overlay = &overlay;
+            return kFailed;  // the host may ask again
+        }
         return HostedObjects::Take<Dx9Overlay>(request.overlay) ? kOk : kInvalidArgument;
     });
 }

@@ -211,6 +211,19 @@ TEST(Overlay, IsTheOnlyOneOfItsDevice) {
     EXPECT_EQ(colors.contrast, 10'000) << "done all the same";
 }
 
+/// Players don't ask again, and the next film begins.
+TEST(Overlay, GivesWayWhenTheHostRefusedToHideIt) {
+    Player player;
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    const Ticket left = player.overlay;
+    player.bed.bed.faults.Fail(Callback::DestroyOverlay);
+    EXPECT_EQ(player.Destroy(), kFailed);
+    ASSERT_EQ(player.Create(2, At(9, 9)), kOk);
+    player.ExpectPicture(2, 9, 9);
+    player.overlay = left;
+    EXPECT_EQ(player.Destroy(), kInvalidArgument);
+}
+
 TEST(Overlay, ConvertsVideo) {
     for (const sim::Chip& chip : kChips) {
         Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
