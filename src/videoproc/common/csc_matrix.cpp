@@ -69,6 +69,11 @@ constexpr std::array<Conversion, 19> kConversions{{
 
 constexpr bool IsToRgb(ColorConversion conversion) { return conversion < RgbToBt709; }
 
+constexpr bool IsFullRange(ColorConversion conversion) {
+    return conversion == FullBt2020ToRgb || conversion == RgbToFullBt2020 || conversion == FullBt601ToRgb ||
+           conversion == RgbToFullBt601;
+}
+
 ColorControls ColorsOf(const MmdDeviceBase& device, const ColorAdjustment& adjustment) {
     const auto user = device.Adapter().FeatureTable().GetUserColors();
     if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
@@ -159,14 +164,17 @@ CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     const SurfaceFormat format = surface.GetFormat();
     // What displays get as whole elements may have any depth.
     if (!IsToRgb(conversion_) && !IsTwoPlane420(format)) return *this;
-    // In steps of ten bits.
+    const bool isDeep = format == SurfaceFormat::P010;
+    // In steps of ten bits. The full range ends with the last one, others are four times those of eight bits.
+    const bool endsWithLast = isDeep && IsFullRange(conversion_);
     const bool countsTenBits = conversion_ == Bt2020ToRgb || conversion_ == RgbToBt2020;
-    const float counted = countsTenBits ? 1023 : 1020;
-    const float held = format == SurfaceFormat::P010 ? 65535.0f / 64 : 1020;
+    const float counted = countsTenBits || endsWithLast ? 1023 : 1020;
+    const float held = isDeep ? 65535.0f / 64 : 1020;
     CscMatrix scaled = *this;
     for (Row& row : scaled.rows_) {
         if (IsToRgb(conversion_)) {
             for (size_t i = 0; i < 3; ++i) row[i] *= held / counted;
+            if (endsWithLast) row[3] *= 1020 / counted;
         } else {
             for (size_t i = 0; i < 3; ++i) row[i] *= counted / held;
             row[3] = std::round(row[3] * 255) * 4 / held;  // grey has to stay grey, to the last bit

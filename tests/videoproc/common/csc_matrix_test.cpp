@@ -39,6 +39,32 @@ TEST(CscMatrix, KeepsBlackAndWhite) {
     }
 }
 
+/// They are four times the codes of eight bits, unless they use all that there are.
+TEST(CscMatrix, KnowsTheCodesOfTenBits) {
+    struct Case {
+        ColorConversion conversion;
+        float black, white;
+    };
+    SurfaceBed bed;
+    OwnedSurface deep;
+    ASSERT_EQ(CreateSurface(bed.device, deep, 64, 64, SurfaceFormat::P010), Status::Ok);
+    for (const auto& [conversion, black, white] :
+         {Case{Bt709ToRgb, 64, 940}, {Bt2020ToRgb, 64, 940}, {FullBt2020ToRgb, 0, 1023}})
+        for (const bool isWhite : {false, true}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(conversion) << ", " << isWhite);
+            constexpr float kCode = 64.0f / 65535, kHalfCode = 0.0005f;
+            const Color held{(isWhite ? white : black) * kCode, 512 * kCode, 512 * kCode};
+            const float part = isWhite ? 1 : 0;
+            Color sums{};
+            const CscMatrix toRgb = CscMatrix(conversion).For(*deep);
+            for (size_t i = 0; i < 3; ++i)
+                for (size_t k = 0; k < 4; ++k) sums[i] += toRgb.Rows()[i][k] * (k < 3 ? held[k] : 1);
+            ExpectNear(sums, {part, part, part}, 2 * kHalfCode);
+            ExpectNear(CscMatrix(InverseOf(conversion)).For(*deep).Convert({part, part, part}), held,
+                       2 * kHalfCode);
+        }
+}
+
 TEST(CscMatrix, HasAWayBack) {
     constexpr Color kColor{0.7f, 0.3f, 0.5f};
     for (const ColorConversion toYuv : {RgbToBt709, RgbToBt601, StudioRgbToBt709, StudioRgbToBt601,
