@@ -39,8 +39,7 @@ IdctDecoder::IdctDecoder(const DecodeEnvironment& environment, EngineCodec codec
     : DecoderBase(environment, width, height),
       codec_(codec),
       parts_{DecodeBufferRing(environment), DecodeBufferRing(environment), DecodeBufferRing(environment)},
-      coefficientRing_(environment),
-      coefficientPool_(environment) {
+      coefficients_(environment) {
     reportsStatus_ = false;
     shortTargetDescription_ = environment.caps.Has(DecodeFeature::ShortTargetDescription);
 }
@@ -76,11 +75,8 @@ Status IdctDecoder::AllocateCodecBuffers() {
         if (status != Status::Ok) return status;
     }
     const uint32_t bytes = macroblocks * kCoefficientBytes;
-    const bool usesPool = environment_.config.bitstreamBufferType == DecodeConfig::BufferType::Pool;
     const Status status =
-        usesPool ? coefficientPool_.Create(RingKind(), queueLength_,
-                                           {.maximum = bytes, .base = kBase, .step = kStep}, heap)
-                 : coefficientRing_.Create(RingKind(), queueLength_, {.bytes = bytes, .heap = heap});
+        coefficients_.Create(RingKind(), queueLength_, {.maximum = bytes, .base = kBase, .step = kStep});
     return status == Status::Ok ? AllocateReferences() : status;
 }
 
@@ -101,10 +97,8 @@ Status IdctDecoder::AllocateReferences() {
 }
 
 void IdctDecoder::ReleaseCodecBuffers() {
-    coefficients_ = nullptr;
     for (DecodeBufferRing& part : parts_) part.Release();
-    coefficientRing_.Release();
-    coefficientPool_.Release();
+    coefficients_.Release();
     references_.reset();
 }
 
@@ -119,13 +113,13 @@ Status IdctDecoder::BeginPicture() {
     parametersReceived_ = false;
     macroblocksReceived_ = 0;
     messageReady_ = false;
-    coefficients_ = nullptr;
+    if (const Status status = coefficients_.BeginPicture(); status != Status::Ok) return status;
     if (const Status status = OpenPictureBuffers(); status != Status::Ok) return status;
     for (DecodeBufferRing& part : parts_) {
         if (!part.IsReady()) continue;
         if (const Status status = part.Open(); status != Status::Ok) return status;
     }
-    return coefficientRing_.IsReady() ? coefficientRing_.Open() : Status::Ok;
+    return Status::Ok;
 }
 
 Status IdctDecoder::ExecuteBuffers(std::span<const HostBuffer> buffers) {
@@ -185,23 +179,11 @@ Status IdctDecoder::TakeMacroblocks(const HostBuffer& macroblocks, std::span<con
     if (!hasRoom(parts_[kMacroblocks], macroblocks.data)) return Status::Failed;
     if (IsVc1() && !hasRoom(parts_[kDeblocking], deblocking)) return Status::Failed;
     const uint64_t bytes = (coefficients_ ? coefficients_->Used() : 0) + uint64_t{coefficients.size()};
-    Status status = OpenCoefficients(bytes);
+    Status status = coefficients_.Reserve(bytes);
     if (status == Status::Ok) status = coefficients_->Append(coefficients);
     if (status == Status::Ok) status = parts_[kMacroblocks].Append(macroblocks.data);
     if (status == Status::Ok && IsVc1()) status = parts_[kDeblocking].Append(deblocking);
     if (status == Status::Ok) macroblocksReceived_ += macroblocks.macroblocks;
-    return status;
-}
-
-Status IdctDecoder::OpenCoefficients(uint64_t bytes) {
-    if (bytes > UINT32_MAX) return Status::Failed;
-    if (coefficientRing_.IsReady()) {
-        coefficients_ = &coefficientRing_;
-        return Status::Ok;
-    }
-    const auto size = static_cast<uint32_t>(bytes);
-    const Status status = coefficients_ ? coefficientPool_.Reserve(size) : coefficientPool_.Acquire(size);
-    if (status == Status::Ok) coefficients_ = coefficientPool_.Current();
     return status;
 }
 

@@ -7,8 +7,8 @@
 #include <optional>
 #include <span>
 
-#include "decode/bitstream_pool.h"
 #include "decode/decoder_base.h"
+#include "decode/picture_data.h"
 
 namespace mmd {
 
@@ -42,15 +42,12 @@ private:
     std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data);
     Status TakeMacroblocks(const HostBuffer& macroblocks, std::span<const std::byte> coefficients,
                            std::span<const std::byte> deblocking);
-    Status OpenCoefficients(uint64_t bytes);
     void WriteFields();
 
     const EngineCodec codec_;
     std::array<DecodeBufferRing, kParts> parts_;
-    DecodeBufferRing coefficientRing_;
-    BitstreamPool coefficientPool_;
-    DecodeBufferRing* coefficients_ = nullptr;  // the one that has a buffer for the present picture
-    OwnedSurface references_;                   // several pictures, one below the other
+    PictureData coefficients_;
+    OwnedSurface references_;  // several pictures, one below the other
 
     uint32_t frameHeight_ = 0;  // of the present picture, which may be a field
     bool parametersReceived_ = false;

@@ -31,8 +31,7 @@ VldDecoderBase::VldDecoderBase(const DecodeEnvironment& environment, EngineCodec
     : DecoderBase(environment, width, height),
       codec_(codec),
       internalTargets_(environment),
-      bitstreamRing_(environment),
-      bitstreamPool_(environment) {}
+      bitstream_(environment) {}
 
 void VldDecoderBase::AddPictureBuffer(DecodeBuffer role, std::span<const std::byte> contents,
                                       bool onlyScaled) {
@@ -55,14 +54,10 @@ Status VldDecoderBase::SetScaledOutputSize(uint32_t width, uint32_t height) {
 }
 
 Status VldDecoderBase::AllocateCodecBuffers() {
-    const DecodeConfig& config = environment_.config;
     const HeapType heap = environment_.caps.Heaps().bitstream;
-    const bool usesPool = config.bitstreamBufferType == DecodeConfig::BufferType::Pool;
-    if (config.useIntermediateBuffers) staging_.resize(bitstreamSizes_.maximum);
+    if (environment_.config.useIntermediateBuffers) staging_.resize(bitstreamSizes_.maximum);
 
-    Status status = usesPool ? bitstreamPool_.Create(RingKind(), queueLength_, bitstreamSizes_, heap)
-                             : bitstreamRing_.Create(RingKind(), queueLength_,
-                                                     {.bytes = bitstreamSizes_.maximum, .heap = heap});
+    Status status = bitstream_.Create(RingKind(), queueLength_, bitstreamSizes_);
     for (PictureBuffer& buffer : pictureBuffers_) {
         if (status != Status::Ok) break;
         status = buffer.ring.Create(RingKind(), queueLength_,
@@ -74,9 +69,7 @@ Status VldDecoderBase::AllocateCodecBuffers() {
 }
 
 void VldDecoderBase::ReleaseCodecBuffers() {
-    bitstream_ = nullptr;
-    bitstreamRing_.Release();
-    bitstreamPool_.Release();
+    bitstream_.Release();
     staging_ = {};
     for (PictureBuffer& buffer : pictureBuffers_) buffer.ring.Release();
     references_ = {};
@@ -156,11 +149,8 @@ Status VldDecoderBase::BeginPicture() {
     bitstreamReceived_ = false;
     messageReady_ = false;
     bitstreamBytes_ = 0;
-    bitstream_ = nullptr;
+    if (const Status status = bitstream_.BeginPicture(); status != Status::Ok) return status;
     if (const Status status = OpenPictureBuffers(); status != Status::Ok) return status;
-    if (bitstreamRing_.IsReady()) {
-        if (const Status status = bitstreamRing_.Open(); status != Status::Ok) return status;
-    }
     for (PictureBuffer& buffer : pictureBuffers_) {
         if (const Status status = buffer.ring.Open(); status != Status::Ok) return status;
     }
@@ -263,16 +253,7 @@ Status VldDecoderBase::Store(std::span<const std::byte> data) {
 
 Status VldDecoderBase::OpenBitstream(uint64_t bytes) {
     constexpr uint64_t kPadding = 128;
-    if (padBitstream_) bytes = AlignUp(bytes, kPadding);
-    if (bytes > UINT32_MAX) return Status::Failed;
-    if (bitstreamRing_.IsReady()) {
-        bitstream_ = &bitstreamRing_;
-        return Status::Ok;
-    }
-    const auto size = static_cast<uint32_t>(bytes);
-    const Status status = bitstream_ ? bitstreamPool_.Reserve(size) : bitstreamPool_.Acquire(size);
-    if (status == Status::Ok) bitstream_ = bitstreamPool_.Current();
-    return status;
+    return bitstream_.Reserve(padBitstream_ ? AlignUp(bytes, kPadding) : bytes);
 }
 
 Status VldDecoderBase::FinishBitstream() {

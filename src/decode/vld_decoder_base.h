@@ -6,9 +6,9 @@
 #include <span>
 #include <vector>
 
-#include "decode/bitstream_pool.h"
 #include "decode/decoder_base.h"
 #include "decode/internal_targets.h"
+#include "decode/picture_data.h"
 #include "decode/scaler_coefficients.h"
 
 namespace mmd {
@@ -102,7 +102,6 @@ private:
     Status CopyPieces();
     Status CopyPiece(std::span<const std::byte> piece);
     Status Store(std::span<const std::byte> data);
-    /// Opens a buffer for so many bytes, or moves to a larger one.
     Status OpenBitstream(uint64_t bytes);
     Status FinishBitstream();
 
@@ -120,9 +119,7 @@ private:
 
     std::vector<std::span<const std::byte>> pieces_;  // of the host's present call
     std::vector<std::byte> staging_;                  // where the bitstream waits for the end of the picture
-    DecodeBufferRing bitstreamRing_;
-    BitstreamPool bitstreamPool_;
-    DecodeBufferRing* bitstream_ = nullptr;  // the one that has a buffer for the present picture
+    PictureData bitstream_;
     bool parametersReceived_ = false;
     bool bitstreamReceived_ = false;
     bool messageReady_ = false;

@@ -59,6 +59,13 @@ EncodeSession::Interface KelH264Session::InterfaceFor(MmdDeviceBase& device, con
             .width = kWidth,
             .height = kHeight,
             .inputPicture = kInputSurface,
+            .furtherSurfaces = EncodeSession::FurtherSurfaces{.writtenPicture = kPictureBuffer92,
+                                                              .readPicture = kPictureBuffer131,
+                                                              .readBuffer = kPictureBuffer105,
+                                                              .qpMapMode = kPictureOption107,
+                                                              .qpMap = kPictureBuffer106,
+                                                              .writesBuffer = kPictureOption130,
+                                                              .writtenBuffer = kPictureBuffer129},
             .sessionWord = kOption120,
             .sentAtFirst = {ConfigPart::Tuning},
             .logName = config.logDumpEnabled ? "kelh264_log.txt" : nullptr};
@@ -287,13 +294,6 @@ void KelH264Session::WriteHeaders(EncodeTask& task) {
 
 void KelH264Session::WritePicture(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
-    WriteFurtherSurfaces(task, {.writtenPicture = kPictureBuffer92,
-                                .readPicture = kPictureBuffer131,
-                                .readBuffer = kPictureBuffer105,
-                                .qpMapMode = kPictureOption107,
-                                .qpMap = kPictureBuffer106,
-                                .writesBuffer = kPictureOption130,
-                                .writtenBuffer = kPictureBuffer129});
     WriteInputPicture(packets, *task.input,
                       {.type = picture_.type,
                        .outputBytes = Rings().pictureBytes,

@@ -52,6 +52,13 @@ EncodeSession::Interface InterfaceOfKelHevc(MmdDeviceBase& device) {
             .width = kPictureWidth,
             .height = kPictureHeight,
             .inputPicture = kInputPicture,
+            .furtherSurfaces = EncodeSession::FurtherSurfaces{.writtenPicture = kPictureHandle96,
+                                                              .readPicture = kPictureHandle131,
+                                                              .readBuffer = kPictureHandle109,
+                                                              .qpMapMode = kQpMapMode,
+                                                              .qpMap = kQpMapBuffer,
+                                                              .writesBuffer = kPictureFlag130,
+                                                              .writtenBuffer = kPictureHandle129},
             .sessionWord = kSessionWord124,
             .sentAtFirst = {ConfigPart::Tuning},
             .codesHevc = true,
@@ -190,13 +197,6 @@ void KelHevcSession::WriteTuning(IbBuilder& packets) {
 
 void KelHevcSession::WritePicture(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
-    WriteFurtherSurfaces(task, {.writtenPicture = kPictureHandle96,
-                                .readPicture = kPictureHandle131,
-                                .readBuffer = kPictureHandle109,
-                                .qpMapMode = kQpMapMode,
-                                .qpMap = kQpMapBuffer,
-                                .writesBuffer = kPictureFlag130,
-                                .writtenBuffer = kPictureHandle129});
     const HevcReferences::Picture& picture = Picture();
     WriteInputPicture(packets, *task.input,
                       {.type = picture.kind,

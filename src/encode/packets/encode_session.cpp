@@ -299,6 +299,7 @@ void EncodeSession::Write(EncodeTask& task) {
     rates_.Write(packets, task.picture.layer, task.picture.type == 0);
     WriteRings(packets);
     if (!isPicture) return;
+    if (interface_.furtherSurfaces) WriteFurtherSurfaces(task, *interface_.furtherSurfaces);
     WritePicture(task);
     packets.Write(Packet::Encode);
 }

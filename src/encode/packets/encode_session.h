@@ -28,12 +28,19 @@ namespace mmd {
 /// it reads the properties and writes packets into the task of each picture.
 class EncodeSession : public PropertySession {
 public:
+    /// The properties that name the surfaces besides the picture, or say whether there is one.
+    struct FurtherSurfaces {
+        uint8_t writtenPicture, readPicture, readBuffer;
+        uint8_t qpMapMode, qpMap;
+        uint8_t writesBuffer, writtenBuffer;
+    };
     /// What the interfaces differ in.
     struct Interface {
         PropertyGraph::Description properties;
         RateProperties rates;
         std::optional<TuningProperties> tuning{};
         uint8_t width, height, inputPicture;  ///< properties
+        std::optional<FurtherSurfaces> furtherSurfaces{};
         std::optional<uint8_t> sessionWord{};
         ConfigParts sentAtFirst{};  ///< parts that the engine needs only once they have changed
         bool codesHevc = false;
@@ -103,13 +110,6 @@ protected:
     /// A surface besides the picture that the engine is to read or write, as `packet` says. Null when there
     /// is none or the engine has no such packet; one that has ended or is too small refuses the picture.
     VideoSurface* UseSurface(EncodeTask& task, Packet packet, uint8_t property) const;
-    /// The properties that name the surfaces besides the picture, or say whether there is one.
-    struct FurtherSurfaces {
-        uint8_t writtenPicture, readPicture, readBuffer;
-        uint8_t qpMapMode, qpMap;
-        uint8_t writesBuffer, writtenBuffer;
-    };
-    void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const;
     /// The tuning when it is due, which stands for a preset; else the preset when that is due.
     void WriteTuningOrPreset(IbBuilder& packets);
     /// Memory for reconstructed pictures, kept until the session stops.
@@ -133,6 +133,7 @@ private:
     void TellWorkload();
     void Write(EncodeTask& task);
     void WriteRings(IbBuilder& packets) const;
+    void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const;
     bool HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const;
     Status ChooseInput(EncodeTask& task);
     Status Submit(std::unique_ptr<EncodeTask> task);

@@ -107,19 +107,15 @@ bool ThreadTrace::Start(std::span<const HwSurface* const> buffers, uint32_t byte
     return true;
 }
 
-bool ThreadTrace::Pause() {
-    if (state_ != State::Running || !HasSelection()) return false;
-    const Sequence sequence(*device_.MainWriter());
-    device_.MainWriter()->WriteEventWrite(kPause);
-    state_ = State::Paused;
-    return true;
-}
+bool ThreadTrace::Pause() { return Change(State::Running, State::Paused, kPause); }
 
-bool ThreadTrace::Resume() {
-    if (state_ != State::Paused || !HasSelection()) return false;
+bool ThreadTrace::Resume() { return Change(State::Paused, State::Running, kResume); }
+
+bool ThreadTrace::Change(State from, State to, uint32_t event) {
+    if (state_ != from || !HasSelection()) return false;
     const Sequence sequence(*device_.MainWriter());
-    device_.MainWriter()->WriteEventWrite(kResume);
-    state_ = State::Running;
+    device_.MainWriter()->WriteEventWrite(event);
+    state_ = to;
     return true;
 }
 

@@ -73,6 +73,7 @@ private:
     bool HasSelection() const { return parameters_.words[ThreadTraceParameters::kSelection] != 0; }
     bool HasCounters() const;
     uint32_t TraceMode() const;
+    bool Change(State from, State to, uint32_t event);
 
     void WriteRegister(uint32_t number, uint32_t value);
     void SelectEngine(uint32_t engine);

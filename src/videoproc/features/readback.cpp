@@ -3,15 +3,36 @@
 #include <algorithm>
 
 #include "gpu/surface_lock.h"
+#include "services/bytes.h"
 
 namespace mmd {
+namespace {
+
+Status Clear(VideoSurface& memory) {
+    SurfaceLock lock(memory, VideoSurface::kWriteOnly);
+    std::ranges::fill(lock.Bytes(), std::byte{});
+    return lock.Result() == Status::Ok ? lock.Unlock() : lock.Result();
+}
+
+}  // namespace
+
+Status KeepSharedMemory(MmdDeviceBase& device, OwnedSurface& memory, size_t bytes) {
+    const auto words = static_cast<uint32_t>(DivideUp(bytes, sizeof(uint32_t)));
+    if (memory && memory->GetWidth() == words) return Status::Ok;
+    memory.reset();
+    Status status =
+        CreateSurface(device, memory, words, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Cached});
+    if (status == Status::Ok) status = Clear(*memory);
+    if (status != Status::Ok) memory.reset();
+    return status;
+}
 
 HwSurface* ReadbackMemory::Target() {
     Area& area = areas_[present_];
     if (!area.memory) {
         const Status status =
             CreateSurface(device_, area.memory, bytes_, 1, SurfaceFormat::X8, {.heapType = HeapType::Cached});
-        if (status != Status::Ok || Clear(area) != Status::Ok) {
+        if (status != Status::Ok || Clear(*area.memory) != Status::Ok) {
             area.memory.reset();
             return nullptr;
         }
@@ -41,12 +62,6 @@ Status ReadbackMemory::Next(std::span<std::byte> numbers) {
 const HwSurface* ReadbackMemory::Last() const {
     const Area& area = areas_[1 - present_];
     return area.isCounted ? area.memory->MainPlane() : nullptr;
-}
-
-Status ReadbackMemory::Clear(Area& area) {
-    SurfaceLock lock(*area.memory, VideoSurface::kWriteOnly);
-    std::ranges::fill(lock.Bytes(), std::byte{});
-    return lock.Unlock();
 }
 
 }  // namespace mmd

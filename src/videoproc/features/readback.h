@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstddef>
+#include <cstdint>
 #include <optional>
 #include <span>
 #include <type_traits>
@@ -10,6 +11,14 @@
 #include "services/status.h"
 
 namespace mmd {
+
+/// Memory that the GPU and the CPU share, filled with zeros when it is made. It stays while its size does.
+Status KeepSharedMemory(MmdDeviceBase& device, OwnedSurface& memory, size_t bytes);
+/// The same for so many values.
+template <typename Value = uint32_t>
+Status KeepSharedValues(MmdDeviceBase& device, OwnedSurface& memory, size_t count = 1) {
+    return KeepSharedMemory(device, memory, count * sizeof(Value));
+}
 
 /// Two small areas of memory that take turns: the GPU counts into one while the CPU reads the other.
 class ReadbackMemory {
@@ -31,8 +40,6 @@ private:
         OwnedSurface memory;
         bool isCounted = false;
     };
-
-    Status Clear(Area& area);
 
     MmdDeviceBase& device_;
     const uint32_t bytes_;

@@ -7,8 +7,8 @@
 #include "module/device_base.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
-#include "videoproc/features/enhance/contrast/contrast_table.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
 #include "videoproc/launchers/plane_part.h"
@@ -212,7 +212,7 @@ Status ChromaJob(const Job& job) {
     const HwSurface *const from = FindPlane(job[0], 1), *const to = FindPlane(job[1], 1);
     OwnedSurface stored;
     if (!from || !to) return Status::Failed;
-    const Status status = MakeSharedNumbers(job.device, stored, 1);
+    const Status status = KeepSharedValues(job.device, stored, 1);
     if (status != Status::Ok) return status;
     const programs::PlanePart part = WholePlanePart(*from, *to);
     if (job.id == kPlain) return ScaleChroma(*to, *from, part, job.Number(0), *stored->MainPlane());

@@ -4,6 +4,7 @@
 #include "gpu/surface_lock.h"
 #include "kernels/shader/pcom_shader_manager.h"
 #include "module/device_base.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/features/stabilize/block_search.h"
 #include "videoproc/features/stabilize/border_detector.h"
 #include "videoproc/features/stabilize/motion_refinement.h"
@@ -60,7 +61,7 @@ bool IsPictureSize(uint32_t width, uint32_t height) {
     return width != 0 && width <= kMost && height != 0 && height <= kMost;
 }
 Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLevel& level) {
-    const Status status = KeepSharedMemory(job.device, memory, sizeof(level));
+    const Status status = KeepSharedValues<programs::SearchLevel>(job.device, memory);
     return status == Status::Ok
                ? WriteBytes(*memory, std::as_bytes(std::span(&level, 1)), VideoSurface::kWriteOnly)
                : status;

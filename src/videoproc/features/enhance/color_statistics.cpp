@@ -5,7 +5,7 @@
 #include "gpu/surface_lock.h"
 #include "services/bytes.h"
 #include "videoproc/features/enhance/color_passes.h"
-#include "videoproc/features/enhance/contrast/contrast_table.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 
@@ -30,11 +30,11 @@ Status ColorStatistics::StartFor(const VideoSurface& source) {
     Status status = Status::Ok;
     for (size_t i = 0; i < kMemories && status == Status::Ok; ++i) {
         memories_[i].reset();
-        status = MakeSharedNumbers(device_, memories_[i], kNumbers[i]);
+        status = KeepSharedValues(device_, memories_[i], kNumbers[i]);
     }
     for (OwnedSurface& histograms : histograms_) {
         histograms.reset();
-        if (status == Status::Ok) status = MakeSharedNumbers(device_, histograms, kColorBins);
+        if (status == Status::Ok) status = KeepSharedValues(device_, histograms, kColorBins);
     }
     if (status == Status::Ok) status = WriteNumbers(*memories_[LumaScale], model_.lumaScale);
     if (status != Status::Ok) return status;

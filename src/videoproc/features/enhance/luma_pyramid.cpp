@@ -132,65 +132,40 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
     return status;
 }
 
-Status LumaPyramid::DrawLimits(const HwSurface& luma, const SurfaceRect& area) {
-    constexpr SurfaceFormat kByte = SurfaceFormat::X8;
-    const HwSurface* low = &luma;
-    const HwSurface* high = &luma;
-    const Size tops = area_.DividedBy(kTopBlock, kTopBlock);
-    for (uint32_t level = 0; level < 4; ++level) {
-        const uint32_t step = 4u << 2 * level;
-        const Size size = area_.DividedBy(step, step),
-                   whole{tops.width * 256 / step, tops.height * 256 / step};
-        OwnedSurface& lows = level == 3 ? tops_[present_][0] : levels_[2 * level];
-        OwnedSurface& highs = level == 3 ? tops_[present_][1] : levels_[2 * level + 1];
-        Status status = level == 3 ? Status::Ok : Keep(lows, whole, kByte, 0xFFFFFFFF);
-        if (status == Status::Ok && level < 3) status = Keep(highs, whole, kByte);
-        if (status != Status::Ok) return status;
-        const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
-        const SurfaceRect from = level == 0 ? BlocksFrom(area.left, area.top, 4 * width, 4 * height)
-                                            : SurfaceRect{0, 0, 4 * width, 4 * height};
-        const PassList<const HwSurface*> one{&luma}, two{low, high};
-        status = RunPass(device_, level == 0 ? passes::kBlockLimits : passes::kBlockLimitsNext,
-                         {.targets = {lows->MainPlane(), highs->MainPlane()},
-                          .images = level == 0 ? one : two,
-                          .to = {0, 0, width, height},
-                          .from = from,
-                          .step = LineStep(*low)});
-        if (status != Status::Ok) return status;
-        low = lows->MainPlane();
-        high = highs->MainPlane();
-    }
-    return Status::Ok;
-}
+/// Two pictures that are drawn together on each level.
+struct LumaPyramid::Pair {
+    const ShaderPass& first;  ///< from the lumas
+    const ShaderPass& next;   ///< from the pair below
+    SurfaceFormat format;
+    size_t levels, tops;  ///< where they lie in `levels_` and `tops_`
+    uint32_t outside;     ///< what the first one holds where nothing is drawn
+};
 
-Status LumaPyramid::DrawSums(const HwSurface& luma, const SurfaceRect& area) {
-    constexpr SurfaceFormat kNumber = SurfaceFormat::XRGB8888;
-    constexpr size_t kFirstSums = 6;
-    const HwSurface* sums = &luma;
-    const HwSurface* squares = &luma;
+Status LumaPyramid::Draw(const Pair& pair, const HwSurface& luma, const SurfaceRect& area) {
+    constexpr uint32_t kTopLevel = 3;
+    PassList<const HwSurface*> sources{&luma};
     const Size tops = area_.DividedBy(kTopBlock, kTopBlock);
-    for (uint32_t level = 0; level < 4; ++level) {
+    for (uint32_t level = 0; level <= kTopLevel; ++level) {
         const uint32_t step = 4u << 2 * level;
         const Size size = area_.DividedBy(step, step),
                    whole{tops.width * 256 / step, tops.height * 256 / step};
-        OwnedSurface& first = level == 3 ? tops_[present_][2] : levels_[kFirstSums + 2 * level];
-        OwnedSurface& second = level == 3 ? tops_[present_][3] : levels_[kFirstSums + 2 * level + 1];
-        Status status = level == 3 ? Status::Ok : Keep(first, whole, kNumber);
-        if (status == Status::Ok && level < 3) status = Keep(second, whole, kNumber);
+        const bool isTop = level == kTopLevel;
+        OwnedSurface* const drawn = isTop ? &tops_[present_][pair.tops] : &levels_[pair.levels + 2 * level];
+        Status status = isTop ? Status::Ok : Keep(drawn[0], whole, pair.format, pair.outside);
+        if (status == Status::Ok && !isTop) status = Keep(drawn[1], whole, pair.format);
         if (status != Status::Ok) return status;
         const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
         const SurfaceRect from = level == 0 ? BlocksFrom(area.left, area.top, 4 * width, 4 * height)
                                             : SurfaceRect{0, 0, 4 * width, 4 * height};
-        const PassList<const HwSurface*> one{&luma}, two{sums, squares};
-        status = RunPass(device_, level == 0 ? passes::kBlockSums : passes::kBlockSumsNext,
-                         {.targets = {first->MainPlane(), second->MainPlane()},
-                          .images = level == 0 ? one : two,
+        const PassList<const HwSurface*> targets{drawn[0]->MainPlane(), drawn[1]->MainPlane()};
+        status = RunPass(device_, level == 0 ? pair.first : pair.next,
+                         {.targets = targets,
+                          .images = sources,
                           .to = {0, 0, width, height},
                           .from = from,
-                          .step = LineStep(*sums)});
+                          .step = LineStep(*sources[0])});
         if (status != Status::Ok) return status;
-        sums = first->MainPlane();
-        squares = second->MainPlane();
+        sources = targets;
     }
     return Status::Ok;
 }
@@ -201,8 +176,11 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& area,
     StartFor(area, Way::Measures);
     Status status = KeepTops(2, SurfaceFormat::X8);
     if (status == Status::Ok) status = KeepTops(4, SurfaceFormat::XRGB8888);
-    if (status == Status::Ok) status = DrawLimits(luma, area);
-    if (status == Status::Ok) status = DrawSums(luma, area);
+    constexpr Pair kLimits{
+        passes::kBlockLimits, passes::kBlockLimitsNext, SurfaceFormat::X8, 0, 0, 0xFFFFFFFF};
+    constexpr Pair kSums{passes::kBlockSums, passes::kBlockSumsNext, SurfaceFormat::XRGB8888, 6, 2, 0};
+    if (status == Status::Ok) status = Draw(kLimits, luma, area);
+    if (status == Status::Ok) status = Draw(kSums, luma, area);
     if (status != Status::Ok) return status;
 
     present_ = 1 - present_;

@@ -38,8 +38,8 @@ private:
     void StartFor(const SurfaceRect& area, Way way);
     Status Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value = 0);
     Status KeepTops(size_t count, SurfaceFormat format);
-    Status DrawLimits(const HwSurface& luma, const SurfaceRect& area);
-    Status DrawSums(const HwSurface& luma, const SurfaceRect& area);
+    struct Pair;
+    Status Draw(const Pair& pair, const HwSurface& luma, const SurfaceRect& area);
 
     MmdDeviceBase& device_;
     Size area_;

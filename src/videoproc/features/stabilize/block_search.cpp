@@ -4,7 +4,6 @@
 #include <bit>
 
 #include "gpu/instruments/perf_scope.h"
-#include "gpu/surface_lock.h"
 #include "services/bytes.h"
 #include "videoproc/launchers/compute_pass.h"
 
@@ -20,20 +19,6 @@ std::array<uint32_t, 2> PredictorGroups(const std::array<uint32_t, 2>& blocks) {
 }
 
 }  // namespace
-
-Status KeepSharedMemory(MmdDeviceBase& device, OwnedSurface& memory, size_t bytes) {
-    const auto words = static_cast<uint32_t>(DivideUp(bytes, sizeof(uint32_t)));
-    if (memory && memory->GetWidth() == words) return Status::Ok;
-    memory.reset();
-    Status status =
-        CreateSurface(device, memory, words, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Cached});
-    if (status != Status::Ok) return status;
-    SurfaceLock lock(*memory, VideoSurface::kWriteOnly);
-    std::ranges::fill(lock.Bytes(), std::byte{});
-    status = lock.Result() == Status::Ok ? lock.Unlock() : lock.Result();
-    if (status != Status::Ok) memory.reset();
-    return status;
-}
 
 Status SearchBlocks(MmdDeviceBase& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode) {

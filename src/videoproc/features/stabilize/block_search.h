@@ -11,9 +11,6 @@
 
 namespace mmd {
 
-/// Memory that the GPU and the CPU share, filled with zeros when it is made. It stays while its size does.
-Status KeepSharedMemory(MmdDeviceBase& device, OwnedSurface& memory, size_t bytes);
-
 /// Where the search looks, and what goes in and out.
 struct SearchPlanes {
     const HwSurface& vectors;

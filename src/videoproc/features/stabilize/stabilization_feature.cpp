@@ -10,6 +10,7 @@
 #include "module/device_base.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/features/stabilize/block_search.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 
@@ -123,12 +124,12 @@ Status StabilizationFeature::Prepare(const LevelSettings& settings, const Stabil
     for (size_t i = levels_.finest; i <= levels_.coarsest; ++i) {
         Stage& stage = stages_[i];
         const size_t blocks = levels_[i].blocks;
-        Status status = KeepSharedMemory(device_, stage.parameters, sizeof(SearchLevel));
+        Status status = KeepSharedValues<SearchLevel>(device_, stage.parameters);
         if (status == Status::Ok)
-            status = KeepSharedMemory(device_, stage.predictors, blocks * sizeof(programs::BlockPredictor));
+            status = KeepSharedValues<programs::BlockPredictor>(device_, stage.predictors, blocks);
         for (OwnedSurface& vectors : stage.vectors)
             if (status == Status::Ok)
-                status = KeepSharedMemory(device_, vectors, blocks * sizeof(programs::BlockVector));
+                status = KeepSharedValues<programs::BlockVector>(device_, vectors, blocks);
         if (status == Status::Ok)
             status = WriteBytes(*stage.parameters, std::as_bytes(std::span(&levels_[i], 1)),
                                 VideoSurface::kWriteOnly);
@@ -334,7 +335,7 @@ Status ComparePictures(MmdDeviceBase& device, const PictureComparison& compariso
         }
     const std::vector places = PredictBlocks(level, {});
     if (status == Status::Ok)
-        status = KeepSharedMemory(device, predictors, places.size() * sizeof(places[0]));
+        status = KeepSharedValues<programs::BlockPredictor>(device, predictors, places.size());
     if (status == Status::Ok)
         status = WriteBytes(*predictors, std::as_bytes(std::span(places)), VideoSurface::kWriteOnly);
     if (status != Status::Ok) return status;

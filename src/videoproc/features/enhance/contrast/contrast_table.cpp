@@ -6,6 +6,7 @@
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/kernel_launch.h"
 
 namespace mmd {
@@ -14,21 +15,6 @@ namespace {
 constexpr uint32_t kCurveKernel = 103;
 
 }  // namespace
-
-Status MakeSharedNumbers(MmdDeviceBase& device, OwnedSurface& surface, uint32_t count) {
-    if (surface && surface->GetWidth() == count) return Status::Ok;
-    surface.reset();
-    Status status =
-        CreateSurface(device, surface, count, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Cached});
-    if (status != Status::Ok) return status;
-    {
-        SurfaceLock lock(*surface, VideoSurface::kWriteOnly);
-        std::ranges::fill(lock.Bytes(), std::byte{});
-        status = lock.Result() == Status::Ok ? lock.Unlock() : lock.Result();
-    }
-    if (status != Status::Ok) surface.reset();
-    return status;
-}
 
 ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features, bool usesKernels,
                                                 bool onlyCurve) {
@@ -59,9 +45,9 @@ Status ContrastTable::MakeSurfaces() {
     if (curveState_) return Status::Ok;
     Status status =
         CreateSurface(device_, lumas_, kLumas, 1, SurfaceFormat::XRGB8888, {.heapType = HeapType::Dynamic});
-    if (status == Status::Ok) status = MakeSharedNumbers(device_, storedGain_, 1);
-    if (status == Status::Ok) status = MakeSharedNumbers(device_, history_, kHistory);
-    if (status == Status::Ok) status = MakeSharedNumbers(device_, curveState_, kCurveState);
+    if (status == Status::Ok) status = KeepSharedValues(device_, storedGain_, 1);
+    if (status == Status::Ok) status = KeepSharedValues(device_, history_, kHistory);
+    if (status == Status::Ok) status = KeepSharedValues(device_, curveState_, kCurveState);
     return status;
 }
 

@@ -66,7 +66,4 @@ private:
     bool isNew_ = true;
 };
 
-/// Memory for numbers that GPU and CPU exchange, all 0.
-Status MakeSharedNumbers(MmdDeviceBase& device, OwnedSurface& surface, uint32_t count);
-
 }  // namespace mmd

@@ -4,6 +4,7 @@
 #include "videoproc/features/enhance/contrast/contrast_graph.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/feature_settings.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 
@@ -32,7 +33,7 @@ Status DynamicContrast::StartFor(const VideoSurface& source) {
     width_ = height_ = 0;  // until everything is there
     for (OwnedSurface& counts : counts_) {
         counts.reset();
-        if (const Status status = MakeSharedNumbers(device_, counts, kLumas); status != Status::Ok)
+        if (const Status status = KeepSharedValues(device_, counts, kLumas); status != Status::Ok)
             return status;
     }
     table_.StartAnew();

@@ -8,6 +8,7 @@
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 
@@ -79,7 +80,7 @@ Status DynamicContrastVariant::MakeSurfaces(const VideoSurface& source) {
     }
     for (OwnedSurface& counts : counts_) {
         if (!isPrimed_) counts.reset();
-        if (const Status status = MakeSharedNumbers(device_, counts, kLumas); status != Status::Ok)
+        if (const Status status = KeepSharedValues(device_, counts, kLumas); status != Status::Ok)
             return status;
     }
     return Status::Ok;

@@ -11,6 +11,7 @@
 #include "videoproc/features/enhance/dither_table.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/plane_part.h"
 
 namespace mmd {
@@ -24,8 +25,8 @@ Status HaStage::StartFor(const VideoSurface& source) {
     for (OwnedSurface* const numbers : {&strength_, &history_, &noise_, &counts_[0], &counts_[1]}) {
         numbers->reset();
         if (status == Status::Ok)
-            status = MakeSharedNumbers(device_, *numbers,
-                                       numbers == &strength_ || numbers == &history_ ? 4 : kLumaCount);
+            status = KeepSharedValues(device_, *numbers,
+                                      numbers == &strength_ || numbers == &history_ ? 4 : kLumaCount);
     }
     if (status != Status::Ok) return status;
     SurfaceLock lock(*noise_, VideoSurface::kWriteOnly);

@@ -7,9 +7,9 @@
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
 #include "videoproc/common/debug_text.h"
-#include "videoproc/features/enhance/contrast/contrast_table.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/features/readback.h"
 #include "videoproc/launchers/plane_part.h"
 
 namespace mmd {
@@ -85,7 +85,7 @@ Status HaMnrEstimator::StartFor(const VideoSurface& source) {
     const auto& [width, height] = size;
     pitch_ = (width + 15) / 16 * 16;
     statistics_.reset();
-    Status status = MakeSharedNumbers(device_, statistics_, kStatistics);
+    Status status = KeepSharedValues(device_, statistics_, kStatistics);
     if (status == Status::Ok) status = StartStatistics();
     for (OwnedSurface* const map : {&edges_, &texture_, &noisy_})
         if (status == Status::Ok) status = KeepSurface(device_, *map, pitch_, height, SurfaceFormat::X8);
