@@ -12,9 +12,6 @@
 
 namespace {
 
-constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
-                                sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
-
 void OpenAndClose(const mmd::MmdllEntryTable& entries, const sim::HostDescription& description) {
     const mmd::HostAdapterRecordA a = sim::MakeAdapterRecordA(description);
     const mmd::HostAdapterRecordB b = sim::MakeAdapterRecordB(description);
@@ -35,7 +32,7 @@ void PrintAdapterFacts(const char* library) {
     const mmd::MmdllEntryTable entries = loaded.TakeEntries(callbacks);
 
     std::printf("  family  revision  device  memory    bus       units  engine    memory    JPEG engine\n");
-    for (const sim::Chip& chip : kChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         const sim::HostDescription description{.chip = chip};
         OpenAndClose(entries, description);
 

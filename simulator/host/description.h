@@ -60,6 +60,8 @@ inline constexpr Chip kChip141 = ChipFor(141, 0);
 inline constexpr Chip kChip142 = ChipFor(142, 1);
 inline constexpr Chip kChip143 = ChipFor(143, 0);
 inline constexpr Chip kChip146 = ChipFor(146, 1);
+inline constexpr std::array kChipOfEachFamily{kChip110, kChip120, kChip125, kChip130, kChip135,
+                                              kChip141, kChip142, kChip143, kChip146};
 
 /// Clocks in MHz.
 struct Clocks {

@@ -14,10 +14,7 @@
 
 namespace mmd {
 
-/// One GPU of each family; the built-in kernels end with family 142.
-inline constexpr sim::Chip kComputeChips[] = {sim::kChip110, sim::kChip120, sim::kChip125,
-                                              sim::kChip130, sim::kChip135, sim::kChip141,
-                                              sim::kChip142, sim::kChip143, sim::kChip146};
+/// Of `sim::kChipOfEachFamily`: up to family 142.
 inline constexpr size_t kChipsWithBuiltIns = 7;
 
 /// A device whose kernels run, and the surfaces they work on.

@@ -19,9 +19,9 @@ ZupRef<ZupMemObject> WrapNv12(ZupContext& context, VideoSurface& surface) {
 }
 
 TEST(CopyImage, MovesAllPlanesOnEveryGpuThatCan) {
-    for (size_t i = 0; i < std::size(kComputeChips); ++i) {
+    for (size_t i = 0; i < std::size(sim::kChipOfEachFamily); ++i) {
         SCOPED_TRACE(i);
-        ComputeBed bed({.chip = kComputeChips[i]});
+        ComputeBed bed({.chip = sim::kChipOfEachFamily[i]});
         const OwnedSurface source = bed.Make(200, 100, SurfaceFormat::NV12);
         const OwnedSurface target = bed.Make(200, 100, SurfaceFormat::NV12);
         bed.FillWithNoise(*source);

@@ -71,7 +71,7 @@ Pictures Work(const sim::Clip& clip, const sim::Chip& chip) {
 TEST(Launches, GiveEqualPicturesOnAllGpus) {
     const sim::Clip clip = sim::OpenClip("h264_main.h264");
     Pictures first;
-    for (const sim::Chip& chip : kComputeChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         const Pictures pictures = Work(clip, chip);
         ASSERT_TRUE(pictures.copiedLuma == pictures.luma);

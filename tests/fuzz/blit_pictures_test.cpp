@@ -14,8 +14,6 @@ namespace {
 
 using Color = std::array<double, 3>;
 
-constexpr std::array kChips{sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
-                            sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
 constexpr std::byte kUntouched{0x5A};
 
 struct Size {
@@ -464,7 +462,7 @@ void Application::Compare(const Scene& scene) {
 TEST(BlitPictures, AreWhereTheyShouldBeInTheirColors) {
     constexpr uint32_t kRounds = 4, kBlits = 6;
     for (const Way& way : kWays)
-        for (const sim::Chip& chip : kChips)
+        for (const sim::Chip& chip : sim::kChipOfEachFamily)
             for (uint32_t round = 0; round < kRounds; ++round) {
                 SCOPED_TRACE(testing::Message() << way.name << " on " << chip.family << ", round " << round);
                 Application application(chip, way, 7919 * round + 31 * chip.family + 1);

@@ -163,11 +163,9 @@ struct Application {
 
 /// Each round depends on its number alone.
 TEST(VideoBlits, MayComeInAnyOrder) {
-    constexpr std::array kChips{sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
-                                sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
-    for (uint32_t round = 0; round < kChips.size(); ++round) {
+    for (uint32_t round = 0; round < sim::kChipOfEachFamily.size(); ++round) {
         SCOPED_TRACE(round);
-        sim::Testbed bed({.chip = kChips[round], .settings = AllFeatures()});
+        sim::Testbed bed({.chip = sim::kChipOfEachFamily[round], .settings = AllFeatures()});
         Application application(bed, round + 1);
         application.Open();
         for (int i = 0; i < 50; ++i) application.Step();

@@ -8,9 +8,6 @@
 namespace mmd::adapter_hw_record_test {
 namespace {
 
-constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
-                                sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
-
 struct HostRecords {
     HostAdapterRecordA a;
     HostAdapterRecordB b;
@@ -28,7 +25,7 @@ struct HostRecords {
 };
 
 TEST(AdapterHwRecord, FindsTheUnitsOfEachFamily) {
-    for (const sim::Chip& chip : kChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         const AdapterHwRecord record = HostRecords({.chip = chip}).Build();
         EXPECT_EQ(record.familyId, chip.family);

@@ -1,31 +1,23 @@
 #pragma once
 
-#include <memory>
-#include <vector>
-
-#include "encode/framework/encode_extension.h"
+#include "encode/framework/job_extension.h"
 #include "encode/simple/simple_encoder.h"
 
 namespace mmd {
 
 /// The interface through which applications reach the simple encoder.
-class SimpleEncodeExtension final : public EncodeExtension {
+class SimpleEncodeExtension final : public JobExtension<SimpleEncoder> {
 public:
-    explicit SimpleEncodeExtension(MmdDeviceBase& device) : device_(device) {}
-
-    bool Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) override;
+    explicit SimpleEncodeExtension(MmdDeviceBase& device);
 
 private:
-    enum Result : uint32_t;
-    using Encoders = std::vector<std::unique_ptr<SimpleEncoder>>;
+    enum SimpleCommand : uint32_t { kInitializeEncoder = kFirstOwn, kEncodePicture, kQueryPicture };
 
-    static Result ResultOf(Status status);
-    Result Run(ClientRecord command, std::span<VideoSurface* const> surfaces);
-    Result CreateEncoder(ClientRecord command);
-    Encoders::iterator Find(uint64_t handle);
+    JobResult Open(ClientRecord command, std::unique_ptr<SimpleEncoder>& encoder) override;
+    JobResult Run(uint32_t number, SimpleEncoder& encoder, ClientRecord command,
+                  std::span<VideoSurface* const> surfaces) override;
 
     MmdDeviceBase& device_;
-    Encoders encoders_;
 };
 
 }  // namespace mmd

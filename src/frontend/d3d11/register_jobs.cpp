@@ -1,9 +1,8 @@
 #include "frontend/d3d11/register_jobs.h"
 
 #include <algorithm>
-#include <new>
+#include <array>
 
-#include "encode/framework/encode_stream.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_names.h"
@@ -16,17 +15,6 @@ namespace mmd {
 namespace {
 
 constexpr EngineKind kRegisterEngine{20};
-
-enum RegisterJobCommand : uint32_t {
-    kExchangeVersions = 100,
-    kOpenStream = 101,
-    kCloseStream = 102,
-    kAskLimits = 103,
-    kRunProgram = 104,
-    kDoNothing = 105,
-};
-/// Places in the commands.
-constexpr size_t kStreamHandle = 8, kRegisterStatus = 16, kCommandData = 24;
 
 using Numbers = std::array<uint32_t, 18>;
 constexpr size_t kProgramSurfaces = 11;
@@ -145,78 +133,23 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
 
 }  // namespace
 
-enum RegisterJobExtension::Result : uint32_t {
-    kFinished = 0,
-    kNotDone = 0x80000001,
-    kWrongArgument = 0x80000003,
-    kHostIsBusy = 0x80000005,
-    kWithoutMemory = 0x80000009,
-    kUnknownVersion = 0x8000000A,
-};
+RegisterJobExtension::RegisterJobExtension(DxxDevice& device)
+    : JobExtension(kRunProgram, kDoNothing), device_(device) {}
 
-RegisterJobExtension::RegisterJobExtension(DxxDevice& device) : device_(device) {}
-RegisterJobExtension::~RegisterJobExtension() = default;
-
-bool RegisterJobExtension::Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) {
-    const uint32_t number = command.Get(0);
-    const bool isKnown = number >= kExchangeVersions && number <= kDoNothing;
-    Result result = kWrongArgument;
-    try {
-        if (isKnown) result = Run(command, surfaces);
-    } catch (const std::bad_alloc&) {
-        result = number == kRunProgram ? kWithoutMemory : kNotDone;
-    }
-    command.Put(kRegisterStatus, result);
-    return isKnown;
-}
-
-RegisterJobExtension::Streams::iterator RegisterJobExtension::Find(uint64_t handle) {
-    return std::ranges::find(streams_, handle,
-                             [](const auto& stream) { return reinterpret_cast<uint64_t>(stream.get()); });
-}
-
-RegisterJobExtension::Result RegisterJobExtension::Run(ClientRecord command,
-                                                       std::span<VideoSurface* const> surfaces) {
-    const uint32_t number = command.Get(0);
-    if (number == kExchangeVersions) {
-        return command.Get<uint16_t>(kCommandData) == 0 ? kFinished : kUnknownVersion;
-    }
-    if (number == kOpenStream) return OpenStream(command);
-    const auto stream = Find(command.Get<uint64_t>(number == kCloseStream ? kCommandData : kStreamHandle));
-    if (stream == streams_.end()) return kWrongArgument;
-    if (number == kCloseStream) streams_.erase(stream);
-    if (number == kAskLimits) {
-        constexpr std::array<uint32_t, 4> kLimits{0, 1920, 1080, 30};
-        const ClientRecord out = command.Follow(kCommandData);
-        if (!out) return kWrongArgument;
-        out.Put(0, kLimits);
-    }
-    if (number == kRunProgram) {
-        if (surfaces.size() < kProgramSurfaces) return kWrongArgument;
-        const Status status =
-            RunProgram(device_, command.Get<Numbers>(kCommandData), surfaces.first<kProgramSurfaces>());
-        return status == Status::Ok ? kFinished : kNotDone;
-    }
-    return kFinished;
-}
-
-RegisterJobExtension::Result RegisterJobExtension::OpenStream(ClientRecord command) {
+JobResult RegisterJobExtension::Open(ClientRecord, std::unique_ptr<EncodeStream>& stream) {
     constexpr EngineRequest kRequest{.commandSize = 32768, .allocationCount = 128};
-    if (!device_.GetEngineWriter(kRegisterEngine)) return kNotDone;
-    auto stream = std::make_unique<EncodeStream>(device_, kRegisterEngine);
-    switch (stream->Open(kRequest)) {
-        case Status::Ok:
-            break;
-        case Status::Busy:
-            return kHostIsBusy;
-        case Status::NotSupported:
-            return kWrongArgument;
-        default:
-            return kNotDone;
-    }
-    streams_.push_back(std::move(stream));
-    command.Put(kCommandData, reinterpret_cast<uint64_t>(streams_.back().get()));
-    return kFinished;
+    if (!device_.GetEngineWriter(kRegisterEngine)) return JobResult::Failed;
+    stream = std::make_unique<EncodeStream>(device_, kRegisterEngine);
+    return JobResultOf(stream->Open(kRequest));
+}
+
+JobResult RegisterJobExtension::Run(uint32_t number, EncodeStream&, ClientRecord command,
+                                    std::span<VideoSurface* const> surfaces) {
+    if (number == kDoNothing) return JobResult::Done;
+    if (surfaces.size() < kProgramSurfaces) return JobResult::Refused;
+    const Status status =
+        RunProgram(device_, command.Get<Numbers>(kData), surfaces.first<kProgramSurfaces>());
+    return status == Status::Ok ? JobResult::Done : JobResult::Failed;
 }
 
 }  // namespace mmd

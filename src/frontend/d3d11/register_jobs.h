@@ -1,34 +1,25 @@
 #pragma once
 
-#include <array>
-#include <memory>
-#include <vector>
-
-#include "encode/framework/encode_extension.h"
+#include "encode/framework/encode_stream.h"
+#include "encode/framework/job_extension.h"
 
 namespace mmd {
 
 class DxxDevice;
-class EncodeStream;
 
 /// Jobs of an engine that is programmed register by register. Each is done when its command returns.
-class RegisterJobExtension final : public EncodeExtension {
+class RegisterJobExtension final : public JobExtension<EncodeStream> {
 public:
     explicit RegisterJobExtension(DxxDevice& device);
-    ~RegisterJobExtension() override;
-
-    bool Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) override;
 
 private:
-    enum Result : uint32_t;
-    using Streams = std::vector<std::unique_ptr<EncodeStream>>;
+    enum RegisterJobCommand : uint32_t { kRunProgram = kFirstOwn, kDoNothing };
 
-    Result Run(ClientRecord command, std::span<VideoSurface* const> surfaces);
-    Result OpenStream(ClientRecord command);
-    Streams::iterator Find(uint64_t handle);
+    JobResult Open(ClientRecord command, std::unique_ptr<EncodeStream>& stream) override;
+    JobResult Run(uint32_t number, EncodeStream& stream, ClientRecord command,
+                  std::span<VideoSurface* const> surfaces) override;
 
     DxxDevice& device_;
-    Streams streams_;
 };
 
 }  // namespace mmd

@@ -72,6 +72,16 @@ sim::SliceHeaderPacket SendToEngine(IbBuilder& packets, const SliceTemplate& hea
     return {packets.Words().subspan(2), false};
 }
 
+/// The decoder shows all pictures, without what the sets cut off.
+template <typename Sets>
+void ExpectShown(const std::vector<sim::Frame>& shown, const std::vector<Picture>& expected,
+                 const Sets& sets) {
+    ASSERT_EQ(shown.size(), expected.size());
+    for (size_t i = 0; i < shown.size(); ++i) EXPECT_TRUE(expected[i].Equals(shown[i])) << i;
+    EXPECT_EQ(shown[0].width, sets.width - 2 * sets.cropRight);
+    EXPECT_EQ(shown[0].height, sets.height - 2 * sets.cropBottom);
+}
+
 TEST(StreamHeaders, OfH264AreRightForDecoders) {
     struct Case {
         const char* name;
@@ -142,11 +152,7 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
             sim::AppendUnit(stream, slice.Bytes());
             expected.push_back(coded[number % 2]);
         }
-        const std::vector<sim::Frame> shown = sim::DecodeH264(stream);
-        ASSERT_EQ(shown.size(), expected.size());
-        for (size_t i = 0; i < shown.size(); ++i) EXPECT_TRUE(expected[i].Equals(shown[i])) << i;
-        EXPECT_EQ(shown[0].width, kWidth - 2 * sets.cropRight);
-        EXPECT_EQ(shown[0].height, kHeight - 2 * sets.cropBottom);
+        ExpectShown(sim::DecodeH264(stream), expected, sets);
     }
 }
 
@@ -236,11 +242,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
             }
             expected.push_back(coded[number % 2]);
         }
-        const std::vector<sim::Frame> shown = sim::DecodeHevc(stream);
-        ASSERT_EQ(shown.size(), expected.size());
-        for (size_t i = 0; i < shown.size(); ++i) EXPECT_TRUE(expected[i].Equals(shown[i])) << i;
-        EXPECT_EQ(shown[0].width, kWidth - 2 * sets.cropRight);
-        EXPECT_EQ(shown[0].height, kHeight - 2 * sets.cropBottom);
+        ExpectShown(sim::DecodeHevc(stream), expected, sets);
     }
 }
 

@@ -1,8 +1,8 @@
 #include <array>
-#include <cstring>
 #include <gtest/gtest.h>
 #include <vector>
 
+#include "encode/framework/client_record.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/encoder_channel.h"
 #include "support/packet_list.h"
@@ -36,13 +36,11 @@ public:
     }
     template <typename T>
     void Put(size_t offset, const T& value) {
-        std::memcpy(command_.data() + offset, &value, sizeof value);
+        ClientRecord(command_.data()).Put(offset, value);
     }
     template <typename T>
-    T Get(size_t offset) const {
-        T value;
-        std::memcpy(&value, command_.data() + offset, sizeof value);
-        return value;
+    T Get(size_t offset) {
+        return ClientRecord(command_.data()).Get<T>(offset);
     }
     uint32_t Initialize(uint32_t width, uint32_t height) {
         Put(32, width);

@@ -100,8 +100,7 @@ TEST(DxxDevice, NeedsTheFirstTwentyCallbacksOnly) {
 }
 
 TEST(DxxDevice, DecodesIntoTheSlicesOfOneResource) {
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
-                                  sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146}) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
         sim::Dx11Device& device = bed.OpenDx11();

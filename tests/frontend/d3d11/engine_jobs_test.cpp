@@ -1,10 +1,10 @@
 #include <array>
-#include <cstring>
 #include <gtest/gtest.h>
 #include <memory>
 #include <vector>
 
 #include "decode/codec_profiles.h"
+#include "encode/framework/client_record.h"
 #include "services/bytes.h"
 #include "simulator/gpu/engines/video_engine.h"
 #include "simulator/host/testbed.h"
@@ -41,13 +41,11 @@ public:
     }
     template <typename T>
     void Put(size_t offset, const T& value) {
-        std::memcpy(record_.data() + offset, &value, sizeof value);
+        ClientRecord(record_.data()).Put(offset, value);
     }
     template <typename T>
-    T Get(size_t offset) const {
-        T value;
-        std::memcpy(&value, record_.data() + offset, sizeof value);
-        return value;
+    T Get(size_t offset) {
+        return ClientRecord(record_.data()).Get<T>(offset);
     }
 
     sim::Testbed bed;

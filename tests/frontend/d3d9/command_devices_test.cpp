@@ -57,6 +57,21 @@ struct Application {
     HostExtensionBlit blit;
 };
 
+struct CompositionApplication : Application {
+    explicit CompositionApplication(const sim::Chip& chip) : Application(CompositionCommand::kGuid, chip) {}
+
+    template <typename Record>
+    CompositionResult Run(CompositionFunction function, const Record& record,
+                          std::initializer_list<sim::SurfaceHandle> surfaces = {}) {
+        call.function = function;
+        std::memcpy(call.record.data(), &record, sizeof(record));
+        EXPECT_EQ(Send(&call, surfaces), kOk);
+        return call.result;
+    }
+
+    CompositionCall call;
+};
+
 struct ComputeApplication : Application {
     ComputeApplication() : Application(ComputeCommand::kGuid) {}
 
@@ -166,42 +181,34 @@ TEST(ComputeCommand, RefusesBrokenEnvelopes) {
 
 TEST(CompositionCommand, ShowsStreams) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
-        Application app(CompositionCommand::kGuid, chip);
+        CompositionApplication app(chip);
         const sim::SurfaceHandle target = app.Surface(sim::kXrgb8888, std::byte{0}),
                                  video = app.Surface(sim::kNv12, std::byte{235});
-        CompositionCall call;
-        const auto run = [&](CompositionFunction function, const auto& record,
-                             std::initializer_list<sim::SurfaceHandle> surfaces = {}) {
-            call.function = function;
-            std::memcpy(call.record.data(), &record, sizeof(record));
-            EXPECT_EQ(app.Send(&call, surfaces), kOk);
-            return call.result;
-        };
         using enum CompositionFunction;
         const CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
         struct {
             CompositionOpening opening;
             CompositionOpened opened;
         } open{opening, {}};
-        EXPECT_EQ(run(Open, open), CompositionResult::Ok);
-        EXPECT_EQ(run(SetOutput, CompositionOutput{.target = {0, 0, 32, 16}, .surface = 1}, {target}),
+        EXPECT_EQ(app.Run(Open, open), CompositionResult::Ok);
+        EXPECT_EQ(app.Run(SetOutput, CompositionOutput{.target = {0, 0, 32, 16}, .surface = 1}, {target}),
                   CompositionResult::Ok);
         CompositionStreams streams;
         streams.count = 1;
         streams.views[0][0].surface = 1;
         streams.views[0][0].source = {0, 0, 32, 16};
         streams.views[0][0].destination = {0, 0, 16, 16};
-        EXPECT_EQ(run(SetStreams, streams), CompositionResult::Invalid) << "without the sample";
-        EXPECT_EQ(run(SetStreams, streams, {video}), CompositionResult::Ok);
-        EXPECT_EQ(run(Blt, CompositionRequest{}), CompositionResult::Ok);
+        EXPECT_EQ(app.Run(SetStreams, streams), CompositionResult::Invalid) << "without the sample";
+        EXPECT_EQ(app.Run(SetStreams, streams, {video}), CompositionResult::Ok);
+        EXPECT_EQ(app.Run(Blt, CompositionRequest{}), CompositionResult::Ok);
         const auto row = app.dx9.View(target).Row(0, 8);
         EXPECT_EQ(row[4 * 8], std::byte{255});
         EXPECT_EQ(row[4 * 24], std::byte{0});
-        EXPECT_EQ(run(CompositionFunction{99}, CompositionRequest{}), CompositionResult::Invalid);
-        call.size = 20;
-        call.result = CompositionResult::NotSupported;
-        EXPECT_EQ(app.Send(&call), kOk);
-        EXPECT_EQ(call.result, CompositionResult::NotSupported) << "ignored";
+        EXPECT_EQ(app.Run(CompositionFunction{99}, CompositionRequest{}), CompositionResult::Invalid);
+        app.call.size = 20;
+        app.call.result = CompositionResult::NotSupported;
+        EXPECT_EQ(app.Send(&app.call), kOk);
+        EXPECT_EQ(app.call.result, CompositionResult::NotSupported) << "ignored";
     }
 }
 
@@ -232,30 +239,22 @@ TEST(CompositionCommand, TellsWhatItComposes) {
 
 TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
     using enum CompositionFunction;
-    Application app(CompositionCommand::kGuid, sim::kChip130);
-    CompositionCall call;
-    const auto run = [&](CompositionFunction function, const auto& record,
-                         std::initializer_list<sim::SurfaceHandle> surfaces = {}) {
-        call.function = function;
-        std::memcpy(call.record.data(), &record, sizeof(record));
-        EXPECT_EQ(app.Send(&call, surfaces), kOk);
-        return call.result;
-    };
+    CompositionApplication app(sim::kChip130);
     const auto queuedFrames = [&] {
         CompositionPresentation answer;
-        std::memcpy(&answer, call.record.data(), sizeof(answer));
+        std::memcpy(&answer, app.call.record.data(), sizeof(answer));
         return answer.queuedFrames;
     };
     struct {
         CompositionOpening opening{.flags = CompositionOpening::kDrawsToOverlay};
         CompositionOpened opened{};
     } open;
-    EXPECT_EQ(run(Present, CompositionPresentation{}), CompositionResult::Refused);
-    EXPECT_EQ(run(Open, open), CompositionResult::Ok);
-    std::memcpy(&open, call.record.data(), sizeof(open));
+    EXPECT_EQ(app.Run(Present, CompositionPresentation{}), CompositionResult::Refused);
+    EXPECT_EQ(app.Run(Open, open), CompositionResult::Ok);
+    std::memcpy(&open, app.call.record.data(), sizeof(open));
     ASSERT_GE(open.opened.queuedFrames, 1u);
     const CompositionOutput output{.target = {10, 20, 330, 200}};
-    EXPECT_EQ(run(SetOutput, CompositionOutput{.target = output.target, .surface = 1}),
+    EXPECT_EQ(app.Run(SetOutput, CompositionOutput{.target = output.target, .surface = 1}),
               CompositionResult::Invalid);
     CompositionStreams streams;
     streams.count = 1;
@@ -266,15 +265,15 @@ TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
     const sim::SurfaceHandle plane = app.Surface(sim::kXrgb8888, std::byte{200});
     for (int round = 0; round < 4; ++round) {
         for (uint32_t i = 0; i < open.opened.queuedFrames; ++i) {
-            EXPECT_EQ(run(SetOutput, output), CompositionResult::Ok);
-            EXPECT_EQ(run(SetStreams, streams, {plane}), CompositionResult::Ok);
-            EXPECT_EQ(run(Blt, CompositionRequest{}), CompositionResult::Ok);
+            EXPECT_EQ(app.Run(SetOutput, output), CompositionResult::Ok);
+            EXPECT_EQ(app.Run(SetStreams, streams, {plane}), CompositionResult::Ok);
+            EXPECT_EQ(app.Run(Blt, CompositionRequest{}), CompositionResult::Ok);
         }
-        EXPECT_EQ(run(SetOutput, output), CompositionResult::QueueIsFull);
-        EXPECT_EQ(run(Present, CompositionPresentation{}), CompositionResult::Ok);
+        EXPECT_EQ(app.Run(SetOutput, output), CompositionResult::QueueIsFull);
+        EXPECT_EQ(app.Run(Present, CompositionPresentation{}), CompositionResult::Ok);
         EXPECT_EQ(queuedFrames(), open.opened.queuedFrames - 1);
-        EXPECT_EQ(run(WaitIdle, CompositionRequest{}), CompositionResult::Ok);
-        EXPECT_EQ(run(Present, CompositionPresentation{}), CompositionResult::Refused) << "all are shown";
+        EXPECT_EQ(app.Run(WaitIdle, CompositionRequest{}), CompositionResult::Ok);
+        EXPECT_EQ(app.Run(Present, CompositionPresentation{}), CompositionResult::Refused) << "all are shown";
     }
     OverlayShowEscape shown;
     const sim::EscapeCall* const show = app.bed.journal.Last(shown.kCode);

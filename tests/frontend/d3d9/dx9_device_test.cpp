@@ -21,11 +21,8 @@ namespace {
 
 using sim::Testbed;
 
-constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
-                                sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
-
 TEST(Dx9Device, SendsCommandsOnEveryFamily) {
-    for (const sim::Chip& chip : kChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Testbed bed({.chip = chip});
         MmdDeviceBase* device = bed.OpenDx9().Library();
         ASSERT_TRUE(device) << chip.family;

@@ -24,8 +24,6 @@ namespace {
 using namespace host_result;
 using sim::Callback;
 
-constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
-                                sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
 constexpr uint32_t kWidth = 64, kHeight = 32;
 constexpr HostRect kWhole{0, 0, kWidth, kHeight};
 
@@ -122,7 +120,7 @@ struct Player {
 };
 
 TEST(Overlay, ShowsEachPictureWhereTheApplicationWantsIt) {
-    for (const sim::Chip& chip : kChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         for (int round = 0; round < 2; ++round) {
             ASSERT_EQ(player.Create(1, At(10, 20)), kOk) << chip.family;
@@ -225,7 +223,7 @@ TEST(Overlay, GivesWayWhenTheHostRefusedToHideIt) {
 }
 
 TEST(Overlay, ConvertsVideo) {
-    for (const sim::Chip& chip : kChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
         player.SetUnderlay(true);
         player.bed.dx9.DestroySurface(player.surface);
@@ -246,7 +244,7 @@ TEST(Overlay, ConvertsVideo) {
 
 /// Films are zoomed to get rid of the black bars around them.
 TEST(Overlay, ShowsNothingBesideThePartOfAVideo) {
-    for (const sim::Chip& chip : kChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         player.bed.dx9.DestroySurface(player.surface);
         player.surface = player.bed.dx9.CreateSurface(
@@ -316,7 +314,7 @@ TEST(Overlay, LetsFastPicturesShineThrough) {
 }
 
 TEST(Overlay, IsMirroredOnTheUnderlayWhileTheUserWantsIt) {
-    for (const sim::Chip& chip : kChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip, {{"QMXNextVideoSettings_NA", "1"}});
         ASSERT_EQ(player.Create(1, At(10, 20)), kOk);

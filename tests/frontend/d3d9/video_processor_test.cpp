@@ -12,8 +12,6 @@
 namespace mmd::video_processor_test {
 namespace {
 
-constexpr sim::Chip kChips[] = {sim::kChip110, sim::kChip120, sim::kChip125, sim::kChip130, sim::kChip135,
-                                sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146};
 constexpr uint32_t kXrgb = 22, kAyuv = 0x56555941, kYuy2 = 0x32595559;
 constexpr uint32_t kWidth = 64, kHeight = 32;
 constexpr HostRect kAll{0, 0, kWidth, kHeight};
@@ -82,7 +80,7 @@ void ExpectNear(const Color& got, const Color& wanted, int tolerance = 1) {
 TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
     // Y 120, U 90, V 200 by the matrix of BT.601.
     constexpr Color kPicture{236, 77, 44};
-    for (const sim::Chip& chip : kChips)
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const HostRect& place : {HostRect{0, 0, 128, 96}, {32, 32, 96, 64}, {16, 0, 112, 96}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << place.left);
             Player player(chip);
@@ -98,7 +96,7 @@ TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
 
 TEST(VideoProcessor, AdjustsColors) {
     constexpr int32_t kOne = 65536;
-    for (const sim::Chip& chip : kChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         player.Add(player.MakeVideo([](uint32_t) { return 100; }, 90, 200), {0, 0, 128, 96});
         player.blt.colors = {10 * kOne, kOne, 0, 0};  // brighter, without colours
@@ -111,7 +109,7 @@ TEST(VideoProcessor, AdjustsColors) {
 }
 
 TEST(VideoProcessor, LaysSubtitlesOverPictures) {
-    for (const sim::Chip& chip : kChips)
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const size_t count : {1u, 2u}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << count);
             Player player(chip);
@@ -135,7 +133,7 @@ TEST(VideoProcessor, LaysSubtitlesOverPictures) {
 
 TEST(VideoProcessor, ShowsNothingThatLiesBesideAPartOfAText) {
     constexpr HostRect kPart{9, 7, 25, 21}, kPlace{30, 20, 90, 80};
-    for (const sim::Chip& chip : kChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96});
         const sim::SurfaceHandle text =
@@ -161,7 +159,7 @@ TEST(VideoProcessor, ShowsNothingThatLiesBesideAPartOfAText) {
 /// Two pixels share a word there.
 TEST(VideoProcessor, PutsPackedPicturesAtAnyPixel) {
     constexpr int kOld = 7, kSource = 3, kBrighter = 10;
-    for (const sim::Chip& chip : kChips)
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const int left : {20, 21})
             for (const int width : {36, 37})
                 for (const bool adjusts : {false, true}) {
@@ -209,7 +207,7 @@ TEST(VideoProcessor, KeepsTheLinesOfStillScenes) {
 }
 
 TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
-    for (const sim::Chip& chip : kChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip, processor::kBob);
         const auto video = player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; });
         constexpr Color kEven{51, 51, 51}, kOdd{214, 214, 214};
@@ -228,7 +226,7 @@ TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
 }
 
 TEST(VideoProcessor, WritesVideoTargets) {
-    for (const sim::Chip& chip : kChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip, processor::kProgressive, sim::kNv12);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }, 90, 200), {32, 32, 96, 64});
@@ -245,7 +243,7 @@ TEST(VideoProcessor, WritesVideoTargets) {
 }
 
 TEST(VideoProcessor, ShowsThePartOfLargePicturesThatTheWindowHasRoomFor) {
-    for (const sim::Chip& chip : kChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         Player player(chip);
         player.Add(player.MakeVideo([](uint32_t line) { return 16 + 4 * static_cast<int>(line); }),
@@ -348,7 +346,7 @@ TEST(VideoProcessor, LendsItsFiltersToCopies) {
 /// Of UYVY videos, which newer GPUs have no programs for.
 TEST(VideoProcessor, OffersTextsJustWhereItShowsThem) {
     constexpr uint32_t kUyvy = 0x59565955;
-    for (const sim::Chip& chip : kChips)
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const uint32_t target : {kXrgb, kUyvy}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << target);
             Player player(chip, processor::kProgressive, target);

@@ -7,7 +7,7 @@ namespace {
 
 struct NameCase {
     const char* name;
-    std::array<uint32_t, 9> ids;  // on each of `kComputeChips`
+    std::array<uint32_t, 9> ids;  // on each of `kChipOfEachFamily`
 };
 
 TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
@@ -20,8 +20,8 @@ TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
         {"PCOM_HDR_VideoNV12", {110, 110, 0, 110, 0, 110, 110, 110, 0}},
         {"nothing", {}},
     };
-    for (size_t i = 0; i < std::size(kComputeChips); ++i) {
-        ComputeBed bed({.chip = kComputeChips[i]});
+    for (size_t i = 0; i < std::size(sim::kChipOfEachFamily); ++i) {
+        ComputeBed bed({.chip = sim::kChipOfEachFamily[i]});
         for (const NameCase& c : kNames)
             EXPECT_EQ(bed.library.FindKernelIdByName(c.name), c.ids[i]) << c.name << " on GPU " << i;
         EXPECT_EQ(bed.library.GetKernel(0), nullptr);
@@ -33,7 +33,7 @@ TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
 
 /// Nobody runs the ones that are missing.
 TEST(KernelLibrary, MakesWhatItLists) {
-    for (const sim::Chip& chip : kComputeChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(testing::Message() << "family " << chip.family);
         ComputeBed bed({.chip = chip});
         const bool isFirst = chip.family == 110 || chip.family == 120;

@@ -186,7 +186,7 @@ size_t CountDifferences(const std::vector<int>& first, const std::vector<int>& s
 TEST(Compositors, DrawTheSameOnEveryGpu) {
     for (const SceneCase& c : kScenes) {
         std::vector<int> expected;
-        for (const sim::Chip& chip : kScalingChips) {
+        for (const sim::Chip& chip : sim::kChipOfEachFamily) {
             for (const bool withKernels : {false, true}) {
                 if (!withKernels && chip.family >= 143) continue;
                 SCOPED_TRACE(c.what + (withKernels ? " by kernels on " : " drawn on ") +

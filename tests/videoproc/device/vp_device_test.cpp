@@ -180,7 +180,7 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
                           {kPlain, kPlain, 99, 99},     {kPq, kPlain, 0, 0},
                           {kPlain, kHlg, 255, 150}};
     size_t capable = 0;
-    for (const sim::Chip& chip : kScalingChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         FrameBed bed(chip);
         constexpr uint32_t kVideoKernel = 110, kPackedKernel = 111;
         auto& kernels = bed.device.Get<KernelLibrary>();
@@ -206,7 +206,7 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
 }
 
 TEST(VpDevice, KeepsVideoOnTwoPlanes) {
-    std::vector<sim::Chip> chips(std::begin(kScalingChips), std::end(kScalingChips));
+    std::vector<sim::Chip> chips(std::begin(sim::kChipOfEachFamily), std::end(sim::kChipOfEachFamily));
     chips.push_back(sim::kChip110);
     chips.back().deviceId = 0x6610;  // gets another pass
     for (const sim::Chip& chip : chips) {

@@ -38,6 +38,11 @@ struct FilmBed : FeatureBed {
     Vector& VectorAt(const OwnedSurface& field, uint32_t x, uint32_t y) {
         return reinterpret_cast<Vector*>(Row(*field, 0, y).data())[x];
     }
+    float NumberIn(const OwnedSurface& memory) {
+        float number = -1;
+        std::memcpy(&number, Row(*memory, 0, 0).data(), sizeof(number));
+        return number;
+    }
     Status Run(uint32_t job, std::initializer_list<const OwnedSurface*> surfaces,
                std::vector<uint32_t> words = {}) {
         std::vector<VideoSurface*> all;
@@ -244,9 +249,7 @@ TEST(FrameRateJobs, CountAndCompareLevelsByZone) {
         turn = 1 - turn;
         EXPECT_EQ(bed.Run(340, {&before, &counts, &values[turn], &values[1 - turn], &result}, {256, 3, 3}),
                   Status::Ok);
-        float change = -1;
-        std::memcpy(&change, bed.Row(*result, 0, 0).data(), sizeof(change));
-        return change;
+        return bed.NumberIn(result);
     };
     show(dark);
     EXPECT_LT(show(dark), 0.5f);
@@ -269,9 +272,7 @@ TEST(FrameRateJobs, TellWhereASceneEnds) {
         turn = 1 - turn;
         EXPECT_EQ(bed.Run(159, {&counts, &before, &summaries[turn], &summaries[1 - turn], &result}),
                   Status::Ok);
-        float change = -1;
-        std::memcpy(&change, bed.Row(*result, 0, 0).data(), sizeof(change));
-        return change;
+        return bed.NumberIn(result);
     };
     show(dark);
     EXPECT_EQ(show(dark), 0);

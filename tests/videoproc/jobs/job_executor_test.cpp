@@ -100,7 +100,7 @@ TEST(JobExecutor, LeavesFurtherSurfacesAloneWhereTheyDontCount) {
 }
 
 TEST(JobExecutor, RunsWhatTheGpuHas) {
-    for (const sim::Chip& chip : kScalingChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         JobBed bed(chip);
         const bool canFill = chip.family < 146;

@@ -106,7 +106,7 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
                                                         {width * 7 / 10 | 1, height * 7 / 10 | 1}}};
     for (const auto& [newWidth, newHeight] : sizes) {
         const std::vector<float> wanted = ScalePlainly(newWidth, newHeight);
-        for (const sim::Chip& chip : kScalingChips) {
+        for (const sim::Chip& chip : sim::kChipOfEachFamily) {
             FilmPictureBed bed(chip);
             for (const Filter& filter : filters) {
                 if (filter.isDrawn && chip.family >= 143) continue;

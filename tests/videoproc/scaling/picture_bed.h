@@ -11,10 +11,6 @@
 
 namespace mmd {
 
-inline constexpr sim::Chip kScalingChips[] = {sim::kChip110, sim::kChip120, sim::kChip125,
-                                              sim::kChip130, sim::kChip135, sim::kChip141,
-                                              sim::kChip142, sim::kChip143, sim::kChip146};
-
 /// Pictures of smooth waves, whose values between two pixels are known. The second plane has waves of its
 /// own.
 struct PictureBed : SurfaceBed {

@@ -169,7 +169,7 @@ TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
 }
 
 TEST(SurfaceBlit, ReadsNothingBehindThePartThatIsShown) {
-    for (const sim::Chip& chip : kScalingChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         if (chip.family >= 143) continue;
         SCOPED_TRACE(chip.family);
         BlitBed bed(chip);

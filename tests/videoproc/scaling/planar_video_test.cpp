@@ -38,7 +38,7 @@ struct PlanarVideo : testing::TestWithParam<sim::Chip> {
 
     FieldBed bed{GetParam()};
 };
-INSTANTIATE_TEST_SUITE_P(Gpus, PlanarVideo, testing::ValuesIn(kScalingChips));
+INSTANTIATE_TEST_SUITE_P(Gpus, PlanarVideo, testing::ValuesIn(sim::kChipOfEachFamily));
 
 TEST_P(PlanarVideo, GetsItsPlanesFromOthersAndFills) {
     if (GetParam().family >= 143) return;  // the host repacks there

@@ -21,7 +21,7 @@ constexpr Size kSizes[] = {{96, 64, 43}, {192, 128, 58}, {288, 192, 55}, {137, 9
 
 TEST(PolyphaseScaler, EachFilterKeepsPicturesOnEachGpu) {
     using enum ScalerFilter;
-    for (const sim::Chip& chip : kScalingChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         PictureBed bed(chip);
         PolyphaseScaler scaler(bed.device);
         const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
@@ -92,7 +92,7 @@ TEST(PolyphaseScaler, MakesRgbAndChangesDepths) {
 }
 
 TEST(PolyphaseScaler, KernelsScaleEachPlane) {
-    for (const sim::Chip& chip : kScalingChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         PictureBed bed(chip);
         const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
         const SurfaceRect all = WholeRect(*source);

@@ -10,7 +10,7 @@ namespace mmd::scaling_blit_test {
 namespace {
 
 TEST(ScalingBlit, AlwaysDrawsThePicture) {
-    for (const sim::Chip& chip : kScalingChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         PictureBed bed(chip);
         ScalingBlit scaler(bed.device);
         const OwnedSurface source = bed.MakeNv12(192, 128);
@@ -76,7 +76,7 @@ TEST(ScalingBlit, KeepsToItsPlaceOnOddPictures) {
     const SurfaceRect from{19, 6, 77, 70}, to{82, 53, 122, 91};
     const float stepX = (from.right - from.left) / (to.right - to.left),
                 stepY = (from.bottom - from.top) / (to.bottom - to.top);
-    for (const sim::Chip& chip : kScalingChips)
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const bool byTaps : {false, true}) {
             SCOPED_TRACE(testing::Message() << chip.family << ", " << byTaps);
             PictureBed bed(chip);
@@ -214,7 +214,7 @@ TEST(DirectionalScaler, DoublesLumaAndChroma) {
 
 TEST(ScalingBlit, MakesRgbOnEachGpu) {
     const CscMatrix grey(ColorConversion::Bt601ToStudioRgb, {.saturation = 0});
-    for (const sim::Chip& chip : kScalingChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         PictureBed bed(chip);
         ScalingBlit scaler(bed.device);

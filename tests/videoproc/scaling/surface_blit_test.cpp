@@ -168,7 +168,7 @@ TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
         {NV12, NV12, {y, y, y, y}, {u, v, u, v}},
         {ARGB8888, NV12, {119, 119, 119, 119}, {128, 128, 128, 128}},
     };
-    for (const sim::Chip& chip : kScalingChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
         for (const auto& [from, to, first, second, needsDraw] : cases) {
             if (needsDraw && chip.family >= 143) continue;
@@ -189,7 +189,7 @@ TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
 }
 
 TEST(SurfaceBlit, ScalesSmoothlyWhereAsked) {
-    for (const sim::Chip& chip : kScalingChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
         const OwnedSurface source = bed.MakeNv12(192, 128);
         for (const auto& [width, height] : {std::pair{96u, 64u}, {192u, 128u}, {288u, 192u}, {138u, 90u}})

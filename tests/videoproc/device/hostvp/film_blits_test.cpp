@@ -80,7 +80,8 @@ double MeanDistance(const std::vector<std::byte>& a, const std::vector<std::byte
 
 TEST(FilmBlits, LookTheSameOnGpusThatGoTheSameWay) {
     std::vector<std::unique_ptr<FilmPictureBed>> beds;
-    for (const sim::Chip& chip : kScalingChips) beds.push_back(std::make_unique<FilmPictureBed>(chip));
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        beds.push_back(std::make_unique<FilmPictureBed>(chip));
     for (const SurfaceFormat format : {XRGB8888, NV12, P010})
         for (const Blit& blit : kBlits) {
             SCOPED_TRACE(testing::Message() << blit.name << " to " << GetSurfaceFormatName(format));

@@ -137,7 +137,7 @@ TEST(HostVideoProcess, ShowsNothingBesideThePartOfAFilm) {
 
 TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
     const SurfaceRect all{0, 0, BlitBed::kWidth, BlitBed::kHeight};
-    for (const sim::Chip& chip : kScalingChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
         const OwnedSurface text = bed.MakeText();
         for (const auto& [from, to] : kWays) {
@@ -276,7 +276,7 @@ TEST(HostVideoProcess, ScalesOverlaysOnEachTarget) {
 }
 
 TEST(HostVideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
-    for (const sim::Chip& chip : kScalingChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         BlitBed bed(chip);
         const OwnedSurface text = bed.MakeText(), picture = bed.Paint(NV12, kPicture);
         for (const SurfaceFormat format : {XRGB8888, NV12})

@@ -6,7 +6,7 @@ namespace {
 
 /// All that may improve a picture is wanted. What a GPU has no program for counts as off.
 TEST(EnhancementStages, RunOnlyWhatTheGpuHas) {
-    for (const sim::Chip& chip : kScalingChips) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);
         FeatureBed bed(chip);
         const OwnedSurface picture = bed.Dull(90, 150), target = bed.Target();
