@@ -41,7 +41,7 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order,
     auto image = ZupCreateImageFromSurfacePlaneAs(*objects_.context, plane.owner->Surface(),
                                                   FindPlaneIndex(plane), {order, type});
     if (image) {
-        ZupImageDesc& shown = image->Planes().front().desc;
+        ZupImageDesc& shown = image->desc;
         if (size.width != 0) shown.width = shown.width * size.width / plane.width;
         if (size.height != 0) shown.height = size.height;
     }

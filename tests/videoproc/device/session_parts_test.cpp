@@ -55,7 +55,8 @@ TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
                       CompositionResult::Ok);
             for (int frame = 0; frame < kFrames; ++frame) {
                 const int step = isVideo ? 2 : 1;  // pixels that share their chroma
-                CompositionRect part{step * pick(0, 12 / step), step * pick(0, 12 / step)};
+                const auto begin = [&] { return step * std::max(pick(-6, 6), 0); };  // often the edge
+                CompositionRect part{begin(), begin()};
                 part.right = part.left + step * pick(4, 17);
                 part.bottom = part.top + step * pick(4, 17);
                 CompositionRect to{pick(-30, 30), pick(-30, 20)};
