@@ -330,7 +330,10 @@ Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers, size_t place, boo
 
 Status PcomVpDevice::CutOutPart(PcomLayer& layer, OwnedSurface& part, bool isMarked) const {
     VideoSurface& picture = *layer.surface;
-    if (layer.wholeSource == SurfaceRect{} || !layer.IsScaled()) return Status::Ok;
+    // Colours of videos lie between those beside them also when nothing is scaled.
+    const bool mixesPixels = layer.IsScaled() || layer.kind == PcomLayer::Kind::Video;
+    if (!mixesPixels) layer.wholeSource = {};
+    if (layer.wholeSource == SurfaceRect{}) return Status::Ok;
     // Programs know where images end, but for the columns of those without a pitch.
     const auto height = static_cast<float>(picture.GetHeight());
     const bool hasMoreColumns =

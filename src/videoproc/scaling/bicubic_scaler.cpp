@@ -33,6 +33,7 @@ struct PlaneCopy {
     const SurfaceRect& to;
     const SurfaceRect& from;
     const BlitOptions& options;
+    TextureSize size;  ///< of what is shown of the source
 
     bool IsPlain() const { return !options.isSmooth && options.rotation == 0; }
     /// Rows can be copied as dwords, whatever they hold.
@@ -67,7 +68,8 @@ std::optional<Status> ScaleByWeights(MmdDeviceBase& device, const PlaneCopy& cop
                                         {.targets = {&copy.target},
                                          .images = {&copy.source, copy.options.weights->MainPlane()},
                                          .to = copy.to,
-                                         .from = copy.from});
+                                         .from = copy.from,
+                                         .sizes = {copy.size}});
     DrawDebugTextOnPlane(device, copy.target, isRgb ? "RGBtoRGB Bicubic" : "NV12toNV12 Bicubic",
                          {.x = 10, .y = 10});
     return status;
@@ -86,14 +88,14 @@ void MoveToWholeElements(PassWork& work) {
 /// One side of a copy for the kernel, which counts whole elements. Chroma may begin or end between two: the
 /// source then begins where the first element does, unless it is copied as it is.
 struct KernelSide {
-    KernelSide(float to, float toEnd, float from, float fromEnd, bool isScaled)
-        : first(static_cast<int32_t>(to)),
-          count(static_cast<int32_t>(std::trunc(toEnd) - std::trunc(to))),
-          texels(std::max(static_cast<int32_t>(std::ceil(fromEnd) - std::trunc(from)), 1)),
-          scale((fromEnd - from) / static_cast<float>(texels) / (toEnd - to)),
-          start(
-              (isScaled ? from + (std::trunc(to) - to) * (fromEnd - from) / (toEnd - to) : std::trunc(from)) +
-              0.5f) {}
+    KernelSide(float to, float toEnd, float from, float fromEnd, uint32_t shown, bool isScaled)
+        : first(static_cast<int32_t>(to)), count(static_cast<int32_t>(std::trunc(toEnd) - std::trunc(to))) {
+        const float step = (fromEnd - from) / (toEnd - to);
+        const float begin = isScaled ? from + (std::trunc(to) - to) * step : std::trunc(from);
+        texels = std::max(static_cast<int32_t>(static_cast<float>(shown) - std::floor(begin)), 1);
+        scale = step / static_cast<float>(texels);
+        start = begin + 0.5f;
+    }
 
     int32_t first, count;
     int32_t texels;
@@ -104,8 +106,9 @@ struct KernelSide {
 Status CopyByKernel(MmdDeviceBase& device, const PlaneCopy& copy) {
     constexpr uint32_t kCopy = 61;
     const bool isScaled = !copy.to.HasSizeOf(copy.from);
-    const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right, isScaled),
-        down(copy.to.top, copy.to.bottom, copy.from.top, copy.from.bottom, isScaled);
+    const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right, copy.size.width,
+                            isScaled),
+        down(copy.to.top, copy.to.bottom, copy.from.top, copy.from.bottom, copy.size.height, isScaled);
     const bool isEmpty = !(copy.to.right > copy.to.left && copy.to.bottom > copy.to.top);
     if (isEmpty || copy.options.rotation != 0) return Status::Failed;
     if (across.count == 0 || down.count == 0) return Status::Ok;  // chroma of a single column or row
@@ -268,7 +271,7 @@ SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwS
                        last = source.ScalePointToSurface({from.right, from.bottom});
     const auto edge = [](float begin, float shown, float drawnEnd, float start, float stop) {
         if (drawnEnd == shown) return stop;
-        return std::fmin(stop + (drawnEnd - shown) * (stop - start) / (shown - begin), std::ceil(stop));
+        return stop + (drawnEnd - shown) * (stop - start) / (shown - begin);
     };
     return {first.x, first.y, edge(drawn.left, end.x, drawn.right, first.x, last.x),
             edge(drawn.top, end.y, drawn.bottom, first.y, last.y)};
@@ -304,7 +307,9 @@ HwSurface* FindPlane(VideoSurface& surface, size_t index) {
 Status DrawByWeights(MmdDeviceBase& device, const ShaderPass& pass, PassWork work) {
     const HwSurface& picture = *work.images[0];
     const bool hasChroma = work.images.size() > 2;
-    const TextureSize size = hasChroma ? ShownSize(picture, work.from) : SizeUpTo(picture, work.from);
+    const TextureSize size = !work.sizes.empty() ? work.sizes[0]
+                             : hasChroma         ? ShownSize(picture, work.from)
+                                                 : SizeUpTo(picture, work.from);
     work.sizes = {size, {}, hasChroma ? ChromaSize(*work.images[2], size) : TextureSize{}};
     const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
     const auto constants = FloatConstants({{width, height}, {1 / width, 1 / height}});
@@ -313,10 +318,11 @@ Status DrawByWeights(MmdDeviceBase& device, const ShaderPass& pass, PassWork wor
     return RunPass(device, pass, work);
 }
 
-Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
-                  const SurfaceRect& from, const BlitOptions& options) {
+namespace {
+
+Status Draw(const PlaneCopy& copy) {
+    const auto& [target, source, to, from, options, size] = copy;
     MmdDeviceBase& device = target.owner->Surface().Device();
-    const PlaneCopy copy{target, source, to, from, options};
     if (!copy.IsPossible()) return Status::Failed;
     if (const auto status = ScaleByWeights(device, copy)) return *status;
     if (UsesKernels(device)) return CopyByKernel(device, copy);
@@ -330,9 +336,16 @@ Status ScalePlane(const HwSurface& target, const HwSurface& source, const Surfac
                   .to = to,
                   .from = from,
                   .rotation = options.rotation,
-                  .sizes = {SizeUpTo(source, from)}};
+                  .sizes = {size}};
     if (options.rotation == 0 && !to.HasSizeOf(from)) MoveToWholeElements(work);
     return RunPass(device, pass, work);
+}
+
+}  // namespace
+
+Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                  const SurfaceRect& from, const BlitOptions& options) {
+    return Draw({target, source, to, from, options, SizeUpTo(source, from)});
 }
 
 Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
@@ -343,8 +356,8 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
     for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
         const HwSurface *const plane = source.GetPlaneResource(i), *const out = target.GetPlaneResource(i);
         if (!plane || !out) break;
-        status = ScalePlane(*out, *plane, out->ScaleRectToSurface(to), PartToRead(*out, to, *plane, from),
-                            options);
+        status = Draw({*out, *plane, out->ScaleRectToSurface(to), PartToRead(*out, to, *plane, from), options,
+                       SizeUpTo(*plane, plane->ScaleRectToSurface(from))});
         if (status != Status::Ok) break;
     }
     return status;

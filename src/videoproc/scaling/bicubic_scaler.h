@@ -29,8 +29,8 @@ struct BlitOptions {
 HwSurface* FindPlane(VideoSurface& surface, size_t index);
 
 /// What a plane shows in its part of `to`, in elements of the source. Both rectangles count pixels. The last
-/// elements of odd sizes cover more than there is, which neither stretches the others nor shows what lies
-/// beside the part.
+/// elements of odd sizes cover more than there is, which mustn't stretch the others: this may end behind the
+/// part, so programs have to be told where the source ends.
 SurfaceRect PartToRead(const HwSurface& target, const SurfaceRect& to, const HwSurface& source,
                        const SurfaceRect& from);
 
@@ -46,7 +46,8 @@ TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma);
 /// Of luma and one or two planes of chroma.
 PassList<TextureSize> SizesOf(const PassList<const HwSurface*>& planes, const SurfaceRect& from);
 
-/// Scales by weights of four taps, which lie in the second image. Chroma may follow.
+/// Scales by weights of four taps, which lie in the second image. Chroma may follow. The first size tells
+/// where the source ends; without it, that is the end of the part.
 Status DrawByWeights(MmdDeviceBase& device, const ShaderPass& pass, PassWork work);
 
 /// Copies or scales one plane. Rectangles count its elements.

@@ -41,7 +41,7 @@ struct FormatConverter::Conversion {
             rotation == 0 ? PartToRead(*work.targets[0], to, first, from) : first.ScaleRectToSurface(from);
         work.rotation = rotation;
         const bool isOnePlane = std::ranges::count(work.images, &first) == std::ssize(work.images);
-        const TextureSize size = SizeUpTo(first, work.from);
+        const TextureSize size = SizeUpTo(first, first.ScaleRectToSurface(from));
         work.sizes = isOnePlane ? PassList{size, size} : SizesOf(work.images, from);
         return RunPass(source.Device(), pass, work);
     }

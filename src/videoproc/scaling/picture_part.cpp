@@ -1,6 +1,7 @@
 #include "videoproc/scaling/picture_part.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "videoproc/features/kept_surface.h"
@@ -9,11 +10,13 @@
 namespace mmd {
 namespace {
 
-/// How many pixels share their chroma, in each direction.
-float SharingPixels(const VideoSurface& picture) {
+/// How many pixels share their chroma, across and down.
+std::array<float, 2> SharingPixels(const VideoSurface& picture) {
     using enum SurfaceFormat;
     const SurfaceFormat format = picture.GetFormat();
-    return IsTwoPlane420(format) || format == YV12 || format == YUY2 || format == UYVY ? 2.0f : 1.0f;
+    const bool isPacked = format == YUY2 || format == UYVY,
+               hasPlanes = IsTwoPlane420(format) || format == YV12;
+    return {isPacked || hasPlanes ? 2.0f : 1.0f, hasPlanes ? 2.0f : 1.0f};
 }
 
 /// Of the first pixels in the part that belong together, and of those behind it.
@@ -33,24 +36,34 @@ bool HasUsualLayout(SurfaceFormat format) {
 }  // namespace
 
 bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part) {
-    const float step = SharingPixels(picture);
-    return part.left >= step || part.top >= step;
+    const auto [across, down] = SharingPixels(picture);
+    return part.left >= across || part.top >= down;
+}
+
+bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part) {
+    const auto [across, down] = SharingPixels(picture);
+    return FirstOf(part.left, across) != part.left || FirstOf(part.top, down) != part.top;
 }
 
 bool EndsInside(const VideoSurface& picture, const SurfaceRect& part) {
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
-    const float step = SharingPixels(picture);
-    return EndOf(part.right, step, width) < static_cast<float>(width) ||
-           EndOf(part.bottom, step, height) < static_cast<float>(height);
+    const auto [across, down] = SharingPixels(picture);
+    return EndOf(part.right, across, width) < static_cast<float>(width) ||
+           EndOf(part.bottom, down, height) < static_cast<float>(height);
+}
+
+bool SpreadsChroma(const VideoSurface& target, const VideoSurface& picture) {
+    const auto had = SharingPixels(picture), wanted = SharingPixels(target);
+    return had[0] > wanted[0] || had[1] > wanted[1];
 }
 
 Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked,
               bool mayBeLarger) {
     VideoSurface& whole = *picture;
-    const float step = SharingPixels(whole);
-    const float left = FirstOf(part.left, step), top = FirstOf(part.top, step);
-    const SurfaceRect from{left, top, EndOf(part.right, step, whole.GetWidth()),
-                           EndOf(part.bottom, step, whole.GetHeight())};
+    const auto [across, down] = SharingPixels(whole);
+    const float left = FirstOf(part.left, across), top = FirstOf(part.top, down);
+    const SurfaceRect from{left, top, EndOf(part.right, across, whole.GetWidth()),
+                           EndOf(part.bottom, down, whole.GetHeight())};
     const SurfaceRect all{0, 0, from.right - left, from.bottom - top};
     if (!HasUsualLayout(whole.GetFormat()) || !FindPlane(whole, 0) ||
         !(left >= 0 && top >= 0 && all.right >= 1 && all.bottom >= 1))

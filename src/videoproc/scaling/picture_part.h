@@ -10,6 +10,11 @@ namespace mmd {
 /// Pixels that share their chroma belong together.
 bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part);
 bool EndsInside(const VideoSurface& picture, const SurfaceRect& part);
+/// Whether the part begins between pixels that share their chroma.
+bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part);
+/// Whether pixels that share their chroma get colours of their own, between those beside them. Then a part
+/// mixes with what lies around it even if it isn't scaled.
+bool SpreadsChroma(const VideoSurface& target, const VideoSurface& picture);
 
 /// Makes the part a picture of its own, so that its edges don't mix with what lies beside it when it is
 /// scaled. Both then tell the new one; pictures in the decode engine's layouts stay as they are.

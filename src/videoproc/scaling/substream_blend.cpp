@@ -60,6 +60,7 @@ Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRe
                         .images = {&plane, &over},
                         .to = plane.ScaleRectToSurface(to),
                         .from = PartToRead(plane, to, over, from),
+                        .sizes = {{}, SizeUpTo(over, from)},
                         .step = {{static_cast<float>(plane.width), static_cast<float>(plane.height)}}});
     };
     const HwSurface& first = *FindPlane(video, 0);

@@ -73,16 +73,17 @@ private:
     bool IsCopy() const {
         return (had_ == wanted_ && IsPlainRgb(had_)) || (IsTwoPlane420(had_) && IsTwoPlane420(wanted_));
     }
-    /// Programs that draw are told where a picture ends, but not where it begins. RGB that
-    /// becomes NV12 is cut out on all sides.
+    /// Programs that draw are told where a picture ends, but not where it begins. Kernels that copy begin
+    /// with whole chroma, for which they may go back in the source. RGB that becomes NV12 is cut out on all
+    /// sides.
     bool SeesTooMuch() const {
         const bool isTurned = options_.rotation % 180 != 0;
         const SurfaceRect turned{from_.top, from_.left, from_.bottom, from_.right};
-        if (to_.HasSizeOf(isTurned ? turned : from_)) return false;
+        if (to_.HasSizeOf(isTurned ? turned : from_) && !SpreadsChroma(destination_, source_)) return false;
         if (IsRgbToNv12()) return BeginsInside(source_, from_) || EndsInside(source_, from_);
+        const bool isDrawn = source_.Device().Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgb.shader);
         return (IsYuvToRgb() || IsRepacking() || IsRepackingDeep() || IsCopy()) &&
-               BeginsInside(source_, from_) &&
-               source_.Device().Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgb.shader);
+               BeginsInside(source_, from_) && (isDrawn || (IsCopy() && BeginsBetween(destination_, to_)));
     }
     Status RunWithPart() const {
         VideoSurface* picture = &source_;

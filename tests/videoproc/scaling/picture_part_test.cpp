@@ -62,26 +62,32 @@ TEST(SurfaceBlit, ScalesNothingButThePart) {
                 }
             const auto first = static_cast<float>(begin);
             const SurfaceRect part{first, first, kEnd, kEnd};
-            std::array<OwnedSurface, 2> targets;
-            for (OwnedSurface& target : targets) {
-                target = bed.Make(kWidth, kHeight, to);
-                VideoSurface& picture = target == targets[0] ? *source : *plain;
-                const SurfaceRect all = WholeRect(*target);
-                ASSERT_EQ(from == YUY2 && to == NV12
-                              ? ConvertPackedToNv12(*FindPlane(*target, 0), *FindPlane(*target, 1),
-                                                    *FindPlane(picture, 0), all, part)
-                              : BlitSurface(*target, picture, all, part, {.isSmooth = isSmooth}),
-                          Status::Ok);
-            }
-            bed.device.MainWriter()->SubmitAndTime();
-            for (size_t plane = 0; FindPlane(*targets[0], plane); ++plane)
-                for (uint32_t y = 0; y < kHeight >> (plane != 0); ++y) {
-                    const auto row = [&](const OwnedSurface& target) {
-                        return bed.Row(*target, plane, y).first(kWidth / 2 * bytesOf(to, plane));
-                    };
-                    ASSERT_TRUE(std::ranges::equal(row(targets[0]), row(targets[1]))) << plane << ", " << y;
-                    ASSERT_NE(row(targets[0])[0], std::byte{0});
+            // All of the target, a place that begins between pixels that share their chroma, and one where
+            // nothing is scaled.
+            for (const SurfaceRect& place : {SurfaceRect{0, 0, kWidth, kHeight},
+                                             {1, 1, 49, 25},
+                                             {2, 2, 2 + kEnd - first, 2 + kEnd - first}}) {
+                std::array<OwnedSurface, 2> targets;
+                for (OwnedSurface& target : targets) {
+                    target = bed.MakePlain(to, {1, 1, 1});
+                    VideoSurface& picture = target == targets[0] ? *source : *plain;
+                    ASSERT_EQ(from == YUY2 && to == NV12
+                                  ? ConvertPackedToNv12(*FindPlane(*target, 0), *FindPlane(*target, 1),
+                                                        *FindPlane(picture, 0), place, part)
+                                  : BlitSurface(*target, picture, place, part, {.isSmooth = isSmooth}),
+                              Status::Ok);
                 }
+                bed.device.MainWriter()->SubmitAndTime();
+                for (size_t plane = 0; FindPlane(*targets[0], plane); ++plane)
+                    for (uint32_t y = 0; y < kHeight >> (plane != 0); ++y) {
+                        const auto row = [&](const OwnedSurface& target) {
+                            return bed.Row(*target, plane, y).first(kWidth / 2 * bytesOf(to, plane));
+                        };
+                        ASSERT_TRUE(std::ranges::equal(row(targets[0]), row(targets[1])))
+                            << "at " << place.left << ", plane " << plane << ", line " << y;
+                    }
+                ASSERT_NE(bed.At(*targets[0], 0, 8, 8), 1) << "nothing was drawn";
+            }
         }
 }
 

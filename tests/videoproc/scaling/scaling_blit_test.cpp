@@ -249,7 +249,10 @@ TEST(ScalingBlit, UnpacksOddPicturesPixelByPixel) {
                            planes = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
         const auto lumaAt = [](uint32_t x, uint32_t y) { return (x * 37 + y * 59) % 256; };
         for (uint32_t y = 0; y < kHeight; ++y)
-            for (uint32_t x = 0; x < kWidth; ++x) bed.Row(*packed, 0, y)[2 * x] = std::byte(lumaAt(x, y));
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                bed.Row(*packed, 0, y)[2 * x] = std::byte(lumaAt(x, y));
+                bed.Row(*packed, 0, y)[2 * x + 1] = std::byte(y / 2 * 15);
+            }
         const SurfaceRect all = WholeRect(*packed);
         ASSERT_EQ(ConvertPackedToNv12(*FindPlane(*planes, 0), *FindPlane(*planes, 1), *FindPlane(*packed, 0),
                                       all, all),
@@ -259,6 +262,8 @@ TEST(ScalingBlit, UnpacksOddPicturesPixelByPixel) {
             for (uint32_t x = 0; x < kWidth; ++x)
                 ASSERT_EQ(std::to_integer<uint32_t>(bed.Row(*planes, 0, y)[x]), lumaAt(x, y))
                     << x << ", " << y;
+        for (uint32_t y = 0; y < kHeight / 2; ++y)
+            ASSERT_EQ(std::to_integer<uint32_t>(bed.Row(*planes, 1, y)[0]), y * 15) << "line " << y;
     }
 }
 

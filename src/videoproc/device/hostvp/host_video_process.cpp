@@ -119,8 +119,9 @@ private:
 
     /// Filters are told where a part ends, but not where it begins.
     Status LeaveOthersOut(Picture& picture) {
+        const bool isScaled = !params_.Current().destination.HasSizeOf(picture.source);
         if (!BeginsInside(*picture.surface, picture.source) ||
-            params_.Current().destination.HasSizeOf(picture.source))
+            !(isScaled || SpreadsChroma(target_, *picture.surface)))
             return Status::Ok;
         return CutOut(picture.surface, picture.source, stages_.part, HasMark(target_, *picture.surface));
     }
