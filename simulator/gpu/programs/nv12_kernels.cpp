@@ -40,22 +40,27 @@ public:
         out.x = yuv.x;
         const Span place = MoveTo(span, left_, top_);
         luma_.Store(place, out);
-        if (place.y % 2 == 0) return;
-        // Of four pixels the last one has their chroma, which lies between them.
-        const uint32_t skipped = (place.x + 1) % 2, pairs = (span.count - skipped + 1) / 2;
-        const float sine = float(place_.sine), cosine = float(place_.cosine);
-        const std::array half{(cosine - sine) / 2 * place_.step[0], (sine + cosine) / 2 * place_.step[1]};
-        for (uint32_t i = 0; i < pairs; ++i) {
-            at.x[i] = at.x[2 * i + skipped] - half[0];
-            at.y[i] = at.y[2 * i + skipped] - half[1];
+        // Of four pixels the last one that is there has their chroma, which lies between them.
+        if (!HasChroma(place.y, luma_.Height())) return;
+        const float sine = float(place_.sine), cosine = float(place_.cosine), down = ToMiddle(place.y);
+        uint32_t pairs = 0;
+        for (uint32_t i = 0; i < span.count; ++i) {
+            if (!HasChroma(place.x + i, luma_.Width())) continue;
+            const float right = ToMiddle(place.x + i);
+            at.x[pairs] = at.x[i] + (cosine * right - sine * down) * place_.step[0];
+            at.y[pairs] = at.y[i] + (sine * right + cosine * down) * place_.step[1];
+            ++pairs;
         }
         Read(at, pairs, yuv);
         out.x = yuv.y;
         out.y = yuv.z;
-        chroma_.Store({(place.x + skipped) / 2, place.y / 2, pairs}, out);
+        chroma_.Store({place.x / 2, place.y / 2, pairs}, out);
     }
 
 private:
+    static bool HasChroma(uint32_t pixel, uint32_t size) { return pixel % 2 != 0 || pixel + 1 == size; }
+    static float ToMiddle(uint32_t pixel) { return pixel % 2 != 0 ? -0.5f : 0.5f; }
+
     KernelPlace FindPlace(const Arguments& a) const {
         KernelPlace place{.step = {a["xScaler"], a["yScaler"]}, .sine = a["sinneg"], .cosine = a["cosneg"]};
         if (isPlane_) {

@@ -43,6 +43,7 @@ Interpolant Between(const std::array<Vertex, 3>& corners, uint32_t output) {
 bool CutToTargets(Draw& draw, const std::array<Vertex, 3>& corners) {
     float right = corners[1].x, bottom = corners[2].y;
     for (const Image& target : draw.targets) {
+        if (target.channels == std::array<Channel, 4>{}) continue;
         right = std::min(right, float(target.width));
         bottom = std::min(bottom, float(target.height));
     }

@@ -302,7 +302,8 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
     const bool isKnown = ComposedTargetOf(outputs[0]->GetFormat()) != programs::ComposedTarget::Other;
     const SurfaceFormat format = isKnown ? outputs[0]->GetFormat() : SurfaceFormat::NV12;
     // Two pixels share their colour.
-    if (IsTwoPlane420(format)) size = {size.width + size.width % 2, size.height + size.height % 2};
+    if (constriction && IsTwoPlane420(format))
+        size = {size.width + size.width % 2, size.height + size.height % 2};
     const SurfaceRect all = WholeRect(*outputs[0]);
     const SurfaceRect part =
         constriction ? SurfaceRect{0, 0, static_cast<float>(size.width), static_cast<float>(size.height)}

@@ -21,6 +21,17 @@ using programs::ComposedTarget;
 /// A layer of a step: one of the frame's, or null for what the target holds.
 using StepLayers = std::vector<const PcomLayer*>;
 
+/// Whether no pixels beside the area share chroma with its own.
+bool HasOwnChroma(const VideoSurface& target, const PixelRect& area) {
+    const auto isWhole = [](int32_t edge, uint32_t size) {
+        return edge % 2 == 0 || static_cast<uint32_t>(edge) == size;
+    };
+    const uint32_t width = target.GetWidth(), height = target.GetHeight();
+    return ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12 ||
+           (isWhole(area.left, width) && isWhole(area.right, width) && isWhole(area.top, height) &&
+            isWhole(area.bottom, height));
+}
+
 class StepMaker {
 public:
     /// `hasCodes`: whether the target takes all that the steps leave there.
@@ -36,8 +47,10 @@ public:
         const auto step = Describe(layers, target_);
         if (step && (isLast || !intermediate_)) return AddStep(*step, layers, areas);
         // Two layers of a kind that every compositor blends tell whether it can do so here.
-        const bool blendsHere =
-            !intermediate_ || (hasCodes_ && Describe(StepLayers{nullptr, layers.back()}, target_));
+        const bool hasChroma =
+            std::ranges::all_of(areas, [this](const PixelRect& area) { return HasOwnChroma(target_, area); });
+        const bool blendsHere = !intermediate_ || (hasCodes_ && hasChroma && !holdsTarget_ &&
+                                                   Describe(StepLayers{nullptr, layers.back()}, target_));
         if (blendsHere) return AddInParts(layers, areas, target_);
         PcomLayer result{.kind = PcomLayer::Kind::Plane,
                          .surface = intermediate_,
@@ -211,6 +224,12 @@ std::array<float, 2> ComposeInput::ExtentOf(const HwSurface& plane) const {
     const auto [width, height] = SizeOf(plane);
     return {static_cast<float>((width != 0 ? width : plane.width) * plane.columnsOfPixels),
             static_cast<float>((height != 0 ? height : plane.height) * plane.rowsOfPixels)};
+}
+
+bool ComposeStep::BlendsSharedChroma() const {
+    return !inputs.empty() && inputs[0].surface == target &&
+           !std::ranges::all_of(
+               places, [this](const ComposePlace& place) { return HasOwnChroma(*target, place.area); });
 }
 
 ComposedTarget ComposedTargetOf(SurfaceFormat format) {

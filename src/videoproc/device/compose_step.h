@@ -52,6 +52,9 @@ struct ComposeStep {
     bool tenBitsBeginWithRed = false;                     ///< in pictures that Direct3D 9 begins with blue
     ColorConversion toYuv = ColorConversion::RgbToBt709;  ///< for NV12 targets
     std::vector<ComposePlace> places{};
+
+    /// Whether it blends with colours that the target has for pixels beside its places, too.
+    bool BlendsSharedChroma() const;
 };
 
 programs::ComposedTarget ComposedTargetOf(SurfaceFormat format);
@@ -78,8 +81,8 @@ struct TargetColors {
     ColorConversion toYuv = ColorConversion::RgbToBt709;
 };
 
-/// What layers are drawn onto. If they can't blend with what the target holds, or it has no codes for what is
-/// only there between two steps, they meet on an `intermediate` surface of its size.
+/// What layers are drawn onto. If they can't blend with what the target holds, or it has no codes or no chroma
+/// for what is only there between two steps, they meet on an `intermediate` surface of its size.
 struct ComposeOutput {
     VideoSurface& target;
     VideoSurface* intermediate = nullptr;

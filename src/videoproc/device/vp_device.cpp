@@ -272,8 +272,12 @@ Compositor& PcomVpDevice::CompositorFor(std::span<const PcomLayer> layers, const
 
 Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput output) {
     Compositor& compositor = CompositorFor(layers, output.colors.light);
-    const bool needsRgb = (usesKernels_ || &compositor != compositor_.get()) &&
-                          ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12;
+    const auto sharesChroma = [&] {
+        return std::ranges::any_of(MakeComposeSteps(layers, output, compositor),
+                                   &ComposeStep::BlendsSharedChroma);
+    };
+    const bool needsRgb = ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12 &&
+                          (usesKernels_ || &compositor != compositor_.get() || sharesChroma());
     const bool needsCodes =
         std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.weight != 1; });
     if (needsRgb || needsCodes) {

@@ -296,16 +296,17 @@ Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& p
     const auto [y, u, v] = toYuv.Convert({part(16), part(8), part(0)});
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
     const std::array colors{std::array{y, 0.0f, 0.0f, 0.0f}, std::array{u, v, 0.0f, 0.0f}};
-    for (uint32_t plane = 0; plane < colors.size(); ++plane) {
-        const auto [left, top, right, bottom] = place.area;
-        const auto at = [plane](int32_t pixel) { return pixel >> plane; };
-        if (at(left) == at(right) || at(top) == at(bottom)) continue;  // less than a sample of chroma
+    for (uint32_t i = 0; i < colors.size(); ++i) {
+        const HwSurface& plane = *target.GetPlaneResource(i);
+        const SurfaceRect own = plane.ScaleRectToSurface(ToSurfaceRect(place.area));
+        const auto left = static_cast<int32_t>(own.left), top = static_cast<int32_t>(own.top),
+                   right = static_cast<int32_t>(own.right), bottom = static_cast<int32_t>(own.bottom);
+        if (left == right || top == bottom) continue;  // less than a sample of chroma
         const Status status =
             KernelLaunch(device_, programs::kFillPlane)
-                .Image(*target.GetPlaneResource(plane), plane == 0 ? ZupChannelOrder::R : ZupChannelOrder::RG)
-                .Set(colors[plane], at(left), at(top))
-                .Run(static_cast<uint64_t>(at(right) - at(left)),
-                     static_cast<uint64_t>(at(bottom) - at(top)));
+                .Image(plane, i == 0 ? ZupChannelOrder::R : ZupChannelOrder::RG)
+                .Set(colors[i], left, top)
+                .Run(static_cast<uint64_t>(right - left), static_cast<uint64_t>(bottom - top));
         if (status != Status::Ok) return status;
     }
     return Status::Ok;

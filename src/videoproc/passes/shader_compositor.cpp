@@ -12,6 +12,7 @@
 #include "kernels/shader/pcom_shader_manager.h"
 #include "kernels/shader/vertex_layout.h"
 #include "module/device_base.h"
+#include "services/bytes.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/passes/shader_pass.h"
 
@@ -88,13 +89,18 @@ struct Piece {
     uint32_t mask = kWhole;  ///< the components that it changes, four bits for each target
 };
 
-/// The first two targets hold two pixels of the upper and of the lower line; of these four, the last one has
-/// their chroma, so that neighbouring places leave none out.
-uint32_t MaskOf(uint32_t columns, uint32_t lines) {
+/// The first two targets hold two pixels of the upper and of the lower line; of these four, the last one that
+/// the picture has decides on their chroma, so that neighbouring places leave none out.
+uint32_t MaskOf(const VideoSurface& target, const Stretch& columns, const Stretch& lines) {
     constexpr uint32_t kBoth = 3;
-    if (columns == kBoth && lines == kBoth) return Piece::kWhole;
-    const uint32_t upper = lines & 1 ? columns : 0, lower = lines & 2 ? columns : 0;
-    return upper | lower << 4 | (columns & lines & 2 ? kBoth << 8 : 0);
+    if (columns.pixels == kBoth && lines.pixels == kBoth) return Piece::kWhole;
+    const auto hasLast = [](const Stretch& pairs, uint32_t size) {
+        return (pairs.pixels & 2) != 0 || 2 * static_cast<uint32_t>(pairs.last) > size;
+    };
+    const bool hasChroma = hasLast(columns, target.GetWidth()) && hasLast(lines, target.GetHeight());
+    const uint32_t upper = lines.pixels & 1 ? columns.pixels : 0,
+                   lower = lines.pixels & 2 ? columns.pixels : 0;
+    return upper | lower << 4 | (hasChroma ? kBoth << 8 : 0);
 }
 
 std::vector<Piece> PiecesOf(const ComposeStep& step) {
@@ -108,7 +114,7 @@ std::vector<Piece> PiecesOf(const ComposeStep& step) {
             for (const Stretch& columns : StretchesOf(left, right, pixels))
                 pieces.push_back({&place,
                                   {columns.first, lines.first, columns.last, lines.last},
-                                  isNv12 ? MaskOf(columns.pixels, lines.pixels) : Piece::kWhole});
+                                  isNv12 ? MaskOf(*step.target, columns, lines) : Piece::kWhole});
     }
     std::ranges::stable_sort(pieces, std::greater(), &Piece::mask);
     return pieces;
@@ -281,7 +287,11 @@ std::vector<const HwSurface*> BindTargets(const ComposeStep& step) {
     const std::vector<const HwSurface*> planes{target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0),
                                                target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0),
                                                target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1)};
-    for (uint32_t i = 0; i < planes.size(); ++i) planes[i]->BindRenderTarget(i, pairs);
+    // The last of an odd number of lines belongs to neither field, but has to be drawn.
+    HwSurface upper = *planes[0];
+    upper.height = static_cast<uint32_t>(DivideUp(target.GetHeight(), 2));
+    upper.BindRenderTarget(0, pairs);
+    for (uint32_t i = 1; i < planes.size(); ++i) planes[i]->BindRenderTarget(i, pairs);
     return planes;
 }
 

@@ -35,19 +35,25 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
         launch.Image(plane, order).Image(plane, order).Image(over, ZupChannelOrder::RGBA);
         return launch;
     };
-    if (video.GetFormat() == SurfaceFormat::YUY2)
+    if (video.GetFormat() == SurfaceFormat::YUY2) {
+        // Chroma belongs to the second pixel of a pair, also where the picture ends with the first one.
+        const uint32_t behind = left + width == video.GetWidth() ? (left + width) % 2 : 0;
         return blend(kPacked, first, ZupChannelOrder::RGBA)
-            .Set(width, Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
+            .Set(width + behind, Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
             .Run((left + width + 1) / 2 - left / 2, height);
+    }
     const Status status = blend(kLuma, first, ZupChannelOrder::R)
                               .Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
                               .Run(width, height);
     // Chroma belongs to the last one of its four pixels.
-    const uint32_t columns = (left + width) / 2 - left / 2, rows = (top + height) / 2 - top / 2;
+    const HwSurface& chroma = *FindPlane(video, 1);
+    const SurfaceRect own = chroma.ScaleRectToSurface(
+        {to.left, to.top, static_cast<float>(left + width), static_cast<float>(top + height)});
+    const int32_t columns = Whole(own.right) - Whole(own.left), rows = Whole(own.bottom) - Whole(own.top);
     if (status != Status::Ok || columns == 0 || rows == 0) return status;
-    return blend(kChroma, *FindPlane(video, 1), ZupChannelOrder::RG)
-        .Set(Whole(to.left / 2), Whole(to.top / 2), Whole(from.left), Whole(from.top))
-        .Run(columns, rows);
+    return blend(kChroma, chroma, ZupChannelOrder::RG)
+        .Set(Whole(own.left), Whole(own.top), Whole(from.left), Whole(from.top))
+        .Run(static_cast<uint64_t>(columns), static_cast<uint64_t>(rows));
 }
 
 }  // namespace

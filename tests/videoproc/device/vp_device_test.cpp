@@ -267,6 +267,21 @@ TEST(VpDevice, MixesChromaWithNothingOfEarlierFrames) {
         for (uint32_t x = 0; x < kWidth; ++x) EXPECT_NEAR(bed.At(target, 1, x, y), 128, 1) << x << ", " << y;
 }
 
+/// Until its last picture is there, a line has no chroma of its own.
+TEST(VpDevice, KeepsGreyAtOddPlacesOfTwoPlanes) {
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &grey = bed.Plane({128, 128, 128}), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+        std::vector streams{Show(bed.Video(126), kAll), Show(grey, {10, 3, 17, 5}),
+                            Show(grey, {14, 4, 30, 12})};
+        streams[1].alpha = streams[2].alpha = 0.5f;
+        PcomVpDevice device(bed.device);
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                  Status::Ok);
+        for (uint32_t x = 0; x < kWidth; ++x) EXPECT_NEAR(bed.At(target, 0, x, 4), 126, 1) << x;
+    }
+}
+
 TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);

@@ -70,6 +70,26 @@ TEST(SubstreamBlend, CoversAnyPixelsOfUyvy) {
     }
 }
 
+/// Pairs that end with a pixel less don't stretch what lies above them.
+TEST(SubstreamBlend, KeepsEachPixelInPlaceOnOddVideos) {
+    constexpr uint32_t kOdd = 31;
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {NV12, YUY2}) {
+            PictureBed bed(chip);
+            const OwnedSurface over = bed.Make(kOdd, kHeight, AYUV8888),
+                               video = bed.Make(kOdd, kHeight, format);
+            const auto lumaAt = [](uint32_t x) { return int(x * 53 % 200); };
+            for (uint32_t x = 0; x < kOdd; ++x)
+                std::ranges::copy(
+                    std::array{std::byte{128}, std::byte{128}, std::byte(lumaAt(x)), std::byte{255}},
+                    &bed.Row(*over, 0, 9)[4 * x]);
+            ASSERT_EQ(BlendSubstream(*video, *over, WholeRect(*over), WholeRect(*video)), Status::Ok);
+            for (uint32_t x = 0; x < kOdd; ++x)
+                EXPECT_EQ(bed.At(*video, 0, format == YUY2 ? 2 * x : x, 9), lumaAt(x))
+                    << chip.family << ' ' << x;
+        }
+}
+
 TEST(AyuvOverlayStage, ShowsAFrameUnderAText) {
     for (const sim::Chip& chip : kBothWays) {
         SCOPED_TRACE(chip.family);

@@ -186,13 +186,16 @@ private:
         const bool blendsThere = had == wanted && TakesOverlays(wanted) && !AdjustsYuv();
         if (params_.overlays.empty() || blendsThere) return Fill(target_, picture);
 
-        // It holds what is shown and nothing else, and ends with a whole element of chroma.
+        // It holds what is shown and nothing else. Pixels that share their chroma on the target also share it
+        // there; on the way to RGB it ends with a whole element of chroma.
         const SurfaceRect& shown = params_.target;
         const uint32_t width = SizeOf(shown.left, shown.right), height = SizeOf(shown.top, shown.bottom);
-        const SurfaceRect part{static_cast<float>(width % 2), static_cast<float>(height % 2),
-                               static_cast<float>(width + width % 2),
-                               static_cast<float>(height + height % 2)};
-        Status status = KeepSurface(device_, stages_.canvas, width + width % 2, height + height % 2,
+        const bool keepsChroma = !IsRgb(wanted);
+        const uint32_t left = (keepsChroma ? static_cast<uint32_t>(shown.left) : width) % 2,
+                       top = (keepsChroma ? static_cast<uint32_t>(shown.top) : height) % 2;
+        const SurfaceRect part{static_cast<float>(left), static_cast<float>(top),
+                               static_cast<float>(left + width), static_cast<float>(top + height)};
+        Status status = KeepSurface(device_, stages_.canvas, left + width, top + height,
                                     TakesOverlays(had) ? had : NV12, target_.GetStateFlagB());
         if (status != Status::Ok) return status;
         VideoSurface& canvas = *stages_.canvas;
@@ -314,8 +317,8 @@ private:
     /// Programs adjust packed pixels in pairs.
     static bool HasWholeWords(const VideoSurface& target, const SurfaceRect& to, const SurfaceRect& from) {
         const auto isEven = [](float edge) { return std::fmod(edge, 2.0f) == 0; };
-        return IsTwoPlane420(target.GetFormat()) ||
-               (isEven(to.left) && isEven(to.right) && isEven(from.left));
+        const bool endsWithWord = isEven(to.right) || to.right == static_cast<float>(target.GetWidth());
+        return IsTwoPlane420(target.GetFormat()) || (isEven(to.left) && endsWithWord && isEven(from.left));
     }
     Status Adjust(Picture& picture) {
         VideoSurface &source = *picture.surface, *&adjusted = picture.surface;
