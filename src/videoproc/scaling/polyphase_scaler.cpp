@@ -312,7 +312,7 @@ Status PolyphaseScaler::Halve(const Request& request) {
     if (status != Status::Ok) return status;
     const HwSurface &source = request.Source(1), &target = request.Target(1);
     status = ScalePlane(target, source, target.ScaleRectToSurface(request.to),
-                        source.ScaleRectToSurface(request.from));
+                        PartToRead(target, request.to, source, request.from));
     if (status == Status::Ok) ShowFilter(request.destination, "4x4 2:1");
     return status;
 }

@@ -201,7 +201,7 @@ Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const S
                        {.targets = {&to},
                         .images = {&source, weights.MainPlane()},
                         .to = to.ScaleRectToSurface(target.rect),
-                        .from = part,
+                        .from = rotation == 0 ? PartToRead(to, target.rect, source, from.rect) : part,
                         .rotation = rotation,
                         .sizes = {size},
                         .constants = constants});
@@ -221,7 +221,7 @@ Status VpScalePass::Finish(const Shown& to) {
     PassWork work{.targets = {&target},
                   .images = {&luma},
                   .to = target.ScaleRectToSurface(to.rect),
-                  .from = All(*scaled_),
+                  .from = PartToRead(target, to.rect, luma, All(*scaled_)),
                   .constants = constants};
     if (to.surface->GetFormat() == SurfaceFormat::YUY2) {
         work.images = {&luma, &chroma};

@@ -1,5 +1,6 @@
 #include "videoproc/scaling/vp_scale_pass.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 #include "gpu/packet_writer.h"
@@ -50,6 +51,21 @@ TEST(VpScalePass, KeepsPicturesInPlaceAtAllRatios) {
             EXPECT_EQ(bed.At(*target, 1, x / 2 * 2 + 1, y / 2), 90);
         }
     }
+}
+
+/// Their last chroma belongs to a single line.
+TEST(VpScalePass, KeepsChromaOfOddTargetsInPlace) {
+    constexpr float kHadRows = 32, kLines = 13;
+    ScaleBed bed;
+    const OwnedSurface source = bed.MakePicture(80, 64), target = bed.Make(20, 13, SurfaceFormat::NV12);
+    const auto chromaAt = [](float row) { return 40 + 5 * row; };
+    for (uint32_t row = 0; row < 32; ++row)
+        std::ranges::fill(bed.Row(*source, 1, row), std::byte(chromaAt(static_cast<float>(row))));
+    ASSERT_EQ(bed.scaler.Run(*target, *source, {0, 0, 20, kLines}, {0, 0, 80, 64}), Status::Ok);
+    for (uint32_t row = 1; row < 6; ++row)
+        EXPECT_NEAR(bed.At(*target, 1, 10, row),
+                    chromaAt(static_cast<float>(2 * row + 1) * kHadRows / kLines - 0.5f), 2)
+            << row;
 }
 
 TEST(VpScalePass, WritesOtherLayouts) {
