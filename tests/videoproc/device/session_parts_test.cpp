@@ -58,6 +58,7 @@ TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
                 const auto begin = [&] { return step * std::max(pick(-6, 6), 0); };  // often the edge
                 CompositionRect part{begin(), begin()};
                 part.right = part.left + step * pick(4, 17);
+                if (pick(0, 2) == 0) part.left = 0, part.right = kSide;
                 part.bottom = part.top + step * pick(4, 17);
                 CompositionRect to{pick(-30, 30), pick(-30, 20)};
                 to.right = to.left + pick(20, 100);
