@@ -211,25 +211,21 @@ void CapManagerStrategy::UpdateAvailableModes(MmdDeviceBase& device) {
           [&device](CapManager& manager) { return manager.UpdateAvailableModes(device); });
 }
 
-void CapManagerStrategy::NotifyPowerEvent(MmdDeviceBase& device) {
-    Carry(device, Waiting::No, [&device](CapManager& manager) {
-        manager.NotifyPowerEvent(device);
+void CapManagerStrategy::Tell(MmdDeviceBase& device, void (CapManager::*event)(MmdDeviceBase&)) {
+    Carry(device, Waiting::No, [&device, event](CapManager& manager) {
+        (manager.*event)(device);
         return Status::Ok;
     });
 }
 
-void CapManagerStrategy::NotifyQmxEvent(MmdDeviceBase& device) {
-    Carry(device, Waiting::No, [&device](CapManager& manager) {
-        manager.NotifyQmxEvent(device);
-        return Status::Ok;
-    });
+void CapManagerStrategy::NotifyPowerEvent(MmdDeviceBase& device) {
+    Tell(device, &CapManager::NotifyPowerEvent);
 }
+
+void CapManagerStrategy::NotifyQmxEvent(MmdDeviceBase& device) { Tell(device, &CapManager::NotifyQmxEvent); }
 
 void CapManagerStrategy::NotifyTargetInfoEvent(MmdDeviceBase& device) {
-    Carry(device, Waiting::No, [&device](CapManager& manager) {
-        manager.NotifyTargetInfoEvent(device);
-        return Status::Ok;
-    });
+    Tell(device, &CapManager::NotifyTargetInfoEvent);
 }
 
 void CapManagerStrategy::NotifyProtectionEvent(MmdDeviceBase& device) {

@@ -101,21 +101,12 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
         }
     }
 
-    PacketWriter& writer = Writer();
-    if (!WriteJob(submission, isPicture)) {
-        writer.AbortCommands();
-        return Status::Failed;
-    }
-    if (environment_.config.Tosses(DecodeConfig::kSendCommands)) {
-        writer.AbortCommands();
-    } else {
-        constexpr uint32_t kDecodeJob = 4;
-        writer.MarkRegisterDirty(kDecodeJob);
-        if (const Status status = SendCommands(targets.All()); status != Status::Ok) return status;
-    }
+    constexpr uint32_t kDecodeJob = 4;
+    const Status status = RunJob(WriteJob(submission, isPicture), kDecodeJob, targets.All());
+    if (status != Status::Ok) return status;
     for (VideoSurface* target : targets.All()) {
         if (copies_.IsActive() && environment_.config.copiesAtOnce) {
-            if (const Status status = copies_.Copy(*target); status != Status::Ok) return status;
+            if (const Status copied = copies_.Copy(*target); copied != Status::Ok) return copied;
         }
         MarkTarget(*target);
     }

@@ -1,6 +1,6 @@
 #include "decode/engine_submitter.h"
 
-
+#include "decode/decode_config.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_marks.h"
@@ -54,6 +54,16 @@ const HwSurface* EngineSubmitter::EnginePlane(VideoSurface& surface) {
 bool EngineSubmitter::IsInHand(const VideoSurface* target) {
     const CpuPicture* const copy = target->GetCpuPicture();
     return target->IsLocked() || (copy && copy->IsLocked());
+}
+
+Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets) const {
+    PacketWriter& writer = Writer();
+    if (!isWritten || environment_.config.Tosses(DecodeConfig::kSendCommands)) {
+        writer.AbortCommands();
+        return isWritten ? Status::Ok : Status::Failed;
+    }
+    writer.MarkRegisterDirty(tag);
+    return SendCommands(targets);
 }
 
 Status EngineSubmitter::SendCommands(std::span<VideoSurface* const> targets) const {

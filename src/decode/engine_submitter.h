@@ -38,15 +38,18 @@ protected:
     static const HwSurface* EnginePlane(VideoSurface& surface);
     /// The CPU has the surface or its copy.
     static bool IsInHand(const VideoSurface* target);
-    /// Ends the writer's sequence and lets the engine run it, once other engines are done with the targets.
-    /// Fails when the engine doesn't get it.
-    Status SendCommands(std::span<VideoSurface* const> targets) const;
+    /// Lets the engine run the job in the writer's sequence, once other engines are done with the targets.
+    /// Fails when it wasn't written whole, and when the engine doesn't get it. `tag` tells tools what kind of
+    /// job it is.
+    Status RunJob(bool isWritten, uint32_t tag, std::span<VideoSurface* const> targets) const;
     /// Notes in a target that a picture went there.
     void MarkTarget(VideoSurface& target) const;
 
     const DecodeEnvironment environment_;
 
 private:
+    Status SendCommands(std::span<VideoSurface* const> targets) const;
+
     const EngineKind engine_;
     EngineStream stream_;
     bool initialized_ = false;

@@ -37,21 +37,11 @@ Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPi
     if (IsInHand(target)) return Status::Failed;
     target->SetCpuPicture(nullptr);  // that of another stream
 
-    PacketWriter& writer = Writer();
-    if (!WriteJob(submission, picture)) {
-        writer.AbortCommands();
-        return Status::Failed;
-    }
-    if (environment_.config.Tosses(DecodeConfig::kSendCommands)) {
-        writer.AbortCommands();
-    } else {
-        constexpr uint32_t kJpegJob = 5, kNewerJpegJob = 6;
-        const bool isNewer = environment_.caps.Has(DecodeFeature::NewerJobTags);
-        writer.MarkRegisterDirty(isNewer ? kNewerJpegJob : kJpegJob);
-        if (const Status status = SendCommands({&target, 1}); status != Status::Ok) return status;
-    }
-    MarkTarget(*target);
-    return Status::Ok;
+    constexpr uint32_t kJpegJob = 5, kNewerJpegJob = 6;
+    const uint32_t job = environment_.caps.Has(DecodeFeature::NewerJobTags) ? kNewerJpegJob : kJpegJob;
+    const Status status = RunJob(WriteJob(submission, picture), job, {&target, 1});
+    if (status == Status::Ok) MarkTarget(*target);
+    return status;
 }
 
 bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const JpegPicture& picture) const {
