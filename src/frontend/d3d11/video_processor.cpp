@@ -339,6 +339,7 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
 
 Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown,
                             const SurfaceRect& all, const std::array<float, 2>& scale) {
+    const bool isYuv = IsYuv(outputs[0]->GetFormat());
     std::vector<PcomStream> made;
     std::vector<size_t> indices;
     for (size_t i = 0; i < shown.size(); ++i) {
@@ -347,11 +348,14 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         if (!stream) return Status::Failed;
         made.push_back(*stream);
         made.back().isMain = i == 0;
+        // YUV may be adjusted again before it is shown.
+        if (!isYuv)
+            made.back().controls =
+                ColorsOf(device_, {.application = &stream->controls, .usesUserColors = true});
         indices.push_back(i);
     }
     for (VideoSurface* const output : outputs)
         if (output) PlaceChroma(*output, colors);
-    const bool isYuv = IsYuv(outputs[0]->GetFormat());
     // Around a video that is shown alone it is black; streams that are laid over each other leave the rest.
     const bool isAlone =
         shown.size() == 1 && made.size() == 1 && made[0].IsVideo() && !made[0].alpha && !made[0].key;

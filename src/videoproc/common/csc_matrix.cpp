@@ -74,15 +74,6 @@ constexpr bool IsFullRange(ColorConversion conversion) {
            conversion == RgbToFullBt601;
 }
 
-ColorControls ColorsOf(const MmdDeviceBase& device, const ColorAdjustment& adjustment) {
-    const auto user = device.Adapter().FeatureTable().GetUserColors();
-    if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
-    // All zeros come from callers that have nothing to adjust.
-    constexpr ColorControls kNone{.contrast = 0, .saturation = 0};
-    return adjustment.application && *adjustment.application != kNone ? *adjustment.application
-                                                                      : ColorControls{};
-}
-
 ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
     constexpr uint64_t kStandardPixels = 768 * 576;
     const MmdDeviceBase& device = source.Device();
@@ -101,6 +92,15 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
 }
 
 }  // namespace
+
+ColorControls ColorsOf(const MmdDeviceBase& device, const ColorAdjustment& adjustment) {
+    const auto user = device.Adapter().FeatureTable().GetUserColors();
+    if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
+    // All zeros come from callers that have nothing to adjust.
+    constexpr ColorControls kNone{.contrast = 0, .saturation = 0};
+    return adjustment.application && *adjustment.application != kNone ? *adjustment.application
+                                                                      : ColorControls{};
+}
 
 RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted) {
     const AdapterCore& adapter = device.Adapter();

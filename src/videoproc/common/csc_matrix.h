@@ -52,6 +52,9 @@ struct ColorAdjustment {
     bool ignoresUser = false;     ///< the application's hold whatever he chose
 };
 
+/// The adjustments that hold.
+ColorControls ColorsOf(const MmdDeviceBase& device, const ColorAdjustment& adjustment);
+
 /// Converts colours.
 class CscMatrix {
 public:

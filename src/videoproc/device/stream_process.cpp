@@ -150,11 +150,12 @@ Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame
     return Run(*frame.outputs[0], stream, 0, std::move(params), stream.views[0].source, stream.destination);
 }
 
-void StreamProcess::Replace(PcomStream& stream, size_t view, VideoSurface& picture,
-                            const std::optional<PictureColors>& colors) {
+void StreamProcess::ReplaceByLight(PcomStream& stream, size_t view, VideoSurface& picture,
+                                   const PcomFrame& frame) {
     stream.views[view].surface = &picture;
-    // The other eye's picture comes next.
-    if (view == 1 || !stream.views[1].surface) stream.colors = colors;
+    if (view == 0 && stream.views[1].surface) return;  // the other eye's picture comes next
+    stream.colors = ColorsFor(frame);
+    stream.controls = {};
 }
 
 Status StreamProcess::Redraw(VideoSurface& target, VideoSurface& picture, const PictureColors& colors,
@@ -219,7 +220,7 @@ Status StreamProcess::ConvertRgb(PcomStream& stream, size_t view, const PcomFram
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
     if (hasAlpha) shown.shape = &picture;
     stream.key.reset();  // it has no meaning for RGB, but would have one for planes
-    Replace(stream, view, *picture_, ColorsFor(frame));
+    ReplaceByLight(stream, view, *picture_, frame);
     return Status::Ok;
 }
 
@@ -234,14 +235,13 @@ Status StreamProcess::ConvertKeyed(PcomStream& stream, size_t view, const PcomFr
     picture_->SetChromaSiting(shape->GetChromaSiting());
     if (!light_) light_.emplace(device_);
     const SurfaceRect all = WholeRect(*shape);
-    status = light_->Run(*picture_, *shape, all, all, LightOf(stream, frame),
-                         IsRgb(format) ? stream.controls : ColorControls{});
+    status = light_->Run(*picture_, *shape, all, all, LightOf(stream, frame), stream.controls);
     if (status != Status::Ok) {
         light_.reset();
         return status;
     }
     stream.views[view].shape = shape;
-    Replace(stream, view, *picture_, ColorsFor(frame));
+    ReplaceByLight(stream, view, *picture_, frame);
     return Status::Ok;
 }
 
@@ -267,13 +267,18 @@ Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& 
     if (status != Status::Ok) return status;
     kept->SetChromaSiting(shown.surface->GetChromaSiting());
     const SurfaceRect whole = WholeRect(*shown.surface);
-    // The frame adjusts the colours of what still has planes.
+    // The frame adjusts the colours of what has the stream's own light.
     BltParams params{.target = whole};
-    if (IsRgb(format)) params.colors = stream.controls;
-    if (changesLight) params.light = LightOf(stream, frame);
+    if (changesLight) {
+        params.colors = stream.controls;
+        params.light = LightOf(stream, frame);
+    }
     status = Run(*kept, stream, view, std::move(params), whole, whole);
     if (status != Status::Ok) return status;
-    Replace(stream, view, *kept, changesLight ? ColorsFor(frame) : stream.colors);
+    if (changesLight)
+        ReplaceByLight(stream, view, *kept, frame);
+    else
+        stream.views[view].surface = kept.get();
     return Status::Ok;
 }
 

@@ -41,8 +41,9 @@ private:
     /// Puts RGB on planes that are larger by the scale, from which programs take light, and tells how they
     /// are to take it.
     Status Separate(VideoSurface& picture, PictureColors& colors, const PcomFrame& frame, uint32_t scale);
-    static void Replace(PcomStream& stream, size_t view, VideoSurface& picture,
-                        const std::optional<PictureColors>& colors);
+    /// The picture has the light of the frame, and colours that are adjusted.
+    static void ReplaceByLight(PcomStream& stream, size_t view, VideoSurface& picture,
+                               const PcomFrame& frame);
     Status Run(VideoSurface& target, const PcomStream& stream, size_t view, BltParams params,
                const SurfaceRect& from, const SurfaceRect& to);
 

@@ -107,7 +107,7 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
     if (colors.matrix != PictureColors::Matrix::Bt2020)
         colors.isStudio =
             RangeFor(device, colors.isStudio ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
-    layer.matrix = CscMatrix(device, colors.ToRgb(), {.application = &stream.controls});
+    layer.matrix = CscMatrix(device, colors.ToRgb(), {.application = &stream.controls, .ignoresUser = true});
     layer.light = LightOf(stream.colors, *view.surface);
     return layer;
 }

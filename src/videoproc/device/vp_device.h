@@ -40,7 +40,7 @@ struct PcomStream {
     SurfaceRect destination{};
     std::optional<PictureColors> colors{};
     std::optional<HdrMetadata> light{};
-    ColorControls controls{};
+    ColorControls controls{};  ///< they hold whatever the user chose
     std::optional<float> alpha{};
     std::optional<std::array<float, 2>> key{};  ///< luma between these lets through what lies below
     uint32_t rotation = 0;                      ///< clockwise, in degrees

@@ -121,6 +121,7 @@ Status ToLight(const Job& job) {
               .to = job.WholeNumberRect(4),
               .from = job.WholeNumberRect(0),
               .colors = {PictureColors::Matrix::Bt2020, true, curve},
+              .controls = ColorsOf(job.device, {.usesUserColors = true}),
               .factor = static_cast<float>(static_cast<int32_t>(job.words[kFactor]))});
 }
 

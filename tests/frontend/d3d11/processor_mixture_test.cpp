@@ -6,7 +6,10 @@
 #include <sstream>
 #include <vector>
 
+#include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/processor_application.h"
+#include "module/adapter_core.h"
+#include "services/thread_pool.h"
 #include "support/light_formulas.h"
 
 namespace mmd::processor_mixture_test {
@@ -503,6 +506,51 @@ TEST(ProcessorMixtures, KeepTheColorsOfFilms) {
                                              .codes = {{200, 200, 200, 255}},
                                              .alpha = 1.0f});
                 ExpectAsInFormulas(chip, frame);
+            }
+}
+
+/// So do the user's and the application's adjustments, which are made before anything else.
+TEST(ProcessorMixtures, KeepTheAdjustmentsOfFilms) {
+    constexpr std::pair<Kind, Kind> kShown[] = {{{sim::kNv12, kBt709}, {sim::kArgb8888, kPlainRgb}},
+                                                {{sim::kP010, kPq}, {sim::kArgb8888, kPlainRgb}},
+                                                {{sim::kP010, kPq}, {sim::kP010, kBt709}}};
+    constexpr uint32_t kContrast = 1;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const auto& [film, output] : kShown)
+            for (const bool isByUser : {false, true}) {
+                const auto show = [&](bool hasText, bool isAdjusted) {
+                    ProcessorApplication app(chip);
+                    if (isAdjusted && isByUser) {
+                        app.bed.driver.Choose("Brightness", {.value = 30});
+                        app.bed.driver.Choose("Preset", {.option = 1 << 7});
+                        const std::array<std::byte, 128> nothing{};
+                        app.bed.Entries().PostEvent(app.device.Library(), 2, nothing.data());
+                        app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
+                                                                      app.device.Library());
+                    }
+                    if (isAdjusted && !isByUser) app.Set(&Table::SetFilter, 0u, kContrast, 1, 70);
+                    app.Set(&Table::SetColorSpace, 0u, film.second.number);
+                    app.Set(&Table::SetOutputColorSpace, output.second.number);
+                    const HostRect corner{48, 32, 64, 48};
+                    app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+                    const Color yuv = ToYuv({0.5, 0.4, 0.3}, film.second);
+                    const double unit = MostOf(film.first) == 255 ? 0.25 : 1;
+                    Stream picture{.format = film.first, .space = film.second};
+                    picture.codes.assign(kColumns * kRows,
+                                         {int(yuv[0] * unit), int(yuv[1] * unit), int(yuv[2] * unit)});
+                    std::vector pictures{app.Input(Paint(app, picture))};
+                    if (hasText) pictures.push_back(app.Input(app.Surface(sim::kArgb8888, 200)));
+                    const sim::SurfaceHandle screen = app.Surface(output.first, 0);
+                    EXPECT_EQ(app.Blit(app.Output(screen), pictures), 0u);
+                    return ReadAt(app, screen, output.first, 0, 0)[0];
+                };
+                SCOPED_TRACE(testing::Message() << chip.family << ": " << film.first << " on " << output.first
+                                                << ", by the user: " << isByUser);
+                const double alone = show(false, true);
+                EXPECT_NEAR(show(true, true), alone, 0.01);
+                // Who shows an output of planes adjusts it to the user's wishes.
+                const bool isChanged = !isByUser || !IsVideo(output.first);
+                EXPECT_EQ(std::abs(show(false, false) - alone) > 0.02, isChanged);
             }
 }
 

@@ -280,8 +280,12 @@ private:
     Status Copy(VideoSurface& target, Picture picture, const SurfaceRect& to) {
         HdrBlit& light = stages_.light;
         if (light.IsNeeded(target, *picture.surface, params_.light)) {
+            const ColorControls colors =
+                IsRgb(target.GetFormat())
+                    ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
+                    : params_.colors;
             const Status status =
-                light.Run(target, *picture.surface, to, picture.source, params_.light, params_.colors);
+                light.Run(target, *picture.surface, to, picture.source, params_.light, colors);
             // Where the GPU has no program for it, wrong light is better than no picture.
             if (status != Status::NotSupported) return status;
         }

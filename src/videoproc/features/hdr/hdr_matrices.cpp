@@ -30,7 +30,7 @@ bool IsFullRange(const PictureColors& yuv) {
 
 MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& colors,
                             const ColorControls& controls) {
-    return CscMatrix(source.Device(), ToFullRgb(colors), {.application = &controls, .usesUserColors = true})
+    return CscMatrix(source.Device(), ToFullRgb(colors), {.application = &controls, .ignoresUser = true})
         .For(source)
         .Rows();
 }

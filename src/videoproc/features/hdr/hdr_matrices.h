@@ -15,8 +15,7 @@ inline std::span<const float> FlatRows(const MatrixRows& rows) { return {rows[0]
 
 bool IsFullRange(const PictureColors& yuv);
 
-/// From the values of a surface's planes to red, green and blue from 0 to 1, adjusted as the user or the
-/// application wants it.
+/// From the values of a surface's planes to red, green and blue from 0 to 1.
 MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& colors,
                             const ColorControls& controls);
 /// And back to the planes of another surface.
