@@ -94,6 +94,8 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
 }  // namespace
 
 ColorControls ColorsOf(const MmdDeviceBase& device, const ColorAdjustment& adjustment) {
+    // What a demonstration compares with shows pictures as they are.
+    if (device.Adapter().Manager().IsOverridden()) return {};
     const auto user = device.Adapter().FeatureTable().GetUserColors();
     if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
     // All zeros come from callers that have nothing to adjust.

@@ -31,7 +31,9 @@ sim::HostDescription ComputerFor(const char* demo, bool hasProfile) {
 
 /// An application whose user wants more contrast, and to see what that is good for.
 struct Screen {
-    explicit Screen(const char* demo, bool hasProfile = false) : bed(ComputerFor(demo, hasProfile)) {
+    explicit Screen(const char* demo, bool hasProfile = false, uint32_t format = sim::kNv12)
+        : bed(ComputerFor(demo, hasProfile)),
+          window(dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format})) {
         if (hasProfile) PostChange();
         EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
         HostExtensionTarget target{request.extension, window.resource, window.subresource};
@@ -70,8 +72,8 @@ struct Screen {
 
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
-    const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight}),
-                             window = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    const sim::SurfaceHandle window;
     HostExtensionRequest request{.guid = &processor::kProgressive};
     int64_t frame = 0;
 };
@@ -89,6 +91,20 @@ TEST(DemoSplit, ComparesTwoHalves) {
     EXPECT_GT(differs, 500u);
     EXPECT_LT(wrong, 20u);
     EXPECT_LT(split.At(kWidth / 2, 200), 16) << "a line lies between them";
+}
+
+/// They are a part of what is demonstrated.
+TEST(DemoSplit, ShowsTheUsersColorsInTheBetterHalfAlone) {
+    constexpr uint32_t kBytes = 4, kOwnMixture = 1 << 7;
+    Screen screen("2", false, sim::kXrgb8888);
+    const auto green = [&](uint32_t x) { return screen.At(kBytes * x + 1, 200); };
+    const int left = green(100), right = green(500);
+    screen.bed.driver.Choose("Brightness", {.value = 500});
+    screen.bed.driver.Choose("Preset", {.option = kOwnMixture});
+    screen.PostChange();
+    for (int i = 0; i < 6; ++i) screen.Show();
+    EXPECT_EQ(green(100), left);
+    EXPECT_GT(green(500), right + 20);
 }
 
 TEST(DemoSplit, FramesTheBetterHalfWithTheApplicationsOwnSettings) {
