@@ -115,10 +115,9 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
 
 CompositionResult CompositionCommand::Compose(const CompositionRequest& request) {
     const CompositionResult result = session_.Blt(request);
-    if (const auto rate = session_.GetNewRate()) display_.SuitRate(*rate);
-    const bool hasPicture =
-        result == CompositionResult::Ok && (request.flags & CompositionRequest::kDrawsNothing) == 0;
-    return hasPicture && overlay_.IsOpen() ? overlay_.Queue() : result;
+    if ((request.flags & CompositionRequest::kDrawsNothing) != 0) return result;
+    display_.SuitRate(session_.GetRate());
+    return result == CompositionResult::Ok && overlay_.IsOpen() ? overlay_.Queue() : result;
 }
 
 CompositionResult CompositionCommand::Finish() {

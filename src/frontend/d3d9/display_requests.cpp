@@ -69,17 +69,22 @@ void ListStereoModes(MmdDeviceBase& device, uint64_t window, CompositionCaps& ca
 }
 
 void DisplayRequests::MoveTo(uint32_t display) {
-    if (std::exchange(hasRate_, false)) RequestRate(DisplayRateEscape::kRelease);
-    if (std::exchange(hasPairs_, false)) SwitchPairs(DisplayStreamEscape::kStop);
+    // What the driver doesn't take back goes on.
+    const bool stays = display == display_;
+    if (hasRate_) hasRate_ = !RequestRate(DisplayRateEscape::kRelease) && stays;
+    if (hasPairs_) hasPairs_ = !SwitchPairs(DisplayStreamEscape::kStop) && stays;
+    rate_ = 0;
     display_ = display;
 }
 
 void DisplayRequests::SuitRate(float rate) {
     constexpr float kHighest = 1000;
-    if (!(rate > 0 && rate <= kHighest)) return;
+    if (rate == rate_ || !(rate > 0 && rate <= kHighest)) return;
     const auto [numerator, denominator] = FractionOf(rate);
     const uint32_t kind = hasRate_ ? DisplayRateEscape::kUpdate : DisplayRateEscape::kStart;
-    hasRate_ |= RequestRate(kind, numerator, denominator);
+    if (!RequestRate(kind, numerator, denominator)) return;
+    hasRate_ = true;
+    rate_ = rate;
 }
 
 bool DisplayRequests::StartPairs() {

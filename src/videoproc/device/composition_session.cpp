@@ -188,7 +188,6 @@ CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
     const QueuePause pause(device_);
     device_.GetPerfMonitor().BeginFrame();
     CompositionResult result = Ok;
-    hasNewRate_ = false;
     if ((request.flags & CompositionRequest::kDrawsNothing) == 0 && !target_.IsEmpty()) {
         VideoSurface* const target = output_.Get();
         result = !target ? Refused : IsStereo() ? ComposeStereo(*target) : ComposeView(0, *target);
@@ -225,7 +224,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     if (layers.times[0])
         load.frameRateConversion = kRateCodes[static_cast<size_t>(layers.times[0]->rates.cadence)];
     strategy.SetStreamInfoPCOM(device_, load);
-    NoticeRate(layers);
+    if (layers.rate > 0) rate_ = layers.rate;
     MakeFrames(view);
     if (layers.all.empty()) layers.Add({.destination = target_});
     std::vector<PcomLayer> shown = layers.all;
@@ -234,12 +233,6 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
     }
     return composer_.Compose(shown, target) == Status::Ok ? Ok : Refused;
-}
-
-void CompositionSession::NoticeRate(const ViewLayers& layers) {
-    if (layers.rate <= 0 || layers.rate == rate_) return;
-    rate_ = layers.rate;
-    hasNewRate_ = true;
 }
 
 void CompositionSession::MakeFrames(size_t view) {

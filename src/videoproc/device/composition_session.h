@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 #include <span>
 
 #include "gpu/video_surface.h"
@@ -43,8 +42,8 @@ public:
     /// Needs a surface for each stream; those that it replaces change in the list.
     CompositionResult SetStreams(CompositionStreams& streams, size_t view, std::span<VideoSurface*> surfaces);
     CompositionResult Blt(const CompositionRequest& request);
-    /// The frames that the main video has in a second, if the last picture told a new number.
-    std::optional<float> GetNewRate() const { return hasNewRate_ ? std::optional(rate_) : std::nullopt; }
+    /// The frames that the main video has in a second; 0 if nobody told.
+    float GetRate() const { return rate_; }
     /// Whether an output has been set since the session was opened.
     bool HasBegun() const { return state_ > State::Opened; }
     /// Videos that follow have nothing to do with those before.
@@ -60,8 +59,6 @@ private:
 
     bool IsStereo() const { return (opening_.flags & CompositionOpening::kStereo) != 0; }
     CompositionResult ComposeView(size_t view, VideoSurface& target);
-    /// The first main video decides.
-    void NoticeRate(const ViewLayers& layers);
     /// Videos become frames that are as good as the GPU's features have them.
     void MakeFrames(size_t view);
     CompositionResult ComposeStereo(VideoSurface& target);
@@ -80,7 +77,6 @@ private:
     PixelRect target_{};  ///< on the upright desktop
     PixelRect place_{};   ///< the same on the output
     float rate_ = 0;
-    bool hasNewRate_ = false;
     std::array<ViewLayers, 2> views_;
     std::array<VideoFrames, 3> frames_;     ///< of each view's main video, and of the one above it
     std::array<OwnedSurface, 2> pictures_;  ///< of both eyes, before they are combined

@@ -193,18 +193,21 @@ TEST(ComposedDisplay, SuitsTheVideosRate) {
         EXPECT_EQ(app.Run(Blt, CompositionRequest{}), Ok);
         EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
     };
+    const auto countRequests = [&] {
+        return std::ranges::count(app.bed.journal.escapes, DisplayRateEscape::kCode, &sim::EscapeCall::code);
+    };
+    app.bed.faults.FailEscape(DisplayRateEscape::kCode);
+    play(kCases[0].rate);
     for (const auto& [rate, kind, numerator, denominator] : kCases) {
+        const auto count = countRequests();
         play(rate);
+        EXPECT_EQ(countRequests(), count + 1) << "a new rate, or one that the driver has refused";
         const auto request = app.Last<DisplayRateEscape>();
         EXPECT_EQ(request.kind, kind);
         EXPECT_EQ(request.numerator, numerator);
         EXPECT_EQ(request.denominator, denominator);
-        const size_t count = app.bed.journal.escapes.size();
         play(rate);
-        EXPECT_EQ(std::ranges::count(std::span(app.bed.journal.escapes).subspan(count),
-                                     DisplayRateEscape::kCode, &sim::EscapeCall::code),
-                  0)
-            << "the same rate again";
+        EXPECT_EQ(countRequests(), count + 1) << "the same rate again";
     }
     ASSERT_EQ(app.Open(), Ok);
     EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kRelease});
