@@ -206,6 +206,7 @@ OverlayHelper::Answer OverlayHelper::Show(size_t buffer) {
         if (!Tell(request.kCode, BytesOf(request), answer)) return Answer::Failed;
     }
     isShown_ = true;
+    isMoveDue_ = false;
     return Answer::Done;
 }
 
@@ -305,10 +306,13 @@ OverlayHelper::Answer OverlayHelper::Flip(size_t buffer, const OverlayPresentati
     if (FlipsByStream()) return Answer::Done;
     const VideoSurface* const surface = GetBuffer(buffer);
     if (!surface) return Answer::Failed;
-    if (state_.changes & kMoved) {
+    const bool isNew = (state_.changes & kMoved) != 0;
+    if (isNew || isMoveDue_) {
         const Answer answer = UpdatePosition(buffer);
         state_.changes &= ~kMoved;
-        if (IsHostMode() || answer != Answer::Done) return answer;
+        isMoveDue_ = answer != Answer::Done;
+        // Whoever moves the plane hears of a refusal. The film goes on at the old place until it can move.
+        if (isMoveDue_ ? isNew : IsHostMode()) return answer;
     }
     if (!IsHostMode()) return FlipByDriver(buffer, presentation);
     const OverlayDescription description = MakeDescription(OverlayDescription::kShownByHost);

@@ -90,6 +90,7 @@ private:
     uint32_t capabilities_ = 0;
     OverlayState state_;
     bool isShown_ = false;
+    bool isMoveDue_ = false;  ///< refused when it was asked for
     uint32_t hostOverlay_ = 0;
     std::array<uint32_t, UnderlayPlane::kMostSurfaces> lastFlips_{};
     SentColors sentColors_;

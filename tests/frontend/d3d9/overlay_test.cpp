@@ -209,6 +209,19 @@ TEST(Overlay, IsTheOnlyOneOfItsDevice) {
     EXPECT_EQ(colors.contrast, 10'000) << "done all the same";
 }
 
+TEST(Overlay, MovesAsSoonAsTheHostAgrees) {
+    Player player;
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    ASSERT_EQ(player.Flip(2), kOk);
+    player.bed.bed.faults.Fail(Callback::UpdateOverlay, 2);
+    EXPECT_EQ(player.Move(3, At(100, 50)), kFailed);
+    const HostHandle last = player.Shown().allocation;
+    EXPECT_EQ(player.Flip(4), kOk);
+    EXPECT_NE(player.Shown().allocation, last) << "the film goes on";
+    EXPECT_EQ(player.Flip(5), kOk);
+    player.ExpectPicture(5, 100, 50);
+}
+
 /// Players don't ask again, and the next film begins.
 TEST(Overlay, GivesWayWhenTheHostRefusedToHideIt) {
     Player player;
