@@ -144,9 +144,12 @@ bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame)
 
 Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame) {
     BltParams params{.target = frame.target, .colors = stream.controls};
-    params.light = ChangesLight(stream, frame)
-                       ? LightOf(stream, frame)
-                       : HdrDescriptions{stream.colors, frame.colors, stream.light, frame.display};
+    if (ChangesLight(stream, frame))
+        params.light = LightOf(stream, frame);
+    else if (IsTwoPlane420(frame.outputs[0]->GetFormat()))
+        params.light = {stream.colors, frame.colors, stream.light, frame.display};
+    else
+        params.light.source = stream.colors;  // whose matrix is all that RGB needs
     return Run(*frame.outputs[0], stream, 0, std::move(params), stream.views[0].source, stream.destination);
 }
 

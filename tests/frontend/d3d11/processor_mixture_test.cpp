@@ -482,14 +482,18 @@ TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
 
 /// Films have the colours that the display has, and all light that it can show, with subtitles or without.
 TEST(ProcessorMixtures, KeepTheColorsOfFilms) {
-    constexpr std::pair<Kind, Kind> kShown[] = {{{sim::kP010, kWide}, {sim::kP010, kWide}},
-                                                {{sim::kNv12, kWide}, {sim::kArgb8888, kWideRgb}},
-                                                {{sim::kP010, kPq}, {sim::kRgb2101010, kPqRgb}},
-                                                {{sim::kP010, kPq}, {sim::kP010, kHlg}}};
+    constexpr struct {
+        Kind film, output;
+        std::optional<int> brightest = 4000;
+    } kShown[] = {{{sim::kP010, kWide}, {sim::kP010, kWide}},
+                  {{sim::kNv12, kWide}, {sim::kArgb8888, kWideRgb}},
+                  {{sim::kP010, kPq}, {sim::kRgb2101010, kPqRgb}},
+                  {{sim::kP010, kPq}, {sim::kArgb8888, kPqRgb}, std::nullopt},
+                  {{sim::kP010, kPq}, {sim::kP010, kHlg}}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
-        for (const auto& [film, output] : kShown)
+        for (const auto& [film, output, brightest] : kShown)
             for (const bool hasText : {false, true}) {
-                Frame frame{.format = output.first, .space = output.second, .brightest = 4000};
+                Frame frame{.format = output.first, .space = output.second, .brightest = brightest};
                 Stream picture{.format = film.first, .space = film.second, .brightest = 400};
                 const double unit = MostOf(film.first) == 255 ? 0.25 : 1;
                 for (int i = 0; i < kColumns * kRows; ++i) {
