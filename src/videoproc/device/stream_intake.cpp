@@ -90,12 +90,14 @@ SurfaceFormat FormatOfMemory(uint32_t fourcc) {
     }
 }
 
-/// The pixels of the reduced picture that show nothing else.
+/// The pixels of the reduced picture that show nothing else, whose chroma doesn't either.
 SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, const VideoSurface& reduced) {
     const float across = static_cast<float>(reduced.GetWidth()) / static_cast<float>(whole.GetWidth()),
                 down = static_cast<float>(reduced.GetHeight()) / static_cast<float>(whole.GetHeight());
-    return {std::ceil(part.left * across), std::ceil(part.top * down), std::floor(part.right * across),
-            std::floor(part.bottom * down)};
+    const auto begin = [](float edge) { return 2 * std::ceil(edge / 2); };
+    const auto end = [](float edge) { return 2 * std::floor(edge / 2); };
+    return {begin(part.left * across), begin(part.top * down), end(part.right * across),
+            end(part.bottom * down)};
 }
 
 /// Copies 32-bit pixels.

@@ -88,5 +88,31 @@ TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
         }
 }
 
+/// Hosts may have a large video made smaller first, bars and all.
+TEST(CompositionSession, ShowsNothingBesideReducedVideos) {
+    constexpr int kWidth = 1000, kHeight = 1000;
+    constexpr CompositionRect kPart{0, 202, kWidth, 798}, kTo{0, 0, kWidth, 2 * kHeight};
+    FrameBed bed(sim::kChip130);
+    VideoSurface &video = bed.Keep(bed.Make(kWidth, kHeight, NV12)), &target = bed.Target();
+    for (int y = 0; y < kHeight; ++y) {
+        const bool isBar = y < kPart.top || y >= kPart.bottom;
+        std::ranges::fill(bed.Row(video, 0, uint32_t(y)), std::byte(isBar ? 16 : 126));
+        std::ranges::fill(bed.Row(video, 1, uint32_t(y / 2)), std::byte{128});
+    }
+    CompositionSession session(bed.device);
+    CompositionOpened opened;
+    ASSERT_EQ(session.Open({.flags = CompositionOpening::kDrawsToHostSurfaces}, opened),
+              CompositionResult::Ok);
+    ASSERT_EQ(session.SetOutput({.target = kTo}, &target), CompositionResult::Ok);
+    CompositionStreams streams{.count = 1};
+    streams.views[0][0] = {
+        .moreFlags = Stream::kIsReduced, .surface = 1, .source = kPart, .destination = kTo};
+    std::array surfaces{&video};
+    ASSERT_EQ(session.SetStreams(streams, 0, surfaces), CompositionResult::Ok);
+    ASSERT_EQ(session.Blt({}), CompositionResult::Ok);
+    for (uint32_t y = 0; y < FrameBed::kHeight; ++y)
+        EXPECT_NEAR(bed.PixelAt(target, 9, y)[1], 128, 1) << "line " << y;
+}
+
 }  // namespace
 }  // namespace mmd::session_parts_test
