@@ -11,7 +11,8 @@ bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
     measures_ = request.settings.Tuned("NoiseEstimator",
                                        request.settings.AdaptsItself(FeatureSettings::Adaptive::Denoise)) &&
                 request.settings.HasShaders({127, 128, 129});
-    if (request.choice.denoisesOverTime && level_ > 0 && request.settings.HasShaders({131, 132}))
+    if (request.choice.denoisesOverTime && (level_ > 0 || measures_) &&
+        request.settings.HasShaders({131, 132}))
         settings_ = ReadMotionFieldSettings(request.settings);
     const bool isOn = settings_.method != StabilizerSettings::Method::None;
     if (!isOn || request.blit.isJump) Restart();

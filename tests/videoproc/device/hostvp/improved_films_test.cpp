@@ -235,6 +235,25 @@ TEST(ImprovedFilms, BeginAnewWhereMemoryRanOut) {
     }
 }
 
+/// The user's own level counts only where the pictures don't decide.
+TEST(ImprovedFilms, LoseTheirNoiseByThemselves) {
+    for (const bool isAutomatic : {false, true}) {
+        FilmsBed bed(sim::kChip120, {{"Denoise_DEF", "1"},
+                                     {"DenoiseAuto_DEF", isAutomatic ? "1" : "0"},
+                                     {"CmMode_DetailEnhance", "0"},
+                                     {"CmMode_DynamicContrast", "0"},
+                                     {"CmMode_ColorVibrance", "0"},
+                                     {"CmMode_FleshtoneEnhance", "0"},
+                                     {"CmMode_MosquitoNR", "0"},
+                                     {"CmMode_DeBlock", "0"},
+                                     {"CmMode_FalseContour", "0"}});
+        const OwnedSurface target = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, NV12);
+        HostVideoProcess process(bed.device);
+        for (int i = 2; i < 10; ++i) ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
+        EXPECT_EQ(bed.BytesOf(*target) != bed.BytesOf(*bed.films[0][9]), isAutomatic);
+    }
+}
+
 /// On RGB targets they are shown as they are.
 TEST(ImprovedFilms, LookTheSameBesideOtherTargetsWhenTheyArePacked) {
     FilmsBed bed(sim::kChip130, kRemembers);
