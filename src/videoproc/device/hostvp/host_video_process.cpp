@@ -187,16 +187,22 @@ private:
         if (params_.overlays.empty() || blendsThere) return Fill(target_, picture);
 
         // It holds what is shown and nothing else. Pixels that share their chroma on the target also share it
-        // there; on the way to RGB it ends with a whole element of chroma.
+        // there, and an odd one stands alone at the end only if it does so on the target. Where pixels are
+        // copied one by one, it ends with a whole element of chroma.
         const SurfaceRect& shown = params_.target;
         const uint32_t width = SizeOf(shown.left, shown.right), height = SizeOf(shown.top, shown.bottom);
-        const bool keepsChroma = !IsRgb(wanted);
+        const bool keepsChroma = !IsRgb(wanted) && HasWholeWords(target_, shown, shown);
         const uint32_t left = (keepsChroma ? static_cast<uint32_t>(shown.left) : width) % 2,
                        top = (keepsChroma ? static_cast<uint32_t>(shown.top) : height) % 2;
         const SurfaceRect part{static_cast<float>(left), static_cast<float>(top),
                                static_cast<float>(left + width), static_cast<float>(top + height)};
-        Status status = KeepSurface(device_, stages_.canvas, left + width, top + height,
-                                    TakesOverlays(had) ? had : NV12, target_.GetStateFlagB());
+        const auto endOf = [](uint32_t pixels, float edge, uint32_t size) {
+            return edge == static_cast<float>(size) ? pixels : static_cast<uint32_t>(AlignUp(pixels, 2));
+        };
+        Status status =
+            KeepSurface(device_, stages_.canvas, endOf(left + width, shown.right, target_.GetWidth()),
+                        endOf(top + height, shown.bottom, target_.GetHeight()),
+                        TakesOverlays(had) ? had : NV12, target_.GetStateFlagB());
         if (status != Status::Ok) return status;
         VideoSurface& canvas = *stages_.canvas;
         status = Fill(canvas, picture, {part.left - shown.left, part.top - shown.top});
