@@ -238,6 +238,29 @@ TEST(ProcessorLight, OfVideosFitsTheDisplay) {
                 }
 }
 
+/// Whatever colour the white of the screen has.
+TEST(ProcessorLight, OfWhiteHasNoColor) {
+    constexpr uint32_t kHdr10 = 1, kStudioWide = 10;
+    constexpr uint8_t kWhite = 235;
+    const DxxLightData cinema{.red = {34000, 16000},
+                              .green = {13250, 34500},
+                              .blue = {7500, 3000},
+                              .white = {15700, 17550},
+                              .mostLuminance = 400};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const uint32_t space : {kStudioWide, kStudioPq}) {
+            ProcessorApplication app(chip);
+            app.Set(&Table::SetColorSpace, 0u, space);
+            app.Set(&Table::SetOutputColorSpace, space == kStudioPq ? kPqRgb : kWideRgb);
+            app.Set(&Table::SetOutputLightData, kHdr10, uint32_t(sizeof(cinema)),
+                    static_cast<const void*>(&cinema));
+            const sim::SurfaceHandle screen = app.Surface(sim::kRgb2101010, 0);
+            ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(MakeGrey(app, sim::kP010, kWhite))}), 0u);
+            const Light is = ReadPixel(app, screen, sim::kRgb2101010);
+            for (const double part : is) EXPECT_NEAR(part, is[1], 0.003) << chip.family << ", " << space;
+        }
+}
+
 /// Whatever surfaces the part goes through, it stays as opaque as it was.
 TEST(ProcessorLight, OfEnlargedPartsIsThatOfTheWhole) {
     const HostRect part{20, 10, 50, 40};

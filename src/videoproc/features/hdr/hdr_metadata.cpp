@@ -99,6 +99,8 @@ HdrMetadata ChooseDisplayMetadata(const Settings& settings, const HdrMetadata* g
     HdrMetadata metadata = type < 0 && given ? *given : usual;
     metadata.range = PossibleRange(metadata.range, usual.range);
     if (!HasDaylight(metadata.primaries)) metadata.primaries = usual.primaries;
+    // Screens show white as their own one. Fitted to that, only the brightest greys would get a colour.
+    metadata.primaries.white = usual.primaries.white;
 
     Replace(settings, Setting::DisplayMaxLuminance, 1, metadata.range.most);
     Replace(settings, Setting::DisplayMinLuminance, 10000, metadata.range.least);
