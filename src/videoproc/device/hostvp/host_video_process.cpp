@@ -192,8 +192,9 @@ private:
         const SurfaceRect& shown = params_.target;
         const uint32_t width = SizeOf(shown.left, shown.right), height = SizeOf(shown.top, shown.bottom);
         const bool keepsChroma = !IsRgb(wanted) && HasWholeWords(target_, shown, shown);
+        const bool sharesLines = keepsChroma && IsTwoPlane420(wanted);
         const uint32_t left = (keepsChroma ? static_cast<uint32_t>(shown.left) : width) % 2,
-                       top = (keepsChroma ? static_cast<uint32_t>(shown.top) : height) % 2;
+                       top = (sharesLines ? static_cast<uint32_t>(shown.top) : height) % 2;
         const SurfaceRect part{static_cast<float>(left), static_cast<float>(top),
                                static_cast<float>(left + width), static_cast<float>(top + height)};
         const auto endOf = [](uint32_t pixels, float edge, uint32_t size) {

@@ -83,5 +83,31 @@ TEST(HostVideoProcess, ShowsTextsOverFilmsOfAnySize) {
             }
 }
 
+/// Lines of packed targets have chroma of their own, wherever the part that is shown ends.
+TEST(HostVideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
+    constexpr uint32_t kWidth = 64, kHeight = 48, kBegin = 8;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const uint32_t end : {22u, 23u}) {
+            FilmBed bed(chip);
+            const OwnedSurface film = bed.Paint(32, 24, NV12, kFilm), text = bed.Paint(8, 8, AYUV8888, kText),
+                               target = bed.Make(kWidth, kHeight, YUY2);
+            const SurfaceRect all = WholeRect(*target);
+            BltParams params{.target = {kBegin, kBegin, kWidth, static_cast<float>(end)}};
+            std::vector<BltSample> samples{
+                {.surface = film.get(), .source = WholeRect(*film), .destination = all},
+                {.surface = text.get(), .source = WholeRect(*text), .destination = WholeRect(*text)}};
+            samples[0].format.fields = HostSampleFormat::Progressive;
+            samples[1].format.fields = HostSampleFormat::Overlay;
+            AddSamples(params, samples);
+            ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            for (uint32_t y = kBegin; y < end; ++y)
+                for (uint32_t i = 2 * kBegin; i < 2 * kWidth; ++i)
+                    ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[i]), ValueIn(YUY2, 0, i, kFilm),
+                                2)
+                        << chip.family << ", byte " << i << " of line " << y;
+        }
+}
+
 }  // namespace
 }  // namespace mmd::odd_films_test
