@@ -170,6 +170,28 @@ Status VideoSurface::BuildTargetPlanes() {
     return Status::Ok;
 }
 
+void VideoSurface::SetSizeOf(HwSurface& plane) const {
+    plane.width = DivideUp(width_, plane.columnsOfPixels);
+    plane.height = DivideUp(height_, plane.rowsOfPixels);
+}
+
+bool VideoSurface::FitPicture(uint32_t width, uint32_t height) {
+    if (width == width_ && height == height_) return true;
+    const bool isBound = planesBuilt_ || backing_;  // others follow its size
+    if (isBound || width > MostWidth() || height > MostHeight()) return false;
+    mostWidth_ = MostWidth();
+    mostHeight_ = MostHeight();
+    width_ = width;
+    height_ = height;
+    for (SurfaceView& view : views_)
+        for (const std::unique_ptr<HwSurface>& plane : view.planes_) {
+            if (!plane) continue;
+            SetSizeOf(*plane);
+            if (view.Role() != PlaneRole::Frame) plane->height /= 2;
+        }
+    return true;
+}
+
 void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
     const FormatRule rule = RuleOf(format_);
     if (IsTwoPlane420(format_) && (width_ | height_) & 1) TracePoint(TraceCategory::Surfaces);
@@ -182,8 +204,7 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
         plane.owner = &views_[0];
         plane.columnsOfPixels = shape.columns;
         plane.rowsOfPixels = shape.rows;
-        plane.width = DivideUp(width_, shape.columns);
-        plane.height = DivideUp(height_, shape.rows);
+        SetSizeOf(plane);
         plane.paddedHeight = DivideUp(layout.height != 0 ? layout.height : height_, shape.rows);
         if (shape.format == HwFormat::None) break;
 
@@ -193,7 +214,8 @@ void VideoSurface::BuildFormatPlanes(const AllocationLayout& layout) {
         const uint32_t rowBytes = i > 0 && format_ == SurfaceFormat::YV12 ? layout.pitch / 2 : layout.pitch;
         plane.pitch = rowBytes / plane.bytesPerElement;
         plane.offset = i == 1 && layout.chromaOffset != 0 ? layout.chromaOffset : offset;
-        offset = plane.offset + uint64_t{plane.pitch} * plane.bytesPerElement * plane.height;
+        offset =
+            plane.offset + uint64_t{plane.pitch} * plane.bytesPerElement * DivideUp(MostHeight(), shape.rows);
         if (IsTwoPlane420(format_)) {
             plane.hostTileMode = layout.tileMode;
             plane.hostSwizzleMode = layout.swizzleMode;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <bitset>
 #include <cstddef>
@@ -161,6 +162,12 @@ public:
     uint32_t GetHeight() const { return height_; }
     SurfaceFormat GetFormat() const { return format_; }
     HeapType GetHeapType() const { return heapType_; }
+    /// Lets the picture end before its memory does, so that pictures of many sizes take turns in one of the
+    /// library's own surfaces. False if there is too little memory; the surface then stays as it is.
+    bool FitPicture(uint32_t width, uint32_t height);
+    /// The largest picture that there is memory for.
+    uint32_t MostWidth() const { return std::max(width_, mostWidth_); }
+    uint32_t MostHeight() const { return std::max(height_, mostHeight_); }
     /// The fill value that makes the surface black.
     uint32_t GetClearValue() const { return IsRgb(format_) ? 0 : 0x8080; }
 
@@ -242,6 +249,10 @@ public:
     SurfaceBlobSet& Blobs() { return blobs_; }
     ChromaSiting GetChromaSiting() const { return chromaSiting_; }
     void SetChromaSiting(ChromaSiting siting) { chromaSiting_ = siting; }
+    /// What tells a picture from the one before it. Copies that are shown in the place of another surface
+    /// count as that one, whichever picture they held before.
+    Ref<VideoSurface> Original() { return original_.GetTicket() != Ticket::None ? original_ : this; }
+    void SetOriginal(VideoSurface& surface) { original_ = surface.Original(); }
 
     /// The bytes that count as the surface's in the device's statistics.
     void SetAccountedSize(uint64_t size);
@@ -279,6 +290,7 @@ private:
 
     bool UsesUnderlays() const;
     Status CopyBack();
+    void SetSizeOf(HwSurface& plane) const;
     HwSurface& EnsurePlane(PlaneRole view, size_t index);
     void BuildFormatPlanes(const AllocationLayout& layout);
     Status BuildTargetPlanes();
@@ -287,6 +299,9 @@ private:
     std::array<SurfaceView, 3> views_;  ///< in the order of `PlaneRole`
     SurfaceBlobSet blobs_;
     ChromaSiting chromaSiting_{};
+    Ref<VideoSurface> original_;  ///< unless it's the surface itself
+    uint32_t mostWidth_ = 0;      ///< once the picture became smaller, as the next
+    uint32_t mostHeight_ = 0;
     uint64_t accountedSize_ = 0;
     OwnedSurface backing_;
     uint32_t backingUses_ = 0;

@@ -1,6 +1,9 @@
 #include "videoproc/features/kept_surface.h"
 
+#include <algorithm>
+
 #include "gpu/blit_module.h"
+#include "gpu/surface_layout_policy.h"
 
 namespace mmd {
 
@@ -20,6 +23,24 @@ Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width,
     if (status == Status::Ok) status = FillSurface(*surface, 0);
     if (status != Status::Ok) surface.reset();
     return status;
+}
+
+Status KeepRoom(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+                SurfaceFormat format, bool isMarked) {
+    const bool isLike =
+        surface && IsKept(surface, surface->GetWidth(), surface->GetHeight(), format, isMarked);
+    if (!isLike) return KeepSurface(device, surface, width, height, format, isMarked);
+    if (surface->FitPicture(width, height)) return Status::Ok;
+    // Who needs more will soon need still more.
+    const auto grown = [](uint32_t wanted, uint32_t most) {
+        constexpr uint32_t kLargest = SurfaceLayoutPolicy::kLargestSide;
+        return wanted <= most ? most
+                              : std::max(wanted, std::min((wanted + wanted / 2 + 15) / 16 * 16, kLargest));
+    };
+    const Status status = KeepSurface(device, surface, grown(width, surface->MostWidth()),
+                                      grown(height, surface->MostHeight()), format, isMarked);
+    if (status == Status::Ok && surface->FitPicture(width, height)) return status;
+    return KeepSurface(device, surface, width, height, format, isMarked);
 }
 
 }  // namespace mmd

@@ -32,5 +32,9 @@ inline Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, const Vi
     if (status == Status::Ok) surface->SetChromaSiting(like.GetChromaSiting());
     return status;
 }
+/// For pictures that are written as a whole before anybody reads them: those of other sizes take turns in the
+/// same memory, which only grows.
+Status KeepRoom(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+                SurfaceFormat format, bool isMarked = false);
 
 }  // namespace mmd

@@ -57,8 +57,7 @@ bool SpreadsChroma(const VideoSurface& target, const VideoSurface& picture) {
     return had[0] > wanted[0] || had[1] > wanted[1];
 }
 
-Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked,
-              bool mayBeLarger) {
+Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked) {
     VideoSurface& whole = *picture;
     const auto [across, down] = SharingPixels(whole);
     const float left = FirstOf(part.left, across), top = FirstOf(part.top, down);
@@ -68,12 +67,8 @@ Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, boo
     if (!HasUsualLayout(whole.GetFormat()) || !FindPlane(whole, 0) ||
         !(left >= 0 && top >= 0 && all.right >= 1 && all.bottom >= 1))
         return Status::Ok;
-    auto width = static_cast<uint32_t>(all.right), height = static_cast<uint32_t>(all.bottom);
-    if (mayBeLarger && kept) {
-        width = std::max(width, kept->GetWidth());
-        height = std::max(height, kept->GetHeight());
-    }
-    Status status = KeepSurface(whole.Device(), kept, width, height, whole.GetFormat(), isMarked);
+    Status status = KeepRoom(whole.Device(), kept, static_cast<uint32_t>(all.right),
+                             static_cast<uint32_t>(all.bottom), whole.GetFormat(), isMarked);
     if (status != Status::Ok) return status;
     kept->SetChromaSiting(whole.GetChromaSiting());
     for (size_t i = 0; const HwSurface* const plane = FindPlane(whole, i); ++i) {

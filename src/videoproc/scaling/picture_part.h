@@ -18,9 +18,6 @@ bool SpreadsChroma(const VideoSurface& target, const VideoSurface& picture);
 
 /// Makes the part a picture of its own, so that its edges don't mix with what lies beside it when it is
 /// scaled. Both then tell the new one; pictures in the decode engine's layouts stay as they are.
-/// `mayBeLarger`: whoever reads the new picture is told where the part ends, so parts of many sizes can take
-/// turns on one surface.
-Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked,
-              bool mayBeLarger = false);
+Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked);
 
 }  // namespace mmd

@@ -88,8 +88,7 @@ private:
     Status RunWithPart() const {
         VideoSurface* picture = &source_;
         SurfaceRect from = from_;
-        const bool copiesRgb = IsPlainRgb(had_) && had_ == wanted_;
-        const Status status = CutOut(picture, from, Parts().part, HasMark(destination_, source_), copiesRgb);
+        const Status status = CutOut(picture, from, Parts().part, HasMark(destination_, source_));
         if (status != Status::Ok) return status;
         // Sizes tell how colours are meant.
         const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);

@@ -123,7 +123,7 @@ PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampl
 }
 
 ShownPicture::ShownPicture(const BltParams& params)
-    : surface(params.Current().surface),
+    : surface(params.Current().surface ? params.Current().surface->Original() : Ref<VideoSurface>()),
       start(params.Current().start),
       isOddField(params.Current().format.IsInterlaced() && params.showsOddField) {}
 

@@ -45,8 +45,6 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
         const bool isReady = copy != last.end();
         if (!isReady) copy = std::ranges::find_if(last, [](const Copy& made) { return !!made.surface; });
         copies_.push_back(copy != last.end() ? std::move(*copy) : Copy{});
-        // Nobody may take it for the picture that was there at that time.
-        if (!isReady && copies_.back().start == sample.start) copies_.back().surface.reset();
         if (!isReady) {
             const bool isPacked = IsPacked(sample.surface->GetFormat());
             const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12);
@@ -67,6 +65,8 @@ Status SampleCopies::Fill(Copy& copy, const BltSample& sample, SurfaceFormat for
     copy.start = sample.start;
     Status status = KeepSurface(device_, copy.surface, source, format);
     if (status != Status::Ok) return status;
+    // Nobody may take it for the picture that was there before.
+    copy.surface->SetOriginal(source);
     CopyBlitRecord(*copy.surface, source);
     if (IsPacked(source.GetFormat())) {
         const PerfScope section(device_, kPackedSection);

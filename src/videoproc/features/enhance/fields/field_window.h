@@ -12,7 +12,7 @@ struct BltParams;
 /// Tells whether a field is the one that was there before, also after its surface has ended.
 struct KnownField {
     KnownField() = default;
-    explicit KnownField(const SurfaceView& field) : surface(&field.Surface()), role(field.Role()) {}
+    explicit KnownField(const SurfaceView& field) : surface(field.Surface().Original()), role(field.Role()) {}
     bool operator==(const KnownField&) const = default;
 
     Ref<VideoSurface> surface;
