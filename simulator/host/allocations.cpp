@@ -112,9 +112,10 @@ void* Allocations::Lock(SurfaceHandle handle, LockMode mode) {
         // A caller who does nothing else in between asks until the answer changes: held work has to go on.
         const bool asksAgain = std::exchange(refusedAfter_, lastUse_) == lastUse_;
         lock.unlock();
-        if (asksAgain) gpu_.RunNext();
+        if (asksAgain && !faults_.GivesUpWaiting()) gpu_.RunNext();
         return nullptr;
     }
+    if (IsBusy(*surface) && faults_.TakeWait()) return nullptr;
     surface = WaitFor(handle, lock);
     if (!surface || surface->bytes.empty()) return nullptr;
     ++surface->locks;

@@ -115,6 +115,28 @@ bool FaultPlan::TakeBusy(SurfaceHandle surface) {
     return true;
 }
 
+FaultPlan& FaultPlan::GiveUpWaiting(bool gives) {
+    const std::scoped_lock lock(planLock);
+    givesUpWaiting_ = gives;
+    return *this;
+}
+
+size_t FaultPlan::WaitsInVain() const {
+    const std::scoped_lock lock(planLock);
+    return waitsInVain_;
+}
+
+bool FaultPlan::GivesUpWaiting() const {
+    const std::scoped_lock lock(planLock);
+    return givesUpWaiting_;
+}
+
+bool FaultPlan::TakeWait() {
+    const std::scoped_lock lock(planLock);
+    waitsInVain_ += givesUpWaiting_;
+    return givesUpWaiting_;
+}
+
 bool FaultPlan::Hangs(Engine engine) const {
     const std::scoped_lock lock(planLock);
     return hung_.contains(engine);

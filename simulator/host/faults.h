@@ -34,6 +34,11 @@ public:
     FaultPlan& FailAllocation(int nth);
     /// The next locks of this surface that don't wait find it busy.
     FaultPlan& Busy(SurfaceHandle surface, int locks);
+    /// From now on, or no longer, the host gives up locks that would wait for the GPU, as it does after a
+    /// while where that hangs.
+    FaultPlan& GiveUpWaiting(bool gives);
+    /// How many it has given up.
+    size_t WaitsInVain() const;
     /// Contexts of this engine report that it hangs, until one of them is destroyed.
     FaultPlan& Hang(Engine engine);
     /// Refuses the next escapes that carry this code or command.
@@ -46,6 +51,9 @@ public:
     bool TakeFailure(Callback which);
     bool TakeAllocationFailure();
     bool TakeBusy(SurfaceHandle surface);
+    bool GivesUpWaiting() const;
+    /// Whether this lock is given up.
+    bool TakeWait();
     bool Hangs(Engine engine) const;
     void EndHang(Engine engine);
     /// The status of a planned refusal.
@@ -69,6 +77,8 @@ private:
     std::set<uint64_t> refusedPlaces_;  ///< by the calls that led there
     int allocationsToFailure_ = 0;
     std::map<SurfaceHandle, int> busy_;
+    bool givesUpWaiting_ = false;
+    size_t waitsInVain_ = 0;
     std::set<Engine> hung_;
     std::map<uint32_t, EscapeFailure> escapeFailures_;
     std::map<uint32_t, EscapeReply> replies_;

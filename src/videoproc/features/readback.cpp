@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "gpu/surface_lock.h"
+#include "gpu/counts_lock.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -47,7 +47,7 @@ Status ReadbackMemory::Next(std::span<std::byte> numbers) {
     if (!area.isCounted) return Status::Failed;
     area.isCounted = false;
     {
-        const SurfaceLock lock(*area.memory);
+        const CountsLock lock(*area.memory, 0);
         const std::span<std::byte> bytes = lock.Bytes();
         if (bytes.size() >= numbers.size()) {
             std::ranges::copy(bytes.first(numbers.size()), numbers.begin());

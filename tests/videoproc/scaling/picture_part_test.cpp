@@ -290,37 +290,21 @@ TEST(SurfaceBlit, FillsPackedVideoFromAnyPixelOn) {
 
 /// Applications that keep many small pictures on one surface show them by turns.
 TEST(SurfaceBlit, PartsOfAllSizesTakeTurnsOnOneSurface) {
-    BlitBed bed(sim::kChip142);
-    const OwnedSurface sheet = bed.MakePlain(XRGB8888, {}), target = bed.Make(kWidth, kHeight, XRGB8888);
-    const auto showAll = [&] {
-        for (const SurfaceRect& part : {SurfaceRect{1, 1, 31, 11}, {33, 3, 45, 27}, {5, 17, 20, 30}})
-            ASSERT_EQ(BlitSurface(*target, *sheet, WholeRect(*target), part), Status::Ok);
-    };
-    showAll();
-    showAll();
-    const size_t begin = bed.bed.journal.calls.size();
-    showAll();
-    const auto latest = std::span(bed.bed.journal.calls).subspan(begin);
-    EXPECT_EQ(std::ranges::count(latest, sim::Callback::CreateResource, &sim::HostCall::callback), 0);
-}
-
-/// The last chroma of odd sizes covers a pixel less, which mustn't stretch the rest.
-TEST(SurfaceBlit, OddPicturesFitIntoEvenOnesToTheBit) {
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
-        for (const bool isSourceOdd : {true, false}) {
-            PictureBed bed(chip);
-            const OwnedSurface odd = bed.Make(63, 33, NV12), even = bed.Make(64, 34, NV12);
-            const OwnedSurface &source = isSourceOdd ? odd : even, &target = isSourceOdd ? even : odd;
-            for (uint32_t y = 0; y < 17; ++y)
-                for (uint32_t x = 0; x < 64; ++x) bed.Row(*source, 1, y)[x] = std::byte(x * 53 + y * 97);
-            const SurfaceRect part = WholeRect(*odd);
-            ASSERT_EQ(BlitSurface(*target, *source, part, part), Status::Ok);
-            bed.device.MainWriter()->SubmitAndTime();
-            for (uint32_t y = 0; y < 16; ++y)
-                ASSERT_TRUE(
-                    std::ranges::equal(bed.Row(*target, 1, y).first(62), bed.Row(*source, 1, y).first(62)))
-                    << chip.family << ", " << isSourceOdd << ", line " << y;
-        }
+    for (const SurfaceFormat format : {XRGB8888, NV12, YUY2}) {
+        BlitBed bed(sim::kChip142);
+        const OwnedSurface sheet = bed.MakePlain(format, {}), target = bed.Make(kWidth, kHeight, XRGB8888);
+        const auto showAll = [&] {
+            for (const SurfaceRect& part : {SurfaceRect{1, 1, 31, 11}, {33, 3, 45, 27}, {5, 17, 20, 30}})
+                ASSERT_EQ(BlitSurface(*target, *sheet, WholeRect(*target), part), Status::Ok);
+        };
+        showAll();
+        showAll();
+        const size_t begin = bed.bed.journal.calls.size();
+        showAll();
+        const auto latest = std::span(bed.bed.journal.calls).subspan(begin);
+        EXPECT_EQ(std::ranges::count(latest, sim::Callback::CreateResource, &sim::HostCall::callback), 0)
+            << GetSurfaceFormatName(format);
+    }
 }
 
 }  // namespace

@@ -242,8 +242,8 @@ private:
             return BlendSubstream(surface, *overlay.surface, from, to);
         const SurfaceRect& size = isScaledThere ? part : to;
         const SurfaceRect all{0, 0, std::ceil(size.right - size.left), std::ceil(size.bottom - size.top)};
-        Status status = KeepSurface(device_, stages_.overlay, static_cast<uint32_t>(all.right),
-                                    static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat());
+        Status status = KeepRoom(device_, stages_.overlay, static_cast<uint32_t>(all.right),
+                                 static_cast<uint32_t>(all.bottom), overlay.surface->GetFormat());
         if (status != Status::Ok) return status;
         VideoSurface& kept = *stages_.overlay;
         status =
@@ -319,8 +319,8 @@ private:
     Status LayPixels(VideoSurface& target, const Picture& picture, const SurfaceRect& to) {
         const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
         Status status =
-            KeepSurface(device_, stages_.pixels, static_cast<uint32_t>(all.right),
-                        static_cast<uint32_t>(all.bottom), AYUV8888, HasMark(target, *picture.surface));
+            KeepRoom(device_, stages_.pixels, static_cast<uint32_t>(all.right),
+                     static_cast<uint32_t>(all.bottom), AYUV8888, HasMark(target, *picture.surface));
         if (status == Status::Ok)
             status = BlitSurface(*stages_.pixels, *picture.surface, all, picture.source);
         return status == Status::Ok ? BlendSubstream(target, *stages_.pixels, all, to) : status;

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "gpu/surface_lock.h"
+#include "gpu/counts_lock.h"
 #include "services/bytes.h"
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/features/readback.h"
@@ -75,8 +75,8 @@ Status ColorStatistics::Learn(VideoSurface& source, const SurfaceRect& area, boo
 
 Status ColorStatistics::LearnOnCpu(uint32_t scale) {
     std::array<uint16_t, 2 * kColorBins> packed;
-    Status status = ReadBytes(*histograms_[present_], std::as_writable_bytes(std::span(packed)));
-    if (status != Status::Ok) return status;
+    Status status = ReadCounts(*histograms_[present_], std::as_writable_bytes(std::span(packed)));
+    if (status != Status::Ok) return Status::Ok;  // what was learned before goes on
     float mean;
     std::memcpy(&mean, packed.data(), sizeof(mean));
     programs::ColorHistogram hues{}, saturations;

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
-#include "gpu/surface_lock.h"
+#include "gpu/counts_lock.h"
 #include "services/bytes.h"
+#include "videoproc/features/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"
 
 namespace mmd {
@@ -23,7 +25,7 @@ std::array<float, 4> LineStep(const HwSurface& source) { return {0, 1 / static_c
 /// Hands over all numbers of a part, with their place in its elements.
 template <typename Number, typename Take>
 Status ReadNumbers(VideoSurface& surface, uint32_t width, uint32_t height, Take take) {
-    const SurfaceLock lock(surface, VideoSurface::kReadOnly);
+    const CountsLock lock(surface);
     if (lock.Result() != Status::Ok) return lock.Result();
     const HwSurface& plane = *surface.MainPlane();
     const size_t pitch = size_t{plane.pitch} * plane.bytesPerElement;
@@ -52,29 +54,34 @@ void LumaPyramid::StartFor(const SurfaceRect& rect, Way way) {
     const Size area{static_cast<uint32_t>(rect.right - rect.left),
                     static_cast<uint32_t>(rect.bottom - rect.top)};
     if (area == area_ && way == way_) return;
+    if (way != way_)
+        for (auto& tops : tops_)
+            for (OwnedSurface& top : tops) top.reset();
     way_ = way;
-    for (OwnedSurface& level : levels_) level.reset();
-    for (auto& tops : tops_)
-        for (OwnedSurface& top : tops) top.reset();
     area_ = area;
+    ready_.reset();
     hasLast_ = false;
 }
 
 Status LumaPyramid::Keep(OwnedSurface& surface, const Size& size, SurfaceFormat format, uint32_t value) {
-    if (surface) return Status::Ok;
-    Status status = CreateSurface(device_, surface, size.width, size.height, format);
+    const auto level = static_cast<size_t>(&surface - levels_.data());
+    if (ready_[level]) return Status::Ok;
+    Status status = KeepRoom(device_, surface, size.width, size.height, format);
+    // What lies around the area mustn't count.
     if (status == Status::Ok) status = FillSurface(*surface, value);
-    if (status != Status::Ok) surface.reset();
+    ready_[level] = status == Status::Ok;
     return status;
 }
 
 Status LumaPyramid::KeepTops(size_t count, SurfaceFormat format) {
     const Size size = area_.DividedBy(kTopBlock, kTopBlock);
     Status status = Status::Ok;
-    for (size_t i = 0; i < count && status == Status::Ok; ++i)
-        if (OwnedSurface& top = tops_[present_][i]; !top)
+    for (size_t i = 0; i < count && status == Status::Ok; ++i) {
+        OwnedSurface& top = tops_[present_][i];
+        if (!top || !top->FitPicture(size.width, size.height))
             status =
                 CreateSurface(device_, top, size.width, size.height, format, {.heapType = HeapType::Cached});
+    }
     return status;
 }
 
@@ -120,7 +127,8 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
     if (status != Status::Ok) return status;
 
     present_ = 1 - present_;
-    if (hasLast_) {
+    // Who gets no numbers, as the GPU is late or hangs, goes on with those from before.
+    if (std::exchange(hasLast_, true)) {
         CoarseHistogram histogram{};
         for (size_t i = 0; i < kTops && status == Status::Ok; ++i)
             status = ReadTop<uint32_t>(*tops_[present_][i], [&](size_t place, uint32_t count) {
@@ -128,8 +136,7 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
             });
         if (status == Status::Ok) last = histogram;
     }
-    hasLast_ = status == Status::Ok;
-    return status;
+    return Status::Ok;
 }
 
 /// Two pictures that are drawn together on each level.
@@ -184,7 +191,7 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& area,
     if (status != Status::Ok) return status;
 
     present_ = 1 - present_;
-    if (hasLast_) {
+    if (std::exchange(hasLast_, true)) {
         auto& tops = tops_[present_];
         uint32_t low = 255, high = 0;
         double sum = 0, squares = 0;
@@ -211,8 +218,7 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& area,
                                   .spread = static_cast<uint32_t>(4 * std::sqrt(std::max(variance, 0.0))),
                                   .pixels = static_cast<uint32_t>(pixels)};
     }
-    hasLast_ = status == Status::Ok;
-    return status;
+    return Status::Ok;
 }
 
 Status ReadBlockSums(const std::array<VideoSurface*, 4>& surfaces, uint32_t width, uint32_t height,

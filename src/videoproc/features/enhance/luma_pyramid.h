@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <optional>
 
 #include "gpu/blit_module.h"
@@ -45,6 +46,7 @@ private:
     Size area_;
     Way way_{};
     std::array<OwnedSurface, 12> levels_;
+    std::bitset<12> ready_;                            ///< those that fit the area
     std::array<std::array<OwnedSurface, 8>, 2> tops_;  ///< of this picture and the one before
     size_t present_ = 0;
     bool hasLast_ = false;

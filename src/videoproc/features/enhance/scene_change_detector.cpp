@@ -3,8 +3,8 @@
 #include <bit>
 #include <string>
 
+#include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
-#include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -101,7 +101,7 @@ Status SceneChangeDetector::GetValue(float& value, VideoSurface* picture) {
     value = 0;
     if (pictures_ <= 1) return Status::Ok;
     {
-        SurfaceLock lock(*result_, VideoSurface::kReadOnly);
+        const CountsLock lock(*result_);
         if (lock.Result() != Status::Ok) return lock.Result();
         ReadRecord(lock.Bytes(), value);
     }

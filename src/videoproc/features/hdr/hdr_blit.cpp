@@ -149,8 +149,8 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion) {
         return filter_.Run(conversion);
 
     const auto even = [](float size) { return (static_cast<uint32_t>(std::ceil(size)) + 1) / 2 * 2; };
-    Status status = KeepSurface(device_, smaller_, even(width / kMostRatio), even(to.bottom - to.top),
-                                target.GetFormat(), HasMark(target, source));
+    Status status = KeepRoom(device_, smaller_, even(width / kMostRatio), even(to.bottom - to.top),
+                             target.GetFormat(), HasMark(target, source));
     if (status != Status::Ok) return status;
     smaller_->SetChromaSiting(target.GetChromaSiting());
     const SurfaceRect whole = WholeRect(*smaller_);

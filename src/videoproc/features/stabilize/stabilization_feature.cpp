@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "capability/vq_feature_table.h"
+#include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
-#include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "videoproc/features/feature_settings.h"
@@ -150,7 +150,7 @@ Status StabilizationFeature::MakeSmaller(const HwSurface& luma) {
 Status StabilizationFeature::ReadVectors(VideoSurface& memory, size_t index,
                                          std::vector<programs::BlockVector>& vectors) const {
     vectors.resize(levels_[index].blocks);
-    return ReadBytes(memory, std::as_writable_bytes(std::span(vectors)));
+    return ReadCounts(memory, std::as_writable_bytes(std::span(vectors)));
 }
 
 Status StabilizationFeature::PredictByCpu(size_t index, const StabilizerSettings& settings) {

@@ -1,8 +1,10 @@
 // Films as the features that improve them show them, whatever was shown before or beside them.
 
 #include <algorithm>
+#include <cstdlib>
 #include <new>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -14,6 +16,7 @@
 #include "module/adapter_core.h"
 #include "services/thread_pool.h"
 #include "support/failing_heap.h"
+#include "support/tweak_tool.h"
 #include "videoproc/device/hostvp/host_video_process.h"
 #include "videoproc/device/hostvp/stream_description.h"
 #include "videoproc/features/film_noise.h"
@@ -90,13 +93,14 @@ struct FilmsBed : PictureBed {
     Status Show(HostVideoProcess& process, VideoSurface& target, int film, int field, bool hasFields,
                 const std::optional<SurfaceRect>& part = {}) {
         const int present = hasFields || isAtDoubleRate ? field / 2 : field;
-        const int64_t start = (100 * (1 - film) + 10 + present) * kFrame;
+        const int64_t start = hasTimes ? (100 * (1 - film) + 10 + present) * kFrame : 0;
         BltParams params{.target = WholeRect(target), .time = start, .processor = hasFields ? 5u : 0u};
         if (hasFields && field % 2 != 0) params.time += kFrame / 2;
         std::vector<BltSample> samples;
         for (int i = hasFields ? -1 : 0; i <= (hasFields ? 1 : 0); ++i) {
-            VideoSurface& picture = *films[film][static_cast<size_t>(present + i)];
-            samples.push_back({start + i * kFrame, start + (i + 1) * kFrame, &picture,
+            VideoSurface& picture = *films[film][static_cast<size_t>((present + i) % kPictures)];
+            const int64_t moved = hasTimes ? i * kFrame : 0;
+            samples.push_back({start + moved, start + moved + kFrame, &picture,
                                part.value_or(WholeRect(picture)), WholeRect(target)});
             samples.back().format.fields =
                 hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
@@ -105,6 +109,10 @@ struct FilmsBed : PictureBed {
         if (isAtDoubleRate)
             params.rates = {.cadence = Cadence::TwoForOne, .phase = static_cast<uint32_t>(field % 2 + 1)};
         return process.Blt(target, params);
+    }
+    std::ptrdiff_t CountNewSurfaces(size_t begin) const {
+        const auto latest = std::span(bed.journal.calls).subspan(begin);
+        return std::ranges::count(latest, sim::Callback::CreateResource, &sim::HostCall::callback);
     }
     Bytes BytesOf(const VideoSurface& surface) {
         device.MainWriter()->SubmitAndTime();
@@ -119,6 +127,7 @@ struct FilmsBed : PictureBed {
     static constexpr uint32_t kWidth = 160, kHeight = 96;
     static constexpr int kPictures = 12;
     std::vector<OwnedSurface> films[2];
+    bool hasTimes = true;
     bool isAtDoubleRate = false;  ///< each frame of a film is followed by one between it and the next
 };
 
@@ -162,6 +171,78 @@ TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
                 expectWanted("on a GPU that lags");
             }
         }
+}
+
+/// Programs can't read all pictures; they then read copies.
+TEST(ImprovedFilms, LookTheSameAsCopiesAndNeedNoNewMemory) {
+    constexpr int kFrames = 50, kBegin = 10;
+    TweakTool tool;
+    for (const auto& [chip, settings] :
+         {std::pair{sim::kChip130, &kRemembers}, std::pair{sim::kChip143, &kMeasures}}) {
+        FilmsBed bed(chip, *settings);
+        const OwnedSurface target = bed.Make(200, 120, NV12), window = bed.Make(200, 120, XRGB8888);
+        bed.hasTimes = false;
+        for (const bool hasFields : {false, true}) {
+            HostVideoProcess plain(bed.device), copies(bed.device);
+            std::ptrdiff_t made = 0;
+            for (int i = 2; i < 2 + kFrames; ++i) {
+                tool.Set(0, "", 0);
+                ASSERT_EQ(bed.Show(plain, *target, 0, i, hasFields), Status::Ok);
+                ASSERT_EQ(bed.Show(plain, *window, 0, i, hasFields), Status::Ok);
+                const Bytes wanted = bed.BytesOf(*target);
+                tool.Set(0, "DetiledFormat", 1);
+                const size_t begin = bed.bed.journal.calls.size();
+                ASSERT_EQ(bed.Show(copies, *target, 0, i, hasFields), Status::Ok);
+                ASSERT_EQ(bed.Show(copies, *window, 0, i, hasFields), Status::Ok);
+                if (i >= kBegin) made += bed.CountNewSurfaces(begin);
+                ASSERT_TRUE(bed.BytesOf(*target) == wanted)
+                    << "frame " << i << " on " << chip.family << hasFields;
+            }
+            EXPECT_EQ(made, 0) << chip.family << hasFields;
+        }
+    }
+}
+
+TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143}) {
+        FilmsBed bed(chip, {{"CmMode_DynamicContrast", "1"}, {"CmMode_Denoise", "1"}});
+        const OwnedSurface target = bed.Make(200, 120, NV12), other = bed.Make(200, 120, NV12);
+        HostVideoProcess steady(bed.device), process(bed.device);
+        const auto show = [&](HostVideoProcess& by, VideoSurface& on, int first, int end) {
+            for (int i = first; i < end; ++i) EXPECT_EQ(bed.Show(by, on, 0, i, false), Status::Ok) << i;
+        };
+        show(process, *target, 2, 10);
+        bed.bed.gpu.Hold();
+        bed.bed.faults.GiveUpWaiting(true);
+        show(process, *target, 10, 40);
+        EXPECT_LE(bed.bed.faults.WaitsInVain(), 1u) << chip.family;
+        bed.bed.faults.GiveUpWaiting(false);
+        bed.bed.gpu.Release();
+        show(process, *target, 40, 90);
+        show(steady, *other, 2, 90);
+        const Bytes shown = bed.BytesOf(*target), wanted = bed.BytesOf(*other);
+        int most = 0;
+        for (size_t i = 0; i < shown.size(); ++i)
+            most = std::max(most, std::abs(std::to_integer<int>(shown[i]) - std::to_integer<int>(wanted[i])));
+        EXPECT_LE(most, 3) << chip.family;
+    }
+}
+
+TEST(ImprovedFilms, NeedNoNewMemoryWhileTheyAreZoomed) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
+        FilmsBed bed(chip, kMeasures);
+        const OwnedSurface target = bed.Make(200, 120, NV12);
+        HostVideoProcess process(bed.device);
+        size_t begin = 0;
+        for (int i = 0; i < 50; ++i) {
+            if (i == 10) begin = bed.bed.journal.calls.size();
+            const auto zoomed = static_cast<float>(i < 25 ? 2 * i : 100 - 2 * i);
+            const SurfaceRect part{zoomed, zoomed / 2, FilmsBed::kWidth - zoomed,
+                                   FilmsBed::kHeight - zoomed / 2};
+            ASSERT_EQ(bed.Show(process, *target, 0, i, false, part), Status::Ok);
+        }
+        EXPECT_LE(bed.CountNewSurfaces(begin), 3) << chip.family;
+    }
 }
 
 /// Steady pictures, and those between two others, are made of several.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "gpu/surface_lock.h"
+#include "gpu/counts_lock.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/readback.h"
@@ -93,10 +93,10 @@ Status ContrastTable::RunKernel(const VideoSurface& counts, uint32_t pixels,
 }
 
 Status ContrastTable::RunOnCpu(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings) {
-    LumaHistogram histogram;
-    if (const Status status = ReadBytes(counts, std::as_writable_bytes(std::span(histogram)));
-        status != Status::Ok)
-        return status;
+    LumaHistogram histogram{};
+    const Status status = ReadCounts(counts, std::as_writable_bytes(std::span(histogram)));
+    // Where the GPU is late or hangs, the last table is better than no picture.
+    if (status != Status::Ok && !isNew_) return Status::Ok;
     if (isNew_) {
         equaliser_ = {};
         curve_.StartAnew();

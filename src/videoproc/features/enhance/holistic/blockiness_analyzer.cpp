@@ -59,7 +59,9 @@ Status HaBlockinessAnalyzer::Analyze(VideoSurface& source, const SurfaceRect& ar
         return Status::Ok;
     }
     for (OwnedSurface& map : maps_)
-        if (const Status status = KeepSurface(device_, map, blocks, 1); status != Status::Ok) return status;
+        if (const Status status = KeepRoom(device_, map, blocks, 1, SurfaceFormat::XRGB8888);
+            status != Status::Ok)
+            return status;
     return FindBlockEdges(luma, Maps(), part, static_cast<float>(*strength_));
 }
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
-#include "gpu/surface_lock.h"
 #include "programs/histogram_spikes.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
 #include "videoproc/features/enhance/contrast/contrast_table.h"
@@ -49,8 +49,8 @@ Status HaStage::FindStrength(const HwSurface& luma, const SurfaceRect& area) {
     present_ = 1 - present_;
     std::array<uint32_t, 256> lumas;
     {
-        const SurfaceLock lock(lastCounts);
-        if (lock.Result() != Status::Ok) return lock.Result();
+        const CountsLock lock(lastCounts, 0);
+        if (lock.Result() != Status::Ok) return FillSurface(lastCounts, 0);  // the strength stays
         if (lock.Bytes().size() < sizeof(lumas)) return Status::Failed;
         std::memcpy(&lumas, lock.Bytes().data(), sizeof(lumas));
         std::ranges::fill(lock.Bytes(), std::byte{});

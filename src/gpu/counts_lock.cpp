@@ -1,0 +1,62 @@
+#include "gpu/counts_lock.h"
+
+#include <algorithm>
+#include <array>
+
+#include "gpu/command_scope.h"
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+/// Knows whether a device's GPU still stands where somebody has waited for it in vain.
+class GpuPatience {
+public:
+    explicit GpuPatience(MmdDeviceBase& device) : device_(device) {}
+
+    bool IsOver() {
+        constexpr uint32_t kAsks =
+            VideoSurface::kReadOnly | VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+        isOver_ = isOver_ && SurfaceLock(*mark_, kAsks).Result() == Status::Busy;
+        return isOver_;
+    }
+    /// The GPU writes a mark as soon as it gets there.
+    void End() {
+        constexpr std::array<uint32_t, 1> kMark{1};
+        if (!mark_ && CreateSurface(device_, mark_, 256, 1, SurfaceFormat::X8,
+                                    {.heapType = HeapType::Cached}) != Status::Ok)
+            return;
+        const HwSurface& mark = *mark_->MainPlane();
+        {
+            const CommandScope scope(device_);
+            device_.MainWriter()->WriteWriteData(mark.allocation, mark.GetGpuAddress(), kMark);
+        }
+        device_.MainWriter()->SubmitAndTime();
+        isOver_ = true;
+    }
+
+private:
+    MmdDeviceBase& device_;
+    OwnedSurface mark_;
+    bool isOver_ = false;
+};
+
+GpuPatience& PatienceFor(VideoSurface& surface) { return surface.Device().Get<GpuPatience>(); }
+
+}  // namespace
+
+CountsLock::CountsLock(VideoSurface& counts, uint32_t flags)
+    : SurfaceLock(counts, flags | (PatienceFor(counts).IsOver() ? uint32_t{VideoSurface::kDoNotWait} : 0)) {
+    if (Result() == Status::Failed) PatienceFor(counts).End();
+}
+
+Status ReadCounts(VideoSurface& counts, std::span<std::byte> bytes) {
+    const CountsLock lock(counts);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    if (lock.Bytes().size() < bytes.size()) return Status::Failed;
+    std::ranges::copy(lock.Bytes().first(bytes.size()), bytes.begin());
+    return Status::Ok;
+}
+
+}  // namespace mmd
