@@ -10,8 +10,9 @@
 
 namespace mmd {
 
-/// Measures what the library itself does for a picture, beside a copy of the picture's data. What the host
-/// and the GPU take doesn't count. All such rows make one table: --benchmark_filter=OwnTime
+/// Measures what the library itself does for a picture, beside a copy of the picture's data, and counts the
+/// dwords that it sends to the GPU. What the host and the GPU take doesn't count. All such rows make one
+/// table: --benchmark_filter=OwnTime
 class OwnTime {
 public:
     OwnTime(benchmark::State& state, sim::Testbed& bed, size_t bytes)
@@ -27,9 +28,12 @@ public:
         }
         bed_.gpu.GetMemory().Touch();
         bed_.journal.calls.clear();
+        bed_.journal.submissions.clear();
         bed_.journal.recording = true;
         work();
         const auto measuring = ClockTime() * bed_.journal.calls.size();
+        size_t dwords = 0;
+        for (const sim::SentWork& sent : bed_.journal.submissions) dwords += sent.dwords.size();
         bed_.journal.recording = false;
         after();
 
@@ -50,6 +54,7 @@ public:
         }
         state_.counters["data_KiB"] = static_cast<double>(to_.size()) / 1024;
         state_.counters["copies"] = working / copying;
+        state_.counters["dwords"] = static_cast<double>(dwords);
     }
     template <typename Work>
     void Measure(const Work& work) {

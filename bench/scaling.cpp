@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <benchmark/benchmark.h>
+#include <libyuv/scale.h>
 #include <vector>
 
 #include "gpu/packet_writer.h"
@@ -7,10 +8,6 @@
 #include "simulator/host/testbed.h"
 #include "videoproc/scaling/polyphase_scaler.h"
 #include "videoproc/scaling/surface_blit.h"
-
-#if __has_include(<libyuv/scale.h>)
-#include <libyuv/scale.h>
-#endif
 
 namespace {
 
@@ -61,7 +58,6 @@ void BM_SimulatedScaler(benchmark::State& state) {
 }
 BENCHMARK(BM_SimulatedScaler)->Unit(benchmark::kMillisecond);
 
-#if __has_include(<libyuv/scale.h>)
 /// The same picture through a library for CPUs, with its best filter.
 void BM_CpuScaler(benchmark::State& state) {
     constexpr int kWidth = 1280, kHeight = 720;
@@ -74,6 +70,5 @@ void BM_CpuScaler(benchmark::State& state) {
                           libyuv::kFilterBox);
 }
 BENCHMARK(BM_CpuScaler)->Unit(benchmark::kMillisecond);
-#endif
 
 }  // namespace

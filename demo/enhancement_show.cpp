@@ -166,6 +166,11 @@ void ShowColors(const sim::Frame& picture, const std::filesystem::path& folder) 
         return enhancer.Process(to, from, WholeRect(from), {.sectors = MakeUniformSectors(2), .skin = 1});
     });
 
+    ColorEnhancer brightener(show.Device());
+    show.Write("whites", picture, [&](VideoSurface& to, VideoSurface& from) {
+        return brightener.Process(to, from, WholeRect(from), {.stretchesWhite = true});
+    });
+
     // A face in a greenish light, with all the shades that skin has.
     std::mt19937 random(4);
     std::normal_distribution<double> shade(0, 3), noise(0, 9);

@@ -263,6 +263,16 @@ TEST(VideoProcessor, SurvivesWhatGoesMissing) {
     player.samples[0].destination = {20, 20, 10, 10};
     EXPECT_EQ(player.Show(), 0u);
     player.samples[0].destination = kAll;
+    player.samples.push_back({.endTime = 400,
+                              .format = static_cast<uint32_t>(HostSampleFormat::Overlay),
+                              .source = kAll,
+                              .destination = kAll});
+    EXPECT_NE(player.Show(), 0u) << "a text without a surface";
+    std::swap(player.samples[0], player.samples[1]);
+    player.samples[0].format = player.samples[1].format;
+    EXPECT_NE(player.Show(), 0u) << "a picture without one";
+    player.samples.erase(player.samples.begin());
+    EXPECT_EQ(player.Show(), 0u);
     player.samples.resize(17, player.samples[0]);
     EXPECT_NE(player.Show(), 0u);
     player.samples.resize(1);

@@ -148,9 +148,11 @@ struct FilterBed : HdrBed {
 
 TEST(HdrCombinedFilter, ShowsAllLightOnPlainDisplays) {
     constexpr SurfaceFormat kTargets[] = {SurfaceFormat::XRGB8888, SurfaceFormat::NV12, SurfaceFormat::P010};
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143, sim::kChip146}) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         FilterBed bed(chip);
-        ASSERT_TRUE(HdrCombinedFilter::IsThere(bed.device));
+        const bool isThere = chip.family == 130 || chip.family >= 141;
+        ASSERT_EQ(HdrCombinedFilter::IsThere(bed.device), isThere) << chip.family;
+        if (!isThere) continue;
         for (const LightCurve curve : {LightCurve::Usual, LightCurve::Pq, LightCurve::Hlg}) {
             const std::vector<TenBits> patches = PatchesOf(curve);
             const OwnedSurface source = bed.MakeP010(patches);
@@ -191,52 +193,61 @@ TEST(HdrBlit, ShowsLightOnBrightDisplays) {
     constexpr PictureColors kLinear{PictureColors::Matrix::Bt709, false, LightCurve::Linear},
         kPqRgb{PictureColors::Matrix::Bt2020, false, LightCurve::Pq};
     constexpr double kMost = 500;
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
-        for (const PictureColors& colors : {kWidePq, kHlg}) {
-            // Steps, where there are any, come to the same.
-            const bool isInSteps = chip.family == sim::kChip130.family && colors.curve == LightCurve::Pq;
-            FilterBed bed(sim::HostDescription{
-                .chip = chip, .settings = {{"HDREnableCombinedFilter", isInSteps ? "0" : "1"}}});
-            const bool isHlg = colors.curve == LightCurve::Hlg;
-            const std::vector<TenBits> patches = PatchesOf(colors.curve);
-            const OwnedSurface source = bed.MakeP010(patches),
-                               deep = bed.Make(source->GetWidth(), kPatch, SurfaceFormat::RGB2101010),
-                               light = bed.Make(source->GetWidth(), kPatch, SurfaceFormat::R16G16B16A16F);
-            HdrBlit blit(bed.device);
-            const auto show = [&](VideoSurface& target, const PictureColors& as) {
-                const HdrDescriptions descriptions{colors, as};
-                EXPECT_TRUE(blit.IsNeeded(target, *source, descriptions));
-                EXPECT_EQ(blit.Run(target, *source, WholeRect(target), WholeRect(*source), descriptions),
-                          Status::Ok);
-            };
-            show(*deep, kPqRgb);
-            show(*light, kLinear);
-            for (uint32_t i = 0; i < patches.size(); ++i) {
-                SCOPED_TRACE(testing::Message() << chip.family << ", HLG " << isHlg << ", patch " << i);
-                Color wanted = patches[i].Rgb();
-                if (isHlg) {
-                    wanted = HlgToNits(wanted);
-                } else {
-                    for (double& part : wanted) part = PqToNits(part);
-                }
-                const double greatest = std::max({wanted[0], wanted[1], wanted[2], 1e-9});
-                const double mapped = MapTone(greatest, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, kMost);
-                for (double& part : wanted) part *= mapped / greatest;
-                const uint32_t x = i * kPatch + kPatch / 2;
-                const int packed = bed.LoadWord(*deep, 0, 2 * x, 8) | bed.LoadWord(*deep, 0, 2 * x + 1, 8)
-                                                                          << 16;
-                for (int part = 0; part < 3; ++part)
-                    EXPECT_NEAR(packed >> 10 * part & 0x3FF,
-                                1023 * NitsToPq(std::clamp(wanted[size_t(part)], 0.0, kMost)), 4)
-                        << "code " << part;
-                const Color narrow = Mix(kWideToBt709, wanted);
-                for (uint32_t part = 0; part < 3; ++part) {
-                    const double is = HalfOf(bed.LoadWord(*light, 0, 4 * x + part, 8));
-                    const double share = std::clamp(narrow[part], 0.0, kMost) / 80;
-                    EXPECT_NEAR(is, share, 0.01 + 0.02 * share) << "light " << part;
-                }
+    struct Case {
+        sim::Chip chip;
+        PictureColors colors;
+        uint32_t divisor;
+    };
+    std::vector<Case> cases;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip142, sim::kChip143, sim::kChip146})
+        for (const PictureColors& colors : {kWidePq, kHlg})
+            for (const uint32_t divisor : {1u, 2u, 16u}) cases.push_back({chip, colors, divisor});
+    for (const auto& [chip, colors, divisor] : cases) {
+        // Steps, where there are any, come to the same.
+        const bool isInSteps = chip.family == sim::kChip130.family && colors.curve == LightCurve::Pq;
+        FilterBed bed(sim::HostDescription{.chip = chip,
+                                           .settings = {{"HDREnableCombinedFilter", isInSteps ? "0" : "1"}}});
+        const bool isHlg = colors.curve == LightCurve::Hlg;
+        const std::vector<TenBits> patches = PatchesOf(colors.curve);
+        const OwnedSurface source = bed.MakeP010(patches);
+        const uint32_t width = source->GetWidth() / divisor, height = kPatch / divisor;
+        const OwnedSurface deep = bed.Make(width, height, SurfaceFormat::RGB2101010),
+                           light = bed.Make(width, height, SurfaceFormat::R16G16B16A16F);
+        HdrBlit blit(bed.device);
+        const auto show = [&](VideoSurface& target, const PictureColors& as) {
+            const HdrDescriptions descriptions{colors, as};
+            EXPECT_TRUE(blit.IsNeeded(target, *source, descriptions));
+            EXPECT_EQ(blit.Run(target, *source, WholeRect(target), WholeRect(*source), descriptions),
+                      Status::Ok);
+        };
+        show(*deep, kPqRgb);
+        show(*light, kLinear);
+        for (uint32_t i = 0; i < patches.size(); ++i) {
+            SCOPED_TRACE(testing::Message()
+                         << chip.family << ", HLG " << isHlg << ", 1/" << divisor << ", patch " << i);
+            Color wanted = patches[i].Rgb();
+            if (isHlg) {
+                wanted = HlgToNits(wanted);
+            } else {
+                for (double& part : wanted) part = PqToNits(part);
+            }
+            const double greatest = std::max({wanted[0], wanted[1], wanted[2], 1e-9});
+            const double mapped = MapTone(greatest, isHlg ? 0.05 : 0, isHlg ? 1000 : 4000, kMost);
+            for (double& part : wanted) part *= mapped / greatest;
+            const uint32_t x = (i * kPatch + kPatch / 2) / divisor, y = height / 2;
+            const int packed = bed.LoadWord(*deep, 0, 2 * x, y) | bed.LoadWord(*deep, 0, 2 * x + 1, y) << 16;
+            for (int part = 0; part < 3; ++part)
+                EXPECT_NEAR(packed >> 10 * part & 0x3FF,
+                            1023 * NitsToPq(std::clamp(wanted[size_t(part)], 0.0, kMost)), 4)
+                    << "code " << part;
+            const Color narrow = Mix(kWideToBt709, wanted);
+            for (uint32_t part = 0; part < 3; ++part) {
+                const double is = HalfOf(bed.LoadWord(*light, 0, 4 * x + part, y));
+                const double share = std::clamp(narrow[part], 0.0, kMost) / 80;
+                EXPECT_NEAR(is, share, 0.01 + 0.02 * share) << "light " << part;
             }
         }
+    }
 }
 
 /// A stream must not be shown by the curve of an earlier one.

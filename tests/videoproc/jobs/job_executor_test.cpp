@@ -54,23 +54,26 @@ std::vector<uint32_t> WholeRects(size_t count) {
 }
 
 TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
-    for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         JobBed bed(chip);
         const OwnedSurface surface = bed.Plain(NV12, 50, 128);
         for (const std::span<const JobRow>* const list : kJobLists)
             for (const JobRow& row : *list) {
-                SCOPED_TRACE(row.id);
+                SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id);
                 std::vector<VideoSurface*> surfaces(row.surfaces, surface.get());
                 const uint32_t pictures = row.pictureWords != 0 ? row.surfaces - 1 : 0;
                 std::vector<uint32_t> words(row.words + size_t{pictures} * row.pictureWords);
                 if (pictures != 0) words[1] = pictures;
                 const auto run = [&] { return ExecuteJob({bed.device, row.id, surfaces, words}); };
+                for (VideoSurface*& missing : surfaces) {
+                    missing = nullptr;
+                    EXPECT_EQ(run(), Status::Failed);
+                    missing = surface.get();
+                }
                 if (!surfaces.empty()) {
                     surfaces.pop_back();
                     EXPECT_EQ(run(), Status::Failed);
-                    surfaces.push_back(nullptr);
-                    EXPECT_EQ(run(), Status::Failed);
-                    surfaces.back() = surface.get();
+                    surfaces.push_back(surface.get());
                 }
                 if (words.empty()) continue;
                 words.pop_back();
@@ -78,6 +81,25 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
             }
         EXPECT_EQ(bed.Middle(surface), 50);
         for (const uint32_t unknown : {0u, 117u, 357u}) EXPECT_EQ(bed.Run(unknown, {}), Status::Failed);
+    }
+}
+
+/// Whatever the words say, and each surface and word behind them belongs to somebody else.
+TEST(JobExecutor, ReadsAndWritesWhatItWasGiven) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        JobBed bed(chip);
+        for (const std::span<const JobRow>* const list : kJobLists)
+            for (const JobRow& row : *list) {
+                if (row.surfaces == JobRow::kCounted) continue;
+                for (const uint32_t word : {0u, 1u, 8u, Bits(1), Bits(8)}) {
+                    SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id << ": " << word);
+                    const OwnedSurface picture = bed.Plain(NV12, 50, 128);
+                    const std::vector<VideoSurface*> surfaces(row.surfaces, picture.get());
+                    std::vector<uint32_t> words(row.words, word);
+                    ExecuteJob({bed.device, row.id, surfaces, words});
+                    EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
+                }
+            }
     }
 }
 

@@ -59,7 +59,7 @@ struct Filter {
     const char* name;
     float half, larger;  ///< the least, in dB, to a tenth
     std::function<Status(VideoSurface& target, VideoSurface& source)> scale;
-    bool isDrawn = false;
+    bool (*isOn)(uint32_t family) = [](uint32_t) { return true; };
 };
 
 Filter Taps(const char* name, float half, float larger, ScalerFilter filter) {
@@ -80,7 +80,7 @@ Filter Weights(const char* name, float half, float larger, WriteTable write) {
                                    WholeRect(target), WholeRect(source),
                                    {.isSmooth = true, .weights = weights.get()});
             },
-            true};
+            [](uint32_t family) { return family < 143; }};
 }
 
 TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
@@ -89,6 +89,17 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
         Taps("4 x 4", 39.1f, 46.3f, ScalerFilter::Taps44),
         Taps("8 x 4", 38.9f, 47.1f, ScalerFilter::Taps84),
         Taps("8 x 8", 35.8f, 48.1f, ScalerFilter::Taps88),
+        Taps("8 x 8 with fewer for chroma", 35.8f, 48.1f, ScalerFilter::Adaptive),
+        {"kernels", 35.8f, 48.1f,
+         [](VideoSurface& target, VideoSurface& source) {
+             return PolyphaseScaler(target.Device())
+                 .ScaleByKernel(target, source, WholeRect(target), WholeRect(source), 0);
+         },
+         [](uint32_t family) { return family != 125; }},
+        {"plain", 31.9f, 38.9f,
+         [](VideoSurface& target, VideoSurface& source) {
+             return BlitSurface(target, source, WholeRect(target), WholeRect(source), {.isSmooth = true});
+         }},
         Weights("cubic", 31.9f, 48.7f,
                 [](MmdDeviceBase& device, OwnedSurface& weights, float) {
                     return WriteCubicWeights(device, weights);
@@ -109,7 +120,7 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
         for (const sim::Chip& chip : sim::kChipOfEachFamily) {
             FilmPictureBed bed(chip);
             for (const Filter& filter : filters) {
-                if (filter.isDrawn && chip.family >= 143) continue;
+                if (!filter.isOn(chip.family)) continue;
                 SCOPED_TRACE(testing::Message()
                              << filter.name << " on " << chip.family << " to " << newWidth);
                 const OwnedSurface target = bed.Make(newWidth, newHeight, SurfaceFormat::NV12);

@@ -1,9 +1,11 @@
 #include "videoproc/scaling/polyphase_scaler.h"
 
 #include <algorithm>
+#include <array>
 #include <gtest/gtest.h>
 #include <vector>
 
+#include "services/bytes.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/scaling/picture_bed.h"
 
@@ -130,21 +132,43 @@ TEST(PolyphaseScaler, KernelsKnowWhereChromaLies) {
     EXPECT_GT(bed.Quality(*target, all, 1), 41);
 }
 
+/// Each is the same as if it had been scaled alone.
 TEST(PolyphaseScaler, EarlierPicturesKeepTheirFiltersWhileTheGpuIsBusy) {
-    PictureBed bed(sim::kChip130);
-    PolyphaseScaler scaler(bed.device);
-    const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
-    std::vector<OwnedSurface> targets;
-    for (uint32_t i = 0; i < 40; ++i)
-        targets.push_back(bed.Make(80 + 6 * i, 60 + 4 * i, SurfaceFormat::NV12));
-    bed.bed.gpu.Hold();
-    for (const OwnedSurface& target : targets)
-        EXPECT_EQ(
-            scaler.Scale(*target, *source, WholeRect(*target), WholeRect(*source), ScalerFilter::Taps44),
-            Status::Ok);
-    bed.device.MainWriter()->SubmitAndTime();
-    bed.bed.gpu.Release();
-    for (const OwnedSurface& target : targets) EXPECT_GT(bed.Quality(*target, WholeRect(*source)), 50);
+    constexpr uint32_t kPictures = 40;
+    constexpr std::array kFilters{ScalerFilter::Taps44, ScalerFilter::Taps22, ScalerFilter::Adaptive,
+                                  ScalerFilter::Taps84, ScalerFilter::Taps88};
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        PictureBed bed(chip);
+        const OwnedSurface source = bed.MakeNv12(kWidth, kHeight);
+        const auto scale = [&](PolyphaseScaler& scaler, uint32_t i) {
+            OwnedSurface target = bed.Make(80 + 7 * i, 60 + 5 * i, SurfaceFormat::NV12);
+            EXPECT_EQ(scaler.Scale(*target, *source, WholeRect(*target), WholeRect(*source),
+                                   kFilters[i % kFilters.size()]),
+                      Status::Ok);
+            return target;
+        };
+        const auto bytesOf = [&](const VideoSurface& picture) {
+            std::vector<std::byte> bytes;
+            for (const size_t plane : {0u, 1u})
+                for (uint32_t y = 0; y < DivideUp(picture.GetHeight(), 1 + plane); ++y) {
+                    const auto row = bed.Row(picture, plane, y).first(picture.GetWidth());
+                    bytes.insert(bytes.end(), row.begin(), row.end());
+                }
+            return bytes;
+        };
+        PolyphaseScaler scaler(bed.device);
+        std::vector<OwnedSurface> targets;
+        bed.bed.gpu.Hold();
+        for (uint32_t i = 0; i < kPictures; ++i) targets.push_back(scale(scaler, i));
+        bed.device.MainWriter()->SubmitAndTime();
+        bed.bed.gpu.Release();
+        for (uint32_t i = 0; i < kPictures; ++i) {
+            PolyphaseScaler fresh(bed.device);
+            const OwnedSurface alone = scale(fresh, i);
+            EXPECT_GT(bed.Quality(*alone, WholeRect(*source)), 42);
+            EXPECT_TRUE(bytesOf(*targets[i]) == bytesOf(*alone)) << chip.family << ", picture " << i;
+        }
+    }
 }
 
 TEST(PolyphaseScaler, RefusesWhatItCannotScale) {

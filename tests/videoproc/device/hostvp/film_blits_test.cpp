@@ -78,6 +78,33 @@ double MeanDistance(const std::vector<std::byte>& a, const std::vector<std::byte
     return sum / static_cast<double>(a.size());
 }
 
+/// Without those that rounding explains.
+int CountChanges(const std::vector<std::byte>& a, const std::vector<std::byte>& b) {
+    int count = 0;
+    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i)
+        count += std::abs(std::to_integer<int>(a[i]) - std::to_integer<int>(b[i])) > 1 ? 1 : 0;
+    return count;
+}
+
+TEST(FilmBlits, KeepTheirColorsAroundATextOnEachGpu) {
+    constexpr Blit kPlain{.name = "plain", .to = kPart, .isUnscaled = true},
+        kWithText{.name = "with a text", .to = kPart, .isUnscaled = true, .hasText = true};
+    constexpr int kText = 64 * 32;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        FilmPictureBed bed(chip);
+        for (const SurfaceFormat format : {XRGB8888, NV12, P010})
+            for (const bool isAdjusted : {false, true}) {
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << " to " << GetSurfaceFormatName(format) << isAdjusted);
+                Blit plain = kPlain, withText = kWithText;
+                plain.isAdjusted = withText.isAdjusted = isAdjusted;
+                const int changes = CountChanges(Show(bed, format, plain), Show(bed, format, withText));
+                EXPECT_GT(changes, kText / 2);
+                EXPECT_LE(changes, format == XRGB8888 ? 4 * kText : kText * 3 / 2);
+            }
+    }
+}
+
 TEST(FilmBlits, LookTheSameOnGpusThatGoTheSameWay) {
     std::vector<std::unique_ptr<FilmPictureBed>> beds;
     for (const sim::Chip& chip : sim::kChipOfEachFamily)

@@ -112,6 +112,31 @@ TEST(CadenceDetector, WeavesNothingWrongAfterGaps) {
         }
 }
 
+/// A GPU that lags counts late, and never for two fields at once.
+TEST(CadenceDetector, KnowsFilmsWhileTheGpuLags) {
+    FilmBed bed(sim::kChip130);
+    CadenceDetector detector(bed.device);
+    std::array<OwnedSurface, 3> pictures{bed.Pair(0), bed.Pair(1), bed.Pair(2)};
+    std::vector<std::pair<OwnedSurface, int>> woven;
+    for (int field = 2; field < 170; ++field) {
+        if (field % 10 == 0) bed.bed.gpu.Hold();
+        const FieldWindow window =
+            FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0);
+        detector.Detect(window);
+        OwnedSurface frame = bed.Make(FilmBed::kWidth, FilmBed::kHeight, SurfaceFormat::NV12);
+        if (detector.WeaveFields(*frame, window) == Status::Ok)
+            woven.emplace_back(std::move(frame), FilmPictureOf(field));
+        if (field % 10 == 4) bed.bed.gpu.Release();
+        if (field % 2 == 0) continue;
+        std::ranges::rotate(pictures, pictures.begin() + 1);
+        pictures[2] = bed.Pair(field / 2 + 2);
+    }
+    bed.device.MainWriter()->SubmitAndTime();
+    bed.bed.gpu.Release();
+    EXPECT_GT(woven.size(), 50u);
+    for (const auto& [frame, time] : woven) EXPECT_EQ(bed.Likeness(*frame, *bed.Pan({time, time})), 99);
+}
+
 TEST(CadenceDetector, LeavesVideoAlone) {
     FilmBed bed(sim::kChip130);
     CadenceDetector detector(bed.device);

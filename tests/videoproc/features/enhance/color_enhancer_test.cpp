@@ -181,8 +181,10 @@ TEST(ColorEnhancer, ShowsTheSameOnASecondTarget) {
 
 TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {
     FeatureBed bed(sim::kChip130);
-    // Colour lies one pair beside the thing that it belongs to, and is noisy.
-    const auto luma = [](uint32_t x, uint32_t) { return x < 160 ? 60 : 180; };
+    // Colour lies one pair beside the thing that it belongs to, and is noisy. The thing has a texture.
+    const auto luma = [](uint32_t x, uint32_t y) {
+        return (x < 160 ? 60 : 180) + 6 * int((x / 2 + y / 2 * 3) % 4);
+    };
     const auto paint = [&](uint32_t edge, int noise) {
         return bed.Paint(luma, [=](uint32_t x, uint32_t y) {
             return Pair(x < edge ? 100 : 150, 128 + ((x * 7 + y * 5) % 3 == 0 ? noise : 0));
@@ -195,7 +197,7 @@ TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {
         ASSERT_EQ(CorrectChroma(to, *picture->MainPlane(), from, FindPlanePart(from, to, WholeRect(*picture)),
                                 level),
                   Status::Ok);
-        EXPECT_GT(bed.Likeness(*target, *truth, 1), last + (level == 2 ? 1 : -0.1));
+        EXPECT_GT(bed.Likeness(*target, *truth, 1), last + 1) << level;
         last = bed.Likeness(*target, *truth, 1);
     }
 }

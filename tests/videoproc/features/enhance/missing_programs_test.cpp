@@ -32,7 +32,8 @@ TEST(EnhancementStages, RunOnlyWhatTheGpuHas) {
         EXPECT_EQ(active > 0, chip.family < 143);
         VideoSurface* shown = picture.get();
         EXPECT_EQ(EnhancementPipeline(bed.device).Run(shown, WholeRect(*picture), blit, *target), Status::Ok);
-        EXPECT_TRUE(shown);
+        ASSERT_TRUE(shown);
+        EXPECT_GT(bed.Likeness(*shown, *picture), chip.family < 143 ? 20 : 100);
     }
 }
 
