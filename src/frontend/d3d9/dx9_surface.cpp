@@ -173,6 +173,7 @@ void Dx9VideoSurface::SetSize(MmdDeviceBase* device, Ticket ticket, uint64_t siz
 }
 
 Dx9VideoSurface* Dx9VideoSurface::Find(MmdDeviceBase& device, HostHandle resource, uint32_t subresource) {
+    if (resource == 0) return nullptr;
     const auto ticket = QueryHost<Ticket>(device, resource, subresource, kLibrarySurface);
     auto* const surface = mmd::Find<Dx9VideoSurface>(ticket);
     return surface && &surface->Device() == &device ? surface : nullptr;

@@ -16,6 +16,7 @@
 #include "videoproc/passes/overlay_pass.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -92,8 +93,6 @@ SurfaceRect SourceOf(const SurfaceRect& region, const BlendLayer& layer) {
             (region.right - to.right) * x + from.right, (region.bottom - to.bottom) * y + from.bottom};
 }
 
-bool IsEmpty(const SurfaceRect& rect) { return !(rect.right > rect.left && rect.bottom > rect.top); }
-
 /// Left, top, width and height.
 std::array<int32_t, 4> SizedRect(const SurfaceRect& rect) {
     return {Whole(rect.left), Whole(rect.top), Whole(rect.right - rect.left), Whole(rect.bottom - rect.top)};
@@ -144,7 +143,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
     if (gamma == 0) gamma = GetOutputGamma(device);
     const std::array<CscMatrix::Row, 3> rows = matrix.For(video.surface).Rows();
 
-    const auto draw = [&] {
+    const auto drawPart = [&](const SurfaceRect& part, const SurfaceRect& partOfVideo) {
         // A picture ends with the part that is shown.
         const auto clip = [](uint32_t size, float edge) {
             return std::min(size, static_cast<uint32_t>(std::max(std::ceil(edge), 0.0f)));
@@ -155,14 +154,26 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
                                        .luma = *luma,
                                        .chroma = *chroma,
                                        .overlay = *above,
-                                       .to = region,
-                                       .video = {shown.width, shown.height, videoPart},
+                                       .to = part,
+                                       .video = {shown.width, shown.height, partOfVideo},
                                        .chromaSize = {colors.width, colors.height},
                                        .over = {clip(above->width, overFrom.right),
-                                                clip(above->height, overFrom.bottom), overPart},
+                                                clip(above->height, overFrom.bottom), SourceOf(part, over)},
                                        .borderColor = borderColor,
                                        .toRgb = rows,
                                        .gamma = gamma});
+    };
+    // At once, the video's edges would fade into what lies around it.
+    const auto draw = [&] {
+        constexpr SurfaceRect kBeside{-9, -9, -8, -8};
+        const SurfaceRect inner{std::max(region.left, video.to.left), std::max(region.top, video.to.top),
+                                std::min(region.right, video.to.right),
+                                std::min(region.bottom, video.to.bottom)};
+        if (IsEmpty(inner)) return drawPart(region, kBeside);
+        Status drawn = drawPart(inner, SourceOf(inner, video));
+        for (const SurfaceRect& band : BandsAround(inner, region))
+            if (drawn == Status::Ok && !IsEmpty(band)) drawn = drawPart(band, kBeside);
+        return drawn;
     };
     const auto compute = [&] {
         const auto color = [&](uint32_t shift) {

@@ -24,6 +24,7 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/picture_part.h"
+#include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/substream_blend.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -32,7 +33,6 @@ namespace {
 
 using enum SurfaceFormat;
 
-bool IsEmpty(const SurfaceRect& rect) { return !(rect.right > rect.left && rect.bottom > rect.top); }
 bool IsPlainRgb(SurfaceFormat format) { return format == XRGB8888 || format == ARGB8888; }
 
 /// The filter that the device's pictures are scaled with. `isForced`: some filter has to be there.
@@ -257,15 +257,7 @@ private:
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {
         const uint32_t color = BackgroundFor(surface);
         if (IsEmpty(inner)) return FillSurfaceRect(surface, outer, color);
-        const SurfaceRect bands[] = {
-            {outer.left, outer.top, outer.right, std::min(inner.top, outer.bottom)},
-            {outer.left, std::max(inner.bottom, outer.top), outer.right, outer.bottom},
-            {outer.left, std::max(inner.top, outer.top), std::min(inner.left, outer.right),
-             std::min(inner.bottom, outer.bottom)},
-            {std::max(inner.right, outer.left), std::max(inner.top, outer.top), outer.right,
-             std::min(inner.bottom, outer.bottom)},
-        };
-        for (const SurfaceRect& band : bands) {
+        for (const SurfaceRect& band : BandsAround(inner, outer)) {
             if (IsEmpty(band)) continue;
             const Status status = FillSurfaceRect(surface, band, color);
             if (status != Status::Ok) return status;

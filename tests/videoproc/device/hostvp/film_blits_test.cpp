@@ -78,11 +78,10 @@ double MeanDistance(const std::vector<std::byte>& a, const std::vector<std::byte
     return sum / static_cast<double>(a.size());
 }
 
-/// Without those that rounding explains.
-int CountChanges(const std::vector<std::byte>& a, const std::vector<std::byte>& b) {
+int CountChanges(const std::vector<std::byte>& a, const std::vector<std::byte>& b, int allowed) {
     int count = 0;
     for (size_t i = 0; i < std::min(a.size(), b.size()); ++i)
-        count += std::abs(std::to_integer<int>(a[i]) - std::to_integer<int>(b[i])) > 1 ? 1 : 0;
+        count += std::abs(std::to_integer<int>(a[i]) - std::to_integer<int>(b[i])) > allowed ? 1 : 0;
     return count;
 }
 
@@ -98,7 +97,10 @@ TEST(FilmBlits, KeepTheirColorsAroundATextOnEachGpu) {
                              << chip.family << " to " << GetSurfaceFormatName(format) << isAdjusted);
                 Blit plain = kPlain, withText = kWithText;
                 plain.isAdjusted = withText.isAdjusted = isAdjusted;
-                const int changes = CountChanges(Show(bed, format, plain), Show(bed, format, withText));
+                // Kernels have another filter for the colours of RGB when there is a text.
+                const int allowed = format == XRGB8888 && UsesKernels(bed.device) ? 24 : 1;
+                const int changes =
+                    CountChanges(Show(bed, format, plain), Show(bed, format, withText), allowed);
                 EXPECT_GT(changes, kText / 2);
                 EXPECT_LE(changes, format == XRGB8888 ? 4 * kText : kText * 3 / 2);
             }
