@@ -139,6 +139,11 @@ int main() try {
     fs::remove_all(pictures);
     fs::create_directories(pictures);
 
+    std::printf(
+        "This library is the video half of a display driver: for applications it decodes films,\n"
+        "shows them in windows and on displays, makes their pictures better, and encodes them.\n"
+        "Here it does so on a simulated computer. The pictures are in %s.\n\n",
+        fs::relative(pictures).c_str());
     std::printf("The library opens an adapter of each GPU family:\n");
     PrintAdapterFacts(MMD_LIBRARY);
 
@@ -215,9 +220,9 @@ int main() try {
     std::printf("  fields, film, noise, detail, ringing, blocks, enlarged   %s\n",
                 fs::relative(pictures / "restoration").c_str());
 
-    std::printf("\nPictures get contrast and colour, and lose what compression has done:\n");
+    std::printf("\nOthers get contrast and colour, and lose what compression has done, before and after:\n");
     ShowEnhancement(pictures / "enhancement");
-    std::printf("  before and after                     %s\n",
+    std::printf("  contrast, gamma, colours, whites, skin, blocks, ringing, contours   %s\n",
                 fs::relative(pictures / "enhancement").c_str());
 
     std::printf("\nA film of a shaking camera comes to rest:\n");

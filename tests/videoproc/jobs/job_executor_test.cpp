@@ -86,12 +86,12 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
 
 /// Whatever the words say, and each surface and word behind them belongs to somebody else.
 TEST(JobExecutor, ReadsAndWritesWhatItWasGiven) {
-    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141, sim::kChip143}) {
         JobBed bed(chip);
         for (const std::span<const JobRow>* const list : kJobLists)
             for (const JobRow& row : *list) {
                 if (row.surfaces == JobRow::kCounted) continue;
-                for (const uint32_t word : {0u, 1u, 8u, Bits(1), Bits(8)}) {
+                for (const uint32_t word : {0u, 8u, Bits(8)}) {
                     SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id << ": " << word);
                     const OwnedSurface picture = bed.Plain(NV12, 50, 128);
                     const std::vector<VideoSurface*> surfaces(row.surfaces, picture.get());

@@ -82,8 +82,9 @@ struct Player : FeatureBed {
         constexpr int64_t kFrame = 333'667;
         HostVideoProcess process(device);
         OwnedSurface target = Target();
+        OwnedSurface picture;
         for (int64_t i = 1; i < 7; ++i) {
-            const OwnedSurface picture = Shoot(fault);
+            if (!picture || fault == Fault::Noise) picture = Shoot(fault);
             BltParams params{.target = WholeRect(*target), .time = i * kFrame};
             BltSample sample{i * kFrame, (i + 1) * kFrame, picture.get(), WholeRect(*picture),
                              WholeRect(*target)};
