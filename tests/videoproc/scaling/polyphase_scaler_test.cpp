@@ -148,6 +148,7 @@ TEST(PolyphaseScaler, EarlierPicturesKeepTheirFiltersWhileTheGpuIsBusy) {
             return target;
         };
         const auto bytesOf = [&](const VideoSurface& picture) {
+            bed.device.MainWriter()->SubmitAndTime();
             std::vector<std::byte> bytes;
             for (const size_t plane : {0u, 1u})
                 for (uint32_t y = 0; y < DivideUp(picture.GetHeight(), 1 + plane); ++y) {
@@ -165,8 +166,9 @@ TEST(PolyphaseScaler, EarlierPicturesKeepTheirFiltersWhileTheGpuIsBusy) {
         for (uint32_t i = 0; i < kPictures; ++i) {
             PolyphaseScaler fresh(bed.device);
             const OwnedSurface alone = scale(fresh, i);
-            if (i % 10 == 0) EXPECT_GT(bed.Quality(*alone, WholeRect(*source)), 42);
             EXPECT_TRUE(bytesOf(*targets[i]) == bytesOf(*alone)) << chip.family << ", picture " << i;
+            if (i % 10 != 0) continue;
+            EXPECT_GT(bed.Quality(*alone, WholeRect(*source)), 42);
         }
     }
 }
