@@ -383,6 +383,8 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
             if (status != Status::Ok) return status;
         }
     }
+    // What holds for the main picture decides the range of the frame's colours.
+    if (!indices.empty()) strategy.SelectStreamModes(static_cast<uint32_t>(indices[0]));
     return composer_.PrepareFrame(frame);
 }
 

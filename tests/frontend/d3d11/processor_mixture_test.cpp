@@ -558,5 +558,27 @@ TEST(ProcessorMixtures, KeepTheAdjustmentsOfFilms) {
             }
 }
 
+/// The user may want black to be 16.
+TEST(ProcessorMixtures, KeepTheRangeOfFilms) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const bool hasText : {false, true}) {
+            ProcessorApplication app(
+                chip, ProcessorApplication::kContent, 0,
+                {{"DynamicRange_DEF", "1"}, {"CmSupp_ColorRange", "1"}, {"CmMode_ColorRange", "1"}});
+            const HostRect corner{48, 32, 64, 48};
+            app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+            std::vector pictures{app.Input(app.Surface(sim::kNv12, 16))};
+            if (hasText) pictures.push_back(app.Input(app.Surface(sim::kArgb8888, 200)));
+            const sim::SurfaceHandle screen =
+                app.device.CreateSurface({.width = 64, .height = 48, .format = sim::kAbgr8888});
+            for (int frame = 0; frame < 2; ++frame) {
+                EXPECT_EQ(app.Blit(app.Output(screen), pictures), 0u);
+                app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
+                                                              app.device.Library());
+            }
+            EXPECT_EQ(app.PixelAt(screen, 8, 8)[1], 16) << chip.family << ": " << hasText;
+        }
+}
+
 }  // namespace
 }  // namespace mmd::processor_mixture_test
