@@ -372,10 +372,13 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
                           .streams = made,
                           .tenBitsBeginWithRed = true};
     CapManagerStrategy& strategy = device_.Adapter().Strategy();
-    if (made.size() == 1 && StreamProcess::FillsFrame(made[0], frame)) {
-        strategy.SelectStreamModes(static_cast<uint32_t>(indices[0]));
+    // What holds for the main picture decides the range of the frame's colours.
+    const auto selectMain = [&] {
+        if (!indices.empty()) strategy.SelectStreamModes(static_cast<uint32_t>(indices[0]));
+    };
+    selectMain();
+    if (made.size() == 1 && StreamProcess::FillsFrame(made[0], frame))
         return ProcessOf(indices[0], 0).DrawAlone(made[0], frame);
-    }
     for (size_t i = 0; i < made.size(); ++i) {
         strategy.SelectStreamModes(static_cast<uint32_t>(indices[i]));
         for (size_t view = 0; view < outputs.size() && made[i].views[view].surface; ++view) {
@@ -383,8 +386,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
             if (status != Status::Ok) return status;
         }
     }
-    // What holds for the main picture decides the range of the frame's colours.
-    if (!indices.empty()) strategy.SelectStreamModes(static_cast<uint32_t>(indices[0]));
+    selectMain();
     return composer_.PrepareFrame(frame);
 }
 

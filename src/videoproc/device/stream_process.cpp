@@ -134,12 +134,19 @@ constexpr PictureColors kCodes{PictureColors::Matrix::Bt2020, true};
 /// Four pixels share their colour on planes.
 uint32_t OnPairs(uint32_t size) { return size + size % 2; }
 
+/// Programs that change light make RGB of the full range only. Composed, the picture gets the user's.
+bool HasOtherRange(const PcomStream& stream, const PcomFrame& frame) {
+    return !IsTwoPlane420(frame.outputs[0]->GetFormat()) && !IsBright(frame.colors) &&
+           ChangesLight(stream, frame) &&
+           RangeFor(stream.views[0].surface->Device(), RgbRange::Full) == RgbRange::Studio;
+}
+
 }  // namespace
 
 bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame) {
     return stream.IsVideo() && !frame.outputs[1] && !stream.alpha && !stream.key && stream.rotation == 0 &&
            !IsHlgRgb(frame) && Covers(stream.destination, frame.target) && DrawsItself(stream, frame) &&
-           (MeansTheSame(stream, frame) || ChangesLight(stream, frame));
+           (MeansTheSame(stream, frame) || ChangesLight(stream, frame)) && !HasOtherRange(stream, frame);
 }
 
 Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame) {

@@ -560,13 +560,17 @@ TEST(ProcessorMixtures, KeepTheAdjustmentsOfFilms) {
 
 /// The user may want black to be 16.
 TEST(ProcessorMixtures, KeepTheRangeOfFilms) {
+    constexpr uint32_t kPlain = 8, kBright = 13;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
-        for (const bool hasText : {false, true}) {
+        for (const auto& [space, hasText] :
+             {std::pair{kPlain, false}, {kPlain, true}, {kBright, false}, {kBright, true}}) {
             ProcessorApplication app(
                 chip, ProcessorApplication::kContent, 0,
                 {{"DynamicRange_DEF", "1"}, {"CmSupp_ColorRange", "1"}, {"CmMode_ColorRange", "1"}});
             const HostRect corner{48, 32, 64, 48};
             app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+            app.Set(&Table::SetColorSpace, 0u, space);
+            app.Set(&Table::SetOutputColorSpace, 0u);
             std::vector pictures{app.Input(app.Surface(sim::kNv12, 16))};
             if (hasText) pictures.push_back(app.Input(app.Surface(sim::kArgb8888, 200)));
             const sim::SurfaceHandle screen =
@@ -576,7 +580,7 @@ TEST(ProcessorMixtures, KeepTheRangeOfFilms) {
                 app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests,
                                                               app.device.Library());
             }
-            EXPECT_EQ(app.PixelAt(screen, 8, 8)[1], 16) << chip.family << ": " << hasText;
+            EXPECT_EQ(app.PixelAt(screen, 8, 8)[1], 16) << chip.family << ": " << space << ", " << hasText;
         }
 }
 
