@@ -14,11 +14,10 @@ namespace {
 constexpr uint32_t kNoiseTag = 36;
 constexpr PassImage kPixels = IntegerImage(HwFormat::R8);
 
-/// The strength that suits a mean difference in steps of 255, moved a little each time.
-float FollowNoise(float level, float measured) {
-    constexpr float kLeast = 0.7f, kMost = 2.8f, kWeakest = 0.32f, kPace = 2.0f / 11;
-    const float strength = (std::clamp(measured, kLeast, kMost) - kLeast) / (kMost - kLeast);
-    return level + kPace * (std::max(strength, kWeakest) - level);
+/// The strength that suits a mean difference in steps of 255.
+float StrengthFor(float measured) {
+    constexpr float kLeast = 0.7f, kMost = 2.8f, kWeakest = 0.32f;
+    return std::max((std::clamp(measured, kLeast, kMost) - kLeast) / (kMost - kLeast), kWeakest);
 }
 
 constexpr std::array<uint16_t, 2> kNoiseThreads{256, 1};
@@ -63,16 +62,13 @@ Status FindNoiseLevel(MmdDeviceBase& device, const HwSurface& lines, const HwSur
 void NoiseEstimator::Restart() {
     levels_.Reset();
     count_ = 0;
-    level_ = 0;
+    level_.reset();
 }
 
 Status NoiseEstimator::Measure(const HwSurface& luma) {
     const PerfScope section(device_, 49);
     const OwnedSurface& kept = pictures_[0];
-    if (!kept || kept->GetWidth() != luma.width || kept->GetHeight() != luma.height) {
-        count_ = 0;
-        levels_.Reset();
-    }
+    if (!kept || kept->GetWidth() != luma.width || kept->GetHeight() != luma.height) Restart();
     Status status = Status::Ok;
     for (OwnedSurface* const surface : {&pictures_[0], &pictures_[1], &differences_})
         if (status == Status::Ok)
@@ -87,7 +83,11 @@ Status NoiseEstimator::Measure(const HwSurface& luma) {
     if (status != Status::Ok || ++count_ < 2) return status;
     status = Compare(current, last);
     if (status != Status::Ok) return status;
-    if (const auto measured = levels_.Next()) level_ = FollowNoise(level_, measured->front());
+    if (const auto measured = levels_.Next()) {
+        constexpr float kPace = 2.0f / 11;  // the first one counts whole
+        const float strength = StrengthFor(measured->front());
+        level_ = level_ ? *level_ + kPace * (strength - *level_) : strength;
+    }
     return Status::Ok;
 }
 

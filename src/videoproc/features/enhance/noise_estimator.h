@@ -28,7 +28,7 @@ public:
     /// Measures a picture by its luma.
     Status Measure(const HwSurface& luma);
     /// How strongly to denoise, 0 to 1, as the pictures so far suggest; empty until there were some.
-    std::optional<float> Level() const { return count_ > 2 ? std::optional(level_) : std::nullopt; }
+    std::optional<float> Level() const { return level_; }
     /// The mean difference of the last two pictures comes first, for programs that go on from there. Null
     /// until there were two.
     const HwSurface* GetLevelBuffer() const { return levels_.Last(); }
@@ -44,7 +44,7 @@ private:
     OwnedSurface rows_;
     Readback<std::array<float, 2>> levels_;
     uint32_t count_ = 0;
-    float level_ = 0;
+    std::optional<float> level_;
 };
 
 }  // namespace mmd

@@ -133,44 +133,46 @@ struct FilmsBed : PictureBed {
 
 TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
     constexpr int kFirst = 2, kEnd = 11;
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
-        for (const Settings* const settings : {&kRemembers, &kMeasures}) {
-            FilmsBed bed(chip, *settings);
-            for (const bool hasFields : {false, true}) {
-                std::vector<Bytes> wanted;
-                std::vector<OwnedSurface> targets;
-                const OwnedSurface window = bed.Make(200, 120, XRGB8888);
-                HostVideoProcess alone(bed.device), other(bed.device), late(bed.device);
-                for (int i = kFirst; i < kEnd; ++i) {
-                    targets.push_back(bed.Make(200, 120, NV12));
-                    ASSERT_EQ(bed.Show(alone, *targets.back(), 0, i, hasFields), Status::Ok);
-                    wanted.push_back(bed.BytesOf(*targets.back()));
-                }
-                const auto expectWanted = [&](const char* when) {
-                    for (size_t i = 0; i < wanted.size(); ++i)
-                        EXPECT_TRUE(bed.BytesOf(*targets[i]) == wanted[i])
-                            << when << ": picture " << i << (hasFields ? " of fields on " : " on ")
-                            << chip.family;
-                };
-                for (int i = kFirst; i < kEnd; ++i)
-                    ASSERT_EQ(bed.Show(other, *window, 1, i, !hasFields), Status::Ok);
-                for (int i = kFirst; i < kEnd; ++i) {
-                    const OwnedSurface& target = targets[static_cast<size_t>(i - kFirst)];
-                    ASSERT_EQ(bed.Show(other, *target, 0, i, hasFields), Status::Ok);
-                    // In the end the film stands still for a moment.
-                    for (int again = 0; again < (i == kEnd - 2 ? 3 : 1); ++again)
-                        ASSERT_EQ(bed.Show(other, *window, 0, i, hasFields), Status::Ok);
-                }
-                expectWanted("after another film, on two targets");
-                bed.bed.gpu.Hold();
-                for (int i = kFirst; i < kEnd; ++i)
-                    ASSERT_EQ(bed.Show(late, *targets[static_cast<size_t>(i - kFirst)], 0, i, hasFields),
-                              Status::Ok);
-                bed.device.MainWriter()->SubmitAndTime();
-                bed.bed.gpu.Release();
-                expectWanted("on a GPU that lags");
+    // Not all GPUs measure a film's noise.
+    for (const auto& [chip, settings] :
+         {std::pair{sim::kChip120, &kMeasures}, std::pair{sim::kChip130, &kRemembers},
+          std::pair{sim::kChip143, &kMeasures}, std::pair{sim::kChip143, &kRemembers}}) {
+        FilmsBed bed(chip, *settings);
+        for (const bool hasFields : {false, true}) {
+            std::vector<Bytes> wanted;
+            std::vector<OwnedSurface> targets;
+            const OwnedSurface window = bed.Make(200, 120, XRGB8888);
+            HostVideoProcess alone(bed.device), other(bed.device), late(bed.device);
+            for (int i = kFirst; i < kEnd; ++i) {
+                targets.push_back(bed.Make(200, 120, NV12));
+                ASSERT_EQ(bed.Show(alone, *targets.back(), 0, i, hasFields), Status::Ok);
+                wanted.push_back(bed.BytesOf(*targets.back()));
             }
+            const auto expectWanted = [&](const char* when) {
+                for (size_t i = 0; i < wanted.size(); ++i)
+                    EXPECT_TRUE(bed.BytesOf(*targets[i]) == wanted[i])
+                        << when << ": picture " << i << (hasFields ? " of fields on " : " on ")
+                        << chip.family;
+            };
+            for (int i = kFirst; i < kEnd; ++i)
+                ASSERT_EQ(bed.Show(other, *window, 1, i, !hasFields), Status::Ok);
+            for (int i = kFirst; i < kEnd; ++i) {
+                const OwnedSurface& target = targets[static_cast<size_t>(i - kFirst)];
+                ASSERT_EQ(bed.Show(other, *target, 0, i, hasFields), Status::Ok);
+                // In the end the film stands still for a moment.
+                for (int again = 0; again < (i == kEnd - 2 ? 3 : 1); ++again)
+                    ASSERT_EQ(bed.Show(other, *window, 0, i, hasFields), Status::Ok);
+            }
+            expectWanted("after another film, on two targets");
+            bed.bed.gpu.Hold();
+            for (int i = kFirst; i < kEnd; ++i)
+                ASSERT_EQ(bed.Show(late, *targets[static_cast<size_t>(i - kFirst)], 0, i, hasFields),
+                          Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            bed.bed.gpu.Release();
+            expectWanted("on a GPU that lags");
         }
+    }
 }
 
 /// Programs can't read all pictures; they then read copies.

@@ -175,16 +175,20 @@ TEST(NoiseEstimator, TellsHowNoisyEachStreamIs) {
     std::vector<float> levels;
     for (const float strength : {0.0f, 1.5f, 3.0f, 0.0f}) {
         noise.Restart();
+        float first = 0;
         for (int i = 0; i < 24; ++i) {
             const OwnedSurface picture = bed.Noisy(i, true, strength);
             EXPECT_EQ(noise.Measure(*picture->MainPlane()), Status::Ok);
             EXPECT_EQ(noise.Level().has_value(), i > 1);
+            if (i == 2) first = noise.Level().value_or(0);
             EXPECT_EQ(noise.GetLevelBuffer() != nullptr, i > 0);
             // What the GPU counts while it lags isn't lost.
             if (i == 10) bed.bed.gpu.Hold();
             if (i == 11) bed.bed.gpu.Release();
         }
         levels.push_back(noise.Level().value_or(0));
+        // Else noise would come back for a moment wherever a film begins.
+        EXPECT_NEAR(first, levels.back(), 0.1f) << strength;
     }
     EXPECT_GT(levels[1], levels[0] + 0.05f);
     EXPECT_GT(levels[2], std::max(levels[1] + 0.05f, 0.9f));
