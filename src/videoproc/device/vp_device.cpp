@@ -308,7 +308,7 @@ Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers, size_t place, boo
         });
         if (layer.surface && other != below.end()) {
             const PcomLayer& made = layers[static_cast<size_t>(other - below.begin())];
-            ShowInstead(layer, made.surface, made.wholeSource);
+            if (made.surface != layer.surface) ShowInstead(layer, made.surface, made.wholeSource);
         }
         if (layer.surface && layer.surface->GetFormat() == SurfaceFormat::NV12Stacked) {
             status = KeepSurface(device_, picture, layer.surface->GetWidth(), layer.surface->GetHeight(),

@@ -77,6 +77,36 @@ TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
         }
 }
 
+/// Also where it needn't become a picture of its own for the first place.
+TEST(VpDevice, ShowsAPartInSeveralPlaces) {
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {NV12, ARGB8888}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(format));
+            FrameBed bed(chip);
+            VideoSurface &target = bed.Target(),
+                         &picture = format == NV12 ? bed.Video(16) : bed.Plane(kBlack);
+            const uint32_t pixel = format == NV12 ? 1 : 4;
+            for (uint32_t y = 4; y < 12; ++y)
+                std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * pixel, 8 * pixel),
+                                  std::byte(format == NV12 ? 235 : 255));
+            std::vector<PcomStream> streams;
+            for (const SurfaceRect& to :
+                 {SurfaceRect{0, 0, 8, 8}, {20, 0, 28, 8}, {0, 16, 32, 48}, {40, 10, 48, 18}}) {
+                streams.push_back(Show(picture, to));
+                streams.back().views[0].source = {4, 4, 12, 12};
+            }
+            PcomVpDevice device(bed.device);
+            ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                      Status::Ok);
+            for (const PcomStream& stream : streams) {
+                const auto& [left, top, right, bottom] = stream.destination;
+                for (const float x : {left, right - 1})
+                    for (const float y : {top, bottom - 1})
+                        EXPECT_EQ(bed.PixelAt(target, uint32_t(x), uint32_t(y)), kWhite) << x << ", " << y;
+            }
+        }
+}
+
 TEST(VpDevice, TakesTheShapeOfAPictureFromTheSamePart) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
