@@ -211,21 +211,22 @@ void CapManagerStrategy::UpdateAvailableModes(MmdDeviceBase& device) {
           [&device](CapManager& manager) { return manager.UpdateAvailableModes(device); });
 }
 
-void CapManagerStrategy::Tell(MmdDeviceBase& device, void (CapManager::*event)(MmdDeviceBase&)) {
-    Carry(device, Waiting::No, [&device, event](CapManager& manager) {
+template <void (CapManager::*event)(MmdDeviceBase&)>
+void CapManagerStrategy::Tell(MmdDeviceBase& device) {
+    Carry(device, Waiting::No, [&device](CapManager& manager) {
         (manager.*event)(device);
         return Status::Ok;
     });
 }
 
 void CapManagerStrategy::NotifyPowerEvent(MmdDeviceBase& device) {
-    Tell(device, &CapManager::NotifyPowerEvent);
+    Tell<&CapManager::NotifyPowerEvent>(device);
 }
 
-void CapManagerStrategy::NotifyQmxEvent(MmdDeviceBase& device) { Tell(device, &CapManager::NotifyQmxEvent); }
+void CapManagerStrategy::NotifyQmxEvent(MmdDeviceBase& device) { Tell<&CapManager::NotifyQmxEvent>(device); }
 
 void CapManagerStrategy::NotifyTargetInfoEvent(MmdDeviceBase& device) {
-    Tell(device, &CapManager::NotifyTargetInfoEvent);
+    Tell<&CapManager::NotifyTargetInfoEvent>(device);
 }
 
 void CapManagerStrategy::NotifyProtectionEvent(MmdDeviceBase& device) {

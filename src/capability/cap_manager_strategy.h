@@ -92,7 +92,9 @@ private:
     /// Runs the request here, or posts it and waits until all that the device has posted is done. Without
     /// memory to post it, it runs here if it is to be waited for.
     Status Carry(MmdDeviceBase& device, Waiting waiting, const Request& request);
-    void Tell(MmdDeviceBase& device, void (CapManager::*event)(MmdDeviceBase&));
+    /// The event is no part of the request, which so needs no memory of its own.
+    template <void (CapManager::*event)(MmdDeviceBase&)>
+    void Tell(MmdDeviceBase& device);
 
     AdapterCore& adapter_;
     const StrategyKind kind_;

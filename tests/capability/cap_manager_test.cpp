@@ -318,6 +318,28 @@ TEST(CapManager, EndsFilmsWithoutMemory) {
     }
 }
 
+/// Decoders tell of each picture and expect no trouble from it.
+TEST(CapManager, HearsOfPicturesWithoutMemory) {
+    for (const char* const strategy : {"2", "3"}) {
+        Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}});
+        // The timer that waits for films to end runs already.
+        ASSERT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 2), Status::Ok);
+        computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests);
+        computer.strategy.TouchDecodeStream(computer.device, 2);
+        bool hasFailed = true;
+        for (size_t nth = 1; hasFailed; ++nth) {
+            ASSERT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+            computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests);
+            {
+                const FailingHeap heap(nth);
+                EXPECT_NO_THROW(computer.strategy.TouchDecodeStream(computer.device, 1)) << nth;
+                hasFailed = heap.HasFailed();
+            }
+            computer.strategy.UnregisterDecodeStream(computer.device, 1);
+        }
+    }
+}
+
 /// Decoders, blits, events and changes of power on several devices, some of which come and go.
 TEST(CapManager, ServesDevicesOnManyThreads) {
     for (const auto& [chip, strategy] : {std::pair{sim::kChip141, "2"},
