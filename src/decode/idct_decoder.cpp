@@ -113,13 +113,12 @@ Status IdctDecoder::BeginPicture() {
     parametersReceived_ = false;
     macroblocksReceived_ = 0;
     messageReady_ = false;
-    if (const Status status = coefficients_.BeginPicture(); status != Status::Ok) return status;
     if (const Status status = OpenPictureBuffers(); status != Status::Ok) return status;
     for (DecodeBufferRing& part : parts_) {
         if (!part.IsReady()) continue;
         if (const Status status = part.Open(); status != Status::Ok) return status;
     }
-    return Status::Ok;
+    return coefficients_.BeginPicture();
 }
 
 Status IdctDecoder::ExecuteBuffers(std::span<const HostBuffer> buffers) {

@@ -149,8 +149,8 @@ Status VldDecoderBase::BeginPicture() {
     bitstreamReceived_ = false;
     messageReady_ = false;
     bitstreamBytes_ = 0;
-    if (const Status status = bitstream_.BeginPicture(); status != Status::Ok) return status;
     if (const Status status = OpenPictureBuffers(); status != Status::Ok) return status;
+    if (const Status status = bitstream_.BeginPicture(); status != Status::Ok) return status;
     for (PictureBuffer& buffer : pictureBuffers_) {
         if (const Status status = buffer.ring.Open(); status != Status::Ok) return status;
     }
