@@ -305,6 +305,14 @@ TEST(PictureCycle, WantsAResetAfterWrongReports) {
     EXPECT_EQ(collect(), Status::Ok) << "the good one counts";
 }
 
+TEST(PictureCycle, KeepsNoBufferForPicturesThatCannotBegin) {
+    Stream stream({}, {.bitstreamBufferType = BufferType::Ring});
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    for (int i = 0; i < 4; ++i) ASSERT_EQ(stream.Decode(5, 6), Status::Ok);
+    EXPECT_EQ(stream.decoder.BeginPicture(), Status::Failed) << "too many wrong reports";
+    EXPECT_FALSE(stream.submission[DecodeBuffer::Bitstream]->IsLocked());
+}
+
 TEST(PictureCycle, WaitsWhenTooManyPicturesAreUnderway) {
     Stream stream({}, {.numInputBuffers = 1});
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
