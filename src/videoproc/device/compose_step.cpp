@@ -11,6 +11,7 @@
 #include "videoproc/device/region_splitter.h"
 #include "videoproc/launchers/kernel_compositor.h"
 #include "videoproc/passes/shader_compositor.h"
+#include "videoproc/scaling/picture_part.h"
 
 namespace mmd {
 namespace {
@@ -168,13 +169,13 @@ private:
         const auto across = static_cast<float>(layer.destination.right - layer.destination.left);
         const auto down = static_cast<float>(layer.destination.bottom - layer.destination.top);
         const bool isTurned = layer.rotation % 180 == 90;
-        // Pixels of videos share their chroma.
-        const uint32_t step = layer.kind == PcomLayer::Kind::Video ? 2 : 1;
-        const auto endOf = [step](float left, float right) {
+        const auto endOf = [](float first, float last, float sharing) {
             constexpr float kMost = 1 << 20;
-            const float end = std::fmin(std::fmax(left, right), kMost);
-            return end > 0 ? static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(std::ceil(end)), step)) : 0;
+            const float end = std::fmin(std::fmax(first, last), kMost);
+            return end > 0 ? static_cast<uint32_t>(std::ceil(end / sharing) * sharing) : 0;
         };
+        const SurfaceRect& whole = layer.wholeSource;
+        const auto [columns, rows] = SharingPixels(*layer.surface);
         return {.surface = layer.surface,
                 .view = layer.view,
                 .isVideo = layer.kind == PcomLayer::Kind::Video,
@@ -184,8 +185,7 @@ private:
                 .light = layer.light,
                 .rotation = layer.rotation,
                 .scale = {width / (isTurned ? down : across), height / (isTurned ? across : down)},
-                .end = {endOf(layer.wholeSource.left, layer.wholeSource.right),
-                        endOf(layer.wholeSource.top, layer.wholeSource.bottom)}};
+                .end = {endOf(whole.left, whole.right, columns), endOf(whole.top, whole.bottom, rows)}};
     }
     ComposeInput DescribeTarget(VideoSurface& target) const {
         return {.surface = &target,

@@ -348,6 +348,12 @@ Status ScalePlane(const HwSurface& target, const HwSurface& source, const Surfac
     return Draw({target, source, to, from, options, SizeUpTo(source, from)});
 }
 
+Status ScalePart(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                 const SurfaceRect& from, const BlitOptions& options) {
+    return Draw({target, source, target.ScaleRectToSurface(to), PartToRead(target, to, source, from), options,
+                 SizeUpTo(source, source.ScaleRectToSurface(from))});
+}
+
 Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
                    const BlitOptions& options) {
     const SurfaceFormat had = source.Surface().GetFormat(), wanted = target.Surface().GetFormat();
@@ -356,8 +362,7 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
     for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
         const HwSurface *const plane = source.GetPlaneResource(i), *const out = target.GetPlaneResource(i);
         if (!plane || !out) break;
-        status = Draw({*out, *plane, out->ScaleRectToSurface(to), PartToRead(*out, to, *plane, from), options,
-                       SizeUpTo(*plane, plane->ScaleRectToSurface(from))});
+        status = ScalePart(*out, *plane, to, from, options);
         if (status != Status::Ok) break;
     }
     return status;

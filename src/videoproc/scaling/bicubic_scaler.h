@@ -53,6 +53,9 @@ Status DrawByWeights(MmdDeviceBase& device, const ShaderPass& pass, PassWork wor
 /// Copies or scales one plane. Rectangles count its elements.
 Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const BlitOptions& options = {});
+/// The same for a plane's part in what is shown of a picture. Rectangles count the pictures' pixels.
+Status ScalePart(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
+                 const SurfaceRect& from, const BlitOptions& options = {});
 /// All planes of a picture or a field. Rectangles count its pixels.
 Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& to, const SurfaceRect& from,
                    const BlitOptions& options = {});

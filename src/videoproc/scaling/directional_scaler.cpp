@@ -104,9 +104,7 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
         status = DoubleColumns(destination, *lines_, source, to, from,
                                {matrix, GetOutputGamma(device_), edges, isDemo});
     const HwSurface *const chroma = FindPlane(destination, 1), *const pairs = FindPlane(source, 1);
-    if (status == Status::Ok && chroma)
-        status = ScalePlane(*chroma, *pairs, chroma->ScaleRectToSurface(to),
-                            PartToRead(*chroma, to, *pairs, from));
+    if (status == Status::Ok && chroma) status = ScalePart(*chroma, *pairs, to, from);
     if (status == Status::Ok)
         DrawDebugText(destination, chroma ? "NV12toNV12 Directional" : "NV12toRGB Directional",
                       {.x = static_cast<uint32_t>(std::max(to.left, 0.0f)) + 10, .y = 10});

@@ -1,7 +1,6 @@
 #include "videoproc/scaling/picture_part.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "videoproc/features/kept_surface.h"
@@ -9,15 +8,6 @@
 
 namespace mmd {
 namespace {
-
-/// How many pixels share their chroma, across and down.
-std::array<float, 2> SharingPixels(const VideoSurface& picture) {
-    using enum SurfaceFormat;
-    const SurfaceFormat format = picture.GetFormat();
-    const bool isPacked = format == YUY2 || format == UYVY,
-               hasPlanes = IsTwoPlane420(format) || format == YV12;
-    return {isPacked || hasPlanes ? 2.0f : 1.0f, hasPlanes ? 2.0f : 1.0f};
-}
 
 /// Of the first pixels in the part that belong together, and of those behind it.
 float FirstOf(float edge, float step) { return std::floor(edge / step) * step; }
@@ -34,6 +24,14 @@ bool HasUsualLayout(SurfaceFormat format) {
 }
 
 }  // namespace
+
+std::array<float, 2> SharingPixels(const VideoSurface& picture) {
+    using enum SurfaceFormat;
+    const SurfaceFormat format = picture.GetFormat();
+    const bool isPacked = format == YUY2 || format == UYVY,
+               hasPlanes = IsTwoPlane420(format) || format == YV12;
+    return {isPacked || hasPlanes ? 2.0f : 1.0f, hasPlanes ? 2.0f : 1.0f};
+}
 
 bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part) {
     const auto [across, down] = SharingPixels(picture);

@@ -1,10 +1,15 @@
 #pragma once
 
+#include <array>
+
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
 
 namespace mmd {
+
+/// How many pixels share their chroma, across and down.
+std::array<float, 2> SharingPixels(const VideoSurface& picture);
 
 /// Whether a filter sees what lies beside the part: to its left or above it, then to its right or below it.
 /// Pixels that share their chroma belong together.

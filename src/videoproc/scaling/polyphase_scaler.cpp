@@ -310,9 +310,7 @@ Status PolyphaseScaler::Halve(const Request& request) {
                         .Target(request.Target(0))
                         .Run({(width + 15) / 16, (height + 3) / 4}, {16, 4});
     if (status != Status::Ok) return status;
-    const HwSurface &source = request.Source(1), &target = request.Target(1);
-    status = ScalePlane(target, source, target.ScaleRectToSurface(request.to),
-                        PartToRead(target, request.to, source, request.from));
+    status = ScalePart(request.Target(1), request.Source(1), request.to, request.from);
     if (status == Status::Ok) ShowFilter(request.destination, "4x4 2:1");
     return status;
 }

@@ -11,6 +11,7 @@
 #include "services/tweak_parameters.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 #include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/rect_bands.h"
 
 namespace mmd {
 namespace {
@@ -32,14 +33,12 @@ bool IsCallingApplication() {
     return std::ranges::any_of(kNames, [&](std::string_view name) { return path.find(name) != path.npos; });
 }
 
-bool HasEmptySide(const SurfaceRect& rect) { return !(rect.right > rect.left && rect.bottom > rect.top); }
-
 }  // namespace
 
 Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                           const SurfaceRect& from, ScalerFilter filter) {
-    if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) || HasEmptySide(to) ||
-        HasEmptySide(from))
+    if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) || IsEmpty(to) ||
+        IsEmpty(from))
         return Status::Failed;
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
@@ -62,7 +61,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                const SurfaceRect& from, const CscMatrix& matrix, ScalerFilter filter,
                                uint32_t rotation) {
-    if (!IsTwoPlane420(source.GetFormat()) || HasEmptySide(to) || HasEmptySide(from)) return Status::Failed;
+    if (!IsTwoPlane420(source.GetFormat()) || IsEmpty(to) || IsEmpty(from)) return Status::Failed;
     if (FitsManyTaps(filter, RatiosOf(to, from)) && rotation == 0) {
         const Status status = IsDirectional(source, to, from)
                                   ? directional_.Scale(destination, source, to, from, matrix)
@@ -81,7 +80,7 @@ Status ScalingBlit::ScaleRgb(VideoSurface& destination, VideoSurface& source, co
                              const SurfaceRect& from) {
     const PerfScope section(device_, 50);
     const SurfaceFormat format = source.GetFormat();
-    if (format != destination.GetFormat() || HasEmptySide(to) || HasEmptySide(from) ||
+    if (format != destination.GetFormat() || IsEmpty(to) || IsEmpty(from) ||
         (format != SurfaceFormat::XRGB8888 && format != SurfaceFormat::ARGB8888))
         return Status::Failed;
     return ScalePlanes(*destination.GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame), to, from,

@@ -54,12 +54,15 @@ TEST(CompositionSession, ShowsNothingBesideThePartsOfItsStreams) {
             ASSERT_EQ(session.Open({.flags = CompositionOpening::kDrawsToHostSurfaces}, opened),
                       CompositionResult::Ok);
             for (int frame = 0; frame < kFrames; ++frame) {
-                const int step = isVideo ? 2 : 1;  // pixels that share their chroma
-                const auto begin = [&] { return step * std::max(pick(-6, 6), 0); };  // often the edge
-                CompositionRect part{begin(), begin()};
-                part.right = part.left + step * pick(4, 17);
+                // Pixels that share their chroma.
+                const int columns = isVideo ? 2 : 1, lines = format == NV12 ? 2 : 1;
+                const auto begin = [&](int step) {
+                    return step * std::max(pick(-6, 6), 0);
+                };  // often the edge
+                CompositionRect part{begin(columns), begin(lines)};
+                part.right = part.left + columns * pick(4, 17);
                 if (pick(0, 2) == 0) part.left = 0, part.right = kSide;
-                part.bottom = part.top + step * pick(4, 17);
+                part.bottom = part.top + lines * pick(4, 17);
                 CompositionRect to{pick(-30, 30), pick(-30, 20)};
                 to.right = to.left + pick(20, 100);
                 to.bottom = to.top + pick(20, 100);
