@@ -20,6 +20,7 @@ constexpr WorkerKind kWorker = WorkerKind::CapabilityRequests;
 
 }  // namespace
 
+template <typename Request>
 class CapManagerStrategy::PostedRequest : public PoolTask {
 public:
     PostedRequest(CapManager& manager, MmdDeviceBase& device, const Request& request)
@@ -54,6 +55,7 @@ void CapManagerStrategy::Shutdown() {
     adapter_.Manager().Shutdown();
 }
 
+template <typename Request>
 Status CapManagerStrategy::Carry(MmdDeviceBase& device, Waiting waiting, const Request& request) try {
     CapManager& manager = adapter_.Manager();
     if (kind_ == StrategyKind::Direct) return request(manager);
@@ -211,22 +213,21 @@ void CapManagerStrategy::UpdateAvailableModes(MmdDeviceBase& device) {
           [&device](CapManager& manager) { return manager.UpdateAvailableModes(device); });
 }
 
-template <void (CapManager::*event)(MmdDeviceBase&)>
-void CapManagerStrategy::Tell(MmdDeviceBase& device) {
-    Carry(device, Waiting::No, [&device](CapManager& manager) {
+void CapManagerStrategy::Tell(MmdDeviceBase& device, void (CapManager::*event)(MmdDeviceBase&)) {
+    Carry(device, Waiting::No, [&device, event](CapManager& manager) {
         (manager.*event)(device);
         return Status::Ok;
     });
 }
 
 void CapManagerStrategy::NotifyPowerEvent(MmdDeviceBase& device) {
-    Tell<&CapManager::NotifyPowerEvent>(device);
+    Tell(device, &CapManager::NotifyPowerEvent);
 }
 
-void CapManagerStrategy::NotifyQmxEvent(MmdDeviceBase& device) { Tell<&CapManager::NotifyQmxEvent>(device); }
+void CapManagerStrategy::NotifyQmxEvent(MmdDeviceBase& device) { Tell(device, &CapManager::NotifyQmxEvent); }
 
 void CapManagerStrategy::NotifyTargetInfoEvent(MmdDeviceBase& device) {
-    Tell<&CapManager::NotifyTargetInfoEvent>(device);
+    Tell(device, &CapManager::NotifyTargetInfoEvent);
 }
 
 void CapManagerStrategy::NotifyProtectionEvent(MmdDeviceBase& device) {

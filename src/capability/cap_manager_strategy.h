@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <functional>
 #include <memory>
 
 #include "module/tracked_object.h"
@@ -85,16 +84,15 @@ public:
     virtual void NotifyPowerPolicyEvent(MmdDeviceBase& device, uint32_t playbackLevel);
 
 private:
+    template <typename Request>
     class PostedRequest;
-    using Request = std::function<Status(CapManager&)>;
     enum class Waiting : bool { No, Yes };
 
     /// Runs the request here, or posts it and waits until all that the device has posted is done. Without
-    /// memory to post it, it runs here if it is to be waited for.
+    /// memory to post it, it runs here if it is to be waited for. Here it needs none of its own.
+    template <typename Request>
     Status Carry(MmdDeviceBase& device, Waiting waiting, const Request& request);
-    /// The event is no part of the request, which so needs no memory of its own.
-    template <void (CapManager::*event)(MmdDeviceBase&)>
-    void Tell(MmdDeviceBase& device);
+    void Tell(MmdDeviceBase& device, void (CapManager::*event)(MmdDeviceBase&));
 
     AdapterCore& adapter_;
     const StrategyKind kind_;

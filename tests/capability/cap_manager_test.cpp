@@ -335,6 +335,11 @@ TEST(CapManager, HearsOfPicturesWithoutMemory) {
                 EXPECT_NO_THROW(computer.strategy.TouchDecodeStream(computer.device, 1)) << nth;
                 hasFailed = heap.HasFailed();
             }
+            {
+                const FailingHeap heap(nth);
+                EXPECT_NO_THROW(computer.strategy.ResizeDecodeStream(computer.device, 640, 360, 1)) << nth;
+                hasFailed |= heap.HasFailed();
+            }
             computer.strategy.UnregisterDecodeStream(computer.device, 1);
         }
     }
