@@ -201,9 +201,9 @@ private:
             return edge == static_cast<float>(size) ? pixels : static_cast<uint32_t>(AlignUp(pixels, 2));
         };
         Status status =
-            KeepSurface(device_, stages_.canvas, endOf(left + width, shown.right, target_.GetWidth()),
-                        endOf(top + height, shown.bottom, target_.GetHeight()),
-                        TakesOverlays(had) ? had : NV12, target_.GetStateFlagB());
+            KeepRoom(device_, stages_.canvas, endOf(left + width, shown.right, target_.GetWidth()),
+                     endOf(top + height, shown.bottom, target_.GetHeight()), TakesOverlays(had) ? had : NV12,
+                     target_.GetStateFlagB());
         if (status != Status::Ok) return status;
         VideoSurface& canvas = *stages_.canvas;
         status = Fill(canvas, picture, {part.left - shown.left, part.top - shown.top});
@@ -325,8 +325,8 @@ private:
     }
     Status Adjust(Picture& picture) {
         VideoSurface &source = *picture.surface, *&adjusted = picture.surface;
-        const Status status = KeepSurface(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(),
-                                          source.GetFormat(), HasMark(target_, source));
+        const Status status = KeepRoom(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(),
+                                       source.GetFormat(), HasMark(target_, source));
         if (status != Status::Ok) return status;
         adjusted = stages_.adjusted.get();
         adjusted->SetChromaSiting(source.GetChromaSiting());

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "videoproc/device/hostvp/host_video_process.h"
@@ -27,10 +28,13 @@ struct ZoomBed : PictureBed {
         const auto zoomed = static_cast<float>(frame < 25 ? frame : 50 - frame);
         return {2 + 2 * zoomed, 3 + zoomed, kWidth - 2 * zoomed, kHeight - 1.5f * zoomed};
     }
+    /// Its window grows and shrinks, too.
     std::vector<std::byte> Show(HostVideoProcess& process, VideoSurface& target, VideoSurface& picture,
-                                const SurfaceRect& part) {
-        BltParams params{.target = WholeRect(target), .background = 0xFF108080};
-        std::vector<BltSample> samples{{0, 400, &picture, part, WholeRect(target)},
+                                int frame, const ColorControls& colors) {
+        const auto smaller = static_cast<float>(frame < 25 ? 25 - frame : frame - 25);
+        const SurfaceRect window{0, 0, 200 - 3 * smaller, 120 - smaller};
+        BltParams params{.target = window, .background = 0xFF108080, .colors = colors};
+        std::vector<BltSample> samples{{0, 400, &picture, PartAt(frame), window},
                                        {0, 0, text.get(), {0, 0, 64, 32}, {20, 20, 84, 52}}};
         samples[1].format.fields = HostSampleFormat::Overlay;
         AddSamples(params, samples);
@@ -50,7 +54,9 @@ TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         ZoomBed bed(chip);
         for (const OwnedSurface& picture : bed.pictures)
-            for (const SurfaceFormat format : {XRGB8888, NV12}) {
+            for (const auto& [format, colors] : {std::pair{XRGB8888, ColorControls{}},
+                                                 {NV12, ColorControls{}},
+                                                 {NV12, ColorControls{.contrast = 1.2f}}}) {
                 SCOPED_TRACE(testing::Message() << GetSurfaceFormatName(picture->GetFormat()) << " to "
                                                 << GetSurfaceFormatName(format) << " on " << chip.family);
                 const OwnedSurface target = bed.Make(200, 120, format);
@@ -58,15 +64,15 @@ TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
                 const auto& calls = bed.bed.journal.calls;
                 std::ptrdiff_t made = 0;
                 for (int frame = 0; frame < 50; ++frame) {
-                    const SurfaceRect part = ZoomBed::PartAt(frame);
                     const size_t begin = calls.size();
-                    const auto shown = bed.Show(process, *target, *picture, part);
+                    const auto shown = bed.Show(process, *target, *picture, frame, colors);
                     made += std::ranges::count(std::span(calls).subspan(begin), sim::Callback::CreateResource,
                                                &sim::HostCall::callback);
                     if (frame % 12 != 11) continue;
                     OwnedSurface kept = std::move(bed.device.Get<BlitParts>().part);
                     HostVideoProcess fresh(bed.device);
-                    EXPECT_TRUE(bed.Show(fresh, *target, *picture, part) == shown) << "frame " << frame;
+                    EXPECT_TRUE(bed.Show(fresh, *target, *picture, frame, colors) == shown)
+                        << "frame " << frame;
                     bed.device.Get<BlitParts>().part = std::move(kept);
                 }
                 EXPECT_LE(made, kFew);
