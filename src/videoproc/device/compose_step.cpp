@@ -87,6 +87,14 @@ public:
         holdsTarget_ = true;
     }
 
+    /// Blending sees chroma that lies beside its place, so that of this frame has to be there.
+    void BlendLast() {
+        if (intermediate_) return;  // it holds one place after the other
+        std::ranges::stable_partition(steps_, [](const ComposeStep& step) {
+            return step.inputs.empty() || step.inputs[0].surface != step.target;
+        });
+    }
+
     std::vector<ComposeStep> Take() { return std::move(steps_); }
 
 private:
@@ -302,6 +310,7 @@ std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, con
         }
         steps.Add(seen, areas);
     }
+    steps.BlendLast();
     return steps.Take();
 }
 

@@ -312,6 +312,28 @@ TEST(VpDevice, KeepsGreyAtOddPlacesOfTwoPlanes) {
     }
 }
 
+/// Nothing of the last frame's chroma, which lies beside places that are drawn early.
+TEST(VpDevice, BlendsPlanesWithChromaOfTheirFrame) {
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &grey = bed.Plane({20, 20, 20}), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+        for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(bed.Row(target, 1, y), std::byte{16});
+        std::vector streams{Show(grey, {10, 2, 26, 18}), Show(grey, {14, 4, 30, 20})};
+        for (PcomStream& stream : streams) stream.alpha = 0.5f;
+        PcomVpDevice device(bed.device);
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
+                                       .target = kAll,
+                                       .background = {{.color = {20 / 255.0f, 20 / 255.0f, 20 / 255.0f}}},
+                                       .streams = streams}),
+                  Status::Ok);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                EXPECT_NEAR(bed.At(target, 0, x, y), 33, 1) << chip.family << ": " << x << ", " << y;
+                EXPECT_NEAR(bed.At(target, 1, x, y / 2), 128, 1) << chip.family << ": " << x << ", " << y;
+            }
+    }
+}
+
 TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
     for (const sim::Chip& chip : kBothWays) {
         FrameBed bed(chip);
