@@ -52,7 +52,11 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     active_.clear();  // until all went well
 
     // Steady films are made of their last pictures, too, of which other parts may have been shown.
-    const SurfaceRect area = choice.steadies ? WholeRect(*picture) : FindArea(source, *picture);
+    const SurfaceRect all = WholeRect(*picture), area = choice.steadies ? all : FindArea(source, *picture);
+    std::optional<SurfaceRect> part;
+    if (!choice.steadies && source != all)
+        part = {std::floor(source.left), std::floor(source.top), std::ceil(source.right),
+                std::ceil(source.bottom)};
     for (EnhancementStage* const stage : active) {
         const Status status = stage->Analyze(*picture, area);
         if (status != Status::Ok) return status;
@@ -62,7 +66,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
         if (stage->Writes() == EnhancedPlanes::None) continue;
         OwnedSurface& to = work_[from == work_[0].get() ? 1 : 0];
         Status status = KeepSurface(device_, to, *from, SurfaceFormat::NV12);
-        if (status == Status::Ok) status = RunStage(*stage, {*to, *from, area});
+        if (status == Status::Ok) status = RunStage(*stage, {*to, *from, area, part});
         if (status != Status::Ok) {
             TracePoint(TraceCategory::VideoProcessing);
             return status;

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "gpu/video_surface.h"
@@ -26,6 +27,8 @@ struct EnhancementStep {
     VideoSurface& to;
     VideoSurface& from;
     SurfaceRect area{};  ///< in both; its corners are multiples of 4
+    /// Of the area, if not the whole picture is shown. What lies beside it mustn't leave a trace in it.
+    std::optional<SurfaceRect> part{};
 };
 
 /// `None` is for stages that only look at the picture.

@@ -138,7 +138,7 @@ void DetailEnhancer::Use(const DetailSettings& settings) {
 Status DetailEnhancer::Run(const EnhancementStep& step) {
     const PerfScope section(device_, 56);
     const HwSurface &target = *FindPlane(step.to, 0), *source = FindPlane(step.from, 0);
-    Status status = FillWords(device_, filled_, source);
+    Status status = FillWords(device_, filled_, source, step.part);
     if (status != Status::Ok) return status;
     const HwSurface& luma = *source;
     for (OwnedSurface& map : maps_) {

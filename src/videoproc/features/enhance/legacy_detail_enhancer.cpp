@@ -181,7 +181,7 @@ Status LegacyDetailEnhancer::Run(const EnhancementStep& step) {
         luma = clean_->MainPlane();
     }
     const PerfScope inner(device_, 25);
-    Status status = FillWords(device_, filled_, luma);
+    Status status = FillWords(device_, filled_, luma, step.part);
     if (status == Status::Ok)
         status =
             DrawDetail(device_, target, *luma, target.ScaleRectToSurface(step.area), kStrongest * *detail_);

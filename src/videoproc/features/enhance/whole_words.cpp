@@ -1,32 +1,49 @@
 #include "videoproc/features/enhance/whole_words.h"
 
+#include <utility>
+
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/rect_bands.h"
 
 namespace mmd {
+namespace {
+
+/// Lets a part go on to all ends of its plane.
+Status ExtendPart(const HwSurface& plane, const SurfaceRect& part) {
+    const auto& [left, top, right, bottom] = part;
+    const auto end = static_cast<float>(plane.width), last = static_cast<float>(plane.height);
+    const std::pair<SurfaceRect, SurfaceRect> bands[] = {
+        {{0, top, left, bottom}, {left, top, left + 1, bottom}},
+        {{right, top, end, bottom}, {right - 1, top, right, bottom}},
+        {{0, 0, end, top}, {0, top, end, top + 1}},
+        {{0, bottom, end, last}, {0, bottom - 1, end, bottom}}};
+    for (const auto& [to, from] : bands) {
+        const Status status = IsEmpty(to) ? Status::Ok : ScalePlane(plane, plane, to, from);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+}  // namespace
 
 Status ExtendPicture(const HwSurface& plane, uint32_t width, uint32_t height) {
     if (width == 0 || height == 0) return Status::Ok;
-    const auto right = static_cast<float>(width), bottom = static_cast<float>(height);
-    const auto end = static_cast<float>(plane.width), last = static_cast<float>(plane.height);
-    Status status = Status::Ok;
-    if (width < plane.width)
-        status = ScalePlane(plane, plane, {right, 0, end, bottom}, {right - 1, 0, right, bottom});
-    if (height < plane.height && status == Status::Ok)
-        status = ScalePlane(plane, plane, {0, bottom, end, last}, {0, bottom - 1, end, bottom});
-    return status;
+    return ExtendPart(plane, {0, 0, static_cast<float>(width), static_cast<float>(height)});
 }
 
-Status FillWords(MmdDeviceBase& device, OwnedSurface& filled, const HwSurface*& luma) {
+Status FillWords(MmdDeviceBase& device, OwnedSurface& filled, const HwSurface*& luma,
+                 const std::optional<SurfaceRect>& part) {
     const auto width = static_cast<uint32_t>(AlignUp(luma->width, sizeof(uint32_t)));
-    if (width == luma->width) return Status::Ok;
+    if (width == luma->width && !part) return Status::Ok;
     Status status = KeepSurface(device, filled, width, luma->height, SurfaceFormat::X8);
     if (status != Status::Ok) return status;
     const HwSurface& whole = *filled->MainPlane();
-    const SurfaceRect all{0, 0, static_cast<float>(luma->width), static_cast<float>(luma->height)};
-    status = ScalePlane(whole, *luma, all, all);
-    if (status == Status::Ok) status = ExtendPicture(whole, luma->width, luma->height);
+    const SurfaceRect shown =
+        part.value_or(SurfaceRect{0, 0, static_cast<float>(luma->width), static_cast<float>(luma->height)});
+    status = ScalePlane(whole, *luma, shown, shown);
+    if (status == Status::Ok) status = ExtendPart(whole, shown);
     luma = &whole;
     return status;
 }

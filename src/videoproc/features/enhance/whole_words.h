@@ -1,5 +1,8 @@
 #pragma once
 
+#include <optional>
+
+#include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
 
@@ -10,7 +13,9 @@ namespace mmd {
 Status ExtendPicture(const HwSurface& plane, uint32_t width, uint32_t height);
 
 /// For programs that read whole words of luma: where a row ends within one, `luma` becomes a copy whose last
-/// column goes on to the end of its word. `filled` holds it.
-Status FillWords(MmdDeviceBase& device, OwnedSurface& filled, const HwSurface*& luma);
+/// column goes on to the end of its word. `filled` holds it. If only a part of the picture is shown, it
+/// becomes a copy in which that part goes on to all sides.
+Status FillWords(MmdDeviceBase& device, OwnedSurface& filled, const HwSurface*& luma,
+                 const std::optional<SurfaceRect>& part = {});
 
 }  // namespace mmd

@@ -380,6 +380,31 @@ TEST(ImprovedFilms, StayFlatUpToTheirEdgesInEachSize) {
     }
 }
 
+TEST(ImprovedFilms, HaveNoLinesWhereBarsAreCutOff) {
+    constexpr uint32_t kBar = 10;
+    const Settings sharpens{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}};
+    const Settings sharpensSimply{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "1"}};
+    for (const auto& [chip, settings] :
+         {std::pair{sim::kChip130, &sharpens}, std::pair{sim::kChip120, &sharpensSimply}}) {
+        SCOPED_TRACE(chip.family);
+        FilmsBed bed(chip, *settings);
+        const OwnedSurface picture = bed.Make(160, 96, NV12), target = bed.Make(160, 96 - 2 * kBar, NV12);
+        ASSERT_EQ(FillSurface(*picture, 0xFF108080), Status::Ok);
+        const SurfaceRect film{0, kBar, 160, 96 - kBar};
+        ASSERT_EQ(FillSurfaceRect(*picture, film, 0xFF968080), Status::Ok);
+        HostVideoProcess process(bed.device);
+        for (int64_t time = kFrame; time < 5 * kFrame; time += kFrame) {
+            BltParams params{.target = WholeRect(*target), .time = time};
+            AddSamples(params, {{time, time + kFrame, picture.get(), film, WholeRect(*target)}});
+            ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+        }
+        const Bytes bytes = bed.BytesOf(*target);
+        const auto [least, most] =
+            std::minmax_element(bytes.begin(), bytes.begin() + ptrdiff_t{160} * (96 - 2 * kBar));
+        EXPECT_LE(std::to_integer<int>(*most) - std::to_integer<int>(*least), 2);
+    }
+}
+
 TEST(ImprovedFilms, KeepTheirColorsUpToTheEdgesOfRgbTargets) {
     const Settings denoises{{"CmMode_Denoise", "1"}};
     for (const bool hasFields : {false, true}) {
