@@ -50,9 +50,11 @@ bool EndsInside(const VideoSurface& picture, const SurfaceRect& part) {
            EndOf(part.bottom, down, height) < static_cast<float>(height);
 }
 
-bool SpreadsChroma(const VideoSurface& target, const VideoSurface& picture) {
+bool MixesPixels(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
+                 const SurfaceRect& from, uint32_t rotation) {
+    const SurfaceRect turned{from.top, from.left, from.bottom, from.right};
     const auto had = SharingPixels(picture), wanted = SharingPixels(target);
-    return had[0] > wanted[0] || had[1] > wanted[1];
+    return !to.HasSizeOf(rotation % 180 != 0 ? turned : from) || had[0] > wanted[0] || had[1] > wanted[1];
 }
 
 Status CutOut(VideoSurface*& picture, SurfaceRect& part, OwnedSurface& kept, bool isMarked) {

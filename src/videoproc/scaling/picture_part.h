@@ -17,9 +17,10 @@ bool BeginsInside(const VideoSurface& picture, const SurfaceRect& part);
 bool EndsInside(const VideoSurface& picture, const SurfaceRect& part);
 /// Whether the part begins between pixels that share their chroma.
 bool BeginsBetween(const VideoSurface& picture, const SurfaceRect& part);
-/// Whether pixels that share their chroma get colours of their own, between those beside them. Then a part
-/// mixes with what lies around it even if it isn't scaled.
-bool SpreadsChroma(const VideoSurface& target, const VideoSurface& picture);
+/// Whether pixels mix with those beside them on their way to the target: because they are scaled, or because
+/// some that share their chroma get colours of their own there.
+bool MixesPixels(const VideoSurface& target, const SurfaceRect& to, const VideoSurface& picture,
+                 const SurfaceRect& from, uint32_t rotation = 0);
 
 /// Makes the part a picture of its own, so that its edges don't mix with what lies beside it when it is
 /// scaled. Both then tell the new one; pictures in the decode engine's layouts stay as they are.

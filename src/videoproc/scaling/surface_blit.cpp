@@ -77,9 +77,7 @@ private:
     /// with whole chroma, for which they may go back in the source. RGB that becomes NV12 is cut out on all
     /// sides.
     bool SeesTooMuch() const {
-        const bool isTurned = options_.rotation % 180 != 0;
-        const SurfaceRect turned{from_.top, from_.left, from_.bottom, from_.right};
-        if (to_.HasSizeOf(isTurned ? turned : from_) && !SpreadsChroma(destination_, source_)) return false;
+        if (!MixesPixels(destination_, to_, source_, from_, options_.rotation)) return false;
         if (IsRgbToNv12()) return BeginsInside(source_, from_) || EndsInside(source_, from_);
         const bool isDrawn = source_.Device().Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgb.shader);
         return (IsYuvToRgb() || IsRepacking() || IsRepackingDeep() || IsCopy()) &&

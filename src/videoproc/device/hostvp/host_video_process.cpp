@@ -119,9 +119,8 @@ private:
 
     /// Filters are told where a part ends, but not where it begins.
     Status LeaveOthersOut(Picture& picture) {
-        const bool isScaled = !params_.Current().destination.HasSizeOf(picture.source);
         if (!BeginsInside(*picture.surface, picture.source) ||
-            !(isScaled || SpreadsChroma(target_, *picture.surface)))
+            !MixesPixels(target_, params_.Current().destination, *picture.surface, picture.source))
             return Status::Ok;
         return CutOut(picture.surface, picture.source, stages_.part, HasMark(target_, *picture.surface));
     }
