@@ -72,6 +72,15 @@ TEST(ContrastCurve, IsTheSameAfterAFlash) {
     }
 }
 
+TEST(ContrastCurve, ReachesThatOfTheSceneWhateverCameBefore) {
+    constexpr int kPictures = 500;
+    ContrastCurve contrast(256), fresh(256);
+    contrast.ComputeHistogramCurve(HistogramAround(110), kPixels);
+    fresh.ComputeHistogramCurve(HistogramAround(90), kPixels);
+    for (int i = 0; i < kPictures; ++i) contrast.ComputeHistogramCurve(HistogramAround(90), kPixels);
+    EXPECT_LE(FarthestApart(contrast.Curve(), fresh.Curve()), 2);
+}
+
 TEST(ContrastCurve, GivesFrequentTonesMoreRoom) {
     const std::array histogram = HistogramAround(100);
     for (const bool blendsLinear : {true, false}) {

@@ -67,12 +67,6 @@ float MoveLevel(float level, float next, float usualPercent, float percent) {
 
 }  // namespace
 
-void ContrastCurve::SmoothedCode::Follow(uint32_t code, uint32_t frames, uint32_t weight) {
-    frames = std::max(frames, 1u);
-    const uint64_t slow = ((frames - 1ull) * sum_ + (frames + 1) / 2 + code * 1024ull) / frames;
-    sum_ = static_cast<uint32_t>(((1024 - weight) * slow + 512 + weight * code * 1024ull) >> 10);
-}
-
 ContrastCurve::Scene ContrastCurve::SceneDetector::Judge(uint32_t mean, uint32_t spread) {
     constexpr int32_t kNew = 1001;
     const Picture now{mean * 32, spread * 32};

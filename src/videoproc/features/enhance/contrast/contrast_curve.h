@@ -75,19 +75,10 @@ public:
     ContrastTuning tuning;
 
 private:
-    class SmoothedCode {
-    public:
-        void Follow(uint32_t code, uint32_t frames, uint32_t weight);
-        uint32_t Value() const { return (sum_ + 512) >> 10; }
-
-    private:
-        uint32_t sum_ = 0;
-    };
-
     /// What changes slowly as long as a scene lasts.
     struct SceneState {
         SmoothedCode black, white, mean, blockBlack, blockWhite;
-        std::array<uint32_t, kMostBins> nodes{};
+        std::array<SmoothedCode, kMostBins> nodes{};
     };
 
     /// `Back`: a single picture was different, like a flash, and the scene before it goes on.

@@ -65,12 +65,9 @@ private:
 
     static uint32_t Smooth(uint32_t node, uint32_t index, const CurveSmoothing& smoothing) {
         if (smoothing.nodes.empty()) return node;
-        const uint32_t frames = smoothing.frames;
-        uint32_t& last = smoothing.nodes[index];
-        last = (((frames - 1) * last + frames / 2 + node) / frames * (1024 - smoothing.weight) + 512 +
-                node * smoothing.weight) >>
-               10;
-        return last;
+        SmoothedCode& smoothed = smoothing.nodes[index];
+        smoothed.Follow(node, smoothing.frames, smoothing.weight);
+        return smoothed.Value();
     }
 
     /// Where the node lies on the curve.
@@ -131,6 +128,12 @@ void RollOffDark(ToneCurve& curve, uint32_t low) {
 }
 
 }  // namespace
+
+void SmoothedCode::Follow(uint32_t code, uint32_t frames, uint32_t weight) {
+    frames = std::max(frames, 1u);
+    const uint64_t slow = ((frames - 1ull) * sum_ + (frames + 1) / 2 + code * 1024ull) / frames;
+    sum_ = static_cast<uint32_t>(((1024 - weight) * slow + 512 + weight * code * 1024ull) >> 10);
+}
 
 void ClipHistogram(std::span<const float> histogram, const EqualisationTuning& tuning, uint32_t pixels,
                    std::span<float> clipped) {

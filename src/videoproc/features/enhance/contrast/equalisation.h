@@ -52,11 +52,22 @@ struct HistogramMeasures {
 };
 HistogramMeasures MeasureHistogram(std::span<const float> histogram, uint32_t pixels);
 
-/// The curve's points move towards new ones: `weight` / 1024 of the way, and 1 / `frames` before that.
+/// Moves towards new codes: `weight` / 1024 of the way, and 1 / `frames` before that. It keeps parts of
+/// codes, else it would stop on its way.
+class SmoothedCode {
+public:
+    void Follow(uint32_t code, uint32_t frames, uint32_t weight);
+    uint32_t Value() const { return (sum_ + 512) >> 10; }
+
+private:
+    uint32_t sum_ = 0;
+};
+
+/// How the curve's points follow new ones.
 struct CurveSmoothing {
     uint32_t frames = 128;
     uint32_t weight = 1024;
-    std::span<uint32_t> nodes{};  ///< of the last picture, one for each bin; none to take the new ones
+    std::span<SmoothedCode> nodes{};  ///< of the last picture, one for each bin; none to take the new ones
 };
 
 /// Lumas that the curve gives to black and white.
