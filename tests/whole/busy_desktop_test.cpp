@@ -132,8 +132,15 @@ void WatchFilm(sim::Dx9Device& device, const sim::Clip& clip, const Guid& kind, 
     HostCreateOverlayRequest overlay{
         .picture = {.resource = shown.resource, .destination = {0, 0, 64, 32}, .source = {0, 0, 64, 32}}};
     Works(device.Call<DeviceEntry::CreateOverlay>(overlay));
-    const AtEnd hide(
-        [&] { Works(device.Call<DeviceEntry::DestroyOverlay>(HostDestroyOverlayRequest{overlay.overlay})); });
+    // It has the display's only plane, so players ask until it is gone.
+    const AtEnd hide([&] {
+        if (overlay.overlay == Ticket::None) return;
+        uint32_t result = 0;
+        do {
+            result = device.Call<DeviceEntry::DestroyOverlay>(HostDestroyOverlayRequest{overlay.overlay});
+        } while (result != 0 && hostRefuses);
+        Works(result);
+    });
 
     sim::ClipPlayer player(device, clip);
     std::vector<HostVideoSample> samples;
