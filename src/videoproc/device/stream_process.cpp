@@ -278,7 +278,7 @@ Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& 
     kept->SetChromaSiting(shown.surface->GetChromaSiting());
     const SurfaceRect whole = WholeRect(*shown.surface);
     // The frame adjusts the colours of what has the stream's own light.
-    BltParams params{.target = whole};
+    BltParams params{.target = whole, .part = shown.source};
     if (changesLight) {
         params.colors = stream.controls;
         params.light = LightOf(stream, frame);

@@ -234,6 +234,28 @@ TEST(ProcessorFrames, AppearAtOnceWhenStreamsAreBright) {
     }
 }
 
+TEST(ProcessorFrames, HaveNoLinesWhereBarsOfSharpenedVideosAreCutOff) {
+    constexpr int kBar = 8;
+    Application app(sim::kChip130, Application::kContent, 0,
+                    {{"W7VideoExperience_ENABLE_DEF", "1"},
+                     {"QMXNextVideoSettings_NA", "1"},
+                     {"Detail_ENABLE_DEF", "1"},
+                     {"Denoise_ENABLE_DEF", "0"}});
+    const sim::SurfaceHandle video = app.Surface(sim::kNv12, 150), screen = app.Surface(sim::kArgb8888, 0);
+    for (uint32_t y = 0; y < kHeight; ++y)
+        if (y < kBar || y >= kHeight - kBar)
+            std::ranges::fill(app.device.View(video).Row(0, y), std::byte{16});
+    const HostRect film{0, kBar, int(kWidth), int(kHeight) - kBar}, corner{0, 0, 16, 16};
+    app.Set(&Table::SetSourceRect, 0u, 1, &film);
+    app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+    const Ticket *const output = app.Output(screen), *const input = app.Input(video);
+    for (int i = 0; i < 4; ++i) ASSERT_EQ(app.Blit(output, {input, input}), 0u);
+    const int middle = app.PixelAt(screen, 40, kHeight / 2)[1];
+    EXPECT_GT(middle, 100);
+    for (const uint32_t y : {0u, 1u, kHeight - 2, kHeight - 1})
+        EXPECT_NEAR(app.PixelAt(screen, 40, y)[1], middle, 2) << "line " << y;
+}
+
 /// Further streams, even if they are off, have a frame drawn on its output at once. It looks the same.
 TEST(ProcessorFrames, LoseNothingBesideTheirOutput) {
     constexpr uint32_t kHalfFloat = 113, kPqRgb = 12;

@@ -51,6 +51,8 @@ struct BltParams {
     /// What else is known about colours and light. It comes before what the format words say.
     HdrDescriptions light{};
     RateConversion rates{};
+    /// Of the picture, if the target is an intermediate one of which only that will be shown.
+    std::optional<SurfaceRect> part{};
     std::vector<BltSample> pictures{};
     std::vector<BltSample> overlays{};
     /// A processor's place in the list that applications choose from: how much its deinterlacing needs.

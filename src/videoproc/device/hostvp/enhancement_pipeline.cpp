@@ -7,6 +7,7 @@
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -23,6 +24,15 @@ SurfaceRect FindArea(const SurfaceRect& source, const VideoSurface& picture) {
     };
     return {first(source.left), first(source.top), last(source.right, picture.GetWidth()),
             last(source.bottom, picture.GetHeight())};
+}
+
+/// In whole pixels; none if that is the whole picture.
+std::optional<SurfaceRect> FindPart(const SurfaceRect& shown, const VideoSurface& picture) {
+    const SurfaceRect all = WholeRect(picture);
+    const SurfaceRect part{
+        std::max(all.left, std::floor(shown.left)), std::max(all.top, std::floor(shown.top)),
+        std::min(all.right, std::ceil(shown.right)), std::min(all.bottom, std::ceil(shown.bottom))};
+    return part == all || IsEmpty(part) ? std::nullopt : std::optional(part);
 }
 
 Status CopyPlane(const EnhancementStep& step, size_t index) {
@@ -53,10 +63,8 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
 
     // Steady films are made of their last pictures, too, of which other parts may have been shown.
     const SurfaceRect all = WholeRect(*picture), area = choice.steadies ? all : FindArea(source, *picture);
-    std::optional<SurfaceRect> part;
-    if (!choice.steadies && source != all)
-        part = {std::floor(source.left), std::floor(source.top), std::ceil(source.right),
-                std::ceil(source.bottom)};
+    const std::optional<SurfaceRect> part =
+        choice.steadies ? std::nullopt : FindPart(blit.part.value_or(source), *picture);
     for (EnhancementStage* const stage : active) {
         const Status status = stage->Analyze(*picture, area);
         if (status != Status::Ok) return status;
