@@ -162,6 +162,12 @@ CscMatrix::CscMatrix(const VideoSurface& source, const ColorAdjustment& adjustme
                      TransferMatrix matrix)
     : CscMatrix(source.Device(), ConversionFor(source, range, matrix), adjustment) {}
 
+CscMatrix CscMatrix::KeepingYuv() {
+    CscMatrix matrix;
+    matrix.rows_ = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
+    return matrix;
+}
+
 CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     const SurfaceFormat format = surface.GetFormat();
     // What displays get as whole elements may have any depth.

@@ -71,6 +71,8 @@ public:
               TransferMatrix matrix = {});
     /// As passes do that know nothing about their pictures.
     explicit CscMatrix(const VideoSurface& source) : CscMatrix(source, {.usesUserColors = true}) {}
+    /// Leaves Y, U and V in place of red, green and blue.
+    static CscMatrix KeepingYuv();
 
     ColorConversion Conversion() const { return conversion_; }
     /// For red, green and blue of a YUV colour, or Y, U and V of an RGB colour; all colours from 0 to 1.

@@ -2,6 +2,7 @@
 
 namespace mmd {
 
+class CscMatrix;
 class MmdDeviceBase;
 
 /// The power that RGB pictures are raised to, from 0 to 1; 1 unless the display wants it.
@@ -13,5 +14,15 @@ struct OutputCurve {
     float slope = 0;  ///< 0 without a curve
 };
 OutputCurve GetOutputCurve(const MmdDeviceBase& device);
+
+/// How YUV becomes RGB.
+struct RgbColors {
+    const CscMatrix& matrix;
+    float gamma = 0;  ///< 0 for the display's
+
+    // NOLINTNEXTLINE(google-explicit-constructor): most pictures get the display's gamma
+    RgbColors(const CscMatrix& colors, float power = 0) : matrix(colors), gamma(power) {}
+    float GammaFor(const MmdDeviceBase& device) const { return gamma != 0 ? gamma : GetOutputGamma(device); }
+};
 
 }  // namespace mmd

@@ -45,7 +45,7 @@ void BindPictures(BindingTable& table, const OverlayWork& work) {
     using enum ComponentSelect;
     constexpr std::array<float, 4> kTransparent{};
     const auto byte = [&](uint32_t index) {
-        return static_cast<float>(work.borderColor >> 8 * index & 255) / 256;
+        return static_cast<float>(work.borderColor >> 8 * index & 255) / 255;
     };
     const std::array<float, 4> luma{byte(2), byte(2), byte(2), byte(2)};
     const std::array<float, 4> chroma{byte(1), byte(0), byte(1), byte(0)};

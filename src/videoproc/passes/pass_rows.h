@@ -79,6 +79,13 @@ inline constexpr ShaderPass kYuy2ToRgb{
     39, 0, Centre, {In(R8G8, Linear, kLumaOnly), In(R8G8B8A8, Linear, kYuy2Chroma)}, {kRgbOut}};
 inline constexpr ShaderPass kUyvyToRgb{
     39, 0, Centre, {In(R8G8, Linear, kUyvyLuma), In(R8G8B8A8, Linear, kUyvyChroma)}, {kRgbOut}};
+/// Of words that hold V, U and luma.
+inline constexpr ShaderPass kAyuvToRgb{
+    39,
+    0,
+    Centre,
+    {In(R8G8B8A8, Linear, {Z, One, Zero, Zero}), In(R8G8B8A8, Linear, {Y, X, Zero, Zero})},
+    {kRgbOut}};
 inline constexpr PassImage kPlaneIfScaled = In(R8, LinearIfScaled, kLumaOnly);
 inline constexpr ShaderPass kPlanesToRgb{
     61, 0, Centre, {kPlaneIfScaled, kPlaneIfScaled, kPlaneIfScaled}, {kRgbOut}};

@@ -135,11 +135,14 @@ struct RgbConversion {
     const std::array<CscMatrix::Row, 3> rows;
     const float gamma;
 
+    static constexpr uint32_t kNv12 = 154;  ///< a kernel; the next one is for a gamma other than 1
+
     Status Run() const {
         const bool canDraw = source.Device().Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgb.shader);
         return canDraw ? Draw() : RunKernel();
     }
     Status RunKernel() const;
+    Status RunKernelOnPixels() const;
     Status Draw() const;
     std::optional<Status> DrawByWeights() const;
     /// In parts of the picture's width: how far chroma is read to the right of luma, because its samples lie
@@ -153,7 +156,8 @@ struct RgbConversion {
 };
 
 Status RgbConversion::RunKernel() const {
-    constexpr uint32_t kNv12 = 154, kYuy2 = 158, kP010 = 162;  // the next one is for a gamma other than 1
+    if (IsRgb(source.GetFormat())) return RunKernelOnPixels();
+    constexpr uint32_t kYuy2 = 158, kP010 = 162;
     const HwSurface& luma = *FindPlane(source, 0);
     const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;
     const HwSurface* const chroma = isPacked ? &luma : FindPlane(source, 1);
@@ -171,6 +175,24 @@ Status RgbConversion::RunKernel() const {
              place.start[1]);
     if (!isPacked) launch.Set(place.chroma[0] + ChromaShift(luma.width), place.chroma[1]);
     return launch.Set(place.step[0], place.step[1]).Run(place.size[0], place.size[1]);
+}
+
+/// One image shows luma first, the other one V and U.
+Status RgbConversion::RunKernelOnPixels() const {
+    const HwSurface& plane = *source.MainPlane();
+    const ConverterPlace place(to, from, plane.width, plane.height);
+    KernelLaunch launch(source.Device(), gamma != 1 ? kNv12 + 1 : kNv12);
+    launch.Image(plane, ZupChannelOrder::BGRA)
+        .Image(plane, ZupChannelOrder::RGBA)
+        .Image(*destination.MainPlane(), ZupChannelOrder::RGBA)
+        .Set(1.0f, gamma);
+    for (const auto& [y, u, v, added] : rows) launch.Set(CscMatrix::Row{y, v, u, added});
+    // Chroma counts as half as large, so that the middle of its first texel would lie behind that of luma.
+    return launch
+        .Set(place.to[0], place.to[1], place.start[0], place.start[1],
+             place.start[0] + 0.5f / static_cast<float>(plane.width),
+             place.start[1] + 0.5f / static_cast<float>(plane.height), place.step[0], place.step[1])
+        .Run(place.size[0], place.size[1]);
 }
 
 std::optional<Status> RgbConversion::DrawByWeights() const {
@@ -219,6 +241,11 @@ Status RgbConversion::Draw() const {
             work.images = {first, first};
             work.from = PartToRead(*destination.MainPlane(), to, *first, from);
             work.sizes = {SizeUpTo(*first, work.from), SizeUpTo(*first, work.from)};
+            break;
+        case SurfaceFormat::ARGB8888:
+            pass = passes::kAyuvToRgb;
+            work.images = {first, first};
+            work.sizes = {SizeUpTo(*first, from), SizeUpTo(*first, from)};
             break;
         case SurfaceFormat::YV12:
             pass = passes::kPlanesToRgb;
@@ -420,14 +447,26 @@ Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const Surfa
         .Run();
 }
 
+Status ConvertPixelsToRgb(VideoSurface& destination, VideoSurface& pixels, const SurfaceRect& to,
+                          const SurfaceRect& from, const BlitOptions& options) {
+    if (!destination.MainPlane() || pixels.GetFormat() != SurfaceFormat::ARGB8888 || !pixels.MainPlane())
+        return Status::Failed;
+    return RgbConversion{destination,
+                         pixels,
+                         to,
+                         from,
+                         options,
+                         options.matrix->For(pixels).Rows(),
+                         options.gamma != 0 ? options.gamma : GetOutputGamma(pixels.Device())}
+        .Run();
+}
+
 Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const BlitOptions& options) {
-    // Luma lies where red does, U and V where green and blue do.
-    constexpr std::array<CscMatrix::Row, 3> kNoChange{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
     if (destination.GetFormat() != SurfaceFormat::AYUV8888 || !destination.MainPlane() ||
         !IsYuvPicture(source.GetFormat()) || !FindPlane(source, 0))
         return Status::Failed;
-    return RgbConversion{destination, source, to, from, options, kNoChange, 1}.Run();
+    return RgbConversion{destination, source, to, from, options, CscMatrix::KeepingYuv().Rows(), 1}.Run();
 }
 
 Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,

@@ -68,6 +68,10 @@ Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t color
 Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const BlitOptions& options = {});
 
+/// From 32-bit RGB surfaces whose pixels hold Y, U and V in place of red, green and blue.
+Status ConvertPixelsToRgb(VideoSurface& destination, VideoSurface& pixels, const SurfaceRect& to,
+                          const SurfaceRect& from, const BlitOptions& options);
+
 /// The same colours as one element for each pixel.
 Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const BlitOptions& options = {});

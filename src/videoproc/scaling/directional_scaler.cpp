@@ -84,7 +84,7 @@ Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& so
 }
 
 Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                const SurfaceRect& from, const CscMatrix& matrix) {
+                                const SurfaceRect& from, const RgbColors& colors) {
     const PerfScope section(device_, 62);
     const HwSurface* const luma = FindPlane(source, 0);
     if (!luma || !destination.MainPlane()) return Status::Failed;
@@ -102,7 +102,7 @@ Status DirectionalScaler::Scale(VideoSurface& destination, VideoSurface& source,
     Status status = DoubleLines(*lines_, source, shown, edges);
     if (status == Status::Ok)
         status = DoubleColumns(destination, *lines_, source, to, from,
-                               {matrix, GetOutputGamma(device_), edges, isDemo});
+                               {colors.matrix, colors.GammaFor(device_), edges, isDemo});
     const HwSurface *const chroma = FindPlane(destination, 1), *const pairs = FindPlane(source, 1);
     if (status == Status::Ok && chroma) status = ScalePart(*chroma, *pairs, to, from);
     if (status == Status::Ok)

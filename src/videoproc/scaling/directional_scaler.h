@@ -7,6 +7,7 @@
 namespace mmd {
 
 class CscMatrix;
+struct RgbColors;
 
 /// Which edges the scaler below follows: how steep and how strong they must be. Without any, pictures are
 /// scaled as if they had none.
@@ -38,7 +39,7 @@ public:
 
     /// `to` must have twice the size of `from`.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                 const SurfaceRect& from, const CscMatrix& matrix);
+                 const SurfaceRect& from, const RgbColors& colors);
 
 private:
     MmdDeviceBase& device_;

@@ -113,6 +113,7 @@ struct PolyphaseScaler::Request {
     const ScalerShader* shader;
     std::array<float, 2> size{to.right - to.left, to.bottom - to.top};
     std::array<float, 2> ratio{(from.right - from.left) / size[0], (from.bottom - from.top) / size[1]};
+    float gamma = 1;  ///< of RGB
 
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
@@ -122,7 +123,7 @@ struct PolyphaseScaler::Request {
         return size[0] >= 1 && size[1] >= 1 && std::ranges::all_of(ratio, isRatio);
     }
     WorkSizes GetWorkSizes() const;
-    std::vector<ConstantRegister> GetConstants(const WorkSizes& work, float gamma, uint32_t sharpness) const;
+    std::vector<ConstantRegister> GetConstants(const WorkSizes& work, uint32_t sharpness) const;
 };
 
 WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
@@ -153,7 +154,7 @@ WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     return work;
 }
 
-std::vector<ConstantRegister> PolyphaseScaler::Request::GetConstants(const WorkSizes& work, float gamma,
+std::vector<ConstantRegister> PolyphaseScaler::Request::GetConstants(const WorkSizes& work,
                                                                      uint32_t sharpness) const {
     const auto whole = [](const SurfaceRect& rect) -> std::array<uint32_t, 4> {
         const auto number = [](float value) { return static_cast<uint32_t>(static_cast<int32_t>(value)); };
@@ -201,9 +202,10 @@ Status PolyphaseScaler::Scale(VideoSurface& destination, VideoSurface& source, c
 }
 
 Status PolyphaseScaler::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                                   const SurfaceRect& from, ScalerFilter filter, const CscMatrix& matrix) {
-    const Request request{destination, source, to, from, FindShader(device_, filter, true)};
-    const CscMatrix scaled = matrix.For(source);
+                                   const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors) {
+    Request request{destination, source, to, from, FindShader(device_, filter, true)};
+    request.gamma = colors.GammaFor(device_);
+    const CscMatrix scaled = colors.matrix.For(source);
     return Run(request, &scaled);
 }
 
@@ -262,7 +264,7 @@ Status PolyphaseScaler::Run(const Request& request, const CscMatrix* matrix) {
     const auto sharpness = static_cast<uint32_t>(device_.Adapter().Tweaks().GetInt64("ScalerSharpness", 2));
     const WorkSizes work = request.GetWorkSizes();
     ComputePass pass(device_, shader.shader, kScalerTag);
-    pass.Constants(request.GetConstants(work, GetOutputGamma(device_), sharpness));
+    pass.Constants(request.GetConstants(work, sharpness));
 
     // A picture ends where the part that is shown ends.
     const auto endAt = [](float end, uint32_t size) {

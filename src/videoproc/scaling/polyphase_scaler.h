@@ -8,6 +8,7 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/output_gamma.h"
 #include "videoproc/scaling/filter_weights.h"
 
 namespace mmd {
@@ -33,7 +34,7 @@ public:
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                      const SurfaceRect& from, ScalerFilter filter, const CscMatrix& matrix);
+                      const SurfaceRect& from, ScalerFilter filter, const RgbColors& colors);
 
     /// One plane of an NV12 picture by a kernel: luma (0) with eight taps, or chroma with four. Rectangles
     /// count pixels of the picture.

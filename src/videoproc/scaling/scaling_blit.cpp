@@ -59,21 +59,24 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
 }
 
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                               const SurfaceRect& from, const CscMatrix& matrix, ScalerFilter filter,
+                               const SurfaceRect& from, const RgbColors& colors, ScalerFilter filter,
                                uint32_t rotation) {
     if (!IsTwoPlane420(source.GetFormat()) || IsEmpty(to) || IsEmpty(from)) return Status::Failed;
     if (FitsManyTaps(filter, RatiosOf(to, from)) && rotation == 0) {
         const Status status = IsDirectional(source, to, from)
-                                  ? directional_.Scale(destination, source, to, from, matrix)
-                                  : polyphase_.ScaleToRgb(destination, source, to, from, filter, matrix);
+                                  ? directional_.Scale(destination, source, to, from, colors)
+                                  : polyphase_.ScaleToRgb(destination, source, to, from, filter, colors);
         if (status == Status::Ok) return status;
     }
 
     const PerfScope section(device_, 50);
     if (!device_.Adapter().GetSettings().IsOn(Setting::VForceFilter4)) return Status::Failed;
-    return ConvertToRgb(
-        destination, source, to, from,
-        {.isSmooth = true, .rotation = rotation, .weights = FindWeights(to, from), .matrix = &matrix});
+    return ConvertToRgb(destination, source, to, from,
+                        {.isSmooth = true,
+                         .rotation = rotation,
+                         .weights = FindWeights(to, from),
+                         .matrix = &colors.matrix,
+                         .gamma = colors.gamma});
 }
 
 Status ScalingBlit::ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

@@ -21,7 +21,7 @@ public:
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
-                      const SurfaceRect& from, const CscMatrix& matrix,
+                      const SurfaceRect& from, const RgbColors& colors,
                       ScalerFilter filter = ScalerFilter::None, uint32_t rotation = 0);
     /// Both surfaces have the same format.
     Status ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

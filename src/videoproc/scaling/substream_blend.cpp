@@ -121,6 +121,24 @@ Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const Surfac
                                    : BlendByKernels(video, over, from, to);
 }
 
+Status BlendOnPixels(VideoSurface& pixels, VideoSurface& substream, const SurfaceRect& from,
+                     const SurfaceRect& to) {
+    const PerfScope section(pixels.Device(), 32);
+    const PixelRect area{Whole(to.left), Whole(to.top), Whole(to.right), Whole(to.bottom)};
+    if (!pixels.MainPlane() || !substream.MainPlane() || IsEmpty(from)) return Status::Failed;
+    if (area.IsEmpty()) return Status::Ok;
+    const auto endOf = [](float edge) { return static_cast<uint32_t>(std::ceil(edge)); };
+    const ComposeStep step{.layers = {.planesBelow = 1, .planesAbove = 1},
+                           .target = &pixels,
+                           .inputs = {{.surface = &pixels},
+                                      {.surface = &substream,
+                                       .scale = {(from.right - from.left) / (to.right - to.left),
+                                                 (from.bottom - from.top) / (to.bottom - to.top)},
+                                       .end = {endOf(from.right), endOf(from.bottom)}}},
+                           .places = {{area, {ToSurfaceRect(area), from}}}};
+    return pixels.Device().Get<BlitParts>().compositor->Draw({&step, 1});
+}
+
 Status AyuvOverlayStage::Run(VideoSurface& target) const {
     if (target.GetFormat() != SurfaceFormat::NV12 || !IsNv12Layout(frame.surface.GetFormat()) ||
         over.surface.GetFormat() != SurfaceFormat::AYUV8888 || !over.surface.MainPlane())

@@ -19,7 +19,10 @@ bool ScalesSubstreams(const VideoSurface& video);
 /// Puts a part of an AYUV picture over a video, in place. Where it isn't scaled it keeps its size.
 Status BlendSubstream(VideoSurface& video, VideoSurface& substream, const SurfaceRect& from,
                       const SurfaceRect& to);
-/// The same on GPUs that draw, with this program for pictures of two planes.
+/// Puts it over a video in 32-bit RGB pixels that hold Y, U and V in place of red, green and blue.
+Status BlendOnPixels(VideoSurface& pixels, VideoSurface& substream, const SurfaceRect& from,
+                     const SurfaceRect& to);
+/// `BlendSubstream` on GPUs that draw, with this program for pictures of two planes.
 Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                      const SurfaceRect& to, uint32_t shader = 26);
 

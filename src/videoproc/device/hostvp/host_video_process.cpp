@@ -79,7 +79,9 @@ public:
         if (status == Status::Ok) status = LeaveOthersOut(picture);
         if (status == Status::Ok) status = Enlarge(picture);
         if (status != Status::Ok) return status;
-        if (!params_.overlays.empty() && BlendAtOnce(picture)) return Status::Ok;
+        const bool blendsInYuv = !params_.overlays.empty() && IsPlainRgb(target_.GetFormat()) &&
+                                 !stages_.light.IsNeeded(target_, *picture.surface, params_.light);
+        if (blendsInYuv && (BlendAtOnce(picture) || BlendInPixels(picture))) return Status::Ok;
         return Compose(picture);
     }
 
@@ -157,11 +159,12 @@ private:
         return status;
     }
 
-    /// One overlay and nothing special: a single draw does all.
+    /// One overlay and nothing special: a single draw does all. It has no filters, so pictures that would get
+    /// one without the overlay go another way.
     bool BlendAtOnce(const Picture& picture) {
-        if (params_.overlays.size() != 1 || !IsPlainRgb(target_.GetFormat()) ||
-            !IsNv12Layout(picture.surface->GetFormat()) ||
-            params_.overlays[0].surface->GetFormat() != AYUV8888)
+        if (params_.overlays.size() != 1 || !IsNv12Layout(picture.surface->GetFormat()) ||
+            params_.overlays[0].surface->GetFormat() != AYUV8888 ||
+            picture.surface->GetChromaSiting() != ChromaSiting::Middle || IsFilteredToRgb(picture))
             return false;
         const BltSample& overlay = params_.overlays[0];
         // Around a picture the program goes on with what lies there in its surface.
@@ -175,6 +178,24 @@ private:
         return BlendToRgb(target_, params_.target, {*picture.surface, picture.source, to},
                           {*overlay.surface, overlay.source, overlay.destination}, params_.background,
                           matrix_) == Status::Ok;
+    }
+
+    /// The picture goes through the programs that it has without overlays, but its pixels stay YUV until
+    /// these lie over it.
+    bool BlendInPixels(const Picture& picture) {
+        if (!TakesOverlays(picture.surface->GetFormat())) return false;
+        const SurfaceRect& shown = params_.target;
+        const uint32_t width = SizeOf(shown.left, shown.right), height = SizeOf(shown.top, shown.bottom);
+        const SurfaceRect all{0, 0, static_cast<float>(width), static_cast<float>(height)};
+        if (KeepRoom(device_, stages_.colors, width, height, ARGB8888, HasMark(target_, *picture.surface)) !=
+            Status::Ok)
+            return false;
+        VideoSurface& colors = *stages_.colors;
+        return Fill(colors, picture, {-shown.left, -shown.top}) == Status::Ok &&
+               ConvertPixelsToRgb(target_, colors, shown, all, {.matrix = &matrix_}) == Status::Ok;
+    }
+    bool HoldsYuv(const VideoSurface& surface) const {
+        return !IsRgb(surface.GetFormat()) || &surface == stages_.colors.get();
     }
 
     /// Puts the picture on the target, with the background around it. Overlays meet it there if they can, or
@@ -235,10 +256,12 @@ private:
         const SurfaceRect& from = overlay.source;
         const SurfaceRect part{std::floor(from.left), std::floor(from.top), std::ceil(from.right),
                                std::ceil(from.bottom)};
-        const bool isScaledThere = ScalesSubstreams(surface);
+        const bool hasPixels = IsRgb(surface.GetFormat());
+        const bool isScaledThere = hasPixels || ScalesSubstreams(surface);
+        const auto blend = hasPixels ? BlendOnPixels : BlendSubstream;
         const bool isWhole = part.HasSizeOf(WholeRect(*overlay.surface));
         if (to.HasSizeOf(from) || (isScaledThere && isWhole))
-            return BlendSubstream(surface, *overlay.surface, from, to);
+            return blend(surface, *overlay.surface, from, to);
         const SurfaceRect& size = isScaledThere ? part : to;
         const SurfaceRect all{0, 0, std::ceil(size.right - size.left), std::ceil(size.bottom - size.top)};
         Status status = KeepRoom(device_, stages_.overlay, static_cast<uint32_t>(all.right),
@@ -250,7 +273,7 @@ private:
         if (status != Status::Ok) return status;
         const SurfaceRect inPart{from.left - part.left, from.top - part.top, from.right - part.left,
                                  from.bottom - part.top};
-        return BlendSubstream(surface, kept, isScaledThere ? inPart : all, to);
+        return blend(surface, kept, isScaledThere ? inPart : all, to);
     }
 
     Status FillAround(VideoSurface& surface, const SurfaceRect& outer, const SurfaceRect& inner) {
@@ -266,7 +289,7 @@ private:
     /// It is adjusted like the picture, as overlays are.
     uint32_t BackgroundFor(const VideoSurface& surface) const {
         const SurfaceFormat format = surface.GetFormat();
-        if (!IsRgb(format))
+        if (HoldsYuv(surface))
             return &surface == &target_ && AdjustsYuv()
                        ? AdjustPackedColor(params_.background, params_.colors)
                        : params_.background;
@@ -300,7 +323,10 @@ private:
         if (IsPacked(target) && IsPacked(*picture.surface) && TakesOverlays(target.GetFormat()) &&
             !HasWholeWords(target, to, picture.source))
             return LayPixels(target, picture, to);
-        return BlitSurface(target, *picture.surface, to, picture.source, {.matrix = &matrix_});
+        if (&target != stages_.colors.get())
+            return BlitSurface(target, *picture.surface, to, picture.source, {.matrix = &matrix_});
+        // The host would make RGB of it.
+        return ConvertToRgb(target, *picture.surface, to, picture.source, {.matrix = &keepsYuv_, .gamma = 1});
     }
     static bool IsPacked(const VideoSurface& surface) {
         return surface.GetFormat() == YUY2 || surface.GetFormat() == UYVY;
@@ -333,16 +359,25 @@ private:
         const SurfaceRect all = WholeRect(source);
         return AdjustColors(*adjusted, source, all, all, params_.colors);
     }
+    bool IsFilterForced() const {
+        return device_.Adapter().GetSettings().IsOn(Setting::ToneMapper_Enable) || params_.light.stream;
+    }
+    /// Whether pictures in two planes go through a filter on their way to RGB.
+    bool IsFilteredToRgb(const Picture& picture) const {
+        return !params_.Current().destination.HasSizeOf(picture.source) ||
+               (IsFilterForced() && FindFilter(device_, true) != ScalerFilter::None);
+    }
     /// With the best filter there is. Fails where plain copies do.
     Status ScaleWell(VideoSurface& target, const Picture& picture, const SurfaceRect& to, bool isScaled) {
         const SurfaceFormat had = picture.surface->GetFormat(), wanted = target.GetFormat();
         ScalingBlit& scaler = stages_.scaler;
-        const Settings& settings = device_.Adapter().GetSettings();
-        const bool isForced = settings.IsOn(Setting::ToneMapper_Enable) || params_.light.stream;
+        const bool isForced = IsFilterForced();
         const ScalerFilter filter = FindFilter(device_, isForced);
         if (IsTwoPlane420(had) && IsPlainRgb(wanted) &&
             (isScaled || (isForced && filter != ScalerFilter::None)))
-            return scaler.ScaleToRgb(target, *picture.surface, to, picture.source, matrix_, filter);
+            return scaler.ScaleToRgb(
+                target, *picture.surface, to, picture.source,
+                &target == stages_.colors.get() ? RgbColors(keepsYuv_, 1) : RgbColors(matrix_), filter);
         if (!isScaled) return Status::NotSupported;
         if (IsTwoPlane420(had) && IsTwoPlane420(wanted))
             return scaler.Scale(target, *picture.surface, to, picture.source, filter);
@@ -356,6 +391,7 @@ private:
     VideoSurface& target_;
     const BltParams& params_;
     const CscMatrix matrix_;
+    const CscMatrix keepsYuv_ = CscMatrix::KeepingYuv();
     const bool hasBeenShown_;  ///< by a blit that has improved the picture
     RateConversion rates_;
 };
@@ -406,9 +442,9 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
 
 bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BltParams& params) const {
     const bool isPackedTarget = target.GetFormat() == YUY2 || target.GetFormat() == UYVY;
-    return !isPackedTarget &&
-           (!params.overlays.empty() || IsTwoPlane420(target.GetFormat()) || params.light.ChangesLight() ||
-            (device_.Adapter().Manager().QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);
+    return !isPackedTarget && ((!params.overlays.empty() && !IsPlainRgb(target.GetFormat())) ||
+                               IsTwoPlane420(target.GetFormat()) || params.light.ChangesLight() ||
+                               (device_.Adapter().Manager().QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);
 }
 
 }  // namespace mmd

@@ -46,6 +46,7 @@ private:
         OwnedSurface part;      ///< of a picture that is scaled, without what lies beside it
         OwnedSurface enlarged;  ///< the picture in the size in which it is shown
         OwnedSurface canvas;    ///< where overlays come together with the picture
+        OwnedSurface colors;    ///< the same for RGB targets: pixels with Y, U and V
         OwnedSurface overlay;   ///< the part that is shown, or that in its new size
         OwnedSurface pixels;    ///< of a packed picture, one by one
         OwnedSurface adjusted;  ///< the picture in other colours, where it isn't scaled yet

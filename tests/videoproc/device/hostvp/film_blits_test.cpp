@@ -24,6 +24,7 @@ struct Blit {
     bool isAdjusted = false;
     bool hasText = false;
     HostSampleFormat fields = HostSampleFormat::Progressive;
+    SurfaceFormat film = NV12;
 };
 constexpr SurfaceRect kPart{20, 20, 20 + 320, 20 + 160};
 constexpr Blit kBlits[] = {
@@ -39,12 +40,18 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
     const OwnedSurface target = bed.Make(kWidth, kHeight + kHeight % 2, format),
                        text = bed.Make(64, 32, AYUV8888);
     for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*text, 0, y), std::byte{200});
+    OwnedSurface other;
+    if (blit.film != NV12) {
+        other = bed.Make(bed.picture->GetWidth(), bed.picture->GetHeight(), blit.film);
+        EXPECT_EQ(BlitSurface(*other, *bed.picture), Status::Ok);
+    }
+    VideoSurface& film = other ? *other : *bed.picture;
     BltParams params{.target = {0, 0, kWidth, kHeight}, .background = 0xFF108080};
     if (blit.isAdjusted) params.colors = {.brightness = 10, .contrast = 1.2f, .hue = 30, .saturation = 0.8f};
     const SurfaceRect from =
         blit.isUnscaled ? SurfaceRect{40, 30, 40 + 320, 30 + 160} : WholeRect(*bed.picture);
     std::vector<BltSample> samples{
-        {.start = 400, .end = 800, .surface = bed.picture.get(), .source = from, .destination = blit.to}};
+        {.start = 400, .end = 800, .surface = &film, .source = from, .destination = blit.to}};
     samples[0].format.fields = blit.fields;
     if (blit.hasText) {
         samples.push_back(
@@ -53,7 +60,7 @@ std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Bli
     }
     AddSamples(params, samples);
     // What the user and the GPU's class improve isn't looked at here.
-    RecordBlit(*bed.picture, params);
+    RecordBlit(film, params);
     EXPECT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
     bed.device.MainWriter()->SubmitAndTime();
     std::vector<std::byte> bytes;
@@ -86,23 +93,31 @@ int CountChanges(const std::vector<std::byte>& a, const std::vector<std::byte>& 
 }
 
 TEST(FilmBlits, KeepTheirColorsAroundATextOnEachGpu) {
-    constexpr Blit kPlain{.name = "plain", .to = kPart, .isUnscaled = true},
-        kWithText{.name = "with a text", .to = kPart, .isUnscaled = true, .hasText = true};
+    constexpr Blit kFilms[] = {
+        {.name = "unscaled", .to = kPart, .isUnscaled = true},
+        {.name = "adjusted", .to = kPart, .isUnscaled = true, .isAdjusted = true},
+        {.name = "letterboxed", .to = {0, 30, kWidth, kHeight - 30}},
+        {.name = "scaled, adjusted", .isAdjusted = true},
+        {.name = "interlaced", .fields = HostSampleFormat::EvenFieldFirst},
+        {.name = "ten bits", .film = P010},
+        {.name = "packed", .film = YUY2},
+    };
     constexpr int kText = 64 * 32;
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         FilmPictureBed bed(chip);
         for (const SurfaceFormat format : {XRGB8888, NV12, P010})
-            for (const bool isAdjusted : {false, true}) {
+            for (const Blit& film : kFilms) {
+                if (format != XRGB8888 && !film.isUnscaled) continue;
                 SCOPED_TRACE(testing::Message()
-                             << chip.family << " to " << GetSurfaceFormatName(format) << isAdjusted);
-                Blit plain = kPlain, withText = kWithText;
-                plain.isAdjusted = withText.isAdjusted = isAdjusted;
-                // Kernels have another filter for the colours of RGB when there is a text.
-                const int allowed = format == XRGB8888 && UsesKernels(bed.device) ? 24 : 1;
+                             << chip.family << ' ' << film.name << " to " << GetSurfaceFormatName(format));
+                Blit withText = film;
+                withText.hasText = true;
+                // Y, U and V are rounded before they become RGB.
+                const int allowed = format == XRGB8888 ? 2 : 1;
                 const int changes =
-                    CountChanges(Show(bed, format, plain), Show(bed, format, withText), allowed);
+                    CountChanges(Show(bed, format, film), Show(bed, format, withText), allowed);
                 EXPECT_GT(changes, kText / 2);
-                EXPECT_LE(changes, format == XRGB8888 ? 4 * kText : kText * 3 / 2);
+                EXPECT_LE(changes, format == XRGB8888 ? 3 * kText : kText * 3 / 2);
             }
     }
 }
