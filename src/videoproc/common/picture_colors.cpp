@@ -1,5 +1,7 @@
 #include "videoproc/common/picture_colors.h"
 
+#include "gpu/video_surface.h"
+
 namespace mmd {
 
 bool PictureLight::IsLike(const PictureLight& other) const {
@@ -7,10 +9,10 @@ bool PictureLight::IsLike(const PictureLight& other) const {
     return curve == other.curve && (gamut == other.gamut || !isKnown);
 }
 
-PictureColors PictureColors::OfSize(float width, float height) {
-    constexpr float kStandardPixels = 768 * 576, kHighPixels = 1920 * 1088;
-    const float pixels = width * height;
-    return {.matrix = pixels > kStandardPixels && pixels <= kHighPixels ? Matrix::Bt709 : Matrix::Bt601};
+PictureColors PictureColors::UsualFor(const VideoSurface& picture) {
+    constexpr uint64_t kStandardPixels = 768 * 576;
+    const uint64_t pixels = uint64_t{picture.GetWidth()} * picture.GetHeight();
+    return {.matrix = pixels > kStandardPixels ? Matrix::Bt709 : Matrix::Bt601};
 }
 
 ColorConversion PictureColors::ToRgb() const {

@@ -28,7 +28,7 @@ struct PictureColors {
     programs::LightCurve curve{};
 
     /// What applications mean that say nothing.
-    static PictureColors OfSize(float width, float height);
+    static PictureColors UsualFor(const VideoSurface& picture);
     ColorConversion ToRgb() const;
     PictureLight Light() const;
 };

@@ -34,17 +34,15 @@ CompositionRect ToRecord(const SurfaceRect& rect) {
 }
 
 /// Tells the host which colours its video is taken to have.
-void SettleColors(Stream& stream, const MmdDeviceBase& device) {
+void SettleColors(Stream& stream, const VideoSurface& picture) {
     if ((stream.flags & Stream::kHasColors) == 0) {
-        const auto& [left, top, right, bottom] = stream.source;
-        const auto usual = PictureColors::OfSize(static_cast<float>(right) - static_cast<float>(left),
-                                                 static_cast<float>(bottom) - static_cast<float>(top));
-        stream.matrix = usual.matrix == PictureColors::Matrix::Bt709 ? kBt709 : kBt601;
+        const bool isHigh = PictureColors::UsualFor(picture).matrix == PictureColors::Matrix::Bt709;
+        stream.matrix = isHigh ? kBt709 : kBt601;
         stream.range = 0;
         stream.flags |= Stream::kHasColors;
     }
     stream.range =
-        RangeFor(device, stream.range == 1 ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
+        RangeFor(picture.Device(), stream.range == 1 ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
 }
 
 /// The frame of a film at another rate. Numbers from 17 on belong to those that double it.
@@ -255,7 +253,7 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
         const bool isRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
         const bool isYuv = PcomLayer::KindOf(*surface) == PcomLayer::Kind::Video;
         if (IsVideo(stream) ? !isYuv : stream.kind != Stream::kPlane || !isRgb) return Invalid;
-        if (IsVideo(stream)) SettleColors(stream, device_);
+        if (IsVideo(stream)) SettleColors(stream, *surface);
     }
     if (IsInvisible(stream)) return Ok;
 

@@ -39,8 +39,7 @@ PictureColors ColorsFor(const PcomFrame& frame) {
 
 /// Videos that say nothing were made for plain displays.
 PictureColors ColorsOf(const PcomStream& stream) {
-    const SurfaceRect& from = stream.views[0].source;
-    return stream.colors.value_or(PictureColors::OfSize(from.right - from.left, from.bottom - from.top));
+    return stream.colors.value_or(PictureColors::UsualFor(*stream.views[0].surface));
 }
 
 /// How the light of a stream becomes that of its frame. What nobody tells is as usual.

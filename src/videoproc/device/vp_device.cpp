@@ -65,8 +65,7 @@ PictureLight LightOf(const std::optional<PictureColors>& colors, const VideoSurf
 
 /// Who says nothing of the colours means those that are usual for the size.
 TargetColors ColorsOf(const PcomFrame& frame, const VideoSurface& target) {
-    const SurfaceRect all = WholeRect(target);
-    const PictureColors colors = frame.colors.value_or(PictureColors::OfSize(all.right, all.bottom));
+    const PictureColors colors = frame.colors.value_or(PictureColors::UsualFor(target));
     return {.light = LightOf(frame.colors, target),
             .tenBitsBeginWithRed = frame.tenBitsBeginWithRed,
             .toYuv = InverseOf(colors.ToRgb())};
@@ -100,9 +99,7 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
                      static_cast<uint8_t>(ToByte((*stream.key)[1]))};
     if (!layer.ClipTo(area)) return {};
 
-    const SurfaceRect& from = view.source;
-    PictureColors colors =
-        stream.colors.value_or(PictureColors::OfSize(from.right - from.left, from.bottom - from.top));
+    PictureColors colors = stream.colors.value_or(PictureColors::UsualFor(*view.surface));
     const MmdDeviceBase& device = view.surface->Device();
     if (colors.matrix != PictureColors::Matrix::Bt2020)
         colors.isStudio =

@@ -90,6 +90,30 @@ TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
     }
 }
 
+/// Applications that don't tell their colours mean those that are usual for the film.
+TEST(ProcessorFrames, KeepTheUsualColorsBesideOthers) {
+    constexpr int32_t kAll = 1 << 20;
+    const HostRect corner{0, 0, 8, 8}, whole{0, 0, 2048, 1024}, part{1000, 500, 1064, 548};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        Application app(chip);
+        const sim::SurfaceHandle film = app.device.CreateSurface({.width = 2048, .height = 1024}),
+                                 screen = app.Surface(sim::kArgb8888, 0);
+        sim::Fill(app.device.View(film), {0, 0, kAll, kAll}, 0x51'5A'F0);  // red
+        const Ticket *const video = app.Input(film), *const text = app.Input(app.Surface(sim::kNv12, 126)),
+                            *const output = app.Output(screen);
+        app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+        for (const HostRect& shown : {whole, part}) {
+            app.Set(&Table::SetSourceRect, 0u, 1, &shown);
+            EXPECT_EQ(app.Blit(output, {video}), 0u);
+            const Color alone = app.PixelAt(screen, 40, 20);
+            EXPECT_EQ(app.Blit(output, {video, text}), 0u);
+            const Color beside = app.PixelAt(screen, 40, 20);
+            for (size_t i = 0; i < alone.size(); ++i)
+                EXPECT_NEAR(beside[i], alone[i], 1) << chip.family << ", " << shown.left;
+        }
+    }
+}
+
 TEST(ProcessorFrames, EndWithTheLastRowOfOddOutputs) {
     constexpr uint32_t kHalfFloat = 113, kOddWidth = 79, kOddHeight = 39;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
