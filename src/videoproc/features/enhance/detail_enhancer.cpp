@@ -20,10 +20,14 @@ enum DetailKernel : uint32_t { kFind = 23, kFindFurther = 24, kAdd = 25, kFindFu
 
 uint32_t WordsOf(const HwSurface& luma) { return luma.GetWidthInFormat(HwFormat::R8G8B8A8); }
 
-Status LaunchDetail(KernelLaunch& launch, const HwSurface& luma, uint32_t group) {
-    const uint32_t words = WordsOf(luma);
-    return launch.Set(static_cast<int32_t>(words), static_cast<int32_t>(luma.height))
-        .Run(words, luma.height, group);
+/// Luma may go on below its maps.
+TextureSize RowsOf(const HwSurface& luma, const DetailMaps& maps) {
+    return {.height = std::min(luma.height, maps.differences.height)};
+}
+
+Status LaunchDetail(KernelLaunch& launch, const HwSurface& luma, const DetailMaps& maps, uint32_t group) {
+    const uint32_t words = WordsOf(luma), rows = RowsOf(luma, maps).height;
+    return launch.Set(static_cast<int32_t>(words), static_cast<int32_t>(rows)).Run(words, rows, group);
 }
 
 /// How many whole pixels a rectangle has.
@@ -84,34 +88,34 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
 
 Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const DetailMaps& maps) {
     KernelLaunch launch(device, kFind);
-    launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+    launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8, RowsOf(luma, maps))
         .Image(maps.differences, ZupChannelOrder::RGBA, ZupChannelType::SnormInt8)
         .Image(maps.most, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
         .Image(maps.least, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8);
-    return LaunchDetail(launch, luma, 8);
+    return LaunchDetail(launch, luma, maps, 8);
 }
 
 Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const LogFilter& filter,
                   const DetailMaps& maps, bool isSmall) {
     KernelLaunch launch(device, isSmall ? kFindFurtherSmall : kFindFurther);
-    launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnsignedInt8)
+    launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnsignedInt8, RowsOf(luma, maps))
         .Image(maps.differences, ZupChannelOrder::RGBA, ZupChannelType::SnormInt8)
         .Image(maps.most, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
         .Image(maps.least, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
         .Data(filter);
-    return LaunchDetail(launch, luma, 16);
+    return LaunchDetail(launch, luma, maps, 16);
 }
 
 Status AddDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma,
                  const DetailMaps& maps, const DetailLimits& limits) {
     KernelLaunch launch(device, kAdd);
-    launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+    launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8, RowsOf(luma, maps))
         .Image(maps.differences, ZupChannelOrder::RGBA, ZupChannelType::SnormInt8)
         .Image(maps.most, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
         .Image(maps.least, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
         .Image(target, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
         .Set(limits);
-    return LaunchDetail(launch, luma, 8);
+    return LaunchDetail(launch, luma, maps, 8);
 }
 
 bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
@@ -138,17 +142,20 @@ void DetailEnhancer::Use(const DetailSettings& settings) {
 Status DetailEnhancer::Run(const EnhancementStep& step) {
     const PerfScope section(device_, 56);
     const HwSurface &target = *FindPlane(step.to, 0), *source = FindPlane(step.from, 0);
-    Status status = FillWords(device_, filled_, source, step.part);
+    std::optional<SurfaceRect> part = step.part;
+    const uint32_t rows = RowsToRead(*source, part);
+    Status status = FillWords(device_, filled_, source, part);
     if (status != Status::Ok) return status;
     const HwSurface& luma = *source;
     for (OwnedSurface& map : maps_) {
-        status = KeepSurface(device_, map, luma.width, luma.height, SurfaceFormat::X8);
+        status = KeepSurface(device_, map, luma.width, rows, SurfaceFormat::X8);
         if (status != Status::Ok) return status;
     }
     const DetailMaps maps{*maps_[0]->MainPlane(), *maps_[1]->MainPlane(), *maps_[2]->MainPlane()};
     status = settings_.looksFurther ? FindDetail(device_, luma, filter_, maps, settings_.isSmall)
                                     : FindDetail(device_, luma, maps);
     if (status == Status::Ok) status = AddDetail(device_, target, luma, maps, settings_.limits);
+    if (status == Status::Ok) status = ExtendPicture(target, target.width, rows);
     if (settings_.showsLimits) ShowLimits(step.to);
     if (ShowsDebugText(device_)) {
         const char* const title = !settings_.looksFurther ? "Detail Enhancement Ver2 Simple"

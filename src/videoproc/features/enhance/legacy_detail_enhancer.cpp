@@ -181,10 +181,14 @@ Status LegacyDetailEnhancer::Run(const EnhancementStep& step) {
         luma = clean_->MainPlane();
     }
     const PerfScope inner(device_, 25);
-    Status status = FillWords(device_, filled_, luma, step.part);
+    std::optional<SurfaceRect> part = step.part;
+    const uint32_t rows = RowsToRead(*luma, part);
+    Status status = FillWords(device_, filled_, luma, part);
+    HwSurface upper = *luma;
+    upper.height = rows;
     if (status == Status::Ok)
         status =
-            DrawDetail(device_, target, *luma, target.ScaleRectToSurface(step.area), kStrongest * *detail_);
+            DrawDetail(device_, target, upper, target.ScaleRectToSurface(step.area), kStrongest * *detail_);
     if (ShowsDebugText(device_))
         DrawDebugText(step.to, "Legacy Detail Enhancement", {10, 10, 0xFA8072, 0xFFFFFFFF});
     return status;

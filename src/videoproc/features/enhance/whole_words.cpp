@@ -48,4 +48,12 @@ Status FillWords(MmdDeviceBase& device, OwnedSurface& filled, const HwSurface*& 
     return status;
 }
 
+uint32_t RowsToRead(const HwSurface& luma, std::optional<SurfaceRect>& part) {
+    if (!part || part->left != 0 || part->top != 0 || part->right != static_cast<float>(luma.width))
+        return luma.height;
+    const auto rows = static_cast<uint32_t>(part->bottom);
+    part.reset();
+    return rows;
+}
+
 }  // namespace mmd

@@ -18,4 +18,8 @@ Status ExtendPicture(const HwSurface& plane, uint32_t width, uint32_t height);
 Status FillWords(MmdDeviceBase& device, OwnedSurface& filled, const HwSurface*& luma,
                  const std::optional<SurfaceRect>& part = {});
 
+/// How many rows of luma to read. Where the part leaves out only the last ones, as of films that end within a
+/// macroblock, that is enough: `part` is empty then, and nothing has to be copied for it.
+uint32_t RowsToRead(const HwSurface& luma, std::optional<SurfaceRect>& part);
+
 }  // namespace mmd

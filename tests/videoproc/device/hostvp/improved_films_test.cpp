@@ -405,6 +405,39 @@ TEST(ImprovedFilms, HaveNoLinesWhereBarsAreCutOff) {
     }
 }
 
+/// Decoders leave them in whole macroblocks.
+TEST(ImprovedFilms, AreSharpenedWithoutACopyWhereTheirSurfaceEndsLater) {
+    constexpr uint32_t kEnd = 90;
+    for (const char* const mode : {"1", "2"}) {
+        SCOPED_TRACE(mode);
+        FilmsBed bed(sim::kChip130, {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", mode}});
+        const OwnedSurface target = bed.Make(160, kEnd, NV12);
+        const auto show = [&](uint32_t height) {
+            const OwnedSurface picture = bed.MakeNv12(160, height);
+            for (uint32_t y = kEnd; y < height; ++y)
+                std::ranges::fill(bed.Row(*picture, 0, y), std::byte{250});
+            HostVideoProcess process(bed.device);
+            size_t works = 0;
+            for (int64_t time = kFrame; time < 4 * kFrame; time += kFrame) {
+                works = bed.bed.journal.submissions.size();
+                BltParams params{.target = WholeRect(*target), .time = time};
+                AddSamples(params,
+                           {{time, time + kFrame, picture.get(), WholeRect(*target), WholeRect(*target)}});
+                EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+            }
+            works = bed.bed.journal.submissions.size() - works;
+            return std::pair{bed.BytesOf(*target), works};
+        };
+        const auto [own, leastWorks] = show(kEnd);
+        const auto [higher, works] = show(96);
+        const auto isNear = [](std::byte a, std::byte b) {
+            return std::abs(std::to_integer<int>(a) - std::to_integer<int>(b)) <= 1;
+        };
+        EXPECT_TRUE(std::ranges::equal(higher, own, isNear));
+        EXPECT_LE(works, leastWorks + 1);
+    }
+}
+
 TEST(ImprovedFilms, KeepTheirColorsUpToTheEdgesOfRgbTargets) {
     const Settings denoises{{"CmMode_Denoise", "1"}};
     for (const bool hasFields : {false, true}) {
