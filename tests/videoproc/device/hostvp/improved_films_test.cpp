@@ -438,6 +438,24 @@ TEST(ImprovedFilms, AreSharpenedWithoutACopyWhereTheirSurfaceEndsLater) {
     }
 }
 
+TEST(ImprovedFilms, NeedNoNewMemoryWhileTheirWindowLeavesTheScreen) {
+    FilmsBed bed(sim::kChip130, {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}});
+    const OwnedSurface picture = bed.MakeNv12(160, 96), target = bed.Make(160, 96, NV12);
+    HostVideoProcess process(bed.device);
+    const auto& calls = bed.bed.journal.calls;
+    size_t begin = 0;
+    for (int i = 1; i < 12; ++i) {
+        if (i == 4) begin = calls.size();
+        const SurfaceRect window{0, static_cast<float>(4 * i), 160, static_cast<float>(96 + 4 * i)};
+        BltParams params{.target = WholeRect(*target), .time = i * kFrame};
+        AddSamples(params, {{i * kFrame, (i + 1) * kFrame, picture.get(), WholeRect(*picture), window}});
+        ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+    }
+    EXPECT_EQ(std::ranges::count(std::span(calls).subspan(begin), sim::Callback::CreateResource,
+                                 &sim::HostCall::callback),
+              0);
+}
+
 TEST(ImprovedFilms, KeepTheirColorsUpToTheEdgesOfRgbTargets) {
     const Settings denoises{{"CmMode_Denoise", "1"}};
     for (const bool hasFields : {false, true}) {
