@@ -36,10 +36,17 @@ struct PlaneCopy {
     TextureSize size;  ///< of what is shown of the source
 
     bool IsPlain() const { return !options.isSmooth && options.rotation == 0; }
+    /// Of luma or chroma.
+    bool ChangesDepth() const {
+        const auto isDeep = [](HwFormat format) { return PlainFormat(format) != format; };
+        return isDeep(source.format) != isDeep(target.format) && source.format != HwFormat::R8G8B8A8 &&
+               target.format != HwFormat::R8G8B8A8;
+    }
     /// Rows can be copied as dwords, whatever they hold.
     bool CopiesWords() const {
         const SurfaceRect words = target.ScaleRectToFormatWidth(to, HwFormat::R8G8B8A8);
-        return IsPlain() && source.IsRectDwordAligned(from) && target.IsRectDwordAligned(to) &&
+        return IsPlain() && !ChangesDepth() && source.IsRectDwordAligned(from) &&
+               target.IsRectDwordAligned(to) &&
                words.HasSizeOf(source.ScaleRectToFormatWidth(from, HwFormat::R8G8B8A8));
     }
     /// Planes in the decode engine's own tiling can only be copied.

@@ -275,6 +275,14 @@ TEST(SurfaceBlit, KeepsColorsInOtherDepths) {
         EXPECT_EQ(BlitSurface(*back, *deep), Status::Ok);
         EXPECT_EQ(bed.MiddleOf(*back), (std::array{235, 235, 235, 235}));
         EXPECT_EQ(bed.MiddleOf(*back, 1), (std::array{90, 200, 90, 200}));
+        // Where rows have as many bytes in both depths.
+        const OwnedSurface half = bed.Make(kWidth / 2, kHeight, P010),
+                           whole = bed.Make(kWidth, kHeight, NV12);
+        EXPECT_EQ(BlitSurface(*half, *source), Status::Ok);
+        EXPECT_EQ(bed.MiddleOf(*half), (std::array{0, 235, 0, 235}));
+        EXPECT_EQ(BlitSurface(*whole, *half), Status::Ok);
+        EXPECT_EQ(bed.MiddleOf(*whole), (std::array{235, 235, 235, 235}));
+        EXPECT_EQ(bed.MiddleOf(*whole, 1), (std::array{90, 200, 90, 200}));
     }
 }
 
