@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <gtest/gtest.h>
+#include <utility>
 #include <vector>
 
 #include "services/bytes.h"
@@ -57,6 +58,35 @@ TEST(PolyphaseScaler, CutsAndPlacesPictures) {
         EXPECT_NEAR(bed.At(*target, 1, 60, 20),
                     PictureBed::WaveAt(1, 40 + 41.0f / 2 - 0.5f, 8 + 31.0f / 2 - 0.5f), 2);
     }
+}
+
+/// The last pixel of an odd size has chroma of its own, wherever the picture begins.
+TEST(PolyphaseScaler, ReachesTheLastChromaOfOddTargets) {
+    constexpr int kChroma = 90, kOld = 7;
+    const SurfaceRect to{21, 11, 61, 41};
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const auto filter : {ScalerFilter::Taps22, ScalerFilter::Taps44, ScalerFilter::Taps88}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << static_cast<uint32_t>(filter));
+            PictureBed bed(chip);
+            const OwnedSurface source = bed.Make(64, 32, SurfaceFormat::NV12);
+            for (uint32_t y = 0; y < 16; ++y) std::ranges::fill(bed.Row(*source, 1, y), std::byte{kChroma});
+            const auto check = [&](auto scale) {
+                const OwnedSurface target = bed.Make(61, 41, SurfaceFormat::NV12);
+                for (uint32_t y = 0; y < 21; ++y) std::ranges::fill(bed.Row(*target, 1, y), std::byte{kOld});
+                if (scale(*target) == Status::NotSupported) return;
+                for (const auto& [x, y] : {std::pair{30u, 9u}, {15u, 20u}, {30u, 20u}})
+                    EXPECT_EQ(bed.At(*target, 1, 2 * x, y), kChroma) << x << ' ' << y;
+                for (const auto& [x, y] : {std::pair{9u, 20u}, {30u, 0u}})
+                    EXPECT_EQ(bed.At(*target, 1, 2 * x, y), kOld) << x << ' ' << y;
+            };
+            PolyphaseScaler scaler(bed.device);
+            check([&](VideoSurface& target) {
+                return scaler.Scale(target, *source, to, WholeRect(*source), filter);
+            });
+            check([&](VideoSurface& target) {
+                return scaler.ScaleByKernel(target, *source, to, WholeRect(*source), 1);
+            });
+        }
 }
 
 TEST(PolyphaseScaler, MakesRgbAndChangesDepths) {
