@@ -90,9 +90,9 @@ Status RunPlane(const Job& job, DeintProgram program, size_t plane) {
 
 /// Tools learn from the third byte that kernels do the work, which want other maps.
 void TellOfKernels(const Job& job) {
-    constexpr uint32_t kByKernels = 0x10000;
+    constexpr uint32_t kByte = 0xFF0000, kByKernels = 0x10000;
     if (job.device.Adapter().GetSettings().GetValue(Setting::EnableOCLShaders) == 1)
-        job.words[0] |= kByKernels;
+        job.words[0] = (job.words[0] & ~kByte) | kByKernels;
 }
 
 Status Deinterlace(const Job& job) {

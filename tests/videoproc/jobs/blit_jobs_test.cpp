@@ -185,9 +185,9 @@ TEST(BlitJobs, TellWhatToolsWantToKnow) {
         EXPECT_NE(words[0], 0u) << job;
     }
     for (const uint32_t job : {1u, 3u, 22u}) {
-        std::array<uint32_t, 1> words{1};
+        std::array<uint32_t, 1> words{0x22020001};
         EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
-        EXPECT_EQ(words[0], 0x10001u) << job;
+        EXPECT_EQ(words[0], 0x22010001u) << job;
     }
 }
 
