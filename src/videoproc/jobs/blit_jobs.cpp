@@ -133,8 +133,10 @@ Status ToRgb(const Job& job) {
     const RgbWords words(job);
     if (!words.IsKnown()) return Status::Failed;
     const CscMatrix matrix = words.Matrix(job);
+    // GPUs that have the program draw, also where jobs are to use kernels.
+    const bool draws = job.device.Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgb.shader);
     return ConvertToRgb(job[0], job[1], job.NumberRect(5), job.NumberRect(0),
-                        {.rotation = RotationOf(job, RgbWords::kRotation),
+                        {.rotation = draws ? AngleAt(job, RgbWords::kRotation) : 0,
                          .matrix = &matrix,
                          .gamma = job.Number(RgbWords::kGamma)});
 }

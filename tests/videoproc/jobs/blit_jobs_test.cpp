@@ -191,6 +191,27 @@ TEST(BlitJobs, TellWhatToolsWantToKnow) {
     }
 }
 
+/// Kernels don't turn pictures, but older GPUs also draw them.
+TEST(BlitJobs, TurnPicturesWhereTheGpuDraws) {
+    for (const char* const usesKernels : {"0", "1"}) {
+        BlitJobBed bed(
+            sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", usesKernels}}});
+        const OwnedSurface video = bed.Plain(NV12, 128), rgb = bed.Make(kWidth, kHeight, XRGB8888);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            std::ranges::fill(bed.Row(*video, 0, y).first(kWidth / 2), std::byte{235});
+        std::vector<uint32_t> words(18);
+        for (const size_t first : {0u, 5u}) {
+            words[first + 1] = Word(kHeight);
+            words[first + 3] = Word(kWidth);
+        }
+        words[10] = Word(180);
+        words[16] = Word(1);
+        ASSERT_EQ(bed.Run(39, {rgb.get(), video.get()}, words), Status::Ok);
+        EXPECT_LT(bed.At(*rgb, 0, 4 * 9, 9), 140) << usesKernels;
+        EXPECT_EQ(bed.At(*rgb, 0, 4 * 55, 9), 255) << usesKernels;
+    }
+}
+
 /// This one finds the gamma where it leaves the matrix.
 TEST(BlitJobs, RunAgainWithTheWordsThatTheyWereGiven) {
     BlitJobBed bed(sim::kChip120);
