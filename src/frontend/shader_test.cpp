@@ -9,6 +9,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/files.h"
+#include "services/bytes.h"
 #include "services/settings.h"
 #include "videoproc/jobs/job_executor.h"
 
@@ -27,16 +28,23 @@ void WriteTime(const MmdDeviceBase& device) {
     file->Write(std::as_bytes(std::span(text.data(), std::strlen(text.data()))));
 }
 
+/// What a job gets of the application's block: whole words, unless it needs less than one.
+size_t CountBytes(MmdDeviceBase& device, uint32_t job, size_t surfaces, const void* data,
+                  std::optional<size_t> dataBytes) {
+    if (!data) return 0;
+    const size_t least = ShortBlockBytes(job);
+    if (!dataBytes) return least != 0 ? least : CountJobWords(device, job, surfaces, data) * sizeof(uint32_t);
+    return least != 0 && *dataBytes >= least ? *dataBytes : *dataBytes - *dataBytes % sizeof(uint32_t);
+}
+
 }  // namespace
 
 bool RunShaderTest(MmdDeviceBase& device, uint32_t job, std::span<VideoSurface* const> surfaces, void* data,
                    std::optional<size_t> dataBytes, uint32_t repeats) {
-    size_t count = 0;
-    if (data)
-        count = dataBytes ? *dataBytes / sizeof(uint32_t) : CountJobWords(device, job, surfaces.size(), data);
+    const size_t bytes = CountBytes(device, job, surfaces.size(), data, dataBytes);
     // The application's words may lie at any address.
-    std::vector<uint32_t> words(count);
-    if (count != 0) std::memcpy(words.data(), data, count * sizeof(uint32_t));
+    std::vector<uint32_t> words(DivideUp(bytes, sizeof(uint32_t)));
+    if (bytes != 0) std::memcpy(words.data(), data, bytes);
     std::vector<uint32_t> results = words;
     bool isDone = true;
     for (uint32_t i = 0; i < repeats && isDone; ++i) {
@@ -44,7 +52,7 @@ bool RunShaderTest(MmdDeviceBase& device, uint32_t job, std::span<VideoSurface* 
         isDone =
             ExecuteJob({.device = device, .id = job, .surfaces = surfaces, .words = results}) == Status::Ok;
     }
-    if (count != 0) std::memcpy(data, results.data(), count * sizeof(uint32_t));
+    if (bytes != 0) std::memcpy(data, results.data(), bytes);
     WriteTime(device);
     return isDone;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <iterator>
 #include <optional>
 
 #include "gpu/command_scope.h"
@@ -81,6 +82,17 @@ bool HaveRoom(const Job& job) {
     });
 }
 
+/// Jobs that are told by single bytes.
+struct ShortBlock {
+    uint16_t first;
+    uint16_t last;
+    uint8_t bytes;
+};
+constexpr ShortBlock kShortBlocks[] = {
+    {1, 1, 3},   {3, 3, 3},   {5, 5, 2},     {9, 9, 2},     {22, 22, 3},   {28, 28, 2},
+    {70, 70, 2}, {98, 99, 1}, {102, 103, 1}, {187, 187, 1}, {343, 346, 1},
+};
+
 /// Decode targets whose fields lie apart have no frame for a job to work on, and pictures of a single pixel
 /// no chroma.
 bool IsUsable(VideoSurface* surface) {
@@ -126,6 +138,12 @@ size_t CountJobWords(MmdDeviceBase& device, uint32_t id, size_t surfaces, const 
     std::array<uint32_t, 2> first;
     std::memcpy(first.data(), words, sizeof(first));
     return row->words + std::min<size_t>(first[1], surfaces - 1) * row->pictureWords;
+}
+
+size_t ShortBlockBytes(uint32_t id) {
+    const auto* const block = std::ranges::find_if(
+        kShortBlocks, [id](const ShortBlock& jobs) { return jobs.first <= id && id <= jobs.last; });
+    return block != std::end(kShortBlocks) ? block->bytes : 0;
 }
 
 Status ExecuteJob(const Job& job) {

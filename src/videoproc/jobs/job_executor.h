@@ -43,6 +43,9 @@ struct JobRow {
 
 /// How many words a caller who doesn't tell must have put there; 0 for jobs that don't exist.
 size_t CountJobWords(MmdDeviceBase& device, uint32_t id, size_t surfaces, const void* words);
+/// What a job uses of its only word, behind which the caller's memory may end; 0 for jobs that use whole
+/// words.
+size_t ShortBlockBytes(uint32_t id);
 /// Runs a job and submits its work. `Failed` for jobs that don't exist or that the GPU has no program for,
 /// and for missing surfaces or words.
 Status ExecuteJob(const Job& job);

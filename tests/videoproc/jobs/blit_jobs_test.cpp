@@ -2,6 +2,7 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <optional>
 #include <vector>
 
 #include "frontend/shader_test.h"
@@ -189,6 +190,25 @@ TEST(BlitJobs, TellWhatToolsWantToKnow) {
         EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
         EXPECT_EQ(words[0], 0x22010001u) << job;
     }
+}
+
+/// Some are told by a few bytes, which may be all that the tool has there.
+TEST(BlitJobs, UseTheirOwnBytesAlone) {
+    BlitJobBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"EnableOCLShaders", "1"}}});
+    const OwnedSurface frame = bed.Plain(NV12, 7), video = bed.Plain(NV12, 90);
+    const std::vector<VideoSurface*> pair{frame.get(), video.get()}, fields(6, video.get());
+    using Bytes = std::array<uint8_t, 4>;
+    for (const std::optional<size_t> size : {std::optional<size_t>(), {1}}) {
+        std::ranges::fill(bed.Row(*frame, 0, 9), std::byte{7});
+        Bytes bytes{1, 5, 5, 5};
+        EXPECT_TRUE(RunShaderTest(bed.device, 343, pair, bytes.data(), size));
+        EXPECT_EQ(bed.At(*frame, 0, 9, 9), 90);
+        EXPECT_EQ(bytes, (Bytes{1, 5, 5, 5}));
+    }
+    Bytes bytes{1, 0, 5, 5};
+    RunShaderTest(bed.device, 1, fields, bytes.data(), 3);
+    EXPECT_EQ(bytes, (Bytes{1, 0, 1, 5}));
+    EXPECT_FALSE(RunShaderTest(bed.device, 1, fields, bytes.data(), 2));
 }
 
 /// Kernels don't turn pictures, but older GPUs also draw them.
