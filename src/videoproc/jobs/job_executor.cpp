@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 #include <iterator>
 #include <optional>
@@ -93,6 +94,35 @@ constexpr ShortBlock kShortBlocks[] = {
     {70, 70, 2}, {98, 99, 1}, {102, 103, 1}, {187, 187, 1}, {343, 346, 1},
 };
 
+/// Jobs whose words begin with the part to read and the place to write.
+struct PlacedJobs {
+    uint16_t first;
+    uint16_t last;
+    bool areWhole;  ///< the numbers
+};
+constexpr PlacedJobs kPlaced[] = {
+    {21, 21, false}, {39, 41, false}, {168, 177, true}, {348, 348, true}, {355, 356, true},
+};
+
+/// Words may hold any number, but pixels are counted in integers. In a place smaller than a pixel, one pixel
+/// would stand for any number of them.
+bool HavePlaces(const Job& job) {
+    const auto* const placed = std::ranges::find_if(
+        kPlaced, [&](const PlacedJobs& jobs) { return jobs.first <= job.id && job.id <= jobs.last; });
+    if (placed == std::end(kPlaced)) return true;
+    const bool areWhole = placed->areWhole;
+    const SurfaceRect from = areWhole ? job.WholeNumberRect(0) : job.NumberRect(0),
+                      to = areWhole ? job.WholeNumberRect(4) : job.NumberRect(5);
+    const auto isNear = [](float edge) {
+        constexpr float kMost = 0x10000;  // wider than any surface
+        return std::fabs(edge) <= kMost;
+    };
+    return std::ranges::all_of(
+               std::array{from.left, from.top, from.right, from.bottom, to.left, to.top, to.right, to.bottom},
+               isNear) &&
+           std::fabs(to.right - to.left) >= 1 && std::fabs(to.bottom - to.top) >= 1;
+}
+
 /// Decode targets whose fields lie apart have no frame for a job to work on, and pictures of a single pixel
 /// no chroma.
 bool IsUsable(VideoSurface* surface) {
@@ -107,7 +137,7 @@ Status RunRow(const JobRow& row, const Job& job) {
     const bool hasWords = job.words.size() >= row.words;
     const auto surfaces = hasWords ? UsedSurfaces(row, job) : std::nullopt;
     if (!surfaces || job.words.size() < row.words + (surfaces->size() - 1) * row.pictureWords ||
-        !std::ranges::all_of(*surfaces, IsUsable) || !HaveRoom(job)) {
+        !std::ranges::all_of(*surfaces, IsUsable) || !HaveRoom(job) || !HavePlaces(job)) {
         TracePoint(TraceCategory::Jobs);
         return Status::Failed;
     }

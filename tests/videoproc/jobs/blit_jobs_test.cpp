@@ -1,8 +1,11 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cmath>
 #include <cstring>
+#include <limits>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "frontend/shader_test.h"
@@ -173,6 +176,36 @@ TEST(BlitJobs, CopyBetweenLayouts) {
     }
     ASSERT_EQ(bed.Run(21, {deep.get(), rgb.get()}, words), Status::Ok);
     EXPECT_EQ(bed.At(*deep, 0, 9, 9), 255);
+}
+
+/// Words may hold any number.
+TEST(BlitJobs, RefusePlacesThatNoSurfaceHas) {
+    constexpr float kInfinite = std::numeric_limits<float>::infinity();
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip143}) {
+        BlitJobBed bed(chip);
+        const OwnedSurface video = bed.Plain(NV12, 90), target = bed.Plain(NV12, 7),
+                           rgb = bed.Plain(XRGB8888, 7);
+        for (const auto& [job, second] : {std::pair{21u, 5u}, {39u, 5u}, {168u, 4u}}) {
+            const bool isWhole = job == 168;
+            const auto code = [&](uint32_t value) { return isWhole ? value : Word(float(value)); };
+            std::vector<uint32_t> words(18);
+            for (const size_t first : {0u, second}) {
+                words[first + 1] = code(kHeight);
+                words[first + 3] = code(kWidth);
+            }
+            (isWhole ? words[8] : words[16]) = isWhole ? 44 : Word(1);
+            const auto run = [&] {
+                return bed.Run(job, {job == 39 ? rgb.get() : target.get(), video.get()}, words);
+            };
+            for (const size_t edge : {0u, 3u, second, second + 3})
+                for (const uint32_t value : {Word(1e20f), Word(-kInfinite), Word(NAN), 0x7FFFFFFFu}) {
+                    const uint32_t old = std::exchange(words[edge], value);
+                    EXPECT_EQ(run(), Status::Failed) << chip.family << ", " << job << ": " << edge;
+                    words[edge] = old;
+                }
+            EXPECT_EQ(run(), Status::Ok) << chip.family << ", " << job;
+        }
+    }
 }
 
 /// Tools read the matrix, or whether kernels do the work, whatever became of the job.
