@@ -58,12 +58,12 @@ Status SmoothAreasJob(const Job& job) {
                            FindPlanePart(luma, target, WholeRect(job[0])), job.words[2]);
 }
 
-/// The words tell how many blocks there are across and down, and the maps' pitch.
+/// From one map to another. The words tell how many blocks there are across and down, and the maps' pitch.
 Status SmoothBlocksJob(const Job& job) {
     const uint32_t across = job.words[1], down = job.words[2], pitch = job.words[3];
     if (!HoldsMap(MapPlane(job, 0), pitch, across, down) || !HoldsMap(MapPlane(job, 1), pitch, across, down))
         return Status::Failed;
-    return SmoothFlatBlocks(MapPlane(job, 0), MapPlane(job, 1), {.right = 4 * across, .bottom = 4 * down},
+    return SmoothFlatBlocks(MapPlane(job, 1), MapPlane(job, 0), {.right = 4 * across, .bottom = 4 * down},
                             pitch);
 }
 

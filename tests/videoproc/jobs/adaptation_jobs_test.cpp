@@ -51,6 +51,35 @@ TEST(AdaptationJobs, SmoothStepsOfChromaButNoStripes) {
     }
 }
 
+TEST(AdaptationJobs, SmoothStepsOfLumaButNoStripes) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip141}) {
+        AdaptationJobBed bed(chip);
+        // Steps above, stripes below.
+        const OwnedSurface picture = bed.Paint(
+            [](uint32_t x, uint32_t y) { return static_cast<int>(y < 32 ? 100 + x / 32 * 4 : x % 4 * 50); },
+            [](uint32_t, uint32_t) {
+                return std::pair{128, 128};
+            },
+            kWidth, kHeight);
+        const OwnedSurface target = bed.Target(kWidth, kHeight);
+        const OwnedSurface map = bed.Make(64 * 16, 1, XRGB8888), smooth = bed.Make(64 * 16, 1, XRGB8888),
+                           noise = bed.Make(256, 1, XRGB8888), strength = bed.Make(1, 1, XRGB8888);
+        constexpr float kMost = 100;
+        std::memcpy(bed.Row(*strength, 0, 0).data(), &kMost, sizeof(kMost));
+        ASSERT_EQ(bed.Run(87, {picture.get(), map.get(), strength.get()}, std::vector<uint32_t>(6)),
+                  Status::Ok);
+        ASSERT_EQ(bed.Run(90, {map.get(), smooth.get()}, {0, 64, 16, 64}), Status::Ok);
+        ASSERT_EQ(bed.Run(88, {picture.get(), smooth.get(), noise.get(), target.get(), strength.get()},
+                          {0, 0, 64, 0, 0, 0, 0}),
+                  Status::Ok);
+        const auto at = [&](uint32_t x, uint32_t y) { return bed.At(*target, 0, x, y); };
+        EXPECT_EQ(at(16, 9), 100);
+        EXPECT_EQ(at(31, 9), 102);
+        EXPECT_EQ(at(48, 9), 104);
+        for (uint32_t x = 64; x < 72; ++x) EXPECT_EQ(at(x, 50), x % 4 * 50);
+    }
+}
+
 TEST(AdaptationJobs, CopyRowsToMemory) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
         AdaptationJobBed bed(chip);
