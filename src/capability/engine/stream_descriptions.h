@@ -66,6 +66,7 @@ struct Dx11StreamDescriptor {
     bool isBypassed = false;       ///< some surface wants to be shown as it is
     bool restrictsLevels = false;  ///< some surface allows the basic features only
     bool outputModeIs2 = false;
+    uint32_t processor = 0;  ///< which of the device's shows them; 0: nobody tells
 };
 
 /// What kernels are about to compose.

@@ -427,6 +427,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
     described.streamTotal = static_cast<uint32_t>(shown.size());
     described.outputKind = IsYuv(output.GetFormat()) ? OutputKind::Yuv : OutputKind::Rgb;
     described.outputModeIs2 = wantsQuality_;
+    described.processor = number_ + 1;
     for (size_t i = 0; i < shown.size(); ++i) {
         VideoSurface* const surface = FindInput(shown[i].input).surface;
         if (shown[i].isEnabled != 1 || !surface) continue;

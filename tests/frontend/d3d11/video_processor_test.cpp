@@ -312,6 +312,24 @@ TEST(VideoProcessor, ImprovesPicturesWheneverItMay) {
     }
 }
 
+/// What runs follows from what is shown, which differs between films that take turns.
+TEST(VideoProcessor, GivesEachFilmItsOwnModes) {
+    constexpr uint32_t kFields = 1;
+    Application app(
+        sim::kChip120,
+        {.frameFormat = kFields, .inputWidth = Application::kWidth, .inputHeight = Application::kHeight}, 0,
+        {{"W7VideoExperience_ENABLE_DEF", "1"}});
+    sim::StreamComposer other(app.device, Application::kContent);
+    app.Set(&Table::SetFrameFormat, 0u, kFields);
+    const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 100);
+    const CapManager& manager = app.device.Library()->Adapter().Manager();
+    for (int i = 0; i < 5; ++i) {
+        EXPECT_EQ(other.Blit(other.Output(screen), {other.Input(video)}), 0u);
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
+        EXPECT_NE(manager.QueryCurrent(VqFeature::Deinterlace), 0u);
+    }
+}
+
 /// Grey waves that move to the left, unlike any other part of themselves.
 int WaveAt(double x) { return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 * std::sin(x / 11.3)); }
 
