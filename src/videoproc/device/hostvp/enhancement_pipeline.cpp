@@ -57,7 +57,10 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     std::vector<EnhancementStage*> active;
     for (const auto& stage : stages_) {
         const bool isKnown = isRepeated && std::ranges::find(active_, stage.get()) != active_.end();
-        if (stage->Prepare({settings, choice, blit, isKnown})) active.push_back(stage.get());
+        if (stage->Prepare({settings, choice, blit, isKnown}))
+            active.push_back(stage.get());
+        else
+            stage->Restart();  // when it is wanted again, the film will have gone on
     }
     active_.clear();  // until all went well
 

@@ -68,7 +68,7 @@ TEST(EnhancementPipeline, RunsStagesInTheirOrderAndCopiesWhatTheyLeave) {
         stages.push_back(make('b', EnhancedPlanes::Luma, 30));
         const auto& last = static_cast<FillStage&>(*stages.back());
         ASSERT_EQ(bed.Run(std::move(stages)), Status::Ok);
-        EXPECT_EQ(log, "abAB");
+        EXPECT_EQ(log, "|abAB");  // who has nothing to do forgets the film
         EXPECT_NE(bed.result, bed.picture.get());
         EXPECT_EQ(bed.At(*bed.result, 0, 20, 10), 30);
         EXPECT_EQ(bed.At(*bed.result, 1, 20, 5), bed.At(*bed.picture, 1, 20, 5));

@@ -71,6 +71,21 @@ TEST(DynamicContrast, GivesTheSameTableOnGpuAndCpu) {
     }
 }
 
+TEST(DynamicContrast, MakesItsTableInAnyWayAtAnyTime) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface dull = bed.Dull(90, 150), target = bed.Target();
+    DynamicContrast contrast(bed.device);
+    const auto show = [&](Maker maker) {
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), {.table = {.maker = maker}}),
+                      Status::Ok);
+        return bed.CurveOf(*target, *dull);
+    };
+    const auto wanted = show(Maker::CurveKernel);
+    show(Maker::EqualiserShader);
+    EXPECT_EQ(show(Maker::CurveKernel), wanted);
+}
+
 TEST(DynamicContrast, MovesLumasFartherTheStrongerItIs) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface dull = bed.Dull(90, 150), target = bed.Target();

@@ -1,5 +1,6 @@
 #include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 
+#include <algorithm>
 #include <random>
 
 #include "videoproc/features/enhance/feature_bed.h"
@@ -63,6 +64,31 @@ TEST(DynamicContrastVariant, CleansSharpensAndStretches) {
     }
     play({.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CurveKernel}});
     EXPECT_GT(bed.At(*target, 0, 316, 4) - bed.At(*target, 0, 4, 4), 49);
+}
+
+TEST(DynamicContrastVariant, TakesContrastUpWithAnyPicture) {
+    using Maker = ContrastTableSettings::Maker;
+    for (const Maker maker : {Maker::CurveKernel, Maker::CpuCurve}) {
+        FeatureBed bed(sim::kChip130);
+        DynamicContrastVariant variant(bed.device);
+        const OwnedSurface dull = bed.Dull(90, 150), dark = bed.Dull(20, 60), target = bed.Target();
+        const auto rangeOf = [&](const VideoSurface& film, VideoSurface& picture, bool hasContrast,
+                                 bool isRepeated = false) {
+            EXPECT_EQ(variant.Process(*target, picture, WholeRect(*target),
+                                      {.hasContrast = hasContrast, .table = {.maker = maker}}, isRepeated),
+                      Status::Ok);
+            const auto curve = bed.CurveOf(*target, film);
+            const auto known = [](int luma) { return luma >= 0; };
+            return *std::find_if(curve.rbegin(), curve.rend(), known) - *std::ranges::find_if(curve, known);
+        };
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(rangeOf(*dull, *dull, false), 60);
+        EXPECT_EQ(rangeOf(*dull, *dull, true, true), 60);  // while the film stands still
+        for (int i = 0; i < 2; ++i) rangeOf(*dull, *dull, true);
+        EXPECT_GT(rangeOf(*dull, *dull, true), 64);
+        // What was measured then says nothing about another scene.
+        for (int i = 0; i < 2; ++i) rangeOf(*dark, *dark, false);
+        EXPECT_EQ(rangeOf(*dark, *dark, true), 40);
+    }
 }
 
 /// Pictures of ten bits get the same as those of eight, with finer steps.

@@ -95,6 +95,10 @@ TEST(HistogramContrast, KeepsItsCurveWhileAPictureIsZoomed) {
         for (const float edge : {0, 4, 8, 12}) EXPECT_GT(rangeFor(edge), 104) << usesHistogram << edge;
         contrast.Restart();
         EXPECT_EQ(rangeFor(16), 100);
+        EXPECT_GT(rangeFor(16), 104);
+        // What was measured before it was off doesn't count either.
+        EXPECT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), {.hasDither = false}), Status::Ok);
+        EXPECT_EQ(rangeFor(16), 100);
     }
 }
 

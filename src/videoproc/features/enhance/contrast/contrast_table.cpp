@@ -55,8 +55,9 @@ Status ContrastTable::Update(VideoSurface& counts, uint32_t pixels, const Contra
     using enum ContrastTableSettings::Maker;
     Status status = MakeSurfaces();
     if (status != Status::Ok) return status;
-    if (lastSettings_ != settings.equaliser) isNew_ = true;
-    lastSettings_ = settings.equaliser;
+    const std::pair own(settings.maker, settings.equaliser);
+    if (lastSettings_ != own) isNew_ = true;
+    lastSettings_ = own;
     if (settings.maker == EqualiserShader)
         status = RunShader(counts, pixels, settings.equaliser);
     else if (settings.maker == CurveKernel)

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <utility>
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
@@ -39,6 +40,8 @@ public:
     Status Update(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings);
     /// The next picture has nothing to do with the last ones. Its table is straight.
     void StartAnew() { isNew_ = true; }
+    /// Nothing was made for the last picture.
+    bool IsNew() const { return isNew_; }
 
     const HwSurface& Lumas() const { return *lumas_->MainPlane(); }
     /// 0 when only the GPU knows it, from `StoredGain`.
@@ -61,7 +64,8 @@ private:
     OwnedSurface curveState_;
     ContrastEqualiser equaliser_;
     ContrastCurve curve_{kMostBins};
-    std::optional<EqualiserSettings> lastSettings_;
+    /// What one maker keeps tells another one nothing.
+    std::optional<std::pair<ContrastTableSettings::Maker, EqualiserSettings>> lastSettings_;
     float chromaGain_ = 1;
     bool isNew_ = true;
 };

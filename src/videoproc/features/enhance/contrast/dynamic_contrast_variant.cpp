@@ -71,15 +71,19 @@ DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureS
     return settings;
 }
 
-Status DynamicContrastVariant::MakeSurfaces(const VideoSurface& source) {
+Status DynamicContrastVariant::MakeSurfaces(const VideoSurface& source, bool hasContrast) {
     constexpr uint32_t kLumas = 256;
     for (OwnedSurface& delayed : delayed_) {
         if (!IsKept(delayed, source, source.GetFormat())) isPrimed_ = false;
         const Status status = KeepSurface(device_, delayed, source, source.GetFormat());
         if (status != Status::Ok) return status;
     }
+    // Once contrast is off, what was counted is of no use.
+    const bool isCounted = isPrimed_ && hasContrast;
+    if (!isCounted) table_.StartAnew();
     for (OwnedSurface& counts : counts_) {
-        if (!isPrimed_) counts.reset();
+        if (!isCounted) counts.reset();
+        if (!hasContrast) continue;
         if (const Status status = KeepSharedValues(device_, counts, kLumas); status != Status::Ok)
             return status;
     }
@@ -90,7 +94,7 @@ Status DynamicContrastVariant::Process(VideoSurface& target, VideoSurface& sourc
                                        const DynamicContrastVariantSettings& settings, bool isRepeated) {
     if (area != area_) isPrimed_ = false;
     area_ = area;
-    Status status = MakeSurfaces(source);
+    Status status = MakeSurfaces(source, settings.hasContrast);
     if (status != Status::Ok) return status;
     if (!isPrimed_ || (isRepeated && pictures_ == 0)) return Prime(target, source);
     if (isRepeated) --pictures_;
@@ -110,7 +114,6 @@ Status DynamicContrastVariant::Process(VideoSurface& target, VideoSurface& sourc
 
 Status DynamicContrastVariant::Prime(VideoSurface& target, VideoSurface& source) {
     pictures_ = 0;
-    table_.StartAnew();
     for (VideoSurface* const copy : {delayed_[0].get(), &target})
         for (const size_t plane : {0u, 1u}) {
             const Status status = CopyPlaneElements(*FindPlane(*copy, plane), *FindPlane(source, plane));
@@ -123,15 +126,16 @@ Status DynamicContrastVariant::Prime(VideoSurface& target, VideoSurface& source)
 Status DynamicContrastVariant::ChangeLuma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                                           const DynamicContrastVariantSettings& settings, bool isRepeated) {
     VideoSurface &last = *delayed_[pictures_ % 2], &next = *delayed_[1 - pictures_ % 2];
-    VideoSurface &counts = *counts_[pictures_ % 2], &lastCounts = *counts_[1 - pictures_ % 2];
     const HwSurface& luma = *source.MainPlane();
     const programs::PlanePart part = FindPlanePart(luma, *target.MainPlane(), area);
     DelayedPlanes planes{*target.MainPlane(), luma, *last.MainPlane(), *next.MainPlane()};
     if (settings.hasContrast) {
+        VideoSurface &counts = *counts_[pictures_ % 2], &lastCounts = *counts_[1 - pictures_ % 2];
         const uint32_t pixels = part.Width() / luma.bytesPerElement * part.Height();
         // What was counted in a repeated picture would count twice.
+        const bool keepsTable = isRepeated && !table_.IsNew();
         const Status status =
-            isRepeated ? FillSurface(counts, 0) : table_.Update(lastCounts, pixels, settings.table);
+            keepsTable ? FillSurface(counts, 0) : table_.Update(lastCounts, pixels, settings.table);
         if (status != Status::Ok) return status;
         planes.table = &table_.Lumas();
         planes.spentCounts = lastCounts.MainPlane();

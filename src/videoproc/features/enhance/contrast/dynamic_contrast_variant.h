@@ -40,7 +40,7 @@ public:
     void Invalidate() { isPrimed_ = false; }
 
 private:
-    Status MakeSurfaces(const VideoSurface& source);
+    Status MakeSurfaces(const VideoSurface& source, bool hasContrast);
     Status Prime(VideoSurface& target, VideoSurface& source);
     Status ChangeLuma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                       const DynamicContrastVariantSettings& settings, bool isRepeated);
