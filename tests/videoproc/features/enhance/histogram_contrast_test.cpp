@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "support/tweak_tool.h"
 #include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/features/feature_settings.h"
 
 namespace mmd::histogram_contrast_test {
 namespace {
@@ -100,6 +102,29 @@ TEST(HistogramContrast, KeepsItsCurveWhileAPictureIsZoomed) {
         EXPECT_EQ(contrast.Process(*target, *dull, WholeRect(*dull), {.hasDither = false}), Status::Ok);
         EXPECT_EQ(rangeFor(16), 100);
     }
+}
+
+TEST(HistogramContrast, FollowsBlackAndWhiteSlowly) {
+    TweakTool tool;
+    tool.Set(0, "contrastByHistogram", 0);
+    FeatureBed bed(sim::HostDescription{.chip = sim::kChip110, .settings = {{"TPActive", "1"}}});
+    HistogramContrastSettings settings = ReadHistogramContrastSettings(FeatureSettings(bed.device), true);
+    settings.hasDither = false;
+    const OwnedSurface dark = bed.Dull(0, 120), brighter = bed.Dull(16, 136), target = bed.Target();
+    HistogramContrast contrast(bed.device);
+    const auto lumaOf40 = [&](VideoSurface& picture) {
+        EXPECT_EQ(contrast.Process(*target, picture, WholeRect(picture), settings), Status::Ok);
+        return bed.CurveOf(*target, picture)[40];
+    };
+    for (int i = 0; i < 2; ++i) lumaOf40(*dark);
+    const int before = lumaOf40(*dark);
+    int last = before;
+    for (int i = 0; i < 60; ++i) {
+        const int now = lumaOf40(*brighter);
+        EXPECT_NEAR(now, last, 1) << i;
+        last = now;
+    }
+    EXPECT_LT(last, before - 3);
 }
 
 TEST(HistogramContrast, BrightensByGammaAndKeepsGrey) {

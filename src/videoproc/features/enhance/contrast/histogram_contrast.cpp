@@ -31,9 +31,9 @@ private:
     std::array<uint32_t, 4> state_{123456789, 362436069, 521288629, 88675123};
 };
 
-ContrastTuning ReadTuning(const FeatureSettings& features) {
+ContrastTuning ReadTuning(const FeatureSettings& features, bool usesHistogram) {
     ContrastTuning tuning(32);
-    tuning.smoothingFrames = 1;
+    if (usesHistogram) tuning.smoothingFrames = 1;
     if (!features.Tuned("contrastTuneOverride", false)) return tuning;
     const auto bin = [&](const char* name, uint32_t usual) {
         const auto tuned = static_cast<int32_t>(features.Tuned(name, usual));
@@ -90,7 +90,7 @@ HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& f
                                        .usesHistogram = usesHistogram,
                                        .keepsHue = keepsHue,
                                        .hasDither = features.Tuned("curveDitherOn", true),
-                                       .tuning = ReadTuning(features),
+                                       .tuning = ReadTuning(features, usesHistogram),
                                        .showsCurve = features.Tuned("curveGraphOn", false),
                                        .showsHistogram = features.Tuned("contrastHistogramGraphOn", false)};
     settings.tuning.makesPlainCurve = settings.showsCurve;
