@@ -60,6 +60,14 @@ struct PlaneCopy {
         const bool isWhole = had == wanted || source.IsRectDwordAligned(from);
         return (isTiled && isWhole && IsPlain() && to.HasSizeOf(from)) || (had != wanted && CopiesWords());
     }
+    /// Chroma that begins between two elements would move by one if it were copied as words.
+    bool MovesAsWords() const {
+        const auto beginsBetween = [](const SurfaceRect& rect) {
+            return rect.left != std::floor(rect.left) || rect.top != std::floor(rect.top);
+        };
+        return PlainFormat(source.format) == HwFormat::R8G8 && PlainFormat(target.format) == HwFormat::R8G8 &&
+               (beginsBetween(to) || beginsBetween(from));
+    }
 };
 
 /// Draws with the weights of the options, if the GPU can.
@@ -362,9 +370,9 @@ Status Draw(const PlaneCopy& copy) {
     if (UsesKernels(device)) return CopyByKernel(device, copy);
     const bool byTaps = options.isSmooth && options.rotation == 0 && !to.HasSizeOf(from);
     const bool hasAlpha = source.owner->Surface().GetFormat() == SurfaceFormat::ARGB8888;
-    const ShaderPass pass = copy.CopiesWords() ? passes::kCopyWords
-                            : byTaps           ? passes::ScaleByTaps(hasAlpha)
-                                               : passes::Copy();
+    const ShaderPass pass = copy.CopiesWords() && !copy.MovesAsWords() ? passes::kCopyWords
+                            : byTaps                                   ? passes::ScaleByTaps(hasAlpha)
+                                                                       : passes::Copy();
     PassWork work{.targets = {&target},
                   .images = {&source},
                   .to = to,

@@ -251,6 +251,23 @@ TEST(SurfaceBlit, ShrinksDeepPicturesToASingleColumn) {
     EXPECT_EQ(bed.At(*target, 0, 7, 12), 0);
 }
 
+/// Whether or not the columns let whole dwords be copied.
+TEST(SurfaceBlit, CopiesChromaFromOddLines) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146})
+        for (const SurfaceFormat format : {NV12, P010})
+            for (const float width : {11.0f, 16.0f}) {
+                SCOPED_TRACE(testing::Message() << chip.family << ", " << width);
+                BlitBed bed(chip);
+                const OwnedSurface source = bed.Make(kWidth, kHeight, format),
+                                   target = bed.Make(kWidth, kHeight, format);
+                for (uint32_t y = 0; y < kHeight / 2; ++y)
+                    std::ranges::fill(bed.Row(*source, 1, y), std::byte(y * 10));
+                EXPECT_EQ(BlitSurface(*target, *source, {8, 9, 8 + width, 21}, {8, 5, 8 + width, 17}),
+                          Status::Ok);
+                for (const uint32_t y : {4u, 6u, 9u}) EXPECT_EQ(bed.At(*target, 1, 17, y), (y - 2) * 10);
+            }
+}
+
 TEST(SurfaceBlit, CopiesOddSizesWithAllTheirChroma) {
     constexpr uint32_t kSize = 128, kPixels = 101;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141, sim::kChip146})
