@@ -75,15 +75,15 @@ Status RunPlane(const Job& job, DeintProgram program, size_t plane) {
         planes.own = FieldPlane(job, 0, isOdd, plane);
     }
     if (!planes.present) return Status::Failed;
-    // Of an odd number of lines the upper field has one more.
+    // Of an odd number of lines the upper field has one more, and of a single one the lower field has none.
     const HwSurface& field = *planes.present;
-    const auto fits = [&field](const HwSurface* other) {
-        return !other || (other->width * other->bytesPerElement >= field.width * field.bytesPerElement &&
-                          other->height + 1 >= field.height);
+    const auto fits = [&field](const HwSurface* used) {
+        return !used || (used->width * used->bytesPerElement >= field.width * field.bytesPerElement &&
+                         used->height != 0 && used->height + 1 >= field.height);
     };
-    const std::array others{planes.previous, planes.next,    planes.maps[0], planes.maps[1],
-                            planes.newMap,   planes.missing, planes.own,     planes.frame};
-    if (!std::ranges::all_of(others, fits)) return Status::Failed;
+    const std::array all{planes.present, planes.previous, planes.next, planes.maps[0], planes.maps[1],
+                         planes.newMap,  planes.missing,  planes.own,  planes.frame};
+    if (!std::ranges::all_of(all, fits)) return Status::Failed;
     const FieldArea area{{0, 0, static_cast<float>(field.width), static_cast<float>(field.height)}};
     return (draws ? DrawDeintProgram : RunDeintKernel)(job.device, program, planes, area, isOdd);
 }

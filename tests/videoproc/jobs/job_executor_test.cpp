@@ -208,6 +208,11 @@ TEST(JobExecutor, RefusesSurfacesThatAreTooSmall) {
         std::vector<uint32_t> words(wordCount, word);
         EXPECT_EQ(ExecuteJob({bed.device, job, surfaces, words}), Status::Failed);
     }
+    // The lower field of a single line of chroma lies behind the end of the surface.
+    const OwnedSurface low = bed.Make(2, 2, P010);
+    VideoSurface* const picture = low.get();
+    EXPECT_EQ(bed.Run(3, {picture, picture, picture, picture, picture, picture}, {0}), Status::Failed);
+    EXPECT_EQ(bed.Run(28, {picture, picture, picture}, {0}), Status::Failed);
 }
 
 /// Each of the surfaces that must have room is too small in its turn, while all others fit.
