@@ -132,8 +132,9 @@ Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
     capacity_ = dwords;
     const DxxContextQuery query{.context = context_};
     DxxContextInfo info;
-    const auto ask = host.QueryContext;
-    if (ask && ask(device_.HostDevice(), &query, &info) != 0) info = {};
+    // Programs can't run without an answer, so the host is asked twice.
+    const auto ask = [&] { return host.QueryContext(device_.HostDevice(), &query, &info) == 0; };
+    if (host.QueryContext && !(ask() || ask())) info = {};
     streamStart_ = info.streamStart;
     streamAddress_ = info.streamAddress;
     return Status::Ok;

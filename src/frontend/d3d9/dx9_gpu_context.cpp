@@ -36,13 +36,15 @@ HostObjectPair* SyncObjects(VideoSurface& surface) {
     return static_cast<Dx9VideoSurface&>(surface).AuxObject();
 }
 
-/// What the host knows of a context; empty when it doesn't tell.
+/// What the host knows of a context; empty when it doesn't tell. Programs can't run then, so it is asked
+/// twice.
 std::optional<HostContextInfo> QueryContext(HostHandle device, HostHandle context) {
     constexpr uint32_t kStream = 1;
     const auto query = Host().HostQueryContextInfo;
     const HostContextQuery input{.context = context};
     HostContextInfo info;
-    if (!query || !query(device, kStream, &input, sizeof(input), &info, sizeof(info))) return {};
+    const auto ask = [&] { return query(device, kStream, &input, sizeof(input), &info, sizeof(info)) != 0; };
+    if (!query || !(ask() || ask())) return {};
     return info;
 }
 

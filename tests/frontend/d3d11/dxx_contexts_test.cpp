@@ -71,6 +71,15 @@ TEST(DxxContext, OpensWithItsClocksOrNotAtAll) {
     }
 }
 
+TEST(DxxContext, KnowsItsStreamAfterARefusal) {
+    Testbed bed;
+    GpuJobContext& context = bed.OpenDx11().Library()->MainWriter()->Context();
+    bed.faults.Fail(Callback::DxxQueryContext);
+    ASSERT_EQ(context.AcquireBuffer(100, 1), Status::Ok);
+    EXPECT_NE(context.StreamAddress(), 0u);
+    EXPECT_TRUE(context.ReleaseBuffer());
+}
+
 TEST(DxxContext, ServesHostsThatEndStreamsThemselves) {
     Testbed bed({.faults = sim::FaultPlan().Without(Callback::DxxUnregisterEngine)});
     bed.onProblem = [](const std::string&) {};  // the streams stay

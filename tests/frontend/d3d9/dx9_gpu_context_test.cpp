@@ -92,6 +92,16 @@ TEST(Dx9GpuContext, SurvivesRefusals) {
     }
 }
 
+/// Else a film would lack what programs do for it.
+TEST(Dx9GpuContext, KnowsItsStreamAfterARefusal) {
+    Testbed bed;
+    GpuJobContext& context = bed.OpenDx9().Library()->MainWriter()->Context();
+    bed.faults.Fail(Callback::QueryContextInfo);
+    ASSERT_EQ(context.AcquireBuffer(100, 1), Status::Ok);
+    EXPECT_NE(context.StreamAddress(), 0u);
+    EXPECT_TRUE(context.ReleaseBuffer());
+}
+
 TEST(Dx9GpuContext, CarriesItsPowerState) {
     constexpr uint32_t kPowerState = 0x00C00033;
     Testbed bed({.settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
