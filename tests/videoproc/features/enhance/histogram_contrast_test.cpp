@@ -154,6 +154,21 @@ TEST(HistogramContrast, KnowsNothingOfOtherPictures) {
     });
 }
 
+TEST(HistogramContrast, ShowsANewStreamLikeTheFirstOne) {
+    FeatureBed bed(sim::kChip110);
+    const OwnedSurface picture = bed.Dull(60, 160), target = bed.Target();
+    HistogramContrastSettings settings = Settings(true);
+    settings.hasDither = true;
+    HistogramContrast fresh(bed.device), used(bed.device);
+    const auto show = [&](HistogramContrast& contrast) {
+        EXPECT_EQ(contrast.Process(*target, *picture, WholeRect(*picture), settings), Status::Ok);
+        return bed.BytesOf(*target);
+    };
+    for (int i = 0; i < 5; ++i) show(used);
+    used.Restart();
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(show(used) == show(fresh)) << i;
+}
+
 TEST(HistogramContrast, ShowsTheSameOnASecondTarget) {
     for (const bool usesHistogram : {true, false})
         ExpectSameOnSecondTarget(sim::kChip110, [usesHistogram](FeatureBed& bed) {

@@ -43,11 +43,15 @@ public:
                    const HistogramContrastSettings& settings, bool isRepeated = false);
     /// A new stream begins.
     void Restart() {
-        pyramid_.Restart();
-        size_ = {};
+        ForgetCurve();
+        pictures_ = 0;
     }
 
 private:
+    void ForgetCurve() {
+        pyramid_.Restart();
+        size_ = {};
+    }
     Status Follow(const HwSurface& luma, const SurfaceRect& area, const HistogramContrastSettings& settings);
     Status WriteTable(const HistogramContrastSettings& settings);
     Status WriteDither();
@@ -60,7 +64,7 @@ private:
     CoarseHistogram histogram_{};
     std::array<uint32_t, 2> size_{};  ///< of the pictures that the curve was made for
     OwnedSurface table_, dither_;
-    uint32_t pictures_ = 0;
+    uint32_t pictures_ = 0;     ///< of the stream
     bool hasFollowed_ = false;  ///< the last picture
 };
 
