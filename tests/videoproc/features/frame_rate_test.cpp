@@ -230,6 +230,18 @@ TEST(FrameRateConversion, KeepsScenesApart) {
     }
 }
 
+TEST(FrameRateConversion, GoesOnWhereMemoryRanOut) {
+    Converter converter(sim::kChip110, Cadence::TwoForOne);
+    const Film film;
+    for (int frame = 0; frame < 24; ++frame) {
+        constexpr int kRefused = 4, kHistory = 1;  // the latter takes its memory first
+        if (frame == kRefused) converter.bed.faults.Fail(sim::Callback::CreateResource, 1, kHistory);
+        converter.Show(film);
+        ASSERT_FALSE(HasFatalFailure()) << "frame " << frame;
+    }
+    EXPECT_GT(converter.Quality(*converter.output, film, static_cast<float>(converter.newest) - 1.5f), 30);
+}
+
 TEST(FrameRateConversion, BeginsAnewWithAnotherSize) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
         Converter converter(chip, Cadence::FiveForTwo);

@@ -151,8 +151,9 @@ Status FrcQz::RunStep(const FilterRequest& request, uint32_t step) {
         case 4: {
             Status status = AnalyseNewFrame(request);
             if (status == Status::Ok) status = search(false);
-            if (pictures >= 3) return CopyPicture(request, 2);
-            return status == Status::Ok ? CopyUsual(request) : status;
+            if (pictures < 3) return status == Status::Ok ? CopyUsual(request) : status;
+            if (status != Status::Ok) Reset();  // the next frames can't rely on this one
+            return CopyPicture(request, 2);
         }
         default:
             return CopyUsual(request);
