@@ -78,8 +78,9 @@ uint32_t VideoProcessCommand::Create(const HostExtensionRequest& request) {
 uint32_t VideoProcessCommand::SetRenderTarget(const HostExtensionTarget& target) {
     VideoSurface* const surface =
         Dx9VideoSurface::ResolveHostSurface(Device(), target.resource, target.subresource);
+    if (!surface) return kOutOfMemory;  // the last one stays
     target_ = surface;
-    return surface ? kOk : kOutOfMemory;
+    return kOk;
 }
 
 void VideoProcessCommand::Follow(BltParams& params, const VideoSurface& target) {

@@ -276,6 +276,9 @@ TEST(VideoProcessor, SurvivesWhatGoesMissing) {
     player.samples.resize(17, player.samples[0]);
     EXPECT_NE(player.Show(), 0u);
     player.samples.resize(1);
+    HostExtensionTarget nowhere{player.extension};
+    EXPECT_NE(player.dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(nowhere), 0u);
+    EXPECT_EQ(player.Show(), 0u) << "the last target stays";
     player.dx9.DestroySurface(player.window);
     EXPECT_NE(player.Show(), 0u);
     EXPECT_EQ(player.dx9.Call<DeviceEntry::DestroyExtensionDevice>(player.extension), 0u);
