@@ -214,7 +214,8 @@ TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
         for (const auto& [format, time, wanted] : {std::tuple{HostSampleFormat::EvenFieldFirst, 0, kEven},
                                                    {HostSampleFormat::EvenFieldFirst, 200, kOdd},
                                                    {HostSampleFormat::OddFieldFirst, 0, kOdd},
-                                                   {HostSampleFormat::OddFieldFirst, 200, kEven}}) {
+                                                   {HostSampleFormat::OddFieldFirst, 200, kEven},
+                                                   {HostSampleFormat::Unknown, 0, kOdd}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << static_cast<int>(format) << ' ' << time);
             player.samples.clear();
             player.Add(video, {0, 0, 128, 96}, format);

@@ -89,8 +89,7 @@ void ShowBlit(VideoSurface& target, const BltParams& params) {
     lines.Add("NumOfVideoStreams : %u", static_cast<unsigned>(params.pictures.size()));
     if (!params.pictures.empty()) {
         const BltSample& sample = params.Current();
-        lines.Add(sample.format.fields == HostSampleFormat::Progressive ? "Progressive content."
-                                                                        : "Interlaced content.");
+        lines.Add(sample.format.IsInterlaced() ? "Interlaced content." : "Progressive content.");
         lines.AddPicture("Source     ", sample.source, sample.surface->GetFormat(), params.light.source);
     }
     lines.AddPicture("Destination", params.target, target.GetFormat(), params.light.target);

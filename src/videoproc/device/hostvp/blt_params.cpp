@@ -45,8 +45,8 @@ bool AreAlike(const BltSample& first, const BltSample& second) {
 }
 
 bool IsNeighbour(const BltParams& params, const BltSample& present, const BltSample& sample) {
-    return sample.format.fields != Progressive && !IsConstricted(params, sample) &&
-           AreAlike(present, sample) && sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
+    return sample.format.IsInterlaced() && !IsConstricted(params, sample) && AreAlike(present, sample) &&
+           sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
 }
 
 /// The last three pictures are of one film and follow each other closely, so the newest one may serve as the
@@ -58,10 +58,9 @@ bool IsSteady(const BltParams& params) {
     const int64_t duration = last.end - last.start;
     const bool follows = last.start == 0 || (last.start - middle.start <= 3 * duration &&
                                              middle.start - first.start <= 3 * duration);
-    return follows && AreAlike(last, middle) && AreAlike(last, first) &&
-           middle.format.fields != Progressive && first.format.fields != Progressive &&
-           params.time - first.start <= 4 * duration && !IsConstricted(params, last) &&
-           !IsConstricted(params, middle) && !IsConstricted(params, first);
+    return follows && AreAlike(last, middle) && AreAlike(last, first) && middle.format.IsInterlaced() &&
+           first.format.IsInterlaced() && params.time - first.start <= 4 * duration &&
+           !IsConstricted(params, last) && !IsConstricted(params, middle) && !IsConstricted(params, first);
 }
 
 void ChooseDeinterlacer(BltParams& params, uint32_t futureSamples) {
@@ -79,7 +78,7 @@ void ChooseDeinterlacer(BltParams& params, uint32_t futureSamples) {
     if (current > 0 && IsNeighbour(params, present, pictures[current - 1]) &&
         present.start - pictures[current - 1].start <= longest)
         there |= kPrevious;
-    if (present.format.fields != Progressive && !IsConstricted(params, present)) there |= kPresent;
+    if (present.format.IsInterlaced() && !IsConstricted(params, present)) there |= kPresent;
     if (current < last && IsNeighbour(params, present, pictures[current + 1]) &&
         pictures[current + 1].start - present.start <= longest)
         there |= kNext;
@@ -88,7 +87,7 @@ void ChooseDeinterlacer(BltParams& params, uint32_t futureSamples) {
     params.deinterlacer = std::find_if(first, std::end(kDeinterlacers), [&](const Deinterlacer& candidate) {
                               return (candidate.needs & ~there) == 0;
                           })->processor;
-    if (present.format.fields == Progressive) params.processor = 0;
+    if (!present.format.IsInterlaced()) params.processor = 0;
 }
 
 /// Applications may name any time. Sums of these don't overflow.
@@ -106,7 +105,7 @@ bool IsTooLowForFields(const BltSample& sample) {
 /// Which field is due at this time.
 bool IsOddFieldDue(const BltParams& params) {
     const BltSample& sample = params.Current();
-    if (sample.format.fields == Progressive) return false;
+    if (!sample.format.IsInterlaced()) return false;
     const bool startsOdd = sample.format.fields != EvenFieldFirst;
     const int64_t half = (sample.end - sample.start) / 2;
     if (half <= 0) return startsOdd;
@@ -125,7 +124,7 @@ PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampl
 ShownPicture::ShownPicture(const BltParams& params)
     : surface(params.Current().surface ? params.Current().surface->Original() : Ref<VideoSurface>()),
       start(params.Current().start),
-      isOddField(params.Current().format.IsInterlaced() && params.showsOddField) {}
+      isOddField(params.ShowsField() && params.showsOddField) {}
 
 bool RepetitionWatch::IsRepeated(const BltParams& params) {
     // A film begins at 0, but without a clock all its pictures do, and may lie in the same surface.

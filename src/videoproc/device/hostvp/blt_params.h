@@ -25,9 +25,8 @@ struct PictureFormat {
 
     PictureFormat() = default;
     explicit PictureFormat(uint32_t formatWord);
-    bool IsInterlaced() const {
-        return fields != HostSampleFormat::Progressive && fields != HostSampleFormat::Unknown;
-    }
+    /// So are pictures of which nobody says anything.
+    bool IsInterlaced() const { return fields != HostSampleFormat::Progressive; }
 };
 
 /// One input picture of a blit.
@@ -71,6 +70,8 @@ struct BltParams {
     bool isJump = false;      ///< time went back, or pictures were left out
 
     const BltSample& Current() const { return pictures[current]; }
+    /// Or the whole picture, whatever it holds.
+    bool ShowsField() const { return deinterlacer != 0; }
 };
 
 /// Tells where a stream begins anew: its time goes back, or leaps by more than a second.

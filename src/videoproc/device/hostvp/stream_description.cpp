@@ -27,8 +27,7 @@ StreamDescriptor DescribeStreams(const BltParams& params, const VideoSurface& ta
     if (params.pictures.empty()) return streams;
     const BltSample& main = params.Current();
     const SurfaceMarks marks(*main.surface);
-    if (main.format.fields != HostSampleFormat::Progressive)
-        streams.deinterlaceMode = kDeinterlacing[params.processor];
+    if (main.format.IsInterlaced()) streams.deinterlaceMode = kDeinterlacing[params.processor];
     streams.main = Describe(main);
     streams.isInternetVideo = marks.isInternetVideo;
     streams.isBypassed = marks.isReady;

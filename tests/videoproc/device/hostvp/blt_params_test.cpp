@@ -68,6 +68,7 @@ TEST(RepetitionWatch, KnowsPicturesAgain) {
         bool isRepeated;
         bool showsOddField = false;
         bool isFrameOfSlowFilm = false;
+        bool showsField = true;
     };
     const Blit blits[] = {{*surface, 0, 400, false},
                           {*surface, 0, 400, true},
@@ -82,10 +83,13 @@ TEST(RepetitionWatch, KnowsPicturesAgain) {
                           {*other, 1200, 1600, true, false, true},
                           {*surface, 1600, 2000, false, false, true},
                           {*surface, 0, 0, false},
-                          {*surface, 0, 0, false}};
+                          {*surface, 0, 0, false},
+                          {*surface, 400, 800, false, false, false, false},
+                          {*surface, 400, 800, true, true, false, false}};
     RepetitionWatch watch;
     for (const Blit& blit : blits) {
         BltParams params{.pictures = {{.start = blit.start, .end = blit.end, .surface = &blit.picture}},
+                         .deinterlacer = blit.showsField,
                          .showsOddField = blit.showsOddField,
                          .isRepeated = blit.isFrameOfSlowFilm};
         params.pictures[0].format.fields = EvenFieldFirst;

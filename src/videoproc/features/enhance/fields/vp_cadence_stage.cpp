@@ -50,10 +50,6 @@ Status TakeOut(const HwSurface& plane, const HwSurface& field) {
     return ScalePlane(plane, field, {0, last, width, last + 1}, {0, last - 1, width, last});
 }
 
-bool HasFields(const BltParams& params) {
-    return params.Current().format.IsInterlaced() && params.deinterlacer != 0;
-}
-
 }  // namespace
 
 CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device,
@@ -61,7 +57,7 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBa
     enum ContrastMode : uint32_t { kCleans = 1, kSharpens = 2, kAdjusts = 4 };
     const BltSample& sample = params.Current();
     // Fields are cleaned before they become frames.
-    const uint32_t modes = HasFields(params) ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
+    const uint32_t modes = params.ShowsField() ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
     const bool adjusts = settings.Tuned("ContrastOfFrames", settings.UsesLargePrograms() &&
                                                                 KnowsPlanesOf(sample.surface->GetFormat())) &&
                          !device.Adapter().Manager().IsOverridden();
@@ -97,7 +93,7 @@ void VpCadenceStage::FollowTime(const BltSample& sample) {
 Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
                                const CadenceSettings& settings) {
     const BltSample& sample = params.Current();
-    const bool hasFields = HasFields(params), findsFilm = settings.finds24 || settings.finds30;
+    const bool hasFields = params.ShowsField(), findsFilm = settings.finds24 || settings.finds30;
     // Packed frames stay as they are. On some targets the same film has planes, and goes on there. Targets of
     // earlier blits have been through all this, and may be shown while the film goes on.
     const bool isPlain = (!findsFilm && !KnowsPlanesOf(picture->GetFormat())) || ComesFromBlit(*picture);
