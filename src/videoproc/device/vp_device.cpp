@@ -140,6 +140,7 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
     for (size_t eye = 0; eye < frame.outputs.size() && frame.outputs[eye]; ++eye) {
         VideoSurface& target = *frame.outputs[eye];
         const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(target)));
+        if (area.IsEmpty()) continue;
         const TargetColors colors = ColorsOf(frame, target);
         std::vector<PcomLayer> layers;
         if (frame.background) layers.push_back(MakeBackground(*frame.background, area));

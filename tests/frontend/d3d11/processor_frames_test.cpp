@@ -51,6 +51,33 @@ TEST(ProcessorFrames, AreBlackAroundASingleVideo) {
     }
 }
 
+TEST(ProcessorFrames, ShowNothingWhereTheyMissTheirOutput) {
+    const std::array<float, 4> white{1, 1, 1, 1};
+    constexpr HostRect kOutside{100, 0, 120, 48}, kNowhere{20, 20, 20, 30}, kCorner{0, 0, 8, 8};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
+            Application app(chip);
+            const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
+            const sim::SurfaceHandle screen =
+                app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
+            std::ranges::fill(app.device.View(screen).Row(0, 20), std::byte{77});
+            app.Set(&Table::SetBackground, 0, white.data());
+            for (const HostRect& target : {kOutside, kNowhere}) {
+                app.Set(&Table::SetTargetRect, 1, &target);
+                for (const int32_t hasPlace : {0, 1}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << chip.family << ", " << format << ", " << target.left << ' ' << hasPlace);
+                    app.Set(&Table::SetDestinationRect, 0u, hasPlace, &kCorner);
+                    for (const size_t streams : {0, 1, 2})
+                        EXPECT_EQ(app.Blit(app.Output(screen), std::vector(streams, video)), 0u) << streams;
+                }
+            }
+            for (const std::byte value : app.device.View(screen).Row(0, 20).first(kWidth))
+                ASSERT_EQ(value, std::byte{77});
+        }
+    }
+}
+
 TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
     constexpr uint32_t kRgb = 0, kBt601 = 6, kFullBt601 = 7, kBt709 = 8;
     struct Case {
