@@ -178,6 +178,32 @@ TEST(ProcessorFrames, KeepPackedPictures) {
     }
 }
 
+TEST(ProcessorFrames, KeepTheColorsOfPackedFields) {
+    constexpr std::array kColors{90, 170};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        for (const uint32_t height : {kHeight, kHeight - 2}) {
+            Application app(chip, {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = height});
+            const auto make = [&](uint32_t format) {
+                return app.device.CreateSurface({.width = kWidth, .height = height, .format = format});
+            };
+            const sim::SurfaceHandle picture = make(sim::kYuy2), screen = make(sim::kNv12);
+            for (uint32_t y = 0; y < height; ++y)
+                for (uint32_t i = 0; i < 2 * kWidth; ++i)
+                    app.device.View(picture).Row(0, y)[i] = std::byte(i % 2 == 0 ? 100 : kColors[y % 2]);
+            app.Set(&Table::SetFrameFormat, 0u, 1u);
+            for (const uint32_t field : {0u, 1u}) {
+                const DxxProcessorStream stream{
+                    .isEnabled = 1, .outputIndex = field, .input = app.Input(picture)};
+                EXPECT_EQ(app.Blit(app.Output(screen), std::span(&stream, 1)), 0u);
+                for (const uint32_t y : {0u, 10u, 11u, height / 2 - 1})
+                    EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(1, y)[20]), kColors[field],
+                                2)
+                        << chip.family << ": " << height << ' ' << field << ' ' << y;
+            }
+        }
+    }
+}
+
 TEST(ProcessorFrames, KeepAllPicturesInMemory) {
     Application app;
     const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));

@@ -1,6 +1,7 @@
 #include "videoproc/device/hostvp/sample_copies.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
@@ -19,6 +20,30 @@ using enum SurfaceFormat;
 
 bool IsPacked(SurfaceFormat format) { return format == YUY2 || format == UYVY; }
 bool IsTiled(SurfaceFormat format) { return format == NV12Tiled || format == NV12Stacked; }
+
+/// Lines of one field share their chroma, but not with those of the other one.
+Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
+    struct Part {
+        PlaneRole role;
+        FrameLines lines;
+    };
+    constexpr std::array<Part, 3> kParts{{{PlaneRole::Frame, FrameLines::All},
+                                          {PlaneRole::TopField, FrameLines::Even},
+                                          {PlaneRole::BottomField, FrameLines::Odd}}};
+    const bool leavesLines = packed.GetHeight() % 4 != 0;  // which belong to neither
+    for (const auto& [role, lines] : kParts) {
+        const bool isFrame = role == PlaneRole::Frame;
+        if (isFrame ? hasFields && !leavesLines : !hasFields) continue;
+        SurfaceView *const target = copy.GetPlane(role), *const source = packed.GetPlane(role);
+        if (!target || !source) return Status::Failed;
+        const HwSurface& luma = *target->GetPlaneResource(0);
+        const SurfaceRect all{0, 0, static_cast<float>(luma.width), static_cast<float>(luma.height)};
+        const Status status = ConvertPackedToNv12(luma, *target->GetPlaneResource(1),
+                                                  *source->GetPlaneResource(0), all, all, lines);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
 
 }  // namespace
 
@@ -47,7 +72,8 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
         copies_.push_back(copy != last.end() ? std::move(*copy) : Copy{});
         if (!isReady) {
             const bool isPacked = IsPacked(sample.surface->GetFormat());
-            const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12);
+            const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12,
+                                       params.ShowsField() && sample.format.IsInterlaced());
             if (status != Status::Ok) {
                 copies_.pop_back();
                 return status;
@@ -58,7 +84,7 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
     return Status::Ok;
 }
 
-Status SampleCopies::Fill(Copy& copy, const BltSample& sample, SurfaceFormat format) const {
+Status SampleCopies::Fill(Copy& copy, const BltSample& sample, SurfaceFormat format, bool hasFields) const {
     constexpr uint32_t kPackedSection = 3;
     VideoSurface& source = *sample.surface;
     copy.source = &source;
@@ -70,9 +96,7 @@ Status SampleCopies::Fill(Copy& copy, const BltSample& sample, SurfaceFormat for
     CopyBlitRecord(*copy.surface, source);
     if (IsPacked(source.GetFormat())) {
         const PerfScope section(device_, kPackedSection);
-        const SurfaceRect all = WholeRect(source);
-        return ConvertPackedToNv12(*FindPlane(*copy.surface, 0), *FindPlane(*copy.surface, 1),
-                                   *FindPlane(source, 0), all, all);
+        return Unpack(*copy.surface, source, hasFields);
     }
     status = BlitSurface(*copy.surface, source);
     if (status == Status::Ok && !UsesKernels(device_))

@@ -25,7 +25,7 @@ private:
         OwnedSurface surface;
     };
 
-    Status Fill(Copy& copy, const BltSample& sample, SurfaceFormat format) const;
+    Status Fill(Copy& copy, const BltSample& sample, SurfaceFormat format, bool hasFields) const;
 
     MmdDeviceBase& device_;
     std::vector<Copy> copies_;
