@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "capability/cap_manager.h"
@@ -25,6 +26,7 @@
 #include "services/trace.h"
 #include "videoproc/device/caps/processor_caps.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -329,9 +331,16 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
     Status status = Show(drawn, shown, part, scale);
     // So does what lies around the target.
     const SurfaceRect changed = target ? Clipped(*target, all) : all;
-    const bool isEmpty = !(changed.left < changed.right && changed.top < changed.bottom);
-    for (size_t eye = 0; eye < outputs.size() && outputs[eye] && status == Status::Ok && !isEmpty; ++eye)
-        status = BlitSurface(*outputs[eye], *drawn[eye], changed, Scaled(changed, scale));
+    std::vector<SurfaceRect> parts{changed};
+    // Bars keep their chroma from the video between them.
+    if (!constriction && shown.size() == 1 && streams[0].destination) {
+        parts[0] = Clipped(*streams[0].destination, changed);
+        std::ranges::copy(BandsAround(parts[0], changed), std::back_inserter(parts));
+    }
+    for (size_t eye = 0; eye < outputs.size() && outputs[eye]; ++eye)
+        for (const SurfaceRect& each : parts)
+            if (status == Status::Ok && !IsEmpty(each))
+                status = BlitSurface(*outputs[eye], *drawn[eye], each, Scaled(each, scale));
     if (status != Status::Ok) TracePoint(TraceCategory::ProcessorFrames);
     device_.MainWriter()->SubmitAndTime();
     return status;

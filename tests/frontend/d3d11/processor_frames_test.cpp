@@ -178,6 +178,32 @@ TEST(ProcessorFrames, KeepPackedPictures) {
     }
 }
 
+TEST(ProcessorFrames, KeepBarsGreyOnPackedOutputs) {
+    constexpr int kBar = 8;
+    constexpr HostRect kFilm{0, kBar, kWidth, kHeight - kBar};
+    const std::array<float, 4> black{0, 0, 0, 1};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        Application app(chip);
+        const sim::SurfaceHandle video = app.Surface(sim::kNv12, 120),
+                                 screen = app.device.CreateSurface(
+                                     {.width = kWidth, .height = kHeight, .format = sim::kYuy2});
+        for (uint32_t y = 0; y < kHeight / 2; ++y)
+            std::ranges::fill(app.device.View(video).Row(1, y), std::byte{200});
+        app.Set(&Table::SetBackground, 0, black.data());
+        app.Set(&Table::SetDestinationRect, 0u, 1, &kFilm);
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
+        const auto chromaAt = [&](uint32_t y) {
+            return std::to_integer<int>(app.device.View(screen).Row(0, y)[21]);
+        };
+        const int color = chromaAt(kHeight / 2);
+        EXPECT_GT(color, 180);
+        for (const uint32_t y : {kBar - 1, int(kHeight) - kBar})
+            EXPECT_NEAR(chromaAt(y), 128, 1) << chip.family << ": " << y;
+        for (const uint32_t y : {kBar, int(kHeight) - kBar - 1})
+            EXPECT_NEAR(chromaAt(y), color, 1) << chip.family << ": " << y;
+    }
+}
+
 TEST(ProcessorFrames, KeepTheColorsOfPackedFields) {
     constexpr std::array kColors{90, 170};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
