@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "mmd/extension_records.h"
+#include "module/device_base.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd::video_processor_test {
@@ -382,6 +383,14 @@ TEST(VideoProcessor, OffersTextsJustWhereItShowsThem) {
             }
             EXPECT_EQ(player.Show() == 0, count == 1) << count;
         }
+}
+
+TEST(VideoProcessor, LeavesBlitsOutForDevelopers) {
+    Player player(sim::kChip130);
+    player.Add(player.MakeVideo([](uint32_t) { return 235; }), {0, 0, 128, 96});
+    player.dx9.Library()->GetBltTestSettings().tossPoints = 1;
+    EXPECT_EQ(player.Show(), 0u);
+    ExpectNear(player.At(50, 50), {0, 0, 0});
 }
 
 TEST(VideoProcessor, TellsWhatItCanDo) {

@@ -33,6 +33,8 @@ namespace {
 
 using enum SurfaceFormat;
 
+constexpr uint32_t kVideoBlits = 1;  ///< a toss point: developers measure what is left without them
+
 bool IsPlainRgb(SurfaceFormat format) { return format == XRGB8888 || format == ARGB8888; }
 
 /// The filter that the device's pictures are scaled with. `isForced`: some filter has to be there.
@@ -410,6 +412,7 @@ HostVideoProcess::HostVideoProcess(MmdDeviceBase& device) : device_(device) {
 }
 
 Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
+    if ((device_.GetBltTestSettings().tossPoints & kVideoBlits) != 0) return Status::Ok;
     const auto hasPicture = [](const BltSample& sample) { return sample.surface != nullptr; };
     if (!std::ranges::all_of(params.pictures, hasPicture) ||
         !std::ranges::all_of(params.overlays, hasPicture))
