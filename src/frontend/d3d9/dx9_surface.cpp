@@ -321,7 +321,7 @@ void Dx9VideoSurface::LinkTo(Dx9VideoSurface* other) {
     SetProperty(property);
 }
 
-void Dx9VideoSurface::SetColorConversion(const void* conversion) {
+void Dx9VideoSurface::SetColorConversion(const HostColorConversion* conversion) {
     if (const auto set = Host().HostSetColorConversion) {
         set(device_.HostDevice(), resource_, subresource_, conversion);
     }

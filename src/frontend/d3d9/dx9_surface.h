@@ -4,6 +4,7 @@
 
 #include "frontend/d3d9/host_objects.h"
 #include "gpu/video_surface.h"
+#include "mmd/color_conversion.h"
 
 namespace mmd {
 
@@ -47,7 +48,7 @@ public:
     /// Ties the surface to another one of its device, which then takes its place; null ends that.
     void LinkTo(Dx9VideoSurface* other);
     /// The host converts colours when it reads the surface; null ends that.
-    void SetColorConversion(const void* conversion);
+    void SetColorConversion(const HostColorConversion* conversion);
 
     uint32_t QueryHostInfo6() const override;
     /// The same, asked once.

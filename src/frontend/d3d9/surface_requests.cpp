@@ -118,8 +118,10 @@ uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostReques
     };
     if (scalesRgb && ScaleRgb(destination, source, toRect, fromRect)) return answer(true);
     if (scalesRgb || !source.AuxObject() || SurfaceMarks(source).isDecoded) {
-        if (IsYuv(source.GetFormat()) && IsRgb(destination.GetFormat()))
-            source.SetColorConversion(CscMatrix(source).Rows().data());
+        if (IsYuv(source.GetFormat()) && IsRgb(destination.GetFormat())) {
+            const HostColorConversion conversion = CscMatrix(source).ForHost();
+            source.SetColorConversion(&conversion);
+        }
         return answer(ConvertToVideo(destination, source, toRect, fromRect, request->conversion));
     }
 

@@ -136,6 +136,7 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
     const float sine = std::sin(angle);
     const float cosine = std::cos(angle);
     const float color = colors.saturation * colors.contrast;
+    offsets_ = {offsets[0] + colors.brightness, offsets[1], offsets[2]};
     std::array<std::array<float, 3>, 3> adjusted;
     for (size_t i = 0; i < adjusted.size(); ++i) {
         const auto& [y, u, v] = factors[i];
@@ -144,8 +145,7 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
     for (size_t row = 0; row < rows_.size(); ++row) {
         if (IsToRgb(conversion)) {
             const auto& [y, u, v] = adjusted[row];
-            const double sum = double{u} * offsets[1] + double{y} * (offsets[0] + colors.brightness) +
-                               double{v} * offsets[2];
+            const double sum = double{u} * offsets_[1] + double{y} * offsets_[0] + double{v} * offsets_[2];
             rows_[row] = {y, u, v, static_cast<float>(sum / 255)};
         } else {
             const float raised = row == 0 ? colors.brightness / 255 : 0;
@@ -189,6 +189,12 @@ CscMatrix CscMatrix::For(const VideoSurface& surface) const {
         }
     }
     return scaled;
+}
+
+HostColorConversion CscMatrix::ForHost() const {
+    HostColorConversion conversion{.offsets = offsets_, .id = static_cast<uint32_t>(conversion_)};
+    for (size_t i = 0; i < rows_.size(); ++i) conversion.factors[i] = {rows_[i][0], rows_[i][1], rows_[i][2]};
+    return conversion;
 }
 
 std::array<float, 3> CscMatrix::Convert(const std::array<float, 3>& color) const {

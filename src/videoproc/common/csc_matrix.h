@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "capability/vq_feature_table.h"
+#include "mmd/color_conversion.h"
 
 namespace mmd {
 
@@ -80,6 +81,8 @@ public:
 
     /// The same for YUV as the surface holds it: 1 isn't the same code in eight and in ten bits.
     CscMatrix For(const VideoSurface& surface) const;
+    /// As the host wants to know it for its own copies of YUV.
+    HostColorConversion ForHost() const;
 
     /// 0 to 1.
     std::array<float, 3> Convert(const std::array<float, 3>& color) const;
@@ -90,6 +93,7 @@ public:
 
 private:
     ColorConversion conversion_;
+    std::array<float, 3> offsets_{};  ///< added to the parts of the old colour, in steps of 1/255
     std::array<Row, 3> rows_{};
 };
 

@@ -146,7 +146,8 @@ TEST(Dx9Surface, PassesTheHostsWordsOn) {
     EXPECT_EQ(surface.GetCachedHostInfo6(), bed.dx9.Facts(handle).allocation);
     EXPECT_THAT(bed.bed.journal.calls, IsEmpty());
 
-    surface.SetColorConversion(&handle);
+    constexpr HostColorConversion kConversion;
+    surface.SetColorConversion(&kConversion);
     EXPECT_TRUE(bed.dx9.Facts(handle).convertsColors);
     surface.SetColorConversion(nullptr);
     EXPECT_FALSE(bed.dx9.Facts(handle).convertsColors);

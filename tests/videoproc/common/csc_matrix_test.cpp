@@ -39,6 +39,18 @@ TEST(CscMatrix, KeepsBlackAndWhite) {
     }
 }
 
+TEST(CscMatrix, TellsTheHostTheSameColors) {
+    const CscMatrix matrix(Bt601ToRgb, {.brightness = 10, .contrast = 0.5f, .hue = 30});
+    const auto& [offsets, factors, id] = matrix.ForHost();
+    EXPECT_EQ(id, 0u);
+    constexpr Color kColor{120, 90, 200};
+    Color converted{};
+    for (size_t i = 0; i < 3; ++i)
+        for (size_t part = 0; part < 3; ++part)
+            converted[i] += factors[i][part] * (kColor[part] + offsets[part]) / 255;
+    ExpectNear(converted, matrix.Convert({120.0f / 255, 90.0f / 255, 200.0f / 255}), 1e-5f);
+}
+
 /// They are four times the codes of eight bits, unless they use all that there are.
 TEST(CscMatrix, KnowsTheCodesOfTenBits) {
     struct Case {
