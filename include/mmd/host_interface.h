@@ -6,6 +6,7 @@
 
 #include "mmd/adapter_records.h"
 #include "mmd/caps_records.h"
+#include "mmd/color_conversion.h"
 #include "mmd/host_records.h"
 
 #define MMD_EXPORT extern "C" __attribute__((visibility("default")))
@@ -40,7 +41,7 @@ struct MmdllHostRecord {
     void (*HostQueryAllocationInfo)(HostHandle device, HostHandle resource, uint32_t subresource,
                                     uint32_t query, void* answer){};
     uint32_t (*HostSetColorConversion)(HostHandle device, HostHandle resource, uint32_t subresource,
-                                       const void* conversion){};
+                                       const HostColorConversion* conversion){};
     void* (*HostAcquireCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords,
                                       uint32_t allocations){};
     void (*HostReleaseCommandBuffer)(HostHandle device, HostHandle context){};

@@ -131,7 +131,7 @@ void QueryAllocationInfo(Dx9Device& device, HostHandle resource, uint32_t subres
 }
 
 uint32_t SetColorConversion(Dx9Device& device, HostHandle resource, uint32_t subresource,
-                            const void* conversion) {
+                            const mmd::HostColorConversion* conversion) {
     const bool isKnown = device.GetHost().allocations.Change(
         {resource, subresource}, [&](SurfaceFacts& facts) { facts.convertsColors = conversion != nullptr; });
     return isKnown ? kDone : kRefused;

@@ -229,6 +229,9 @@ public:
     static constexpr uint32_t kReadUse = 1;
     static constexpr uint32_t kWriteUse = 2;
     virtual void ClearPendingFlag(uint32_t uses);
+    /// How the host turns the picture into RGB when it copies it; null leaves that to the host. Some have no
+    /// use for it.
+    virtual void SetColorConversion(const HostColorConversion* /*conversion*/) {}
 
     /// How messages to the kernel-mode driver name the surface.
     virtual uint32_t QueryHostInfo6() const { return 0; }

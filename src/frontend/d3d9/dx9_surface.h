@@ -4,7 +4,6 @@
 
 #include "frontend/d3d9/host_objects.h"
 #include "gpu/video_surface.h"
-#include "mmd/color_conversion.h"
 
 namespace mmd {
 
@@ -45,10 +44,9 @@ public:
 
     void ReportToHost() override;
     void ClearPendingFlag(uint32_t uses) override;
+    void SetColorConversion(const HostColorConversion* conversion) override;
     /// Ties the surface to another one of its device, which then takes its place; null ends that.
     void LinkTo(Dx9VideoSurface* other);
-    /// The host converts colours when it reads the surface; null ends that.
-    void SetColorConversion(const HostColorConversion* conversion);
 
     uint32_t QueryHostInfo6() const override;
     /// The same, asked once.

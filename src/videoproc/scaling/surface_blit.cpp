@@ -213,7 +213,13 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) return Status::Failed;
     MmdDeviceBase& device = source.Device();
     device.MainWriter()->SubmitAndTime();
-    return device.GetBlitModule().HostBlt(destination, source, to, from);
+    if (!IsYuv(source.GetFormat()) || IsYuv(destination.GetFormat()))
+        return device.GetBlitModule().HostBlt(destination, source, to, from);
+    const HostColorConversion colors = (options.matrix ? *options.matrix : CscMatrix(source)).ForHost();
+    source.SetColorConversion(&colors);
+    const Status copied = device.GetBlitModule().HostBlt(destination, source, to, from);
+    source.SetColorConversion(nullptr);
+    return copied;
 }
 
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOptions& options) {

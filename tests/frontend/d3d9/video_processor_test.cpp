@@ -385,6 +385,22 @@ TEST(VideoProcessor, OffersTextsJustWhereItShowsThem) {
         }
 }
 
+/// No program of newer GPUs knows UYVY.
+TEST(VideoProcessor, TellsTheHostTheColorsOfItsCopies) {
+    Player player(sim::kChip143);
+    player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = 0x59565955}),
+               {0, 0, 128, 96});
+    player.blt.colors = {10 * 65536, 65536, 0, 65536};
+    player.Show();  // the simulated host doesn't convert
+    std::vector<float> offsets;
+    for (const sim::HostCall& call : player.bed.journal.calls) {
+        if (call.callback == sim::Callback::SetColorConversion)
+            offsets.push_back(call.Record<HostColorConversion>().offsets[0]);
+        if (call.callback == sim::Callback::Blt) offsets.push_back(1);
+    }
+    EXPECT_EQ(offsets, (std::vector<float>{-6, 1, 0}));
+}
+
 TEST(VideoProcessor, LeavesBlitsOutForDevelopers) {
     Player player(sim::kChip130);
     player.Add(player.MakeVideo([](uint32_t) { return 235; }), {0, 0, 128, 96});
