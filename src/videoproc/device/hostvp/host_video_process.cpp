@@ -36,6 +36,10 @@ using enum SurfaceFormat;
 constexpr uint32_t kVideoBlits = 1;  ///< a toss point: developers measure what is left without them
 
 bool IsPlainRgb(SurfaceFormat format) { return format == XRGB8888 || format == ARGB8888; }
+/// The order of its colours makes no difference to what a target shows.
+bool ShowsRgb(const VideoSurface& target) {
+    return IsRgb(target.GetFormat()) || IsRgbOfEightBits(target.GetFormat());
+}
 
 /// The filter that the device's pictures are scaled with. `isForced`: some filter has to be there.
 ScalerFilter FindFilter(const MmdDeviceBase& device, bool isForced) {
@@ -102,8 +106,7 @@ private:
     /// RGB comes out adjusted by its matrix.
     bool AdjustsYuv() const {
         constexpr ColorControls kNotGiven{.contrast = 0, .saturation = 0};
-        return !IsRgb(target_.GetFormat()) && params_.colors != kNotGiven &&
-               params_.colors != ColorControls{};
+        return !ShowsRgb(target_) && params_.colors != kNotGiven && params_.colors != ColorControls{};
     }
 
     /// The frame that is due, if the sample has fields, and less noise.
@@ -197,7 +200,7 @@ private:
                ConvertPixelsToRgb(target_, colors, shown, all, {.matrix = &matrix_}) == Status::Ok;
     }
     bool HoldsYuv(const VideoSurface& surface) const {
-        return !IsRgb(surface.GetFormat()) || &surface == stages_.colors.get();
+        return !ShowsRgb(surface) || &surface == stages_.colors.get();
     }
 
     /// Puts the picture on the target, with the background around it. Overlays meet it there if they can, or
@@ -213,7 +216,7 @@ private:
         // copied one by one, it ends with a whole element of chroma.
         const SurfaceRect& shown = params_.target;
         const uint32_t width = SizeOf(shown.left, shown.right), height = SizeOf(shown.top, shown.bottom);
-        const bool keepsChroma = !IsRgb(wanted) && HasWholeWords(target_, shown, shown);
+        const bool keepsChroma = !ShowsRgb(target_) && HasWholeWords(target_, shown, shown);
         const bool sharesLines = keepsChroma && IsTwoPlane420(wanted);
         const uint32_t left = (keepsChroma ? static_cast<uint32_t>(shown.left) : width) % 2,
                        top = (sharesLines ? static_cast<uint32_t>(shown.top) : height) % 2;
@@ -304,9 +307,8 @@ private:
         HdrBlit& light = stages_.light;
         if (light.IsNeeded(target, *picture.surface, params_.light)) {
             const ColorControls colors =
-                IsRgb(target.GetFormat())
-                    ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
-                    : params_.colors;
+                ShowsRgb(target) ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
+                                 : params_.colors;
             const Status status =
                 light.Run(target, *picture.surface, to, picture.source, params_.light, colors);
             // Where the GPU has no program for it, wrong light is better than no picture.

@@ -135,6 +135,32 @@ TEST(HostVideoProcess, ShowsNothingBesideThePartOfAFilm) {
     }
 }
 
+TEST(HostVideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
+    constexpr uint32_t kOwnMixture = 1 << 7, kVideoSettings = 2;
+    BlitBed bed(sim::kChip142);
+    const OwnedSurface film = bed.Paint(P010, kPicture);
+    const auto show = [&](SurfaceFormat format) {
+        const OwnedSurface target = bed.Make(BlitBed::kWidth, BlitBed::kHeight, format);
+        BltParams params{.target = WholeRect(*target), .background = 0xFF108080};
+        params.light.source = {PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq};
+        params.light.target = {PictureColors::Matrix::Bt709};
+        BltSample sample{
+            .surface = film.get(), .source = params.target, .destination = {0, 8, BlitBed::kWidth, 24}};
+        sample.format.fields = HostSampleFormat::Progressive;
+        AddSamples(params, {sample});
+        EXPECT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+        return std::array{bed.PixelAt(*target, 10, 12)[1], bed.PixelAt(*target, 10, 2)[1]};
+    };
+    const auto [usual, bars] = show(ABGR8888);
+    EXPECT_EQ(bars, 0);
+    bed.bed.driver.Choose("Brightness", {.value = 500});
+    bed.bed.driver.Choose("Preset", {.option = kOwnMixture});
+    const std::array<std::byte, 128> nothing{};
+    bed.bed.Entries().PostEvent(&bed.device, kVideoSettings, nothing.data());
+    EXPECT_GT(show(ABGR8888)[0], usual + 10);
+    EXPECT_EQ(show(ABGR8888), show(ARGB8888));
+}
+
 TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
     const SurfaceRect all{0, 0, BlitBed::kWidth, BlitBed::kHeight};
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
