@@ -19,6 +19,12 @@ size_t ThreadCount() {
     return static_cast<size_t>(std::distance(begin(tasks), end(tasks)));
 }
 
+/// The system lists a thread for a moment after it was joined.
+bool ThreadsFallTo(size_t count) {
+    for (int i = 0; i < 5000 && ThreadCount() > count; ++i) Sleep(ms{1});
+    return ThreadCount() == count;
+}
+
 TEST(Timer, FiresAtItsTimesUnderAManualClock) {
     ManualClock clock;
     const int64_t start = Ticks();
@@ -66,7 +72,7 @@ TEST(Timer, MayDestroyItselfInItsCallback) {
     EXPECT_TRUE(timer->Start(ms{1}, ms{1}));
     EXPECT_TRUE(done.Wait());
     DetachPlatform();
-    EXPECT_EQ(ThreadCount(), threads);
+    EXPECT_TRUE(ThreadsFallTo(threads));
 }
 
 TEST(Timer, DestructionWaitsForTheRunningCallbackAlone) {
@@ -94,7 +100,7 @@ TEST(Timer, DestructionWaitsForTheRunningCallbackAlone) {
     slow.reset();
     EXPECT_TRUE(left);
     helper->Join();
-    EXPECT_EQ(ThreadCount(), threads) << "the timer thread ends with the last timer";
+    EXPECT_TRUE(ThreadsFallTo(threads)) << "the timer thread ends with the last timer";
 }
 
 TEST(ManualClock, MovesBySleepingAndNeverBack) {
