@@ -333,7 +333,7 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
     const SurfaceRect changed = target ? Clipped(*target, all) : all;
     std::vector<SurfaceRect> parts{changed};
     // Bars keep their chroma from the video between them.
-    if (!constriction && shown.size() == 1 && streams[0].destination) {
+    if (!constriction && streams[0].destination) {
         parts[0] = Clipped(*streams[0].destination, changed);
         std::ranges::copy(BandsAround(parts[0], changed), std::back_inserter(parts));
     }

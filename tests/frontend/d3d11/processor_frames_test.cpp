@@ -180,7 +180,7 @@ TEST(ProcessorFrames, KeepPackedPictures) {
 
 TEST(ProcessorFrames, KeepBarsGreyOnPackedOutputs) {
     constexpr int kBar = 8;
-    constexpr HostRect kFilm{0, kBar, kWidth, kHeight - kBar};
+    constexpr HostRect kFilm{0, kBar, kWidth, kHeight - kBar}, kText{40, 16, 56, 24};
     const std::array<float, 4> black{0, 0, 0, 1};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         Application app(chip);
@@ -191,16 +191,20 @@ TEST(ProcessorFrames, KeepBarsGreyOnPackedOutputs) {
             std::ranges::fill(app.device.View(video).Row(1, y), std::byte{200});
         app.Set(&Table::SetBackground, 0, black.data());
         app.Set(&Table::SetDestinationRect, 0u, 1, &kFilm);
-        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
-        const auto chromaAt = [&](uint32_t y) {
-            return std::to_integer<int>(app.device.View(screen).Row(0, y)[21]);
-        };
-        const int color = chromaAt(kHeight / 2);
-        EXPECT_GT(color, 180);
-        for (const uint32_t y : {kBar - 1, int(kHeight) - kBar})
-            EXPECT_NEAR(chromaAt(y), 128, 1) << chip.family << ": " << y;
-        for (const uint32_t y : {kBar, int(kHeight) - kBar - 1})
-            EXPECT_NEAR(chromaAt(y), color, 1) << chip.family << ": " << y;
+        app.Set(&Table::SetDestinationRect, 1u, 1, &kText);
+        const Ticket* const film = app.Input(video);
+        const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 255));
+        for (const auto& streams : {std::vector{film}, {film, text}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << streams.size());
+            EXPECT_EQ(app.Blit(app.Output(screen), streams), 0u);
+            const auto chromaAt = [&](uint32_t y) {
+                return std::to_integer<int>(app.device.View(screen).Row(0, y)[21]);
+            };
+            const int color = chromaAt(kHeight / 2);
+            EXPECT_GT(color, 180);
+            for (const uint32_t y : {kBar - 1, int(kHeight) - kBar}) EXPECT_NEAR(chromaAt(y), 128, 1) << y;
+            for (const uint32_t y : {kBar, int(kHeight) - kBar - 1}) EXPECT_NEAR(chromaAt(y), color, 1) << y;
+        }
     }
 }
 
