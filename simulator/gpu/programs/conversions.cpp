@@ -23,7 +23,9 @@ template <uint32_t kPlanes>
 class Video {
 public:
     explicit Video(const DrawArguments& a, uint32_t chromaUnit = 1)
-        : luma_(a.Sampled(0)), u_(a.Sampled(chromaUnit)), v_(kPlanes == 3 ? a.Sampled(chromaUnit + 1) : u_) {}
+        : luma_(a.Sampled(0)),
+          u_(luma_, a.Sampled(chromaUnit)),
+          v_(luma_, a.Sampled(chromaUnit + (kPlanes == 3 ? 1 : 0))) {}
 
     const Texture& Luma() const { return luma_; }
     void ReadChroma(const Coordinates& at, uint32_t count, Lane& u, Lane& v) const {
@@ -35,7 +37,8 @@ public:
     }
 
 private:
-    const Texture luma_, u_, v_;
+    const Texture luma_;
+    const ChromaPlane u_, v_;
 };
 
 template <uint32_t kPlanes>
@@ -248,7 +251,7 @@ public:
     explicit Nv12Cubic(const DrawArguments& a)
         : luma_(a.Sampled(0)),
           weights_(a.Sampled(1)),
-          chroma_(a.Sampled(2)),
+          chroma_(luma_, a.Sampled(2)),
           toRgb_(ReadMatrix(a, 5)),
           target_(a.Target(0)),
           place_(a.PlaceOf(0)),
@@ -270,7 +273,8 @@ public:
     }
 
 private:
-    const Texture luma_, weights_, chroma_;
+    const Texture luma_, weights_;
+    const ChromaPlane chroma_;
     const ToRgb toRgb_;
     const Texture target_;
     const PicturePlace place_;

@@ -84,7 +84,7 @@ class VideoWithOverlay {
 public:
     explicit VideoWithOverlay(const DrawArguments& a)
         : luma_(a.Sampled(0)),
-          chroma_(a.Sampled(1)),
+          chroma_(luma_, a.Sampled(1)),
           overlay_(a.Sampled(2)),
           target_(a.Target(0)),
           toRgb_({a.Constant(0), a.Constant(1), a.Constant(2)}, a.Constant(3)[0]),
@@ -107,7 +107,9 @@ public:
     }
 
 private:
-    const Texture luma_, chroma_, overlay_, target_;
+    const Texture luma_;
+    const ChromaPlane chroma_;
+    const Texture overlay_, target_;
     const ToRgb toRgb_;
     const PicturePlace videoPlace_, overlayPlace_;
 };

@@ -162,7 +162,7 @@ private:
 class SharpenToYuy2 {
 public:
     explicit SharpenToYuy2(const DrawArguments& a)
-        : sharpener_(a), chroma_(a.Sampled(1)), target_(a.Target(0)) {}
+        : sharpener_(a), chroma_(a.Sampled(0), a.Sampled(1)), target_(a.Target(0)) {}
 
     void operator()(const Span& span) const {
         Coordinates at;
@@ -177,7 +177,8 @@ public:
 
 private:
     const Sharpener sharpener_;
-    const Texture chroma_, target_;
+    const ChromaPlane chroma_;
+    const Texture target_;
 };
 
 constexpr DrawnProgram kPhaseScalers[] = {

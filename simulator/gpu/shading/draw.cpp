@@ -76,6 +76,11 @@ bool Overlap(std::span<const std::byte> a, std::span<const std::byte> b) {
     return a.data() < b.data() + b.size() && b.data() < a.data() + a.size();
 }
 
+/// The last chroma of an odd size covers a pixel more than there is.
+float PartOfChroma(uint32_t pixels, uint32_t elements) {
+    return 2 * elements == pixels + 1 ? float(pixels) / float(pixels + 1) : 1;
+}
+
 }  // namespace
 
 void PicturePlace::FindPart(const Span& span, const Texture& named, uint32_t part,
@@ -92,6 +97,19 @@ void PicturePlace::FindPart(const Span& span, const Texture& named, uint32_t par
         at.x[i] = start[0] + right[0] * float(i);
         at.y[i] = start[1] + right[1] * float(i);
     }
+}
+
+ChromaPlane::ChromaPlane(const Texture& luma, const Texture& chroma)
+    : chroma_(chroma),
+      scale_{PartOfChroma(luma.Width(), chroma.Width()), PartOfChroma(luma.Height(), chroma.Height())} {}
+
+void ChromaPlane::Sample(const Coordinates& at, uint32_t count, Texels& texels) const {
+    Coordinates scaled;
+    for (uint32_t i = 0; i < count; ++i) {
+        scaled.x[i] = at.x[i] * scale_[0];
+        scaled.y[i] = at.y[i] * scale_[1];
+    }
+    chroma_.Sample(scaled, count, texels);
 }
 
 Texture DrawArguments::Sampled(uint32_t unit) const {

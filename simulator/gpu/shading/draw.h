@@ -44,9 +44,8 @@ struct PicturePlace {
     std::array<float, 2> right{};
     std::array<float, 2> down{};
 
-    /// Coordinates of the picture `named`, whose texels the library counts. Chroma that shares luma's place
-    /// is read at those of luma. A pixel stands for the middle of what it covers when the sampler filters;
-    /// else for the texel that it begins with.
+    /// Coordinates of the picture `named`, whose texels the library counts. A pixel stands for the middle of
+    /// what it covers when the sampler filters; else for the texel that it begins with.
     void Find(const Span& span, const Texture& named, Coordinates& at) const {
         FindPart(span, named, 0, right, at);
     }
@@ -54,6 +53,17 @@ struct PicturePlace {
     /// to the next.
     void FindPart(const Span& span, const Texture& named, uint32_t part, const std::array<float, 2>& next,
                   Coordinates& at) const;
+};
+
+/// A plane of chroma that is read at the coordinates of luma.
+class ChromaPlane {
+public:
+    ChromaPlane(const Texture& luma, const Texture& chroma);
+    void Sample(const Coordinates& at, uint32_t count, Texels& texels) const;
+
+private:
+    const Texture chroma_;
+    const std::array<float, 2> scale_;
 };
 
 class DrawArguments : public ShaderArguments {

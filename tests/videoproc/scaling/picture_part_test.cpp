@@ -109,6 +109,34 @@ TEST(SurfaceBlit, KeepsChromaInPlaceOnOddPictures) {
                 << i << ' ' << y;
 }
 
+/// The size of their chroma is rounded up, which stretches nothing.
+TEST(SurfaceBlit, EnlargesOddPicturesWithChromaInPlace) {
+    constexpr uint32_t kOddWidth = 91, kOddHeight = 47, kEdge = 8, kScale = 2;
+    const CscMatrix asIs = CscMatrix::KeepingYuv();
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
+        for (const SurfaceFormat format : {XRGB8888, AYUV8888, YUY2}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << GetSurfaceFormatName(format));
+            BlitBed bed(chip);
+            const OwnedSurface video = bed.MakeNv12(kOddWidth, kOddHeight),
+                               target = bed.Make(kScale * kOddWidth, kScale * kOddHeight, format);
+            const SurfaceRect to = WholeRect(*target), from = WholeRect(*video);
+            ASSERT_EQ(format == XRGB8888
+                          ? ConvertToRgb(*target, *video, to, from, {.matrix = &asIs, .gamma = 1})
+                          : BlitSurface(*target, *video, to, from),
+                      Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            const uint32_t shares = format == YUY2 ? 2 : 1;
+            for (uint32_t y = kEdge; y < kScale * kOddHeight - kEdge; ++y)
+                for (uint32_t x = kEdge; x < kScale * kOddWidth - kEdge; x += shares) {
+                    const float column = static_cast<float>(x) + static_cast<float>(shares) / 2;
+                    const float line = static_cast<float>(y) + 0.5f;
+                    ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[4 * (x / shares) + 1]),
+                                PictureBed::WaveAt(1, column / kScale - 0.5f, line / kScale - 0.5f), 3)
+                        << x << ' ' << y;
+                }
+        }
+}
+
 /// Neither the depth of a picture nor the way that it takes changes its colours.
 TEST(SurfaceBlit, FillsOddPicturesToTheirEnds) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
