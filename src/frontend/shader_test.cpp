@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "capability/queue_pause.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -41,6 +42,7 @@ size_t CountBytes(MmdDeviceBase& device, uint32_t job, size_t surfaces, const vo
 
 bool RunShaderTest(MmdDeviceBase& device, uint32_t job, std::span<VideoSurface* const> surfaces, void* data,
                    std::optional<size_t> dataBytes, uint32_t repeats) {
+    const QueuePause pause(device);
     const size_t bytes = CountBytes(device, job, surfaces.size(), data, dataBytes);
     // The application's words may lie at any address.
     std::vector<uint32_t> words(DivideUp(bytes, sizeof(uint32_t)));

@@ -15,8 +15,6 @@
 #include "frontend/d3d11/register_jobs.h"
 #include "frontend/host_result.h"
 #include "frontend/shader_test.h"
-#include "module/adapter_core.h"
-#include "power/event_dispatcher.h"
 
 namespace mmd {
 namespace {
@@ -31,7 +29,6 @@ public:
     using DxxCommand::DxxCommand;
 
     uint32_t Execute(const DxxDecoderExtension& command) override {
-        device_.Adapter().Dispatcher().FlushEventsOf(device_);
         const std::vector<VideoSurface*> surfaces = SurfacesOf(command, nullptr);
         return RunShaderTest(device_, command.function, surfaces, const_cast<void*>(command.input),
                              command.input ? command.inputSize : 0)

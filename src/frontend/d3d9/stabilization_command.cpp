@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "capability/queue_pause.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"
@@ -11,6 +12,7 @@ namespace mmd {
 StabilizationCommand::StabilizationCommand(MmdDx9Device& device) : ExtensionDevice(device), runner_(device) {}
 
 uint32_t StabilizationCommand::Execute(const HostExtensionBlit& blit) {
+    const QueuePause pause(Device());
     const std::vector<Dx9VideoSurface*> found = SurfacesOf(blit);
     const std::vector<VideoSurface*> surfaces(found.begin(), found.end());
     return runner_.Run(blit.function, surfaces, blit.data) == Status::Ok ? host_result::kOk

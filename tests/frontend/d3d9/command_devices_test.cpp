@@ -5,15 +5,19 @@
 #include <vector>
 
 #include "capability/cap_manager.h"
+#include "capability/cap_manager_strategy.h"
 #include "frontend/d3d9/caps_report_command.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
 #include "frontend/d3d9/encode_support_command.h"
+#include "frontend/d3d9/shader_test_command.h"
+#include "frontend/d3d9/stabilization_command.h"
 #include "frontend/host_result.h"
 #include "mmd/overlay_records.h"
 #include "mmd/system_description.h"
 #include "module/adapter_core.h"
 #include "module/process_state.h"
+#include "power/event_dispatcher.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd::command_devices_test {
@@ -282,6 +286,22 @@ TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
     EXPECT_EQ(shown.destination.right, 330);
     EXPECT_EQ(std::ranges::count(app.bed.journal.escapes, OverlayFlipEscape::kCode, &sim::EscapeCall::code),
               ptrdiff_t{4 * open.opened.queuedFrames});
+}
+
+/// What the host tells while videos are shown waits for the next step of video processing.
+TEST(ToolCommands, KnowWhatTheHostTold) {
+    for (const Guid& guid : {ShaderTestCommand::kGuid, StabilizationCommand::kGuid}) {
+        Application app(guid);
+        AdapterCore& adapter = app.dx9.Library()->Adapter();
+        adapter.Strategy().AddHoldReference();
+        constexpr uint32_t kStateEvent = 6;
+        constexpr std::array<uint32_t, 16> kOn{0, 1};
+        app.bed.Entries().PostEvent(app.dx9.Library(), kStateEvent, kOn.data());
+        EXPECT_FALSE(adapter.Dispatcher().GetFlag());
+        app.Send(nullptr);
+        EXPECT_TRUE(adapter.Dispatcher().GetFlag());
+        adapter.Strategy().ReleaseHoldReference();
+    }
 }
 
 TEST(EncodeSupportCommand, TellsWhichVideosAreDecoded) {
