@@ -227,6 +227,26 @@ TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
     }
 }
 
+/// Each field has its own colour.
+TEST(VideoProcessor, ShowsPausedPackedPicturesWithAndWithoutTheirFields) {
+    constexpr std::array kColors{90, 170};
+    Player player(sim::kChip130, processor::kBob, sim::kNv12);
+    const sim::SurfaceHandle video =
+        player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kYuy2});
+    for (uint32_t y = 0; y < kHeight; ++y)
+        std::ranges::fill(player.dx9.View(video).Row(0, y), std::byte(kColors[y % 2]));
+    for (const auto& [format, color] : {std::pair{HostSampleFormat::EvenFieldFirst, 90},
+                                        {HostSampleFormat::Progressive, 130},
+                                        {HostSampleFormat::EvenFieldFirst, 90}}) {
+        player.samples.clear();
+        player.Add(video, {0, 0, 128, 96}, format);
+        player.samples[0].startTime = player.blt.targetTime = 400;
+        player.samples[0].endTime = 800;
+        ASSERT_EQ(player.Show(), 0u);
+        EXPECT_NEAR(std::to_integer<int>(player.dx9.View(player.window).Row(1, 20)[20]), color, 1);
+    }
+}
+
 TEST(VideoProcessor, WritesVideoTargets) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(chip.family);

@@ -63,17 +63,18 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
         BltSample& sample = params.pictures[i];
         // One field alone needs no neighbours.
         if ((i != params.current && params.deinterlacer < 2) || !needsCopy(sample)) continue;
+        const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
         auto copy = std::ranges::find_if(last, [&](const Copy& made) {
             return made.surface && !params.isJump && sample.start != 0 && made.start == sample.start &&
-                   made.source.Get() == sample.surface;
+                   made.hasFields == hasFields && made.source.Get() == sample.surface;
         });
         const bool isReady = copy != last.end();
         if (!isReady) copy = std::ranges::find_if(last, [](const Copy& made) { return !!made.surface; });
         copies_.push_back(copy != last.end() ? std::move(*copy) : Copy{});
         if (!isReady) {
             const bool isPacked = IsPacked(sample.surface->GetFormat());
-            const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12,
-                                       params.ShowsField() && sample.format.IsInterlaced());
+            copies_.back().hasFields = hasFields;
+            const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12);
             if (status != Status::Ok) {
                 copies_.pop_back();
                 return status;
@@ -84,7 +85,7 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
     return Status::Ok;
 }
 
-Status SampleCopies::Fill(Copy& copy, const BltSample& sample, SurfaceFormat format, bool hasFields) const {
+Status SampleCopies::Fill(Copy& copy, const BltSample& sample, SurfaceFormat format) const {
     constexpr uint32_t kPackedSection = 3;
     VideoSurface& source = *sample.surface;
     copy.source = &source;
@@ -96,7 +97,7 @@ Status SampleCopies::Fill(Copy& copy, const BltSample& sample, SurfaceFormat for
     CopyBlitRecord(*copy.surface, source);
     if (IsPacked(source.GetFormat())) {
         const PerfScope section(device_, kPackedSection);
-        return Unpack(*copy.surface, source, hasFields);
+        return Unpack(*copy.surface, source, copy.hasFields);
     }
     status = BlitSurface(*copy.surface, source);
     if (status == Status::Ok && !UsesKernels(device_))

@@ -21,11 +21,12 @@ public:
 private:
     struct Copy {
         Ref<VideoSurface> source;
-        int64_t start = 0;  ///< when the source was shown: later it holds another picture
+        int64_t start = 0;       ///< when the source was shown: later it holds another picture
+        bool hasFields = false;  ///< which have colours of their own
         OwnedSurface surface;
     };
 
-    Status Fill(Copy& copy, const BltSample& sample, SurfaceFormat format, bool hasFields) const;
+    Status Fill(Copy& copy, const BltSample& sample, SurfaceFormat format) const;
 
     MmdDeviceBase& device_;
     std::vector<Copy> copies_;
