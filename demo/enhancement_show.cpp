@@ -155,7 +155,7 @@ void ShowContrast(const sim::Frame& picture, const std::filesystem::path& folder
     show.Write("contrast_and_gamma", dull, [&](VideoSurface& to, VideoSurface& from) {
         return contrast.Process(
             to, from, WholeRect(from),
-            {.adjustsContrast = true, .gamma = 0.8f, .usesHistogram = false, .keepsHue = true});
+            {.adjustsContrast = true, .gamma = 1.25f, .usesHistogram = false, .keepsHue = true});
     });
 }
 
@@ -177,7 +177,7 @@ void ShowColors(const sim::Frame& picture, const std::filesystem::path& folder) 
     const sim::Frame ill = Spoil(picture, [&](size_t plane, uint32_t x, uint32_t y, double value) {
         if (plane == 0) return value;
         const bool isFace = std::hypot((2.0 * x - 470) / 55, (2.0 * y - 190) / 75) < 1;
-        return value - (plane == 1 ? 12 : 6) + (isFace ? shade(random) : 0);
+        return value - 18 + (isFace ? shade(random) : 0);
     });
     ColorEnhancer healer(show.Device());
     show.Write("skin", ill, [&](VideoSurface& to, VideoSurface& from) {
@@ -197,7 +197,10 @@ void ShowColors(const sim::Frame& picture, const std::filesystem::path& folder) 
     });
 
     const CscMatrix toRgb(ColorConversion::Bt709ToRgb);
-    show.Write("gamma", picture,
+    const sim::Frame dark = Spoil(picture, [](size_t plane, uint32_t, uint32_t, double value) {
+        return plane == 0 ? 16 + 219 * std::pow(std::max(value - 16, 0.0) / 219, 1 / 0.6) : value;
+    });
+    show.Write("gamma", dark,
                [&](VideoSurface& to, VideoSurface& from) { return CorrectGamma(to, from, toRgb, 0.6f); });
 }
 
@@ -228,7 +231,7 @@ void ShowCleaning(const sim::Frame& picture, const std::filesystem::path& folder
         return plane == 0 && isNearEdge(x, y) ? value + noise(random) : value;
     });
     HaLowDetailMnr mosquitoNoise(show.Device());
-    show.Write("mosquito_noise", ringing, [&](VideoSurface& to, VideoSurface& from) {
+    show.Write("ringing", ringing, [&](VideoSurface& to, VideoSurface& from) {
         const Status status =
             mosquitoNoise.Estimate(from, WholeRect(from), {.removesNoise = true, .strength = 1});
         return status == Status::Ok ? mosquitoNoise.Apply(to, from, WholeRect(from)) : status;

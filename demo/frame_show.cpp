@@ -9,6 +9,7 @@
 #include "simulator/host/surface_layout.h"
 #include "simulator/player/stream_composer.h"
 #include "simulator/player/video_encoder.h"
+#include "words.h"
 
 namespace {
 
@@ -27,13 +28,13 @@ sim::SurfaceHandle Upload(sim::Dx11Device& device, const sim::Frame& frame) {
     return surface;
 }
 
-/// Soft bars in place of words.
 void DrawWords(const sim::SurfaceView& plane, uint32_t width, uint32_t height) {
     for (uint32_t y = 0; y < height; ++y)
         for (uint32_t x = 0; x < width; ++x) {
-            const bool isWord = x % 90 < 70 && y > height / 4 && y < height * 3 / 4;
-            const uint32_t alpha = isWord ? 255 : 70;
-            const std::array<uint32_t, 4> pixel{isWord ? 120u : 20u, isWord ? 240u : 20u, isWord ? 255u : 20u,
+            const bool isInk = IsInk("Four streams in one picture", 4, static_cast<int32_t>(x) - 38,
+                                     static_cast<int32_t>(y) - 16);
+            const uint32_t alpha = isInk ? 255 : 110;
+            const std::array<uint32_t, 4> pixel{isInk ? 120u : 20u, isInk ? 240u : 20u, isInk ? 255u : 20u,
                                                 alpha};
             for (size_t i = 0; i < pixel.size(); ++i)
                 plane.Row(0, y)[4 * x + i] = std::byte(pixel[i] * alpha / 255);
@@ -87,7 +88,7 @@ void ShowComposition(sim::Dx11Device& device, const std::vector<sim::Frame>& fil
     const int32_t shown = static_cast<int32_t>(kFrameHeight) * width / height;
     const int32_t left = (static_cast<int32_t>(kFrameWidth) - shown) / 2;
     const mmd::HostRect main{left, 0, left + shown, kFrameHeight}, corner{880, 40, 1240, 240},
-        upright{40, 40, 240, 400}, below{280, 620, 1000, 680}, part{0, 0, width / 2, height / 2};
+        upright{40, 90, 240, 450}, below{280, 620, 1000, 680}, part{0, 0, width / 2, height / 2};
     constexpr float kNight[]{0.05f, 0.08f, 0.2f, 1};
     constexpr uint32_t kQuarter = 1;
     composer.Set(&Table::SetBackground, 0, kNight);

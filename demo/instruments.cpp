@@ -5,6 +5,7 @@
 #include <cstring>
 #include <fstream>
 #include <netinet/in.h>
+#include <set>
 #include <string>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -95,9 +96,10 @@ void ShowInstruments(const std::filesystem::path& folder) {
     std::printf("  its last report: %s\n", std::filesystem::relative(report).c_str());
     std::ifstream counts(folder / "mmd.csv");
     for (std::string line; std::getline(counts, line);) std::printf("  counts: %s\n", line.c_str());
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-        if (entry.path().extension() != ".ttmm") continue;
-        std::printf("  trace: %s, %ju bytes\n", std::filesystem::relative(entry.path()).c_str(),
-                    static_cast<uintmax_t>(entry.file_size()));
-    }
+    std::set<std::filesystem::path> traces;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        if (entry.path().extension() == ".ttmm") traces.insert(entry.path());
+    for (const std::filesystem::path& trace : traces)
+        std::printf("  trace: %s, %ju bytes\n", std::filesystem::relative(trace).c_str(),
+                    static_cast<uintmax_t>(std::filesystem::file_size(trace)));
 }

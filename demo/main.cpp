@@ -173,7 +173,7 @@ int main() try {
         }
     }
 
-    std::printf("\nApplications encode the film, and the library decodes it again:\n");
+    std::printf("\nApplications encode the film, nearly without loss, and the library decodes it again:\n");
     for (const EncodeShow& show : kEncodeShows) {
         Driver driver(MMD_LIBRARY, show.chip);
         const fs::path folder = pictures / show.folder;
@@ -222,7 +222,7 @@ int main() try {
 
     std::printf("\nOthers get contrast and colour, and lose what compression has done, before and after:\n");
     ShowEnhancement(pictures / "enhancement");
-    std::printf("  contrast, gamma, colours, whites, skin, blocks, ringing, contours   %s\n",
+    std::printf("  contrast, gamma, colours, whites, skin, colour edges, blocks, ringing, contours   %s\n",
                 fs::relative(pictures / "enhancement").c_str());
 
     std::printf("\nA film of a shaking camera comes to rest:\n");

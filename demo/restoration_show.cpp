@@ -4,8 +4,10 @@
 #include <array>
 #include <cmath>
 #include <random>
+#include <span>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 #include "frontend/d3d9/dx9_surface.h"
 #include "gpu/packet_writer.h"
@@ -92,17 +94,28 @@ sim::Frame Interlace(const sim::Frame& even, const sim::Frame& odd) {
     return frame;
 }
 
+/// The fields around one of the second picture.
+FieldWindow FieldsAround(const std::array<OwnedSurface, 3>& pictures, bool isOdd) {
+    FieldWindow window{.isOdd = isOdd};
+    for (size_t i = 0; i < window.fields.size(); ++i)
+        if (const size_t place = i + (isOdd ? 1 : 0); place < 6)
+            window.fields[i] =
+                pictures[place / 2]->GetPlane(place % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
+    return window;
+}
+
 void ShowFields(Workshop& shop, std::span<const sim::Frame> film) {
     std::array<OwnedSurface, 3> pictures;
-    for (size_t i = 0; i < pictures.size(); ++i)
-        pictures[i] = shop.Make(Interlace(film[2 * i], film[2 * i + 1]));
-    FieldWindow window;
-    for (size_t i = 0; i < window.fields.size(); ++i)
-        window.fields[i] =
-            pictures[i / 2]->GetPlane(i % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
     const OwnedSurface frame = shop.Make(film[0]);
-    DeintStage stage(shop.device);
-    Expect(stage.Deinterlace(DeintMode::CAF7Y, *frame, window) == Status::Ok, "fields");
+    DeintStage stage(shop.device);  // learns from field to field what moves
+    for (size_t next = 0; next < 6; ++next) {
+        std::ranges::rotate(pictures, pictures.begin() + 1);
+        pictures[2] = shop.Make(Interlace(film[2 * next], film[2 * next + 1]));
+        for (const bool isOdd : {false, true})
+            Expect(!pictures[0] || stage.Deinterlace(DeintMode::CAF7Y, *frame,
+                                                     FieldsAround(pictures, isOdd)) == Status::Ok,
+                   "fields");
+    }
     shop.Write(*pictures[1], "fields_before");
     shop.Write(*frame, "fields_after");
 }
@@ -121,13 +134,9 @@ void ShowFilm(Workshop& shop, std::span<const sim::Frame> film) {
     for (size_t next = 0; next < kMixed + 2; ++next) {
         std::ranges::rotate(pictures, pictures.begin() + 1);
         pictures[2] = shop.Make(Interlace(pictureOf(2 * next), pictureOf(2 * next + 1)));
-        for (const size_t field : {0u, 1u}) {
+        for (const bool isOdd : {false, true}) {
             if (!pictures[0]) continue;
-            window = {.isOdd = field == 1};
-            for (size_t i = 0; i < window.fields.size(); ++i)
-                if (const size_t place = i + field; place < 6)
-                    window.fields[i] = pictures[place / 2]->GetPlane(place % 2 == 0 ? PlaneRole::TopField
-                                                                                    : PlaneRole::BottomField);
+            window = FieldsAround(pictures, isOdd);
             detector.Detect(window);
         }
     }
@@ -196,6 +205,23 @@ sim::Frame Compress(sim::Frame frame) {
     return frame;
 }
 
+/// Noise beside hard edges.
+sim::Frame Ring(const sim::Frame& frame) {
+    constexpr uint32_t kReach = 6;
+    std::mt19937 random(5);
+    std::uniform_int_distribution<int> noise(-14, 14);
+    sim::Frame ringing = frame;
+    const std::vector<uint16_t>& luma = frame.planes[0];
+    for (uint32_t y = 0; y < frame.height; ++y)
+        for (uint32_t x = kReach; x < frame.width - kReach; ++x) {
+            const auto [least, most] =
+                std::ranges::minmax(std::span(luma).subspan(y * frame.width + x - kReach, 2 * kReach + 1));
+            uint16_t& value = ringing.planes[0][y * frame.width + x];
+            if (most - least > 60) value = static_cast<uint16_t>(std::clamp(value + noise(random), 16, 235));
+        }
+    return ringing;
+}
+
 void ShowSuperResolution(Workshop& shop, const sim::Frame& frame) {
     const OwnedSurface small = shop.Make(frame);
     sim::Frame large = frame;
@@ -223,14 +249,13 @@ void ShowRestoration(std::span<const sim::Frame> film, const std::filesystem::pa
     DetailEnhancer detail(shop.device);
     detail.Use({.limits = {10.0f / 255, 1.0f / 3, 0.5f, 4}});
     shop.Improve(detail, film[0], "detail");
-    const sim::Frame compressed = Compress(film[0]);
     MosquitoNoiseReducer reducer(shop.device);
     reducer.Use(100, 0);
-    shop.Improve(reducer, compressed, "ringing");
+    shop.Improve(reducer, Ring(film[0]), "ringing");
     ShowSuperResolution(shop, film[0]);
 
     Workshop older(folder, sim::kChip110);
     LegacyDetailEnhancer cleaner(older.device);
-    cleaner.Use({}, {.removesBlocks = true, .blocks = 1});
-    older.Improve(cleaner, compressed, "blocks");
+    cleaner.Use({}, {.removesRinging = true, .removesBlocks = true, .ringing = 1, .blocks = 1});
+    older.Improve(cleaner, Compress(film[0]), "blocks");
 }

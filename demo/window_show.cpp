@@ -8,6 +8,7 @@
 #include "mmd/extension_records.h"
 #include "picture_file.h"
 #include "simulator/player/clip_player.h"
+#include "words.h"
 
 namespace {
 
@@ -72,16 +73,15 @@ private:
                 .source = from,
                 .destination = to};
     }
-    /// Bars that stand for words, with soft ends.
+    /// White on a dark ground that the film shines through.
     void DrawText() {
         const sim::SurfaceView view = device_.View(text_);
-        for (uint32_t y = 0; y < 32; ++y) {
-            const auto row = view.Row(0, y);
-            for (uint32_t x = 0; x < 320; ++x) {
-                const uint32_t inWord = x % 80;
-                const bool isInside = y > 6 && y < 26 && inWord < 70;
-                const std::array pixel{128, 128, 235, isInside ? inWord < 8 ? 100 : 255 : 0};
-                for (size_t i = 0; i < 4; ++i) row[4 * x + i] = std::byte(pixel[i]);
+        for (int32_t y = 0; y < 32; ++y) {
+            const auto row = view.Row(0, static_cast<uint32_t>(y));
+            for (int32_t x = 0; x < 320; ++x) {
+                const bool isInk = IsInk("Where does he go so late?", 2, x - 11, y - 8);
+                const std::array pixel{128, 128, isInk ? 235 : 16, isInk ? 255 : 110};
+                for (size_t i = 0; i < 4; ++i) row[4 * static_cast<size_t>(x) + i] = std::byte(pixel[i]);
             }
         }
     }

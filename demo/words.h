@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "videoproc/common/debug_font.h"
+
+/// Whether a letter of the line covers this place. A letter is six dots wide and eight dots high.
+inline bool IsInk(std::string_view line, int32_t dot, int32_t x, int32_t y) {
+    if (x < 0 || y < 0 || y >= 8 * dot) return false;
+    const auto letter = static_cast<size_t>(x / dot / 6), column = static_cast<size_t>(x / dot % 6);
+    if (letter >= line.size() || column == 5) return false;
+    return (mmd::kDebugFont.at(static_cast<size_t>(line[letter] - ' '))[column] >> (y / dot) & 1) != 0;
+}
