@@ -11,6 +11,29 @@ constexpr bool IsEmpty(const SurfaceRect& rect) {
     return !(rect.right > rect.left && rect.bottom > rect.top);
 }
 
+/// Cuts a rectangle to the area, and in proportion the one that belongs to it.
+constexpr void ClipTogether(SurfaceRect& rect, SurfaceRect& other, const SurfaceRect& area) {
+    const auto clip = [](float& first, float& last, float& otherFirst, float& otherLast, float least,
+                         float most) {
+        const double start = first, size = last - start, otherStart = otherFirst;
+        const double otherSize = otherLast - otherStart;
+        if (!(size > 0)) return;  // shows nothing as it is
+        const auto otherAt = [&](float edge) {
+            return static_cast<float>(otherStart + (edge - start) * otherSize / size);
+        };
+        if (first < least) {
+            otherFirst = otherAt(least);
+            first = least;
+        }
+        if (last > most) {
+            otherLast = otherAt(most);
+            last = most;
+        }
+    };
+    clip(rect.left, rect.right, other.left, other.right, area.left, area.right);
+    clip(rect.top, rect.bottom, other.top, other.bottom, area.top, area.bottom);
+}
+
 /// What lies above, below, left and right of a rectangle in a larger one. Some of these may be empty.
 constexpr std::array<SurfaceRect, 4> BandsAround(const SurfaceRect& inner, const SurfaceRect& outer) {
     const float top = std::max(inner.top, outer.top), bottom = std::min(inner.bottom, outer.bottom);

@@ -10,6 +10,7 @@
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/picture_part.h"
+#include "videoproc/scaling/rect_bands.h"
 
 namespace mmd {
 namespace {
@@ -207,7 +208,13 @@ BlitParts::BlitParts(MmdDeviceBase& device)
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                    const SurfaceRect& from, const BlitOptions& options) {
     destination.MarkWritten();
-    const Status status = SurfaceBlit(destination, source, to, from, options).Run();
+    SurfaceRect shown = to, part = from;
+    // Programs that draw leave out what lies beside the target, but kernels would work through all of it.
+    if (UsesKernels(source.Device()) && options.rotation == 0 && !IsEmpty(to)) {
+        ClipTogether(shown, part, WholeRect(destination));
+        if (IsEmpty(shown)) return Status::Ok;
+    }
+    const Status status = SurfaceBlit(destination, source, shown, part, options).Run();
     if (status == Status::Ok || options.rotation != 0) return status;
     // The host would read the wrong bytes.
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) return Status::Failed;

@@ -333,6 +333,31 @@ TEST(SurfaceBlit, FillsEachFormatByDrawing) {
     EXPECT_EQ(FillByDrawing(*bed.Make(kWidth, kHeight, P010), {0, 0, 8, 8}, 0), Status::Failed);
 }
 
+/// GPUs that don't draw would work on without end.
+TEST(SurfaceBlit, LeavesOutWhatLiesBesideTheTarget) {
+    constexpr float kFar = 1 << 20;
+    BlitBed bed(sim::kChip143);
+    for (const auto& [had, wanted] :
+         {std::pair{XRGB8888, XRGB8888}, {NV12, NV12}, {NV12, XRGB8888}, {XRGB8888, NV12}, {NV12, YUY2}}) {
+        SCOPED_TRACE(testing::Message() << static_cast<int>(had) << " to " << static_cast<int>(wanted));
+        const OwnedSurface source = bed.Make(kWidth, kHeight, had);
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            const auto row = bed.Row(*source, 0, y);
+            for (size_t i = 0; i < row.size(); ++i) row[i] = std::byte(i / 2 + 3 * y);
+        }
+        const OwnedSurface usual = bed.Make(kWidth, kHeight, wanted),
+                           endless = bed.Make(kWidth, kHeight, wanted);
+        ASSERT_EQ(BlitSurface(*usual, *source, WholeRect(*usual), {0, 0, kWidth / 2, kHeight / 2}),
+                  Status::Ok);
+        ASSERT_EQ(BlitSurface(*endless, *source, {-kFar, -kFar, kFar, kFar},
+                              {-kFar / 2, -kFar / 2, kFar / 2, kFar / 2}),
+                  Status::Ok);
+        ASSERT_EQ(BlitSurface(*endless, *source, {-kFar, 0, 0, kFar}, WholeRect(*source)), Status::Ok);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            EXPECT_TRUE(std::ranges::equal(bed.Row(*endless, 0, y), bed.Row(*usual, 0, y))) << y;
+    }
+}
+
 TEST(SurfaceBlit, WeavesFields) {
     BlitBed bed(sim::kChip135);
     const OwnedSurface frame = bed.Make(kWidth, kHeight, NV12);
