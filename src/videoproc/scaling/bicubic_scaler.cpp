@@ -292,7 +292,8 @@ Status ConvertYuy2ByKernel(MmdDeviceBase& device, const HwSurface& luma, const H
     const auto inFrame = [scale = static_cast<float>(step)](const SurfaceRect& rect) {
         return SurfaceRect{rect.left, rect.top * scale, rect.right, rect.bottom * scale};
     };
-    const ConverterPlace place(inFrame(to), inFrame(from), width, source.height * step);
+    const ConverterPlace place(inFrame(to), inFrame(from), width,
+                               source.owner->Surface().MainPlane()->height);
     return KernelLaunch(device, kKernels[static_cast<size_t>(lines)])
         .Image(source, ZupChannelOrder::RG)
         .Image(source, ZupChannelOrder::RGBA)

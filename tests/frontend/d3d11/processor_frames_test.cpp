@@ -211,7 +211,7 @@ TEST(ProcessorFrames, KeepBarsGreyOnPackedOutputs) {
 TEST(ProcessorFrames, KeepTheColorsOfPackedFields) {
     constexpr std::array kColors{90, 170};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
-        for (const uint32_t height : {kHeight, kHeight - 2}) {
+        for (const uint32_t height : {kHeight, kHeight - 2, kHeight - 3}) {
             Application app(chip, {.frameFormat = 1, .inputWidth = kWidth, .inputHeight = height});
             const auto make = [&](uint32_t format) {
                 return app.device.CreateSurface({.width = kWidth, .height = height, .format = format});
