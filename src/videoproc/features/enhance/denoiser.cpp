@@ -133,7 +133,7 @@ DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const MmdDe
     const bool measures =
         settings.Tuned("NoiseEstimator", settings.AdaptsItself(FeatureSettings::Adaptive::Denoise));
     return {.isOn = isOn && hasPrograms,
-            .measures = measures && tuned < 0 && settings.HasShaders({127, 128, 129}),
+            .measures = isOn && measures && tuned < 0 && settings.HasShaders({127, 128, 129}),
             .level = tuned >= 0 ? tuned : LevelOf(settings.Strengths().denoise)};
 }
 
@@ -150,6 +150,7 @@ float Denoiser::LevelFor(const DenoiseSettings& settings) const {
 
 Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& settings) {
     const PerfScope section(device_, 24);
+    if (!settings.measures) noise_.Restart();  // when it is wanted again, the film will have gone on
     frameCount_ = 0;
     if (window.isRepeated) {
         if (settings.isOn) ReplaceFields(window);
@@ -199,6 +200,7 @@ void Denoiser::ReplaceFields(FieldWindow& window) const {
 }
 
 bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated) {
+    if (!settings.measures) noise_.Restart();
     fieldCount_ = 0;
     SurfaceView* const picture = frame.GetPlane(PlaneRole::Frame);
     const HwSurface* const luma = picture ? picture->GetPlaneResource(0) : nullptr;

@@ -16,6 +16,7 @@ bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
         settings_ = ReadMotionFieldSettings(request.settings);
     const bool isOn = settings_.method != StabilizerSettings::Method::None;
     if (!isOn || request.blit.isJump) Restart();
+    if (!measures_) noise_.Restart();
     isRepeated_ = request.isRepeated && !restarts_;
     return isOn;
 }

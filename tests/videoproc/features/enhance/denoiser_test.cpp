@@ -169,6 +169,22 @@ TEST(Denoiser, KeepsMarkedPicturesApart) {
     EXPECT_TRUE(denoised.At(1)->Surface().GetStateFlagB());
 }
 
+TEST(Denoiser, MeasuresAnewAfterItWasOff) {
+    DenoiserBed bed(sim::kChip130);
+    Denoiser denoiser(bed.device), other(bed.device);
+    const auto show = [&](Denoiser& shown, int time, float noise, const DenoiseSettings& settings) {
+        shown.DenoiseFrame(*bed.Noisy(time, true, noise), settings);
+    };
+    constexpr DenoiseSettings kMeasured{.isOn = true, .measures = true, .level = 0.64f};
+    for (int i = 0; i < 4; ++i) show(denoiser, i, 20, kMeasured);
+    show(denoiser, 4, 0, {});
+    for (int i = 5; i < 9; ++i) {
+        show(denoiser, i, 0, kMeasured);
+        show(other, i, 0, kMeasured);
+    }
+    EXPECT_EQ(denoiser.NoiseLevel(), other.NoiseLevel());
+}
+
 TEST(NoiseEstimator, TellsHowNoisyEachStreamIs) {
     DenoiserBed bed(sim::kChip130);
     NoiseEstimator noise(bed.device);
