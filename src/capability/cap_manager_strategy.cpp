@@ -178,11 +178,11 @@ Status CapManagerStrategy::SetStreamInfoPCOM(MmdDeviceBase& device, const PcomSt
 }
 
 Status CapManagerStrategy::SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescriptor& streams) {
-    // The demonstration splits the picture by the modes that run, so it waits for them. Processors that take
-    // turns do so, too: the last modes are those of another film.
-    const uint32_t last = lastProcessor_.exchange(streams.processor);
-    const bool waits = adapter_.Manager().QueryCurrent(VqFeature::DemoMode) != 0 || streams.outputModeIs2 ||
-                       (last != 0 && last != streams.processor);
+    // The demonstration splits the picture by the modes that run, so it waits for them. So does a processor
+    // that follows on another one, or is the first: the last modes aren't those of its film.
+    const bool isNew = lastProcessor_.exchange(streams.processor) != streams.processor;
+    const bool waits =
+        isNew || adapter_.Manager().QueryCurrent(VqFeature::DemoMode) != 0 || streams.outputModeIs2;
     return Carry(device, waits ? Waiting::Yes : Waiting::No, [&device, streams](CapManager& manager) {
         return manager.WithEngine(
             [&](CapabilityEngine& engine) { return engine.SetStreamInfoDX11(device, streams); });

@@ -324,9 +324,9 @@ TEST(VideoProcessor, GivesEachFilmItsOwnModes) {
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 100);
     const CapManager& manager = app.device.Library()->Adapter().Manager();
     for (int i = 0; i < 5; ++i) {
-        EXPECT_EQ(other.Blit(other.Output(screen), {other.Input(video)}), 0u);
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
         EXPECT_NE(manager.QueryCurrent(VqFeature::Deinterlace), 0u);
+        EXPECT_EQ(other.Blit(other.Output(screen), {other.Input(video)}), 0u);
     }
 }
 
