@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstring>
 #include <gtest/gtest.h>
@@ -23,7 +24,9 @@ public:
             if (!turn_) platform::Sleep(platform::ms(1));
         }
         EXPECT_TRUE(turn_);
-        Set(0, "", 0);
+        // Another process may have kept the block with its last list.
+        const std::scoped_lock lock(*block_);
+        std::ranges::fill(block_->Data(), std::byte{});
     }
     ~TweakTool() { Set(0, "", 0); }
 
