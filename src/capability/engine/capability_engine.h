@@ -133,7 +133,6 @@ public:
     // Clocks in units of 10 kHz.
     virtual Status RequestInitialClocks(MmdDeviceBase& device) = 0;
     virtual EngineClocks GetRequiredClocks() const = 0;
-    virtual Status RequestClocks(MmdDeviceBase&, EngineClocks) { return Status::Ok; }
     virtual void RefreshClockLimits(MmdDeviceBase&) {}
 };
 

@@ -88,7 +88,7 @@ bool CmCore::Show(MmdDeviceBase& device, const Shown& shown, float pixels) {
     const bool isFirst = !std::exchange(wasShown_, true);
     const bool isDirty = std::exchange(isDirty_, false);
     if (!isFirst && !isDirty && shown == shown_) {
-        RequestNeededClocks(device, needed_);
+        RequestClocks(device, needed_);
         return false;
     }
     if (exporter_) changes_ = ListChanges(shown_.inputs, shown.inputs);

@@ -69,7 +69,6 @@ public:
 
     Status RequestInitialClocks(MmdDeviceBase& device) override;
     EngineClocks GetRequiredClocks() const override;
-    Status RequestClocks(MmdDeviceBase& device, EngineClocks clocks) override;
 
 private:
     enum class Source : uint8_t { None, Direct3D9, Direct3D11 };
@@ -105,7 +104,7 @@ private:
     /// `isForced`: at least the clocks of normal playback, whatever is shown.
     Status DecidePowerLevel(MmdDeviceBase& device, bool isForced);
     DecodePowerLevel FindPowerLevel(MmdDeviceBase& device, bool isForced) const;
-    Status RequestNeededClocks(MmdDeviceBase& device, EngineClocks clocks);
+    Status RequestClocks(MmdDeviceBase& device, EngineClocks clocks);
     SystemState DescribeState(MmdDeviceBase& device) const;
 
     AdapterCore& adapter_;

@@ -199,7 +199,7 @@ bool CmCore::IsProcessed() const {
 
 CmModeState CmCore::ChooseModes(MmdDeviceBase& device) {
     if (!IsProcessed()) {
-        RequestNeededClocks(device, {});
+        RequestClocks(device, {});
         return {};
     }
     if (!IsVideoQualityAllowed(device) || !wasShown_) return {};
@@ -210,7 +210,7 @@ CmModeState CmCore::ChooseModes(MmdDeviceBase& device) {
     const CmModeState wanted = WantedModes(choices);
     ModeSelector::Choice choice = selector_.ChooseCurrentModes(wanted, shown_.inputs, situation);
     if (choice.clocks) needed_ = *choice.clocks;
-    RequestNeededClocks(device, needed_);
+    RequestClocks(device, needed_);
 
     CmModeState modes = choice.modes;
     if (StabilizationOf(class_) == Stabilization::Older && shown_.inputs.isInterlaced) {
@@ -259,7 +259,7 @@ SystemState CmCore::DescribeState(MmdDeviceBase& device) const {
 }
 
 bool CmCore::UpdateDecodeModes(MmdDeviceBase& device) {
-    if (!IsProcessed()) RequestNeededClocks(device, {});
+    if (!IsProcessed()) RequestClocks(device, {});
     onlyDecodes_ |= device.Get<AppDetector>().IsLyncHost();
     return onlyDecodes_;
 }

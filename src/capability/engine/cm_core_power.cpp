@@ -85,13 +85,8 @@ EngineClocks CmCore::GetRequiredClocks() const {
     return {granted.engine * kClockUnitsPerMHz, granted.memory * kClockUnitsPerMHz};
 }
 
-Status CmCore::RequestClocks(MmdDeviceBase& device, EngineClocks clocks) {
-    return RequestNeededClocks(device,
-                               {clocks.engine / kClockUnitsPerMHz, clocks.memory / kClockUnitsPerMHz});
-}
-
 /// Small pictures are shown at any clock.
-Status CmCore::RequestNeededClocks(MmdDeviceBase& device, EngineClocks clocks) {
+Status CmCore::RequestClocks(MmdDeviceBase& device, EngineClocks clocks) {
     constexpr uint64_t kSmallPicture = 105648;
     if (!asksForClocks_ || AreaOf(shown_.inputs.main) <= kSmallPicture) return Status::Ok;
     const EngineClocks before = clocks_.Granted();
