@@ -109,6 +109,18 @@ TEST(VideoProcessor, AdjustsColors) {
     }
 }
 
+TEST(VideoProcessor, ShowsTheWindowInItself) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        Player player(chip);
+        sim::Fill(player.dx9.View(player.window), {0, 0, 128, 96}, 0xFF0000);
+        player.Add(player.window, {32, 24, 96, 72});
+        player.samples[0].source = {0, 0, 128, 96};
+        ASSERT_EQ(player.Show(), 0u);
+        ExpectNear(player.At(64, 48), {255, 0, 0});
+        ExpectNear(player.At(8, 8), {0, 0, 0});
+    }
+}
+
 TEST(VideoProcessor, LaysSubtitlesOverPictures) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily)
         for (const size_t count : {1u, 2u}) {

@@ -431,8 +431,9 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     // Later blits rely on what this one is to keep for them, so nothing is left unless all went well.
     std::unique_ptr<Stages> stages = stages_ ? std::move(stages_) : std::make_unique<Stages>(device_);
     const SequenceWatch watch(device_);
-    Status status = Status::Ok;
-    if (!params.pictures.empty()) status = stages->samples.Replace(readable, WantsPlanes(target, params));
+    Status status = CopyTarget(*stages, target, readable);
+    if (status == Status::Ok && !params.pictures.empty())
+        status = stages->samples.Replace(readable, WantsPlanes(target, params));
     if (status == Status::Ok) status = Run(device_, *stages, target, readable).Blt();
     ShowBlit(target, params);
     device_.MainWriter()->SubmitAndTime();
@@ -442,6 +443,24 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     stages_ = std::move(stages);
     if (!hasShown_) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);
     hasShown_ = true;
+    return Status::Ok;
+}
+
+Status HostVideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BltParams& params) const {
+    bool isCopied = false;
+    for (std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
+        for (BltSample& sample : *samples) {
+            if (sample.surface != &target) continue;
+            if (!isCopied) {
+                Status status = KeepSurface(device_, stages.beneath, target, target.GetFormat());
+                if (status == Status::Ok) status = BlitSurface(*stages.beneath, target);
+                if (status != Status::Ok) return status;
+                stages.beneath->SetOriginal(target);
+                CopyBlitRecord(*stages.beneath, target);
+                isCopied = true;
+            }
+            sample.surface = stages.beneath.get();
+        }
     return Status::Ok;
 }
 

@@ -37,6 +37,7 @@ private:
         explicit Stages(MmdDeviceBase& device);
 
         SampleCopies samples;
+        OwnedSurface beneath;  ///< what the target held, where that is shown
         VpCadenceStage cadence;
         EnhancementPipeline enhancements;
         FrameRateConverter rates;
@@ -52,6 +53,8 @@ private:
         OwnedSurface adjusted;  ///< the picture in other colours, where it isn't scaled yet
     };
 
+    /// Shows a copy where the target itself is among the pictures, which would be read while it is written.
+    Status CopyTarget(Stages& stages, VideoSurface& target, BltParams& params) const;
     /// Whether packed pictures must lie in planes for this blit.
     bool WantsPlanes(const VideoSurface& target, const BltParams& params) const;
 
