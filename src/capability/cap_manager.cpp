@@ -36,6 +36,8 @@ private:
     const Thing* const outer_;
 };
 
+constinit thread_local CapManager::OwnModes* ownModes = nullptr;  ///< of the blit on this thread
+
 }  // namespace
 
 void CapManager::Published::Take(const CmModeState& state) {
@@ -43,6 +45,10 @@ void CapManager::Published::Take(const CmModeState& state) {
         modes[i].store(state[static_cast<VqFeature>(i)], std::memory_order_relaxed);
     pipelineWord.store(state.pipelineWord, std::memory_order_relaxed);
 }
+
+CapManager::OwnModes::OwnModes(const CapManager& manager)
+    : manager_(manager), outer_(std::exchange(ownModes, this)) {}
+CapManager::OwnModes::~OwnModes() { ownModes = outer_; }
 
 CapManager::CapManager() = default;
 CapManager::~CapManager() = default;
@@ -82,8 +88,17 @@ void CapManager::Shutdown() {
     streams_.reset();
 }
 
+const CapManager::Published& CapManager::Current() const {
+    const bool isOwn = ownModes && &ownModes->manager_ == this && ownModes->isDecided_;
+    return isOwn ? ownModes->modes_ : current_;
+}
+
 void CapManager::Publish() {
     current_.Take(engine_->GetCurrentModes());
+    if (ownModes && &ownModes->manager_ == this) {
+        ownModes->modes_.Take(engine_->GetCurrentModes());
+        ownModes->isDecided_ = true;
+    }
     available_.Take(engine_->GetAvailableModes());
     supported_.Take(engine_->GetSupportedModes());
     isOverridden_ = engine_->IsOverrideActive();
@@ -123,7 +138,7 @@ void CapManager::RefreshFeatureTable(uint32_t valueA, uint32_t valueB) {
     for (uint32_t id = 1; id <= table_.size(); ++id) {
         const std::optional<VqFeature> feature = FeatureOfProviderId(id);
         if (!feature && id != kPipelineWordId) continue;
-        const uint32_t value = feature ? current_[*feature] : current_.pipelineWord.load();
+        const uint32_t value = feature ? Current()[*feature] : Current().pipelineWord.load();
         std::atomic_ref(table_[id - 1].featureId).store(id);
         std::atomic_ref(table_[id - 1].value).store(MapFeatureValueToProvider(id, value));
     }
@@ -134,14 +149,14 @@ void CapManager::RefreshFeatureTable(uint32_t valueA, uint32_t valueB) {
 bool CapManager::CheckFeatureFlags() const {
     using enum VqFeature;
     if ((QueryCurrent(Denoise) & 4) != 0 || (QueryCurrent(DynamicContrast) & 4) != 0) return true;
-    const uint32_t detail = current_[SuperRes] != 0 ? 8 : current_[DetailEnhance];
+    const uint32_t detail = Current()[SuperRes] != 0 ? 8 : Current()[DetailEnhance];
     return (QueryFeature(ProviderIdOf(DetailEnhance), detail, false) & 16) != 0;
 }
 
 bool CapManager::TestEngineCapsFlags() const {
     using enum VqFeature;
-    return (available_[CameraShake] & 2) != 0 && (current_[CameraShake] & 6) == 0 &&
-           (current_[ShakeDetection] & 1) != 0;
+    return (available_[CameraShake] & 2) != 0 && (Current()[CameraShake] & 6) == 0 &&
+           (Current()[ShakeDetection] & 1) != 0;
 }
 
 uint32_t CapManager::LimitFor(uint32_t hostLimit) const {

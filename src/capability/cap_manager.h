@@ -37,9 +37,13 @@ public:
     void Shutdown();
     static bool UsesRirEngine(const AdapterCore& adapter);
 
+    /// Lives during a blit: for its thread those modes run that were decided on there, whatever blits on
+    /// other threads need.
+    class OwnModes;
+
     /// A feature's modes: those that run now, that may run now, and that the GPU can run at all. A capability
     /// provider has a say in the answer. Without an engine nothing runs.
-    uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, current_, false); }
+    uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, Current(), false); }
     uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, true); }
     uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, true); }
     /// The provider's answer for modes that the caller puts together.
@@ -132,6 +136,7 @@ private:
     }
 
     std::unique_ptr<CapabilityEngine> MakeEngine(const CapabilityEngine::Environment& environment) const;
+    const Published& Current() const;
     uint32_t Query(VqFeature feature, const Published& modes, bool supportQuery) const;
     uint32_t LimitFor(uint32_t hostLimit) const;
     void Publish();
@@ -158,6 +163,22 @@ private:
     std::atomic<uint32_t> adaptOptions_ = 0;
     std::atomic<bool> isStabilizationClass_ = false;
     std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< shared with a provider
+};
+
+class CapManager::OwnModes {
+public:
+    explicit OwnModes(const CapManager& manager);
+    OwnModes(const OwnModes&) = delete;
+    OwnModes& operator=(const OwnModes&) = delete;
+    ~OwnModes();
+
+private:
+    friend class CapManager;
+
+    const CapManager& manager_;
+    OwnModes* const outer_;
+    Published modes_;
+    bool isDecided_ = false;
 };
 
 }  // namespace mmd

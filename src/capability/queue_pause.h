@@ -1,5 +1,6 @@
 #pragma once
 
+#include "capability/cap_manager.h"
 #include "capability/cap_manager_strategy.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -20,6 +21,16 @@ public:
 
 private:
     CapManagerStrategy& strategy_;
+};
+
+/// Nor do blits of other devices on other threads change what a blit sees.
+class BlitPause {
+public:
+    explicit BlitPause(MmdDeviceBase& device) : pause_(device), modes_(device.Adapter().Manager()) {}
+
+private:
+    const QueuePause pause_;
+    const CapManager::OwnModes modes_;
 };
 
 }  // namespace mmd

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <thread>
 
+#include "capability/queue_pause.h"
 #include "engine_computer.h"
 #include "module/process_state.h"
 #include "power/decode_power_queue.h"
@@ -343,6 +344,25 @@ TEST(CapManager, HearsOfPicturesWithoutMemory) {
             computer.strategy.UnregisterDecodeStream(computer.device, 1);
         }
     }
+}
+
+/// Two films at the same time don't take each other's deinterlacing away.
+TEST(CapManager, KeepsTheModesOfABlitWhileOthersBlit) {
+    Computer computer({});
+    const auto show = [&](uint32_t deinterlaceMode) {
+        computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deinterlaceMode));
+        return computer.manager.QueryCurrent(Deinterlace);
+    };
+    {
+        const BlitPause blit(computer.device);
+        EXPECT_EQ(show(64), 8u);
+        std::thread([&] {
+            const BlitPause other(computer.device);
+            EXPECT_EQ(show(0), 0u);
+        }).join();
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
+    }
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 0u);
 }
 
 /// Decoders, blits, events and changes of power on several devices, some of which come and go.

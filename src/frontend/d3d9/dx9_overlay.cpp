@@ -106,7 +106,7 @@ Status Dx9Overlay::Present(HostHandle resource, uint32_t subresource, uint32_t f
     Dx9VideoSurface* const source = Dx9VideoSurface::ResolveHostSurface(device_, resource, subresource);
     VideoSurface* const target = plane_.GetBuffer(backBuffer_);
     if (!source || !target) return Status::Failed;
-    const QueuePause pause(device_);
+    const BlitPause pause(device_);
     GpuJobContext& context = device_.MainWriter()->Context();
     context.ReleaseFirstSync(*source);
     VideoSurface* picture = source;

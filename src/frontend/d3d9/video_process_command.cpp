@@ -93,7 +93,7 @@ void VideoProcessCommand::Follow(BltParams& params, const VideoSurface& target) 
 }
 
 uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
-    const QueuePause pause(Device());
+    const BlitPause pause(Device());
     // The application may have destroyed it since it was set.
     VideoSurface* const target = target_.Get();
     if (!target || !blt.samples || blt.sampleCount == 0 || blt.sampleCount > kMostSamples) return kFailed;

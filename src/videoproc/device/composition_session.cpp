@@ -185,7 +185,7 @@ CompositionResult CompositionSession::SetStreams(CompositionStreams& streams, si
 CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
     if (request.size != sizeof(request)) return Invalid;
     if (!HasFrame()) return Refused;
-    const QueuePause pause(device_);
+    const BlitPause pause(device_);
     device_.GetPerfMonitor().BeginFrame();
     CompositionResult result = Ok;
     if ((request.flags & CompositionRequest::kDrawsNothing) == 0 && !target_.IsEmpty()) {
