@@ -59,7 +59,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
         const bool isKnown = isRepeated && std::ranges::find(active_, stage.get()) != active_.end();
         if (stage->Prepare({settings, choice, blit, isKnown}))
             active.push_back(stage.get());
-        else
+        else if (!isRepeated)
             stage->Restart();  // when it is wanted again, the film will have gone on
     }
     active_.clear();  // until all went well

@@ -150,12 +150,12 @@ float Denoiser::LevelFor(const DenoiseSettings& settings) const {
 
 Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& settings) {
     const PerfScope section(device_, 24);
-    if (!settings.measures) noise_.Restart();  // when it is wanted again, the film will have gone on
     frameCount_ = 0;
     if (window.isRepeated) {
         if (settings.isOn) ReplaceFields(window);
         return Status::Ok;
     }
+    if (!settings.measures) noise_.Restart();  // when it is wanted again, the film will have gone on
     SurfaceView* const next = window.At(1);
     const bool follows = window.At(-1) && present_ == KnownField(*window.At(-1));
     present_ = KnownField(*window.At(0));
@@ -200,12 +200,12 @@ void Denoiser::ReplaceFields(FieldWindow& window) const {
 }
 
 bool Denoiser::HasHistory(VideoSurface& frame, const DenoiseSettings& settings, bool isRepeated) {
-    if (!settings.measures) noise_.Restart();
+    if (!settings.measures && !isRepeated) noise_.Restart();
     fieldCount_ = 0;
     SurfaceView* const picture = frame.GetPlane(PlaneRole::Frame);
     const HwSurface* const luma = picture ? picture->GetPlaneResource(0) : nullptr;
     if (!settings.isOn || !luma || !IsNv12Layout(frame.GetFormat())) {
-        frameCount_ = 0;
+        if (!isRepeated) frameCount_ = 0;
         return false;
     }
     if (settings.measures && !isRepeated) noise_.Measure(*luma);

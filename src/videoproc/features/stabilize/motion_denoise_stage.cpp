@@ -14,11 +14,10 @@ bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
     if (request.choice.denoisesOverTime && (level_ > 0 || measures_) &&
         request.settings.HasShaders({131, 132}))
         settings_ = ReadMotionFieldSettings(request.settings);
-    const bool isOn = settings_.method != StabilizerSettings::Method::None;
-    if (!isOn || request.blit.isJump) Restart();
+    if (request.blit.isJump) Restart();
     if (!measures_) noise_.Restart();
     isRepeated_ = request.isRepeated && !restarts_;
-    return isOn;
+    return settings_.method != StabilizerSettings::Method::None;
 }
 
 BlockWeights MotionDenoiseStage::Weights() const {

@@ -92,6 +92,21 @@ TEST(EnhancementPipeline, TellsItsStagesWhereAFilmBeginsAnew) {
     EXPECT_EQ(log, "aAaAaA|aAaA|aA");
 }
 
+/// Whoever compares a paused film with and without them sees the same again.
+TEST(EnhancementPipeline, LetsIdleStagesForgetTheFilmOnlyWhileItGoesOn) {
+    PipelineBed bed(sim::kChip130);
+    std::string log;
+    EnhancementStages stages;
+    stages.push_back(std::make_unique<FillStage>(log, 'x', EnhancedPlanes::All, 20));
+    EnhancementPipeline pipeline(bed.device, std::move(stages));
+    for (const int64_t start : {1, 1, 1, 2}) {
+        bed.blit.pictures[0].start = start;
+        VideoSurface* picture = bed.picture.get();
+        EXPECT_EQ(pipeline.Run(picture, WholeRect(*picture), bed.blit, *bed.target), Status::Ok);
+    }
+    EXPECT_EQ(log, "||");
+}
+
 TEST(EnhancementPipeline, LeavesPicturesAloneThatCameFromABlit) {
     PipelineBed bed(sim::kChip130);
     RecordBlit(*bed.picture, {});

@@ -169,6 +169,21 @@ TEST(Denoiser, KeepsMarkedPicturesApart) {
     EXPECT_TRUE(denoised.At(1)->Surface().GetStateFlagB());
 }
 
+TEST(Denoiser, GoesOnAfterItWasOffWhileTheFilmStoodStill) {
+    DenoiserBed bed(sim::kChip130);
+    Denoiser denoiser(bed.device);
+    const OwnedSurface first = bed.Noisy(0, false), second = bed.Noisy(1, false),
+                       before = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    denoiser.DenoiseFrame(*first, kUsual);
+    VideoSurface* const denoised = denoiser.DenoiseFrame(*second, kUsual);
+    ASSERT_TRUE(denoised);
+    ASSERT_EQ(BlitSurface(*before, *denoised), Status::Ok);
+    EXPECT_FALSE(denoiser.DenoiseFrame(*second, {}, true));
+    VideoSurface* const again = denoiser.DenoiseFrame(*second, kUsual, true);
+    ASSERT_TRUE(again);
+    EXPECT_EQ(bed.Likeness(*again, *before), 99);
+}
+
 TEST(Denoiser, MeasuresAnewAfterItWasOff) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device), other(bed.device);

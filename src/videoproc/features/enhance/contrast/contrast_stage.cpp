@@ -31,7 +31,7 @@ Status ContrastStage::Run(const EnhancementStep& step) {
     if (drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1)
         return drawn_.Process(step.to, step.from, step.area, drawnSettings_, isRepeated_);
     if (!settings_.isOn) {
-        contrast_.Restart();  // it knows nothing of this picture
+        if (!isRepeated_) contrast_.Restart();  // it knows nothing of this picture
         return CorrectGamma(step.to, step.from, toRgb_, gamma_);
     }
     const Status status = contrast_.Process(step.to, step.from, step.area, settings_, isRepeated_);

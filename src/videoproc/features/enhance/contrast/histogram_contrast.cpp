@@ -109,7 +109,7 @@ Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, co
     const bool keepsCurve = isRepeated && hasFollowed_ && curve_.tuning == settings.tuning;
     if (isRepeated) --pictures_;
     Status status = Status::Ok;
-    if (!settings.adjustsContrast) ForgetCurve();  // it learns nothing of this picture
+    if (!settings.adjustsContrast && !isRepeated) ForgetCurve();  // it learns nothing of this picture
     if (settings.adjustsContrast && !keepsCurve) status = Follow(*source.MainPlane(), area, settings);
     hasFollowed_ = settings.adjustsContrast && status == Status::Ok;
     if (status == Status::Ok) status = WriteTable(settings);
