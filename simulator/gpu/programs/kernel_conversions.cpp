@@ -148,7 +148,8 @@ private:
     const StretchedPicture place_;
 };
 
-/// Each pixel has its luma and one half of the chroma that it shares with its neighbour.
+/// Each pixel has its luma and one half of the chroma that it shares with its neighbour. Where only one of
+/// them belongs to the picture, the second one decides about both halves.
 class PlanesToPacked {
 public:
     explicit PlanesToPacked(const Arguments& a)
@@ -156,12 +157,14 @@ public:
           chroma_(a.Sampled("srcUV")),
           target_(a["dst"]),
           place_(a, luma_),
-          chromaPlace_(a, luma_, a["width_offset_UV"], a["height_offset_UV"]) {}
+          chromaPlace_(a, luma_, a["width_offset_UV"], a["height_offset_UV"]),
+          width_(a.Items()[0]) {}
 
     void operator()(const Span& span) const {
         const Span to = place_.TargetOf(span);
+        const uint32_t end = to.x + span.count;
         Coordinates at;
-        Texels texels, chroma;
+        Texels texels, chroma, beside;
         place_.Find(span, luma_, at);
         luma_.Sample(at, span.count, texels);
         // Both halves come from the place between the two pixels.
@@ -171,12 +174,22 @@ public:
         chroma_.Sample(at, span.count, chroma);
         for (uint32_t i = 0; i < span.count; ++i)
             texels.y[i] = (to.x + i) % 2 == 0 ? chroma.x[i] : chroma.y[i];
+        if (span.x + span.count == width_ && end % 2 != 0 && end < target_.Width()) {
+            target_.Load({end - 1, to.y, 1}, beside);
+            texels.y[span.count - 1] = beside.y[0];
+        }
         target_.Store(to, texels);
+        if (span.x == 0 && to.x % 2 != 0) {
+            target_.Load({to.x - 1, to.y, 1}, beside);
+            beside.y[0] = chroma.x[0];
+            target_.Store({to.x - 1, to.y, 1}, beside);
+        }
     }
 
 private:
     const Texture luma_, chroma_, target_;
     const StretchedPicture place_, chromaPlace_;
+    const uint32_t width_;
 };
 
 constexpr ComputeProgram kLayoutKernels[] = {

@@ -168,8 +168,9 @@ TEST(SurfaceBlit, FillsOddPicturesToTheirEnds) {
 TEST(SurfaceBlit, RepacksVideosAtAnyPixel) {
     constexpr int kOld = 7, kU = 90, kV = 200, kSide = 30;
     constexpr int kLeft = 3, kTop = 4, kRight = 21, kBottom = 18;
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142})
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const auto& [format, rotation] : {std::pair{YV12, 0u}, {YUY2, 0u}, {YV12, 180u}, {YUY2, 180u}}) {
+            if (chip.family == 143 && (format != YUY2 || rotation != 0)) continue;  // it has no program
             SCOPED_TRACE(testing::Message()
                          << chip.family << (format == YV12 ? " planes " : " packed ") << rotation);
             BlitBed bed(chip);
