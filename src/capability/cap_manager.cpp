@@ -94,16 +94,19 @@ const CapManager::Published& CapManager::Current() const {
 }
 
 void CapManager::Publish() {
-    current_.Take(engine_->GetCurrentModes());
+    const auto take = [&](Published& current) {
+        current.Take(engine_->GetCurrentModes());
+        current.adaptOptions = engine_->GetHolisticAdaptOptions();
+    };
+    take(current_);
     if (ownModes && &ownModes->manager_ == this) {
-        ownModes->modes_.Take(engine_->GetCurrentModes());
+        take(ownModes->modes_);
         ownModes->isDecided_ = true;
     }
     available_.Take(engine_->GetAvailableModes());
     supported_.Take(engine_->GetSupportedModes());
     isOverridden_ = engine_->IsOverrideActive();
     isExtendedClass_ = engine_->IsExtendedCapabilityClass();
-    adaptOptions_ = engine_->GetHolisticAdaptOptions();
     isStabilizationClass_ = engine_->IsStabilizationClass();
 }
 

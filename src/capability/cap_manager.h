@@ -58,7 +58,7 @@ public:
     /// Whether modes run that somebody tries out in place of those that were decided on.
     bool IsOverridden() const { return isOverridden_; }
     /// What adapts itself to pictures: 1 mosquito noise, 2 denoise, 4 deblocking.
-    uint32_t GetHolisticAdaptOptions() const { return adaptOptions_; }
+    uint32_t GetHolisticAdaptOptions() const { return Current().adaptOptions; }
     /// Whether pictures are steadied only once they shake.
     bool TestEngineCapsFlags() const;
     /// Limits on the device's streams, told to the kernel-mode driver with a surface's layout.
@@ -124,6 +124,7 @@ private:
     struct Published {
         std::array<std::atomic<uint32_t>, kVqFeatureCount> modes{};
         std::atomic<uint32_t> pipelineWord = 0;
+        std::atomic<uint32_t> adaptOptions = 0;
 
         void Take(const CmModeState& state);
         uint32_t operator[](VqFeature feature) const { return modes[static_cast<size_t>(feature)]; }
@@ -160,7 +161,6 @@ private:
     Published supported_;
     std::atomic<bool> isOverridden_ = false;
     std::atomic<bool> isExtendedClass_ = false;
-    std::atomic<uint32_t> adaptOptions_ = 0;
     std::atomic<bool> isStabilizationClass_ = false;
     std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< shared with a provider
 };

@@ -346,23 +346,32 @@ TEST(CapManager, HearsOfPicturesWithoutMemory) {
     }
 }
 
-/// Two films at the same time don't take each other's deinterlacing away.
+/// Two films at the same time don't take each other's deinterlacing away, nor what adapts itself to them.
 TEST(CapManager, KeepsTheModesOfABlitWhileOthersBlit) {
-    Computer computer({});
-    const auto show = [&](uint32_t deinterlaceMode) {
-        computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, deinterlaceMode));
-        return computer.manager.QueryCurrent(Deinterlace);
+    Computer computer(
+        {.chip = sim::kChip120, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"DenoiseAuto_DEF", "1"}}});
+    const auto modes = [&] {
+        return std::pair{computer.manager.QueryCurrent(Deinterlace),
+                         computer.manager.GetHolisticAdaptOptions()};
     };
+    const auto show = [&](uint32_t deinterlaceMode, bool isInternetVideo) {
+        StreamDescriptor film = Picture(1280, 720, deinterlaceMode);
+        film.outputKind = OutputKind::Rgb;
+        film.isInternetVideo = isInternetVideo;
+        computer.strategy.SetStreamInfoDX9(computer.device, film);
+        return modes();
+    };
+    constexpr std::pair kFields{64u, 2u}, kInternet{0u, 0u};
     {
         const BlitPause blit(computer.device);
-        EXPECT_EQ(show(64), 8u);
+        EXPECT_EQ(show(64, false), kFields);
         std::thread([&] {
             const BlitPause other(computer.device);
-            EXPECT_EQ(show(0), 0u);
+            EXPECT_EQ(show(0, true), kInternet);
         }).join();
-        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
+        EXPECT_EQ(modes(), kFields);
     }
-    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 0u);
+    EXPECT_EQ(modes(), kInternet);
 }
 
 /// Decoders, blits, events and changes of power on several devices, some of which come and go.

@@ -32,6 +32,7 @@ bool ImprovesVideos(MmdDeviceBase& device) {
     constexpr VqFeature kImprovements[] = {Denoise,     DetailEnhance, ColorVibrance, FleshtoneEnhance,
                                            BlueStretch, MosquitoNR,    DeBlock};
     const CapManager& features = device.Adapter().Manager();
+    const CapManager::OwnModes own(features);
     StreamDescriptor video;
     video.streamCount = 1;
     video.main = video.streams[0] = {1920, 1080, SurfaceFormat::NV12};
