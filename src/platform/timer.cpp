@@ -11,7 +11,9 @@ namespace mmd::platform {
 Timer::Timer(std::function<void()> callback)
     : entry_(OrNothing([&] { return std::make_shared<CallbackEntry>(std::move(callback)); })) {}
 
-Timer::~Timer() { timerThread.Remove(entry_.get()); }
+Timer::~Timer() {
+    if (entry_) timerThread.Remove(entry_.get());
+}
 
 bool Timer::Start(ms due, ms period) {
     const auto ticks = [](ms time) {

@@ -8,6 +8,7 @@
 #include "platform/machine.h"
 #include "platform/sync.h"
 #include "platform/thread.h"
+#include "support/failing_heap.h"
 
 namespace mmd::platform::timer_test {
 namespace {
@@ -59,6 +60,15 @@ TEST(Timer, GoesOnAfterACallbackThatLackedMemory) {
     EXPECT_TRUE(timer.Start(ms{1000}, ms{1000}));
     clock.Advance(ms{2000});
     EXPECT_EQ(calls, 2);
+}
+
+TEST(Timer, EndsBesideOthersWhenItWasMadeWithoutMemory) {
+    ManualClock clock;
+    Timer other([] {});
+    EXPECT_TRUE(other.Start(ms{1000}));
+    const FailingHeap failing(1);
+    Timer timer([] {});
+    EXPECT_FALSE(timer.Start(ms{1000}));
 }
 
 TEST(Timer, MayDestroyItselfInItsCallback) {
