@@ -209,8 +209,10 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
                    const SurfaceRect& from, const BlitOptions& options) {
     destination.MarkWritten();
     SurfaceRect shown = to, part = from;
-    // Programs that draw leave out what lies beside the target, but kernels would work through all of it.
-    if (UsesKernels(source.Device()) && options.rotation == 0 && !IsEmpty(to)) {
+    // Programs that draw leave out what lies beside the target. Kernels would work through all of it, and
+    // compositions count pixels in integers.
+    const bool isComposed = IsPlainRgb(source.GetFormat()) && destination.GetFormat() == NV12;
+    if ((isComposed || UsesKernels(source.Device())) && options.rotation == 0 && !IsEmpty(to)) {
         ClipTogether(shown, part, WholeRect(destination));
         if (IsEmpty(shown)) return Status::Ok;
     }

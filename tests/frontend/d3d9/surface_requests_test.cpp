@@ -106,6 +106,10 @@ TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
         request.conversion = 2;  // colours of small pictures
         ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
         EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 81, 2);
+        request.conversion = 1;
+        request.destinationRect.right = INT32_MAX;
+        ASSERT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 0u);
+        EXPECT_NEAR(std::to_integer<int>(dx9.View(video).Row(0, 100)[100]), 63, 2);
         request.conversion = 4;
         EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u);
         request.conversion = 0;
