@@ -54,15 +54,16 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
     const bool isRepeated = repetitions_.IsRepeated(blit);
-    std::vector<EnhancementStage*> active;
+    std::vector<EnhancementStage*> active, known;
     for (const auto& stage : stages_) {
-        const bool isKnown = isRepeated && std::ranges::find(active_, stage.get()) != active_.end();
-        if (stage->Prepare({settings, choice, blit, isKnown}))
-            active.push_back(stage.get());
-        else if (!isRepeated)
+        const bool isKnown = isRepeated && std::ranges::find(known_, stage.get()) != known_.end();
+        const bool isActive = stage->Prepare({settings, choice, blit, isKnown});
+        if (isActive) active.push_back(stage.get());
+        if (isActive || isKnown) known.push_back(stage.get());
+        if (!isActive && !isRepeated)
             stage->Restart();  // when it is wanted again, the film will have gone on
     }
-    active_.clear();  // until all went well
+    known_.clear();  // until all went well
 
     // Steady films are made of their last pictures, too, of which other parts may have been shown.
     const SurfaceRect all = WholeRect(*picture), area = choice.steadies ? all : FindArea(source, *picture);
@@ -85,7 +86,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
         from = to.get();
     }
     picture = from;
-    active_ = std::move(active);
+    known_ = std::move(known);
     return Status::Ok;
 }
 

@@ -75,8 +75,8 @@ private:
 
     MmdDeviceBase& device_;
     const EnhancementStages stages_;
-    std::vector<EnhancementStage*> active_;  ///< those that worked on the last picture
-    std::array<OwnedSurface, 2> work_;       ///< take turns
+    std::vector<EnhancementStage*> known_;  ///< those that have worked on the last picture
+    std::array<OwnedSurface, 2> work_;      ///< take turns
     StreamClock clock_;
     RepetitionWatch repetitions_;
 };

@@ -17,7 +17,10 @@ public:
     FillStage(std::string& log, char name, EnhancedPlanes planes, uint8_t value)
         : log_(log), name_(name), planes_(planes), value_(value) {}
 
-    bool Prepare(const EnhancementRequest&) override { return name_ != 'x'; }
+    bool Prepare(const EnhancementRequest& request) override {
+        isKnown = request.isRepeated;
+        return name_ != 'x' && !isIdle;
+    }
     Status Analyze(VideoSurface&, const SurfaceRect&) override {
         log_ += name_;
         return Status::Ok;
@@ -31,6 +34,8 @@ public:
     EnhancedPlanes Writes() const override { return planes_; }
 
     SurfaceRect area{};
+    bool isIdle = false;
+    bool isKnown = false;  ///< the picture
 
 private:
     std::string& log_;
@@ -97,14 +102,20 @@ TEST(EnhancementPipeline, LetsIdleStagesForgetTheFilmOnlyWhileItGoesOn) {
     PipelineBed bed(sim::kChip130);
     std::string log;
     EnhancementStages stages;
-    stages.push_back(std::make_unique<FillStage>(log, 'x', EnhancedPlanes::All, 20));
+    stages.push_back(std::make_unique<FillStage>(log, 'a', EnhancedPlanes::All, 20));
+    auto& stage = static_cast<FillStage&>(*stages.back());
     EnhancementPipeline pipeline(bed.device, std::move(stages));
-    for (const int64_t start : {1, 1, 1, 2}) {
+    const auto show = [&](int64_t start, bool isIdle) {
         bed.blit.pictures[0].start = start;
+        stage.isIdle = isIdle;
         VideoSurface* picture = bed.picture.get();
         EXPECT_EQ(pipeline.Run(picture, WholeRect(*picture), bed.blit, *bed.target), Status::Ok);
-    }
-    EXPECT_EQ(log, "||");
+        return stage.isKnown;
+    };
+    EXPECT_FALSE(show(1, false));
+    for (const bool isIdle : {true, true, false}) EXPECT_TRUE(show(1, isIdle));
+    for (const bool isIdle : {true, true, false}) EXPECT_FALSE(show(2, isIdle));
+    EXPECT_EQ(log, "aAaA|aA");
 }
 
 TEST(EnhancementPipeline, LeavesPicturesAloneThatCameFromABlit) {
