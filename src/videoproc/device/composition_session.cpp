@@ -217,12 +217,13 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     if (!layers.AreAllThere()) return Refused;
     CapManagerStrategy& strategy = device_.Adapter().Strategy();
     const StreamDescriptor videos = DescribeVideos(layers, target);
-    if (videos.streamCount != 0) strategy.SetStreamInfoDX9(device_, videos);
     PcomStreamInfo load = MeasureLoad(layers);
     load.isStereo = IsStereo();
     load.isInterlaced = videos.deinterlaceMode != 0;
     if (layers.times[0])
         load.frameRateConversion = kRateCodes[static_cast<size_t>(layers.times[0]->rates.cadence)];
+    // One right after the other, as blits of other devices describe what they show, too.
+    if (videos.streamCount != 0) strategy.SetStreamInfoDX9(device_, videos);
     strategy.SetStreamInfoPCOM(device_, load);
     if (layers.rate > 0) rate_ = layers.rate;
     MakeFrames(view);
