@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
@@ -33,7 +34,7 @@ private:
     uint32_t framesSeen_ = 0;
     int64_t lastFrame_ = platform::Ticks();
     uint32_t confirmations_ = 0;
-    Rate rate_ = Rate::Fast;
+    std::atomic<Rate> rate_ = Rate::Fast;  ///< read where events are told, too
 };
 
 }  // namespace mmd

@@ -1,6 +1,7 @@
 #include "power/frame_rate_tracker.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace mmd::frame_rate_tracker_test {
 namespace {
@@ -29,6 +30,20 @@ TEST(FrameRateTracker, FollowsLastingChanges) {
 
     EXPECT_EQ(play(1, 380), Rate::FastMaybeSlow);
     EXPECT_EQ(play(1, 1), Rate::Fast) << "a single long frame";
+}
+
+/// Events tell the rate to those who set clocks while pictures are decoded.
+TEST(FrameRateTracker, IsReadWhileItCounts) {
+    platform::ManualClock clock;
+    FrameRateTracker tracker;
+    std::thread reader([&] {
+        while (tracker.GetRate() != Rate::Slow) std::this_thread::yield();
+    });
+    for (int i = 0; i < 60; ++i) {
+        clock.Advance(platform::ms(40));
+        tracker.CountFrame();
+    }
+    reader.join();
 }
 
 }  // namespace
