@@ -42,7 +42,10 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;
     if (isSecondField) return Status::Ok;
     std::swap(kept_[0], kept_[1]);
-    Status status = KeepSurface(device_, kept_[0].surface, picture, SurfaceFormat::NV12);
+    // Packed pictures get their planes later, field by field.
+    const SurfaceFormat format =
+        picture.GetFormat() == SurfaceFormat::YUY2 ? SurfaceFormat::YUY2 : SurfaceFormat::NV12;
+    Status status = KeepSurface(device_, kept_[0].surface, picture, format);
     if (status == Status::Ok) status = BlitSurface(*kept_[0].surface, picture);
     if (status != Status::Ok) {
         kept_[0] = {};

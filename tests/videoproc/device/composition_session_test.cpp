@@ -296,27 +296,31 @@ TEST(CompositionSession, SurvivesAnyStreams) {
 /// Of a picture with a white and a black field, a frame shows only the one that is due.
 TEST(CompositionSession, MakesFramesOfFields) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
-        SessionBed bed(chip);
-        for (const uint32_t kind : {Stream::kMainVideo, Stream::kSecondVideo}) {
-            for (const bool hasTimes : {false, true}) {
-                VideoSurface& video =
-                    bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, SurfaceFormat::NV12));
-                for (uint32_t y = 0; y < FrameBed::kHeight; ++y)
-                    std::ranges::fill(bed.Row(video, 0, y), std::byte(y % 2 == 0 ? 235 : 16));
-                for (uint32_t y = 0; y < FrameBed::kHeight / 2; ++y)
-                    std::ranges::fill(bed.Row(video, 1, y), std::byte(128));
-                for (const uint32_t field : {1u, 2u}) {
-                    Stream& stream = bed.Add(&video, kAll, kind);
-                    stream.field = field;
-                    stream.flags = hasTimes ? uint32_t{Stream::kHasTimes} : 0;
-                    stream.startTime = 400'000;
-                    stream.endTime = 800'000;
-                    EXPECT_EQ(bed.Compose(), Ok);
-                    for (const uint32_t y : {20u, 21u})
-                        EXPECT_EQ(bed.PixelAt(bed.target, 30, y), field == 1 ? kWhite : kBlack)
-                            << chip.family << ", kind " << kind << ", times " << hasTimes << ", line " << y;
-                }
+        for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::YUY2}) {
+            SessionBed bed(chip);
+            VideoSurface& video = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
+            const size_t step = format == SurfaceFormat::YUY2 ? 2 : 1;
+            for (uint32_t y = 0; y < FrameBed::kHeight; ++y) {
+                const std::span<std::byte> row = bed.Row(video, 0, y);
+                std::ranges::fill(row, std::byte{128});
+                for (size_t x = 0; x < row.size(); x += step) row[x] = std::byte(y % 2 == 0 ? 235 : 16);
             }
+            for (uint32_t y = 0; step == 1 && y < FrameBed::kHeight / 2; ++y)
+                std::ranges::fill(bed.Row(video, 1, y), std::byte{128});
+            for (const uint32_t kind : {Stream::kMainVideo, Stream::kSecondVideo})
+                for (const bool hasTimes : {false, true})
+                    for (const uint32_t field : {1u, 2u}) {
+                        Stream& stream = bed.Add(&video, kAll, kind);
+                        stream.field = field;
+                        stream.flags = hasTimes ? uint32_t{Stream::kHasTimes} : 0;
+                        stream.startTime = 400'000;
+                        stream.endTime = 800'000;
+                        EXPECT_EQ(bed.Compose(), Ok);
+                        for (const uint32_t y : {20u, 21u})
+                            EXPECT_EQ(bed.PixelAt(bed.target, 30, y), field == 1 ? kWhite : kBlack)
+                                << chip.family << ", kind " << kind << ", times " << hasTimes << ", line "
+                                << y;
+                    }
         }
     }
 }

@@ -15,7 +15,7 @@ bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
         request.settings.HasShaders({131, 132}))
         settings_ = ReadMotionFieldSettings(request.settings);
     if (request.blit.isJump) Restart();
-    if (!measures_) noise_.Restart();
+    if (!measures_ && !request.isRepeated) noise_.Restart();
     isRepeated_ = request.isRepeated && !restarts_;
     return settings_.method != StabilizerSettings::Method::None;
 }

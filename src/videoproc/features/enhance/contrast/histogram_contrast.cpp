@@ -111,7 +111,8 @@ Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, co
     Status status = Status::Ok;
     if (!settings.adjustsContrast && !isRepeated) ForgetCurve();  // it learns nothing of this picture
     if (settings.adjustsContrast && !keepsCurve) status = Follow(*source.MainPlane(), area, settings);
-    hasFollowed_ = settings.adjustsContrast && status == Status::Ok;
+    if (settings.adjustsContrast || !isRepeated)
+        hasFollowed_ = settings.adjustsContrast && status == Status::Ok;
     if (status == Status::Ok) status = WriteTable(settings);
     if (status == Status::Ok && settings.hasDither) status = WriteDither();
     if (status == Status::Ok) status = Draw(target, source, area, settings);
