@@ -47,9 +47,9 @@ FaultPlan& FaultPlan::Fail(Callback which, int times, int after) {
     return *this;
 }
 
-FaultPlan& FaultPlan::RefuseEverywhere() {
+FaultPlan& FaultPlan::RefuseEverywhere(bool refuses) {
     const std::scoped_lock lock(planLock);
-    refusesEverywhere_ = true;
+    refusesEverywhere_ = refuses;
     return *this;
 }
 

@@ -25,9 +25,9 @@ public:
     FaultPlan& Without(Callback which);
     /// The callback refuses the next calls, or those that follow `after` others.
     FaultPlan& Fail(Callback which, int times = 1, int after = 0);
-    /// From now on each callback refuses once wherever the library calls it, apart from those that take
-    /// something back.
-    FaultPlan& RefuseEverywhere();
+    /// From now on, or no longer, each callback refuses once wherever the library calls it, apart from those
+    /// that take something back.
+    FaultPlan& RefuseEverywhere(bool refuses = true);
     /// How often it has done so.
     size_t RefusedPlaces() const;
     /// The nth allocation of GPU memory from now on fails; 1 is the next.

@@ -303,7 +303,7 @@ TEST(BusyDesktop, GetsOverEachRefusal) {
         desktop.bed.faults.RefuseEverywhere();
         users.Work();
         EXPECT_GT(desktop.bed.faults.RefusedPlaces(), 100u);
-        desktop.bed.faults = {};
+        desktop.bed.faults.RefuseEverywhere(false);
         desktop.bed.gpu.TakeFaults();  // the host may have kept from it what the commands are about
         hostRefuses = false;
         users.Work();
