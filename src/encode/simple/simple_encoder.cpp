@@ -43,7 +43,8 @@ SimpleEncoder::~SimpleEncoder() {
 }
 
 Status SimpleEncoder::Open() {
-    return device_.GetEngineWriter(kSimpleEncodeEngine) ? stream_.Open() : Status::Failed;
+    constexpr EngineRequest kRequest{.commandSize = 32768, .allocationCount = 128};
+    return device_.GetEngineWriter(kSimpleEncodeEngine) ? stream_.Open(kRequest) : Status::Failed;
 }
 
 std::span<uint32_t> SimpleEncoder::Append(PacketType type) { return packets_.Add(type, kPayloadWords); }

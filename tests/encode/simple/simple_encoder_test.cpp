@@ -95,6 +95,16 @@ TEST(SimpleEncoder, CodesPictureAfterPicture) {
     CodePictureAfterPicture(dx11, dx11.OpenDx11());
 }
 
+TEST(SimpleEncoder, TellsTheHostHowLongItsCommandsMayBe) {
+    sim::Testbed bed;
+    const Application application(bed.OpenDx11());
+    const auto* const call = bed.journal.Last(sim::Callback::DxxCreateContext);
+    ASSERT_TRUE(call);
+    const auto request = call->Record<DxxContextRequest>();
+    EXPECT_EQ(request.commandSize, 32768u);
+    EXPECT_EQ(request.allocationCount, 128u);
+}
+
 TEST(SimpleEncoder, KnowsItsVersionAndLimits) {
     sim::Testbed bed;
     Application application(bed.OpenDx9());
