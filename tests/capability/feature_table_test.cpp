@@ -103,6 +103,18 @@ TEST(FeatureTable, APresetReachesProcessesThatOnlyDecode) {
     }
 }
 
+/// A user who lets everything run on battery can still choose how pictures are steadied.
+TEST(FeatureTable, OffersASteadyCameraOnBatteryIfTheUserWantsThat) {
+    Computer computer({.chip = sim::ChipFor(130, 20), .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+    constexpr uint32_t kPower = 1;
+    constexpr std::array<uint32_t, 133> kOnBattery{0, 1, 2};
+    computer.bed.Entries().PostEvent(&computer.device, kPower, kOnBattery.data());
+    computer.Choose("BSAllFeatures", {});
+    EXPECT_EQ(computer.FlagsOf("CameraShake"), 1u);
+    computer.Choose("BSAllFeatures", {.isOn = true});
+    EXPECT_EQ(computer.FlagsOf("CameraShake"), 3u);
+}
+
 /// Without the advanced controls one row stretches all colours.
 TEST(FeatureTable, StretchesColorsTogetherOrEachOnItsOwn) {
     for (const bool isAdvanced : {false, true}) {

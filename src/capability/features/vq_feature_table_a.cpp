@@ -128,13 +128,13 @@ void VqFeatureTableA::MakeAvailable(MmdDeviceBase& device) {
     const uint32_t denoise = modes(VqFeature::Denoise);
     const bool hasDetail = modes(VqFeature::DetailEnhance) != 0;
 
+    rows_.MakeAvailable(batteryShake_, manager.IsStabilizationClass());
+    rows_.MakeAvailable(batteryAll_, true);
     const bool isSaving = !Adapter().PowerQueue().IsPowerEventStateSet(device) &&
                           BatteryMode() == UserChoices::BatteryMode::None;
     const uint32_t shake = isSaving ? 0 : modes(VqFeature::CameraShake);
     rows_.MakeAvailable(CameraShake, CSZoom, (shake & 3) != 0);
     rows_.MakeAvailable(CS2Simple, CS2MvDect, (shake & 2) != 0);
-    rows_.MakeAvailable(batteryShake_, manager.IsStabilizationClass());
-    rows_.MakeAvailable(batteryAll_, true);
 
     rows_.MakeAvailable(FalseContour, FCStrength, modes(VqFeature::FalseContour) != 0);
     rows_.MakeAvailable(UpscaleArtifact, (modes(VqFeature::ComprArtifRemov) & 1) != 0);
