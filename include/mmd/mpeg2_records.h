@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "mmd/packed.h"
+#include "mmd/picture_records.h"
 
 // The buffers in which applications describe MPEG-2 pictures. Names follow the syntax elements of the
 // standard.
@@ -88,7 +89,11 @@ struct HostSlice {
     uint16_t firstMacroblockBit = 0;
     uint16_t macroblocks = 0;
     uint16_t quantizerScale = 0;
-    uint16_t chopping = 0;
+    uint16_t chopping = 0;  ///< `HostShortSlice::Chopping`
+
+    constexpr bool HasStart() const {
+        return chopping != HostShortSlice::kEnd && chopping != HostShortSlice::kMiddle;
+    }
 };
 static_assert(sizeof(HostSlice) == 22 && offsetof(HostSlice, location) == 8);
 

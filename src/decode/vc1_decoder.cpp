@@ -105,7 +105,7 @@ Status Vc1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
         const std::span<const std::byte> data = bitstream.subspan(location, bytes);
         const bool hasCode = data.size() > kPrefix &&
                              std::ranges::equal(data.first(kPrefix), std::span(kFrameCode).first(kPrefix));
-        if (isAdvanced_ && !hasCode) AppendBitstream(kFrameCode);
+        if (isAdvanced_ && slice.HasStart() && !hasCode) AppendBitstream(kFrameCode);
         AppendBitstream(data);
     }
     return Status::Ok;

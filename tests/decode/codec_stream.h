@@ -44,8 +44,8 @@ struct CodecStream : DecodeBed {
     Status SendMatrices(const auto& matrices) {
         return Send(SurfaceFormat::InverseQuantizationData, BytesOf(matrices));
     }
-    Status SendSlice(const Bytes& data) {
-        const HostSlice slice{.bits = static_cast<uint32_t>(8 * data.size())};
+    Status SendSlice(const Bytes& data, uint16_t chopping = HostShortSlice::kWhole) {
+        const HostSlice slice{.bits = static_cast<uint32_t>(8 * data.size()), .chopping = chopping};
         const Bytes slices = BytesOf(slice);
         const HostBuffer buffers[] = {{SurfaceFormat::BitStreamData, data},
                                       {SurfaceFormat::SliceControlData, slices}};

@@ -262,17 +262,19 @@ TEST(Vc1Decoder, FramesBeginWithAStartCode) {
     struct Case {
         bool isAdvanced;
         Bytes slice, sent;
+        HostShortSlice::Chopping chopping = HostShortSlice::kWhole;
     };
     const Case cases[] = {{true, toBytes({0, 0, 1, 0x0B, 7}), toBytes({0, 0, 1, 0x0B, 7})},
                           {true, toBytes({0, 0, 1}), toBytes({0, 0, 1, 0x0D, 0, 0, 1})},
                           {true, toBytes({5, 6, 7, 8}), toBytes({0, 0, 1, 0x0D, 5, 6, 7, 8})},
+                          {true, toBytes({5, 6, 7, 8}), toBytes({5, 6, 7, 8, 0}), HostShortSlice::kMiddle},
                           {false, toBytes({5, 6, 7, 8}), toBytes({5, 6, 7, 8, 0, 0, 0, 0})}};
     Stream stream(CodecFlag::Vc1, 64, 32);
     for (const Case& test : cases) {
         const HostVc1Parameters parameters{
             .widthMinus1 = 3, .heightMinus1 = 1, .profile = {.isAdvanced = test.isAdvanced}};
         EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
-        EXPECT_EQ(stream.SendSlice(test.slice), Status::Ok);
+        EXPECT_EQ(stream.SendSlice(test.slice, test.chopping), Status::Ok);
         EXPECT_EQ(stream.End().BitstreamBytes(), 128u);
         Bytes& bitstream = stream.sent[DecodeBuffer::Bitstream];
         bitstream.resize(test.sent.size());
