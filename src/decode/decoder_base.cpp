@@ -1,7 +1,6 @@
 #include "decode/decoder_base.h"
 
 #include <algorithm>
-#include <array>
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
@@ -39,7 +38,6 @@ Status DecoderBase::AllocateBuffers() {
 
     message_ = CreateMessage();
     message_->SetStreamHandle(static_cast<uint32_t>(platform::Ticks()));
-    WriteStreamRecord();
 
     const uint32_t messageBytes = message_->BufferBytes();
     const HeapType messageHeap = caps.Heaps().message;
@@ -78,16 +76,6 @@ DecodeBufferRing::Kind DecoderBase::RingKind() const {
 DecodeMessage::Form DecoderBase::MessageForm() const {
     return environment_.caps.Has(DecodeFeature::ItemMessage) ? DecodeMessage::Form::Items
                                                              : DecodeMessage::Form::Block;
-}
-
-void DecoderBase::WriteStreamRecord() {
-    std::array<uint32_t, 17> record{};
-    if (environment_.caps.Has(DecodeFeature::StreamMark)) {
-        record[14] = 0x01000000;
-    } else {
-        record[13] = 0x80000000;
-    }
-    message_->Place(DecodeMessage::Record::Stream, std::as_bytes(std::span(record)));
 }
 
 template <typename Write>

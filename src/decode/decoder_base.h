@@ -146,7 +146,6 @@ private:
     };
 
     Status AllocateBuffers();
-    void WriteStreamRecord();
     template <typename Write>
     Status FillStreamMessage(DecodeSubmission& submission, Write write);
     Status KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report);

@@ -54,6 +54,7 @@ Status VldDecoderBase::SetScaledOutputSize(uint32_t width, uint32_t height) {
 }
 
 Status VldDecoderBase::AllocateCodecBuffers() {
+    WriteStreamRecord();
     const HeapType heap = environment_.caps.Heaps().bitstream;
     if (environment_.config.useIntermediateBuffers) staging_.resize(bitstreamSizes_.maximum);
 
@@ -75,6 +76,16 @@ void VldDecoderBase::ReleaseCodecBuffers() {
     references_ = {};
     work_ = {};
     internalTargets_.Release();
+}
+
+void VldDecoderBase::WriteStreamRecord() {
+    std::array<uint32_t, 17> record{};
+    if (environment_.caps.Has(DecodeFeature::StreamMark)) {
+        record[14] = 0x01000000;
+    } else {
+        record[13] = 0x80000000;
+    }
+    message_->Place(DecodeMessage::Record::Stream, std::as_bytes(std::span(record)));
 }
 
 Status VldDecoderBase::AllocateEngineMemory() {

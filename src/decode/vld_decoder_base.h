@@ -93,6 +93,7 @@ private:
         uint64_t bytes = 0;
     };
 
+    void WriteStreamRecord();
     Status AllocateEngineMemory();
     Status Resize(EngineMemory& memory, uint64_t bytes, HeapType heap, uint32_t flags,
                   std::span<const std::byte> start = {});

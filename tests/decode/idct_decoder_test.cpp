@@ -38,6 +38,8 @@ TEST(IdctDecoder, GathersWhatSeveralCallsBring) {
     EXPECT_EQ(message.ParameterBytes(), 44u);
     EXPECT_EQ(message.MacroblockBytes(), 6 * 32u) << "though two are missing";
     EXPECT_EQ(message.BitstreamBytes(), all.size());
+    constexpr size_t kStreamMark = 212;
+    EXPECT_EQ(ReadU32(stream.sent[DecodeBuffer::Message], kStreamMark), 0u) << "there is no bitstream";
     stream.sent[DecodeBuffer::Residual].resize(all.size());
     EXPECT_EQ(stream.sent[DecodeBuffer::Residual], all);
 }
