@@ -18,7 +18,6 @@ std::unique_ptr<DecoderBase> CreateAv1Decoder(const DecodeEnvironment& environme
 Av1Decoder::Av1Decoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, EngineCodec::Av1, width, height) {
     bitstreamSizes_.maximum = 28'311'552;
-    namesTargetTwice_ = true;
     AddPictureBuffer(DecodeBuffer::Probabilities, std::as_bytes(std::span(&buffer_, 1)));
 }
 

@@ -74,7 +74,7 @@ public:
     explicit Targets(const DecodeSubmission& submission) {
         for (VideoSurface* target :
              {submission[DecodeBuffer::Target], submission[DecodeBuffer::ScaledTarget]}) {
-            if (target && std::ranges::find(All(), target) == All().end()) targets_[count_++] = target;
+            if (target) targets_[count_++] = target;
         }
     }
     std::span<VideoSurface* const> All() const { return std::span(targets_).first(count_); }

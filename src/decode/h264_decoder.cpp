@@ -87,7 +87,6 @@ H264Decoder::H264Decoder(const DecodeEnvironment& environment, Views views, uint
     if (!IsNewEngine()) return;
     constexpr uint32_t kReferenceFlag = 0x8000;
     referenceFlags_ = kReferenceFlag;
-    namesTargetTwice_ = true;
     AddPictureBuffer(DecodeBuffer::Matrices, std::as_bytes(std::span(&record_.scalingLists, 1)));
     AddScalerCoefficients();
 }

@@ -29,7 +29,6 @@ HevcDecoder::HevcDecoder(const DecodeEnvironment& environment, bool isTenBit, ui
     : VldDecoderBase(environment, EngineCodec::Hevc, width, height), isTenBit_(isTenBit) {
     const DecodeCaps& caps = environment.caps;
     bitstreamSizes_.maximum = 7'077'888;
-    namesTargetTwice_ = true;
     if (isTenBit) targetGranularity_ = caps.GetTenBitTargetGranularity();
     record_.sequenceFlags.engineMark = caps.Has(DecodeFeature::HevcMark);
     AddPictureBuffer(DecodeBuffer::Matrices, std::as_bytes(std::span(&matrices_, 1)));

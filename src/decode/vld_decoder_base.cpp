@@ -397,8 +397,7 @@ Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {
     submission[DecodeBuffer::Feedback] = feedback_.NewestBuffer();
     submission[DecodeBuffer::Reference] = references_.buffer.get();
     submission[DecodeBuffer::Work] = work_.buffer.get();
-    if (scaledOutput_) submission[DecodeBuffer::ScaledTarget] = outputSurface_.Get();
-    if (!scaledOutput_ || namesTargetTwice_) submission[DecodeBuffer::Target] = outputSurface_.Get();
+    submission[scaledOutput_ ? DecodeBuffer::ScaledTarget : DecodeBuffer::Target] = outputSurface_.Get();
     for (const PictureBuffer& buffer : pictureBuffers_) {
         if (buffer.onlyScaled && !scaledOutput_) continue;
         submission[buffer.role] = buffer.ring.Current();

@@ -76,7 +76,6 @@ protected:
     BitstreamPool::Sizes bitstreamSizes_{.maximum = 1'843'200, .base = 512'000, .step = 51'200};
     uint32_t referenceFlags_ = 0;    ///< further `SurfaceRequest::Flags` of the memory for references
     bool padBitstream_ = true;       ///< with zeros, to a multiple of 128 bytes
-    bool namesTargetTwice_ = false;  ///< scaled pictures' surfaces stand in the place of plain ones, too
     bool matricesReceived_ = false;  ///< once is enough for a stream
     uint32_t bitstreamBytes_ = 0;    ///< of the present picture so far, without padding
 

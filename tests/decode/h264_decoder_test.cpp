@@ -367,6 +367,7 @@ TEST(H264Decoder, GivesTheNewEngineListsAndFilters) {
     EXPECT_EQ(stream.decoder.SetScaledOutputSize(320, 368), Status::Ok) << "one side may stay";
     stream.decoder.SetScaledOutput(320, 368);
     ASSERT_EQ(stream.Decode(), Status::Ok);
+    EXPECT_FALSE(stream.submission[DecodeBuffer::Target]) << "there is no room for the whole picture";
     ScalerCoefficients filters;
     ASSERT_EQ(filters.Build({640, 368}, {320, 368}), Status::Ok);
     Bytes sent = stream.Look(DecodeBuffer::ScalerCoefficients);

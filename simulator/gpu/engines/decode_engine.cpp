@@ -195,9 +195,7 @@ public:
             }
             picture ? linesOf(target).Store(*picture) : draw(target);
         };
-        // A scaled picture isn't written anywhere else.
-        const std::span<std::byte> scaled = buffers[EngineBuffer::ScaledTarget];
-        const std::span<std::byte> memory = scaled.empty() ? buffers[EngineBuffer::Target] : scaled.first(0);
+        const std::span<std::byte> memory = buffers[EngineBuffer::Target];
         const TilingFields tiling = message.Tiling();
         if (!memory.empty() && tiling.mode == 0) store(memory, message.Target());
         if (!memory.empty() && tiling.mode != 0 && !tileAddress) buffers.Report("the target is tiled");
@@ -206,7 +204,7 @@ public:
             store(tiles.Copy(), tiles.CopyFields());
             if (!tiles.Store()) buffers.Report("some tiles lie outside of the target");
         }
-        if (!scaled.empty()) {
+        if (const auto scaled = buffers[EngineBuffer::ScaledTarget]; !scaled.empty()) {
             const uint32_t width = message.ScaledWidth(), height = message.ScaledHeight();
             const DecodeTarget target(scaled, message.ScaledTarget(), width, height, bitDepth);
             if (!target.HasRoomFor(width, height)) {
