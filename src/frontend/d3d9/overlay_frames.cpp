@@ -39,7 +39,7 @@ bool OverlayPace::IsFast(uint32_t now) {
 
 void OverlayFrames::Restart() {
     remembered_ = 0;
-    last_ = nullptr;
+    last_ = Ticket::None;
     pace_.Restart();
     blend_.Restart();
 }
@@ -55,7 +55,7 @@ uint32_t OverlayFrames::FindProcessor(const VideoSurface& picture) const {
 }
 
 bool OverlayFrames::IsSecondField(const VideoSurface& picture, bool isOdd) const {
-    return last_ == &picture && remembered_ != 0 && history_.back().startsOdd != isOdd;
+    return last_ == picture.GetTicket() && remembered_ != 0 && history_.back().startsOdd != isOdd;
 }
 
 Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) {
@@ -66,9 +66,10 @@ Status OverlayFrames::Remember(VideoSurface& picture, bool isOdd, size_t count) 
     std::ranges::rotate(history_, history_.begin() + 1);
     Fields& newest = history_.back();
     newest.startsOdd = isOdd;
-    remembered_ = std::min(remembered_ + 1, count);
-    const Status status = KeepSurface(device_, newest.picture, picture, CopyFormat(picture));
-    return status == Status::Ok ? BlitSurface(*newest.picture, picture) : status;
+    Status status = KeepSurface(device_, newest.picture, picture, CopyFormat(picture));
+    if (status == Status::Ok) status = BlitSurface(*newest.picture, picture);
+    remembered_ = status == Status::Ok ? std::min(remembered_ + 1, count) : 0;
+    return status;
 }
 
 Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
@@ -80,7 +81,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     const bool isSecond = IsSecondField(shown, isOdd);
     Status status = Status::Ok;
     if (count > 1 && !isSecond) status = Remember(shown, isOdd, count);
-    last_ = isSecond ? nullptr : &shown;
+    last_ = isSecond ? Ticket::None : shown.GetTicket();
     if (status == Status::Ok) status = KeepSurface(device_, frame_, shown, CopyFormat(shown));
     if (status != Status::Ok) return status;
 

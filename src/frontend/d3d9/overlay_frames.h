@@ -57,7 +57,7 @@ private:
     OwnedSurface frame_;
     std::vector<Fields> history_;  ///< the newest one last
     size_t remembered_ = 0;
-    const VideoSurface* last_ = nullptr;  ///< the last picture as long as its second field is to come
+    Ticket last_ = Ticket::None;  ///< of the last picture, as long as its second field is to come
 };
 
 }  // namespace mmd

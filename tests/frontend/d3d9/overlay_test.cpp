@@ -304,6 +304,59 @@ TEST(Overlay, ShowsFieldsAsFrames) {
         }
 }
 
+/// An application that shows one field of each picture.
+struct FieldPlayer : Player {
+    static constexpr uint32_t kEven = HostFlipOverlayRequest::kEvenField;
+    static constexpr uint32_t kOdd = HostFlipOverlayRequest::kOddField;
+
+    FieldPlayer() : Player(sim::kChip130, {{"CmMode_Deinterlace", "2"}}) {
+        Replace(100);
+        HostCreateOverlayRequest request{.picture = Picture(kWhole)};
+        EXPECT_EQ(bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk);
+        overlay = request.overlay;
+    }
+    /// The next picture comes in a new surface.
+    void Replace(uint8_t luma) {
+        bed.dx9.DestroySurface(surface);
+        surface = bed.dx9.CreateSurface(
+            {.width = kWidth, .height = kHeight, .format = sim::kNv12, .use = sim::Use::Overlay});
+        const sim::SurfaceView view = bed.dx9.View(surface);
+        for (uint32_t y = 0; y < kHeight * 3 / 2; ++y)
+            std::ranges::fill(y < kHeight ? view.Row(0, y) : view.Row(1, y - kHeight),
+                              std::byte(y < kHeight ? luma : 128));
+    }
+    uint32_t FlipField(uint32_t field) {
+        return bed.dx9.Call<DeviceEntry::FlipOverlay>(
+            HostFlipOverlayRequest{.overlay = overlay, .resource = surface.resource, .flags = field});
+    }
+};
+
+TEST(Overlay, KnowsANewPictureFromTheLastOnesOtherField) {
+    FieldPlayer player;
+    for (uint32_t i = 0; i < 6; ++i) {
+        const bool isOdd = i % 2 != 0;
+        player.Replace(isOdd ? 200 : 60);
+        ASSERT_EQ(player.FlipField(isOdd ? player.kOdd : player.kEven), kOk);
+        EXPECT_NEAR(player.ScreenAt(9, 8 + isOdd) & 0xFF, isOdd ? 214 : 51, 2) << i;
+    }
+}
+
+TEST(Overlay, ShowsFieldsAfterARefusal) {
+    for (const Callback callback : {Callback::CreateResource, Callback::AcquireCommandBuffer})
+        for (int after = 0; after < 4; ++after) {
+            SCOPED_TRACE(testing::Message() << NameOf(callback) << " after " << after);
+            FieldPlayer player;
+            player.bed.bed.faults.Fail(callback, 1, after);
+            int refused = 0;
+            for (int i = 0; i < 5; ++i) {
+                player.Replace(200);
+                refused += player.FlipField(player.kEven) != kOk;
+            }
+            EXPECT_LE(refused, 1);
+            EXPECT_NEAR(player.ScreenAt(9, 8) & 0xFF, 214, 2);
+        }
+}
+
 TEST(Overlay, LetsFastPicturesShineThrough) {
     platform::ManualClock clock;
     Player player(sim::kChip110, {{"QMXNextVideoSettings_NA", "1"},
