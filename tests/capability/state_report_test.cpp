@@ -17,11 +17,12 @@ using testing::HasSubstr;
 uint32_t OwnAddress() { return 0x7F | static_cast<uint32_t>(getpid()) << 8; }
 
 struct WatchedComputer {
-    explicit WatchedComputer(const sim::Chip& chip, std::string streamsOnly = "0")
+    explicit WatchedComputer(const sim::Chip& chip, std::string streamsOnly = "0", std::string gpuClock = "0")
         : computer({.chip = chip,
                     .settings = {{"GeneratePAMessages", "1"},
                                  {"MmpaSocketAddress", std::to_string(OwnAddress())},
-                                 {"GenerateTarvexMessages", streamsOnly}}}) {
+                                 {"GenerateTarvexMessages", streamsOnly},
+                                 {"RIR_gpuClkHz", gpuClock}}}) {
         while (tool.TakeMessage()) {
         }
     }
@@ -66,6 +67,12 @@ TEST(StateReports, TellWhatTheEngineKnowsAndDecides) {
         computer.strategy.NotifyPowerEvent(computer.device);
         EXPECT_EQ(watched.TakeReport(), "") << "nothing is new";
     }
+}
+
+TEST(StateReports, HaveTheClockThatDecisionsAreBasedOn) {
+    WatchedComputer watched(sim::kChip141, "0", "777000000");
+    watched.computer.strategy.SetStreamInfoDX9(watched.computer.device, Picture(1920, 1080, 8));
+    EXPECT_THAT(watched.TakeReport(), HasSubstr("sustainableSClk:777;"));
 }
 
 TEST(StateReports, MayBeLimitedToStreams) {

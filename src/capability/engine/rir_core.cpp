@@ -179,23 +179,25 @@ void RIRCore::SetUnderlayState(MmdDeviceBase& device, uint32_t state) {
 
 void RIRCore::SendStateReport(MmdDeviceBase& device, std::string_view event, ReportSubject subject) {
     if (!exporter_ || !exporter_->Wants(subject)) return;
-    exporter_->Send(device,
-                    {.shown = shown_.inputs,
-                     .streams = streams_.Streams(),
-                     .source = static_cast<uint32_t>(source_),
-                     .descriptions = descriptions_,
-                     .underlayState = underlayState_,
-                     .requested = {gpuClockMHz_, memoryClockMHz_},
-                     .isProtected = shown_.isProtected,
-                     .supported = supported_,
-                     .pcomSupported = supported_,
-                     .otherSupported = supported_,
-                     .available = available_,
-                     .pcomAvailable = available_,
-                     .otherAvailable = available_,
-                     .current = current_,
-                     .wanted = ReadUserModes(adapter_.FeatureTable().GetUserChoices())},
-                    event);
+    exporter_->Send(
+        device,
+        {.shown = shown_.inputs,
+         .streams = streams_.Streams(),
+         .source = static_cast<uint32_t>(source_),
+         .descriptions = descriptions_,
+         .underlayState = underlayState_,
+         .requested = {gpuClockMHz_, memoryClockMHz_},
+         .sustained = SustainableClocks{.engine = inputs_.gpuClockHz / kMHz, .units = inputs_.gpuEngines},
+         .isProtected = shown_.isProtected,
+         .supported = supported_,
+         .pcomSupported = supported_,
+         .otherSupported = supported_,
+         .available = available_,
+         .pcomAvailable = available_,
+         .otherAvailable = available_,
+         .current = current_,
+         .wanted = ReadUserModes(adapter_.FeatureTable().GetUserChoices())},
+        event);
 }
 
 bool RIRCore::IsVideoQualityAllowed(MmdDeviceBase&) const {

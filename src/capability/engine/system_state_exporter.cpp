@@ -199,7 +199,8 @@ uint64_t WholeMHz(uint32_t clock) { return clock / kClockUnitsPerMHz; }
 void AddGpu(ReportText& report, const GpuFacts& gpu, const SystemState& state) {
     const EngineClocks now = gpu.currentClocks.value_or(EngineClocks{});
     const LevelClocks playback = gpu.playbackClocks.value_or(LevelClocks{});
-    const SustainableClocks sustained = gpu.sustainableClocks.value_or(SustainableClocks{});
+    const SustainableClocks sustained =
+        state.sustained.value_or(gpu.sustainableClocks.value_or(SustainableClocks{}));
     report.Add({{"asicID", gpu.family},
                 {"deviceID", gpu.deviceId},
                 {"asicRevision", gpu.revision},

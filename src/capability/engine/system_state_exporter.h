@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +12,7 @@
 #include "capability/engine/cm_mode_state.h"
 #include "capability/engine/stream_descriptions.h"
 #include "module/adapter_info.h"
+#include "power/decode_power_queue.h"
 
 namespace mmd {
 
@@ -28,6 +30,8 @@ struct SystemState {
     uint32_t heatPaceEvents = 0;
     uint32_t underlayState = 0;
     EngineClocks requested{};  ///< in MHz
+    /// What the engine takes the GPU for; empty: what the driver tells.
+    std::optional<SustainableClocks> sustained{};
     bool isProtected = false;
 
     CmModeState supported{};
