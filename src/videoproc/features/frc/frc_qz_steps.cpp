@@ -100,7 +100,7 @@ Status MergeMasks(MmdDeviceBase& device, const MaskMerge& step, const SurfaceRec
     AddVectors(launch, step.moved.backward);
     return launch.Buffer(step.from)
         .Buffer(step.to)
-        .Set(range.right / 4, range.bottom, step.from.GetPitchInFormat(HwFormat::R32),
+        .Set((range.right + 3) / 4, range.bottom, step.from.GetPitchInFormat(HwFormat::R32),
              step.to.GetPitchInFormat(HwFormat::R32), step.pixel, step.share, step.block)
         .Buffer(step.fallback)
         .Run({AlignUp(range.right - range.left, 64), AlignUp(range.bottom - range.top, 4), 1}, {64, 4, 1},
@@ -128,7 +128,7 @@ Status Interpolate(MmdDeviceBase& device, const PictureBetween& step, bool usesH
         .Image(older, R, ZupChannelType::UnsignedInt32)
         .Buffer(luma)
         .Buffer(chroma)
-        .Set(range.right / 4, range.bottom, 0u, 0u, luma.GetPitchInFormat(HwFormat::R32),
+        .Set((range.right + 3) / 4, range.bottom, 0u, 0u, luma.GetPitchInFormat(HwFormat::R32),
              chroma.GetPitchInFormat(HwFormat::R32), step.share, across, down, uint32_t{step.hasHistory},
              uint32_t{step.usesStill}, uint32_t{usesHidden}, uint32_t{step.drawsMarks})
         .Buffer(step.fallback)
