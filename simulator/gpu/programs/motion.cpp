@@ -279,13 +279,15 @@ void StartModel(const Dispatch& dispatch) {
     std::memcpy(model.memory.data(), values.data(), sizeof(values));
 }
 
+/// Adds to the counts, as no group could clear them for all others.
 void CountVectors(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const auto vectors = FieldOf<Vector>(a, "pInMotionVectors");
     const std::span counts = CountsIn(a["pHistogram"]), sum = CountsIn(a["pSumWeightsGlobalBuf"]);
     const int32_t across = a["maxHorzVector"], down = a["maxVertVector"], pitch = a["histogramPitch"];
     if (!a.AreValid() || counts.size() < size_t(pitch) * size_t(2 * down + 1) || sum.empty()) return;
-    std::ranges::fill(counts, 0u);
+    if (std::ranges::any_of(counts, [](uint32_t count) { return count != 0; }))
+        dispatch.work.Report(FaultKind::BadArgument, dispatch.kernel->id, "the histogram holds old counts");
     sum[0] = 0;
     for (int32_t y = 0; y < vectors.Height(); ++y)
         for (int32_t x = 0; x < vectors.Width(); ++x) {

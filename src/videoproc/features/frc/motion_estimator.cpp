@@ -146,6 +146,17 @@ Status RefineVectors(MmdDeviceBase& device, uint32_t kernel, const VectorRefinem
         {kGroup, kGroup, kernel == kSingleLayer ? 1 : kLayers}, {range.left, range.top, 0});
 }
 
+Status ClearCounts(MmdDeviceBase& device, const HwSurface& histogram) {
+    constexpr uint32_t kFill = 10, kGroup = 64, kPattern = 1;
+    constexpr std::array kZero{0.0f};
+    const uint32_t count = histogram.GetSizeBytes() / sizeof(uint32_t);
+    return KernelLaunch(device, kFill)
+        .Buffer(histogram)
+        .Data(kZero)
+        .Set(0u, kPattern, count)
+        .Run({AlignUp(count, kGroup), 1, 1}, {kGroup, 1, 1});
+}
+
 Status CountVectors(MmdDeviceBase& device, const HwSurface& vectors, const VectorCounts& counts) {
     constexpr uint32_t kCount = 40;
     const FieldSize size(vectors);
@@ -387,7 +398,8 @@ Status MotionEstimator::FindModel(Direction direction, size_t level, const Motio
     Status status = KeepSurface(device_, histogram, side * side, 1);
     if (status != Status::Ok) return status;
     const VectorCounts counts{*histogram->MainPlane(), *weights_->MainPlane(), most, most, side};
-    status = CountVectors(device_, *field.vectors->MainPlane(), counts);
+    status = ClearCounts(device_, counts.histogram);
+    if (status == Status::Ok) status = CountVectors(device_, *field.vectors->MainPlane(), counts);
     if (status != Status::Ok) return status;
     return FindMotionModel(device_, *models_[direction]->MainPlane(), counts, *zeros_->MainPlane(),
                            *completion_->MainPlane());

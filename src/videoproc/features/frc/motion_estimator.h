@@ -75,6 +75,8 @@ struct VectorCounts {
     uint32_t mostAcross, mostDown;
     uint32_t pitch;
 };
+Status ClearCounts(MmdDeviceBase& device, const HwSurface& histogram);
+/// Adds to what the histogram holds.
 Status CountVectors(MmdDeviceBase& device, const HwSurface& vectors, const VectorCounts& counts);
 /// What most blocks do. `zeros` and `completion` are for the kernel's own use.
 Status FindMotionModel(MmdDeviceBase& device, const HwSurface& model, const VectorCounts& counts,
