@@ -151,7 +151,7 @@ Status FeedbackQueue::Open() {
 Status FeedbackQueue::Push(const Picture& picture) {
     if (!open_) return Status::Failed;
     Slot& slot = slots_[IndexOf(count_)];
-    if (const uint32_t level = environment_.caps.GetFirmwareLogMode(); level != 0) layout_.SetLogLevel(level);
+    layout_.SetLogLevel(environment_.caps.GetFirmwareLogMode());
     CopyToBuffer(environment_, slot.buffer->MainPlane()->cpuAddress, layout_.Template());
     const Status status = slot.buffer->Unlock();
     if (status != Status::Ok) return status;
