@@ -3,6 +3,7 @@
 #include "capability/sysinfo/described_system.h"
 #include "capability/sysinfo/what_if_choices.h"
 #include "capability/system_info.h"
+#include "support/tweak_tool.h"
 #include "tests/capability/panel_computer.h"
 
 namespace mmd::sysinfo_test {
@@ -15,6 +16,17 @@ TEST(SystemInfo, SettingsReplaceTheGpusIdentity) {
     const GpuFacts facts = GpuFacts::Read(computer.adapter, &computer.device);
     EXPECT_EQ(facts.capabilityClass, 58u);
     EXPECT_EQ(facts.subvendorId, 4660u);
+}
+
+TEST(SystemInfo, DevelopersReplaceWhatTheComputerIs) {
+    TweakTool tool;
+    PanelComputer computer({.chip = sim::kChip141, .settings = {{"TPActive", "1"}}});
+    EXPECT_FALSE(GpuFacts::Read(computer.adapter, nullptr).hasOwnProcessor);
+    tool.Set(0, "CM_Tweak_HasOwnProcessor", 1);
+    tool.Set(1, "CM_Tweak_ComputeUnits", 3);
+    const GpuFacts facts = GpuFacts::Read(computer.adapter, nullptr);
+    EXPECT_TRUE(facts.hasOwnProcessor);
+    EXPECT_EQ(facts.computeUnits, 3u);
 }
 
 TEST(DescribedSystem, KindsOfMemoryMayBeCutShort) {

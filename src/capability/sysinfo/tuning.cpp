@@ -53,6 +53,7 @@ constexpr TunedValue<GpuFacts, float> kBudgets[] = {
     {"CM_Tweak_DgpuThreshold", &GpuFacts::discreteBudget},
 };
 constexpr TunedValue<GpuFacts, bool> kFactSwitches[] = {
+    {"CM_Tweak_HasOwnProcessor", &GpuFacts::hasOwnProcessor},
     {"CM_Tweak_IsComposed", &GpuFacts::isComposed},
     {"CM_Tweak_IsHybrid", &GpuFacts::isHybrid},
     {"CM_Tweak_SpansDisplays", &GpuFacts::spansDisplays},
