@@ -47,6 +47,20 @@ TEST(FeatureTable, TheUserMixesSharpnessAndColor) {
     EXPECT_TRUE(computer.table.GetUserChoices().cameraShake);
 }
 
+/// There is less time for details while motion is smoothed.
+TEST(FeatureTable, FilmsStaySharpWhileTheirMotionIsSmoothed) {
+    for (const uint32_t revision : {20, 40}) {
+        Computer computer({.chip = sim::ChipFor(120, revision)});
+        computer.Choose("Sharpness", {.level = 2});
+        computer.Choose("Preset", {.option = 1 << 7});
+        computer.Show();
+        EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), 4u);
+        computer.Choose("Slidara", {.isOn = true});
+        EXPECT_EQ(computer.manager.QueryCurrent(FrameRateConv), 2u);
+        EXPECT_EQ(computer.manager.QueryCurrent(DetailEnhance), 1u);
+    }
+}
+
 TEST(FeatureTable, EachFeatureHasARowOfItsOwn) {
     for (const char* strategy : {"2", "3"}) {
         Computer computer({.chip = sim::kChip141,

@@ -171,11 +171,6 @@ CmModeState CmCore::WantedModes(const UserChoices& choices) const {
         wanted = ReadUserModes(choices);
         if (!choices.frameRateConv) wanted[FrameRateConv] = ConversionOf(shown.frameRateConversion);
     }
-    // These GPUs convert rates or add details, not both.
-    if ((class_ == 50 || class_ == 51) && wanted[FrameRateConv] != 0 && wanted[SuperRes] != 0) {
-        wanted.Withdraw(SuperRes);
-        wanted.State(DetailEnhance, 1);
-    }
     if (shown.internetVideoMode != 0 && !choices.internetVideo) {
         wanted.State(Deinterlace, 1);
         for (const VqFeature feature : kOffOnInternet) wanted.State(feature, 0);
@@ -207,12 +202,18 @@ CmModeState CmCore::ChooseModes(MmdDeviceBase& device) {
     const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
     const UserChoices choices = adapter_.Manager().GetUserChoices();
     const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
-    const CmModeState wanted = WantedModes(choices);
+    CmModeState wanted = WantedModes(choices);
     ModeSelector::Choice choice = selector_.ChooseCurrentModes(wanted, shown_.inputs, situation);
     if (choice.clocks) needed_ = *choice.clocks;
     RequestClocks(device, needed_);
 
     CmModeState modes = choice.modes;
+    // While these GPUs convert rates, they add details in the simplest way.
+    if ((class_ == 50 || class_ == 51) && modes[FrameRateConv] != 0 && wanted[SuperRes] != 0) {
+        wanted.Withdraw(SuperRes);
+        wanted.State(DetailEnhance, 1);
+        modes[DetailEnhance] = std::min(modes[DetailEnhance], 1u);
+    }
     if (StabilizationOf(class_) == Stabilization::Older && shown_.inputs.isInterlaced) {
         DecisionInputs progressive = shown_.inputs;
         progressive.isInterlaced = false;
