@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "mmd/dxx_interface.h"
+#include "mmd/dxx_records.h"
 #include "player/film.h"
 #include "simulator/gpu/engines/test_picture.h"
 #include "simulator/player/macroblock_clip.h"
@@ -36,6 +38,34 @@ TEST(Films, EqualAPlainDecode) {
             // Below the hosts all is the same, so one GPU is enough for the other one.
             if (!std::exchange(wasOnDx11, true)) ExpectFilm(bed.OpenDx11(), film);
         }
+    }
+}
+
+TEST(Films, ComeOutSmallerWhenAsked) {
+    for (const char* name : {"h264_references.h264", "hevc_main.hevc"}) {
+        SCOPED_TRACE(name);
+        const Film& film = Film::Get(name);
+        const sim::Clip::Picture& picture = film.clip.pictures[0];
+        const uint32_t width = picture.width / 2, height = picture.height / 2;
+        Testbed bed({.chip = sim::kChip143});
+        sim::Dx11Device& device = bed.OpenDx11();
+        sim::VideoDecoder decoder(device, film.clip.stream, picture.width, picture.height);
+        const Ticket ticket{decoder.Handle()};
+        const DxxOutputDescription half{
+            .width = width, .height = height, .format = sim::DxgiFormatOf(film.clip.stream.format)};
+        EXPECT_EQ(device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &ticket, nullptr, &half, 0U), 0U);
+        const sim::SurfaceHandle target =
+            device.CreateSurface({.width = width, .height = height, .use = sim::Use::DecodeTarget});
+        EXPECT_EQ(decoder.Decode(target, picture.buffers), 0U);
+
+        const sim::Frame& whole = film.frames[0];
+        const sim::Frame shown = sim::ReadFrame(device.View(target), width, picture.shownHeight / 2);
+        for (size_t i = 0; i < shown.planes[0].size(); ++i) {
+            const uint16_t* const from = &whole.planes[0][i / width * 2 * whole.width + i % width * 2];
+            const int mean = (from[0] + from[1] + from[whole.width] + from[whole.width + 1]) / 4;
+            ASSERT_NEAR(shown.planes[0][i], mean, 1);
+        }
+        EXPECT_THAT(bed.gpu.TakeFaults(), testing::IsEmpty());
     }
 }
 
