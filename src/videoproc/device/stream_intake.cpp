@@ -80,7 +80,7 @@ SurfaceFormat FormatOfMemory(uint32_t fourcc) {
         case Fourcc("YUY2"):
             return SurfaceFormat::YUY2;
         case Fourcc("ARGB"):
-            return SurfaceFormat::XRGB8888;
+            return SurfaceFormat::ARGB8888;
         case Fourcc("AYUV"):
             return SurfaceFormat::AYUV8888;
         default:
@@ -234,7 +234,7 @@ CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) 
             return Refused;
     }
     if ((stream.flags & Stream::kIsChanged) == 0) return Ok;
-    if (format != SurfaceFormat::XRGB8888) return Refused;
+    if (format != SurfaceFormat::ARGB8888) return Refused;
     const PixelRect whole{0, 0, static_cast<int32_t>(picture.width), static_cast<int32_t>(picture.height)};
     const CompositionResult result =
         CopyPixels(picture, isKnown ? Intersect(ToPixelRect(stream.changed), whole) : whole, *plane.surface);

@@ -192,6 +192,7 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
     SessionBed bed;
     CompositionResult expected = Ok;
     std::vector<uint32_t> pixels(8 * 8, 0xFFFF0000);
+    pixels.back() = 0x00FF0000;
     const MemoryPicture picture{.fourcc = Fourcc("ARGB"),
                                 .width = 8,
                                 .height = 8,
@@ -213,6 +214,7 @@ TEST(CompositionSession, ReadsPicturesInMemory) {
     expected = Ok;
     compose({0, 0, 2, 2});
     EXPECT_EQ(bed.PixelAt(bed.target, 4, 4), kRed);
+    EXPECT_EQ(bed.PixelAt(bed.target, 7, 7), kBlack) << "transparent";
     std::ranges::fill(pixels, 0xFF0000FF);
     compose({4, -5, 100, 4});
     EXPECT_EQ(bed.PixelAt(bed.target, 6, 1), kBlue);
