@@ -174,10 +174,6 @@ void EventDispatcher::QueueEvent(MmdDeviceBase& device, const Event& event) {
     }
     if (event.IsKeptAtOnce()) Keep(device, event);
     // The strategy reacts on delivery. What follows from the new contents alone is brought up to date now.
-    if (event.type == kPowerEvent) {
-        adapter_.Manager().UpdateAvailableModes(device);
-        adapter_.FeatureTable().PublishFeatures(device);
-    }
     if (event.type == kPowerEvent || event.type == kVideoSettingsEvent) {
         adapter_.FeatureTable().BroadcastStreamState(device);
     }
@@ -194,6 +190,9 @@ void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
         case kPowerEvent:
             adapter_.PowerQueue().StoreEventRecord(event.Bytes());
             adapter_.PowerQueue().Loads().Refresh(device);
+            // On battery the control panel may offer less, even where the GPU could run it.
+            adapter_.Manager().UpdateAvailableModes(device);
+            adapter_.FeatureTable().PublishFeatures(device);
             break;
         case kVideoSettingsEvent: {
             VqFeatureTable& features = adapter_.FeatureTable();

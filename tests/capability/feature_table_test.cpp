@@ -117,16 +117,30 @@ TEST(FeatureTable, APresetReachesProcessesThatOnlyDecode) {
     }
 }
 
-/// A user who lets everything run on battery can still choose how pictures are steadied.
-TEST(FeatureTable, OffersASteadyCameraOnBatteryIfTheUserWantsThat) {
-    Computer computer({.chip = sim::ChipFor(130, 20), .settings = {{"QMXNextVideoSettings_NA", "1"}}});
-    constexpr uint32_t kPower = 1;
-    constexpr std::array<uint32_t, 133> kOnBattery{0, 1, 2};
-    computer.bed.Entries().PostEvent(&computer.device, kPower, kOnBattery.data());
-    computer.Choose("BSAllFeatures", {});
-    EXPECT_EQ(computer.FlagsOf("CameraShake"), 1u);
-    computer.Choose("BSAllFeatures", {.isOn = true});
-    EXPECT_EQ(computer.FlagsOf("CameraShake"), 3u);
+/// On battery only if the user lets everything run there.
+TEST(FeatureTable, OffersASteadyCameraWherePowerAllowsIt) {
+    for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
+        SCOPED_TRACE(chip.family);
+        Computer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+        const auto plug = [&](bool isOn) {
+            constexpr uint32_t kPower = 1;
+            const std::array<uint32_t, 133> state{0, 1, isOn ? 0u : 2u};
+            computer.bed.Entries().PostEvent(&computer.device, kPower, state.data());
+            computer.Settle();
+        };
+        computer.Choose("CameraShake", {.isOn = true});
+        computer.Show();
+        plug(false);
+        EXPECT_EQ(computer.FlagsOf("CameraShake"), 1u);
+        EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), 0u);
+        computer.Choose("BSAllFeatures", {.isOn = true});
+        EXPECT_EQ(computer.FlagsOf("CameraShake"), 3u);
+        EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), 2u);
+        computer.Choose("BSAllFeatures", {});
+        plug(true);
+        EXPECT_EQ(computer.FlagsOf("CameraShake"), 3u);
+        EXPECT_EQ(computer.manager.QueryCurrent(CameraShake), 2u);
+    }
 }
 
 /// Without the advanced controls one row stretches all colours.

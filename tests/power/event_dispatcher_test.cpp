@@ -69,7 +69,7 @@ TEST(EventDispatcher, HandlesEventsAtOnceWithoutQueues) {
         const char* notes;
     };
     const Case cases[] = {
-        {1, {}, "power(A) "},
+        {1, {}, "modes(A) publish(A) power(A) "},
         {2, {}, "read(A 128) refresh(A) publish(A) settings(A) "},
         {3, {}, ""},
         {5, {}, "displays(A) "},
@@ -87,7 +87,8 @@ TEST(EventDispatcher, HandlesEventsAtOnceWithoutQueues) {
     for (const uint32_t type : {2, 5, 6, 7, 9}) computer.Post(type, nullptr);
     EXPECT_EQ(computer.adapter.Notes(), "") << "without data there is no event";
     computer.Post(1, nullptr);
-    EXPECT_EQ(computer.adapter.Notes(), "power(A) ") << "but for this one the old data will do";
+    EXPECT_EQ(computer.adapter.Notes(), "modes(A) publish(A) power(A) ")
+        << "but for this one the old data will do";
 }
 
 TEST(EventDispatcher, KeepsWhatTheHostTold) {
