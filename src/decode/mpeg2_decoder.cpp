@@ -17,6 +17,11 @@ uint8_t GetCodingType(const HostMpeg2Parameters& parameters) {
     return parameters.isIntra ? kIntra : parameters.hasBackwardPrediction ? kBidirectional : kPredicted;
 }
 
+/// Some applications tell it in one place only.
+uint32_t GetStructure(const HostMpeg2Parameters& parameters) {
+    return parameters.coding.structure != 0 ? parameters.coding.structure : parameters.structure;
+}
+
 void FillPictureRecord(const HostMpeg2Parameters& parameters, Mpeg2PictureRecord& record) {
     const HostMpeg2Parameters::FCodes& fCodes = parameters.fCodes;
     const HostMpeg2Parameters::Coding& coding = parameters.coding;
@@ -31,8 +36,7 @@ void FillPictureRecord(const HostMpeg2Parameters& parameters, Mpeg2PictureRecord
     record.backwardHorizontalFCode = fCodes.backwardHorizontal;
     record.backwardVerticalFCode = fCodes.backwardVertical;
     record.intraDcPrecision = coding.intraDcPrecision;
-    // Some applications tell it in one place only.
-    record.structure = static_cast<uint8_t>(coding.structure != 0 ? coding.structure : parameters.structure);
+    record.structure = static_cast<uint8_t>(GetStructure(parameters));
     record.topFieldFirst = coding.topFieldFirst;
     record.framePredictionAndDct = coding.framePredictionAndDct;
     record.concealmentVectors = coding.concealmentVectors;
@@ -71,7 +75,7 @@ std::optional<CodedPicture> Mpeg2Decoder::ReadParameters(std::span<const std::by
     HostMpeg2Parameters parameters;
     if (data.size() != sizeof parameters) return {};
     ReadRecord(data, parameters);
-    const bool isField = parameters.structure != HostMpeg2Parameters::kFrame;
+    const bool isField = GetStructure(parameters) != HostMpeg2Parameters::kFrame;
     uint32_t width = (parameters.macroblockWidthMinus1 + 1u) * (parameters.widthInMacroblocksMinus1 + 1u);
     uint32_t height = (parameters.macroblockHeightMinus1 + 1u) * (parameters.heightInMacroblocksMinus1 + 1u);
     uint32_t streamHeight = isField ? 2 * height : height;

@@ -109,6 +109,7 @@ TEST(Mpeg2Decoder, FramesAndFieldsShareAStream) {
         uint16_t macroblocks;
         uint8_t structure;
         uint32_t height;
+        uint8_t first = 0;  ///< what the first place says, if the second one tells the structure
     };
     constexpr uint8_t kTop = HostMpeg2Parameters::kTopField, kFrame = HostMpeg2Parameters::kFrame;
     for (const Case& test : std::initializer_list<Case>{{1080, 68, kFrame, 1080},
@@ -116,12 +117,14 @@ TEST(Mpeg2Decoder, FramesAndFieldsShareAStream) {
                                                         {480, 30, kFrame, 480},
                                                         {480, 15, kTop, 240},
                                                         {1079, 68, kFrame, 1079},
-                                                        {1079, 34, kTop, 540}}) {
+                                                        {1079, 34, kTop, 540},
+                                                        {480, 30, kTop, 240, kFrame},
+                                                        {480, 30, kFrame, 480, kTop}}) {
         Stream stream(CodecFlag::Mpeg2, 720, test.surfaceHeight);
-        const HostMpeg2Parameters parameters{.widthInMacroblocksMinus1 = 44,
-                                             .heightInMacroblocksMinus1 = uint16_t(test.macroblocks - 1),
-                                             .structure = test.structure,
-                                             .coding = {.structure = 0}};
+        HostMpeg2Parameters parameters{.widthInMacroblocksMinus1 = 44,
+                                       .heightInMacroblocksMinus1 = uint16_t(test.macroblocks - 1),
+                                       .structure = test.first ? test.first : test.structure};
+        parameters.coding.structure = test.first ? test.structure : 0;
         EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
         EXPECT_FALSE(stream.decoder->NeedsReset()) << test.macroblocks;
         EXPECT_EQ(stream.decoder->GetHeight(), test.surfaceHeight);
