@@ -80,6 +80,7 @@ std::optional<CodedPicture> Vp9Decoder::ReadParameters(std::span<const std::byte
     if (data.size() != sizeof parameters) return {};
     ReadRecord(data, parameters);
     if (!parameters.flags.subsamplingX || !parameters.flags.subsamplingY) return {};
+    if (parameters.width == 0 || parameters.height == 0) return {};
     const bool hasWideSamples = parameters.bitDepthLumaMinus8 != 0 || parameters.bitDepthChromaMinus8 != 0;
     if (!HasRoomFor(parameters.width, parameters.height, hasWideSamples)) return {};
 

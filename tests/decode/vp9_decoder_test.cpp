@@ -152,6 +152,7 @@ TEST(Vp9Decoder, RefusesWhatItCannotUse) {
         {"whole chroma rows", [](auto& host) { host.flags.subsamplingX = 0; }},
         {"whole chroma columns", [](auto& host) { host.flags.subsamplingY = 0; }},
         {"ten bits in the room for eight", [](auto& host) { host.bitDepthLumaMinus8 = 2; }},
+        {"a picture without lines", [](auto& host) { host.height = 0; }},
         {"a huge picture", [](auto& host) { host.width = host.height = UINT32_MAX; }},
     };
     for (const Case& test : cases) {
