@@ -61,6 +61,26 @@ TEST(CmModel, ChoosesFeaturesForEachUseCase) {
     }
 }
 
+TEST(CmModel, RunsNothingBetterOnASlowerGpu) {
+    const Settings settings;
+    GpuFacts gpu = PlainGpu(135, 1);
+    gpu.memoryFigure = 0;
+    gpu.playbackLevel = 3;
+    auto model = CmModel::Load(settings, gpu.capabilityClass);
+    ASSERT_TRUE(model && model->Evaluate(gpu, false));
+    for (int step = 0; step < 12; ++step) {
+        const std::vector<CmCapabilityRecord> before(model->Records().begin(), model->Records().end());
+        model->StepDown(gpu);
+        ASSERT_EQ(model->Records().size(), before.size());
+        for (size_t i = 0; i < before.size(); ++i) {
+            const CmFeaturePart &now = model->Records()[i].features, &earlier = before[i].features;
+            EXPECT_LE(now.deinterlace, earlier.deinterlace);
+            EXPECT_LE(now.denoise, earlier.denoise);
+            EXPECT_LE(now.detailEnhance, earlier.detailEnhance);
+        }
+    }
+}
+
 /// On a GPU with 8 units at 800 MHz and a lot of bandwidth.
 TEST(CmHwModel, KnowsHowLongShadersTake) {
     constexpr double kCycle = 1 / 800e6, kSetup = 7400;

@@ -171,17 +171,21 @@ std::optional<CmCapabilityRecord> CmPipeline::TryScenario(const CmHwModel& hardw
     }
     CmCost cost;
     CmFeaturePart features;
+    std::vector<size_t> values;
     for (size_t i = 0; i < choices_.size(); ++i) {
         const CmFeature& feature = useCase_->features[i];
         const auto value = std::ranges::find_if(feature.values, [&](const CmValue& each) {
             return IsValueWanted(feature.id, each.value, wanted);
         });
-        if (value == feature.values.end() || value->value == 0) continue;
+        const bool isOn = value != feature.values.end() && value->value != 0;
+        values.push_back(isOn ? static_cast<size_t>(value - feature.values.begin()) : feature.values.size());
+        if (!isOn) continue;
         cost += hardware.CostOf(*value);
         choices_[i].priority = 1;
         WriteFeature(feature.id, value->value, features);
     }
     if (!(cost.time <= time)) return {};
+    for (size_t i = 0; i < values.size(); ++i) choices_[i].value = values[i];
     features.chosenLevel = LevelOfScenario(scenario.code);
     features.levelCost = static_cast<float>(cost.time);
     cost_ = cost;

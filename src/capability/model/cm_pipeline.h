@@ -40,7 +40,7 @@ public:
 
 private:
     struct Choice {
-        size_t value = 0;
+        size_t value = 0;  ///< behind the last one: the feature is off
         uint32_t priority = 1;
     };
 
