@@ -168,8 +168,23 @@ Status VldDecoderBase::BeginPicture() {
     return Status::Ok;
 }
 
+/// Applications list the buffers in any order, but the parameters tell what the others mean.
 Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
     if (!IsInitialized()) return Status::Failed;
+    for (const HostBuffer& buffer : buffers) {
+        if (buffer.kind != SurfaceFormat::PictureParamsData || !buffer.data.data()) continue;
+        const std::optional<CodedPicture> picture = ReadParameters(buffer.data);
+        if (!picture) return Status::Failed;
+        TakePicture(*picture);
+        parametersReceived_ = true;
+    }
+    for (const HostBuffer& buffer : buffers) {
+        const bool isOwn = buffer.kind != SurfaceFormat::PictureParamsData &&
+                           buffer.kind != SurfaceFormat::BitStreamData &&
+                           buffer.kind != SurfaceFormat::SliceControlData;
+        if (isOwn && buffer.data.data() && ProcessCodecBuffer(buffer) != Status::Ok) return Status::Failed;
+    }
+
     std::span<const std::byte> bitstream, sliceControl;
     for (const HostBuffer& buffer : buffers) {
         if (!buffer.data.data()) continue;
@@ -181,13 +196,6 @@ Status VldDecoderBase::ExecuteBuffers(std::span<const HostBuffer> buffers) {
                 if (status != Status::Ok) return status;
             }
             bitstream = buffer.data;
-        } else if (buffer.kind == SurfaceFormat::PictureParamsData) {
-            const std::optional<CodedPicture> picture = ReadParameters(buffer.data);
-            if (!picture) return Status::Failed;
-            TakePicture(*picture);
-            parametersReceived_ = true;
-        } else if (ProcessCodecBuffer(buffer) != Status::Ok) {
-            return Status::Failed;
         }
         if (!bitstream.data() || !sliceControl.data()) continue;
         const Status status = TakeBitstream(bitstream, sliceControl);

@@ -307,6 +307,21 @@ TEST(Mpeg4Decoder, MatricesBelongToThePictureBeforeThem) {
     EXPECT_EQ(stream.SendParameters(parameters), Status::Failed) << "more than the engine's memory holds";
 }
 
+TEST(Mpeg4Decoder, TakesTheBuffersOfACallInAnyOrder) {
+    Stream stream(CodecFlag::Mpeg4, 64, 32);
+    HostMpeg4Parameters parameters;
+    parameters.width = 64;
+    parameters.height = 32;
+    HostMpegMatrices matrices{.isNew = {1, 0}};
+    matrices.coefficients[0].fill(8);
+    const Bytes parameterBytes = BytesOf(parameters), matrixBytes = BytesOf(matrices);
+    const HostBuffer buffers[] = {{SurfaceFormat::BitStreamData, kData},
+                                  {SurfaceFormat::InverseQuantizationData, matrixBytes},
+                                  {SurfaceFormat::PictureParamsData, parameterBytes}};
+    EXPECT_EQ(stream.decoder->ExecuteBuffers(buffers), Status::Ok);
+    EXPECT_EQ(ReadU8(stream.End().Record(), 36), 8u);
+}
+
 /// Parts of the private parameters and where the engine wants them.
 TEST(Mpeg4Decoder, HandsPrivateParametersOn) {
     struct Part {
