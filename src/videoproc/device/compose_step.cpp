@@ -215,10 +215,12 @@ private:
 }  // namespace
 
 std::array<float, 2> ComposeInput::KeyLimits() const {
-    constexpr float kSteps = 255, kRounded = 0.1f;  // filters round even where all is alike
+    constexpr float kRounded = 0.1f;  // filters round even where all is alike
     if (!key || (*key)[1] == 0) return {};
+    // Ten bits have zeros below them, also where all are ones.
+    const float steps = surface->GetFormat() == SurfaceFormat::P010 ? 65535.0f / 256 : 255;
     const auto [low, high] = *key;
-    return {(static_cast<float>(low) - kRounded) / kSteps, (static_cast<float>(high) + kRounded) / kSteps};
+    return {(static_cast<float>(low) - kRounded) / steps, (static_cast<float>(high) + kRounded) / steps};
 }
 
 TextureSize ComposeInput::SizeOf(const HwSurface& plane) const {

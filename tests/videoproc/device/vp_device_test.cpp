@@ -47,6 +47,26 @@ TEST(VpDevice, LaysStreamsOverTheBackground) {
     }
 }
 
+TEST(VpDevice, KeysLumaOfAnyDepthExactly) {
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {NV12, P010}) {
+            FrameBed bed(chip);
+            VideoSurface &target = bed.Target(), &video = bed.Video(200, format);
+            for (uint32_t y = 0; format == P010 && y < video.GetHeight(); ++y)
+                for (uint32_t x = 0; x < video.GetWidth(); ++x) bed.Row(video, 0, y)[2 * x] = std::byte{0};
+            for (const float key : {199.5f, 200.5f, 201.5f}) {
+                PcomStream keyed = Show(video, kAll);
+                keyed.key = {key / 255, key / 255};
+                const std::vector streams{Show(bed.Plane(kRed), kAll), keyed};
+                PcomVpDevice device(bed.device);
+                EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                          Status::Ok);
+                EXPECT_EQ(bed.PixelAt(target, 20, 20) == kRed, key == 200.5f)
+                    << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << key;
+            }
+        }
+}
+
 /// What lies beside the part that is shown doesn't mix with its edges.
 TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
     for (const sim::Chip& chip : kBothWays)
