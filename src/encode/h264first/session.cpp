@@ -270,10 +270,16 @@ Status QorSession::ReInitialize(const Request& request) {
     request_ = request;
     if (!Validate()) return Status::Failed;
     if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
-    return Build(nextIdrId);
+    const Status status = Build(nextIdrId);
+    if (status != Status::Ok) {  // the engine doesn't know the new stream
+        gop_.reset();
+        engine_.reset();
+    }
+    return status;
 }
 
 Status QorSession::Control(uint32_t request) {
+    if (!engine_) return Status::Failed;
     if (request != kStart) return Status::Ok;
     const uint64_t load = uint64_t{params_.macroblocks} * request_.rateNumerator / request_.rateDenominator;
     return config_.submitsNothing ? Status::Ok : stream_->SetWorkload(static_cast<uint32_t>(load));

@@ -18,6 +18,7 @@ using sim::VideoEncoder;
 enum Command : uint32_t {
     kExchangeVersions = 1,
     kCreateSession = 5,
+    kControl = 7,
     kGetPictures = 8,
     kGetRate = 9,
     kEncode = 13,
@@ -99,6 +100,28 @@ TEST(SessionCommands, ServeOldApplicationsWithLayers) {
     ApplicationRecord in(24, {{8, 1}});
     in.Put(16, again.Address());
     EXPECT_EQ(application.Run(kReInitialize, in), 0u);
+    EXPECT_EQ(application.Encode(1), 0u);
+}
+
+/// The engine mustn't get pictures of a stream that it doesn't know.
+TEST(SessionCommands, EndStreamsThatCannotBeginAnew) {
+    Application application;
+    const auto beginAnew = [&](uint32_t rateDenominator) {
+        ApplicationRecord stream(
+            60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, rateDenominator}});
+        ApplicationRecord in(24, {{8, 1}});
+        in.Put(16, stream.Address());
+        return application.Run(kReInitialize, in);
+    };
+    ApplicationRecord start(16, {{8, 1}});
+    ASSERT_EQ(application.Run(kControl, start), 0u);
+    EXPECT_EQ(beginAnew(0), VideoEncoder::kFailed);
+    EXPECT_EQ(application.Run(kControl, start), VideoEncoder::kFailed);
+    ASSERT_EQ(beginAnew(1), 0u);
+    application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, 1);  // the end goes through
+    EXPECT_EQ(beginAnew(1), VideoEncoder::kFailed);
+    EXPECT_EQ(application.Encode(1), VideoEncoder::kFailed);
+    ASSERT_EQ(beginAnew(1), 0u);
     EXPECT_EQ(application.Encode(1), 0u);
 }
 
