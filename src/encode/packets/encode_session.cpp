@@ -328,6 +328,7 @@ Status EncodeSession::Send(EncodeTask& task) {
     if (run_->worker) run_->worker->Reserve();
     const Status status = submitter_.Send(packets.Words(), packets.Addresses(), surfaces);
     if (status != Status::Ok) return status;
+    run_->context->lastSent = task.Number();
     run_->promisedRecords += task.ExpectedRecords();
     if (run_->worker && task.GetKind() == EncodeTask::Kind::Picture)
         run_->worker->Push(run_->promisedRecords);

@@ -64,7 +64,12 @@ void EncodeTask::Collect() {
         // The engine works in order: nothing more will come about this one.
         isLost_ = age > 0;
         if (isLost_) {
-            context_.rings.Miss(expectedRecords_ - records_.size());
+            // A report about a task that there never was can only be this one's.
+            const bool isWrong =
+                static_cast<int32_t>((*record)[FeedbackRecord::kTask] - context_.lastSent) > 0;
+            if (isWrong) context_.rings.Take();
+            context_.rings.Miss(expectedRecords_ -
+                                std::min<size_t>(records_.size() + isWrong, expectedRecords_));
             break;
         }
         context_.rings.Take();
@@ -103,6 +108,9 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
 
     const FeedbackRecord& record = records_[nextRecord_];
     std::span<std::byte> piece = PieceOf(record);
+    if (piece.empty() && record[FeedbackRecord::kHasData] == 1 && record[FeedbackRecord::kBytes] != 0) {
+        return TaskProgress::Failed;  // such a place the ring doesn't have
+    }
     const uint32_t unused = record[dialect.IsDecodeEngine() ? kDecodeUnusedBytes : kKelUnusedBytes];
     piece = piece.first(piece.size() - std::min<size_t>(unused, piece.size()));
     if (dialect.IsDecodeEngine()) {

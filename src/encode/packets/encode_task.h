@@ -49,7 +49,8 @@ public:
         EncodeRings& rings;
         const HwSurface* sessionBuffer;
         uint32_t streamId;
-        const EncodeLog* log;  ///< null without one
+        const EncodeLog* log;   ///< null without one
+        uint32_t lastSent = 0;  ///< the number of the last task that the engine got
     };
 
     explicit EncodeTask(const Context& context) : context_(context), packets_(context.dialect) {}

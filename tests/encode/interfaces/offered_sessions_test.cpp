@@ -7,6 +7,7 @@
 #include "encode/film.h"
 #include "encode/interfaces/subjects.h"
 #include "platform/clock.h"
+#include "services/bytes.h"
 #include "simulator/gpu/engines/packet_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
@@ -122,6 +123,41 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
         const int accepted = hasNotices ? 10 : 0;
         for (int i = 0; i < 500 && notices < accepted; ++i) platform::Sleep(platform::ms(1));
         EXPECT_EQ(notices, accepted) << "one for each picture that was accepted";
+    }
+}
+
+/// An engine that reports about a task that there never was, and of a picture where the ring has no place.
+TEST(OfferedSessions, GoOnAfterWrongReports) {
+    for (const PropertyFilm::Codec& codec : kCodecs) {
+        const bool isOwn = codec.interface == Interface::DecodeEngineHevc;
+        sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
+        PropertyFilm film(bed.OpenDx9(), codec);
+        ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        constexpr size_t kTask = 0, kOffset = 5;
+        for (const size_t word : {kTask, kOffset}) {
+            SCOPED_TRACE(std::to_string(static_cast<uint32_t>(codec.interface)) + ", word " +
+                         std::to_string(word));
+            film.collects = false;
+            ASSERT_EQ(film.Add(), 0u);
+            // The packet that names the ring of reports.
+            const std::vector<uint32_t>& words = bed.journal.submissions.back().dwords;
+            size_t ring = 0;
+            while (words[ring + 1] != (isOwn ? 20 : 21)) ring += words[ring] / 4;
+            ring += isOwn ? 2 : 3;
+            const uint32_t recordBytes = isOwn ? 384 : words[ring + 3];
+            const auto bytes = bed.gpu.GetMemory().Resolve(uint64_t{words[ring]} << 32 | words[ring + 1],
+                                                           8 + words[ring + 2] * recordBytes);
+            const size_t last = At<uint32_t>(bytes, 4) - 1;
+            Put(bytes, 8 + last * recordBytes + 4 * word, 0x7FFFFFFFu);
+            const uint32_t poll = codec.interface == Interface::KelH264 ? 14 : 15;
+            uint32_t status = 0;
+            while (status == 0) status = film.encoder.Command(poll);  // headers may come out before
+            EXPECT_EQ(status, sim::PropertyEncoder::kFailed);
+            film.ForgetLast();
+            film.collects = true;
+            for (int i = 0; i < 3; ++i) EXPECT_EQ(film.Add(), 0u);
+        }
+        EXPECT_TRUE(film.ShowsAll());
     }
 }
 
