@@ -263,7 +263,7 @@ CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {
 
 CompositionResult CompositionSession::CombineViews(VideoSurface& target, const std::array<size_t, 2>& views) {
     if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Rgb) return NotSupported;
-    for (size_t eye = 0; eye < pictures_.size(); ++eye) {
+    for (size_t eye = 0; eye < views.size(); ++eye) {
         if (KeepSurface(device_, pictures_[eye], target, SurfaceFormat::XRGB8888) != Status::Ok)
             return OutOfMemory;
         const CompositionResult result = ComposeView(views[eye], *pictures_[eye]);
@@ -272,10 +272,22 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
     const SequenceWatch watch(device_);
     const SurfaceRect to = ToSurfaceRect(place_);
     const SurfacePoint start{to.left, to.top};
-    const StereoPicture picture{target, *pictures_[0], *pictures_[1], to, start, start};
-    const Status status = opening_.stereoMode == kAnaglyph
-                              ? MakeAnaglyph(picture)
-                              : InterleaveViews(picture, LayoutOf(opening_.stereoMode));
+    // Programs that combine views copy their pixels as they are.
+    const bool isLikeViews =
+        target.GetFormat() == SurfaceFormat::XRGB8888 || target.GetFormat() == SurfaceFormat::ARGB8888;
+    OwnedSurface& combined = pictures_.back();
+    if (!isLikeViews && KeepSurface(device_, combined, target, SurfaceFormat::XRGB8888) != Status::Ok)
+        return OutOfMemory;
+    const StereoPicture picture{
+        isLikeViews ? target : *combined, *pictures_[0], *pictures_[1], to, start, start};
+    Status status = opening_.stereoMode == kAnaglyph
+                        ? MakeAnaglyph(picture)
+                        : InterleaveViews(picture, LayoutOf(opening_.stereoMode));
+    if (status == Status::Ok && !isLikeViews) {
+        const PcomLayer layer{
+            .kind = PcomLayer::Kind::Plane, .surface = combined.get(), .source = to, .destination = place_};
+        status = composer_.Compose({&layer, 1}, target);
+    }
     device_.MainWriter()->SubmitAndTime();
     return watch.Judge(status) == Status::Ok ? Ok : Refused;
 }

@@ -79,7 +79,7 @@ private:
     float rate_ = 0;
     std::array<ViewLayers, 2> views_;
     std::array<VideoFrames, 3> frames_;     ///< of each view's main video, and of the one above it
-    std::array<OwnedSurface, 2> pictures_;  ///< of both eyes, before they are combined
+    std::array<OwnedSurface, 3> pictures_;  ///< of both eyes, and of what they are combined to
 };
 
 }  // namespace mmd

@@ -455,6 +455,14 @@ TEST(CompositionSession, CombinesTwoViews) {
         }
         EXPECT_EQ(bed.session.Blt({}), Ok);
         EXPECT_EQ(bed.Row(bed.target, 0, 10)[size_t{4} * 10 + 2], std::byte{255}) << "red, and at once";
+
+        VideoSurface& redFirst = bed.Keep(bed.Make(64, 48, SurfaceFormat::ABGR8888));
+        EXPECT_EQ(bed.session.SetOutput({.flags = CompositionOutput::kFirstView, .target = kAll}, &redFirst),
+                  Ok);
+        bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
+        EXPECT_EQ(bed.SetStreams(), Ok);
+        EXPECT_EQ(bed.session.Blt({}), Ok);
+        EXPECT_EQ(bed.PixelAt(redFirst, 10, 10), kBlue) << "red, where others have blue";
     }
 }
 
