@@ -236,10 +236,7 @@ ExternalEncodeSession::Job* ExternalEncodeSession::FindJob(uint64_t number) {
 /// Jobs stay in their places while the worker has to do with them: only completed ones go.
 bool ExternalEncodeSession::WaitForJob(uint64_t number) {
     const Job& job = *FindJob(number);
-    if (job.fence) {
-        if (stream_->WaitForFence(*job.fence) != Status::Ok) TracePoint(TraceCategory::Encoders);
-        return true;
-    }
+    if (job.fence && stream_->WaitForFence(*job.fence) == Status::Ok) return true;
     const SurfaceLock lock(*job.commands.Surface(), VideoSurface::kDoNotFlush);
     wasLost_ = lock.Result() != Status::Ok;
     return true;

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "encode/framework/encode_extension.h"
+#include "frontend/d3d11/dxx_device.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
 #include "platform/dynamic_library.h"
@@ -22,7 +23,10 @@ void Count(void* context, uint64_t number) { *static_cast<std::atomic<uint64_t>*
 
 struct Bridge {
     explicit Bridge(const sim::Chip& chip, const platform::Machine& machine = {})
-        : bed({.chip = chip, .machine = machine}) {}
+        : bed({.chip = chip, .machine = machine}), device(*bed.OpenDx9().Library()) {}
+    /// On a Direct3D 11 host with these faults.
+    Bridge(const sim::Chip& chip, const sim::FaultPlan& faults)
+        : bed({.chip = chip, .faults = faults}), device(*bed.OpenDx11().Library()) {}
 
     uint32_t Call(uint32_t number, const void* first = nullptr, const void* second = nullptr,
                   std::span<VideoSurface* const> surfaces = {}) {
@@ -41,7 +45,7 @@ struct Bridge {
     }
 
     sim::Testbed bed;
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    MmdDeviceBase& device;
     std::unique_ptr<EncodeExtension> bridge = EncodeExtension::Create(device, 201);
 };
 
@@ -75,6 +79,32 @@ TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
     EXPECT_NE(bridge.Call(5, handle, submission.Address(), surfaces), 0u) << "more records than surfaces";
     EXPECT_EQ(bridge.Call(4, handle), 0u);
     EXPECT_NE(bridge.Call(4, handle), 0u) << "the session has ended";
+}
+
+/// Its commands lie in memory that is used again.
+TEST(ExternalEncoder, TellsNothingAsDoneBeforeItIs) {
+    using enum sim::Callback;
+    const sim::FaultPlan plans[] = {sim::FaultPlan().Without(DxxCreateSyncObject),
+                                    sim::FaultPlan().Without(DxxWaitSyncObject),
+                                    sim::FaultPlan().Fail(DxxWaitSyncObject)};
+    for (const sim::FaultPlan& faults : plans) {
+        SCOPED_TRACE(&faults - plans);
+        Bridge bridge(sim::kChip142, faults);
+        std::atomic<uint64_t> done = 0;
+        const uint64_t session = bridge.Open(done);
+        ASSERT_NE(session, 0u);
+        const std::array<uint32_t, 4> commands{1, 2, 3, 4};
+        ApplicationRecord submission(24);
+        submission.Put(0, commands.data()).Put(8, 16u);
+        bridge.bed.gpu.Hold();
+        ASSERT_EQ(bridge.Call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
+        for (int wait = 0; wait < 2000 && done == 0; ++wait) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_EQ(done, 1u);
+        EXPECT_TRUE(bridge.bed.gpu.IsDone(bridge.bed.journal.submissions.back().number));
+        bridge.bed.gpu.Release();
+    }
 }
 
 /// What the engine has got is accepted and told about, and what is refused never gets there.
