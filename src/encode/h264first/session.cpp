@@ -167,9 +167,9 @@ Status QorSession::StartEngine(const QorRingEngine::Session& session) {
     maps_.emplace(device_, PicturesOf(kMapRow, std::max(DivideUp(mapBytes, kMapRow), kLeastMapRows),
                                       HeapType::Dynamic));
     source_.emplace(InputPicture::Source{*copies_, *markedCopies_, *maps_, request_.width, request_.height});
-    engine_ = std::make_unique<QorRingEngine>(device_, session, *stream_);
-    const Status status = engine_->Init(onPicture_);
-    if (status != Status::Ok) engine_.reset();
+    auto engine = std::make_unique<QorRingEngine>(device_, session, *stream_);
+    const Status status = engine->Init(onPicture_);
+    if (status == Status::Ok) engine_ = std::move(engine);
     return status;
 }
 
@@ -270,11 +270,20 @@ Status QorSession::ReInitialize(const Request& request) {
     request_ = request;
     if (!Validate()) return Status::Failed;
     if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
+    /// The engine gets no pictures of a stream that it doesn't know.
+    struct End {
+        QorSession& session;
+        bool isNeeded = true;
+
+        ~End() {
+            if (!isNeeded) return;
+            session.gop_.reset();
+            session.engine_.reset();
+        }
+    };
+    End end{*this};
     const Status status = Build(nextIdrId);
-    if (status != Status::Ok) {  // the engine doesn't know the new stream
-        gop_.reset();
-        engine_.reset();
-    }
+    end.isNeeded = status != Status::Ok;
     return status;
 }
 

@@ -6,6 +6,7 @@
 #include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
+#include "support/failing_heap.h"
 
 namespace mmd::session_commands_test {
 namespace {
@@ -101,6 +102,28 @@ TEST(SessionCommands, ServeOldApplicationsWithLayers) {
     in.Put(16, again.Address());
     EXPECT_EQ(application.Run(kReInitialize, in), 0u);
     EXPECT_EQ(application.Encode(1), 0u);
+}
+
+/// Also anew, with the same properties.
+TEST(SessionCommands, BeginOnceThereIsMemory) {
+    Application application;
+    ApplicationRecord stream(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}});
+    ApplicationRecord in(24, {{8, 1}});
+    in.Put(16, stream.Address());
+    for (const bool isNew : {true, false}) {
+        bool isMissing = true;
+        for (size_t nth = 1; isMissing; ++nth) {
+            const sim::HostScope host;
+            const FailingHeap heap(nth);
+            if (isNew) {
+                const VideoEncoder other(application.dx9, {.width = kWidth, .height = kHeight});
+            } else {
+                application.Run(kReInitialize, in);
+            }
+            isMissing = heap.HasFailed();
+        }
+        EXPECT_EQ(application.Encode(1), 0u);
+    }
 }
 
 /// The engine mustn't get pictures of a stream that it doesn't know.
