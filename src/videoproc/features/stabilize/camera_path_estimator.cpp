@@ -119,7 +119,7 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
                               : FindModelsByNeighbours(blocks, lastBlocks_, settings_.models, frame.width);
     lastBlocks_ = std::move(blocks);
     totalWeight_ = 0;
-    for (const MotionModel& model : models) totalWeight_ += model.weight;
+    for (const MotionModel& model : models) totalWeight_ += model.allWeight;
     if (isShared)
         SmoothShared(frame, models, record);
     else

@@ -136,7 +136,7 @@ MotionModel FitRobustly(std::vector<BlockMatch>& all, uint32_t index, const Mode
                         float width, Fit fit) {
     ModelBlocks blocks(all, index);
     const float least = static_cast<float>(all.size()) * settings.leastShare;
-    MotionModel model;
+    MotionModel model{.allWeight = blocks.Sums().Weight()};
     Similarity found;
     for (uint32_t round = 0; round < std::max(settings.outlierRounds, 1u); ++round) {
         found = fit(blocks.Sums());

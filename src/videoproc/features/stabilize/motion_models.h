@@ -44,7 +44,8 @@ struct Similarity {
 /// What some blocks of a picture do together.
 struct MotionModel {
     CameraMotion motion{};
-    float weight = 0;
+    float weight = 0;     ///< of the blocks that it suits
+    float allWeight = 0;  ///< with those that went another way
     bool isUnreliable = false;
 };
 inline constexpr size_t kMostModels = 4;

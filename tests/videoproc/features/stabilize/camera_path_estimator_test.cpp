@@ -19,15 +19,18 @@ struct Camera {
         settings.kind = kind;
         settings.reportsShake = true;
     }
-    /// The picture's contents have moved so far since the last one.
-    void Move(int x, int y, bool restarts = false) {
+    /// The picture's contents have moved so far since the last one, but for half of it with a `crowd`.
+    void Move(int x, int y, bool restarts = false, bool crowd = false) {
         std::vector<programs::BlockVector> vectors;
         for (uint32_t row = 0; row < level.down; ++row)
-            for (uint32_t column = 0; column < level.across; ++column)
+            for (uint32_t column = 0; column < level.across; ++column) {
+                const bool isAstray = crowd && (row + column) % 2 == 0;
+                const std::array own{int32_t(column % 3 + 1), -int32_t(row % 3 + 1)};
                 vectors.push_back({.next = 4000,
                                    .most = 9000,
-                                   .vector = {2 * x, 2 * y},
+                                   .vector = {2 * (isAstray ? own[0] : x), 2 * (isAstray ? own[1] : y)},
                                    .middle = {int32_t(32 * column + 32), int32_t(32 * row + 32)}});
+            }
         estimator.Estimate({.vectors = vectors, .level = level, .width = kWidth, .restarts = restarts},
                            settings, record);
     }
@@ -57,6 +60,15 @@ TEST(CameraPathEstimator, FollowsPansAndCalmsShakes) {
             most = std::max(most, shake.Way());
         }
         EXPECT_GT(most, 2.5f);
+    }
+}
+
+/// Too little of the picture tells what the camera does.
+TEST(CameraPathEstimator, LeavesCrowdsAlone) {
+    Camera camera(PathSettings::Kind::SeparateParts);
+    for (int frame = 0; frame < 60; ++frame) {
+        camera.Move(frame % 2 == 0 ? 6 : -6, frame % 4 < 2 ? 4 : -4, frame == 0, true);
+        EXPECT_LT(camera.Way(), 0.1f) << frame;
     }
 }
 
