@@ -486,6 +486,7 @@ void CameraPathEstimator::DetectShake(const std::array<float, 2>& deviations,
     if (deviations_[0].size() < kFrames) return;
     shakeRatio_ = changes > kLeast ? surprise / changes : 0;
     record.isShaking = shakeRatio_ > settings_.shakeRange[0] && shakeRatio_ < settings_.shakeRange[1];
+    record.isJudged = true;
 }
 
 }  // namespace mmd

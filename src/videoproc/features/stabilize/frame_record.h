@@ -21,6 +21,7 @@ struct StabilizationFrameRecord {
 
     std::array<FrameCorrection, kFrames> corrections{};  ///< of the newest frames that were searched
     bool isShaking = false;
+    bool isJudged = false;  ///< whether it shakes was decided with this frame; the verdict holds for some
     float zoom = 1;
     uint32_t delay = 0;   ///< in frames: that one is shown
     float topBorder = 0;  ///< pixels of the picture

@@ -268,7 +268,7 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
     const PerfScope section(device_, settings.method == Method::Older ? 14 : 15);
     const HwSurface* const luma = FindPlane(picture, 0);
     const uint32_t block = BlockSizeOf(settings.levels.mode);
-    record.isValid = false;
+    record.isValid = record.isJudged = false;
     if (settings.method == Method::None || !IsNv12Layout(picture.GetFormat()) || !luma ||
         picture.GetWidth() <= 2 * block || picture.GetHeight() <= 2 * block) {
         isActive_ = false;
@@ -295,7 +295,7 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
         status = view_.Draw(picture, *stages_[levels_.finest].before->MainPlane(), *vectors->MainPlane(),
                             finest, settings.view);
     if (status != Status::Ok) isActive_ = false;
-    if (record.isValid && settings.reportsShake)
+    if (record.isJudged && settings.reportsShake)
         device_.Adapter().FeatureTable().SetMotionDetectStatus(device_, record.isShaking);
     return status;
 }

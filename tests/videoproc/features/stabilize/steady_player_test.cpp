@@ -256,6 +256,8 @@ TEST(SteadyPlayer, WatchesFilmsThatItMustNotSteady) {
         const ShakyFilm film{.shake = shake};
         for (int frame = 0; frame < 45; ++frame) ASSERT_EQ(player.Show(film, frame), 0u);
         EXPECT_EQ(IsShakeReported(player.bed), shake != 0);
+        EXPECT_LE(
+            std::ranges::count(player.bed.journal.escapes, VqEscapes::kSetState, &sim::EscapeCall::code), 5);
         const sim::SurfaceView window = player.Window(), picture = player.dx9.View(player.pictures[44 % 7]);
         for (uint32_t x = 100; x < 380; x += 9)
             EXPECT_NEAR(std::to_integer<int>(window.Row(0, 130)[4 * x + 1]),
