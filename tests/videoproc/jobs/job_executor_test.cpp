@@ -478,6 +478,12 @@ TEST(JobExecutor, SearchesForBlocksWhereItIsTold) {
     };
     EXPECT_EQ(middleOfFirst(0), (std::array{16, 16}));
     EXPECT_EQ(middleOfFirst(1), (std::array{32, 32}));
+
+    // Three small blocks lie side by side in a quarter of the width.
+    EXPECT_EQ(bed.Run(85, {vectors.get(), picture.get(), picture.get()}, {2, 0}), Status::Ok);
+    std::array<programs::BlockVector, 4> found;
+    std::memcpy(found.data(), bed.Row(*vectors, 0, 0).data(), sizeof(found));
+    EXPECT_EQ(found.back().middle, (std::array{8, 24}));
 }
 
 TEST(JobExecutor, DeinterlacesWhicheverWay) {

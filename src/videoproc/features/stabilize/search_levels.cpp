@@ -166,9 +166,7 @@ SearchLevels HalveLevels(const LevelSettings& settings) {
         width = std::max(width / 2, 1u);
         height = std::max(height / 2, 1u);
     } while (all.levels.back().down > 2 * settings.setting[1] && all.levels.size() < SearchLevels::kMost);
-    LevelSettings chosen = settings;
-    chosen.coarsest = std::min(settings.coarsest, 1u);
-    ChooseLevels(all, chosen, 0);
+    ChooseLevels(all, settings, 0);
     return all;
 }
 

@@ -35,12 +35,13 @@ std::array<uint32_t, 2> ReadBlockSetting(const FeatureSettings& features) {
 
 void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
     LevelSettings& levels = settings.levels;
-    const uint32_t usualMode = settings.method == Method::Field ? 1 : 0;
+    const bool findsParts = settings.method == Method::Field;
+    const uint32_t usualMode = findsParts ? 1 : 0;
     if (settings.method != Method::Older) levels.mode = features.Tuned("ShakeBlocks", usualMode);
     if (levels.mode > 3) levels.mode = usualMode;
     levels.setting = ReadBlockSetting(features);
     levels.smallBlocks = features.Tuned("ShakeSmallBlocks", levels.mode == 0 ? 0 : 0x3Fu);
-    levels.coarsest = features.Tuned("ShakeCoarsest", levels.coarsest);
+    levels.coarsest = features.Tuned("ShakeCoarsest", findsParts ? 1 : levels.coarsest);
     if (const uint32_t finest = features.Tuned("ShakeFinest", UINT32_MAX); finest < SearchLevels::kMost)
         levels.finest = static_cast<int32_t>(finest);
     levels.parameter = features.Tuned("ShakeParameter", settings.method == Method::Field ? 2u : 1u);
