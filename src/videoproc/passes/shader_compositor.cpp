@@ -307,7 +307,11 @@ void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, b
 }  // namespace
 
 bool ShaderCompositor::Knows(const ComposeStep& step) const {
-    const uint32_t mode = NumberOfMode(step.layers, ComposedTargetOf(step.target->GetFormat()));
+    const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
+    // Programs that read such a target as what it is lay one picture over it.
+    const bool isOverTarget = !step.inputs.empty() && step.inputs[0].surface == step.target;
+    if (target == ComposedTarget::Other && isOverTarget && step.inputs.size() > 2) return false;
+    const uint32_t mode = NumberOfMode(step.layers, target);
     return mode != 0 && device_.Get<PcomShaderManager>().HasProgram(mode);
 }
 

@@ -84,7 +84,8 @@ struct Scene : PictureBed {
                                        [](std::byte b) { return std::to_integer<int>(b); });
             }
         if (valueBytes == 2) return StepsOf(all, format == SurfaceFormat::P010);
-        return format == SurfaceFormat::RGB2101010 ? ColorsOfTenBits(all) : all;
+        const bool hasTenBits = format == SurfaceFormat::RGB2101010 || format == SurfaceFormat::AYUV8888;
+        return hasTenBits ? ColorsOfTenBits(all) : all;
     }
     /// Of eight bits, from whole numbers of 16 bits or half floats.
     static std::vector<int> StepsOf(const std::vector<int>& bytes, bool areWhole) {
@@ -160,6 +161,11 @@ const SceneCase kScenes[] = {
          for (int32_t i = 0; i < 6; ++i)
              layers.push_back(With(Show(s.Plane(40, 30), {8 * i, 5 * i, 8 * i + 40, 5 * i + 30}), 220));
          return layers;
+     }},
+    {"videos and planes by turns",
+     [](Scene& s) {
+         return std::vector{Show(s.Video(kWidth, kHeight), kAll), With(Show(s.Plane(50, 40), kMiddle), 200),
+                            With(Show(s.Video(48, 32), kAll), 128), With(Show(s.Plane(32, 32), kCorner), 60)};
      }},
     {"planes without a background",
      [](Scene& s) {
@@ -273,6 +279,25 @@ TEST(Compositors, DrawOnOtherFormats) {
                           isYuv ? picture.size() * layers.size() / 128 : 0);
             }
         }
+    }
+}
+
+/// Some get luma and chroma of ten bits.
+TEST(Compositors, DrawTheSameForDisplays) {
+    const CscMatrix toYuv(ColorConversion::RgbToBt709);
+    for (const SceneCase& c : kScenes) {
+        SCOPED_TRACE(c.what);
+        Scene rgb(sim::kChip130, SurfaceFormat::ARGB8888), yuv(sim::kChip130, SurfaceFormat::AYUV8888);
+        const std::vector<int> wanted = rgb.Draw(c.layers(rgb), false);
+        std::vector<int> picture = yuv.Draw(c.layers(yuv), false), expected;
+        for (size_t i = 0; i < wanted.size(); i += 4) {
+            const auto part = [&](size_t color) { return float(wanted[i + color]) / 255; };
+            const auto [y, u, v] = toYuv.Convert({part(2), part(1), part(0)});
+            for (const float value : {v, u, y}) expected.push_back(int(std::lround(value * 255)));
+            if (wanted[i + 3] == 0)
+                std::copy_n(expected.end() - 3, 3, &picture[i / 4 * 3]);  // nothing is there
+        }
+        EXPECT_EQ(CountDifferences(picture, expected, 3), 0u);
     }
 }
 
