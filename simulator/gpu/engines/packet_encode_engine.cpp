@@ -22,7 +22,7 @@ struct PacketEncodeEngine::Dialect {
     uint32_t headerUnit = 0, sliceHeader = 0, picture = 0, references = 0;
     uint32_t output = 0, feedback = 0, feedbackSections = 0;
     uint32_t codingTools = 0, deblocking = 0, rateMethod = 0, rateOptions = 0;
-    uint32_t end = 0, encode = 0;
+    uint32_t start = 0, end = 0, encode = 0;
 };
 
 namespace {
@@ -52,6 +52,7 @@ constexpr Dialect kEncodeDialect{.headerUnit = 10,
                                  .feedbackSections = 22,
                                  .codingTools = 0x100002,
                                  .deblocking = 0x100003,
+                                 .start = 0x1000001,
                                  .end = 0x1000002,
                                  .encode = 0x1000003};
 constexpr Dialect kEarlyEncodeDialect{.headerUnit = 32,
@@ -63,6 +64,7 @@ constexpr Dialect kEarlyEncodeDialect{.headerUnit = 32,
                                       .feedbackSections = 17,
                                       .codingTools = 0x100002,
                                       .deblocking = 0x100003,
+                                      .start = 0x1000001,
                                       .end = 0x1000002,
                                       .encode = 0x1000003};
 constexpr Dialect kDecodeDialect{.isDecode = true,
@@ -77,6 +79,7 @@ constexpr Dialect kDecodeDialect{.isDecode = true,
                                  .deblocking = 14,
                                  .rateMethod = 8,
                                  .rateOptions = 13,
+                                 .start = 0x8000001,
                                  .end = 0x8000002,
                                  .encode = 0x8000003};
 constexpr Dialect kOwnDialect{.isDecode = true,
@@ -89,6 +92,7 @@ constexpr Dialect kOwnDialect{.isDecode = true,
                               .codingTools = 7,
                               .deblocking = 15,
                               .rateMethod = 8,
+                              .start = 0x8000001,
                               .end = 0x8000002,
                               .encode = 0x8000003};
 
@@ -137,6 +141,7 @@ private:
     void CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
                   bool isIntra) const;
     void Put(uint32_t most);
+    bool ReportPiece(uint32_t piece);
 
     Work& work_;
     const Dialect& dialect_;
@@ -297,6 +302,7 @@ std::pair<std::optional<EncodeRun::Place>, std::optional<EncodeRun::Place>> Enco
 }
 
 void EncodeRun::Code() {
+    if (!stream_.isStarted) return Complain(0, "a picture without a session");
     if (slice_.empty() || picture_.empty() || pool_.empty())
         return Complain(0, "a picture without all it needs");
     if (stream_.width == 0 || stream_.height == 0) return Complain(0, "a picture before its size");
@@ -420,26 +426,41 @@ void EncodeRun::Analyze() const {
     std::ranges::fill(work_.ResolveRest(analysis_), std::byte{0});
 }
 
+/// The engine tells of as many pieces as the task wants, which together are the picture.
 void EncodeRun::Report() {
-    if (records_ == 0 || feedback_.records == 0) return;
+    if (feedback_.records == 0) return;
+    for (uint32_t piece = 0; piece < records_; ++piece) {
+        if (!ReportPiece(piece)) return;
+    }
+}
+
+bool EncodeRun::ReportPiece(uint32_t piece) {
     constexpr uint64_t kReadIndex = 0, kWriteIndex = 4, kRecords = 8;
     const uint32_t index = work_.Load<uint32_t>(feedback_.address + kWriteIndex).value_or(0);
-    if (index >= feedback_.records) return Complain(index, "no such record");
+    if (index >= feedback_.records) {
+        Complain(index, "no such record");
+        return false;
+    }
     const uint32_t next = (index + 1) % feedback_.records;
-    if (next == work_.Load<uint32_t>(feedback_.address + kReadIndex))
-        return Complain(index, "too many records");
+    if (next == work_.Load<uint32_t>(feedback_.address + kReadIndex)) {
+        Complain(index, "too many records");
+        return false;
+    }
     const uint64_t record = feedback_.address + kRecords + uint64_t{index} * feedback_.bytes;
     const std::span<std::byte> bytes = work_.Resolve(record, feedback_.bytes);
-    if (bytes.empty()) return;
+    if (bytes.empty()) return false;
     std::ranges::fill(bytes, std::byte{0});
     const auto put = [&](size_t word, uint32_t value) { work_.Store(record + 4 * word, value); };
     put(0, number_);
-    put(1, 1);
-    put(2, 1);
+    put(1, piece == 0);
+    put(2, piece + 1 == records_);
     if (coded_) {
+        const auto [place, size] = *coded_;
+        const auto begin = static_cast<uint32_t>(uint64_t{size} * piece / records_);
+        const auto end = static_cast<uint32_t>(uint64_t{size} * (piece + 1) / records_);
         put(4, 1);
-        put(5, coded_->first);
-        put(6, coded_->second);
+        put(5, (place + begin) % output_.bytes);
+        put(6, end - begin);
     }
     constexpr size_t kOwnMicroseconds = 78, kOwnMode = 79;
     if (dialect_.isOwn) {
@@ -447,6 +468,7 @@ void EncodeRun::Report() {
         put(kOwnMode, 1);
     }
     work_.Store(feedback_.address + kWriteIndex, next);
+    return true;
 }
 
 const Dialect* DialectOf(std::span<const uint32_t> session) {
@@ -481,6 +503,7 @@ void PacketEncodeEngine::Run(Work& work) {
     if (session.payload.size() == 1) return first_.Run(work);
     const Dialect* const dialect = DialectOf(session.payload);
     if (!dialect) return work.Report(FaultKind::BadMessage, session.payload[0], "no such version");
+    if (left_ == 0) return;
     const std::pair key{work.GetSubmission().context, AddressIn(session.payload, dialect->isDecode ? 2 : 1)};
     EncodeRun run(work, *dialect, streams_[key]);
     for (const EnginePacket& packet : std::span(packets).subspan(start + 1)) {
@@ -489,6 +512,8 @@ void PacketEncodeEngine::Run(Work& work) {
             if (left_ != UINT32_MAX && left_ != 0) --left_;
             if (left_ == 0) return;
             run.Code();
+        } else if (packet.type == dialect->start) {
+            streams_[key] = {.isStarted = true};
         } else if (packet.type == dialect->end) {
             streams_[key] = {};
         } else if (packet.type == kAnalyze) {

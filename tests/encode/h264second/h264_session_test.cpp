@@ -169,11 +169,13 @@ TEST(H264Session, ForgetsSurfacesOfPicturesThatWait) {
 }
 
 TEST(H264Session, TellsWhenAPictureIsReady) {
-    Testbed bed({.chip = sim::kChip146});
+    Testbed bed({.chip = sim::kChip143});
     std::atomic<int> pictures = 0;
     const PropertyEncoder::Callback count{&pictures,
                                           [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
     Film film(bed.OpenDx9(), {.callback = &count});
+    constexpr uint32_t kPieces = 4;  // of each picture
+    ASSERT_EQ(film.encoder.Set(H264::kSequenceOption13, kPieces), 0u);
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
     for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
