@@ -47,6 +47,8 @@ struct EncodeSession::Run {
     ConfigParts sentAtStart{};     ///< parts that the engine needn't get
     uint32_t lastPicture = 0;      ///< that was accepted
     uint32_t lastBroken = 0;       ///< all up to this one need a picture that the engine has lost
+    uint32_t startTask = 0;        ///< with which the engine learns of the session
+    bool missesStart = false;      ///< the engine has lost that task
     EncodeTaskPool<EncodeTask> pool;
     EncodeTaskQueue<EncodeTask> queue;
 };
@@ -189,9 +191,18 @@ Status EncodeSession::StartEngine() {
     if (place_.packets == PacketEngine::DecodeOwn) return SendUntracked(Packet::StartSession);
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Start);
     if (!task) return Status::Failed;
+    run_->startTask = task->Number();
     task->Packets().Write(Packet::StartSession);
     Write(*task);
     return run_->queue.Submit(std::move(task));
+}
+
+Status EncodeSession::StartEngineAnew() {
+    const ConfigParts due = Properties().Sent();
+    const Status status = StartEngine();
+    run_->missesStart = status != Status::Ok;
+    if (run_->missesStart) Properties().Sent() = due;
+    return status;
 }
 
 void EncodeSession::TellWorkload() {
@@ -244,6 +255,7 @@ Status EncodeSession::Encode(uint32_t& number) {
             session.Properties().Sent() = sent;
         }
     };
+    if (run_->missesStart && StartEngineAnew() != Status::Ok) return Status::Failed;
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Picture);
     if (!task) return Status::Failed;
     number = task->Number();
@@ -348,11 +360,14 @@ TaskProgress EncodeSession::Poll(EncodeOutput& output) {
         const TaskProgress progress = run_->queue.WaitOne(output);
         if (progress == TaskProgress::Waiting) return progress;
         const bool isBroken = output.task <= run_->lastBroken;
-        if (progress == TaskProgress::Failed && !isBroken) {
+        const bool isLostStart = progress == TaskProgress::Failed && output.task == run_->startTask;
+        if (isLostStart || (progress == TaskProgress::Failed && !isBroken)) {
             run_->lastBroken = run_->lastPicture;
             Properties().Sent() = run_->sentAtStart;  // some of it may be lost, too
             BeginAnew();
         }
+        run_->missesStart |= isLostStart;
+        if (isLostStart) continue;
         if (progress == TaskProgress::Failed || !isBroken) return progress;
         if (output.isLast) return TaskProgress::Failed;
     }

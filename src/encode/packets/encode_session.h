@@ -126,6 +126,8 @@ private:
 
     Status StartRun();
     Status StartEngine();
+    /// The engine has lost the session's start.
+    Status StartEngineAnew();
     void EndRun();
     /// Of the largest blocks into which the codec divides pictures.
     uint32_t BlockSize() const;

@@ -92,7 +92,7 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     Collect();
     output = {.task = number_, .picture = picture};
     if (isLost_ && nextRecord_ == records_.size())
-        return kind_ == Kind::Picture ? TaskProgress::Failed : TaskProgress::Done;
+        return kind_ == Kind::End ? TaskProgress::Done : TaskProgress::Failed;
     if (records_.empty()) return TaskProgress::Waiting;
     if (kind_ != Kind::Picture) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
     const PacketDialect& dialect = context_.dialect;

@@ -1,6 +1,7 @@
 #include <atomic>
 #include <gtest/gtest.h>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -157,6 +158,29 @@ TEST(OfferedSessions, GoOnAfterWrongReports) {
             film.collects = true;
             for (int i = 0; i < 3; ++i) EXPECT_EQ(film.Add(), 0u);
         }
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+/// The engine doesn't know the session until it is told once more.
+TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
+    for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        sim::Testbed bed({.chip = sim::kChip146});
+        auto owned = std::make_unique<sim::PacketEncodeEngine>();
+        sim::PacketEncodeEngine& engine = *owned;
+        bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+        PropertyFilm film(bed.OpenDx9(), codec);
+        engine.StopAfter(0);
+        ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        engine.StopAfter(UINT32_MAX);
+        film.collects = false;
+        ASSERT_EQ(film.Add(), 0u);
+        const uint32_t poll = codec.interface == Interface::KelH264 ? 14 : 15;
+        EXPECT_EQ(film.encoder.Command(poll), sim::PropertyEncoder::kFailed);
+        film.ForgetLast();
+        bed.gpu.TakeFaults();  // a picture without a session
+        for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
     }
 }
