@@ -19,6 +19,7 @@ enum PacketType : uint32_t {
     kReferences = 0x5000001,
     kOutput = 0x5000004,
     kFeedback = 0x5000005,
+    kReconstructed = 0x5000006,
     kFlush = 0x5000008,
 };
 
@@ -82,7 +83,9 @@ void FirstEncodeEngine::Run(Work& work) {
         }
         finish(packet.dword);
         end = packet.payload[0];
-        group = {.position = packet.payload[4], .instance = packet.payload[5]};
+        group = {};
+        group.position = packet.payload[4];
+        group.instance = packet.payload[5];
     }
     finish(static_cast<uint32_t>(work.GetDwords().size()));
 }
@@ -108,6 +111,9 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
             if (!needs(3)) break;
             group.feedback = AddressIn(words, 0);
             group.records = words[2];
+            break;
+        case kReconstructed:
+            if (needs(5)) group.reconstructed = words.first(5);
             break;
         case kSession:
             if (!needs(14)) break;
@@ -210,6 +216,7 @@ void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& str
     stream.kept[words[71]] = {picture.frameNumber, picture.order};
 
     const ByteList units = H264Coder::Code(properties, picture);
+    if (!group.reconstructed.empty()) GiveReconstructed(work, stream, group, picture.coded);
     if (units.size() > words[2] || units.size() > group.outputBytes || group.instance > 1) {
         work.Report(FaultKind::OutputFull, units.size(), "the picture has ", words[2], " bytes");
         return;
@@ -224,6 +231,23 @@ void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& str
     const std::array<std::pair<size_t, uint32_t>, 5> answer{
         {{1, 1}, {3, start}, {4, static_cast<uint32_t>(units.size())}, {6, group.instance}, {15, reported}}};
     Report(work, group, answer);
+}
+
+void FirstEncodeEngine::GiveReconstructed(Work& work, const Stream& stream, const Group& group,
+                                          const PictureMemory& coded) {
+    const std::span<const uint32_t> words = group.reconstructed;
+    const uint64_t luma = AddressIn(words, 0), chroma = luma + words[2];
+    const size_t width = stream.properties.width, height = stream.properties.height;
+    const auto copy = [&](std::span<std::byte> from, size_t fromPitch, uint64_t to, size_t pitch,
+                          size_t rows) {
+        for (size_t y = 0; y < rows; ++y) {
+            const std::span<std::byte> row = work.Resolve(to + y * pitch, width);
+            if (row.empty()) return;
+            std::ranges::copy(from.subspan(y * fromPitch, width), row.begin());
+        }
+    };
+    copy(coded.luma, coded.lumaPitch, luma, words[3], height);
+    copy(coded.chroma, coded.chromaPitch, chroma, words[4], height / 2);
 }
 
 bool FirstEncodeEngine::FindInput(Work& work, std::span<const uint32_t> words, const Stream& stream,

@@ -42,6 +42,7 @@ private:
         uint32_t kind = 0, position = 0, instance = 0;
         uint64_t references = 0, output = 0, feedback = 0;
         uint32_t outputBytes = 0, records = 0;
+        std::span<const uint32_t> reconstructed;  // where to write what decoders will see
     };
 
     void Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
@@ -51,6 +52,8 @@ private:
                           H264Coder::Picture& picture);
     static bool FindReferences(Work& work, std::span<const uint32_t> words, const Stream& stream,
                                const Group& group, H264Coder::Picture& picture);
+    static void GiveReconstructed(Work& work, const Stream& stream, const Group& group,
+                                  const PictureMemory& coded);
     /// Codes what a display would show: the engine has nothing but its own pictures.
     void CodeDisplay(Work& work, Stream& stream, const Group& group);
     void Report(Work& work, const Group& group, std::span<const std::pair<size_t, uint32_t>> words);

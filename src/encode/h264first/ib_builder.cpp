@@ -212,11 +212,13 @@ bool QorIbBuilder::WriteStart(const TaskBlocks& blocks) {
 }
 
 bool QorIbBuilder::WritePicture(const QorTask& task) {
-    const VideoSurface* const reconstructed = task.reconstructed.Get();
+    VideoSurface* const reconstructed = task.reconstructed.Get();
     if (task.blocks.Has(kReconstructedSlot) && reconstructed) {
         const auto payload = AddBlock(task.blocks, kReconstructedSlot);
         if (payload.empty()) return false;
-        NameAddress(payload, 0, reconstructed->MainPlane());
+        constexpr size_t kStructure = 4;
+        const auto role = At<PlaneRole>(task.blocks.Get(kPictureSlot), kStructure);
+        NameAddress(payload, 0, reconstructed->GetPlane(role)->GetPlaneResource(0));
     }
     if (const HwSurface* const map = task.input.MapPlane()) {
         const auto payload = AddPacket(kMapPacket, 32);

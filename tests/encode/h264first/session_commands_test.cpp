@@ -1,6 +1,9 @@
 #include <algorithm>
+#include <array>
 #include <gtest/gtest.h>
 #include <memory>
+#include <span>
+#include <vector>
 
 #include "encode/film.h"
 #include "simulator/gpu/engines/first_encode_engine.h"
@@ -37,12 +40,15 @@ struct Application {
         ApplicationRecord in(16, {{8, version << 16}});
         return Run(kExchangeVersions, in);
     }
-    /// Structure: 1 a frame, 2 and 3 its fields.
-    uint32_t Encode(uint32_t structure) {
-        ApplicationRecord picture(72, {{12, structure}}), items(32, {{0, 1}, {16, 2}}), in(24, {{8, 2}});
+    /// Structure: 1 a frame, 2 and 3 its fields. The engine may write what decoders will see of it.
+    uint32_t Encode(uint32_t structure, sim::SurfaceHandle seen = {}) {
+        const uint32_t count = seen.resource != 0 ? 3 : 2;
+        ApplicationRecord picture(72, {{12, structure}}), items(48, {{0, 1}, {16, 2}, {32, 5}}),
+            in(24, {{8, count}});
         items.Put(8, picture.Address());
         in.Put(16, items.Address());
-        return encoder.Command(kEncode, &in, &out, std::span(&surface, 1));
+        const std::array surfaces{surface, seen};
+        return encoder.Command(kEncode, &in, &out, std::span(surfaces).first(count - 1));
     }
     /// A word of a group of parameters.
     uint32_t Read(uint32_t command, size_t offset) {
@@ -206,6 +212,23 @@ TEST(SessionCommands, TellOfPicturesAsOfThoseOfDisplays) {
     EXPECT_EQ(application.Run(kRelease, release.Put(8, record.Get(8))), 0u);
     EXPECT_EQ(application.Run(kCount, in), 0u);
     EXPECT_EQ(application.out.Get(8), 0u);
+}
+
+TEST(SessionCommands, GiveWhatDecodersWillSee) {
+    for (const std::vector<uint32_t>& structures : {std::vector{1u}, {2u, 3u}}) {
+        Application application;
+        sim::Dx9Device& dx9 = application.dx9;
+        sim::DrawFrame(dx9.View(application.surface), encode_test::DrawPicture(0x5A));
+        const sim::SurfaceHandle seen = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        for (const uint32_t structure : structures) ASSERT_EQ(application.Encode(structure, seen), 0u);
+        for (const size_t plane : {0, 1}) {
+            for (uint32_t row = 0; row < kHeight / (1 + plane); ++row) {
+                ASSERT_TRUE(std::ranges::equal(dx9.View(seen).Row(plane, row),
+                                               dx9.View(application.surface).Row(plane, row)))
+                    << "plane " << plane << ", row " << row << ", " << structures.size() << " pictures";
+            }
+        }
+    }
 }
 
 /// The engine serves all sessions: none may leave it behind stopped.
