@@ -54,7 +54,6 @@ public:
     Status MarkReferences(bool isMarked, bool& isNew);
     uint32_t OutputPerTask() const { return outputPerTask_; }
     uint32_t NextFrameId() { return nextFrameId_++; }
-    uint32_t PicturesSubmitted() const { return picturesSubmitted_; }
 
     /// Whether tasks wait until there is room for their output.
     bool HasWaitingTasks() const { return submitted_ != head_; }

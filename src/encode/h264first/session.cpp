@@ -183,6 +183,7 @@ Status QorSession::Build(uint16_t firstIdrId) {
                                        .amounts = config_.full});
     if (status != Status::Ok) return status;
     gop_ = MakeGopManager(firstIdrId);
+    pictures_ = 0;
     return SendStart();
 }
 
@@ -449,7 +450,7 @@ bool QorSession::Submit(const PictureRecord& record) {
     }
     put(284, std::array{record.lumaOffset, record.chromaOffset, record.colocatedOffset});
     put(296, record.layerOffsets);
-    put(312, std::array{engine_->PicturesSubmitted(), record.frameNumber, record.order});
+    put(312, std::array{pictures_, record.frameNumber, record.order});
     put(324, record.remaining);
     put(340, uint32_t{record.refreshRemaining > 0});
     put(380, uint32_t{request.referenceUse[2]});
@@ -470,6 +471,7 @@ bool QorSession::Submit(const PictureRecord& record) {
         waiting->input = std::move(task->input);
         return false;
     }
+    ++pictures_;
     waiting_.erase(waiting);
     return true;
 }

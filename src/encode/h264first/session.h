@@ -120,6 +120,7 @@ private:
     bool skipsPictures_ = false;     ///< what the engine said about the last output
     bool hasNewReferences_ = false;  ///< nothing may be taken from them before an IDR picture
     std::vector<Waiting> waiting_;
+    uint32_t pictures_ = 0;  ///< that the engine has got, or will get once it has room
     std::unique_ptr<QorGopManagerBase> gop_;
     QorLayerGopManager* layerGop_ = nullptr;  ///< the same, where there are layers
 };

@@ -231,6 +231,29 @@ TEST(SessionCommands, GiveWhatDecodersWillSee) {
     }
 }
 
+TEST(SessionCommands, NumberPicturesThatWaitForTheEngine) {
+    Application application;
+    application.bed.gpu.Hold();
+    for (int i = 0; i < 6; ++i) ASSERT_EQ(application.Encode(1), 0u);
+    application.bed.gpu.Release();
+    for (size_t taken = 0; taken < 6;) {
+        const size_t count = application.encoder.Take().size();
+        ASSERT_NE(count, 0u);
+        taken += count;
+    }
+    constexpr uint32_t kPicturePacket = 0x3000001;
+    constexpr ptrdiff_t kNumber = 1 + 312 / 4;
+    std::vector<uint32_t> numbers;
+    for (const sim::SentWork& work : application.bed.journal.submissions) {
+        for (auto at = work.dwords.begin();; ++at) {
+            at = std::find(at, work.dwords.end(), kPicturePacket);
+            if (at == work.dwords.end()) break;
+            numbers.push_back(at[kNumber]);
+        }
+    }
+    EXPECT_EQ(numbers, (std::vector<uint32_t>{0, 1, 2, 3, 4, 5}));
+}
+
 /// The engine serves all sessions: none may leave it behind stopped.
 TEST(SessionCommands, EndSessionsOfAnEngineThatStopped) {
     Application application;
