@@ -124,6 +124,9 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
                                  .width = words[4],
                                  .height = words[5] / (stream.isOfFields ? 2 : 1)};
             stream.referencePitch = words[6];
+            if (words[8] != (stream.properties.height + 15) / 16 * 2) {
+                work.Report(FaultKind::BadMessage, words[8], "references have whole macroblocks");
+            }
             break;
         case kPictureSettings:
             if (needs(27)) stream.properties.references = words[22];

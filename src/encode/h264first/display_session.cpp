@@ -93,7 +93,7 @@ Status QorTsSession::SendStart() {
     task.blocks.Set(kSessionSlot,
                     std::array<uint32_t, 10>{
                         1, stream.profile, stream.level, 0, request_.width, request_.height, pitch, pitch,
-                        config_.caps.AlignHeight2(request_.height, false) / 8, config_.ReferenceLayout()});
+                        config_.caps.AlignHeight16(request_.height, false) / 8, config_.ReferenceLayout()});
     task.blocks.Set(kStreamSlot,
                     std::array<uint32_t, 6>{stream.HasTables(), 1, request_.streamWord, 0, 0, 0});
     task.blocks.Set(kMultiplexSlot, MakeMultiplexBlock(stream));

@@ -226,7 +226,7 @@ Status QorSession::SendStart() {
                                      request_.height,
                                      layout.pitch,
                                      layout.pitch,
-                                     config_.caps.AlignHeight2(request_.height, request_.field) / 8,
+                                     config_.caps.AlignHeight16(request_.height, request_.field) / 8,
                                      config_.ReferenceLayout()};
     if (HasLayers()) {
         const Layers& layers = *request_.layers;
