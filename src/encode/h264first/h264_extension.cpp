@@ -138,6 +138,7 @@ ClientStatus QorH264Extension::Run(ClientRecord command, ClientRecord in, Client
         return reinterpret_cast<uint64_t>(other.get());
     });
     if (client == clients_.end()) return ClientStatus::InvalidArgument;
+    out.Put(kRecordFlags, 0u);
     if (!destroys) return RunOnSession(number, **client, in, out, surfaces);
     clients_.erase(client);
     return ClientStatus::Ok;
@@ -145,7 +146,6 @@ ClientStatus QorH264Extension::Run(ClientRecord command, ClientRecord in, Client
 
 ClientStatus QorH264Extension::RunOnSession(uint32_t number, Client& client, ClientRecord in,
                                             ClientRecord out, Surfaces surfaces) {
-    out.Put(kRecordFlags, 0u);
     if (const uint32_t group = GroupOfGetter(number)) return GetParams(group, client, in, out);
     QorSessionBase& session = *client.session;
     switch (number) {

@@ -50,9 +50,10 @@ public:
         result = Call(kCreate, display);
     }
     ~DisplayFilm() {
-        if (display_ != 0) {
-            EXPECT_EQ(Call(language_.destroy, reinterpret_cast<const void*>(display_)), 0u);
-        }
+        if (display_ == 0) return;
+        out_.Put(4, UINT32_MAX);
+        EXPECT_EQ(Call(language_.destroy, reinterpret_cast<const void*>(display_)), 0u);
+        EXPECT_EQ(out_.Get(4), 0u) << "nothing optional was answered";
     }
 
     /// Has the next picture coded.
