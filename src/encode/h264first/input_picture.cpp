@@ -6,11 +6,8 @@
 #include <new>
 #include <utility>
 
+#include "encode/framework/picture_copy.h"
 #include "encode/framework/picture_planes.h"
-#include "gpu/blit_module.h"
-#include "gpu/command_scope.h"
-#include "gpu/packet_writer.h"
-#include "module/device_base.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
@@ -98,12 +95,8 @@ Status InputPicture::Detach() noexcept try {
     if (copy_ || !from) return Status::Ok;
     AllocationRef copy = copies_->Take();
     if (!copy) return Status::Failed;
-    const SurfaceRect whole{0, 0, static_cast<float>(source_->width), static_cast<float>(source_->height)};
-    MmdDeviceBase& device = source_->copies.Device();
-    const SequenceWatch watch(device);
-    Status status = device.GetBlitModule().Blit(*copy.Surface(), *from, whole, whole);
-    if (status == Status::Ok) device.MainWriter()->SubmitAndTime();  // before the encoder reads it
-    status = watch.Judge(status);
+    const Status status =
+        CopyPicture(source_->copies.Device(), *copy.Surface(), *from, source_->width, source_->height);
     if (status == Status::Ok) copy_ = std::move(copy);
     return status;
 } catch (const std::bad_alloc&) {

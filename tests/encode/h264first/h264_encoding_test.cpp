@@ -12,6 +12,7 @@
 
 #include "encode/film.h"
 #include "encode/h264first/stream_film.h"
+#include "mmd/dxx_interface.h"
 #include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
@@ -45,6 +46,20 @@ TEST(H264Encoding, ServesDirect3D11Applications) {
     ASSERT_TRUE(film.encoder) << film.encoder.Result();
     for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     EXPECT_TRUE(film.ShowsAll());
+}
+
+/// The host keeps the application's picture and its copy in memory while graphics works with both.
+TEST(H264Encoding, TellsDirect3D11HostsWhatItCopies) {
+    Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});
+    StreamFilm film(bed.OpenDx11());
+    const auto count = [&bed](sim::Callback callback) {
+        return std::ranges::count_if(bed.journal.calls, [callback](const sim::HostCall& call) {
+            return call.callback == callback && call.Record<DxxResidency>().count == 2;
+        });
+    };
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+    EXPECT_EQ(count(sim::Callback::DxxMakeResident), 3);
+    EXPECT_EQ(count(sim::Callback::DxxEvict), 3);
 }
 
 /// Displays have an engine of their own, which only one of the hosts reaches.

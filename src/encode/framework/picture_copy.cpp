@@ -1,0 +1,53 @@
+#include "encode/framework/picture_copy.h"
+
+#include <array>
+
+#include "gpu/blit_module.h"
+#include "gpu/command_scope.h"
+#include "gpu/packet_writer.h"
+#include "gpu/video_surface.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+/// Graphics has its turn with both surfaces while this lives, however the copy ends.
+class CopyWork {
+public:
+    CopyWork(GpuJobContext& context, VideoSurface& copy, VideoSurface& picture)
+        : context_(context), copy_(copy), picture_(picture) {
+        context_.SetWorksOnMarked(picture_.GetStateFlagB() || copy_.GetStateFlagB());
+        context_.ReleaseSecondSync(picture_);
+        context_.ReleaseFirstSync(copy_);
+    }
+    CopyWork(const CopyWork&) = delete;
+    CopyWork& operator=(const CopyWork&) = delete;
+    ~CopyWork() {
+        context_.AcquireSecondSync(copy_);
+        context_.AcquireFirstSync(picture_);
+        context_.SetWorksOnMarked(false);
+        context_.Evict();
+    }
+
+private:
+    GpuJobContext& context_;
+    VideoSurface& copy_;
+    VideoSurface& picture_;
+};
+
+}  // namespace
+
+Status CopyPicture(MmdDeviceBase& device, VideoSurface& copy, VideoSurface& picture, uint32_t width,
+                   uint32_t height) {
+    GpuJobContext& context = device.MainWriter()->Context();
+    const std::array used{&copy, &picture};
+    if (const Status status = context.MakeResident(used, &picture); status != Status::Ok) return status;
+    const SurfaceRect part{0, 0, static_cast<float>(width), static_cast<float>(height)};
+    const CopyWork work(context, copy, picture);
+    const SequenceWatch watch(device);
+    const Status status = device.GetBlitModule().Blit(copy, picture, part, part);
+    device.MainWriter()->SubmitAndTime();  // before the encoder reads it
+    return watch.Judge(status);
+}
+
+}  // namespace mmd

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+
+#include "services/status.h"
+
+namespace mmd {
+
+class MmdDeviceBase;
+class VideoSurface;
+
+/// Copies so much of an application's picture before an encoder reads the copy. Other engines keep off both
+/// surfaces meanwhile.
+Status CopyPicture(MmdDeviceBase& device, VideoSurface& copy, VideoSurface& picture, uint32_t width,
+                   uint32_t height);
+
+}  // namespace mmd
