@@ -2,7 +2,10 @@
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <thread>
@@ -181,6 +184,20 @@ TEST(H264Session, TellsWhenAPictureIsReady) {
     for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_EQ(pictures, 5);
     EXPECT_TRUE(film.ShowsAll());
+}
+
+TEST(H264Session, LogsWhatTheEngineSaysAboutEachPiece) {
+    const std::filesystem::path log = "kelh264_log.txt";
+    std::filesystem::remove(log);
+    Testbed bed({.chip = sim::kChip143, .settings = {{"KelEnableLogDump", "1"}}});
+    Film film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.Set(H264::kSequenceOption13, 3), 0u);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u);
+    EXPECT_TRUE(film.ShowsAll());
+    std::ifstream file(log);
+    EXPECT_EQ(std::count(std::istreambuf_iterator<char>(file), {}, '\n'), 3 * 8);
+    std::filesystem::remove(log);
 }
 
 /// Some engines get copies of the pictures for certain uses, and tell about tables that tune them.

@@ -6,8 +6,10 @@
 #include <utility>
 #include <vector>
 
+#include "encode/h264second/h264_headers.h"
 #include "encode/interfaces/subjects.h"
 #include "support/failing_heap.h"
+#include "support/packet_list.h"
 
 namespace mmd::encoder_interface_test {
 namespace {
@@ -101,6 +103,71 @@ TEST(EncoderInterface, GivesTheParameterSetsOfItsStream) {
             stream.insert(stream.end(), output->data.begin(), output->data.end());
         EXPECT_FALSE(std::ranges::search(stream, sets).empty());
     }
+}
+
+/// An application may say how the pictures are to be shown, and take it back.
+TEST(EncoderInterface, TellsDecodersHowToShowItsStream) {
+    constexpr uint32_t kWriteSequenceSet = 11, kSetUsability = 16;
+    Bed bed(kSubjects[0]);
+    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::KelH264);
+    const auto say = [&](uint32_t part, const uint32_t* values) {
+        const std::pair<uint64_t, const uint32_t*> arguments{part, values};
+        return encoder.Command(kSetUsability, arguments);
+    };
+    const auto expectSet = [&](const VideoUsability& usability) {
+        std::array<std::byte, 256> set;
+        uint32_t size = set.size();
+        const std::array<void*, 2> arguments{set.data(), &size};
+        EXPECT_EQ(encoder.Command(kWriteSequenceSet, arguments), 0u);
+        const NalUnit expected = WriteH264SequenceSet({.constraints = 4,
+                                                       .log2OrderRangeMinus4 = 1,
+                                                       .width = 1920,
+                                                       .height = 1088,
+                                                       .usability = usability});
+        EXPECT_TRUE(std::ranges::equal(std::span(set).first(size), expected.Bytes()));
+    };
+    const std::array<uint32_t, 6> values{255, 1, 2, 3, 4, 5};
+    const VideoUsability parts[] = {{.aspectRatio = VideoUsability::AspectRatio{255, 1, 2}},
+                                    {.overscan = 255},
+                                    {.signal = VideoUsability::Signal{255, 1, 2, 3, 4, 5}},
+                                    {.chromaLocation = VideoUsability::ChromaLocation{255, 1}},
+                                    {.timing = VideoUsability::Timing{255, 1, 2}}};
+    for (uint32_t part = 0; part < std::size(parts); ++part) {
+        SCOPED_TRACE(part);
+        EXPECT_EQ(say(part, values.data()), 0u);
+        expectSet(parts[part]);
+        EXPECT_EQ(say(part, nullptr), 0u);
+    }
+    expectSet({});
+    EXPECT_EQ(say(std::size(parts), values.data()), Status::kInvalid);
+    ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
+    EXPECT_EQ(say(0, values.data()), Status::kFailed);
+}
+
+/// Either single values tune the engine, or a preset does: what the application chose last.
+TEST(EncoderInterface, WeighsSpeedAgainstQuality) {
+    constexpr uint32_t kSetPreset = 9, kGoodPreset = 0x1000006, kUsualPreset = 0x1000007,
+                       kFastPreset = 0x1000008, kValues = 0x10000002;
+    Bed bed(kSubjects[0]);
+    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::KelH264);
+    const auto expectOnly = [&](uint32_t chosen) {
+        const size_t first = bed.bed.journal.submissions.size();
+        ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
+        const PacketList packets = PacketsOf(bed.bed.journal.submissions, first);
+        for (const uint32_t type : {kGoodPreset, kUsualPreset, kFastPreset, kValues})
+            EXPECT_EQ(packets.contains(type), type == chosen) << std::hex << type;
+        EXPECT_EQ(encoder.Command(kSetPreset, 0u), Status::kNotAllowed);
+        ASSERT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u);
+    };
+    expectOnly(kUsualPreset);
+    for (const auto& [level, preset] : {std::pair{0u, kFastPreset}, {5u, kUsualPreset}, {10u, kGoodPreset}}) {
+        EXPECT_EQ(encoder.Set(H264Property::kEncodeParam83, level % 3), 0u);
+        EXPECT_EQ(encoder.Command(kSetPreset, level), 0u);
+        expectOnly(preset);
+    }
+    EXPECT_EQ(encoder.Command(kSetPreset, 7u), Status::kInvalid);
+    EXPECT_EQ(encoder.Set(H264Property::kEncodeParam83, 3), 0u);
+    expectOnly(kValues);
 }
 
 TEST(EncoderInterface, AllocatesNothingOnceSteady) {
