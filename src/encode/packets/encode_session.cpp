@@ -272,12 +272,18 @@ bool EncodeSession::HoldsPicture(const VideoSurface& surface, uint32_t linesPerR
            surface.GetHeight() >= Properties().Value(interface_.height) * linesPerRow;
 }
 
+SurfaceFormat EncodeSession::FormatOfStream() const {
+    constexpr uint32_t kTenBits = 1;
+    const std::optional<uint8_t> depth = interface_.tuning->outputDepth;
+    return depth && Properties().Value(*depth) == kTenBits ? SurfaceFormat::P010 : SurfaceFormat::NV12;
+}
+
 Status EncodeSession::ChooseInput(EncodeTask& task) {
     VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
     if (!picture || !HoldsPicture(*picture, LinesPerRow())) return Status::Failed;
     task.input = picture;
     if (!run_->copiesInput && run_->queue.HasRoomFor(task)) return Status::Ok;
-    task.copy = run_->copies.Make(*picture, run_->copiesInput ? SurfaceFormat::NV12 : picture->GetFormat());
+    task.copy = run_->copies.Make(*picture, run_->copiesInput ? FormatOfStream() : picture->GetFormat());
     task.input = task.copy.Surface();
     return task.input ? Status::Ok : Status::Failed;
 }

@@ -137,6 +137,8 @@ private:
     void WriteRings(IbBuilder& packets) const;
     void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const;
     bool HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const;
+    /// Of the samples that the engine codes. Where it takes copies only, they are in it.
+    SurfaceFormat FormatOfStream() const;
     Status ChooseInput(EncodeTask& task);
     Status Submit(std::unique_ptr<EncodeTask> task);
     Status Send(EncodeTask& task);

@@ -110,10 +110,14 @@ TEST(HevcSession, GivesThePicturesBack) {
 }
 
 TEST(HevcSession, CodesTenBits) {
-    for (const sim::Chip& chip : {sim::kChip143, sim::kChip146}) {
+    constexpr uint32_t kAsTheyAre = 0, kCopied = 1;
+    for (const auto& [chip, format] : {std::pair{sim::kChip143, kAsTheyAre},
+                                       {sim::kChip146, kAsTheyAre},
+                                       {sim::ChipFor(142, 145), kCopied}}) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
         Film film(bed.OpenDx9(), kKelIds, true);
+        ASSERT_EQ(film.encoder.Set(Kel::kFormatCode, format), 0u);
         ASSERT_EQ(film.encoder.Set(Kel::kFormatDepthB, 1), 0u);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
