@@ -286,10 +286,11 @@ TEST(HevcSession, PutsHeadersWhereTheyAreWanted) {
 }
 
 TEST(HevcSession, RefusesWhatNoStreamCanBe) {
-    for (const auto& [name, ids, chip, settings] : {kEngines[0], kEngines[4]}) {
+    for (const auto& [name, ids, chip, settings] : {kEngines[0], kEngines[3], kEngines[4]}) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
-        Film film(bed.OpenDx9(), *ids);
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        Film film(dx9, *ids);
         ASSERT_EQ(film.encoder.Set(ids->longTermSlots, 16), 0u);
         EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), PropertyEncoder::kFailed)
             << "more pictures than decoders keep";
@@ -300,6 +301,12 @@ TEST(HevcSession, RefusesWhatNoStreamCanBe) {
         film.encoder.Set(ids->longTermIndex, 2);
         EXPECT_EQ(film.Add(), PropertyEncoder::kFailed) << "no such long-term picture";
         film.encoder.Set(ids->longTermIndex, 1);
+        for (const uint32_t format : {sim::kP010, sim::kYv12}) {
+            const sim::SurfaceHandle picture =
+                dx9.CreateSurface({.width = 512, .height = 512, .format = format});
+            film.encoder.SetSurface(ids->input, picture);
+            EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kFailed) << "samples of another kind";
+        }
         EXPECT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
     }
