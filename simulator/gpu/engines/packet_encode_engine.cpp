@@ -22,6 +22,7 @@ struct PacketEncodeEngine::Dialect {
     uint32_t headerUnit = 0, sliceHeader = 0, picture = 0, references = 0;
     uint32_t output = 0, feedback = 0, feedbackSections = 0;
     uint32_t codingTools = 0, deblocking = 0, rateMethod = 0, rateOptions = 0;
+    uint32_t codedPicture = 0x10000003;
     uint32_t start = 0, end = 0, encode = 0;
 };
 
@@ -92,6 +93,7 @@ constexpr Dialect kOwnDialect{.isDecode = true,
                               .codingTools = 7,
                               .deblocking = 15,
                               .rateMethod = 8,
+                              .codedPicture = 17,
                               .start = 0x8000001,
                               .end = 0x8000002,
                               .encode = 0x8000003};
@@ -140,6 +142,7 @@ private:
                   bool isIntra) const;
     void CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
                   bool isIntra) const;
+    void GiveCoded(const PictureMemory& coded) const;
     void Put(uint32_t most);
     bool ReportPiece(uint32_t piece);
 
@@ -147,7 +150,7 @@ private:
     const Dialect& dialect_;
     Stream& stream_;
     uint32_t number_ = 0, records_ = 0;
-    std::span<const uint32_t> slice_, picture_, pool_;
+    std::span<const uint32_t> slice_, picture_, pool_, codedPicture_;
     uint64_t analysis_ = 0;
     uint32_t field_ = 0;
     bool fieldsAreStacked_ = false;
@@ -198,6 +201,8 @@ void EncodeRun::Take(const EnginePacket& packet) {
         picture_ = words;
     } else if (is(dialect_.references, 2)) {
         pool_ = words;
+    } else if (is(dialect_.codedPicture, 6)) {
+        codedPicture_ = words;
     } else if (!dialect_.isDecode && is(kAnalysisOutput, 4)) {
         analysis_ = AddressIn(words, 2);
     } else if (is(dialect_.output, 3)) {
@@ -324,8 +329,27 @@ void EncodeRun::Code() {
     } else {
         CodeHevc(out, header, {input, coded, reference}, isIntra);
     }
+    GiveCoded(coded);
     AppendUnit(units_, out.Bytes());
     Put(MostBytes());
+}
+
+/// Who wants it gets the picture as decoders show it.
+void EncodeRun::GiveCoded(const PictureMemory& coded) const {
+    const bool isWanted = !codedPicture_.empty() && codedPicture_[0] != 0 && field_ == 0;
+    if (!isWanted) return;
+    const size_t bytes = stream_.hasTenBits ? 2 : 1, pitch = bytes * codedPicture_[4];
+    const size_t width = bytes * (stream_.width - stream_.paddingRight);
+    const size_t rows = stream_.height - stream_.paddingBottom;
+    const uint64_t luma = AddressIn(codedPicture_, 1);
+    const auto copy = [&](uint64_t to, std::span<const std::byte> from, size_t fromPitch, size_t count) {
+        const std::span<std::byte> target = work_.Resolve(to, pitch * (count - 1) + width);
+        for (size_t row = 0; row < count && !target.empty(); ++row) {
+            std::ranges::copy(from.subspan(row * fromPitch, width), target.subspan(row * pitch).begin());
+        }
+    };
+    copy(luma, coded.luma, coded.lumaPitch, rows);
+    copy(luma + codedPicture_[3], coded.chroma, coded.chromaPitch, rows / 2);
 }
 
 void EncodeRun::CodeH264(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,

@@ -125,6 +125,31 @@ TEST(HevcSession, CodesTenBits) {
     }
 }
 
+/// Applications needn't decode to see what others will.
+TEST(HevcSession, GivesCodedPictures) {
+    constexpr uint32_t kPictures = 3;
+    for (const auto& [name, ids, chip, settings] : kEngines) {
+        const bool hasTenBits = chip.family == 143 || chip.family == 146;
+        SCOPED_TRACE(name);
+        Testbed bed({.chip = chip, .settings = settings});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        Film film(dx9, *ids, hasTenBits);
+        if (hasTenBits) {
+            ASSERT_EQ(film.encoder.Set(Kel::kFormatDepthB, 1), 0u);
+        }
+        const sim::SurfaceHandle coded = dx9.CreateSurface({.width = encode_test::kWidth,
+                                                            .height = encode_test::kHeight,
+                                                            .format = hasTenBits ? sim::kP010 : sim::kNv12});
+        const uint32_t property = ids == &kKelIds ? Kel::kPictureHandle96 + 0u : Own::kSecondPicture + 0u;
+        ASSERT_EQ(film.encoder.SetSurface(property, coded), 0u);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
+        EXPECT_EQ(
+            sim::ReadFrame(dx9.View(coded), encode_test::kWidth, encode_test::kHeight),
+            encode_test::DrawPicture(kPictures - 1, encode_test::kWidth, encode_test::kHeight, hasTenBits));
+    }
+}
+
 /// A session with everything that references depend on, chosen by chance, also between pictures.
 class RandomSession : encode_test::Dice {
 public:
