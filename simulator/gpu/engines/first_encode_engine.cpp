@@ -51,6 +51,12 @@ H264Coder::Picture DescribePicture(std::span<const uint32_t> words) {
     return picture;
 }
 
+/// Whether a group is a picture that can be coded beside its neighbour.
+bool IsIndependent(std::span<const EnginePacket> group) {
+    const std::span<const uint32_t> head = group[0].payload;
+    return head[2] == 0 && head[3] == 0 && group.back().type == kPicture;
+}
+
 }  // namespace
 
 void FirstEncodeEngine::CloseContext(uint64_t context) {
@@ -62,32 +68,44 @@ void FirstEncodeEngine::Run(Work& work) {
     // Other engines begin with other packets.
     if (packets.empty() || packets[0].type != kStream || packets[0].payload.size() != 1) return;
     Stream& stream = streams_[{work.GetSubmission().context, packets[0].payload[0]}];
-    Group group;
-    uint32_t end = 0;
-    const auto finish = [&](uint32_t dword) {
-        if (end != 0 && end != dword) {
-            work.Report(FaultKind::BadMessage, end, "a group ends at dword ", dword);
-        }
-        if (group.kind != 0 && group.kind != kPicture) Report(work, group, {});
-    };
+    std::vector<std::span<const EnginePacket>> parts;
     for (size_t i = 1; i < packets.size(); ++i) {
-        const EnginePacket& packet = packets[i];
-        work.SetPosition(packet.dword);
-        if (packet.type != kGroup) {
-            Take(work, packet, stream, group);
-            continue;
+        if (packets[i].type != kGroup) continue;
+        size_t next = i + 1;
+        while (next < packets.size() && packets[next].type != kGroup) ++next;
+        parts.push_back(std::span(packets).subspan(i, next - i));
+        const std::span<const uint32_t> head = packets[i].payload;
+        const size_t end = next < packets.size() ? packets[next].dword : work.GetDwords().size();
+        work.SetPosition(packets[i].dword);
+        if (head.size() != 6 || head[0] != end) {
+            return work.Report(FaultKind::BadMessage, end, "the head of a group that ends there");
         }
-        if (packet.payload.size() != 6) {
-            work.Report(FaultKind::BadMessage, packet.payload.size(), "the head of a group");
-            return;
-        }
-        finish(packet.dword);
-        end = packet.payload[0];
-        group = {};
-        group.position = packet.payload[4];
-        group.instance = packet.payload[5];
     }
-    finish(static_cast<uint32_t>(work.GetDwords().size()));
+    std::vector<Group> groups(parts.size());
+    // Its instances work side by side: a picture may be done before the one in front that it doesn't need.
+    const bool overtakes = parts.size() == 2 && IsIndependent(parts[0]) && IsIndependent(parts[1]);
+    for (size_t i = 0; i < parts.size(); ++i) {
+        const size_t next = overtakes ? parts.size() - 1 - i : i;
+        groups[next] = RunGroup(work, parts[next], stream);
+    }
+    for (const Group& group : groups) {
+        if (!group.isReported) continue;
+        // The driver looks at this number from other threads.
+        work.Store(group.feedback + 4, (group.position + 1) % group.records);
+    }
+}
+
+FirstEncodeEngine::Group FirstEncodeEngine::RunGroup(Work& work, std::span<const EnginePacket> packets,
+                                                     Stream& stream) {
+    Group group;
+    group.position = packets[0].payload[4];
+    group.instance = packets[0].payload[5];
+    for (const EnginePacket& packet : packets.subspan(1)) {
+        work.SetPosition(packet.dword);
+        Take(work, packet, stream, group);
+    }
+    if (group.kind != 0 && group.kind != kPicture) Report(work, group, {});
+    return group;
 }
 
 void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group) {
@@ -146,8 +164,7 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
     }
 }
 
-void FirstEncodeEngine::Report(Work& work, const Group& group,
-                               std::span<const std::pair<size_t, uint32_t>> words) {
+void FirstEncodeEngine::Report(Work& work, Group& group, std::span<const std::pair<size_t, uint32_t>> words) {
     if (group.position == UINT32_MAX) return;
     if (group.position >= group.records) {
         work.Report(FaultKind::BadMessage, group.position, "no such record");
@@ -159,11 +176,7 @@ void FirstEncodeEngine::Report(Work& work, const Group& group,
     std::ranges::fill(bytes, std::byte{0});
     if (stopped_) work.Store(record, kNotExecuted);
     for (const auto& [index, value] : words) work.Store(record + 4 * index, value);
-    // The driver looks at this number from other threads.
-    const std::span<std::byte> written = work.Resolve(group.feedback + 4, 4);
-    if (written.empty()) return;
-    std::atomic_ref(*reinterpret_cast<uint32_t*>(written.data()))
-        .store((group.position + 1) % group.records, std::memory_order_release);
+    group.isReported = true;
 }
 
 void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& group) {
@@ -199,7 +212,7 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
     index.store((index.load() + 1) % group.records, std::memory_order_release);
 }
 
-void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& stream, const Group& group) {
+void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& stream, Group& group) {
     if (left_ == 0) stopped_ = true;
     if (stopped_) return Report(work, group, {});
     if (left_ != UINT32_MAX) --left_;

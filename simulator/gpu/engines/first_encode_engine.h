@@ -42,11 +42,13 @@ private:
         uint32_t kind = 0, position = 0, instance = 0;
         uint64_t references = 0, output = 0, feedback = 0;
         uint32_t outputBytes = 0, records = 0;
+        bool isReported = false;
         std::span<const uint32_t> reconstructed;  // where to write what decoders will see
     };
 
+    Group RunGroup(Work& work, std::span<const EnginePacket> packets, Stream& stream);
     void Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
-    void Code(Work& work, const EnginePacket& packet, Stream& stream, const Group& group);
+    void Code(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
     // Where the packet says that its picture and those that it refers to are. False: they can't be there.
     static bool FindInput(Work& work, std::span<const uint32_t> words, const Stream& stream,
                           H264Coder::Picture& picture);
@@ -56,7 +58,7 @@ private:
                                   const PictureMemory& coded);
     /// Codes what a display would show: the engine has nothing but its own pictures.
     void CodeDisplay(Work& work, Stream& stream, const Group& group);
-    void Report(Work& work, const Group& group, std::span<const std::pair<size_t, uint32_t>> words);
+    void Report(Work& work, Group& group, std::span<const std::pair<size_t, uint32_t>> words);
 
     std::map<std::pair<uint64_t, uint32_t>, Stream> streams_;  // by context and the driver's name
     std::atomic<uint32_t> left_ = UINT32_MAX;

@@ -222,6 +222,24 @@ TEST(H264Encoding, SurvivesRefusalsOfDirect3D11Hosts) {
     }
 }
 
+/// Settings have pictures go to the engine's two instances in pairs. What doesn't need its neighbour may be
+/// done first.
+TEST(H264Encoding, CodesPicturesSideBySide) {
+    for (const uint32_t layers : {0, 4}) {
+        Testbed bed({.settings = {{"QorForceNumInstances", "2"},
+                                  {"QorForceDualTaskSubmitStart", "1"},
+                                  {"QorForceDualTaskSubmitEnd", "24"}}});
+        StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
+        const auto settings = layers == 0 ? PictureSettings(0, 2) : sim::ApplicationRecord(60, {{12, 3}});
+        const auto item = layers == 0 ? VideoEncoder::kPictures : VideoEncoder::kLayers;
+        ASSERT_EQ(film.encoder.SetParameters(item, settings), 0u);
+        for (int i = 0; i < 40; ++i) {
+            ASSERT_EQ(film.Add({.type = i % 5 > 2 ? Type::I : Type::Automatic}), 0u) << i;
+        }
+        EXPECT_TRUE(film.HasAll()) << layers;
+    }
+}
+
 TEST(H264Encoding, RecoversAnEngineThatStops) {
     struct Case {
         const char* instances;
