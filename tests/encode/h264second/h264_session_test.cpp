@@ -200,6 +200,23 @@ TEST(H264Session, LogsWhatTheEngineSaysAboutEachPiece) {
     std::filesystem::remove(log);
 }
 
+/// Applications needn't decode to see what others will.
+TEST(H264Session, GivesCodedPictures) {
+    for (const sim::Chip& chip : kChips) {
+        SCOPED_TRACE(chip.family);
+        Testbed bed({.chip = chip});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        Film film(dx9);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        const sim::SurfaceHandle written = dx9.CreateSurface({.width = 2 * kWidth, .height = 2 * kHeight});
+        ASSERT_EQ(film.encoder.SetSurface(H264::kPictureBuffer92, written), 0u);
+        for (uint32_t i = 0; i < 3; ++i) {
+            ASSERT_EQ(film.Add(), 0u);
+            EXPECT_EQ(sim::ReadFrame(dx9.View(written), kWidth, kHeight), encode_test::DrawPicture(i));
+        }
+    }
+}
+
 /// Some engines get copies of the pictures for certain uses, and tell about tables that tune them.
 TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
     constexpr uint32_t kCommonUse = 1;
