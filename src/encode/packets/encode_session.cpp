@@ -198,10 +198,9 @@ Status EncodeSession::StartEngine() {
 }
 
 Status EncodeSession::StartEngineAnew() {
-    const ConfigParts due = Properties().Sent();
+    Properties().Sent() = run_->sentAtStart;
     const Status status = StartEngine();
     run_->missesStart = status != Status::Ok;
-    if (run_->missesStart) Properties().Sent() = due;
     return status;
 }
 
