@@ -1,5 +1,6 @@
 #include "gpu/chip_quirks.h"
 
+#include "gpu/surface_format.h"
 #include "module/adapter_hw_record.h"
 #include "module/adapter_info.h"
 
@@ -10,7 +11,7 @@ struct ChipQuirks::Defaults {
     uint32_t firstRateLimit;
     uint32_t secondRateLimit;
     ChipCheck check;
-    bool adjustsValues;
+    bool limitsSwizzleModes;
 };
 
 const ChipQuirks::Defaults& ChipQuirks::DefaultsOf(GpuVariant variant) {
@@ -76,7 +77,7 @@ ChipQuirks::ChipQuirks(GpuVariant variant)
       firstRateLimit_(DefaultsOf(variant).firstRateLimit),
       secondRateLimit_(DefaultsOf(variant).secondRateLimit),
       check_(DefaultsOf(variant).check),
-      adjustsValues_(DefaultsOf(variant).adjustsValues) {}
+      limitsSwizzleModes_(DefaultsOf(variant).limitsSwizzleModes) {}
 
 void ChipQuirks::Init(const AdapterInfo& info) {
     const uint32_t device = info.GetDeviceIdLow();
@@ -103,9 +104,11 @@ void ChipQuirks::Init(const AdapterInfo& info) {
     }
 }
 
-uint32_t ChipQuirks::AdjustValue(uint32_t kind, uint32_t value) const {
-    const bool limited = adjustsValues_ && (kind == 2 || kind == 5 || kind == 33);
-    return limited && value != 0 ? 5 : value;
+uint32_t ChipQuirks::EncodedSwizzleMode(SurfaceFormat format, uint32_t mode) const {
+    using enum SurfaceFormat;
+    constexpr uint32_t kLinear = 0, kStandard4K = 5;
+    const bool isRgb = format == ARGB8888 || format == RGB2101010 || format == R16G16B16A16F;
+    return limitsSwizzleModes_ && isRgb && mode != kLinear ? kStandard4K : mode;
 }
 
 void ChipQuirks::SelectDisplayPipe(std::span<const DisplayPipe> pipes) {

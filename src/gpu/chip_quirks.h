@@ -10,6 +10,7 @@ namespace mmd {
 
 class AdapterInfo;
 struct DisplayPipe;
+enum class SurfaceFormat : uint32_t;
 
 /// What single chips have for encoders. Numbers stand where only the engine knows what they mean.
 enum class ChipTrait : uint8_t {
@@ -57,8 +58,8 @@ public:
     /// Corrects the traits of chips that only their PCI ids tell apart.
     void Init(const AdapterInfo& info);
 
-    /// What a chip takes in place of `value`.
-    uint32_t AdjustValue(uint32_t kind, uint32_t value) const;
+    /// How a picture for an encoder has to lie in memory, where the host would choose `mode`.
+    uint32_t EncodedSwizzleMode(SurfaceFormat format, uint32_t mode) const;
 
     /// Takes the first pipe that can be captured; without one the selection stays.
     void SelectDisplayPipe(std::span<const DisplayPipe> pipes);
@@ -77,7 +78,7 @@ private:
     uint32_t firstRateLimit_;
     uint32_t secondRateLimit_;
     ChipCheck check_;
-    bool adjustsValues_;
+    bool limitsSwizzleModes_;
     uint32_t selectedPipe_ = 0;
 };
 

@@ -33,15 +33,6 @@ TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
     }
 }
 
-TEST(ChipQuirks, LimitSomeKindsOfValuesOnNewerChips) {
-    for (const uint32_t kind : {2, 5, 33}) {
-        EXPECT_EQ(ChipQuirks(GpuVariant::Gpu143a).AdjustValue(kind, 7), 5u);
-        EXPECT_EQ(ChipQuirks(GpuVariant::Gpu143a).AdjustValue(kind, 0), 0u);
-        EXPECT_EQ(ChipQuirks(GpuVariant::Gpu142a).AdjustValue(kind, 7), 7u);
-    }
-    EXPECT_EQ(ChipQuirks(GpuVariant::Gpu146).AdjustValue(34, 7), 7u);
-}
-
 TEST(ChipQuirks, SelectTheFirstPipeWithAnEncoder) {
     constexpr uint32_t kNoEncoder = DisplayPipe::kEncoder;
     const DisplayPipe pipes[] = {{.type = 2, .words = {0, 1}},

@@ -1,6 +1,7 @@
 #include "frontend/d3d11/resource_entries.h"
 
 #include <algorithm>
+#include <bit>
 #include <memory>
 #include <new>
 
@@ -11,6 +12,7 @@
 #include "frontend/d3d11/dxx_surface.h"
 #include "frontend/d3d11/record_adaptation.h"
 #include "frontend/host_result.h"
+#include "gpu/chip_quirks.h"
 #include "gpu/command_scope.h"
 #include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
@@ -93,15 +95,25 @@ bool AskForRoom(DxxVideoSurface& surface, const DxxSliceArguments& arguments, Dx
     return true;
 }
 
+/// Of the modes that the host offers, an application's encoder may not read the first one.
+uint32_t SwizzleModesFor(const DxxVideoSurface& resource, uint32_t offered) {
+    const bool encodes = resource.Arguments().bindFlags & DxxResourceArguments::kEncodes;
+    if (offered == 0 || !encodes) return offered;
+    const auto mode = static_cast<uint32_t>(std::countr_zero(offered));
+    const ChipQuirks& chip = resource.Device().Adapter().Quirks();
+    const uint32_t wanted = chip.EncodedSwizzleMode(resource.GetFormat(), mode);
+    return wanted == mode ? offered : 1u << wanted;
+}
+
 uint32_t OpenSlice(DxxDevice*, const DxxSliceArguments* record, DxxSliceResult* output) try {
     if (!record || !output) return kFailed;
     const AdaptedInput arguments(*record);
     const AdaptedOutput result(*output);
-    result->swizzleModes = arguments->swizzleModes;
     auto* const resource = Find<DxxVideoSurface>(arguments->resource);
     DxxVideoSurface* const slice =
         resource ? resource->OpenSlice(arguments->slice, arguments->width, arguments->height) : nullptr;
     if (!slice) return kFailed;
+    result->swizzleModes = SwizzleModesFor(*resource, arguments->swizzleModes);
     if (AskForRoom(*slice, *arguments, *result)) return kOk;
     resource->CloseSlice(arguments->slice);
     return kFailed;

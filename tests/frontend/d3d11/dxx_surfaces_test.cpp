@@ -75,6 +75,39 @@ TEST(DxxSurfaces, GiveAllPiecesBackWhenOneIsMissing) {
 }
 
 /// What the CPU does with a copy goes back by work that the host may refuse to run.
+TEST(DxxSurfaces, LieAsEncodersReadThem) {
+    using Table = DxxFunctionTable;
+    constexpr uint32_t kEncodes = DxxResourceArguments::kEncodes, kRgb = 87, kNv12 = 103;
+    constexpr uint32_t kLinear = 1, kStandard4K = 1 << 5, kRotated64K = 1 << 27;
+    struct Case {
+        sim::Chip chip;
+        uint32_t use, format, offered, taken;
+    };
+    for (const Case& row : {Case{sim::kChip143, kEncodes, kRgb, kRotated64K, kStandard4K},
+                            {sim::kChip143, kEncodes, kRgb, kRotated64K | kLinear, kRotated64K | kLinear},
+                            {sim::kChip143, kEncodes, kNv12, kRotated64K, kRotated64K},
+                            {sim::kChip143, 0, kRgb, kRotated64K, kRotated64K},
+                            {sim::kChip141, kEncodes, kRgb, kRotated64K, kRotated64K}}) {
+        sim::Testbed bed({.chip = row.chip});
+        sim::Dx11Device& device = bed.OpenDx11();
+        const DxxResourceArguments resource{
+            .width = 64, .height = 64, .bindFlags = row.use, .slices = 2, .format = row.format};
+        DxxResourceResult made;
+        ASSERT_EQ(device.Call(&Table::CreateResource, &resource, &made), 0u);
+        for (const uint32_t slice : {0u, 1u}) {
+            const DxxSliceArguments opened{.resource = made.resource,
+                                           .slice = slice,
+                                           .width = 64,
+                                           .height = 64,
+                                           .swizzleModes = row.offered};
+            DxxSliceResult result;
+            EXPECT_EQ(device.Call(&Table::OpenSlice, &opened, &result), 0u);
+            EXPECT_EQ(result.swizzleModes, row.taken);
+        }
+        device.Call(&Table::DestroyResource, made.resource);
+    }
+}
+
 TEST(DxxSurfaces, KeepChangesThatTheHostLost) {
     constexpr int kBothTries = 2;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
