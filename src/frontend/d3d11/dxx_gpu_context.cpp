@@ -130,6 +130,10 @@ Status DxxGpuContext::AcquireBuffer(uint32_t dwords, uint32_t allocations) {
         return Status::Failed;
     }
     capacity_ = dwords;
+    if (kind_ == EngineKind::Graphics && host.SendEngineValues) {
+        constexpr EngineValues kGraphicsWork{0, 0, 0, 0, 0, 1};
+        SetEngineValues(kGraphicsWork);
+    }
     const DxxContextQuery query{.context = context_};
     DxxContextInfo info;
     // Programs can't run without an answer, so the host is asked twice.

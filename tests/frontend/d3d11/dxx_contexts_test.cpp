@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <memory>
 #include <utility>
@@ -88,6 +89,19 @@ TEST(DxxContext, ServesHostsThatEndStreamsThemselves) {
     ASSERT_EQ(context.Open({}, stream), Status::Ok);
     EXPECT_NE(stream.syncObject, 0u);
     context.Close(stream);
+}
+
+TEST(DxxContext, TellsTheHostOfGraphicsWork) {
+    Testbed bed({.cachedClocks = true});
+    DxxDevice& device = *bed.OpenDx11().Library();
+    for (size_t buffers = 1; buffers <= 2; ++buffers) {
+        device.MainWriter()->BeginCommands(100, false);
+        device.MainWriter()->EnsureRoom(1);
+        device.MainWriter()->AbortCommands();
+        EXPECT_EQ(CountCalls(bed, Callback::DxxSendEngineValues), buffers);
+    }
+    EXPECT_THAT(bed.contexts.GetEngineValues(device.GraphicsContext()),
+                testing::ElementsAre(testing::Pair(5, 1)));
 }
 
 TEST(DxxContext, NamesTheStreamBeforeItsWork) {
