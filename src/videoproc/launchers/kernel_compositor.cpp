@@ -189,7 +189,7 @@ bool KernelCompositor::Knows(const ComposeStep& step) const {
     // Some GPUs know the light of few pictures at once. One over what is there has to do.
     const bool isLeast = count == 1 || (count == 2 && step.inputs[0].surface == step.target);
     return isLeast || !NeedsLight(step) || !KnowsLight(device_) ||
-           device_.Get<KernelLibrary>().IsListed(kernel->withLight);
+           device_.Get<KernelLibrary>().Has(kernel->withLight);
 }
 
 Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {

@@ -241,14 +241,19 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
             if (format == YUY2 && !kernels.GetKernel(kPackedKernel)) continue;
             for (const auto& [colors, output, luma, shown] : cases) {
                 VideoSurface &video = bed.Video(luma, format), &target = bed.Target();
-                PcomStream stream = Show(video, kAll);
-                stream.colors = colors;
-                EXPECT_EQ(
-                    device.PrepareFrame(
-                        {.outputs = {&target}, .target = kAll, .colors = output, .streams = {&stream, 1}}),
-                    Status::Ok);
-                for (const int part : bed.PixelAt(target, 30, 20))
-                    EXPECT_NEAR(part, shown, 2) << chip.family << ": " << luma << ' ' << int(format);
+                std::array streams{Show(video, kAll), Show(bed.Plane(kBlue, 0), kAll)};
+                streams[0].colors = colors;
+                streams[1].alpha = 1.0f;  // nothing of it shows
+                for (const size_t count : {1u, 2u}) {
+                    const PcomFrame frame{.outputs = {&target},
+                                          .target = kAll,
+                                          .colors = output,
+                                          .streams = {streams.data(), count}};
+                    EXPECT_EQ(device.PrepareFrame(frame), Status::Ok);
+                    for (const int part : bed.PixelAt(target, 30, 20))
+                        EXPECT_NEAR(part, shown, 2)
+                            << chip.family << ": " << luma << ' ' << int(format) << " of " << count;
+                }
             }
         }
     }
