@@ -19,12 +19,19 @@ inline std::span<std::byte> PictureRecordOf(VideoSurface& surface) {
     return blobs.Blob(kPictureBlob);
 }
 
+/// Tells what a surface's picture is used for. The first byte is 0 for nothing in particular.
+inline constexpr size_t kUseBlob = 3;
+/// The picture is on its way into a composed frame, which gives it the display's gamma.
+inline void MarkAsComposed(VideoSurface& surface) {
+    surface.Blobs().SetBlob(kUseBlob, std::array<std::byte, 12>{std::byte{1}});
+}
+
 /// What surfaces carry that matters to the features of video quality.
 struct SurfaceMarks {
     explicit SurfaceMarks(VideoSurface& surface)
         : isDecoded(Has(surface, kPictureBlob, kDecodedByte)),
           isReady(Has(surface, kPictureBlob, kReadyByte)),
-          isInternetVideo(Has(surface, kOrigin, 0)),
+          isInternetVideo(Has(surface, kUseBlob, 0)),
           isRestricted(surface.GetStateFlagB()) {}
 
     bool isDecoded;        ///< by the decode engine
@@ -33,8 +40,6 @@ struct SurfaceMarks {
     bool isRestricted;     ///< only basic features may work on it
 
 private:
-    static constexpr size_t kOrigin = 3;
-
     static bool Has(VideoSurface& surface, size_t blob, size_t byte) {
         const auto data = surface.Blobs().Blob(blob);
         return data.size() > byte && data[byte] != std::byte{};

@@ -8,6 +8,7 @@
 #include "module/device_base.h"
 #include "services/bytes.h"
 #include "services/settings.h"
+#include "videoproc/common/output_gamma.h"
 #include "videoproc/device/region_splitter.h"
 #include "videoproc/launchers/kernel_compositor.h"
 #include "videoproc/passes/shader_compositor.h"
@@ -90,9 +91,7 @@ public:
     /// Blending sees chroma that lies beside its place, so that of this frame has to be there.
     void BlendLast() {
         if (intermediate_) return;  // it holds one place after the other
-        std::ranges::stable_partition(steps_, [](const ComposeStep& step) {
-            return step.inputs.empty() || step.inputs[0].surface != step.target;
-        });
+        std::ranges::stable_partition(steps_, [](const ComposeStep& step) { return !step.IsOverTarget(); });
     }
 
     std::vector<ComposeStep> Take() { return std::move(steps_); }
@@ -115,7 +114,8 @@ private:
         ComposeStep step{.target = &target,
                          .output = colors_.light,
                          .tenBitsBeginWithRed = colors_.tenBitsBeginWithRed,
-                         .toYuv = colors_.toYuv};
+                         .toYuv = colors_.toYuv,
+                         .isFinished = layers.size() == 1 && layers[0] && layers[0]->surface == &target_};
         ComposedLayers& known = step.layers;
         size_t next = 0;
         if (layers.empty() || (layers[0] && layers[0]->kind == PcomLayer::Kind::Color)) {
@@ -237,9 +237,9 @@ std::array<float, 2> ComposeInput::ExtentOf(const HwSurface& plane) const {
 }
 
 bool ComposeStep::BlendsSharedChroma() const {
-    return !inputs.empty() && inputs[0].surface == target &&
-           !std::ranges::all_of(
-               places, [this](const ComposePlace& place) { return HasOwnChroma(*target, place.area); });
+    return IsOverTarget() && !std::ranges::all_of(places, [this](const ComposePlace& place) {
+               return HasOwnChroma(*target, place.area);
+           });
 }
 
 ComposedTarget ComposedTargetOf(SurfaceFormat format) {
@@ -280,10 +280,17 @@ std::unique_ptr<Compositor> MakeCompositor(MmdDeviceBase& device, bool usesKerne
     return std::make_unique<ShaderCompositor>(device);
 }
 
+bool ChangesBlendedColors(const VideoSurface& target) {
+    return ComposedTargetOf(target.GetFormat()) == ComposedTarget::Nv12 &&
+           GetOutputCurve(target.Device()).exponent != 1;
+}
+
 std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, const ComposeOutput& output,
                                           const Compositor& compositor) {
-    StepMaker steps(output, compositor,
-                    std::ranges::all_of(layers, [](const PcomLayer& layer) { return layer.weight == 1; }));
+    const bool hasCodes =
+        std::ranges::all_of(layers, [](const PcomLayer& layer) { return layer.weight == 1; }) &&
+        !ChangesBlendedColors(output.target);
+    StepMaker steps(output, compositor, hasCodes);
     const bool isAnyTurned =
         std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.rotation != 0; });
     const Settings& settings = output.target.Device().Adapter().GetSettings();

@@ -51,8 +51,11 @@ struct ComposeStep {
     uint32_t color = 0;                                   ///< below them, if the layers have one
     bool tenBitsBeginWithRed = false;                     ///< in pictures that Direct3D 9 begins with blue
     ColorConversion toYuv = ColorConversion::RgbToBt709;  ///< for NV12 targets
+    bool isFinished = false;                              ///< the display's curve has changed its colours
     std::vector<ComposePlace> places{};
 
+    /// Whether it lies over what the target holds.
+    bool IsOverTarget() const { return !inputs.empty() && inputs[0].surface == target; }
     /// Whether it blends with colours that the target has for pixels beside its places, too.
     bool BlendsSharedChroma() const;
 };
@@ -81,13 +84,17 @@ struct TargetColors {
     ColorConversion toYuv = ColorConversion::RgbToBt709;
 };
 
-/// What layers are drawn onto. If they can't blend with what the target holds, or it has no codes or no chroma
-/// for what is only there between two steps, they meet on an `intermediate` surface of its size.
+/// What layers are drawn onto. If they can't blend with what the target holds, or it has no codes or no
+/// chroma for what is only there between two steps, they meet on an `intermediate` surface of its size.
 struct ComposeOutput {
     VideoSurface& target;
     VideoSurface* intermediate = nullptr;
     TargetColors colors{};
 };
+
+/// Whether what the target holds would get the display's curve once more when pictures are laid over it: on
+/// two planes it counts as a video.
+bool ChangesBlendedColors(const VideoSurface& target);
 
 /// How to draw the layers. What no program draws at once takes several steps.
 std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, const ComposeOutput& output,

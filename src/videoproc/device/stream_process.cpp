@@ -5,8 +5,11 @@
 #include <vector>
 
 #include "gpu/surface_layout_policy.h"
+#include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/features/enhance/gamma_corrector.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/frc/video_filter.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
@@ -96,6 +99,13 @@ bool DrawsItself(const PcomStream& stream, const PcomFrame& frame) {
     return isKnown && ChangesLight(stream, frame);
 }
 
+/// Whether planes get the display's gamma only where they are composed.
+bool LacksGamma(const PcomFrame& frame) {
+    MmdDeviceBase& device = frame.outputs[0]->Device();
+    return IsTwoPlane420(frame.outputs[0]->GetFormat()) && FeatureSettings(device).HasNewPrograms() &&
+           !CanCorrectGamma(device) && GetOutputGamma(device) != 1;
+}
+
 /// What is only copied keeps its values, whatever colours they mean. Ten bits are fitted to the display where
 /// the GPU can.
 bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
@@ -145,7 +155,8 @@ bool HasOtherRange(const PcomStream& stream, const PcomFrame& frame) {
 bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame) {
     return stream.IsVideo() && !frame.outputs[1] && !stream.alpha && !stream.key && stream.rotation == 0 &&
            !IsHlgRgb(frame) && Covers(stream.destination, frame.target) && DrawsItself(stream, frame) &&
-           (MeansTheSame(stream, frame) || ChangesLight(stream, frame)) && !HasOtherRange(stream, frame);
+           (MeansTheSame(stream, frame) || ChangesLight(stream, frame)) && !HasOtherRange(stream, frame) &&
+           !LacksGamma(frame);
 }
 
 Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame) {
@@ -274,6 +285,7 @@ Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& 
     Status status = KeepSurface(device_, kept, shown.surface->GetWidth(), shown.surface->GetHeight(), format,
                                 shown.surface->GetStateFlagB() || HasMarked(frame));
     if (status != Status::Ok) return status;
+    MarkAsComposed(*kept);
     kept->SetChromaSiting(shown.surface->GetChromaSiting());
     const SurfaceRect whole = WholeRect(*shown.surface);
     // The frame adjusts the colours of what has the stream's own light.

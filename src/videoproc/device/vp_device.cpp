@@ -270,12 +270,15 @@ Compositor& PcomVpDevice::CompositorFor(std::span<const PcomLayer> layers, const
 
 Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput output) {
     Compositor& compositor = CompositorFor(layers, output.colors.light);
-    const auto sharesChroma = [&] {
-        return std::ranges::any_of(MakeComposeSteps(layers, output, compositor),
-                                   &ComposeStep::BlendsSharedChroma);
+    const bool changesColors = ChangesBlendedColors(output.target);
+    const auto blendsWrongly = [&] {
+        return std::ranges::any_of(
+            MakeComposeSteps(layers, output, compositor), [&](const ComposeStep& step) {
+                return step.BlendsSharedChroma() || (changesColors && step.IsOverTarget());
+            });
     };
     const bool needsRgb = ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12 &&
-                          (usesKernels_ || &compositor != compositor_.get() || sharesChroma());
+                          (usesKernels_ || &compositor != compositor_.get() || blendsWrongly());
     const bool needsCodes =
         std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.weight != 1; });
     if (needsRgb || needsCodes) {

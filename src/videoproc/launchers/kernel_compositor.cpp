@@ -214,7 +214,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     const uint32_t planarVideos = PlanarVideosOf(step);
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, planarVideos);
     if (!kernel) return Status::Failed;
-    const OutputCurve curve = GetOutputCurve(device_);
+    const OutputCurve curve = step.isFinished ? OutputCurve{} : GetOutputCurve(device_);
     // GPUs without such a kernel show the values as they are.
     const bool hasLight = NeedsLight(step) && device_.Get<KernelLibrary>().Has(kernel->withLight);
     KernelLaunch launch(device_, hasLight              ? kernel->withLight
@@ -256,8 +256,9 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
     const HwSurface& chroma = *target.GetPlaneResource(1);
     const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
+    const OutputCurve curve = GetOutputCurve(device_);
     const bool keepsColors = input.isVideo && !isPacked && input.alpha == 1 && !NeedsLight(step) &&
-                             input.matrix == CscMatrix(InverseOf(step.toYuv));
+                             curve.exponent == 1 && input.matrix == CscMatrix(InverseOf(step.toYuv));
     const programs::Nv12Kernels& kernels = !input.isVideo ? programs::kPlaneToNv12
                                            : isPacked     ? programs::kYuy2ToNv12
                                            : keepsColors  ? programs::kNv12ToNv12
@@ -270,7 +271,6 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     launch.Image(*target.GetPlaneResource(0), ZupChannelOrder::R).Image(chroma, ZupChannelOrder::RG);
     if (!keepsColors) launch.Image(chroma, ZupChannelOrder::RG).Set(input.alpha);
     if (input.isVideo) {
-        const OutputCurve curve = GetOutputCurve(device_);
         launch.Set(curve.exponent, curve.slope);
         AddRows(launch, input.matrix, *input.surface);
     }

@@ -45,9 +45,8 @@ constexpr uint32_t kAddPlane = 229;  ///< over what the target holds
 /// The program with a curve; others go by the same number in their constants.
 uint32_t ProgramOf(const ComposeStep& step, ComposedTarget target) {
     const uint32_t mode = NumberOfMode(step.layers, target);
-    const bool isOverTarget = !step.inputs.empty() && step.inputs[0].surface == step.target;
-    if (isOverTarget && mode == 239) return 228;
-    if (isOverTarget && mode == 252) return kAddPlane;
+    if (step.IsOverTarget() && mode == 239) return 228;
+    if (step.IsOverTarget() && mode == 252) return kAddPlane;
     if (mode == 231) return 281;  // converts into the target's own colours
     if (mode == 255) return 280;
     return mode;
@@ -309,8 +308,7 @@ void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, b
 bool ShaderCompositor::Knows(const ComposeStep& step) const {
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
     // Programs that read such a target as what it is lay one picture over it.
-    const bool isOverTarget = !step.inputs.empty() && step.inputs[0].surface == step.target;
-    if (target == ComposedTarget::Other && isOverTarget && step.inputs.size() > 2) return false;
+    if (target == ComposedTarget::Other && step.IsOverTarget() && step.inputs.size() > 2) return false;
     const uint32_t mode = NumberOfMode(step.layers, target);
     return mode != 0 && device_.Get<PcomShaderManager>().HasProgram(mode);
 }
@@ -360,7 +358,7 @@ Status ShaderCompositor::WriteVertices(std::span<const std::byte> vertices) {
 Status ShaderCompositor::DrawPart(const Part& part) {
     const ComposeStep& step = part.step;
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
-    const OutputCurve curve = GetOutputCurve(device_);
+    const OutputCurve curve = step.isFinished ? OutputCurve{} : GetOutputCurve(device_);
     PcomShaderManager& shaders = device_.Get<PcomShaderManager>();
     const CommandScope scope(device_);
     Status status = shaders.BindShader(ShaderOf(step, target, curve.exponent), kLayout);

@@ -1,6 +1,6 @@
 #include "videoproc/device/hostvp/enhancement_choice.h"
 
-#include "gpu/video_surface.h"
+#include "gpu/surface_marks.h"
 #include "videoproc/features/feature_settings.h"
 
 namespace mmd {
@@ -15,11 +15,11 @@ bool IsChromaWorthIt(const VideoSurface& picture) {
     return pixels <= kSmall || pixels > kLarge;
 }
 
-/// Whether what the target shows gets its gamma here and not from the host or the display.
+/// Whether what the target shows gets its gamma here and not from the host, the display or a composed frame.
 bool TakesGamma(VideoSurface& target) {
-    constexpr size_t kHasGamma = 3, kHostRecord = 7;
-    const auto hasGamma = target.Blobs().Blob(kHasGamma);
-    return !IsRgb(target.GetFormat()) && (hasGamma.empty() || hasGamma.front() == std::byte{}) &&
+    constexpr size_t kHostRecord = 7;
+    const auto use = target.Blobs().Blob(kUseBlob);
+    return !IsRgb(target.GetFormat()) && (use.empty() || use.front() == std::byte{}) &&
            target.Blobs().Blob(kHostRecord).empty();
 }
 
