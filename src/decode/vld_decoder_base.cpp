@@ -291,11 +291,14 @@ Status VldDecoderBase::FinishBitstream() {
 }
 
 /// What the engine writes goes by the stream or by the size that it scales to, so neither must be larger than
-/// the memory behind the target.
+/// the memory behind the target. The message tells the latter as a ratio, which stays below 256.
 bool VldDecoderBase::FitsInto(const VideoSurface& output) const {
-    constexpr uint32_t kTargetStep = 32;
+    constexpr uint32_t kTargetStep = 32, kRatios = 256;
     const uint32_t width = scaledOutput_ ? outputWidth_ : Picture().width;
     const uint32_t height = scaledOutput_ ? outputHeight_ : Picture().height;
+    if (scaledOutput_ && (Picture().width / width >= kRatios || Picture().height / height >= kRatios)) {
+        return false;
+    }
     return width <= AlignUp(output.GetWidth(), kTargetStep) &&
            height <= AlignUp(output.GetHeight(), kTargetStep);
 }

@@ -368,6 +368,8 @@ TEST(PictureCycle, ScalesDown) {
     ASSERT_TRUE(view);
     EXPECT_EQ(view->ScaledWidth(), 4096u);
     EXPECT_EQ(view->ScaledHeight(), 1024u);
+    stream.decoder.SetScaledOutput(32, 1024);
+    EXPECT_EQ(stream.Decode(2), Status::Failed) << "no message can tell this ratio";
 }
 
 TEST(PictureCycle, KeepsReferencesInSurfacesOfItsOwn) {
