@@ -35,13 +35,15 @@ Status InternalTargets::Prepare(const Picture& picture, uint32_t width, uint32_t
     }
     current_ = {};
     current_.index = picture_.index & kIndexBits;
-    for (Target& target : references_) {
-        target.isReferenced = std::ranges::any_of(
-            picture_.references, [&](uint8_t index) { return (index & kIndexBits) == target.index; });
-    }
-
     // Ten-bit samples take half as much again, packed into wider rows.
     const uint32_t rowBytes = picture_.isHighBitDepth ? width * 3 / 2 : width;
+    for (Target& target : references_) {
+        const bool isNamed = std::ranges::any_of(
+            picture_.references, [&](uint8_t index) { return (index & kIndexBits) == target.index; });
+        // The engine takes all surfaces for as large as the picture's.
+        target.isReferenced = isNamed && HasSize(target, rowBytes, height);
+    }
+
     constexpr uint64_t kSizeStep = 256;
     const uint64_t bytes = AlignUp(uint64_t{rowBytes} * height * 3 / 2, kSizeStep);
     const Status status = FindSurface(rowBytes, height, bytes, current_.surface);
@@ -50,12 +52,14 @@ Status InternalTargets::Prepare(const Picture& picture, uint32_t width, uint32_t
     return Status::Ok;
 }
 
+bool InternalTargets::HasSize(const Target& target, uint32_t width, uint32_t height) {
+    return target.surface && target.surface->GetWidth() == width && target.surface->GetHeight() == height;
+}
+
 Status InternalTargets::FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface) {
-    const auto fits = [&](const Target& target) {
-        return target.surface && target.surface->GetWidth() == width && target.surface->GetHeight() == height;
-    };
+    const auto fits = [&](const Target& target) { return HasSize(target, width, height); };
     const auto sameFrame = std::ranges::find_if(references_, [&](const Target& target) {
-        return target.isReferenced && target.index == current_.index && fits(target);
+        return target.isReferenced && target.index == current_.index;
     });
     if (sameFrame != references_.end()) {
         surface = sameFrame->surface;

@@ -57,6 +57,7 @@ private:
         SharedSurface surface;
     };
 
+    static bool HasSize(const Target& target, uint32_t width, uint32_t height);
     const Target* FindReference(uint8_t index) const;
     Status FindSurface(uint32_t width, uint32_t height, uint64_t bytes, SharedSurface& surface);
 

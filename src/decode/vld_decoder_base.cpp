@@ -90,14 +90,14 @@ void VldDecoderBase::WriteStreamRecord() {
 
 Status VldDecoderBase::AllocateEngineMemory() {
     const DecodeHeaps& heaps = environment_.caps.Heaps();
+    referenceBytes_ = GetReferenceMemorySize();
     if (UsesInternalTargets()) {
         references_ = {};
     } else {
-        const uint64_t bytes = GetReferenceMemorySize();
-        if (bytes == 0) return Status::Failed;
+        if (referenceBytes_ == 0) return Status::Failed;
         const HeapType heap =
             environment_.config.PictureHeap(environment_.device.Adapter().Info(), heaps.references);
-        const Status status = Resize(references_, bytes, heap, referenceFlags_);
+        const Status status = Resize(references_, referenceBytes_, heap, referenceFlags_);
         if (status != Status::Ok) return status;
     }
     const uint64_t workBytes = GetWorkBufferSize();
@@ -305,7 +305,7 @@ bool VldDecoderBase::FitsInto(const VideoSurface& output) const {
 
 /// Where a setting keeps streams from being reset, a picture may have outgrown the engine's memory.
 bool VldDecoderBase::HasRoomForReferences() const {
-    return UsesInternalTargets() || GetReferenceMemorySize() <= references_.bytes;
+    return (UsesInternalTargets() || references_.buffer) && GetReferenceMemorySize() <= referenceBytes_;
 }
 
 Status VldDecoderBase::EndPicture(VideoSurface& output) {

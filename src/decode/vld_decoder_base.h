@@ -114,6 +114,7 @@ private:
     std::vector<PictureBuffer> pictureBuffers_;
     std::optional<ScalerCoefficients> coefficients_;  // of engines that take filters
     EngineMemory references_;
+    uint64_t referenceBytes_ = 0;  ///< that the stream needed when its memory was made, wherever they lie
     EngineMemory work_;
     InternalTargets internalTargets_;
 

@@ -414,6 +414,32 @@ TEST(PictureCycle, KeepsReferencesInSurfacesOfItsOwn) {
     EXPECT_EQ(ReadU32(message, record + 44), address(third[1])) << "in place of the missing one";
 }
 
+/// The engine would read and write behind what was made for small ones.
+TEST(PictureCycle, LargerPicturesNeedNewMemory) {
+    Stream stream({ItemMessage, SwizzleModes});
+    stream.decoder.internalTargets = true;
+    stream.decoder.references = {.index = 0};
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    ASSERT_EQ(stream.Decode(1), Status::Ok);
+
+    stream.decoder.references = {.index = 1};  // and refers to the first one
+    ASSERT_EQ(CreateSurface(*stream.bed.dx9.Library(), stream.target, 640, 480, SurfaceFormat::NV12),
+              Status::Ok);
+    const auto send = [&] {
+        EXPECT_EQ(stream.decoder.BeginPicture(), Status::Ok);
+        EXPECT_EQ(stream.Send(SurfaceFormat::PictureParamsData, WordsOf(2, 640, 480)), Status::Ok);
+        EXPECT_EQ(stream.SendBitstream(Ramp(300)), Status::Ok);
+    };
+    send();
+    EXPECT_EQ(stream.decoder.EndPicture(*stream.target), Status::Failed) << "without a reset";
+    send();
+    ASSERT_EQ(stream.decoder.Reconfigure(), Status::Ok);
+    ASSERT_EQ(stream.decoder.EndPicture(*stream.target), Status::Ok);
+    ASSERT_EQ(stream.decoder.BuildDecodeMessage(stream.submission), Status::Ok);
+    EXPECT_TRUE(stream.submission.internalTargets[0]);
+    EXPECT_FALSE(stream.submission.internalTargets[1]);
+}
+
 TEST(PictureCycle, OpensAndClosesTheStream) {
     Stream stream({ItemMessage, AuxBuffer});
     EXPECT_EQ(stream.decoder.BuildCreateMessage(stream.submission), Status::Failed);
