@@ -79,9 +79,9 @@ void Extend(PcomLayer& layer) {
     layer.destination = wider;
 }
 
-/// Empty if the frame shows nothing of it.
+/// Empty if the frame shows nothing of it. `becomesRgb`: the user chooses the range of what displays get.
 std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::View& view,
-                                   const PixelRect& area) {
+                                   const PixelRect& area, bool becomesRgb) {
     PcomLayer layer{
         .kind = PcomLayer::KindOf(*view.surface),
         .surface = view.surface,
@@ -101,7 +101,7 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
 
     PictureColors colors = stream.colors.value_or(PictureColors::UsualFor(*view.surface));
     const MmdDeviceBase& device = view.surface->Device();
-    if (colors.matrix != PictureColors::Matrix::Bt2020)
+    if (colors.matrix != PictureColors::Matrix::Bt2020 && becomesRgb)
         colors.isStudio =
             RangeFor(device, colors.isStudio ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
     layer.matrix = CscMatrix(device, colors.ToRgb(), {.application = &stream.controls, .ignoresUser = true});
@@ -142,12 +142,13 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
         const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(target)));
         if (area.IsEmpty()) continue;
         const TargetColors colors = ColorsOf(frame, target);
+        const bool isRgb = !IsTwoPlane420(target.GetFormat());
         std::vector<PcomLayer> layers;
         if (frame.background) layers.push_back(MakeBackground(*frame.background, area));
         for (const PcomStream& stream : frame.streams) {
             const PcomStream::View& view = stream.views[eye];
             if (!view.surface) continue;
-            const auto layer = MakeLayer(stream, view, area);
+            const auto layer = MakeLayer(stream, view, area, isRgb);
             if (!layer) continue;
             const Status status = AddLayers(layers, view, *layer, target, colors);
             if (status != Status::Ok) return status;

@@ -117,25 +117,35 @@ TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
     }
 }
 
-/// The user's gamma changes films once, whatever else improves them or lies over them.
-TEST(ProcessorFrames, HaveTheSameGammaUnderOtherPictures) {
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
-        for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
-            SCOPED_TRACE(testing::Message() << chip.family << ' ' << format);
-            Application app(chip, Application::kContent, 0,
-                            {{"StaticGamma_ENABLE", "1"},
+/// What the user wishes changes films once, whatever else improves them or lies over them.
+TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
+    struct Wish {
+        std::vector<std::pair<std::string, std::string>> settings;
+        int rgb, luma;
+    };
+    const Wish wishes[] = {{{{"StaticGamma_ENABLE", "1"},
                              {"StaticGamma", "220"},
                              {"CmMode_StaticGamma", "1"},
-                             {"CmMode_Denoise", "1"}});
-            const sim::SurfaceHandle screen = app.Surface(format, 0);
-            std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 80))};
-            for (uint32_t texts = 0; texts < 4; ++texts) {
-                EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
-                const int is = std::to_integer<int>(
-                    app.device.View(screen).Row(0, 20)[80 / (format == sim::kNv12 ? 4 : 1)]);
-                EXPECT_NEAR(is, format == sim::kNv12 ? 141 : 146, 2) << texts;
-                shown.push_back(app.Input(app.Surface(sim::kArgb8888, 0)));
-                app.Set(&Table::SetAlpha, texts + 1, 1, 1.0f);
+                             {"CmMode_Denoise", "1"}},
+                            146,
+                            141},
+                           // RGB from 16 to 235
+                           {{{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}}, 80, 80}};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
+            for (const auto& [settings, rgb, luma] : wishes) {
+                SCOPED_TRACE(testing::Message() << chip.family << ' ' << format << ' ' << rgb);
+                Application app(chip, Application::kContent, 0, settings);
+                const sim::SurfaceHandle screen = app.Surface(format, 0);
+                std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 80))};
+                for (uint32_t texts = 0; texts < 4; ++texts) {
+                    EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                    EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]),
+                                format == sim::kNv12 ? luma : rgb, 2)
+                        << texts;
+                    shown.push_back(app.Input(app.Surface(sim::kArgb8888, 0)));
+                    app.Set(&Table::SetAlpha, texts + 1, 1, 1.0f);
+                }
             }
         }
     }
