@@ -104,7 +104,17 @@ Status AnalysisSession::Run() {
     const bool isRightOutput =
         output ? HasRoom(*output) : Properties().Wide(AnalysisProperty::kOutputBuffer) == 0;
     if (!isRight(input) || !isRight(second) || !isRightOutput) return Status::Failed;
-    const ConfigParts sent = Properties().Sent();
+    /// What the engine didn't get is due again.
+    struct Undo {
+        PropertyGraph& properties;
+        const ConfigParts sent = properties.Sent();
+        bool isNeeded = true;
+
+        ~Undo() {
+            if (isNeeded) properties.Sent() = sent;
+        }
+    };
+    Undo undo{Properties()};
     BeginTask();
     WriteConfiguration();
     const FrameSize size = SizeOfPictures();
@@ -115,7 +125,7 @@ Status AnalysisSession::Run() {
     if (output) WriteOutput(*second, *output);
     packets_.Write(Packet::Run);
     const Status status = Send(input);
-    if (status != Status::Ok) Properties().Sent() = sent;
+    undo.isNeeded = status != Status::Ok;
     return status;
 }
 

@@ -5,6 +5,7 @@
 #include "encode/analysis/analysis_properties.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
+#include "support/failing_heap.h"
 #include "support/packet_list.h"
 
 namespace mmd::analysis_test {
@@ -118,6 +119,25 @@ TEST(Analysis, TellsWhatTheOutputWillHold) {
         EXPECT_EQ(bed.analysis.Command(kDescribeOutput, arguments), 0u);
         EXPECT_EQ(std::vector(parts.begin(), parts.begin() + count), c.expected);
     }
+}
+
+TEST(Analysis, SendsAgainWhatWasLostForWantOfMemory) {
+    Testbed bed({.chip = sim::kChip146});
+    sim::Dx11Device& dx11 = bed.OpenDx11();
+    PropertyEncoder analysis(dx11, PropertyEncoder::Interface::Analysis);
+    for (const uint32_t property : {kInputPicture, kSecondPicture, kOutputBuffer}) {
+        analysis.SetSurface(property, dx11.CreateSurface({.width = 1920, .height = 1088}));
+    }
+    ASSERT_EQ(analysis.SetState(PropertyEncoder::kRunning), 0u);
+    ASSERT_EQ(analysis.Set(kQp, 30), 0u);
+    {
+        const sim::HostScope application;
+        const FailingHeap heap(1);
+        EXPECT_NE(analysis.Command(kRun), 0u);
+    }
+    const size_t first = bed.journal.submissions.size();
+    ASSERT_EQ(analysis.Command(kRun), 0u);
+    EXPECT_TRUE(PacketsOf(bed.journal.submissions, first).contains(kQuantizerPacket));
 }
 
 TEST(Analysis, RefusesWhatItCannotDo) {
