@@ -100,6 +100,7 @@ std::optional<JpegHeaders> JpegHeaders::Read(std::span<const std::byte> stream) 
 bool JpegHeaders::Add(uint8_t marker, JpegSegment segment) {
     if (marker == kHuffmanTables) return huffmanTables.Add(segment);
     if (marker == kQuantizationTables) return quantizationTables.Add(segment);
+    if (IsFrame(marker) && !frame.empty()) return false;
     if (IsFrame(marker)) frame = segment;
     hasScan = marker == kScan;
     return true;

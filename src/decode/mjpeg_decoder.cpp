@@ -94,6 +94,8 @@ Status MjpegDecoder::ProcessBitstream(std::span<const std::byte> bitstream,
     const std::optional<JpegHeaders> headers = JpegHeaders::Read(bitstream);
     if (bitstream.empty() || !headers) return Status::Failed;
     if (!headers->frame.empty()) {
+        // The engine would decode the image that came before.
+        if (bitstreamBytes_ != 0) return Status::Failed;
         if (const Status status = TakeFrame(headers->frame); status != Status::Ok) return status;
     }
     if (!headers->hasScan) return TakeTables(*headers);
@@ -118,7 +120,7 @@ Status MjpegDecoder::TakeFrame(JpegSegment header) {
     const std::optional<JpegFrame> frame = JpegFrame::Read(header);
     const std::optional<SurfaceFormat> format = frame ? ChooseOutputFormat(*frame) : std::nullopt;
     if (!format) return Status::Failed;
-    if (!outputFormat_) outputFormat_ = format;
+    outputFormat_ = format;
     imageWidth_ = frame->width;
     imageHeight_ = frame->height;
     return Status::Ok;

@@ -54,7 +54,7 @@ private:
     Status TakeFrame(JpegSegment header);
     Status TakeTables(const JpegHeaders& headers);
 
-    std::optional<SurfaceFormat> outputFormat_;  ///< the first image that can be decoded decides
+    std::optional<SurfaceFormat> outputFormat_;  ///< as the latest image needs it
     PlaneRole lines_ = PlaneRole::Frame;         ///< that the picture fills
     uint32_t imageWidth_ = 0;
     uint32_t imageHeight_ = 0;

@@ -176,25 +176,27 @@ TEST(MjpegDecoder, CompletesImages) {
     }
 }
 
-TEST(MjpegDecoder, ChoosesTheFormatOnce) {
+TEST(MjpegDecoder, ChoosesAFormatForEachImage) {
     struct Case {
         int luma, chroma;
         SurfaceFormat format;
     };
     const Case cases[] = {{0x22, 0x11, SurfaceFormat::NV12}, {0x21, 0x11, SurfaceFormat::YUY2},
-                          {0x12, 0x11, SurfaceFormat::YUY2}, {0x22, 0x12, SurfaceFormat::YUY2},
-                          {0x22, 0x21, SurfaceFormat::YUY2}, {0x41, 0x11, SurfaceFormat::YUY2}};
-    for (const Case& test : cases) {
-        Stream stream;
-        // Those that the engine doesn't know leave the choice open.
+                          {0x12, 0x11, SurfaceFormat::YUY2}, {0x22, 0x11, SurfaceFormat::NV12},
+                          {0x22, 0x12, SurfaceFormat::YUY2}, {0x22, 0x21, SurfaceFormat::YUY2},
+                          {0x41, 0x11, SurfaceFormat::YUY2}};
+    Stream stream;
+    const auto refuse = [&stream] {
         for (const Bytes& frame : {Frame(0x11, 0x11), Frame(0x21, 0x21), Frame(0x22, 0x11, 64, 32, 1)}) {
             EXPECT_EQ(stream.Decode(Join({kStart, frame, kScan})), Status::Failed);
         }
-        EXPECT_FALSE(stream.decoder.NeedsIntermediateOutput(stream.target.get())) << "who knows";
-        for (const Bytes& frame : {Frame(test.luma, test.chroma), Frame(0x22, 0x11), Frame(0x21, 0x11)}) {
-            EXPECT_EQ(stream.Decode(Join({kStart, frame, kScan})), Status::Ok);
-            EXPECT_EQ(stream.decoder.GetOutputFormat(), test.format) << test.luma;
-        }
+    };
+    refuse();
+    EXPECT_FALSE(stream.decoder.NeedsIntermediateOutput(stream.target.get())) << "who knows";
+    for (const Case& test : cases) {
+        EXPECT_EQ(stream.Decode(Join({kStart, Frame(test.luma, test.chroma), kScan})), Status::Ok);
+        refuse();  // what the engine doesn't know changes nothing
+        EXPECT_EQ(stream.decoder.GetOutputFormat(), test.format) << test.luma;
         const bool isPacked = test.format == SurfaceFormat::YUY2;
         EXPECT_EQ(stream.decoder.NeedsIntermediateOutput(stream.target.get()), isPacked);
         EXPECT_EQ(stream.decoder.GetOutputConversionMode(),
@@ -226,6 +228,7 @@ TEST(MjpegDecoder, RefusesWhatTheEngineCannotUse) {
         {"a segment that is shorter than its length",
          sending(Join({kStart, ToBytes({0xFF, 0xDB, 0, 1, 0})}))},
         {"no start", sending(Join({kPicture, kScan}))},
+        {"two sizes", sending(Join({kStart, Frame(0x22, 0x11, 640, 480), kPicture, kScan}))},
         {"too many tables", sending(manyTables)},
         {"too long a table", sending(Join({kStart, longTable}))},
     };
@@ -239,6 +242,10 @@ TEST(MjpegDecoder, RefusesWhatTheEngineCannotUse) {
     for (const Bytes& frame : {Frame(0x22, 0x11, 65, 32), Frame(0x22, 0x11, 64, 33)}) {
         EXPECT_EQ(stream.Decode(Join({kStart, frame, kScan})), Status::Failed) << "larger than announced";
     }
+    EXPECT_EQ(stream.Begin(), Status::Ok);
+    EXPECT_EQ(stream.SendImage(Join({kStart, Frame(0x22, 0x11, 640, 480), kScan})), Status::Ok);
+    EXPECT_EQ(stream.SendImage(image), Status::Failed) << "the engine decodes the first one";
+    EXPECT_EQ(stream.End(), Status::Failed) << "and that is too large";
 }
 
 /// Of packed surfaces, an image can fill every other line.
