@@ -167,7 +167,7 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     target_ = Intersect(ToPixelRect(output.target), desktop);
     place_ = TurnWithin(*target, target_, rotation_);
     views_ = {};
-    intake_.BeginFrame(target_);
+    intake_.BeginFrame(target_, ComposedTargetOf(target->GetFormat()) == programs::ComposedTarget::Rgb);
     state_ = State::HasOutput;
     return Ok;
 }

@@ -33,14 +33,15 @@ CompositionRect ToRecord(const SurfaceRect& rect) {
             static_cast<int32_t>(rect.bottom)};
 }
 
-/// Tells the host which colours its video is taken to have.
-void SettleColors(Stream& stream, const VideoSurface& picture) {
+/// Tells the host which colours its video is taken to have. The user may choose the range of RGB.
+void SettleColors(Stream& stream, const VideoSurface& picture, bool becomesRgb) {
     if ((stream.flags & Stream::kHasColors) == 0) {
         const bool isHigh = PictureColors::UsualFor(picture).matrix == PictureColors::Matrix::Bt709;
         stream.matrix = isHigh ? kBt709 : kBt601;
         stream.range = 0;
         stream.flags |= Stream::kHasColors;
     }
+    if (!becomesRgb) return;
     stream.range =
         RangeFor(picture.Device(), stream.range == 1 ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
 }
@@ -160,8 +161,9 @@ bool ViewLayers::AreAllThere() const {
     return std::ranges::all_of(pictures, [](const Ref<VideoSurface>& picture) { return bool(picture); });
 }
 
-void StreamIntake::BeginFrame(const PixelRect& target) {
+void StreamIntake::BeginFrame(const PixelRect& target, bool isRgb) {
     target_ = target;
+    isRgb_ = isRgb;
     mayReduce_ = true;
 }
 
@@ -253,7 +255,7 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
         const bool isRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
         const bool isYuv = PcomLayer::KindOf(*surface) == PcomLayer::Kind::Video;
         if (IsVideo(stream) ? !isYuv : stream.kind != Stream::kPlane || !isRgb) return Invalid;
-        if (IsVideo(stream)) SettleColors(stream, *surface);
+        if (IsVideo(stream)) SettleColors(stream, *surface, isRgb_);
     }
     if (IsInvisible(stream)) return Ok;
 

@@ -38,7 +38,7 @@ public:
     explicit StreamIntake(MmdDeviceBase& device) : device_(device) {}
 
     /// Streams are cut at the target.
-    void BeginFrame(const PixelRect& target);
+    void BeginFrame(const PixelRect& target, bool isRgb);
     /// Ends at the first stream that is wrong; those before it stay. The host gets the places and colours
     /// that are used, and the surfaces that take the place of its pictures in memory.
     CompositionResult Take(CompositionStreams& streams, size_t view, std::span<VideoSurface*> surfaces,
@@ -65,6 +65,7 @@ private:
 
     MmdDeviceBase& device_;
     PixelRect target_{};
+    bool isRgb_ = true;                                 ///< the target
     std::array<std::array<MemoryPlane, 2>, 2> planes_;  ///< of each view
     OwnedSurface reduced_;
     bool mayReduce_ = false;  ///< once in a frame

@@ -327,6 +327,23 @@ TEST(CompositionSession, MakesFramesOfFields) {
     }
 }
 
+/// Users may want RGB from 16 to 235, which other targets don't hold.
+TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const SurfaceFormat format : {SurfaceFormat::ARGB8888, SurfaceFormat::NV12}) {
+            SessionBed bed(sim::HostDescription{
+                .chip = chip, .settings = {{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}}});
+            VideoSurface& target = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
+            for (int frame = 0; frame < 2; ++frame) {  // the first one tells what is shown
+                bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
+                EXPECT_EQ(bed.session.SetOutput({.target = kAll}, &target), Ok);
+                EXPECT_EQ(bed.SetStreams(), Ok);
+                EXPECT_EQ(bed.session.Blt({}), Ok);
+            }
+            EXPECT_NEAR(bed.At(target, 0, 20, 20), 16, 1) << chip.family << ' ' << int(format);
+        }
+}
+
 /// A host that asks for two frames of each picture gets one from between two pictures.
 TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
     constexpr uint32_t kLarge = 320, kHigh = 192, kFirst = 17;
