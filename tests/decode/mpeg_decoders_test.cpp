@@ -136,6 +136,21 @@ TEST(Mpeg2Decoder, FramesAndFieldsShareAStream) {
     }
 }
 
+TEST(Mpeg2Decoder, FieldsNeedTwiceTheirLines) {
+    Stream stream(CodecFlag::Mpeg2, 64, 64);
+    HostMpeg2Parameters parameters{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1};
+    parameters.structure = HostMpeg2Parameters::kTopField;
+    parameters.coding.structure = HostMpeg2Parameters::kTopField;
+    EXPECT_EQ(stream.SendParameters(parameters), Status::Ok);
+    EXPECT_EQ(stream.SendSlice(kData), Status::Ok);
+    OwnedSurface lower;
+    ASSERT_EQ(CreateSurface(stream.environment.device, lower, 64, 32, SurfaceFormat::NV12), Status::Ok);
+    stream.decoder->SetOutputSurface(lower.get());
+    EXPECT_EQ(stream.decoder->EndPicture(*lower), Status::Failed) << "the target was another one before";
+    stream.decoder->SetOutputSurface(stream.target.get());
+    EXPECT_EQ(stream.decoder->EndPicture(*stream.target), Status::Ok);
+}
+
 TEST(Mpeg2Decoder, MatricesHoldUntilThereAreNewOnes) {
     Stream stream(CodecFlag::Mpeg2, 64, 32);
     const HostMpeg2Parameters parameters{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1};
