@@ -268,26 +268,13 @@ ClientStatus QorH264Extension::Encode(Client& client, ClientRecord in, ClientRec
         return status;
     }
     if (client.mayTurnToFields && picture.view != PlaneRole::Frame) {
-        if (const ClientStatus status = TurnToFields(client); status != ClientStatus::Ok) return status;
+        if (const Status status = client.stream->TurnToFields(); status != Status::Ok)
+            return ClientStatusOf(status);
+        client.mayTurnToFields = false;
     }
     uint32_t frameId = 0;
     const Status status = client.stream->Encode(picture, frameId);
     out.Put(kFirstField, frameId);
-    return ClientStatusOf(status);
-}
-
-ClientStatus QorH264Extension::TurnToFields(Client& client) {
-    EncodeParams params = client.stream->Params();
-    QorSession::Request request = client.stream->GetRequest();
-    if (request.layers) return ClientStatus::Failed;  // the session goes on
-    request.field = true;
-    request.keepsLongTerm = false;
-    Status status = client.stream->ReInitialize(request);
-    if (status == Status::Ok) {
-        params.SetChanged(client.stream->Params().Changed());
-        status = client.stream->SetParams(params);
-    }
-    if (status == Status::Ok) client.mayTurnToFields = false;
     return ClientStatusOf(status);
 }
 

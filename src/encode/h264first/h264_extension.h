@@ -66,7 +66,6 @@ private:
     /// The parts of the command, some of which stand for one of its surfaces.
     ClientStatus ReadItems(ClientRecord in, Surfaces surfaces, QorSession::Picture& picture) const;
     ClientStatus ReadPicture(ClientRecord record, QorSession::Picture& picture) const;
-    ClientStatus TurnToFields(Client& client);
 
     // What the engine has coded.
     ClientStatus CountOutputs(QorSessionBase& session, bool waits, ClientRecord out) const;

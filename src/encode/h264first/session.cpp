@@ -288,6 +288,32 @@ Status QorSession::ReInitialize(const Request& request) {
     return status;
 }
 
+Status QorSession::TurnToFields() {
+    if (HasLayers()) return Status::Failed;  // the stream goes on
+    /// The next try needs them, too.
+    struct Keeper {
+        QorSession& session;
+        EncodeParams values = session.values_;
+        bool isNeeded = true;
+
+        ~Keeper() {
+            if (isNeeded) session.values_ = values;
+        }
+    };
+    Keeper kept{*this};
+    Request request = request_;
+    request.field = true;
+    request.keepsLongTerm = false;
+    Status status = ReInitialize(request);
+    if (status == Status::Ok) {
+        EncodeParams params = kept.values;
+        params.SetChanged(values_.Changed());
+        status = SetParams(params);
+    }
+    kept.isNeeded = status != Status::Ok;
+    return status;
+}
+
 Status QorSession::Control(uint32_t request) {
     if (!engine_) return Status::Failed;
     if (request != kStart) return Status::Ok;

@@ -62,6 +62,8 @@ public:
     Status Init() override;
     /// Begins the stream anew with other properties.
     virtual Status ReInitialize(const Request& request);
+    /// Begins it anew with the same settings, for fields.
+    Status TurnToFields();
 
     const Request& GetRequest() const { return request_; }
     bool HasLayers() const { return request_.layers.has_value(); }

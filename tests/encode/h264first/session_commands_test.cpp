@@ -86,6 +86,11 @@ TEST(SessionCommands, KeepSettingsWhenAStreamTurnsToFields) {
     // The size of pictures stays as it is: only who has sent settings before can say so.
     const ApplicationRecord keeps = RateSettings(kRate, {{4, 1 << 9}, {84, 1}});
     ASSERT_EQ(application.encoder.SetParameters(VideoEncoder::kRate, keeps), 0u);
+    // The host refuses the new stream's begin, then its settings.
+    for (const int after : {1, 2}) {
+        application.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, after);
+        EXPECT_EQ(application.Encode(2), VideoEncoder::kFailed);
+    }
     for (const uint32_t structure : {2, 3, 2, 3}) ASSERT_EQ(application.Encode(structure), 0u);
     EXPECT_EQ(application.Read(kGetRate, 12), kRate);
 }
