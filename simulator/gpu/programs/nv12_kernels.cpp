@@ -29,6 +29,7 @@ public:
             blend_.SetGamma(a["gamma"], a["approxGamma"]);
         }
         if (!keepsColors_ && a.Kernel() >= programs::kPlaneToNv12.withLight) SetLight(a, layer.light);
+        depth_ = WholeOf(luma_) / WholeOf(layer.picture);
         blend_.Add(layer);
     }
 
@@ -83,14 +84,22 @@ private:
         if (isPlane_) light.factor = 1 / float(a["norm_factor_in"]);
     }
 
+    /// Ten bits have zeros below them, so their values are smaller parts of the whole than those of eight.
+    static float WholeOf(const Texture& luma) {
+        return luma.GetImage().format.bytes == 1 ? 1 : 65280.0f / 65535;
+    }
+
     void Read(const Coordinates& at, uint32_t count, Texels& yuv) const {
         const Layer& layer = blend_.Layers()[0];
         if (keepsColors_) {
             Texels chroma;
             layer.picture.Sample(at, count, yuv);
             layer.chroma->Sample(layer.FindChroma(at, count), count, chroma);
-            yuv.y = chroma.y;
-            yuv.z = chroma.x;
+            for (uint32_t i = 0; i < count; ++i) {
+                yuv.x[i] *= depth_;
+                yuv.y[i] = chroma.y[i] * depth_;
+                yuv.z[i] = chroma.x[i] * depth_;
+            }
             return;
         }
         Texels colors;
@@ -107,6 +116,7 @@ private:
     const Texture luma_, chroma_;
     const int32_t left_, top_;
     std::array<std::array<float, 4>, 3> rows_;
+    float depth_;  // of the target by the picture's
     KernelPlace place_;
     LayerBlend blend_{std::nullopt};
 };

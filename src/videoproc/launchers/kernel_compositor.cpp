@@ -256,6 +256,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const SurfaceView& target = *step.target->GetPlane(PlaneRole::Frame);
     const HwSurface& chroma = *target.GetPlaneResource(1);
     const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
+    const bool isDeep = IsDeep(*input.surface), makesDeep = IsDeep(*step.target);
     const OutputCurve curve = GetOutputCurve(device_);
     const bool keepsColors = input.isVideo && !isPacked && input.alpha == 1 && !NeedsLight(step) &&
                              curve.exponent == 1 && input.matrix == CscMatrix(InverseOf(step.toYuv));
@@ -263,9 +264,8 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
                                            : isPacked     ? programs::kYuy2ToNv12
                                            : keepsColors  ? programs::kNv12ToNv12
                                                           : programs::kVideoToNv12;
-    const bool isDeep = IsDeep(*input.surface) || IsDeep(*step.target);
-    const bool hasLight =
-        (NeedsLight(step) || (keepsColors && isDeep)) && device_.Get<KernelLibrary>().Has(kernels.withLight);
+    const bool hasLight = (NeedsLight(step) || (keepsColors && (isDeep || makesDeep))) &&
+                          device_.Get<KernelLibrary>().Has(kernels.withLight);
     KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
     AddPicture(launch, step, input);
     launch.Image(*target.GetPlaneResource(0), ZupChannelOrder::R).Image(chroma, ZupChannelOrder::RG);
@@ -284,8 +284,9 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
                    placement.sine, placement.cosine);
     if (!keepsColors) launch.Set(static_cast<uint32_t>(step.target->GetChromaSiting()));
     if (hasLight && !keepsColors) AddOneLight(launch, step);
-    if (hasLight && input.isVideo && !isPacked) launch.Set(int32_t{IsDeep(*input.surface)});
-    if (hasLight) launch.Set(int32_t{IsDeep(*step.target)});
+    const bool changesDepth = !keepsColors || isDeep != makesDeep;
+    if (hasLight && input.isVideo && !isPacked) launch.Set(int32_t{isDeep && changesDepth});
+    if (hasLight) launch.Set(int32_t{makesDeep && changesDepth});
     return launch.Run(static_cast<uint64_t>(place.area.right - place.area.left),
                       static_cast<uint64_t>(place.area.bottom - place.area.top));
 }

@@ -301,5 +301,40 @@ TEST(Compositors, DrawTheSameForDisplays) {
     }
 }
 
+/// White and grey have the same names in eight bits and in ten, but for two zeros.
+TEST(Compositors, KeepWhiteAndGreyInOtherDepths) {
+    constexpr std::array kCodes{235, 128};
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const auto& [from, to] : {std::pair{SurfaceFormat::NV12, SurfaceFormat::P010},
+                                       {SurfaceFormat::P010, SurfaceFormat::NV12},
+                                       {SurfaceFormat::P010, SurfaceFormat::P010}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << " from " << int(from) << " to " << int(to));
+            Scene scene(chip, to);
+            VideoSurface& video = scene.Keep(from, kWidth, kHeight, [&](VideoSurface& surface) {
+                for (size_t plane = 0; plane < 2; ++plane)
+                    for (uint32_t y = 0; y < kHeight >> plane; ++y)
+                        for (size_t x = 0; x < 2 * kWidth; ++x)
+                            if (from == SurfaceFormat::P010)
+                                scene.Row(surface, plane, y)[x] = std::byte(x % 2 * kCodes[plane]);
+                            else if (x < kWidth)
+                                scene.Row(surface, plane, y)[x] = std::byte(kCodes[plane]);
+            });
+            std::vector layers{Show(video, kAll, CscMatrix(ColorConversion::Bt709ToRgb))};
+            layers[0].kind = Video;
+            const OwnedSurface target = scene.Make(kWidth, kHeight, to);
+            KernelCompositor compositor(scene.device);
+            ASSERT_EQ(compositor.Draw(MakeComposeSteps(layers, {*target}, compositor)), Status::Ok);
+            scene.device.MainWriter()->SubmitAndTime();
+            for (size_t plane = 0; plane < 2; ++plane) {
+                const auto row = scene.Row(*target, plane, 9);
+                const int code = std::to_integer<int>(row[21]);
+                if (to == SurfaceFormat::NV12)
+                    EXPECT_EQ(code, kCodes[plane]);
+                else
+                    EXPECT_EQ(code << 2 | std::to_integer<int>(row[20]) >> 6, 4 * kCodes[plane]);
+            }
+        }
+}
+
 }  // namespace
 }  // namespace mmd::compositor_test
