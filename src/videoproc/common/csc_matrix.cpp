@@ -49,7 +49,7 @@ constexpr std::array<Conversion, 19> kConversions{{
     {{0, -128, -128},
      {{{1.0000002f, 0, 1.402f}, {1.0000002f, -0.34414035f, -0.71414f}, {1.0000002f, 1.7720001f, 0}}}},
     {{18.63f, -128, -128},
-     {{{0.921569f, 0, 1.292039f}, {0.921569f, -0.31714886f, -0.65812904f}, {0.921569f, 1.6330197f, 0}}}},
+     {{{0.858824f, 0, 1.204071f}, {0.858824f, -0.295552f, -0.613317f}, {0.858824f, 1.521835f, 0}}}},
     {{0.062f, 0.5f, 0.5f},
      {{{0.062f, 0.439f, -0.04f}, {0.614f, -0.338f, -0.399f}, {0.183f, -0.101f, 0.439f}}}},
     {{0.062f, 0.5f, 0.5f},
@@ -63,7 +63,7 @@ constexpr std::array<Conversion, 19> kConversions{{
     {{0, 0.5f, 0.5f},
      {{{0.0593f, 0.5f, -0.040214f}, {0.678f, -0.36037f, -0.459786f}, {0.2627f, -0.13963f, 0.5f}}}},
     {{0, 0.5f, 0.5f}, {{{0.114f, 0.5f, -0.0813f}, {0.587f, -0.3313f, -0.4187f}, {0.299f, -0.1687f, 0.5f}}}},
-    {{0.0728f, 0.5728f, 0.5728f},
+    {{-0.0731f, 0.5f, 0.5f},
      {{{0.1327f, 0.5822f, -0.0947f}, {0.6835f, -0.3858f, -0.4875f}, {0.3482f, -0.1964f, 0.5822f}}}},
 }};
 
@@ -121,7 +121,7 @@ ColorConversion InverseOf(ColorConversion conversion) {
         {Bt2020ToRgb, RgbToBt2020},
         {FullBt2020ToRgb, RgbToFullBt2020},
         {FullBt601ToRgb, RgbToFullBt601},
-        {FullBt601ToRaisedRgb, RaisedRgbToFullBt601},
+        {FullBt601ToStudioRgb, StudioRgbToFullBt601},
     }};
     for (const auto& [toRgb, fromRgb] : kPairs) {
         if (conversion == toRgb) return fromRgb;

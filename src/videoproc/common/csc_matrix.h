@@ -24,7 +24,7 @@ enum class ColorConversion : uint8_t {
     OtherToStudioRgb,
     Bt601ToDimmedRgb,  ///< white is 235
     FullBt601ToRgb,
-    FullBt601ToRaisedRgb,  ///< black is 17
+    FullBt601ToStudioRgb,
     RgbToBt709,
     RgbToBt601,
     StudioRgbToBt709,
@@ -32,7 +32,7 @@ enum class ColorConversion : uint8_t {
     RgbToBt2020,
     RgbToFullBt2020,
     RgbToFullBt601,
-    RaisedRgbToFullBt601,
+    StudioRgbToFullBt601,
 };
 
 /// The way back; conversions without one are their own.

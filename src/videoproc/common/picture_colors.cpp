@@ -23,7 +23,7 @@ ColorConversion PictureColors::ToRgb() const {
         case Matrix::Bt709:
             return isStudio ? Bt709ToStudioRgb : Bt709ToRgb;
         case Matrix::FullBt601:
-            return isStudio ? FullBt601ToRaisedRgb : FullBt601ToRgb;
+            return isStudio ? FullBt601ToStudioRgb : FullBt601ToRgb;
         case Matrix::Bt2020:
             return isStudio ? Bt2020ToRgb : FullBt2020ToRgb;
     }

@@ -110,7 +110,7 @@ struct RgbWords {
           conversion(WholePart(job, kConversion, 255)) {}
 
     bool IsKnown() const {
-        return conversion <= static_cast<uint32_t>(ColorConversion::RaisedRgbToFullBt601);
+        return conversion <= static_cast<uint32_t>(ColorConversion::StudioRgbToFullBt601);
     }
     CscMatrix Matrix(const Job& job) const {
         constexpr uint32_t kWeightsJob = 40;  // it leaves the user's colours out

@@ -30,7 +30,7 @@ TEST(CscMatrix, KeepsBlackAndWhite) {
         {Bt2020ToRgb, 64.0f / 1023, 940.0f / 1023},
         {FullBt2020ToRgb, 0, 1},
         {Bt601ToDimmedRgb, kBlack, kWhite, 0, kWhite},
-        {FullBt601ToRaisedRgb, 0, 1, 17.0f / 255, 0.989f},
+        {FullBt601ToStudioRgb, 0, 1, kBlack, kWhite},
     };
     for (const auto& [conversion, black, white, darkest, brightest] : kCases) {
         const CscMatrix matrix(conversion);
@@ -80,7 +80,7 @@ TEST(CscMatrix, KnowsTheCodesOfTenBits) {
 TEST(CscMatrix, HasAWayBack) {
     constexpr Color kColor{0.7f, 0.3f, 0.5f};
     for (const ColorConversion toYuv : {RgbToBt709, RgbToBt601, StudioRgbToBt709, StudioRgbToBt601,
-                                        RgbToBt2020, RgbToFullBt2020, RgbToFullBt601}) {
+                                        RgbToBt2020, RgbToFullBt2020, RgbToFullBt601, StudioRgbToFullBt601}) {
         SCOPED_TRACE(static_cast<int>(toYuv));
         EXPECT_EQ(InverseOf(InverseOf(toYuv)), toYuv);
         ExpectNear(CscMatrix(InverseOf(toYuv)).Convert(CscMatrix(toYuv).Convert(kColor)), kColor, 0.02f);
