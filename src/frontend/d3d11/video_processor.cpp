@@ -131,9 +131,10 @@ private:
 std::optional<PictureColors> ProcessorColors::Find(bool isYuv, const ProcessorColors& output) const {
     if (kind == Kind::Bits) {
         constexpr uint32_t kStudio = 0x2, kBt709 = 0x4, kRange = 0x30, kFullYuv = 0x20;
-        if (isYuv && (value & kRange) == kFullYuv)
-            return PictureColors{Matrix::FullBt601, (value & kStudio) != 0};
-        return PictureColors{(value & kBt709) != 0 ? Matrix::Bt709 : Matrix::Bt601, (value & kStudio) != 0};
+        const uint32_t wanted = output.kind == Kind::Bits ? output.value : 0;
+        const bool isStudio = ((value | wanted) & kStudio) != 0;
+        if (isYuv && (value & kRange) == kFullYuv) return PictureColors{Matrix::FullBt601, isStudio};
+        return PictureColors{(value & kBt709) != 0 ? Matrix::Bt709 : Matrix::Bt601, isStudio};
     }
     if (kind == Kind::None || value >= kSpaces.size() || !kSpaces[value]) return {};
     PictureColors colors = *kSpaces[value];

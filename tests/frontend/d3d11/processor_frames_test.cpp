@@ -151,6 +151,36 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
     }
 }
 
+/// Older applications describe colours by bits.
+TEST(ProcessorFrames, HaveTheRangeOfTheirOutput) {
+    constexpr uint32_t kStudioRgb = 0x2, kBt709 = 0x4, kFullYuv = 0x20, kAll = kStudioRgb | kFullYuv;
+    struct Case {
+        uint32_t format, from, to;
+        int expected;
+    };
+    const HostRect corner{0, 0, 8, 8};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        for (const auto& [format, from, to, expected] : {Case{sim::kArgb8888, kBt709, kBt709, 255},
+                                                         {sim::kArgb8888, kBt709, kBt709 | kStudioRgb, 235},
+                                                         {sim::kNv12, kBt709, kBt709 | kStudioRgb, 235},
+                                                         {sim::kNv12, kAll, kAll, 235}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << from << " to " << to);
+            Application app(chip);
+            const sim::SurfaceHandle screen = app.Surface(format, 0);
+            const Ticket* const video = app.Input(app.Surface(sim::kNv12, 235));
+            const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 126));
+            app.Set(&Table::SetColorBits, 0u, &from);
+            app.Set(&Table::SetOutputColorBits, &to);
+            app.Set(&Table::SetDestinationRect, 1u, 1, &corner);
+            for (const std::vector<const Ticket*>& inputs : {std::vector{video}, {video, text}}) {
+                EXPECT_EQ(app.Blit(app.Output(screen), inputs), 0u);
+                const auto row = app.device.View(screen).Row(0, 20);
+                EXPECT_NEAR(std::to_integer<int>(row[row.size() / 2]), expected, 1) << inputs.size();
+            }
+        }
+    }
+}
+
 /// Applications that don't tell their colours mean those that are usual for the film.
 TEST(ProcessorFrames, KeepTheUsualColorsBesideOthers) {
     constexpr int32_t kAll = 1 << 20;
