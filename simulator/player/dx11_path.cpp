@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <type_traits>
 #include <utility>
 
 #include "simulator/player/video_path.h"
@@ -58,7 +60,13 @@ private:
         return view.get();
     }
 
+    template <typename Buffer>
+    using SubmitEntry = uint32_t (*Table::*)(mmd::DxxDevice*, const mmd::Ticket*, uint32_t, const Buffer*);
+    template <typename Buffer>
+    uint32_t Submit(SubmitEntry<Buffer> entry, std::span<const mmd::HostCompressedBuffer> buffers);
+
     Dx11Device& device_;
+    uint32_t calls_ = 0;  ///< applications describe buffers in three ways, which take turns
     mmd::Guid profile_;
     mmd::Ticket decoder_ = mmd::Ticket::None;
     std::map<SurfaceHandle, std::unique_ptr<mmd::Ticket>> views_;
@@ -97,18 +105,29 @@ uint32_t Dx11Path::Open(const VideoStream& stream, uint32_t width, uint32_t heig
     return device_.Call(&Table::CreateDecoder, &arguments, &decoder_);
 }
 
-uint32_t Dx11Path::Execute(std::span<const mmd::HostCompressedBuffer> buffers) {
-    std::vector<mmd::DxxCompressedBuffer> own;
+template <typename Buffer>
+uint32_t Dx11Path::Submit(SubmitEntry<Buffer> entry, std::span<const mmd::HostCompressedBuffer> buffers) {
+    std::vector<Buffer> own;
     for (const mmd::HostCompressedBuffer& buffer : buffers) {
         own.push_back({.resource = device_.PlaceOf(buffer.resource),
                        .type = types_[buffer.resource],
-                       .slice = buffer.subresource,
                        .dataOffset = buffer.dataOffset,
-                       .dataSize = buffer.dataSize,
-                       .macroblockCount = buffer.macroblockCount});
+                       .dataSize = buffer.dataSize});
+        if constexpr (std::is_same_v<Buffer, mmd::DxxCompressedBuffer>) {
+            own.back().slice = buffer.subresource;
+            own.back().macroblockCount = buffer.macroblockCount;
+        }
     }
-    return device_.Call(&Table::SubmitDecoderBuffers, &decoder_, static_cast<uint32_t>(own.size()),
-                        own.data());
+    return device_.Call(entry, &decoder_, static_cast<uint32_t>(own.size()), own.data());
+}
+
+uint32_t Dx11Path::Execute(std::span<const mmd::HostCompressedBuffer> buffers) {
+    const bool hasMacroblocks =
+        std::ranges::any_of(buffers, [](const auto& buffer) { return buffer.macroblockCount != 0; });
+    const uint32_t form = hasMacroblocks ? 0 : calls_++ % 3;
+    return form == 0   ? Submit(&Table::SubmitDecoderBuffers, buffers)
+           : form == 1 ? Submit(&Table::SubmitDecoderBuffers56, buffers)
+                       : Submit(&Table::SubmitDecoderBuffers64, buffers);
 }
 
 }  // namespace

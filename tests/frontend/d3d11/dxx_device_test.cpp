@@ -221,6 +221,36 @@ TEST(DxxDevice, HalvesPicturesWhileItDecodesThem) {
     }
 }
 
+TEST(DxxDevice, ConvertsWhatItSaysItDoes) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
+        for (const char* name : {"h264_main.h264", "hevc_main10.hevc", "vp9_main.vp9"}) {
+            Testbed bed({.chip = chip});
+            sim::Dx11Device& device = bed.OpenDx11();
+            const sim::Clip film = sim::OpenClip(name);
+            if (!sim::IsOffered(device, film.stream)) continue;
+            const uint32_t width = film.pictures[0].width, height = film.pictures[0].height;
+            const DxxDecoderDescription input{film.stream.profile, width, height,
+                                              sim::DxgiFormatOf(film.stream.format)};
+            for (const uint32_t part : {1u, 2u}) {
+                for (const uint32_t format : {103u, 104u}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << chip.family << ' ' << name << ' ' << part << ' ' << format);
+                    const DxxOutputDescription output{
+                        .width = width / part, .height = height / part, .format = format};
+                    DxxConversionQuery query{.input = &input, .output = &output};
+                    device.Call(&DxxFunctionTable::GetDecoderCaps, query.kKind, uint32_t{sizeof(query)},
+                                static_cast<void*>(&query));
+                    sim::VideoDecoder decoder(device, film.stream, width, height);
+                    const Ticket handle{decoder.Handle()};
+                    const uint32_t result =
+                        device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &output, 0u);
+                    EXPECT_EQ(query.isSupported, result == 0);
+                }
+            }
+        }
+    }
+}
+
 TEST(DxxDevice, TakesTwoBitsOffWhileItDecodes) {
     const sim::Clip film = sim::OpenClip("hevc_main10.hevc");
     const sim::Clip::Picture& picture = film.pictures[0];

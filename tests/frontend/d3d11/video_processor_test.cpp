@@ -223,6 +223,22 @@ TEST(VideoProcessor, ImprovesVideosInEachFrame) {
 }
 
 /// Such a target could also show what is darker than black and brighter than white.
+TEST(VideoProcessor, FollowsTheUsersChanges) {
+    constexpr uint32_t kOwnMixture = 1 << 7, kVideoSettings = 2;
+    Application app;
+    const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+    const Ticket *const output = app.Output(screen), *const video = app.Input(app.Surface(sim::kNv12, 100));
+    EXPECT_EQ(app.Blit(output, {video}), 0u);
+    const int before = app.PixelAt(screen, 20, 20)[0];
+    app.bed.driver.Choose("Brightness", {.value = 500});
+    app.bed.driver.Choose("Preset", {.option = kOwnMixture});
+    const std::array<std::byte, 128> nothing{};
+    const DxxEvent event{.event = kVideoSettings, .data = nothing.data()};
+    EXPECT_EQ(app.device.Call(&Table::PostEvent, &event, nullptr), 0u);
+    EXPECT_EQ(app.Blit(output, {video}), 0u);
+    EXPECT_GT(app.PixelAt(screen, 20, 20)[0], before + 20);
+}
+
 TEST(VideoProcessor, LeavesRoomBeyondBlackAndWhite) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
