@@ -235,6 +235,12 @@ bool QorRingEngine::IsPending(uint64_t position) const {
 
 bool QorRingEngine::IsDone(uint64_t position) const { return FeedbackWord(position, kCompletedWord) != 0; }
 
+/// Pictures without a report are lost: the host never let the engine have them. Recorded ones may be
+/// settings.
+bool QorRingEngine::IsSilent(uint64_t position) {
+    return !IsPending(position) && !IsDone(position) && (session_.playback || !IsPicture(position));
+}
+
 void QorRingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
     for (uint64_t position = retired_; position < end; ++position) {
         if (keepsStatistics && statistics_ && IsDone(position)) {
@@ -250,7 +256,7 @@ void QorRingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
 void QorRingEngine::Reclaim() {
     const uint64_t completed = std::min(Completed(), submitted_);
     uint64_t end = retired_;
-    while (end < completed && !IsPending(end) && !IsDone(end)) ++end;
+    while (end < completed && IsSilent(end)) ++end;
     if (end != retired_) RetireUpTo(end, false);
 }
 
@@ -421,6 +427,8 @@ Status QorRingEngine::Send(Batch& batch) {
             group.dependencies = {2 * batch.dependencies[0], 2 * batch.dependencies[1]};
         }
         if (!builder_->WriteGroup(group, &task)) break;  // the rest goes next
+        // What an older task has left there doesn't count for this one.
+        Put(FeedbackRecord(position), 4 * kStatusWord, std::array<uint32_t, 2>{});
         if (isPicture) inputs[pictures++] = task.input.Surface();
     }
     if (count == 0) return Status::Failed;
@@ -507,9 +515,10 @@ Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, 
             }
             break;
         }
-        if (!IsDone(position)) continue;
+        if (IsSilent(position)) continue;
         QorTask& task = TaskAt(position);
-        if (!task.output) task.output = ReadOutput(position).value_or(QorOutput{.frameId = task.frameId});
+        if (!task.output && IsDone(position)) task.output = ReadOutput(position);
+        if (!task.output) task.output = QorOutput{.frameId = task.frameId};
         if (outputs.data()) outputs[count] = *task.output;
         ++count;
     }
@@ -536,7 +545,7 @@ Status QorRingEngine::Retire(uint32_t frameId) {
         if (end == completed || IsPending(end)) return Status::Failed;
         if (TaskAt(end).frameId == frameId) break;
     }
-    for (++end; end < completed && !IsDone(end) && !IsPending(end);) ++end;
+    for (++end; end < completed && IsSilent(end);) ++end;
     RetireUpTo(end, true);
     if (Submit() != Status::Ok) TracePoint(TraceCategory::Encoding);
     return Status::Ok;

@@ -96,6 +96,8 @@ private:
     uint64_t Completed() const;
     bool IsPending(uint64_t position) const;
     bool IsDone(uint64_t position) const;
+    /// Whether the engine, which has got further, has nothing to tell about the task.
+    bool IsSilent(uint64_t position);
     void RetireUpTo(uint64_t end, bool keepsStatistics);
     void Reclaim();
 

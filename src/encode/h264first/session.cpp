@@ -268,6 +268,7 @@ Status QorSession::ReInitialize(const Request& request) {
     gop_.reset();
     waiting_.clear();
     engine_.reset();
+    lastLost_ = 0;
     request_ = request;
     if (!Validate()) return Status::Failed;
     if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
@@ -377,8 +378,7 @@ Status QorSession::PrepareReferences(const Picture& picture, PictureRequest& req
     const bool isMarked = picture.input->GetStateFlagB() || skipsPictures_;
     bool isNew = false;
     if (const Status status = engine_->MarkReferences(isMarked, isNew); status != Status::Ok) return status;
-    hasNewReferences_ = hasNewReferences_ || isNew;
-    if (hasNewReferences_) request.type = PictureType::Idr;
+    needsIdr_ = needsIdr_ || isNew;
     request.referenceUse = {config_.twoPipesDisabled, true, isMarked};
     return Status::Ok;
 }
@@ -431,6 +431,7 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     if (request_.isWireless) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
+    if (needsIdr_) request.type = PictureType::Idr;
 
     Waiting waiting;
     waiting.frameId = engine_->NextFrameId();
@@ -441,7 +442,7 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
 
     waiting_.push_back(std::move(waiting));
     if (gop_->AddPicture(request)) {
-        hasNewReferences_ = false;
+        needsIdr_ = false;
         return Status::Ok;
     }
     std::erase_if(waiting_, [&](const Waiting& other) { return other.frameId == request.frameId; });
@@ -530,6 +531,10 @@ Status QorSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, boo
     if (status != Status::Ok || !outputs.data()) return status;
     for (const QorOutput& output : outputs.first(count)) {
         if (output.status >= QorOutput::kFirstClass) skipsPictures_ = output.status == QorOutput::kThirdClass;
+        if (output.status == QorOutput::kUnknown && output.frameId > lastLost_) {
+            lastLost_ = output.frameId;
+            needsIdr_ = true;
+        }
     }
     return status;
 }

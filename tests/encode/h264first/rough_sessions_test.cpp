@@ -146,6 +146,31 @@ TEST(RoughSessions, GiveWhatTheyAccept) {
     }
 }
 
+/// Direct3D 9 hosts can't say that they have dropped commands. The engine's next report shows it.
+TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    const auto encode = [&](Type type) {
+        EXPECT_EQ(encoder.Encode(surface, {.type = type}), 0u);
+        std::vector<std::pair<uint32_t, uint32_t>> outputs;
+        for (const VideoEncoder::Output& output : encoder.Take())
+            outputs.push_back({output.status, output.type});
+        return outputs;
+    };
+    using Outputs = std::vector<std::pair<uint32_t, uint32_t>>;
+    constexpr uint32_t kDone = 1, kFailed = 2, kIdr = 0, kI = 1, kP = 2;
+    encode(Type::Automatic);
+    // There have been records in the same places.
+    for (int i = 0; i < 20; ++i) ASSERT_EQ(encode(Type::Automatic), (Outputs{{kDone, kP}}));
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+    EXPECT_EQ(encode(Type::Automatic), Outputs{});
+    EXPECT_EQ(encode(Type::I), (Outputs{{kFailed, 0}, {kDone, kI}}));
+    EXPECT_EQ(encode(Type::Automatic), (Outputs{{kDone, kIdr}})) << "needs nothing that is lost";
+    EXPECT_EQ(encode(Type::Automatic), (Outputs{{kDone, kP}}));
+}
+
 /// Decoders must still have what the first pictures behind the change refer to.
 TEST(RoughSessions, ChangeHowManyPicturesWait) {
     for (const auto& [from, to] : {std::pair{3u, 1u}, {3u, 0u}, {1u, 0u}, {0u, 3u}, {1u, 3u}}) {
