@@ -90,7 +90,8 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
         status = device.Adapter().Strategy().RegisterDecodeStream(device, info, decoder_->StreamHandle());
     }
     initialized_ = status == Status::Ok;
-    if (!initialized_) Destroy();
+    // A thread of its own leaves that to the host's, whose other decoders may be using the engine.
+    if (!initialized_ && !delayedStart) Destroy();
     return status;
 }
 

@@ -1,6 +1,7 @@
 #include "frontend/decode_device.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 #include "decode/decode_bed.h"
 #include "support/plain_decoder.h"
@@ -66,6 +67,9 @@ TEST(DecodeDeviceMultiThread, SurvivesADecoderThatCannotBeMade) {
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok) << "nobody knows yet";
     EXPECT_EQ(stream.device.SetMarkDecoded(true), Status::Ok);
     EXPECT_EQ(stream.Decode(), Status::Failed);
+    const sim::HostCall* const end = stream.bed.journal.Last(sim::Callback::DestroyContext);
+    ASSERT_TRUE(end);
+    EXPECT_EQ(end->thread, std::this_thread::get_id()) << "which may use the engine for another decoder";
     EXPECT_EQ(stream.device.Create(stream.info), Status::Ok);
     EXPECT_EQ(stream.Decode(), Status::Ok);
 }
