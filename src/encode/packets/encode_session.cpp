@@ -48,7 +48,8 @@ struct EncodeSession::Run {
     uint32_t lastPicture = 0;      ///< that was accepted
     uint32_t lastBroken = 0;       ///< all up to this one need a picture that the engine has lost
     uint32_t startTask = 0;        ///< with which the engine learns of the session
-    bool missesStart = false;      ///< the engine has lost that task
+    bool knowsSession = false;     ///< the engine has coded a picture of it
+    bool missesStart = false;      ///< the engine has to learn of it once more
     EncodeTaskPool<EncodeTask> pool;
     EncodeTaskQueue<EncodeTask> queue;
 };
@@ -366,12 +367,14 @@ TaskProgress EncodeSession::Poll(EncodeOutput& output) {
         if (progress == TaskProgress::Waiting) return progress;
         const bool isBroken = output.task <= run_->lastBroken;
         const bool isLostStart = progress == TaskProgress::Failed && output.task == run_->startTask;
+        run_->knowsSession |= progress == TaskProgress::Output && output.isLast;
         if (isLostStart || (progress == TaskProgress::Failed && !isBroken)) {
             run_->lastBroken = run_->lastPicture;
             Properties().Sent() = run_->sentAtStart;  // some of it may be lost, too
             BeginAnew();
+            // Not every engine reports about the start.
+            run_->missesStart |= isLostStart || (run_->startTask == 0 && !run_->knowsSession);
         }
-        run_->missesStart |= isLostStart;
         if (isLostStart) continue;
         if (progress == TaskProgress::Failed || !isBroken) return progress;
         if (output.isLast) return TaskProgress::Failed;

@@ -95,6 +95,7 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
         return kind_ == Kind::End ? TaskProgress::Done : TaskProgress::Failed;
     if (records_.empty()) return TaskProgress::Waiting;
     if (kind_ != Kind::Picture) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
+    if (IsComplete() && heldBytes_ == 0) return TaskProgress::Failed;  // the engine couldn't code it
     const PacketDialect& dialect = context_.dialect;
     const bool isOwnInterface = dialect.Engine() == PacketEngine::DecodeOwn;
     if (!headerIsOut_ && !header_.empty()) {

@@ -1,7 +1,6 @@
 #include <atomic>
 #include <gtest/gtest.h>
 #include <memory>
-#include <span>
 #include <string>
 #include <vector>
 
@@ -164,9 +163,9 @@ TEST(OfferedSessions, GoOnAfterWrongReports) {
 
 /// The engine doesn't know the session until it is told once more.
 TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
-    for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+    for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
-        sim::Testbed bed({.chip = sim::kChip146});
+        sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
         auto owned = std::make_unique<sim::PacketEncodeEngine>();
         sim::PacketEncodeEngine& engine = *owned;
         bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
