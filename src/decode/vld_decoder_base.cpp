@@ -14,6 +14,8 @@
 namespace mmd {
 namespace {
 
+constexpr uint32_t kTargetStep = 32;  ///< Targets have memory for their last blocks, too.
+
 /// Of the two-plane formats.
 uint32_t GetPlaneBytes(VideoSurface& surface) {
     SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
@@ -30,6 +32,7 @@ VldDecoderBase::VldDecoderBase(const DecodeEnvironment& environment, EngineCodec
                                uint32_t height)
     : DecoderBase(environment, width, height),
       codec_(codec),
+      created_{width, height},
       internalTargets_(environment),
       bitstream_(environment) {}
 
@@ -293,7 +296,7 @@ Status VldDecoderBase::FinishBitstream() {
 /// What the engine writes goes by the stream or by the size that it scales to, so neither must be larger than
 /// the memory behind the target. The message tells the latter as a ratio, which stays below 256.
 bool VldDecoderBase::FitsInto(const VideoSurface& output) const {
-    constexpr uint32_t kTargetStep = 32, kRatios = 256;
+    constexpr uint32_t kRatios = 256;
     const uint32_t width = scaledOutput_ ? outputWidth_ : Picture().width;
     const uint32_t height = scaledOutput_ ? outputHeight_ : Picture().height;
     if (scaledOutput_ && (Picture().width / width >= kRatios || Picture().height / height >= kRatios)) {
@@ -356,19 +359,31 @@ void VldDecoderBase::WriteFields(VideoSurface& output) {
     message.Set(Field::AuxBytes, auxBuffer_ ? kAuxBytes : 0);
     message.Set(Field::TargetBytes, IsTwoPlane420(output.GetFormat()) ? GetPlaneBytes(output) : 0);
     message.Set(Field::EngineMark, caps.Has(DecodeFeature::EngineMark));
-    WriteScalerFields();
+    WriteScalerFields(output);
 }
 
-void VldDecoderBase::WriteScalerFields() {
+/// What comes out as large as the application wants it: the picture without what only fills up its last
+/// blocks, if the decoder was made for that. The engine scales the rest, too, which must have room.
+ScalerCoefficients::Size VldDecoderBase::GetScaledPart(const VideoSurface& output) const {
+    const auto find = [](uint32_t coded, uint32_t created, uint64_t scaled, uint32_t room) {
+        const bool isFilledUp = created <= coded && coded <= AlignUp(created, kTargetStep);
+        const bool fits = isFilledUp && DivideUp(coded * scaled, created) <= AlignUp(room, kTargetStep);
+        return fits ? created : coded;
+    };
+    return {find(Picture().width, created_.width, outputWidth_, output.GetWidth()),
+            find(Picture().height, created_.height, outputHeight_, output.GetHeight())};
+}
+
+void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
     using Field = DecodeMessage::Field;
     constexpr uint32_t kOne = 4096;
     std::array<uint32_t, 17> phases{};
     std::array<uint32_t, 4> ratios{};
     uint32_t rows = 0;
     if (scaledOutput_) {
-        const uint32_t width = Picture().width, height = Picture().height;
+        const auto [width, height] = GetScaledPart(output);
         phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};
-        rows = static_cast<uint32_t>(DivideUp(height, 16) * kOne);
+        rows = static_cast<uint32_t>(DivideUp(Picture().height, 16) * kOne);
         // Fractions with 23 and 24 binary digits, of which the last five are not used.
         const auto excess = [](uint64_t from, uint64_t to) {
             return static_cast<uint32_t>((from > to ? from - to : 0) * 0x40000 / to * 32);

@@ -107,10 +107,12 @@ private:
 
     bool HasRoomForReferences() const;
     void WriteFields(VideoSurface& output);
-    void WriteScalerFields();
+    ScalerCoefficients::Size GetScaledPart(const VideoSurface& output) const;
+    void WriteScalerFields(const VideoSurface& output);
     /// Gives all of the picture's buffers to the engine.
     Status HandOver(const VideoSurface& output);
 
+    const ScalerCoefficients::Size created_;  ///< as the application knows the stream
     std::vector<PictureBuffer> pictureBuffers_;
     std::optional<ScalerCoefficients> coefficients_;  // of engines that take filters
     EngineMemory references_;

@@ -42,14 +42,14 @@ TEST(Films, EqualAPlainDecode) {
 }
 
 TEST(Films, ComeOutSmallerWhenAsked) {
-    for (const char* name : {"h264_references.h264", "hevc_main.hevc"}) {
+    for (const char* name : {"h264_references.h264", "hevc_main.hevc", "h264_1080p.h264"}) {
         SCOPED_TRACE(name);
         const Film& film = Film::Get(name);
         const sim::Clip::Picture& picture = film.clip.pictures[0];
-        const uint32_t width = picture.width / 2, height = picture.height / 2;
+        const uint32_t width = picture.shownWidth / 2, height = picture.shownHeight / 2;
         Testbed bed({.chip = sim::kChip143});
         sim::Dx11Device& device = bed.OpenDx11();
-        sim::VideoDecoder decoder(device, film.clip.stream, picture.width, picture.height);
+        sim::VideoDecoder decoder(device, film.clip.stream, picture.shownWidth, picture.shownHeight);
         const Ticket ticket{decoder.Handle()};
         const DxxOutputDescription half{
             .width = width, .height = height, .format = sim::DxgiFormatOf(film.clip.stream.format)};
@@ -59,7 +59,7 @@ TEST(Films, ComeOutSmallerWhenAsked) {
         EXPECT_EQ(decoder.Decode(target, picture.buffers), 0U);
 
         const sim::Frame& whole = film.frames[0];
-        const sim::Frame shown = sim::ReadFrame(device.View(target), width, picture.shownHeight / 2);
+        const sim::Frame shown = sim::ReadFrame(device.View(target), width, height);
         for (size_t i = 0; i < shown.planes[0].size(); ++i) {
             const uint16_t* const from = &whole.planes[0][i / width * 2 * whole.width + i % width * 2];
             const int mean = (from[0] + from[1] + from[whole.width] + from[whole.width + 1]) / 4;
