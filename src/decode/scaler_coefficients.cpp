@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 namespace mmd {
 namespace {
@@ -70,6 +71,7 @@ Status ScalerCoefficients::Build(Size from, Size to) {
     if (!isPossible(from.width, to.width) || !isPossible(from.height, to.height)) {
         return Status::NotSupported;
     }
+    if (std::exchange(sizes_, {from, to}) == std::array{from, to}) return Status::Ok;
     const auto ratio = [](uint32_t source, uint32_t target) {
         return static_cast<float>(target) / static_cast<float>(source);
     };

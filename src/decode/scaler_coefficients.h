@@ -16,6 +16,8 @@ public:
     struct Size {
         uint32_t width = 0;
         uint32_t height = 0;
+
+        bool operator==(const Size&) const = default;
     };
 
     /// For pictures of the size `from` that come out as `to`. Refuses to enlarge a side, and then keeps the
@@ -39,6 +41,7 @@ private:
 
     void BuildFilters(float ratio, std::array<uint16_t, kTaps> Row::*direction);
 
+    std::array<Size, 2> sizes_{};          // that the filters are for
     std::array<Row, 2 * kPhases> rows_{};  // each phase twice
 };
 

@@ -368,11 +368,17 @@ TEST(H264Decoder, GivesTheNewEngineListsAndFilters) {
     stream.decoder.SetScaledOutput(320, 368);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     EXPECT_FALSE(stream.submission[DecodeBuffer::Target]) << "there is no room for the whole picture";
-    ScalerCoefficients filters;
-    ASSERT_EQ(filters.Build({640, 368}, {320, 368}), Status::Ok);
-    Bytes sent = stream.Look(DecodeBuffer::ScalerCoefficients);
-    sent.resize(filters.Bytes().size());
-    EXPECT_TRUE(std::ranges::equal(sent, filters.Bytes()));
+    const auto expectFilters = [&stream](ScalerCoefficients::Size from) {
+        ScalerCoefficients filters;
+        ASSERT_EQ(filters.Build(from, {320, 368}), Status::Ok);
+        Bytes sent = stream.Look(DecodeBuffer::ScalerCoefficients);
+        sent.resize(filters.Bytes().size());
+        EXPECT_TRUE(std::ranges::equal(sent, filters.Bytes()));
+    };
+    expectFilters({640, 368});
+    stream.SetSize(480, 368);
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    expectFilters({480, 368});
     stream.decoder.SetScaledOutput(320, 402);
     EXPECT_EQ(stream.Decode(), Status::Failed) << "higher than the target";
 
