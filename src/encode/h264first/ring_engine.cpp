@@ -21,6 +21,8 @@ namespace mmd {
 namespace {
 
 constexpr uint32_t kNotExecuted = 0x10000001;
+/// Stands in a record until the engine writes it.
+constexpr uint32_t kUnwritten = UINT32_MAX;
 
 /// Words of a feedback record.
 enum FeedbackIndex : size_t {
@@ -235,10 +237,11 @@ bool QorRingEngine::IsPending(uint64_t position) const {
 
 bool QorRingEngine::IsDone(uint64_t position) const { return FeedbackWord(position, kCompletedWord) != 0; }
 
-/// Pictures without a report are lost: the host never let the engine have them. Recorded ones may be
-/// settings.
+/// Pictures whose record the engine never wrote are lost: the host hasn't let it have them.
 bool QorRingEngine::IsSilent(uint64_t position) {
-    return !IsPending(position) && !IsDone(position) && (session_.playback || !IsPicture(position));
+    const bool isLost =
+        !session_.playback && IsPicture(position) && FeedbackWord(position, kStatusWord) == kUnwritten;
+    return !IsPending(position) && !IsDone(position) && !isLost;
 }
 
 void QorRingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
@@ -427,8 +430,7 @@ Status QorRingEngine::Send(Batch& batch) {
             group.dependencies = {2 * batch.dependencies[0], 2 * batch.dependencies[1]};
         }
         if (!builder_->WriteGroup(group, &task)) break;  // the rest goes next
-        // What an older task has left there doesn't count for this one.
-        Put(FeedbackRecord(position), 4 * kStatusWord, std::array<uint32_t, 2>{});
+        Put(FeedbackRecord(position), 4 * kStatusWord, std::array<uint32_t, 2>{kUnwritten});
         if (isPicture) inputs[pictures++] = task.input.Surface();
     }
     if (count == 0) return Status::Failed;
