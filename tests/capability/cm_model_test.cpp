@@ -1,5 +1,6 @@
 #include "capability/model/cm_model.h"
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
@@ -79,6 +80,20 @@ TEST(CmModel, RunsNothingBetterOnASlowerGpu) {
             EXPECT_LE(now.detailEnhance, earlier.detailEnhance);
         }
     }
+}
+
+/// Measured shaders leave slow memory time for other features.
+TEST(CmModel, RemovesArtefactsWithSlowMemory) {
+    const Settings settings;
+    GpuFacts gpu = PlainGpu(125, 129);
+    gpu.memoryKind = 2;
+    gpu.currentClocks->memory = 80000;
+    auto model = CmModel::Load(settings, gpu.capabilityClass);
+    ASSERT_TRUE(model && model->Evaluate(gpu, false));
+    const auto film = std::ranges::find(model->Records(), 7u,
+                                        [](const CmCapabilityRecord& each) { return each.mode.recordKind; });
+    ASSERT_NE(film, model->Records().end());
+    EXPECT_EQ(film->features.comprArtifRemov, 1u);
 }
 
 /// On a GPU with 8 units at 800 MHz and a lot of bandwidth.

@@ -39,15 +39,17 @@ constexpr ShaderMetrics kMetrics[] = {
 constexpr ShaderMetrics kUsualShader{0, 0, 80, 8, 30};
 constexpr ShaderMetrics kUsualKernel{0, 0, 200, 16, 32};
 
-/// How well shaders keep the units of a class busy.
+/// How well shaders use the units and the memory of a class.
 struct ShaderEfficiency {
     uint32_t kind;
     uint32_t capabilityClass;
     double alu;
+    double memory = 0.3;
 };
 constexpr ShaderEfficiency kEfficiencies[] = {
-    {3, 50, 0.1574},   {3, 56, 0.15284},  {9, 53, 0.49173},  {22, 57, 0.76954},  {32, 53, 0.86476},
-    {32, 54, 0.23969}, {32, 56, 0.19204}, {32, 58, 0.21545}, {105, 53, 0.16892}, {105, 54, 0.17695},
+    {3, 50, 0.1574},    {3, 56, 0.15284},   {9, 53, 0.49173, 0.51402}, {22, 57, 0.76954, 0.30507},
+    {32, 53, 0.86476},  {32, 54, 0.23969},  {32, 56, 0.19204},         {32, 58, 0.21545},
+    {105, 53, 0.16892}, {105, 54, 0.17695},
 };
 
 struct Plane {
@@ -159,7 +161,10 @@ CmPass MakePass(const ShaderKind& kind, uint32_t capabilityClass, double pixels,
     const auto efficiency = std::ranges::find_if(kEfficiencies, [&](const ShaderEfficiency& each) {
         return each.kind == kind.kind && each.capabilityClass == capabilityClass;
     });
-    if (efficiency != std::end(kEfficiencies)) pass.aluEfficiency = efficiency->alu;
+    if (efficiency != std::end(kEfficiencies)) {
+        pass.aluEfficiency = efficiency->alu;
+        pass.memoryEfficiency = efficiency->memory;
+    }
     const auto work = std::ranges::find(kWork, kind.kind, &ShaderWork::kind);
     if (work != std::end(kWork)) {
         AddKnownWork(*work, pixels, pass);
