@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "addressing/tile_mode_addressing.h"
+#include "services/bytes.h"
 
 namespace mmd {
 namespace {
@@ -122,7 +123,10 @@ AddressingStatus TileModeAddressing::CoordFromAddress(const PixelSurface& surfac
                                                       ElementCoord& coord) const {
     const uint32_t samples = GetSamples(surface);
     const uint32_t slices = std::max(surface.numSlices, 1u);
-    const Extent extent{.pitch = surface.pitch, .height = surface.height, .slices = slices};
+    // The last tiles may reach beyond the last slice.
+    const Extent extent{.pitch = surface.pitch,
+                        .height = surface.height,
+                        .slices = AlignUp(slices, std::max(Thickness(surface.tileMode), 1u))};
     const std::optional<uint64_t> size = GetSurfaceBytes(extent, uint64_t{surface.bpp} * samples);
     if (address.bit > 7 || samples > maxSamples_ || !size || address.byte >= *size) {
         return AddressingStatus::InvalidParameter;

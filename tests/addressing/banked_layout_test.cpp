@@ -303,6 +303,18 @@ TEST_F(Engine10, RefusesElementsOutsideTheSurface) {
     EXPECT_EQ(engine.CoordFromAddress(surface, {.byte = 0, .bit = 8}, coord), InvalidParameter);
 }
 
+TEST_F(Engine10, FindsElementsOfSlicesThatDontFillATile) {
+    const PixelSurface surface{
+        .bpp = 32, .pitch = 64, .height = 32, .numSlices = 5, .tileMode = TileMode::MicroThick};
+    const TileModeAddressing& engine = TileModes(*library_);
+    const ElementCoord last{.x = 63, .y = 31, .z = 4};
+    PixelAddress address;
+    ASSERT_EQ(engine.AddressFromCoord(surface, last, address), Success);
+    ElementCoord coord;
+    EXPECT_EQ(engine.CoordFromAddress(surface, address, coord), Success);
+    EXPECT_EQ(coord, last);
+}
+
 TEST_F(Engine10, TileParametersHaveRegisterCodes) {
     const TileModeAddressing& engine = TileModes(*library_);
     const TileInfo info{.banks = 8,
