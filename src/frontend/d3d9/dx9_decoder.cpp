@@ -101,7 +101,7 @@ uint32_t MmdDecodeDevice::Execute(const HostDecodeBuffers& request) {
 bool MmdDecodeDevice::LockBuffers(const HostDecodeBuffers& request) {
     return std::ranges::all_of(std::span(request.buffers, request.count), [&](const auto& buffer) {
         VideoSurface* const surface =
-            Dx9VideoSurface::ResolveHostSurface(device_, buffer.resource, buffer.subresource);
+            Dx9VideoSurface::ResolveHostBuffer(device_, buffer.resource, buffer.subresource);
         return surface &&
                buffers_.Lock(*surface, {buffer.dataOffset, buffer.dataSize, buffer.macroblockCount});
     });

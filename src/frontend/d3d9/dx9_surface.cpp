@@ -179,11 +179,17 @@ Dx9VideoSurface* Dx9VideoSurface::Find(MmdDeviceBase& device, HostHandle resourc
     return surface && &surface->Device() == &device ? surface : nullptr;
 }
 
-Dx9VideoSurface* Dx9VideoSurface::ResolveHostSurface(MmdDeviceBase& device, HostHandle resource,
-                                                     uint32_t subresource) {
+Dx9VideoSurface* Dx9VideoSurface::ResolveHostBuffer(MmdDeviceBase& device, HostHandle resource,
+                                                    uint32_t subresource) {
     Dx9VideoSurface* surface = Find(device, resource, subresource);
     if (surface && surface->linked_) surface = surface->linked_.Get();
     return surface && surface->SetupAllocation() == Status::Ok ? surface : nullptr;
+}
+
+Dx9VideoSurface* Dx9VideoSurface::ResolveHostSurface(MmdDeviceBase& device, HostHandle resource,
+                                                     uint32_t subresource) {
+    Dx9VideoSurface* const surface = ResolveHostBuffer(device, resource, subresource);
+    return surface && surface->HasAddress() ? surface : nullptr;
 }
 
 Dx9VideoSurface::Dx9VideoSurface(MmdDeviceBase& device, const HostCreateArguments& arguments,

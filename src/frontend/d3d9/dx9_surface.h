@@ -22,6 +22,9 @@ public:
     /// The library's surface for one of the host's; null when it has none.
     static Dx9VideoSurface* Find(MmdDeviceBase& device, HostHandle resource, uint32_t subresource);
     /// The surface that takes its place, ready for use.
+    static Dx9VideoSurface* ResolveHostBuffer(MmdDeviceBase& device, HostHandle resource,
+                                              uint32_t subresource);
+    /// The same for engines; null where they can't reach it.
     static Dx9VideoSurface* ResolveHostSurface(MmdDeviceBase& device, HostHandle resource,
                                                uint32_t subresource);
 
@@ -31,6 +34,8 @@ public:
 
     HostHandle Resource() const { return resource_; }
     uint32_t Subresource() const { return subresource_; }
+    /// Engines can't reach an application's system memory.
+    bool HasAddress() const { return hasAddress_; }
     /// Null until `EnsureAuxObject`.
     HostObjectPair* AuxObject() const { return auxObject_.get(); }
 
@@ -71,7 +76,7 @@ private:
 
     const HostHandle resource_;
     const uint32_t subresource_;
-    const bool hasAddress_;  ///< engines can't reach an application's system memory
+    const bool hasAddress_;
     std::optional<HostHandle> allocation_;
     std::unique_ptr<HostObjectPair> auxObject_;
     bool sharedReleased_ = false;

@@ -30,7 +30,8 @@ void SetInUse(VideoSurface& surface, bool inUse) {
 
 bool HasPixels(const HostRect& rect) { return rect.right > rect.left && rect.bottom > rect.top; }
 
-bool AreReady(VideoSurface& destination, VideoSurface& source) {
+bool AreReady(Dx9VideoSurface& destination, Dx9VideoSurface& source) {
+    if (!source.HasAddress() || !destination.HasAddress()) return false;
     if (source.SetupAllocation() != Status::Ok || destination.SetupAllocation() != Status::Ok) return false;
     source.ClearPendingFlag(VideoSurface::kReadUse);
     destination.ClearPendingFlag(VideoSurface::kWriteUse);
@@ -38,7 +39,7 @@ bool AreReady(VideoSurface& destination, VideoSurface& source) {
 }
 
 /// With better filters than the host's, while the capability manager lets them run.
-bool ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
               const SurfaceRect& from) {
     MmdDeviceBase& device = source.Device();
     const SequenceWatch watch(device);
@@ -52,7 +53,7 @@ bool ScaleRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect
 }
 
 /// What the host can't do: RGB into a video's two planes. `wanted` names the colours.
-bool ConvertToVideo(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+bool ConvertToVideo(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, uint32_t wanted) {
     constexpr uint32_t kUnknown = 4;
     constexpr std::array kNamed{ColorConversion::RgbToBt709, ColorConversion::RgbToBt601,

@@ -115,6 +115,11 @@ TEST(SurfaceCopies, ConvertWhatTheHostCannot) {
         request.conversion = 0;
         request.destinationRect.right = 0;
         EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u) << "nothing to show";
+        const auto unreachable =
+            dx9.CreateSurface({.width = 1280, .height = 720, .format = sim::kXrgb8888, .pool = 1});
+        request.destinationRect.right = 1280;
+        request.source = dx9.Facts(unreachable).library;
+        EXPECT_EQ(bed.Entries().BltSurface(dx9.Library(), &request, &result), 1u) << "system memory";
     }
 }
 

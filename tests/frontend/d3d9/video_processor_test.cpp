@@ -313,6 +313,12 @@ TEST(VideoProcessor, SurvivesWhatGoesMissing) {
     HostExtensionTarget nowhere{player.extension};
     EXPECT_NE(player.dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(nowhere), 0u);
     EXPECT_EQ(player.Show(), 0u) << "the last target stays";
+    constexpr uint32_t kSystemMemory = 1;  // which engines can't reach
+    player.samples[0].resource =
+        player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .pool = kSystemMemory}).resource;
+    EXPECT_NE(player.Show(), 0u);
+    HostExtensionTarget unreachable{player.extension, player.samples[0].resource};
+    EXPECT_NE(player.dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(unreachable), 0u);
     player.dx9.DestroySurface(player.window);
     EXPECT_NE(player.Show(), 0u);
     EXPECT_EQ(player.dx9.Call<DeviceEntry::DestroyExtensionDevice>(player.extension), 0u);
