@@ -8,7 +8,6 @@
 #include "module/device_base.h"
 #include "services/bytes.h"
 #include "services/settings.h"
-#include "videoproc/common/output_gamma.h"
 #include "videoproc/device/region_splitter.h"
 #include "videoproc/launchers/kernel_compositor.h"
 #include "videoproc/passes/shader_compositor.h"
@@ -115,7 +114,8 @@ private:
                          .output = colors_.light,
                          .tenBitsBeginWithRed = colors_.tenBitsBeginWithRed,
                          .toYuv = colors_.toYuv,
-                         .isFinished = layers.size() == 1 && layers[0] && layers[0]->surface == &target_};
+                         .keepsGamma = colors_.light.curve != programs::LightCurve::Usual ||
+                                       (layers.size() == 1 && layers[0] && layers[0]->surface == &target_)};
         ComposedLayers& known = step.layers;
         size_t next = 0;
         if (layers.empty() || (layers[0] && layers[0]->kind == PcomLayer::Kind::Color)) {
@@ -213,6 +213,10 @@ private:
 };
 
 }  // namespace
+
+OutputCurve ComposeStep::GetCurve() const {
+    return keepsGamma ? OutputCurve{} : GetOutputCurve(target->Device());
+}
 
 std::array<float, 2> ComposeInput::KeyLimits() const {
     constexpr float kRounded = 0.1f;  // filters round even where all is alike

@@ -9,6 +9,7 @@
 
 #include "gpu/hw_surface.h"
 #include "programs/composition.h"
+#include "videoproc/common/output_gamma.h"
 #include "videoproc/device/layer.h"
 
 namespace mmd {
@@ -51,9 +52,11 @@ struct ComposeStep {
     uint32_t color = 0;                                   ///< below them, if the layers have one
     bool tenBitsBeginWithRed = false;                     ///< in pictures that Direct3D 9 begins with blue
     ColorConversion toYuv = ColorConversion::RgbToBt709;  ///< for NV12 targets
-    bool isFinished = false;                              ///< the display's curve has changed its colours
+    bool keepsGamma = false;                              ///< it has the display's, or light without any
     std::vector<ComposePlace> places{};
 
+    /// With which it draws videos.
+    OutputCurve GetCurve() const;
     /// Whether it lies over what the target holds.
     bool IsOverTarget() const { return !inputs.empty() && inputs[0].surface == target; }
     /// Whether it blends with colours that the target has for pixels beside its places, too.

@@ -99,15 +99,13 @@ bool DrawsItself(const PcomStream& stream, const PcomFrame& frame) {
     return isKnown && ChangesLight(stream, frame);
 }
 
-/// Whether planes get the display's gamma only where they are composed.
-bool LacksGamma(const PcomFrame& frame) {
-    MmdDeviceBase& device = frame.outputs[0]->Device();
-    return IsTwoPlane420(frame.outputs[0]->GetFormat()) && FeatureSettings(device).HasNewPrograms() &&
-           !CanCorrectGamma(device) && GetOutputGamma(device) != 1;
+/// Ten bits are fitted to the display where the GPU can.
+bool IsFitted(const PcomStream& stream) {
+    const VideoSurface& picture = *stream.views[0].surface;
+    return picture.GetFormat() == SurfaceFormat::P010 && HdrCombinedFilter::IsThere(picture.Device());
 }
 
-/// What is only copied keeps its values, whatever colours they mean. Ten bits are fitted to the display where
-/// the GPU can.
+/// What is only copied keeps its values, whatever colours they mean.
 bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
     const VideoSurface& picture = *stream.views[0].surface;
     const bool hasFilter = HdrCombinedFilter::IsThere(picture.Device());
@@ -115,8 +113,7 @@ bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
     if (!hasFilter && KernelCompositor::KnowsLight(picture.Device()) &&
         !ColorsOf(stream).Light().IsLike(ColorsFor(frame).Light()))
         return false;
-    const bool isFitted = hasFilter && picture.GetFormat() == SurfaceFormat::P010;
-    const bool isCopied = IsTwoPlane420(frame.outputs[0]->GetFormat()) && !isFitted;
+    const bool isCopied = IsTwoPlane420(frame.outputs[0]->GetFormat()) && !IsFitted(stream);
     return !isCopied || !stream.colors || !frame.colors || stream.colors->ToRgb() == frame.colors->ToRgb();
 }
 
@@ -143,6 +140,18 @@ constexpr PictureColors kCodes{PictureColors::Matrix::Bt2020, true};
 /// Four pixels share their colour on planes.
 uint32_t OnPairs(uint32_t size) { return size + size % 2; }
 
+/// Where frames are composed, all videos get the display's gamma, unless its light is bright. Programs that
+/// change light have none, and others only some.
+bool HasOtherGamma(const PcomStream& stream, const PcomFrame& frame) {
+    MmdDeviceBase& device = frame.outputs[0]->Device();
+    if (GetOutputGamma(device) == 1) return false;
+    const bool isPlanar = IsTwoPlane420(frame.outputs[0]->GetFormat());
+    if (IsBright(frame.colors)) return isPlanar && !IsFitted(stream);
+    if (ChangesLight(stream, frame)) return true;
+    const bool hasKernel = !FeatureSettings(device).HasNewPrograms() || CanCorrectGamma(device);
+    return isPlanar && (!hasKernel || IsFitted(stream));
+}
+
 /// Programs that change light make RGB of the full range only. Composed, the picture gets the user's.
 bool HasOtherRange(const PcomStream& stream, const PcomFrame& frame) {
     return !IsTwoPlane420(frame.outputs[0]->GetFormat()) && !IsBright(frame.colors) &&
@@ -156,7 +165,7 @@ bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame)
     return stream.IsVideo() && !frame.outputs[1] && !stream.alpha && !stream.key && stream.rotation == 0 &&
            !IsHlgRgb(frame) && Covers(stream.destination, frame.target) && DrawsItself(stream, frame) &&
            (MeansTheSame(stream, frame) || ChangesLight(stream, frame)) && !HasOtherRange(stream, frame) &&
-           !LacksGamma(frame);
+           !HasOtherGamma(stream, frame);
 }
 
 Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame) {

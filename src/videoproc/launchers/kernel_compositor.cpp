@@ -7,7 +7,6 @@
 #include "module/device_base.h"
 #include "programs/kernels/compositions.h"
 #include "programs/kernels/nv12_compositions.h"
-#include "videoproc/common/output_gamma.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
 
@@ -214,7 +213,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     const uint32_t planarVideos = PlanarVideosOf(step);
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, planarVideos);
     if (!kernel) return Status::Failed;
-    const OutputCurve curve = step.isFinished ? OutputCurve{} : GetOutputCurve(device_);
+    const OutputCurve curve = step.GetCurve();
     // GPUs without such a kernel show the values as they are.
     const bool hasLight = NeedsLight(step) && device_.Get<KernelLibrary>().Has(kernel->withLight);
     KernelLaunch launch(device_, hasLight              ? kernel->withLight
@@ -257,7 +256,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const HwSurface& chroma = *target.GetPlaneResource(1);
     const bool isPacked = input.isVideo && input.surface->GetFormat() == SurfaceFormat::YUY2;
     const bool isDeep = IsDeep(*input.surface), makesDeep = IsDeep(*step.target);
-    const OutputCurve curve = GetOutputCurve(device_);
+    const OutputCurve curve = step.GetCurve();
     const bool keepsColors = input.isVideo && !isPacked && input.alpha == 1 && !NeedsLight(step) &&
                              curve.exponent == 1 && input.matrix == CscMatrix(InverseOf(step.toYuv));
     const programs::Nv12Kernels& kernels = !input.isVideo ? programs::kPlaneToNv12

@@ -13,7 +13,6 @@
 #include "kernels/shader/vertex_layout.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
-#include "videoproc/common/output_gamma.h"
 #include "videoproc/passes/shader_pass.h"
 
 namespace mmd {
@@ -358,7 +357,7 @@ Status ShaderCompositor::WriteVertices(std::span<const std::byte> vertices) {
 Status ShaderCompositor::DrawPart(const Part& part) {
     const ComposeStep& step = part.step;
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
-    const OutputCurve curve = step.isFinished ? OutputCurve{} : GetOutputCurve(device_);
+    const OutputCurve curve = step.GetCurve();
     PcomShaderManager& shaders = device_.Get<PcomShaderManager>();
     const CommandScope scope(device_);
     Status status = shaders.BindShader(ShaderOf(step, target, curve.exponent), kLayout);

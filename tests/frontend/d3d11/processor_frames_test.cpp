@@ -151,6 +151,40 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
     }
 }
 
+/// Bright displays get the light that the film has.
+TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
+    constexpr uint32_t kBt709 = 8;
+    struct Case {
+        uint32_t space, source, display, format;
+        int value;
+    };
+    constexpr Case kCases[] = {{kStudioPq, sim::kP010, 0, sim::kArgb8888, 192},
+                               {kStudioPq, sim::kP010, kBt709, sim::kNv12, 179},
+                               {kStudioPq, sim::kP010, kStudioPq, sim::kP010, 100},
+                               {kBt709, sim::kP010, kBt709, sim::kNv12, 158},
+                               {kBt709, sim::kNv12, kStudioPq, sim::kP010, 86}};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        for (const auto& [space, source, display, format, value] : kCases) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << space << " on " << display);
+            Application app(
+                chip, Application::kContent, 0,
+                {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+            app.Set(&Table::SetColorSpace, 0u, space);
+            app.Set(&Table::SetOutputColorSpace, display);
+            app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+            const sim::SurfaceHandle screen =
+                app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
+            const Ticket* const film = app.Input(app.Surface(source, 100));
+            const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+            for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
+                EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                const auto row = app.device.View(screen).Row(0, 20);
+                EXPECT_NEAR(std::to_integer<int>(row[format == sim::kP010 ? 41 : 40]), value, 2);
+            }
+        }
+    }
+}
+
 /// Older applications describe colours by bits.
 TEST(ProcessorFrames, HaveTheRangeOfTheirOutput) {
     constexpr uint32_t kStudioRgb = 0x2, kBt709 = 0x4, kFullYuv = 0x20, kAll = kStudioRgb | kFullYuv;
