@@ -148,10 +148,10 @@ Status FeedbackQueue::Open() {
     return status;
 }
 
-Status FeedbackQueue::Push(const Picture& picture) {
+Status FeedbackQueue::Push(const Picture& picture, uint32_t logLevel) {
     if (!open_) return Status::Failed;
     Slot& slot = slots_[IndexOf(count_)];
-    layout_.SetLogLevel(environment_.caps.GetFirmwareLogMode());
+    layout_.SetLogLevel(logLevel);
     CopyToBuffer(environment_, slot.buffer->MainPlane()->cpuAddress, layout_.Template());
     const Status status = slot.buffer->Unlock();
     if (status != Status::Ok) return status;

@@ -61,8 +61,9 @@ public:
     /// Gets a feedback buffer ready for the next picture; one that no picture took stays ready. Not for a
     /// full queue.
     Status Open();
-    /// Hands the buffer over to the engine. The picture is the newest one from now on.
-    Status Push(const Picture& picture);
+    /// Hands the buffer over to the engine, which also writes as much of a log as it is asked for. The
+    /// picture is the newest one from now on.
+    Status Push(const Picture& picture, uint32_t logLevel = 0);
     /// Null in an empty queue.
     VideoSurface* NewestBuffer() const;
 

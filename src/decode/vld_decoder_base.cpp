@@ -410,7 +410,8 @@ Status VldDecoderBase::HandOver(const VideoSurface& output) {
         if (status == Status::Ok) status = buffer.ring.Write(buffer.contents);
         if (status == Status::Ok) status = buffer.ring.Close();
     }
-    return status == Status::Ok ? feedback_.Push({output.GetTicket(), Picture().status}) : status;
+    if (status != Status::Ok) return status;
+    return feedback_.Push({output.GetTicket(), Picture().status}, environment_.caps.GetFirmwareLogMode());
 }
 
 Status VldDecoderBase::BuildDecodeMessage(DecodeSubmission& submission) {

@@ -6,7 +6,6 @@
 #include "decode/decode_bed.h"
 #include "decode/feedback_queue.h"
 #include "decode/status_history.h"
-#include "gpu/surface_lock.h"
 #include "simulator/gpu/engines/message_view.h"
 
 namespace mmd::feedback_test {
@@ -133,17 +132,6 @@ TEST_F(FeedbackQueueTest, ReportsInOrderOfSubmission) {
         EXPECT_EQ(Take(), 10 * round + 3);
         EXPECT_TRUE(queue.IsEmpty());
         EXPECT_EQ(Take(), 0u);
-    }
-}
-
-TEST_F(FeedbackQueueTest, TellsTheEngineWhenItsLogIsNoLongerWanted) {
-    constexpr size_t kLogLevel = 184;
-    for (const uint32_t level : {3, 0}) {
-        bed.caps.SetFirmwareLogMode(level);
-        Submit(1);
-        std::array<std::byte, kLogLevel + 4> feedback;
-        ASSERT_EQ(ReadBytes(*queue.NewestBuffer(), feedback), Status::Ok);
-        EXPECT_EQ(ReadU32(feedback, kLogLevel), level);
     }
 }
 

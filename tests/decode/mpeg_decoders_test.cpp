@@ -103,6 +103,26 @@ TEST(MpegDecoders, KeepTheStreamAfterAWrongReport) {
     }
 }
 
+/// While films run, tools switch it on and off.
+TEST(MpegDecoders, AskForTheEnginesLogOfBitstreamsOnly) {
+    constexpr size_t kLogLevel = 184;
+    const HostMpeg2Parameters mpeg2{.widthInMacroblocksMinus1 = 3, .heightInMacroblocksMinus1 = 1};
+    Stream coded(CodecFlag::Vc1, 64, 32), parsed(CodecFlag::Mpeg2Idct, 64, 32);
+    for (const uint32_t level : {3, 0}) {
+        for (Stream* const stream : {&coded, &parsed}) stream->caps.SetFirmwareLogMode(level);
+        EXPECT_EQ(coded.SendParameters(HostVc1Parameters{.widthMinus1 = 3, .heightMinus1 = 1}), Status::Ok);
+        EXPECT_EQ(coded.SendSlice(kData), Status::Ok);
+        coded.End();
+        EXPECT_EQ(ReadU32(coded.sent[DecodeBuffer::Feedback], kLogLevel), level);
+        const HostBuffer macroblocks[] = {{SurfaceFormat::MacroBlockData, kData, 3},
+                                          {SurfaceFormat::ResidualDifferenceData, kData}};
+        EXPECT_EQ(parsed.SendParameters(mpeg2), Status::Ok);
+        EXPECT_EQ(parsed.decoder->ExecuteBuffers(macroblocks), Status::Ok);
+        parsed.End();
+        EXPECT_EQ(ReadU32(parsed.sent[DecodeBuffer::Feedback], kLogLevel), 0u);
+    }
+}
+
 TEST(Mpeg2Decoder, FramesAndFieldsShareAStream) {
     struct Case {
         uint32_t surfaceHeight;
