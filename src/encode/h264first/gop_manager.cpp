@@ -98,7 +98,8 @@ bool QorGopManager::CodeWaiting(const PictureRequest& request) {
         Restore(before);
         return false;
     }
-    return type != PictureType::Idr || Flush(false, false);
+    const bool isNeeded = type != PictureType::Idr && type != PictureType::Disposable;
+    return isNeeded || Flush(false, false);
 }
 
 /// The type that the periods, the application and the stream's start ask for.
@@ -139,6 +140,13 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
         recounts = true;
     } else if (session_.field && state_.order == 1) {
         type = session_.secondFieldIsI ? PictureType::I : PictureType::P;
+    } else if (state_.last == PictureType::Disposable && state_.queued == 0) {
+        // Both fields are. Order that follows from frame numbers doesn't allow two such frames in turn.
+        if (isSecondField) {
+            type = PictureType::Disposable;
+        } else if (config_.codesInOrder && type == PictureType::Disposable) {
+            type = PictureType::P;
+        }
     }
     return type;
 }
@@ -255,8 +263,9 @@ bool QorGopManager::Emit(const PictureRequest& request, uint32_t order, PictureT
         state_.frames = 0;
     }
     record.frameNumber = state_.frames / fieldFactor_;
-    record.order = config_.codesInOrder ? 2 * record.frameNumber : order;
-    if (state_.refreshCountdown != 0) {
+    const bool isDisposable = type == PictureType::Disposable;
+    record.order = config_.codesInOrder ? 2 * record.frameNumber - isDisposable : order;
+    if (state_.refreshCountdown != 0 && !isDisposable) {
         record.refreshFirst = (config_.refreshPeriod - state_.refreshCountdown) * config_.refreshUnits;
         record.refreshCount = config_.refreshUnits;
         if (config_.refreshOverlaps && record.refreshFirst != 0) {
@@ -296,7 +305,6 @@ bool QorGopManager::SelectReferences(PictureRecord& record, References& referenc
             ShiftAnchors(parity, references);
             return true;
         case PictureType::P:
-        case PictureType::Disposable:
             if (session_.field && state_.frames == 1 && !session_.secondFieldIsI) parity ^= 1;
             ShiftAnchors(parity, references);
             if (!dpb_.longTermSet) {
@@ -305,6 +313,13 @@ bool QorGopManager::SelectReferences(PictureRecord& record, References& referenc
                 return references.list0 != kNone;
             }
             references.list0 = FindLongTerm(session_.field && parity == 1);
+            return references.list0 != kNone;
+        case PictureType::Disposable:
+            // The engine doesn't keep it, and decoders needn't: all references stay as they are.
+            record.isReference = false;
+            references.list0 = state_.future[parity] != kNone ? state_.future[parity] : state_.past[parity];
+            if (dpb_.longTermSet) references.list0 = FindLongTerm(session_.field && parity == 1);
+            references.isLatest = references.list0 == state_.lastShortTerm;
             return references.list0 != kNone;
         case PictureType::B:
             record.isReference = state_.batch > fieldFactor_ && config_.bReferences;
@@ -340,7 +355,8 @@ void QorGopManager::AfterPicture(const PictureRecord& record) {
             past = record.slot;
         }
     }
-    dpb_.longTermSet = false;
+    if (record.type != PictureType::Disposable) dpb_.longTermSet = false;
+    state_.last = record.type;
     if (session_.field) state_.parity ^= 1;
 }
 

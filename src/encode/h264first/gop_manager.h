@@ -55,6 +55,7 @@ private:
         std::array<Queued, kMaxQueue + 1> queue{};
         uint32_t queued = 0, due = 0, batch = 0;
 
+        PictureType last{};  ///< type of the last picture that was coded
         uint32_t lastShortTerm = kNone;
         std::array<uint32_t, 2> past{kNone, kNone}, future{kNone, kNone};  ///< anchors of each parity
         uint32_t parity = 0;

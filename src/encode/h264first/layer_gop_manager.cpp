@@ -141,7 +141,9 @@ bool QorLayerGopManager::Take(PictureRequest request, const Snapshot& before) {
     if (layer == 0 && !request.longTermIndex && places < (config_.layers >= 3 ? 2u : 1u)) return false;
     if (state_.recounts && !LookAhead(given, before)) return false;
 
-    PictureRecord record{.request = request, .type = type};
+    // The pattern says which pictures are needed.
+    const bool isNeeded = type == PictureType::Disposable && isReference;
+    PictureRecord record{.request = request, .type = isNeeded ? PictureType::P : type};
     record.request.bottomField = false;
     record.frameNumber = state_.frames;
     record.order = state_.order;

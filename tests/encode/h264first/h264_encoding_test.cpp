@@ -96,8 +96,27 @@ TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
         for (int i = 0; i < 33; ++i) ASSERT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.ShowsAll());
         // Every second picture is in the highest layer, and no other one needs it.
-        const size_t needed = film.ShowWithoutHighestLayer();
+        const size_t needed = film.ShowWithoutUnneeded();
         EXPECT_EQ(needed, layers == 1 ? 33u : 17u);
+    }
+}
+
+/// Decoders may leave out the pictures of which applications say that no other needs them.
+TEST(H264Encoding, LetsPicturesBeDropped) {
+    constexpr uint32_t kOrder = 1 << 0, kFromFrameNumbers = 2;
+    const sim::ApplicationRecord inOrder(132, {{4, kOrder}, {12, 1}, {84, kFromFrameNumbers}});
+    for (const auto& [settings, needed] :
+         {std::pair{PictureSettings(0, 0), 16u}, {PictureSettings(0, 2), 9u}, {inOrder, 23u}}) {
+        SCOPED_TRACE(needed);
+        Testbed bed;
+        StreamFilm film(bed.OpenDx9());
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        // Two in turn.
+        for (int i = 0; i < 30; ++i) {
+            ASSERT_EQ(film.Add({.type = i % 4 > 1 ? Type::Disposable : Type::Automatic}), 0u) << i;
+        }
+        EXPECT_TRUE(film.ShowsAll());
+        EXPECT_EQ(film.ShowWithoutUnneeded(), needed);
     }
 }
 
@@ -127,7 +146,7 @@ void EncodeByChance(Device& device, sim::Gpu& gpu, encode_test::Dice& dice) {
     }
     gpu.Release();
     EXPECT_GT(kept, 15u);
-    EXPECT_TRUE(film.ShowsAll());
+    EXPECT_TRUE(bFrames == 0 ? film.ShowsAll() : film.HasAll());
 }
 
 TEST(H264Encoding, ServesRandomRequests) {

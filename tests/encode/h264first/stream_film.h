@@ -117,8 +117,9 @@ public:
         return testing::AssertionFailure() << "picture " << late->frameId << " comes too late";
     }
 
-    /// How many pictures decoders still show, all of them right. 0: some are wrong.
-    size_t ShowWithoutHighestLayer() const {
+    /// How many pictures decoders show without those that no other needs, all of them right. 0: some are
+    /// wrong.
+    size_t ShowWithoutUnneeded() const {
         size_t shown = 0;
         auto expected = given_.begin();
         for (const sim::ByteList& stream : streams_) {
