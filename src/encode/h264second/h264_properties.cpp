@@ -194,8 +194,8 @@ void H264Property::Limit(PropertyGraph& graph, const KelEncodeConfig& config) {
             graph.LimitChoices(id, 1);
         }
     }
-    if (!config.rateControlMode4) graph.LimitChoices(kRateControlMethod, 4);
-    if (!config.rateOption50Mode2) graph.LimitChoices(kRateControlOption50, 2);
+    if (!config.rateControlMode4 || config.generationB) graph.LimitChoices(kRateControlMethod, 4);
+    if (!config.rateOption50Mode2 || config.generationB) graph.LimitChoices(kRateControlOption50, 2);
     if (!config.multiSlice) graph.LimitRange(kSequenceOption13, 1, 1);
     if (!config.generationD) {
         graph.LimitRange(kBPictureCount, 0, 0);

@@ -2,6 +2,7 @@
 #include <array>
 #include <gtest/gtest.h>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "encode/interfaces/subjects.h"
@@ -193,6 +194,17 @@ TEST(EncoderProperties, LimitEachOther) {
     EXPECT_EQ(Ask(encoder, kNumRefFrames, false).values, (std::vector<uint64_t>{3, 4}));
     EXPECT_EQ(encoder.Set(kLevelIdc, 51), 0u);
     EXPECT_EQ(encoder.Set(kWidth, 4096), 0u);
+}
+
+/// Settings may have a GPU take packets of an older engine, which knows fewer ways to control the rate.
+TEST(EncoderProperties, AllowWhatTheEngineKnows) {
+    sim::Testbed bed({.chip = sim::kChip143, .settings = {{"KelEnableZam", "1"}}});
+    PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::KelH264);
+    for (const auto& [id, most] :
+         {std::pair{H264::kRateControlMethod, 3u}, {H264::kRateControlOption50, 1u}}) {
+        EXPECT_EQ(encoder.Set(id, most), 0u);
+        EXPECT_EQ(encoder.Set(id, most + 1), Status::kInvalid);
+    }
 }
 
 TEST(EncoderProperties, BelongToTheSelectedLayer) {
