@@ -18,6 +18,7 @@ namespace {
 using enum SurfaceFormat;
 
 constexpr bool IsPlainRgb(SurfaceFormat format) { return format == XRGB8888 || format == ARGB8888; }
+constexpr bool ComposesPlanes(SurfaceFormat format) { return format == NV12 || format == P010; }
 constexpr bool IsPackedOrPlanar(SurfaceFormat format) {
     return format == YV12 || format == YUY2 || format == UYVY;
 }
@@ -55,7 +56,7 @@ private:
         if (IsYuvToRgb()) return ConvertToRgb(destination_, source_, to_, from_, ToRgbOptions());
         if (IsRepacking()) return Convert();
         if (IsRepackingDeep()) return ConvertDeep();
-        if (IsRgbToNv12()) return ConvertToNv12();
+        if (IsRgbToPlanes()) return ConvertToPlanes();
         if (!IsCopy()) return Status::NotSupported;
         return IsPlainRgb(had_) ? CopyRgb() : CopyPicture();
     }
@@ -70,16 +71,16 @@ private:
                (wanted_ == NV12 || wanted_ == YUY2 || wanted_ == YV12) &&
                source_.Device().Get<PcomShaderManager>().HasProgram(passes::kScaleLumaByPhases.shader);
     }
-    bool IsRgbToNv12() const { return wanted_ == NV12 && IsPlainRgb(had_); }
+    bool IsRgbToPlanes() const { return ComposesPlanes(wanted_) && IsPlainRgb(had_); }
     bool IsCopy() const {
         return (had_ == wanted_ && IsPlainRgb(had_)) || (IsTwoPlane420(had_) && IsTwoPlane420(wanted_));
     }
     /// Programs that draw are told where a picture ends, but not where it begins. Kernels that copy begin
-    /// with whole chroma, for which they may go back in the source. RGB that becomes NV12 is cut out on all
-    /// sides.
+    /// with whole chroma, for which they may go back in the source. RGB that becomes luma and chroma is cut
+    /// out on all sides.
     bool SeesTooMuch() const {
         if (!MixesPixels(destination_, to_, source_, from_, options_.rotation)) return false;
-        if (IsRgbToNv12()) return BeginsInside(source_, from_) || EndsInside(source_, from_);
+        if (IsRgbToPlanes()) return BeginsInside(source_, from_) || EndsInside(source_, from_);
         const bool isDrawn = source_.Device().Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgb.shader);
         return (IsYuvToRgb() || IsRepacking() || IsRepackingDeep() || IsCopy()) &&
                BeginsInside(source_, from_) && (isDrawn || (IsCopy() && BeginsBetween(destination_, to_)));
@@ -156,7 +157,7 @@ private:
         return uint64_t{destination_.GetWidth()} * destination_.GetHeight() > kStandardPixels ? RgbToBt709
                                                                                               : RgbToBt601;
     }
-    Status ConvertToNv12() const {
+    Status ConvertToPlanes() const {
         const PcomLayer picture{
             .kind = PcomLayer::Kind::Plane,
             .surface = &source_,
@@ -211,7 +212,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     SurfaceRect shown = to, part = from;
     // Programs that draw leave out what lies beside the target. Kernels would work through all of it, and
     // compositions count pixels in integers.
-    const bool isComposed = IsPlainRgb(source.GetFormat()) && destination.GetFormat() == NV12;
+    const bool isComposed = IsPlainRgb(source.GetFormat()) && ComposesPlanes(destination.GetFormat());
     if ((isComposed || UsesKernels(source.Device())) && options.rotation == 0 && !IsEmpty(to)) {
         ClipTogether(shown, part, WholeRect(destination));
         if (IsEmpty(shown)) return Status::Ok;

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <gtest/gtest.h>
+#include <tuple>
 
 #include "videoproc/scaling/blit_bed.h"
 #include "videoproc/scaling/filter_weights.h"
@@ -15,13 +16,18 @@ using enum SurfaceFormat;
 
 constexpr uint32_t kWidth = BlitBed::kWidth, kHeight = BlitBed::kHeight;
 
-TEST(SurfaceBlit, BringsRgbThroughNv12) {
+TEST(SurfaceBlit, BringsRgbThroughLumaAndChroma) {
     constexpr std::array kColor{30, 60, 200, 255};
-    for (const sim::Chip& chip : {sim::kChip120, sim::kChip143})
-        for (const auto& [width, height] : {std::pair{kWidth, kHeight}, {1280u, 720u}}) {
-            SCOPED_TRACE(testing::Message() << chip.family << ", " << width);
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip142, sim::kChip143})
+        for (const auto& [width, height, format] : {std::tuple{kWidth, kHeight, NV12},
+                                                    {1280u, 720u, NV12},
+                                                    {kWidth, kHeight, P010},
+                                                    {1280u, 720u, P010}}) {
+            SCOPED_TRACE(testing::Message()
+                         << chip.family << ", " << width << ", " << static_cast<uint32_t>(format));
             BlitBed bed(chip);
-            const OwnedSurface rgb = bed.Make(width, height, ARGB8888), video = bed.Make(width, height, NV12);
+            const OwnedSurface rgb = bed.Make(width, height, ARGB8888),
+                               video = bed.Make(width, height, format);
             for (uint32_t y = 0; y < height; ++y) {
                 const auto row = bed.Row(*rgb, 0, y);
                 for (size_t i = 0; i < row.size(); ++i) row[i] = std::byte(kColor[i % 4]);
