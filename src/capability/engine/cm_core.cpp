@@ -107,6 +107,7 @@ Status CmCore::SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& s
     Shown shown{.inputs = shown_.inputs, .source = Source::Direct3D9, .isBypassed = streams.isBypassed};
     Describe(shown.inputs, streams);
     DescribeDevice(shown.inputs, streams_, device);
+    shown.inputs.isStereo |= streams.isStereo;
     shown.isProcessed = streams.isBypassed == shown_.isBypassed;
     if (!Show(device, shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
         return Status::Ok;

@@ -226,6 +226,7 @@ Status RIRCore::SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& 
     Shown shown = shown_;
     Describe(shown.inputs, streams);
     FillCommon(device, shown);
+    shown.inputs.isStereo |= streams.isStereo;
     shown.isBypassed = streams.isBypassed;
     source_ = Source::Direct3D9;
     return Show(device, shown, "SetStreamInfoDX9");

@@ -23,6 +23,7 @@ struct StreamDescriptor {
     std::array<PictureDescription, kDescribedStreams> streams{};
     bool isInternetVideo = false;  ///< the main surface says so
     bool isBypassed = false;       ///< the main surface wants to be shown as it is
+    bool isStereo = false;         ///< whatever the display is
 };
 
 /// What a Direct3D 11 blit shows. Streams keep the places that they have in the blit.

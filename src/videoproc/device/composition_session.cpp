@@ -1,5 +1,7 @@
 #include "videoproc/device/composition_session.h"
 
+#include <utility>
+
 #include "capability/cap_manager_strategy.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/queue_pause.h"
@@ -212,11 +214,10 @@ void CompositionSession::ReleaseSurfaces() {
     if (state_ != State::Created) state_ = State::Opened;
 }
 
-CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
-    ViewLayers& layers = views_[view];
-    if (!layers.AreAllThere()) return Refused;
+void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& target) {
     CapManagerStrategy& strategy = device_.Adapter().Strategy();
-    const StreamDescriptor videos = DescribeVideos(layers, target);
+    StreamDescriptor videos = DescribeVideos(layers, target);
+    videos.isStereo = IsStereo();
     PcomStreamInfo load = MeasureLoad(layers);
     load.isStereo = IsStereo();
     load.isInterlaced = videos.deinterlaceMode != 0;
@@ -225,8 +226,16 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     // One right after the other, as blits of other devices describe what they show, too.
     if (videos.streamCount != 0) strategy.SetStreamInfoDX9(device_, videos);
     strategy.SetStreamInfoPCOM(device_, load);
-    if (layers.rate > 0) rate_ = layers.rate;
-    MakeFrames(view);
+}
+
+CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
+    ViewLayers& layers = views_[view];
+    if (!layers.AreAllThere()) return Refused;
+    if (!std::exchange(layers.isReady, true)) {
+        Announce(layers, target);
+        if (layers.rate > 0) rate_ = layers.rate;
+        MakeFrames(view);
+    }
     if (layers.all.empty()) layers.Add({.destination = target_});
     std::vector<PcomLayer> shown = layers.all;
     for (PcomLayer& layer : shown) {

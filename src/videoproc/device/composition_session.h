@@ -59,6 +59,8 @@ private:
 
     bool IsStereo() const { return (opening_.flags & CompositionOpening::kStereo) != 0; }
     CompositionResult ComposeView(size_t view, VideoSurface& target);
+    /// Tells the capability manager what is about to be shown.
+    void Announce(const ViewLayers& layers, const VideoSurface& target);
     /// Videos become frames that are as good as the GPU's features have them.
     void MakeFrames(size_t view);
     CompositionResult ComposeStereo(VideoSurface& target);

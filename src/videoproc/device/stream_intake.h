@@ -25,7 +25,8 @@ struct ViewLayers {
     /// Where the last main video and the last video above it are.
     std::array<std::optional<size_t>, 2> videos{};
     std::array<std::optional<VideoTime>, 2> times{};  ///< of these videos, until they are ready
-    float rate = 0;  ///< frames in a second of the first main video, if it's known
+    float rate = 0;        ///< frames in a second of the first main video, if it's known
+    bool isReady = false;  ///< to be composed, for one eye or for both
 
     void Add(const PcomLayer& layer);
     /// The host may have destroyed pictures since it handed them over.

@@ -461,6 +461,19 @@ TEST(CompositionSession, TellsHowMuchItsVideosCover) {
     }
 }
 
+/// The display shows one picture, but the frame has two.
+TEST(CompositionSession, DecidesOnceAboutVideosForBothEyes) {
+    constexpr uint32_t kRows = 2;
+    SessionBed bed(sim::kChip120, kRows);
+    VideoSurface& video = bed.Video(99);
+    for (const bool isNew : {true, false}) {
+        bed.Add(&video, kAll, Stream::kMainVideo);
+        bed.bed.journal.escapes.clear();
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_EQ(bed.bed.journal.escapes.empty(), !isNew);
+    }
+}
+
 TEST(CompositionSession, CombinesTwoViews) {
     constexpr uint32_t kRows = 2;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
