@@ -235,7 +235,7 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
         if (status != Status::Ok) return status;
         if (settings.measuresBorders) {
             frame.hasBorder = borders_.HasBars();
-            frame.hasAnyBorder = borders_.HasAnyBar();
+            frame.hasAnyBorder = keepsBars || borders_.HasAnyBar();
             record.hasBorder = keepsBars && frame.hasBorder;
         }
         if (record.hasBorder) {
