@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <optional>
 
+#include "services/trace.h"
+
 namespace mmd {
 namespace {
 
@@ -318,6 +320,7 @@ std::vector<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vecto
     blocks.reserve(vectors.size());
     for (const programs::BlockVector& found : vectors) {
         std::array costs{found.least, found.next, found.most};
+        if (!std::ranges::is_sorted(costs)) TracePoint(TraceCategory::Motion);
         if (options.flattensCosts)
             for (int32_t& cost : costs) cost = Flatten(cost);
         const auto x = static_cast<float>(found.middle[0]), y = static_cast<float>(found.middle[1]);
