@@ -99,8 +99,8 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
                  .Run({static_cast<uint32_t>(DivideUp(width, kBlock)),
                        static_cast<uint32_t>(DivideUp(picture.height, kBlock))},
                       {8, 32});
-    // Blocks alone have no colours.
-    if (status == Status::Ok && settings.mode % 2 == 0) status = FillSurface(target, kGreyChroma);
+    const bool hasColors = settings.mode != 2 && settings.mode != 4;
+    if (status == Status::Ok && !hasColors) status = FillSurface(target, kGreyChroma);
     const HwSurface* const luma = FindPlane(target, 0);
     if (status != Status::Ok || !luma) return status;
     const auto whole = [](const HwSurface& plane) {

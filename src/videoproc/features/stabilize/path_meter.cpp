@@ -22,10 +22,9 @@ constexpr uint32_t kWide = 4, kStep = 5, kFloor = 9;
 class Bars {
 public:
     void AddPanel(uint32_t left) { bars_.push_back({left, 79, 8, 8, kBlack}); }
-    /// A column that is filled up to a value.
-    void AddLevel(uint32_t left, uint32_t height, uint32_t value, uint32_t most, Shade shade = kWhite) {
+    /// A column that is filled from below.
+    void AddLevel(uint32_t left, uint32_t height, uint32_t filled, Shade shade = kWhite) {
         bars_.push_back({left, height + kFloor, left - kWide, kFloor, kGrey});
-        const uint32_t filled = value * height / most;
         if (filled != 0) bars_.push_back({left, filled + kFloor, left - kWide, kFloor, shade});
     }
     void AddMark(bool isSet, uint32_t left, uint32_t top) {
@@ -41,14 +40,14 @@ private:
 Bars ShowParts(uint32_t code, uint32_t flags, uint32_t models) {
     Bars bars;
     bars.AddPanel(kStep * models + 24);
-    bars.AddLevel(13, 64, code & 15, 15);
-    bars.AddLevel(18, 64, code >> 4 & 15, 15);
+    bars.AddLevel(13, 64, 64 * (code & 15) / 15);
+    bars.AddLevel(18, 64, 64 * (code >> 4 & 15) / 15);
     for (uint32_t k = 0; k < models; ++k) {
         const uint32_t left = 28 + kStep * (models - k - 1), field = 8 + 4 * k;
-        bars.AddLevel(left, 34, field < 32 ? code >> field & 7 : 0, 7);
+        bars.AddLevel(left, 34, field < 32 ? 32 * (code >> field & 7) / 7 : 0);
         bars.AddMark(field + 3 < 32 && (code >> (field + 3) & 1) != 0, left, 48);
     }
-    bars.AddLevel(23, 34, code >> 16 & 7, 7, kDark);
+    bars.AddLevel(23, 34, 32 * (code >> 16 & 7) / 7, kDark);
     bars.AddMark((code >> 19 & 1) != 0, 23, 48);
     bars.AddMark((flags & 1) != 0, 13, 78);
     bars.AddMark((flags & 2) != 0, 18, 78);
@@ -60,9 +59,9 @@ Bars ShowShared(uint32_t code, uint32_t flags, uint32_t models) {
     constexpr uint32_t kMarks[] = {28, 23, 18, 13, 33};
     Bars bars;
     bars.AddPanel(34);
-    for (uint32_t k = 0; k < 4; ++k) bars.AddLevel(28 - kStep * k, 64, code >> (4 * k) & 15, 15);
+    for (uint32_t k = 0; k < 4; ++k) bars.AddLevel(28 - kStep * k, 64, 64 * (code >> (4 * k) & 15) / 15);
     for (uint32_t i = 0; i < std::size(kMarks); ++i) bars.AddMark((flags >> i & 1) != 0, kMarks[i], 78);
-    bars.AddLevel(33, 44, code >> 16 & 15, 15, kDark);
+    bars.AddLevel(33, 44, 44 * (code >> 16 & 15) / 15, kDark);
     for (uint32_t k = 0; k < models; ++k) bars.AddMark((flags >> (5 + k) & 1) != 0, 33, 73 - kStep * k);
     return bars;
 }
