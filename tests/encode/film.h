@@ -41,6 +41,33 @@ inline sim::Frame DrawPicture(uint32_t number, uint32_t width = kWidth, uint32_t
     return frame;
 }
 
+/// An RGB picture of two colours side by side.
+inline void DrawTwoColors(const sim::SurfaceView& surface) {
+    const auto width = static_cast<int32_t>(kWidth), height = static_cast<int32_t>(kHeight);
+    sim::Fill(surface, {0, 0, width / 2, height}, 0xFFC83C1E);
+    sim::Fill(surface, {width / 2, 0, width, height}, 0xFF1E3CC8);
+}
+
+/// Whether a decoder shows that picture alone, with the colours that small videos have.
+inline testing::AssertionResult ShowsTwoColors(const std::vector<sim::Frame>& shown,
+                                               bool hasTenBits = false) {
+    constexpr int kColors[3][2] = {{101, 74}, {94, 194}, {192, 105}};
+    if (shown.size() != 1) return testing::AssertionFailure() << shown.size() << " pictures";
+    for (size_t plane = 0; plane < 3; ++plane) {
+        const std::vector<uint16_t>& samples = shown[0].planes[plane];
+        const size_t columns = plane == 0 ? kWidth : kWidth / 2;
+        for (size_t i = 0; i < samples.size(); ++i) {
+            const int scale = hasTenBits ? 4 : 1,
+                      wanted = scale * kColors[plane][i % columns / (columns / 2)];
+            if (std::abs(samples[i] - wanted) > 2 * scale) {
+                return testing::AssertionFailure() << samples[i] << " for " << wanted << " at " << i % columns
+                                                   << ", " << i / columns << " of plane " << plane;
+            }
+        }
+    }
+    return testing::AssertionSuccess();
+}
+
 /// An application that encodes pictures through an interface with properties, and keeps the stream.
 class PropertyFilm {
 public:

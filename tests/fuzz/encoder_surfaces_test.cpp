@@ -42,8 +42,7 @@ TEST(EncoderSurfaces, MayBeOfAnyKind) {
         sim::VideoEncoder encoder(device, {.width = 320, .height = 240});
         for (const sim::SurfaceHandle& surface : surfaces) {
             const VideoSurface* const picture = Find<VideoSurface>(device.Facts(surface).library);
-            // The simulated engine reads no colours.
-            if (!picture || (*copies == '0' && IsRgb(picture->GetFormat()))) continue;
+            if (!picture) continue;
             SCOPED_TRACE(GetSurfaceFormatName(picture->GetFormat()));
             const bool isTaken = encoder.Encode(surface) == 0;
             EXPECT_EQ(encoder.Take().size(), isTaken ? 1u : 0u);

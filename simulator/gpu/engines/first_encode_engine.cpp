@@ -275,6 +275,13 @@ bool FirstEncodeEngine::FindInput(Work& work, std::span<const uint32_t> words, c
         work.Report(FaultKind::BadMessage, rows, "the input is too small");
         return false;
     }
+    if (chroma == 0) {
+        constexpr size_t kPixelBytes = 4;
+        const uint64_t pixelCount = pitch * (properties.height - 1) + properties.width;
+        const std::span<std::byte> pixels = work.Resolve(luma, kPixelBytes * pixelCount);
+        picture.input = rgb_.Convert(pixels, kPixelBytes * pitch, properties.width, properties.height, false);
+        return !picture.input.luma.empty();
+    }
     const uint64_t framePitch = pitch / (stream.isOfFields ? 2 : 1);
     if (luma + rows * framePitch != chroma) {
         work.Report(FaultKind::BadMessage, chroma, "the input's chroma lies elsewhere");

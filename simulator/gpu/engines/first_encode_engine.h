@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "simulator/gpu/engines/h264_coder.h"
+#include "simulator/gpu/engines/rgb_input.h"
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/video_engine.h"
 
@@ -50,8 +51,8 @@ private:
     void Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
     void Code(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
     // Where the packet says that its picture and those that it refers to are. False: they can't be there.
-    static bool FindInput(Work& work, std::span<const uint32_t> words, const Stream& stream,
-                          H264Coder::Picture& picture);
+    bool FindInput(Work& work, std::span<const uint32_t> words, const Stream& stream,
+                   H264Coder::Picture& picture);
     static bool FindReferences(Work& work, std::span<const uint32_t> words, const Stream& stream,
                                const Group& group, H264Coder::Picture& picture);
     static void GiveReconstructed(Work& work, const Stream& stream, const Group& group,
@@ -61,6 +62,7 @@ private:
     void Report(Work& work, Group& group, std::span<const std::pair<size_t, uint32_t>> words);
 
     std::map<std::pair<uint64_t, uint32_t>, Stream> streams_;  // by context and the driver's name
+    RgbInput rgb_;
     std::atomic<uint32_t> left_ = UINT32_MAX;
     bool stopped_ = false;
 };

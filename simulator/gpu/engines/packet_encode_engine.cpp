@@ -10,6 +10,7 @@
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/gpu/engines/h264_stream.h"
 #include "simulator/gpu/engines/hevc_stream.h"
+#include "simulator/gpu/engines/rgb_input.h"
 #include "simulator/gpu/engines/simple_encode_engine.h"
 #include "simulator/gpu/engines/slice_header.h"
 #include "simulator/gpu/work.h"
@@ -134,7 +135,7 @@ private:
     void TakeCodingTools(std::span<const uint32_t> words);
     /// That the coded picture may take.
     uint32_t MostBytes() const { return picture_[dialect_.isOwn ? 0 : 1]; }
-    PictureMemory Input() const;
+    PictureMemory Input();
     std::pair<std::optional<Place>, std::optional<Place>> Places() const;
     std::optional<Place> PlaceOf(size_t slot) const;
     PictureMemory MemoryAt(const Place& place) const;
@@ -152,6 +153,7 @@ private:
     uint32_t number_ = 0, records_ = 0;
     std::span<const uint32_t> slice_, picture_, pool_, codedPicture_;
     uint64_t analysis_ = 0;
+    RgbInput rgb_;
     uint32_t field_ = 0;
     bool fieldsAreStacked_ = false;
     ByteList units_;
@@ -266,12 +268,13 @@ PictureMemory EncodeRun::MemoryAt(const Place& place) const {
 }
 
 /// The application's picture, or the field of it that is to be coded. Empty when it can't be read.
-PictureMemory EncodeRun::Input() const {
+PictureMemory EncodeRun::Input() {
     const size_t address = dialect_.isOwn ? 1 : 2, pitches = dialect_.isOwn ? 7 : 6;
-    const size_t bytes = stream_.hasTenBits ? 2 : 1;
     const uint32_t shownRows = stream_.height - stream_.paddingBottom;
     const uint64_t luma = AddressIn(picture_, address), chroma = AddressIn(picture_, address + 2);
-    if (chroma == 0) {
+    const bool isRgb = chroma == 0 && !dialect_.isDecode;
+    const size_t bytes = isRgb ? 4 : stream_.hasTenBits ? 2 : 1;
+    if (chroma == 0 && !isRgb) {
         Complain(0, "an input without chroma");
         return {};
     }
@@ -287,9 +290,11 @@ PictureMemory EncodeRun::Input() const {
             chromaPitch *= 2;
         }
     }
-    const size_t shownBytes = bytes * (stream_.width - stream_.paddingRight);
-    return {work_.Resolve(luma + lumaStart, pitch * (shownRows - 1) + shownBytes),
-            work_.Resolve(chroma + chromaStart, chromaPitch * (shownRows / 2 - 1) + shownBytes), pitch,
+    const uint32_t shownColumns = stream_.width - stream_.paddingRight;
+    const size_t shownBytes = bytes * shownColumns;
+    const std::span<std::byte> rows = work_.Resolve(luma + lumaStart, pitch * (shownRows - 1) + shownBytes);
+    if (isRgb) return rgb_.Convert(rows, pitch, shownColumns, shownRows, stream_.hasTenBits);
+    return {rows, work_.Resolve(chroma + chromaStart, chromaPitch * (shownRows / 2 - 1) + shownBytes), pitch,
             chromaPitch};
 }
 

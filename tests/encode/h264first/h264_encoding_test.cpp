@@ -48,6 +48,23 @@ TEST(H264Encoding, ServesDirect3D11Applications) {
     EXPECT_TRUE(film.ShowsAll());
 }
 
+/// Engines convert the colours, or the library does for them.
+TEST(H264Encoding, CodesRgb) {
+    for (const char* const copies : {"0", "1"}) {
+        SCOPED_TRACE(copies);
+        Testbed bed({.settings = {{"QorEnableYUVCopy", copies}}});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        const sim::SurfaceHandle picture =
+            dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
+        encode_test::DrawTwoColors(dx9.View(picture));
+        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+        ASSERT_EQ(encoder.Encode(picture), 0u);
+        const std::vector<VideoEncoder::Output> outputs = encoder.Take();
+        ASSERT_EQ(outputs.size(), 1u);
+        EXPECT_TRUE(encode_test::ShowsTwoColors(sim::DecodeH264(outputs[0].data)));
+    }
+}
+
 /// The host keeps the application's picture and its copy in memory while graphics works with both.
 TEST(H264Encoding, TellsDirect3D11HostsWhatItCopies) {
     Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <memory>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -122,6 +123,30 @@ TEST(HevcSession, CodesTenBits) {
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+/// Engines convert the colours, or the library does for them.
+TEST(HevcSession, CodesRgb) {
+    constexpr uint32_t kAsTheyAre = 0, kCopied = 1;
+    for (const auto& [chip, format, hasTenBits] : {std::tuple{sim::kChip143, kAsTheyAre, false},
+                                                   {sim::kChip146, kAsTheyAre, true},
+                                                   {sim::ChipFor(142, 145), kCopied, false},
+                                                   {sim::ChipFor(142, 145), kCopied, true}}) {
+        SCOPED_TRACE(testing::Message() << chip.family << ", " << hasTenBits);
+        Testbed bed({.chip = chip});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        const sim::SurfaceHandle picture = dx9.CreateSurface(
+            {.width = encode_test::kWidth, .height = encode_test::kHeight, .format = sim::kArgb8888});
+        encode_test::DrawTwoColors(dx9.View(picture));
+        Film film(dx9, kKelIds);
+        ASSERT_EQ(film.encoder.Set(Kel::kFormatCode, format), 0u);
+        ASSERT_EQ(film.encoder.Set(Kel::kFormatDepthB, hasTenBits), 0u);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        ASSERT_EQ(film.encoder.SetSurface(Kel::kInputPicture, picture), 0u);
+        ASSERT_EQ(film.encoder.Encode(), 0u);
+        film.Collect();
+        EXPECT_TRUE(encode_test::ShowsTwoColors(sim::DecodeHevc(film.stream), hasTenBits));
     }
 }
 
