@@ -118,6 +118,12 @@ void AddGamut(KernelLaunch& launch, const Matrix3& gamut, float factor) {
         launch.Set(std::array{red * factor, green * factor, blue * factor, 0.0f});
 }
 
+/// The kernels that draw the picture onto two planes, whatever colours these have.
+const programs::Nv12Kernels& KernelsToNv12(const ComposeInput& input) {
+    if (!input.isVideo) return programs::kPlaneToNv12;
+    return input.surface->GetFormat() == SurfaceFormat::YUY2 ? programs::kYuy2ToNv12 : programs::kVideoToNv12;
+}
+
 /// What kernels learn about the light of the colour below and of each picture.
 void AddLight(KernelLaunch& launch, const ComposeStep& step, uint32_t planarVideos) {
     const auto peakFactor = [&](const ComposeInput& input) { return PeakFactorOf(step, input); };
@@ -182,13 +188,15 @@ bool KernelCompositor::KnowsLight(MmdDeviceBase& device) {
 bool KernelCompositor::Knows(const ComposeStep& step) const {
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
     const uint32_t count = step.layers.Planes() + step.layers.videos + step.layers.hasColor;
-    if (target == ComposedTarget::Nv12) return count == 1;
+    const bool changesLight = NeedsLight(step) && KnowsLight(device_);
+    if (target == ComposedTarget::Nv12)
+        return count == 1 &&
+               (!changesLight || device_.Get<KernelLibrary>().Has(KernelsToNv12(step.inputs[0]).withLight));
     const programs::ComposingKernel* const kernel = FindComposingKernel(step.layers, PlanarVideosOf(step));
     if (target != ComposedTarget::Rgb || !kernel) return false;
     // Some GPUs know the light of few pictures at once. One over what is there has to do.
     const bool isLeast = count == 1 || (count == 2 && step.inputs[0].surface == step.target);
-    return isLeast || !NeedsLight(step) || !KnowsLight(device_) ||
-           device_.Get<KernelLibrary>().Has(kernel->withLight);
+    return isLeast || !changesLight || device_.Get<KernelLibrary>().Has(kernel->withLight);
 }
 
 Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {
@@ -259,10 +267,7 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const OutputCurve curve = step.GetCurve();
     const bool keepsColors = input.isVideo && !isPacked && input.alpha == 1 && !NeedsLight(step) &&
                              curve.exponent == 1 && input.matrix == CscMatrix(InverseOf(step.toYuv));
-    const programs::Nv12Kernels& kernels = !input.isVideo ? programs::kPlaneToNv12
-                                           : isPacked     ? programs::kYuy2ToNv12
-                                           : keepsColors  ? programs::kNv12ToNv12
-                                                          : programs::kVideoToNv12;
+    const programs::Nv12Kernels& kernels = keepsColors ? programs::kNv12ToNv12 : KernelsToNv12(input);
     const bool hasLight = (NeedsLight(step) || (keepsColors && (isDeep || makesDeep))) &&
                           device_.Get<KernelLibrary>().Has(kernels.withLight);
     KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);

@@ -160,6 +160,23 @@ TEST(ProcessorLight, OfPlainPicturesIsTheSameAboveBrightVideos) {
         }
 }
 
+/// Some GPUs have no program that brings such videos onto planes at once.
+TEST(ProcessorLight, OfBrightVideosIsTheSameUnderATextOnPlanes) {
+    for (const uint32_t space : {kStudioPq, kStudioHlg}) {
+        ProcessorApplication app(sim::kChip120);
+        app.Set(&Table::SetColorSpace, 0u, space);
+        app.Set(&Table::SetOutputColorSpace, kBt709);
+        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+        const sim::SurfaceHandle screen = app.Surface(sim::kP010, 0);
+        const Ticket* const film = app.Input(app.Surface(sim::kP010, 100));
+        const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+        for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
+            ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u);
+            EXPECT_NEAR(ReadPixel(app, screen, sim::kP010)[0], 0.62, 0.01);
+        }
+    }
+}
+
 TEST(ProcessorLight, OfDesktopsWithWideColorsIsTheSameOnBrightDisplays) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
