@@ -160,7 +160,7 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     if (display.isFull) return QueueIsFull;
     if (!target) return Invalid;
     outputFlags_ = output.flags;
-    rateStrength_ = std::clamp(output.rateStrength, 0.0f, 1.0f);
+    rateStrength_ = output.rateStrength > 0 ? std::min(output.rateStrength, 1.0f) : 0;  // may be no number
     output_ = target;
     secondOutput_ = display.second;
     rotation_ = display.rotation;

@@ -153,8 +153,8 @@ PcomLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
 }
 
 void ViewLayers::Add(const PcomLayer& layer) {
-    all.push_back(layer);
     if (layer.surface) pictures.emplace_back(layer.surface);
+    all.push_back(layer);
 }
 
 bool ViewLayers::AreAllThere() const {
@@ -274,11 +274,11 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
     if (layers.all.empty()) AddBackground(stream, layer, layers);
     const bool isFirst = stream.kind == Stream::kMainVideo && !layers.videos[Stream::kMainVideo];
     if (isFirst && (stream.flags & Stream::kHasRate) != 0) layers.rate = stream.rate;
+    layers.Add(layer);
     if (IsVideo(stream)) {
-        layers.videos[stream.kind] = layers.all.size();
+        layers.videos[stream.kind] = layers.all.size() - 1;
         layers.times[stream.kind] = TimeOf(stream, device_);
     }
-    layers.Add(layer);
     return (stream.flags & Stream::kHasParts) == 0 ? Ok : AddParts(stream, layers);
 }
 

@@ -13,6 +13,7 @@
 #include "power/decode_power_queue.h"
 #include "power/event_dispatcher.h"
 #include "services/thread_pool.h"
+#include "support/failing_heap.h"
 #include "videoproc/device/frame_bed.h"
 
 namespace mmd::composition_session_test {
@@ -186,6 +187,29 @@ TEST(CompositionSession, GoesOnAfterAFrameThatFailed) {
     stream.flags = Stream::kHasParts;
     stream.partCount = 1;
     EXPECT_EQ(bed.SetStreams(), Refused);
+}
+
+TEST(CompositionSession, ComposesWhatItHasAfterMemoryRanOut) {
+    SessionBed bed;
+    VideoSurface& video = bed.Video(235);
+    const auto setStreams = [&] {
+        bed.Add(&video, {8, 8, 32, 40}, Stream::kMainVideo);
+        bed.SetStreams();
+    };
+    bool hasFailed = true;
+    for (size_t nth = 1; hasFailed; ++nth) {
+        EXPECT_EQ(bed.SetOutput(), Ok);
+        try {
+            const FailingHeap heap(nth);
+            hasFailed = false;
+            setStreams();
+        } catch (const std::bad_alloc&) {
+            hasFailed = true;
+            bed.streams.count = 0;
+        }
+        EXPECT_EQ(bed.session.Blt({}), Ok);
+    }
+    EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite);
 }
 
 TEST(CompositionSession, ReadsPicturesInMemory) {
