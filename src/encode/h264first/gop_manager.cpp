@@ -115,7 +115,10 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
     if (IsDue(n, config_.idrPeriod)) startPeriod(PictureType::Idr);
 
     const bool isSecondField = session_.field && !IsFirstField();
-    if (request.type != PictureType::Automatic && isSecondField) {
+    const bool followsDisposable = state_.last == PictureType::Disposable && state_.queued == 0;
+    if (isSecondField && followsDisposable && request.type == PictureType::Disposable) {
+        // Its frame is disposable already: the next one needn't be.
+    } else if (request.type != PictureType::Automatic && isSecondField) {
         state_.pendingType = static_cast<uint32_t>(request.type);
     } else if (request.type != PictureType::Automatic) {
         type = request.type;
@@ -140,7 +143,7 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
         recounts = true;
     } else if (session_.field && state_.order == 1) {
         type = session_.secondFieldIsI ? PictureType::I : PictureType::P;
-    } else if (state_.last == PictureType::Disposable && state_.queued == 0) {
+    } else if (followsDisposable) {
         // Both fields are. Order that follows from frame numbers doesn't allow two such frames in turn.
         if (isSecondField) {
             type = PictureType::Disposable;

@@ -1,9 +1,12 @@
 #include <algorithm>
 #include <array>
+#include <cstddef>
 #include <gtest/gtest.h>
 #include <vector>
 
 #include "encode/film.h"
+#include "simulator/bitstream/h264_syntax.h"
+#include "simulator/bitstream/nal_units.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
@@ -41,12 +44,18 @@ public:
         for (const VideoEncoder::Output& output : encoder.Take()) {
             // It comes again when the library never heard that it was taken.
             const bool isNew = std::ranges::find(coded, output.frameId) == coded.end();
-            if (output.status == 1 && isNew) coded.push_back(output.frameId);
+            if (output.status != 1 || !isNew) continue;
+            coded.push_back(output.frameId);
+            for (const sim::ByteView unit : sim::SplitUnits(output.data)) {
+                if (sim::h264::UnitHeader(unit[0]).IsSlice())
+                    needed.push_back((unit[0] & std::byte{0x60}) != std::byte{0});
+            }
         }
     }
 
     VideoEncoder encoder;
     std::vector<uint32_t> given, coded;
+    std::vector<bool> needed;  // whether other pictures may refer to those that were coded
 
 private:
     const sim::SurfaceHandle surface_;
@@ -97,6 +106,20 @@ TEST(FieldEncoding, ServesRandomRequests) {
             ASSERT_TRUE(frame != fields.given.end() && (frame - fields.given.begin()) % 2 == 0) << i;
             EXPECT_EQ(fields.coded[i + 1], *(frame + 1)) << "both fields of a frame come together";
         }
+    }
+}
+
+/// Whether an application says of one field or of both that they may be dropped, it means that frame alone.
+TEST(FieldEncoding, LetsSingleFramesBeDropped) {
+    using enum VideoEncoder::Type;
+    for (const VideoEncoder::Type second : {Automatic, Disposable}) {
+        sim::Testbed bed;
+        Fields fields(bed.OpenDx9());
+        for (const VideoEncoder::Type type :
+             {Automatic, Automatic, Disposable, second, Automatic, Automatic, Automatic, Automatic}) {
+            ASSERT_EQ(fields.Add(type), 0u);
+        }
+        EXPECT_EQ(fields.needed, (std::vector<bool>{true, true, false, false, true, true, true, true}));
     }
 }
 
