@@ -4,6 +4,7 @@
 
 #include "encode/analysis/analysis_properties.h"
 #include "encode/framework/picture_planes.h"
+#include "encode/framework/undo.h"
 #include "encode/packets/kel_encode_config.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -104,17 +105,8 @@ Status AnalysisSession::Run() {
     const bool isRightOutput =
         output ? HasRoom(*output) : Properties().Wide(AnalysisProperty::kOutputBuffer) == 0;
     if (!isRight(input) || !isRight(second) || !isRightOutput) return Status::Failed;
-    /// What the engine didn't get is due again.
-    struct Undo {
-        PropertyGraph& properties;
-        const ConfigParts sent = properties.Sent();
-        bool isNeeded = true;
-
-        ~Undo() {
-            if (isNeeded) properties.Sent() = sent;
-        }
-    };
-    Undo undo{Properties()};
+    // What the engine didn't get is due again.
+    Undo undo([this, sent = Properties().Sent()] { Properties().Sent() = sent; });
     BeginTask();
     WriteConfiguration();
     const FrameSize size = SizeOfPictures();
@@ -124,9 +116,7 @@ Status AnalysisSession::Run() {
     WriteInput(*input);
     if (output) WriteOutput(*second, *output);
     packets_.Write(Packet::Run);
-    const Status status = Send(input);
-    undo.isNeeded = status != Status::Ok;
-    return status;
+    return undo.Judge(Send(input));
 }
 
 void AnalysisSession::BeginTask() {

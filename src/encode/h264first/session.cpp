@@ -4,6 +4,7 @@
 
 #include "encode/framework/h264_levels.h"
 #include "encode/framework/picture_planes.h"
+#include "encode/framework/undo.h"
 #include "encode/h264first/encode_queries.h"
 #include "encode/h264first/gop_manager.h"
 #include "gpu/video_surface.h"
@@ -272,47 +273,28 @@ Status QorSession::ReInitialize(const Request& request) {
     request_ = request;
     if (!Validate()) return Status::Failed;
     if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
-    /// The engine gets no pictures of a stream that it doesn't know.
-    struct End {
-        QorSession& session;
-        bool isNeeded = true;
-
-        ~End() {
-            if (!isNeeded) return;
-            session.gop_.reset();
-            session.engine_.reset();
-        }
-    };
-    End end{*this};
-    const Status status = Build(nextIdrId);
-    end.isNeeded = status != Status::Ok;
-    return status;
+    // The engine gets no pictures of a stream that it doesn't know.
+    Undo undo([this] {
+        gop_.reset();
+        engine_.reset();
+    });
+    return undo.Judge(Build(nextIdrId));
 }
 
 Status QorSession::TurnToFields() {
     if (HasLayers()) return Status::Failed;  // the stream goes on
-    /// The next try needs them, too.
-    struct Keeper {
-        QorSession& session;
-        EncodeParams values = session.values_;
-        bool isNeeded = true;
-
-        ~Keeper() {
-            if (isNeeded) session.values_ = values;
-        }
-    };
-    Keeper kept{*this};
+    const EncodeParams values = values_;
+    Undo undo([&] { values_ = values; });  // the next try needs them, too
     Request request = request_;
     request.field = true;
     request.keepsLongTerm = false;
     Status status = ReInitialize(request);
     if (status == Status::Ok) {
-        EncodeParams params = kept.values;
+        EncodeParams params = values;
         params.SetChanged(values_.Changed());
         status = SetParams(params);
     }
-    kept.isNeeded = status != Status::Ok;
-    return status;
+    return undo.Judge(status);
 }
 
 Status QorSession::Control(uint32_t request) {

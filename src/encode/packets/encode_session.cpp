@@ -4,6 +4,7 @@
 #include <array>
 #include <new>
 
+#include "encode/framework/undo.h"
 #include "encode/packets/kel_encode_config.h"
 #include "encode/packets/picture_packets.h"
 #include "module/device_base.h"
@@ -243,26 +244,16 @@ void EncodeSession::EndRun() {
 }
 
 Status EncodeSession::Encode(uint32_t& number) {
-    /// Puts everything back unless the picture was accepted.
-    struct Undo {
-        EncodeSession& session;
-        const ConfigParts sent = session.Properties().Sent();
-        bool isNeeded = true;
-
-        ~Undo() {
-            if (!isNeeded) return;
-            session.RestoreState();
-            session.Properties().Sent() = sent;
-        }
-    };
     if (run_->missesStart && StartEngineAnew() != Status::Ok) return Status::Failed;
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Picture);
     if (!task) return Status::Failed;
     number = task->Number();
     KeepState();
-    Undo undo{*this};
-    const Status status = Submit(std::move(task));
-    undo.isNeeded = status != Status::Ok;
+    Undo undo([this, sent = Properties().Sent()] {
+        RestoreState();
+        Properties().Sent() = sent;
+    });
+    const Status status = undo.Judge(Submit(std::move(task)));
     if (status == Status::Ok) run_->lastPicture = number;
     return status;
 }
