@@ -37,12 +37,6 @@ bool Contains(std::initializer_list<uint32_t> values, uint32_t value) {
     return std::ranges::find(values, value) != values.end();
 }
 
-/// Whether luma has bytes, and chroma pairs of them. Some engines take all pictures for such.
-bool HasUsualSamples(SurfaceFormat format) {
-    using enum SurfaceFormat;
-    return format == NV12 || format == NV12Tiled || format == NV12Stacked;
-}
-
 struct InputPitches {
     HwFormat first = HwFormat::None;
     HwFormat chroma = HwFormat::None;  ///< none: the picture has one plane
@@ -50,7 +44,8 @@ struct InputPitches {
 
 InputPitches PitchesOf(SurfaceFormat format, const PacketDialect& dialect, bool isHevc) {
     constexpr InputPitches kBytes{HwFormat::R8, HwFormat::R8G8};
-    if (dialect.Engine() == PacketEngine::KelB) return HasUsualSamples(format) ? kBytes : InputPitches{};
+    // This engine takes all pictures for NV12.
+    if (dialect.Engine() == PacketEngine::KelB) return IsNv12Layout(format) ? kBytes : InputPitches{};
     switch (format) {
         case SurfaceFormat::ARGB8888:
         case SurfaceFormat::ABGR8888:
@@ -193,7 +188,7 @@ void WriteInputPicture(IbBuilder& packets, VideoSurface& input, const PooledPict
     const PacketDialect& dialect = packets.Dialect();
     const uint32_t type = PictureTypeCode(picture.type);
     if (dialect.IsDecodeEngine()) {
-        if (!HasUsualSamples(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
+        if (!IsNv12Layout(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
         const uint32_t pitch = PlaneOf(input, 0).GetPitchInFormat(HwFormat::R8);
         const auto [layout, tiling] = DecodeLayout(packets, input, tellsSwizzleMode);
         packets.Write(Packet::Picture, {type, picture.outputBytes, &PlaneOf(input, 0), &PlaneOf(input, 1),
@@ -216,7 +211,7 @@ void WriteInputPicture(IbBuilder& packets, VideoSurface& input, const PooledPict
 
 void WritePlacedPicture(IbBuilder& packets, VideoSurface& input, const PlacedPicture& picture,
                         bool tellsSwizzleMode) {
-    if (!HasUsualSamples(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
+    if (!IsNv12Layout(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
     const uint32_t pitch = PlaneOf(input, 0).GetPitchInFormat(HwFormat::R8);
     const auto [layout, tiling] = DecodeLayout(packets, input, tellsSwizzleMode);
     packets.Write(Packet::Picture, {picture.outputBytes,
