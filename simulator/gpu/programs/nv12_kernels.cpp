@@ -29,7 +29,10 @@ public:
             blend_.SetGamma(a["gamma"], a["approxGamma"]);
         }
         if (!keepsColors_ && a.Kernel() >= programs::kPlaneToNv12.withLight) SetLight(a, layer.light);
-        depth_ = WholeOf(luma_) / WholeOf(layer.picture);
+        if (a.Kernel() == programs::kNv12ToNv12.withLight) {
+            if (int32_t(a["valNv12_P010_src"]) != 0) depth_ /= kWholeOfTenBits;
+            if (int32_t(a["valNv12_P010_dst"]) != 0) depth_ *= kWholeOfTenBits;
+        }
         blend_.Add(layer);
     }
 
@@ -59,6 +62,9 @@ public:
     }
 
 private:
+    /// They have zeros below them, so their values are smaller parts of the whole than those of eight.
+    static constexpr float kWholeOfTenBits = 65280.0f / 65535;
+
     static bool HasChroma(uint32_t pixel, uint32_t size) { return pixel % 2 != 0 || pixel + 1 == size; }
     static float ToMiddle(uint32_t pixel) { return pixel % 2 != 0 ? -0.5f : 0.5f; }
 
@@ -82,11 +88,6 @@ private:
         light.to = programs::LightCurve(to);
         for (size_t row = 0; row < 3; ++row) light.gamut[row] = a[programs::kTwistNames[row]];
         if (isPlane_) light.factor = 1 / float(a["norm_factor_in"]);
-    }
-
-    /// Ten bits have zeros below them, so their values are smaller parts of the whole than those of eight.
-    static float WholeOf(const Texture& luma) {
-        return luma.GetImage().format.bytes == 1 ? 1 : 65280.0f / 65535;
     }
 
     void Read(const Coordinates& at, uint32_t count, Texels& yuv) const {
@@ -116,7 +117,7 @@ private:
     const Texture luma_, chroma_;
     const int32_t left_, top_;
     std::array<std::array<float, 4>, 3> rows_;
-    float depth_;  // of the target by the picture's
+    float depth_ = 1;  // of the target by the picture's
     KernelPlace place_;
     LayerBlend blend_{std::nullopt};
 };

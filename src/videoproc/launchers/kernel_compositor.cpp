@@ -9,6 +9,7 @@
 #include "programs/kernels/nv12_compositions.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -267,6 +268,9 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     const OutputCurve curve = step.GetCurve();
     const bool keepsColors = input.isVideo && !isPacked && input.alpha == 1 && !NeedsLight(step) &&
                              curve.exponent == 1 && input.matrix == CscMatrix(InverseOf(step.toYuv));
+    if (keepsColors && isDeep != makesDeep &&
+        !device_.Get<KernelLibrary>().Has(programs::kNv12ToNv12.withLight))
+        return DrawInDepth(step, place);
     const programs::Nv12Kernels& kernels = keepsColors ? programs::kNv12ToNv12 : KernelsToNv12(input);
     const bool hasLight = (NeedsLight(step) || (keepsColors && (isDeep || makesDeep))) &&
                           device_.Get<KernelLibrary>().Has(kernels.withLight);
@@ -293,6 +297,16 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
     if (hasLight) launch.Set(int32_t{makesDeep && changesDepth});
     return launch.Run(static_cast<uint64_t>(place.area.right - place.area.left),
                       static_cast<uint64_t>(place.area.bottom - place.area.top));
+}
+
+Status KernelCompositor::DrawInDepth(const ComposeStep& step, const ComposePlace& place) {
+    VideoSurface& picture = *step.inputs[0].surface;
+    Status status = KeepSurface(device_, inDepth_, picture, step.target->GetFormat());
+    if (status != Status::Ok) return status;
+    status = BlitSurface(*inDepth_, picture);
+    ComposeStep copy = step;
+    copy.inputs[0].surface = inDepth_.get();
+    return status == Status::Ok ? DrawToNv12(copy, place) : status;
 }
 
 Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& place) {

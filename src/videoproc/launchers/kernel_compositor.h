@@ -19,12 +19,15 @@ private:
     Status DrawPlace(const ComposeStep& step, const ComposePlace& place);
     Status DrawToRgb(const ComposeStep& step, const ComposePlace& place);
     Status DrawToNv12(const ComposeStep& step, const ComposePlace& place);
+    /// A video whose colours stay, with as many bits as the target before its kernel sees it.
+    Status DrawInDepth(const ComposeStep& step, const ComposePlace& place);
     Status FillNv12(const ComposeStep& step, const ComposePlace& place);
     /// A turned picture over what the target holds. Kernels turn all their pictures alike.
     Status DrawTurned(const ComposeStep& step, const ComposePlace& place);
 
     MmdDeviceBase& device_;
-    OwnedSurface turned_;  ///< what the target holds, turned back
+    OwnedSurface turned_;   ///< what the target holds, turned back
+    OwnedSurface inDepth_;  ///< a video with the bits of its target
 };
 
 }  // namespace mmd
