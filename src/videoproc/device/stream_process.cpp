@@ -149,7 +149,8 @@ bool HasOtherGamma(const PcomStream& stream, const PcomFrame& frame) {
     if (IsBright(frame.colors)) return isPlanar && !IsFitted(stream);
     if (ChangesLight(stream, frame)) return true;
     const bool hasKernel = !FeatureSettings(device).HasNewPrograms() || CanCorrectGamma(device);
-    return isPlanar && (!hasKernel || IsFitted(stream));
+    // Alone, films of ten bits get nothing that improves others.
+    return isPlanar && (!hasKernel || stream.views[0].surface->GetFormat() == SurfaceFormat::P010);
 }
 
 /// Programs that change light make RGB of the full range only. Composed, the picture gets the user's.
@@ -290,7 +291,9 @@ Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& 
     const bool isReady = stream.fields == HostSampleFormat::Progressive && !changesLight && isReadable &&
                          !stream.rates.IsWanted() && !FeatureSettings(device_).ImprovesFrames();
     if (isReady) return Status::Ok;
-    const SurfaceFormat format = changesLight ? FormatIn(frame) : SurfaceFormat::NV12;
+    const SurfaceFormat format = changesLight                 ? FormatIn(frame)
+                                 : had == SurfaceFormat::P010 ? had
+                                                              : SurfaceFormat::NV12;
     Status status = KeepSurface(device_, kept, shown.surface->GetWidth(), shown.surface->GetHeight(), format,
                                 shown.surface->GetStateFlagB() || HasMarked(frame));
     if (status != Status::Ok) return status;

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <span>
 #include <thread>
 
 #include "frontend/d3d11/processor_application.h"
@@ -161,10 +162,12 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
     constexpr Case kCases[] = {{kStudioPq, sim::kP010, 0, sim::kArgb8888, 192},
                                {kStudioPq, sim::kP010, kBt709, sim::kNv12, 179},
                                {kStudioPq, sim::kP010, kStudioPq, sim::kP010, 100},
-                               {kBt709, sim::kP010, kBt709, sim::kNv12, 158},
-                               {kBt709, sim::kNv12, kStudioPq, sim::kP010, 86}};
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
-        for (const auto& [space, source, display, format, value] : kCases) {
+                               {kBt709, sim::kNv12, kStudioPq, sim::kP010, 86},
+                               {kBt709, sim::kP010, kBt709, sim::kNv12, 158}};
+    for (const sim::Chip& chip : {sim::kChip135, sim::kChip130, sim::kChip146}) {
+        // This one changes no light.
+        const std::span<const Case> all(kCases);
+        for (const auto& [space, source, display, format, value] : chip.family == 135 ? all.last(1) : all) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << space << " on " << display);
             Application app(
                 chip, Application::kContent, 0,
@@ -182,6 +185,25 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
                 EXPECT_NEAR(std::to_integer<int>(row[format == sim::kP010 ? 41 : 40]), value, 2);
             }
         }
+    }
+}
+
+TEST(ProcessorFrames, KeepTenBitsUnderATextWhereFilmsAreImproved) {
+    constexpr int kCode = 402;
+    for (const sim::Chip& chip : {sim::kChip125, sim::kChip130}) {
+        Application app(chip, Application::kContent, 0, {{"CmMode_Denoise", "1"}});
+        const sim::SurfaceHandle film = app.Surface(sim::kP010, kCode / 4),
+                                 screen = app.device.CreateSurface(
+                                     {.width = kWidth, .height = kHeight, .format = sim::kP010});
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                app.device.View(film).Row(0, y)[2 * x] = std::byte(kCode << 6 & 0xFF);
+        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film), app.Input(app.Surface(sim::kArgb8888, 0))}),
+                  0u);
+        const auto row = app.device.View(screen).Row(0, 20);
+        EXPECT_NEAR(std::to_integer<int>(row[41]) << 2 | std::to_integer<int>(row[40]) >> 6, kCode, 1)
+            << chip.family;
     }
 }
 
