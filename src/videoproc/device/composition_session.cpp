@@ -231,10 +231,11 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
 CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
     if (!layers.AreAllThere()) return Refused;
-    if (!std::exchange(layers.isReady, true)) {
+    if (!layers.isReady) {
         Announce(layers, target);
         if (layers.rate > 0) rate_ = layers.rate;
         MakeFrames(view);
+        layers.isReady = true;
     }
     if (layers.all.empty()) layers.Add({.destination = target_});
     std::vector<PcomLayer> shown = layers.all;

@@ -351,6 +351,23 @@ TEST(CompositionSession, MakesFramesOfFields) {
     }
 }
 
+TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
+    SessionBed bed;
+    VideoSurface& video = bed.Video(235);
+    for (uint32_t y = 1; y < video.GetHeight(); y += 2)
+        std::ranges::fill(bed.Row(video, 0, y), std::byte{16});
+    bed.Add(&video, kAll, Stream::kMainVideo).field = 1;
+    EXPECT_EQ(bed.SetOutput(), Ok);
+    EXPECT_EQ(bed.SetStreams(), Ok);
+    const auto failEarly = [&] {
+        const FailingHeap heap(5);
+        bed.session.Blt({});
+    };
+    EXPECT_THROW(failEarly(), std::bad_alloc);
+    EXPECT_EQ(bed.session.Blt({}), Ok);
+    EXPECT_EQ(bed.PixelAt(bed.target, 30, 21), kWhite);
+}
+
 /// Users may want RGB from 16 to 235, which other targets don't hold.
 TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
