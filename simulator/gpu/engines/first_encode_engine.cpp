@@ -81,6 +81,7 @@ void FirstEncodeEngine::Run(Work& work) {
             return work.Report(FaultKind::BadMessage, end, "the head of a group that ends there");
         }
     }
+    NotePictures(stream, packets);
     std::vector<Group> groups(parts.size());
     // Its instances work side by side: a picture may be done before the one in front that it doesn't need.
     const bool overtakes = parts.size() == 2 && IsIndependent(parts[0]) && IsIndependent(parts[1]);
@@ -92,6 +93,16 @@ void FirstEncodeEngine::Run(Work& work) {
         if (!group.isReported) continue;
         // The driver looks at this number from other threads.
         work.Store(group.feedback + 4, (group.position + 1) % group.records);
+    }
+}
+
+void FirstEncodeEngine::NotePictures(Stream& stream, std::span<const EnginePacket> packets) {
+    constexpr size_t kNumber = 78;
+    for (const EnginePacket& packet : packets) {
+        if (packet.type != kPicture || packet.payload.size() <= kNumber) continue;
+        const uint32_t number = packet.payload[kNumber];
+        stream.lacksPictures |= number > stream.nextPicture;
+        stream.nextPicture = number + 1;
     }
 }
 
@@ -227,6 +238,7 @@ void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& str
         return work.Report(FaultKind::BadMessage, 0, "a picture before its session");
     }
     H264Coder::Picture picture = DescribePicture(words);
+    if (picture.isIdr) stream.lacksPictures = false;
     if (!FindInput(work, words, stream, picture) || !FindReferences(work, words, stream, group, picture))
         return;
     stream.kept[words[71]] = {picture.frameNumber, picture.order};
@@ -304,8 +316,9 @@ bool FirstEncodeEngine::FindReferences(Work& work, std::span<const uint32_t> wor
     for (size_t i = 0; i < needed; ++i) {
         const std::span<const uint32_t> reference = words.subspan(53 + 12 * i, 6);
         const auto kept = stream.kept.find(reference[4]);
-        if (kept == stream.kept.end() || kept->second.frameNumber != reference[2] ||
-            kept->second.order != reference[3]) {
+        const bool isThere = kept != stream.kept.end() && kept->second.frameNumber == reference[2] &&
+                             kept->second.order == reference[3];
+        if (!isThere && !stream.lacksPictures) {
             work.Report(FaultKind::BadMessage, reference[4],
                         "another picture lies where the reference should");
             return false;

@@ -12,7 +12,8 @@
 namespace sim {
 
 /// The first encode engine: codes H.264 as its packets say, and reports each task in a ring of records. It
-/// keeps what it coded where the driver says, and complains when it is to refer to something else there.
+/// keeps what it coded where the driver says, and complains when it is to refer to something else there,
+/// unless pictures have got lost on their way: then it takes what there is.
 class FirstEncodeEngine : public VideoEngine {
 public:
     void Run(Work& work) override;
@@ -37,6 +38,8 @@ private:
         std::map<uint32_t, Kept> kept;      // by where it lies
         std::array<uint32_t, 2> written{};  // of each instance's output
         uint32_t shown = 0;                 // pictures of a display
+        uint32_t nextPicture = 0;           // by the driver's count
+        bool lacksPictures = false;         // that never came, since the last IDR picture
     };
     /// What a group of packets is about.
     struct Group {
@@ -47,6 +50,7 @@ private:
         std::span<const uint32_t> reconstructed;  // where to write what decoders will see
     };
 
+    static void NotePictures(Stream& stream, std::span<const EnginePacket> packets);
     Group RunGroup(Work& work, std::span<const EnginePacket> packets, Stream& stream);
     void Take(Work& work, const EnginePacket& packet, Stream& stream, Group& group);
     void Code(Work& work, const EnginePacket& packet, Stream& stream, Group& group);

@@ -7,6 +7,7 @@
 #include "encode/framework/shared_ring.h"
 #include "encode/h264first/stream_filling.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -154,7 +155,9 @@ Status QorRingEngine::MarkReferences(bool isMarked, bool& isNew) {
     hasMarkedReferences_ = isMarked;
     const Status status = CreateReferences();
     isNew = status == Status::Ok;
-    if (!isNew) {  // the session goes on with those that it has
+    if (isNew) {
+        referencesSince_ = submitted_;
+    } else {  // the session goes on with those that it has
         references_ = std::move(old);
         layout_ = oldLayout;
         hasMarkedReferences_ = !isMarked;
@@ -244,6 +247,17 @@ bool QorRingEngine::IsSilent(uint64_t position) {
     return !IsPending(position) && !IsDone(position) && !isLost;
 }
 
+/// Whether the engine has no work any more though it hasn't told of all. It never will: the host can drop
+/// commands without a word.
+bool QorRingEngine::FindLost() {
+    const bool isMeantToLose = session_.playback || config_.submitsNothing || config_.tossPoints != 0;
+    if (isMeantToLose || Completed() >= submitted_ || Completed() < referencesSince_) return false;
+    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    if (SurfaceLock(*references_, kAsks).Result() != Status::Ok) return false;
+    SetIndex(kWrittenIndex, submitted_);
+    return true;
+}
+
 void QorRingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
     for (uint64_t position = retired_; position < end; ++position) {
         if (keepsStatistics && statistics_ && IsDone(position)) {
@@ -289,6 +303,7 @@ Status QorRingEngine::Submit() noexcept try {
     if (stalled_ && !Recover(status)) return status;
     while (submitted_ != head_) {
         Batch batch = ChooseBatch();
+        if (batch.count == 0 && FindLost()) batch = ChooseBatch();
         if (batch.count == 0) return Status::Ok;
         status = Send(batch);
         if (status != Status::Ok) return status;
@@ -508,6 +523,7 @@ Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, 
     const size_t capacity = outputs.data() ? std::min(outputs.size(), tasks_.size()) : tasks_.size();
     count = 0;
     if (waits) stream_.WaitForFence(lastFence_);
+    FindLost();
     const uint64_t completed = std::min(Completed(), submitted_);
     for (uint64_t position = retired_; position < completed && count < capacity; ++position) {
         if (IsPending(position)) {
@@ -557,7 +573,7 @@ void QorRingEngine::Flush() {
     while (head_ != submitted_) TaskAt(--head_).Reset();
     constexpr int64_t kLongestWait = 2000;
     const int64_t start = platform::WallClockMs();
-    while (!config_.submitsNothing && Completed() < submitted_) {
+    while (!config_.submitsNothing && Completed() < submitted_ && !FindLost()) {
         if (platform::WallClockMs() - start > kLongestWait) {
             TracePoint(TraceCategory::Encoding);
             break;

@@ -98,6 +98,7 @@ private:
     bool IsDone(uint64_t position) const;
     /// Whether the engine, which has got further, has nothing to tell about the task.
     bool IsSilent(uint64_t position);
+    bool FindLost();
     void RetireUpTo(uint64_t end, bool keepsStatistics);
     void Reclaim();
 
@@ -135,6 +136,7 @@ private:
     std::vector<QorTask> tasks_;
     std::atomic<uint64_t> retired_ = 0;
     uint64_t submitted_ = 0, head_ = 0;
+    uint64_t referencesSince_ = 0;     ///< the first task with the references that there are now
     std::optional<uint64_t> stalled_;  ///< a task that the engine would not execute
     uint32_t nextFrameId_ = 1;
     uint32_t picturesSubmitted_ = 0;

@@ -146,29 +146,35 @@ TEST(RoughSessions, GiveWhatTheyAccept) {
     }
 }
 
-/// Direct3D 9 hosts can't say that they have dropped commands. The engine's next report shows it.
+/// Direct3D 9 hosts can't say that they have dropped commands. The engine has nothing to do then, and hasn't
+/// told of the pictures.
 TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
-    sim::Testbed bed;
-    sim::Dx9Device& dx9 = bed.OpenDx9();
-    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
-    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-    const auto encode = [&](Type type) {
-        EXPECT_EQ(encoder.Encode(surface, {.type = type}), 0u);
-        std::vector<std::pair<uint32_t, uint32_t>> outputs;
-        for (const VideoEncoder::Output& output : encoder.Take())
-            outputs.push_back({output.status, output.type});
-        return outputs;
-    };
-    using Outputs = std::vector<std::pair<uint32_t, uint32_t>>;
-    constexpr uint32_t kDone = 1, kFailed = 2, kIdr = 0, kI = 1, kP = 2;
-    encode(Type::Automatic);
-    // There have been records in the same places.
-    for (int i = 0; i < 20; ++i) ASSERT_EQ(encode(Type::Automatic), (Outputs{{kDone, kP}}));
-    bed.faults.Fail(sim::Callback::CommitCommandBuffer);
-    EXPECT_EQ(encode(Type::Automatic), Outputs{});
-    EXPECT_EQ(encode(Type::I), (Outputs{{kFailed, 0}, {kDone, kI}}));
-    EXPECT_EQ(encode(Type::Automatic), (Outputs{{kDone, kIdr}})) << "needs nothing that is lost";
-    EXPECT_EQ(encode(Type::Automatic), (Outputs{{kDone, kP}}));
+    for (const char* const instances : {"1", "2"}) {
+        SCOPED_TRACE(instances);
+        sim::Testbed bed({.settings = {{"QorForceNumInstances", instances}}});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+        const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        using Outputs = std::vector<std::pair<uint32_t, uint32_t>>;
+        const auto encode = [&](int count) {
+            for (int i = 0; i < count; ++i) EXPECT_EQ(encoder.Encode(surface), 0u);
+            Outputs outputs;
+            for (const VideoEncoder::Output& output : encoder.Take())
+                outputs.push_back({output.status, output.type});
+            return outputs;
+        };
+        constexpr std::pair kIdr{1u, 0u}, kP{1u, 2u}, kLost{2u, 0u};
+        EXPECT_EQ(encode(1), Outputs{kIdr});
+        // There have been records in the same places.
+        for (int i = 0; i < 20; ++i) ASSERT_EQ(encode(1), Outputs{kP});
+        constexpr int kRoom = 3;  // of the engine
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer, kRoom);
+        EXPECT_EQ(encode(kRoom + 1), (Outputs{kLost, kLost, kLost, kP}));
+        EXPECT_EQ(encode(1), Outputs{kIdr}) << "needs nothing that is lost";
+        EXPECT_EQ(encode(1), Outputs{kP});
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+        EXPECT_EQ(encode(1), Outputs{kLost}) << "without a later one";
+    }
 }
 
 /// Decoders must still have what the first pictures behind the change refer to.
