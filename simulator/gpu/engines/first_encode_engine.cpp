@@ -298,8 +298,11 @@ bool FirstEncodeEngine::FindInput(Work& work, std::span<const uint32_t> words, c
     if (luma + rows * framePitch != chroma) {
         work.Report(FaultKind::BadMessage, chroma, "the input's chroma lies elsewhere");
     }
-    picture.input = {work.Resolve(luma, pitch * properties.height),
-                     work.Resolve(chroma, chromaPitch * (properties.height / 2)), pitch, chromaPitch};
+    // Nothing needs to lie behind the last row, which another field may follow.
+    const uint64_t width = properties.width, lastRow = properties.height - 1;
+    const uint64_t lastChromaRow = properties.height / 2 - 1;
+    picture.input = {work.Resolve(luma, pitch * lastRow + width),
+                     work.Resolve(chroma, chromaPitch * lastChromaRow + width), pitch, chromaPitch};
     return !picture.input.luma.empty() && !picture.input.chroma.empty();
 }
 
