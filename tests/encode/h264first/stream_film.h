@@ -156,6 +156,7 @@ private:
     };
 
     testing::AssertionResult Finish() {
+        Collect();  // makes room for what the encoder keeps back
         // Nothing waits for later pictures where there are layers.
         if (properties_.layers == 0 && encoder.Finish() != 0)
             return testing::AssertionFailure() << "can't finish";
