@@ -1,5 +1,6 @@
 #include "videoproc/common/output_gamma.h"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -34,7 +35,8 @@ OutputCurve GetOutputCurve(const MmdDeviceBase& device) {
     const float exponent = ExponentFor(*gamma);
     const float end = adapter.Tweaks().GetFloat("OutputGammaLineEnd", 0.018f);
     if (!(end > 0)) return {exponent};
-    return {exponent, static_cast<float>(std::pow(double{end}, double{exponent}) / end)};
+    // Curves that darken aren't steep there.
+    return {exponent, std::max(static_cast<float>(std::pow(double{end}, double{exponent}) / end), 1.0f)};
 }
 
 }  // namespace mmd

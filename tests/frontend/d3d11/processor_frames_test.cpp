@@ -124,14 +124,16 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
         std::vector<std::pair<std::string, std::string>> settings;
         int rgb, luma;
     };
-    const Wish wishes[] = {{{{"StaticGamma_ENABLE", "1"},
-                             {"StaticGamma", "220"},
-                             {"CmMode_StaticGamma", "1"},
-                             {"CmMode_Denoise", "1"}},
-                            146,
-                            141},
-                           // RGB from 16 to 235
-                           {{{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}}, 80, 80}};
+    const Wish wishes[] = {
+        {{{"StaticGamma_ENABLE", "1"},
+          {"StaticGamma", "220"},
+          {"CmMode_StaticGamma", "1"},
+          {"CmMode_Denoise", "1"}},
+         146,
+         141},
+        {{{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "60"}, {"CmMode_StaticGamma", "1"}}, 33, 44},
+        // RGB from 16 to 235
+        {{{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}}, 80, 80}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
             for (const auto& [settings, rgb, luma] : wishes) {
