@@ -264,10 +264,10 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
     stream.destination = ToRecord(layer.destination);
     if (!isColor) stream.source = ToRecord(layer.source);
     if ((stream.moreFlags & Stream::kIsReduced) != 0) {
-        const VideoSurface& whole = *surface;
+        const VideoSurface* const whole = surface;
         const CompositionResult result = Reduce(stream, surface);
         if (result != Ok) return result;
-        const SurfaceRect part = ReducedPart(layer.wholeSource, whole, *surface);
+        const SurfaceRect part = ReducedPart(layer.wholeSource, *whole, *surface);
         layer = MakeStreamLayer(stream, surface);
         layer.wholeSource = part;
     }

@@ -127,6 +127,12 @@ TEST(CompositionSession, RefusesWhatItCannotShow) {
          [](SessionBed& bed) {
              for (int i = 0; i < 2; ++i) bed.Add(&bed.Video(99), kAll, Stream::kMainVideo).moreFlags = 1;
          }},
+        {"a reduced colour", Invalid,
+         [](SessionBed& bed) {
+             Stream& plane = bed.Add(nullptr, kAll, Stream::kPlane);
+             plane.flags = Stream::kIsColor;
+             plane.moreFlags = Stream::kIsReduced;
+         }},
         {"memory that isn't marked", Refused,
          [](SessionBed& bed) { bed.Add(&bed.Plane(kRed), kAll, Stream::kMemoryPicture); }},
     };
