@@ -127,7 +127,8 @@ std::vector<VideoEncoder::Output> VideoEncoder::Take() {
         if (output.status == 1) output.data.assign(data, data + record.Get(24));
     }
     for (const Output& output : outputs) {
-        if (output.status != 1) continue;
+        constexpr uint32_t kWillComeAgain = 3;
+        if (output.status == kWillComeAgain) continue;
         ApplicationRecord release(16, {{8, output.frameId}}), answer(64);
         Command(kReleaseOutputs, &release, &answer);
     }

@@ -49,6 +49,9 @@ enum FeedbackIndex : size_t {
 enum FeedbackHeader : size_t { kReadIndex = 0, kWrittenIndex = 1 };
 constexpr size_t kFeedbackHeaderBytes = 8;
 
+/// Where a picture's block tells whether it is an IDR picture, and whether others may refer to it.
+constexpr size_t kIsIdr = 68, kIsReference = 80;
+
 uint32_t BytesPerTask(const QorRingEngine::Session& session) {
     constexpr uint32_t kPerMacroblock = 640;
     const uint64_t macroblocks = DivideUp(session.width, 16) * DivideUp(session.height, 16);
@@ -258,6 +261,20 @@ bool QorRingEngine::FindLost() {
     return true;
 }
 
+void QorRingEngine::Lose(uint64_t position) {
+    if (session_.playback) return;  // its pictures are as they were recorded
+    if (At<uint32_t>(TaskAt(position).blocks.Get(kPictureSlot), kIsReference) == 0) return;
+    hasLoss_ = missesReference_ = true;
+    while (++position < head_) LoseWithOthers(position);
+}
+
+void QorRingEngine::LoseWithOthers(uint64_t position) {
+    if (!missesReference_ || !IsPicture(position)) return;
+    QorTask& task = TaskAt(position);
+    missesReference_ = At<uint32_t>(task.blocks.Get(kPictureSlot), kIsIdr) == 0;
+    if (missesReference_) task.output = QorOutput{.frameId = task.frameId};
+}
+
 void QorRingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
     for (uint64_t position = retired_; position < end; ++position) {
         if (keepsStatistics && statistics_ && IsDone(position)) {
@@ -294,7 +311,11 @@ Status QorRingEngine::Commit() {
     Status status = Submit();
     // The application may change its picture as soon as this call returns.
     if (status == Status::Ok && submitted_ < head_) status = TaskAt(head_ - 1).input.Detach();
-    if (status != Status::Ok && submitted_ < head_) --head_;
+    if (status == Status::Ok) {
+        LoseWithOthers(head_ - 1);
+    } else if (submitted_ < head_) {
+        --head_;
+    }
     return status;
 }
 
@@ -535,8 +556,11 @@ Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, 
         }
         if (IsSilent(position)) continue;
         QorTask& task = TaskAt(position);
-        if (!task.output && IsDone(position)) task.output = ReadOutput(position);
-        if (!task.output) task.output = QorOutput{.frameId = task.frameId};
+        if (!task.output) {
+            if (IsDone(position)) task.output = ReadOutput(position);
+            if (!task.output) task.output = QorOutput{.frameId = task.frameId};
+            if (task.output->status == QorOutput::kUnknown) Lose(position);
+        }
         if (outputs.data()) outputs[count] = *task.output;
         ++count;
     }

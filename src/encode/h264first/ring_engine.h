@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "encode/framework/completion_worker.h"
@@ -67,6 +68,8 @@ public:
 
     /// What is ready, the oldest first; without `outputs` it is only counted.
     Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits);
+    /// Whether pictures were lost since the last question that others refer to.
+    bool TakeLoss() { return std::exchange(hasLoss_, false); }
     /// The application is done with all outputs up to this one.
     Status Retire(uint32_t frameId);
     /// Forgets what was not sent and waits for the rest.
@@ -99,6 +102,10 @@ private:
     /// Whether the engine, which has got further, has nothing to tell about the task.
     bool IsSilent(uint64_t position);
     bool FindLost();
+    /// Decoders won't get this picture.
+    void Lose(uint64_t position);
+    /// A picture behind a lost one is of no use, unless an IDR picture lies between them.
+    void LoseWithOthers(uint64_t position);
     void RetireUpTo(uint64_t end, bool keepsStatistics);
     void Reclaim();
 
@@ -142,6 +149,8 @@ private:
     uint32_t picturesSubmitted_ = 0;
     uint32_t lastFence_ = 0;
     bool alternates_ = false;
+    bool hasLoss_ = false;
+    bool missesReference_ = false;  ///< up to the next IDR picture
     std::optional<platform::File> statistics_;
     std::unique_ptr<CompletionWorker> worker_;
 };

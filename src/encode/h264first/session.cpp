@@ -269,7 +269,6 @@ Status QorSession::ReInitialize(const Request& request) {
     gop_.reset();
     waiting_.clear();
     engine_.reset();
-    lastLost_ = 0;
     request_ = request;
     if (!Validate()) return Status::Failed;
     if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
@@ -510,13 +509,10 @@ bool QorSession::DescribeReconstructed(const PictureRecord& record, VideoSurface
 Status QorSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) {
     if (!engine_) return Status::Failed;
     const Status status = engine_->QueryOutputs(count, outputs, waits);
+    needsIdr_ = needsIdr_ || engine_->TakeLoss();
     if (status != Status::Ok || !outputs.data()) return status;
     for (const QorOutput& output : outputs.first(count)) {
         if (output.status >= QorOutput::kFirstClass) skipsPictures_ = output.status == QorOutput::kThirdClass;
-        if (output.status == QorOutput::kUnknown && output.frameId > lastLost_) {
-            lastLost_ = output.frameId;
-            needsIdr_ = true;
-        }
     }
     return status;
 }

@@ -121,7 +121,6 @@ private:
     bool codesB_ = false;
     bool skipsPictures_ = false;  ///< what the engine said about the last output
     bool needsIdr_ = false;       ///< nothing may be taken from the references before such a picture
-    uint32_t lastLost_ = 0;       ///< the last picture that was told as lost
     std::vector<Waiting> waiting_;
     uint32_t pictures_ = 0;  ///< that the engine has got, or will get once it has room
     std::unique_ptr<QorGopManagerBase> gop_;

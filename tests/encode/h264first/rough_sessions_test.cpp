@@ -156,8 +156,8 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
         VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
         const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
         using Outputs = std::vector<std::pair<uint32_t, uint32_t>>;
-        const auto encode = [&](int count) {
-            for (int i = 0; i < count; ++i) EXPECT_EQ(encoder.Encode(surface), 0u);
+        const auto encode = [&](int count, Type type = Type::Automatic) {
+            for (int i = 0; i < count; ++i) EXPECT_EQ(encoder.Encode(surface, {.type = type}), 0u);
             Outputs outputs;
             for (const VideoEncoder::Output& output : encoder.Take())
                 outputs.push_back({output.status, output.type});
@@ -169,11 +169,16 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
         for (int i = 0; i < 20; ++i) ASSERT_EQ(encode(1), Outputs{kP});
         constexpr int kRoom = 3;  // of the engine
         bed.faults.Fail(sim::Callback::CommitCommandBuffer, kRoom);
-        EXPECT_EQ(encode(kRoom + 1), (Outputs{kLost, kLost, kLost, kP}));
+        EXPECT_EQ(encode(kRoom + 1), (Outputs{kLost, kLost, kLost, kLost}))
+            << "the last one refers to others";
         EXPECT_EQ(encode(1), Outputs{kIdr}) << "needs nothing that is lost";
         EXPECT_EQ(encode(1), Outputs{kP});
         bed.faults.Fail(sim::Callback::CommitCommandBuffer);
         EXPECT_EQ(encode(1), Outputs{kLost}) << "without a later one";
+        EXPECT_EQ(encode(1), Outputs{kIdr});
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+        EXPECT_EQ(encode(1, Type::Disposable), Outputs{kLost});
+        EXPECT_EQ(encode(1), Outputs{kP}) << "no other one needs it";
     }
 }
 
