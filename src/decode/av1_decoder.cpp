@@ -94,8 +94,8 @@ Status Av1Decoder::FinalizeMessage() {
     message_->Set(Field::HalfPitch, pitch / 2);
     record_.output = {};
     if (record_.bitDepthsMinus8[0] != 0) {
-        record_.output = formatConversion_ ? Av1PictureRecord::Output{.asCoded = {0, 1}, .converted = {1, 1}}
-                                           : Av1PictureRecord::Output{.asCoded = {1, 1}};
+        record_.output = NarrowsSamples() ? Av1PictureRecord::Output{.asCoded = {0, 1}, .converted = {1, 1}}
+                                          : Av1PictureRecord::Output{.asCoded = {1, 1}};
     }
     message_->Place(DecodeMessage::Record::Av1, std::as_bytes(std::span(&record_, 1)));
     return Status::Ok;

@@ -328,7 +328,6 @@ Status DecodeSession::SetVideoDescription(const PictureDescription& description)
         return Status::Failed;
     }
     const bool isScaled = description.width != created.width || description.height != created.height;
-    decoder_->SetFormatConversion(description.format != created.format);
     if (isScaled) {
         decoder_->SetScaledOutput(description.width, description.height);
         if (environment_.caps.Has(DecodeFeature::ScalerTable)) {

@@ -81,7 +81,6 @@ public:
     virtual Status SetScaledOutputSize(uint32_t /*width*/, uint32_t /*height*/) {
         return Status::NotSupported;
     }
-    void SetFormatConversion(bool converts) { formatConversion_ = converts; }
     void SetExternalBufferAttached(bool attached) { externalBufferAttached_ = attached; }
 
     /// Whether pictures must be decoded into a surface of another format and then converted. The getters
@@ -100,6 +99,8 @@ protected:
     /// The last step of `Init`; the first of `ReleaseBuffers`, also after a failure.
     virtual Status AllocateCodecBuffers() = 0;
     virtual void ReleaseCodecBuffers() = 0;
+    /// Whether samples of ten bits come out as eight, since the target has no room for more.
+    bool NarrowsSamples() const { return GetOutputFormat() != SurfaceFormat::P010; }
     /// Tells the engine where the planes of the target lie.
     virtual void WriteTargetDescription(VideoSurface& target);
 
@@ -129,7 +130,6 @@ protected:
     uint32_t outputWidth_ = 0;
     uint32_t outputHeight_ = 0;
     bool scaledOutput_ = false;
-    bool formatConversion_ = false;
     bool externalBufferAttached_ = false;
 
     std::unique_ptr<DecodeMessage> message_;

@@ -163,8 +163,8 @@ Status HevcDecoder::FinalizeMessage() {
     record_.dc16x16 = matrices_.dc16x16;
     record_.dc32x32 = matrices_.dc32x32;
     if (isTenBit_) {
-        record_.output = formatConversion_ ? HevcPictureRecord::Output{.converted = {1, 1}}
-                                           : HevcPictureRecord::Output{.asCoded = {1, 1}};
+        record_.output = NarrowsSamples() ? HevcPictureRecord::Output{.converted = {1, 1}}
+                                          : HevcPictureRecord::Output{.asCoded = {1, 1}};
         const auto options = std::bit_cast<uint32_t>(record_.output);
         message_->Set(DecodeMessage::Field::OutputOptions, scaledOutput_ ? options : 0);
     }

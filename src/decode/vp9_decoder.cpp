@@ -112,8 +112,8 @@ Status Vp9Decoder::FinalizeMessage() {
     const DecodeConfig& config = environment_.config;
     message_->Set(Field::AlignedHeight, static_cast<uint32_t>(AlignUp(Picture().height, kHeightStep)));
     if (isTenBit_) {
-        record_.output = formatConversion_ ? Vp9PictureRecord::Output{.converted = {1, 1}}
-                                           : Vp9PictureRecord::Output{.asCoded = {1, 1}};
+        record_.output = NarrowsSamples() ? Vp9PictureRecord::Output{.converted = {1, 1}}
+                                          : Vp9PictureRecord::Output{.asCoded = {1, 1}};
     }
     // Nobody counts what goes straight into a ring's buffer.
     const bool isCounted =

@@ -25,8 +25,7 @@ constexpr size_t kTiles = 1528;
 struct Stream : DecodeBed {
     explicit Stream(DecodeFeatures features = {DecodeFeature::ItemMessage})
         : DecodeBed({.features = features}), decoder(environment, 640, 360) {
-        EXPECT_EQ(CreateSurface(environment.device, target, 640, 360, SurfaceFormat::NV12), Status::Ok);
-        decoder.SetOutputSurface(target.get());
+        MakeTarget(640, 360, SurfaceFormat::NV12);
         parameters.width = 640;
         parameters.height = 360;
         parameters.tiles.columns = 2;
@@ -35,6 +34,10 @@ struct Stream : DecodeBed {
         parameters.slots.fill(0xFF);
     }
 
+    void MakeTarget(uint32_t width, uint32_t height, SurfaceFormat format) {
+        EXPECT_EQ(CreateSurface(environment.device, target, width, height, format), Status::Ok);
+        decoder.SetOutputSurface(target.get());
+    }
     Status Send(SurfaceFormat kind, std::span<const std::byte> data) {
         const HostBuffer buffer{kind, data};
         return decoder.ExecuteBuffers({&buffer, 1});
@@ -142,9 +145,10 @@ TEST(Av1Decoder, TellsHowTenBitsComeOut) {
     ASSERT_EQ(stream.Decode(), Status::Ok);
     EXPECT_EQ(ReadU32(stream.Record(), 996), 0u);
     stream.parameters.bitDepth = 10;
+    stream.MakeTarget(640, 360, SurfaceFormat::P010);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     EXPECT_EQ(ReadU32(stream.Record(), 996), 0x0101u);
-    stream.decoder.SetFormatConversion(true);
+    stream.MakeTarget(640, 360, SurfaceFormat::NV12);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     EXPECT_EQ(ReadU32(stream.Record(), 996), 0x01010100u);
 }

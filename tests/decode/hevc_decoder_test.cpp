@@ -43,14 +43,17 @@ struct Stream : DecodeBed {
     explicit Stream(const DecodeCaps::Traits& traits = {}, bool isTenBit = false, uint32_t width = 1920,
                     uint32_t height = 1088, const DecodeConfig& settings = {})
         : DecodeBed(traits, settings), decoder(environment, isTenBit, width, height) {
-        EXPECT_EQ(CreateSurface(environment.device, target, width, height, SurfaceFormat::NV12), Status::Ok);
-        decoder.SetOutputSurface(target.get());
+        MakeTarget(width, height, SurfaceFormat::NV12);
         parameters.widthInMinBlocks = static_cast<uint16_t>(width / 8);
         parameters.heightInMinBlocks = static_cast<uint16_t>(height / 8);
         parameters.log2DiffCodingBlock = 3;
         parameters.maxPicturesMinus1 = 4;
     }
 
+    void MakeTarget(uint32_t width, uint32_t height, SurfaceFormat format) {
+        EXPECT_EQ(CreateSurface(environment.device, target, width, height, format), Status::Ok);
+        decoder.SetOutputSurface(target.get());
+    }
     Status Send(SurfaceFormat kind, const Bytes& data) {
         const HostBuffer buffer{kind, data};
         return decoder.ExecuteBuffers({&buffer, 1});
@@ -225,10 +228,11 @@ TEST(HevcDecoder, TellsHowTenBitsComeOut) {
         };
         ASSERT_EQ(stream.decoder.Init(), Status::Ok);
         stream.parameters.format.bitDepthLumaMinus8 = 2;
+        stream.MakeTarget(336, 192, SurfaceFormat::P010);
         expect(kAsCoded, 0);
         stream.decoder.SetScaledOutput(168, 96);
         expect(kAsCoded, kAsCoded);
-        stream.decoder.SetFormatConversion(true);
+        stream.MakeTarget(336, 192, SurfaceFormat::NV12);
         expect(kConverted, kConverted);
         stream.decoder.SetScaledOutput(0, 0);
         expect(kConverted, 0);

@@ -30,13 +30,16 @@ struct Stream : DecodeBed {
     explicit Stream(const DecodeCaps::Traits& traits = With(), bool isTenBit = false, uint32_t width = 640,
                     uint32_t height = 360, const DecodeConfig& settings = {})
         : DecodeBed(traits, settings), decoder(environment, isTenBit, width, height) {
-        EXPECT_EQ(CreateSurface(environment.device, target, width, height, SurfaceFormat::NV12), Status::Ok);
-        decoder.SetOutputSurface(target.get());
+        MakeTarget(width, height, SurfaceFormat::NV12);
         parameters.width = width;
         parameters.height = height;
         parameters.slots.fill({});
     }
 
+    void MakeTarget(uint32_t width, uint32_t height, SurfaceFormat format) {
+        EXPECT_EQ(CreateSurface(environment.device, target, width, height, format), Status::Ok);
+        decoder.SetOutputSurface(target.get());
+    }
     Status Send(SurfaceFormat kind, std::span<const std::byte> data) {
         const HostBuffer buffer{kind, data};
         return decoder.ExecuteBuffers({&buffer, 1});
@@ -171,10 +174,11 @@ TEST(Vp9Decoder, RefusesWhatItCannotUse) {
 
 TEST(Vp9Decoder, TellsHowTenBitsComeOut) {
     Stream stream(With(), true);
+    stream.MakeTarget(640, 360, SurfaceFormat::P010);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     EXPECT_EQ(ReadU32(stream.Record(), 100), 0x0101u);
-    stream.decoder.SetFormatConversion(true);
+    stream.MakeTarget(640, 360, SurfaceFormat::NV12);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     EXPECT_EQ(ReadU32(stream.Record(), 100), 0x01010000u);
     EXPECT_EQ(ReadU32(stream.Record(), 104), 0u) << "counted in the other form of messages only";

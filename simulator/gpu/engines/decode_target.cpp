@@ -63,9 +63,8 @@ DecodeTarget::DecodeTarget(std::span<std::byte> buffer, const PlaneFields& field
         return;
     }
     if (fields.chromaOffset <= fields.lumaOffset || fields.lumaPitch == 0) return;
-    // A surface may lack the last rows of the picture's blocks, but never half of them.
     const uint64_t distance = fields.chromaOffset - fields.lumaOffset;
-    if (bitDepth > 8 && distance >= uint64_t{3} * fields.lumaPitch * height / 2) sampleBytes_ = 2;
+    if (bitDepth > 8) sampleBytes_ = 2;
     const size_t pitch = sampleBytes_ * fields.lumaPitch, chromaPitch = sampleBytes_ * 2 * fields.chromaPitch;
     const auto rows = static_cast<uint32_t>(std::min<uint64_t>(height, distance / pitch));
     const uint32_t pairs = std::min((columns + 1) / 2, fields.chromaPitch);

@@ -24,8 +24,8 @@ struct PlanarPicture {
 /// single one of packed 4:2:2 pixels.
 class DecodeTarget {
 public:
-    /// `buffer` starts at the address that the engine was given. The picture's size and bit depth tell rows
-    /// that the surface lacks from gaps between planes, and bytes from words.
+    /// `buffer` starts at the address that the engine was given. The picture's size tells rows that the
+    /// surface lacks from gaps between planes. Samples of more than eight bits are words.
     DecodeTarget(std::span<std::byte> buffer, const PlaneFields& fields, uint32_t width, uint32_t height,
                  uint32_t bitDepth = 8);
 
