@@ -146,7 +146,7 @@ bool HasOtherGamma(const PcomStream& stream, const PcomFrame& frame) {
     MmdDeviceBase& device = frame.outputs[0]->Device();
     if (GetOutputGamma(device) == 1) return false;
     const bool isPlanar = IsTwoPlane420(frame.outputs[0]->GetFormat());
-    if (IsBright(frame.colors)) return isPlanar && !IsFitted(stream);
+    if (IsBright(frame.colors)) return !IsFitted(stream) && (isPlanar || !HdrCombinedFilter::IsThere(device));
     if (ChangesLight(stream, frame)) return true;
     const bool hasKernel = !FeatureSettings(device).HasNewPrograms() || CanCorrectGamma(device);
     // Alone, films of ten bits get nothing that improves others.
