@@ -48,8 +48,9 @@ const DxxDevice& DxxGpuContext::Device() const { return static_cast<const DxxDev
 void DxxGpuContext::CreateSyncObject() {
     const auto create = Device().Callbacks().CreateSyncObject;
     DxxSyncObject created;
-    const bool canEnd = Device().Callbacks().DestroySyncObject;
-    if (!create || !canEnd || !device_.Adapter().Info().GetHwFlag428()) return;
+    // Waiting for what nobody signals would end at once.
+    const bool isComplete = Device().Callbacks().SignalSyncObject && Device().Callbacks().DestroySyncObject;
+    if (!create || !isComplete || !device_.Adapter().Info().GetHwFlag428()) return;
     if (create(device_.HostDevice(), &created) == 0) syncObject_ = created.handle;
 }
 
@@ -217,10 +218,9 @@ bool DxxGpuContext::IsContextHealthy() {
 }
 
 Status DxxGpuContext::SignalSyncObject() {
-    const auto signal = Device().Callbacks().SignalSyncObject;
-    if (!signal || syncObject_ == 0) return Status::Ok;
+    if (syncObject_ == 0) return Status::Ok;
     const DxxSyncSignal record{.context = context_, .handle = syncObject_, .value = fenceValue_};
-    if (signal(device_.HostDevice(), &record) != 0) return Status::Failed;
+    if (Device().Callbacks().SignalSyncObject(device_.HostDevice(), &record) != 0) return Status::Failed;
     ++fenceValue_;
     return Status::Ok;
 }
