@@ -265,6 +265,20 @@ TEST(HdrCombinedFilter, FollowsStreamsThatChange) {
     }
 }
 
+/// Developers' steps can't shrink pictures as much as the filter does.
+TEST(HdrBlit, ShrinksPicturesToNearlyNothing) {
+    HdrBed bed(sim::HostDescription{.chip = sim::kChip130, .settings = {{"HDREnableCombinedFilter", "0"}}});
+    const double code = NitsToPq(40);
+    const OwnedSurface source = bed.MakeP010(std::vector(8, TenBits::Of({code, code, code})));
+    for (const uint32_t width : {1u, 2u, 4u}) {
+        const OwnedSurface target = bed.Make(width, kPatch, SurfaceFormat::XRGB8888);
+        EXPECT_EQ(HdrBlit(bed.device)
+                      .Run(*target, *source, WholeRect(*target), WholeRect(*source), {kWidePq, kPlain}),
+                  Status::Ok)
+            << width;
+    }
+}
+
 /// Applications mix up units, or hand over whatever lies in their memory.
 TEST(HdrMetadata, IsIgnoredWhereNoScreenIsLikeThat) {
     constexpr float kNone = std::numeric_limits<float>::quiet_NaN();

@@ -112,7 +112,10 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
             conversion.sourceColors.Light().gamut != conversion.targetColors.Light().gamut;
         conversion.keepsTones = !isBright;
     }
-    const bool isAtOnce = toPlanes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0;
+    // The more a picture shrinks across, the more of it the first step keeps in memory that is small.
+    constexpr float kMostRatio = 60;
+    const bool isAtOnce = toPlanes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0 ||
+                          from.right - from.left > kMostRatio * (to.right - to.left);
     const Status status = isAtOnce ? RunAtOnce(conversion) : RunInSteps(conversion, mode);
     constexpr uint32_t kShowsMetadata = 3;
     const uint32_t visualizer = OverrideOf(settings, Setting::EnableVisualizer).value_or(0);
