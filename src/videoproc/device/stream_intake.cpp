@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "gpu/blit_module.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/setting_overrides.h"
@@ -29,8 +30,8 @@ bool IsInvisible(const Stream& stream) {
 
 CompositionRect ToRecord(const PixelRect& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
 CompositionRect ToRecord(const SurfaceRect& rect) {
-    return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
-            static_cast<int32_t>(rect.bottom)};
+    const auto [left, top, right, bottom] = Truncated(rect);
+    return {left, top, right, bottom};
 }
 
 /// Tells the host which colours its video is taken to have. The user may choose the range of RGB.

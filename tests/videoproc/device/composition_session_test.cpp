@@ -195,6 +195,15 @@ TEST(CompositionSession, GoesOnAfterAFrameThatFailed) {
     EXPECT_EQ(bed.SetStreams(), Refused);
 }
 
+TEST(CompositionSession, TellsEndlessSourcesAsTheyAre) {
+    SessionBed bed;
+    Stream& video = bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
+    video.source.right = video.source.bottom = INT32_MAX;
+    EXPECT_EQ(bed.Compose(), Ok);
+    EXPECT_GT(video.source.right, 0x7FFFFF00);
+    EXPECT_GT(video.source.bottom, 0x7FFFFF00);
+}
+
 TEST(CompositionSession, ComposesWhatItHasAfterMemoryRanOut) {
     SessionBed bed;
     VideoSurface& video = bed.Video(235);
