@@ -30,9 +30,9 @@ Status Unpack(HwSurface& luma, HwSurface& chroma, HwSurface& packed, PlaneRole l
     using enum FrameLines;
     const SurfaceRect all = AllOf(luma);
     return ConvertPackedToNv12(luma, chroma, packed, all, all,
-                             lines == PlaneRole::Frame      ? All
-                             : lines == PlaneRole::TopField ? Even
-                                                            : Odd);
+                               lines == PlaneRole::Frame      ? All
+                               : lines == PlaneRole::TopField ? Even
+                                                              : Odd);
 }
 
 Status Copy(HwSurface& destination, HwSurface& source) {
@@ -47,7 +47,8 @@ VideoSurface* DecodeOutputConverter::Take(Ring& ring, const VideoSurface& target
                                           uint32_t flags) {
     constexpr uint32_t kLinear = 1;
     OwnedSurface& surface = ring.surfaces[ring.next];
-    if (surface && (surface->GetWidth() != target.GetWidth() || surface->GetHeight() != target.GetHeight())) {
+    if (surface && (surface->GetWidth() != target.GetWidth() || surface->GetHeight() != target.GetHeight() ||
+                    IsNv12Layout(surface->GetFormat()) != IsNv12Layout(format))) {
         surface.reset();
     }
     if (!surface) {

@@ -199,10 +199,14 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
     return status;
 }
 
-/// Any of a picture's buffers may be the one that tells the format.
+/// Any of a picture's buffers may be the one that tells the format. Before it, the last picture's holds.
 Status DecodeSession::ChooseOutput() {
     VideoSurface* const target = renderTarget_.Get();
-    if (NeedsOutputConversion() || !decoder_->NeedsIntermediateOutput(target)) return Status::Ok;
+    if (!decoder_->NeedsIntermediateOutput(target)) {
+        SetOutput(target);
+        return Status::Ok;
+    }
+    if (NeedsOutputConversion()) return Status::Ok;
     VideoSurface* const surface =
         outputConverter_.TakeSurface(*target, decoder_->GetOutputFormat(), decoder_->GetOutputLines());
     if (!surface) return Status::Failed;

@@ -67,6 +67,7 @@ TEST(DecodeOutputConverter, SurfacesTakeTurns) {
     std::set<VideoSurface*> all{first};
     while (all.size() < 32) ASSERT_TRUE(all.insert(take(target)).second);
     EXPECT_EQ(take(target), first);
+    EXPECT_EQ(bed.converter.TakeSurface(*target, SurfaceFormat::NV12)->GetFormat(), SurfaceFormat::NV12);
 
     bed.bed.faults.FailAllocation(1);
     EXPECT_FALSE(take(larger));
@@ -158,6 +159,35 @@ TEST(DecodeOutputConverter, BringsImagesIntoTargetsOfAnotherLayout) {
                     ExpectAlike(ReadRow(device.View(target), y), ReadRow(device.View(wanted), y));
             }
         }
+    }
+}
+
+/// Some applications send the parameters, which don't tell the sampling, in a call of their own.
+TEST(DecodeOutputConverter, FollowsTheSamplingOfEachImage) {
+    const std::array films{sim::OpenClip("jpeg_422.mjpeg"), sim::OpenClip("jpeg_420.mjpeg")};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        sim::Testbed bed({.chip = chip});
+        sim::Dx9Device& device = bed.OpenDx9();
+        const sim::Clip::Picture& largest = films[1].pictures[0];
+        sim::VideoDecoder decoder(device, films[0].stream, largest.width, largest.height);
+        for (const uint32_t format : {sim::kNv12, sim::kYuy2}) {
+            for (const size_t film : {0, 1, 0, 1}) {
+                SCOPED_TRACE(testing::Message() << film << " to " << format << " on " << chip.family);
+                const sim::Clip::Picture& picture = films[film].pictures[0];
+                sim::ClipPlayer usual(device, films[film]);
+                const sim::SurfaceHandle wanted = usual.NextTarget();
+                ASSERT_EQ(usual.DecodeNext(), 0u);
+                const sim::SurfaceHandle target = device.CreateSurface({.width = picture.width,
+                                                                        .height = picture.height,
+                                                                        .format = format,
+                                                                        .use = sim::Use::DecodeTarget});
+                const sim::PictureBuffers& all = picture.buffers;
+                const sim::PictureBuffers calls[] = {{all[0]}, {all.begin() + 1, all.end()}};
+                ASSERT_EQ(decoder.Decode(target, calls), 0u);
+                ExpectAlike(ReadRow(device.View(target), 41), ReadRow(device.View(wanted), 41));
+            }
+        }
+        EXPECT_THAT(bed.gpu.TakeFaults(), IsEmpty());
     }
 }
 
