@@ -50,6 +50,14 @@ TEST_F(SurfaceRequests, FillsRectangles) {
     EXPECT_THAT(Row(target, 3), Each(5u));
     bed_.faults.Fail(Callback::ColorFill);
     EXPECT_EQ(FillSurface(SurfaceOf(target), 9), Status::Failed);
+
+    constexpr uint32_t kSystemMemory = 1;
+    const sim::SurfaceHandle memory = dx9_.CreateSurface(
+        {.width = kSize, .height = kSize, .format = sim::kXrgb8888, .pool = kSystemMemory});
+    auto& plain = *Dx9VideoSurface::Find(device_, memory.resource, memory.subresource);
+    bed_.journal.calls.clear();
+    EXPECT_EQ(FillSurface(plain, 3), Status::Ok);
+    EXPECT_TRUE(bed_.journal.Last(Callback::LockAllocationEx)) << "its old contents are over";
 }
 
 TEST_F(SurfaceRequests, LeavesOrdinaryFillsToTheHost) {
