@@ -60,10 +60,13 @@ TEST(Films, ComeOutSmallerWhenAsked) {
 
         const sim::Frame& whole = film.frames[0];
         const sim::Frame shown = sim::ReadFrame(device.View(target), width, height);
-        for (size_t i = 0; i < shown.planes[0].size(); ++i) {
-            const uint16_t* const from = &whole.planes[0][i / width * 2 * whole.width + i % width * 2];
-            const int mean = (from[0] + from[1] + from[whole.width] + from[whole.width + 1]) / 4;
-            ASSERT_NEAR(shown.planes[0][i], mean, 1);
+        for (const size_t plane : {0, 1, 2}) {
+            const size_t columns = plane == 0 ? width : width / 2, pitch = 2 * columns;
+            for (size_t i = 0; i < shown.planes[plane].size(); ++i) {
+                const uint16_t* const from = &whole.planes[plane][i / columns * 2 * pitch + i % columns * 2];
+                const int mean = (from[0] + from[1] + from[pitch] + from[pitch + 1]) / 4;
+                ASSERT_NEAR(shown.planes[plane][i], mean, 1) << plane;
+            }
         }
         EXPECT_THAT(bed.gpu.TakeFaults(), testing::IsEmpty());
     }

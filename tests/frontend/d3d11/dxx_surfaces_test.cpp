@@ -74,7 +74,6 @@ TEST(DxxSurfaces, GiveAllPiecesBackWhenOneIsMissing) {
     }
 }
 
-/// What the CPU does with a copy goes back by work that the host may refuse to run.
 TEST(DxxSurfaces, LieAsEncodersReadThem) {
     using Table = DxxFunctionTable;
     constexpr uint32_t kEncodes = DxxResourceArguments::kEncodes, kRgb = 87, kNv12 = 103;
@@ -108,6 +107,7 @@ TEST(DxxSurfaces, LieAsEncodersReadThem) {
     }
 }
 
+/// What the CPU does with a copy goes back by work that the host may refuse to run.
 TEST(DxxSurfaces, KeepChangesThatTheHostLost) {
     constexpr int kBothTries = 2;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {

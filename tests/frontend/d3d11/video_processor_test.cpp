@@ -222,7 +222,6 @@ TEST(VideoProcessor, ImprovesVideosInEachFrame) {
     EXPECT_NEAR(contrastOf(sim::kArgb8888, 8, "2"), improved, 4);
 }
 
-/// Such a target could also show what is darker than black and brighter than white.
 TEST(VideoProcessor, FollowsTheUsersChanges) {
     constexpr uint32_t kOwnMixture = 1 << 7, kVideoSettings = 2;
     Application app;
@@ -239,6 +238,7 @@ TEST(VideoProcessor, FollowsTheUsersChanges) {
     EXPECT_GT(app.PixelAt(screen, 20, 20)[0], before + 20);
 }
 
+/// Such a target could also show what is darker than black and brighter than white.
 TEST(VideoProcessor, LeavesRoomBeyondBlackAndWhite) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
