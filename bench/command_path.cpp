@@ -1,4 +1,3 @@
-#include <array>
 #include <benchmark/benchmark.h>
 #include <cstring>
 #include <memory>

@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <benchmark/benchmark.h>
 #include <libyuv/scale.h>
 #include <vector>

@@ -1,7 +1,6 @@
 #include "simulator/host/dx9_device.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "simulator/host/dx9_host.h"
 

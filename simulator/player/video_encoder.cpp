@@ -1,6 +1,5 @@
 #include "simulator/player/video_encoder.h"
 
-#include <array>
 #include <cstring>
 
 namespace sim {

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <bit>
 #include <string_view>
 
 #include "addressing/family141_addressing.h"

@@ -1,8 +1,6 @@
 #include "addressing/family143_addressing.h"
 
 #include <algorithm>
-#include <array>
-#include <span>
 
 #include "addressing/pattern_tables.h"
 #include "addressing/swizzled_equation.h"

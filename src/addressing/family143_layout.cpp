@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "addressing/family143_addressing.h"
 #include "services/bytes.h"

@@ -1,7 +1,6 @@
 // Metadata of depth and colour surfaces: an entry for each tile of 8 x 8 pixels, kept on the tile's own pipe.
 
 #include <algorithm>
-#include <bit>
 
 #include "addressing/tile_mode_addressing.h"
 #include "services/bytes.h"

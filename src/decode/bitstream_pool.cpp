@@ -1,7 +1,5 @@
 #include "decode/bitstream_pool.h"
 
-#include <algorithm>
-
 namespace mmd {
 
 Status BitstreamPool::Create(DecodeBufferRing::Kind kind, uint32_t count, const Sizes& sizes, HeapType heap) {

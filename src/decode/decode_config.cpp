@@ -1,7 +1,5 @@
 #include "decode/decode_config.h"
 
-#include <optional>
-
 #include "decode/decode_caps.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_info.h"

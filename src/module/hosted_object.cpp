@@ -1,7 +1,6 @@
 #include "module/hosted_object.h"
 
 #include <mutex>
-#include <utility>
 
 #include "module/process_state.h"
 

@@ -1,6 +1,5 @@
 #include "platform/power.h"
 
-#include <algorithm>
 #include <array>
 #include <deque>
 

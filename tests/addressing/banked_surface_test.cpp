@@ -1,6 +1,5 @@
 // Properties that every layout of the engines with tile modes has, over random configurations.
 
-#include <bit>
 #include <gtest/gtest.h>
 #include <string>
 

@@ -1,7 +1,5 @@
 #include "decode/vp9_records.h"
 
-#include <array>
-#include <cstring>
 #include <gtest/gtest.h>
 
 #include "decode/record_bytes.h"

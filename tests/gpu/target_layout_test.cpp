@@ -1,6 +1,5 @@
 // Decode targets that the library lays out itself.
 
-#include <algorithm>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>

@@ -1,10 +1,8 @@
 #include "gpu/video_surface.h"
 
-#include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <map>
-#include <vector>
 
 #include "gpu/blit_module.h"
 #include "gpu/surface_bed.h"

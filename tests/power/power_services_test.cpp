@@ -1,7 +1,6 @@
 #include "power/power_services.h"
 
 #include <array>
-#include <cstring>
 #include <gtest/gtest.h>
 
 #include "module/adapter_core.h"

@@ -1,7 +1,6 @@
 #include "simulator/gpu/engines/cabac_encoder.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 namespace sim {

@@ -1,8 +1,6 @@
 #include "simulator/gpu/engines/h264_coder.h"
 
 #include <algorithm>
-#include <cstring>
-#include <utility>
 
 #include "simulator/bitstream/h264_syntax.h"
 #include "simulator/bitstream/nal_units.h"

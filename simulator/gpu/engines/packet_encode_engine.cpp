@@ -1,8 +1,6 @@
 #include "simulator/gpu/engines/packet_encode_engine.h"
 
 #include <algorithm>
-#include <array>
-#include <atomic>
 #include <optional>
 #include <vector>
 

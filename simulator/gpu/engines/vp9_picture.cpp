@@ -1,7 +1,6 @@
 #include "simulator/gpu/engines/vp9_picture.h"
 
 #include <algorithm>
-#include <bit>
 #include <new>
 #include <vpx/vp8dx.h>
 #include <vpx/vpx_decoder.h>

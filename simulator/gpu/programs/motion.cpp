@@ -1,6 +1,6 @@
 #include <algorithm>
 #include <array>
-#include <bit>
+#include <cmath>
 #include <span>
 #include <vector>
 

@@ -1,7 +1,6 @@
 #include "simulator/gpu/shading/draw.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "simulator/gpu/shading/program_code.h"
 #include "simulator/gpu/shading/program_registry.h"

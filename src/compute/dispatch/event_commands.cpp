@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "compute/dispatch/call.h"
 #include "compute/dispatch/dispatcher.h"

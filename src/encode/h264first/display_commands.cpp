@@ -1,5 +1,3 @@
-#include <algorithm>
-#include <array>
 
 #include "encode/h264first/client_commands.h"
 #include "encode/h264first/client_fields.h"

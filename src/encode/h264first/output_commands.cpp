@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <optional>
 
 #include "encode/h264first/client_commands.h"
 #include "encode/h264first/h264_extension.h"

@@ -3,7 +3,6 @@
 #include <array>
 #include <cstdint>
 #include <optional>
-#include <variant>
 
 #include "encode/h264second/h264_headers.h"
 #include "encode/packets/refresh_schedule.h"

@@ -1,7 +1,6 @@
 #include "encode/hevc/hevc_session.h"
 
 #include <bit>
-#include <utility>
 
 #include "services/bytes.h"
 

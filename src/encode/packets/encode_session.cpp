@@ -1,7 +1,5 @@
 #include "encode/packets/encode_session.h"
 
-#include <algorithm>
-#include <array>
 #include <new>
 
 #include "encode/framework/undo.h"

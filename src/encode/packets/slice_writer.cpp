@@ -1,7 +1,5 @@
 #include "encode/packets/slice_writer.h"
 
-#include <algorithm>
-
 namespace mmd {
 
 void SliceWriter::Gap(SliceStep step) {

@@ -1,6 +1,5 @@
 #include "frontend/d3d11/dxx_residency.h"
 
-#include <algorithm>
 #include <array>
 #include <new>
 #include <vector>

@@ -1,7 +1,5 @@
 #include "frontend/d3d11/dxx_resource_module.h"
 
-#include <algorithm>
-
 #include "decode/decode_caps.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_formats.h"

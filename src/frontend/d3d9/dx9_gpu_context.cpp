@@ -1,7 +1,6 @@
 #include "frontend/d3d9/dx9_gpu_context.h"
 
 #include <algorithm>
-#include <array>
 
 #include "frontend/d3d9/dx9_surface.h"
 #include "mmd/guid.h"

@@ -1,7 +1,6 @@
 #include "frontend/d3d9/overlay_frames.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "capability/cap_manager.h"

@@ -1,9 +1,7 @@
 #include "frontend/d3d9/video_process_command.h"
 
-#include <algorithm>
 #include <atomic>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "capability/cap_manager.h"

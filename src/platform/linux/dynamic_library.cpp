@@ -1,6 +1,5 @@
 #include "platform/dynamic_library.h"
 
-#include <algorithm>
 #include <dlfcn.h>
 #include <link.h>
 

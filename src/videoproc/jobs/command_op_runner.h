@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <span>
-#include <vector>
 
 #include "gpu/video_surface.h"
 #include "services/status.h"

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <array>
 
 #include "gpu/surface_lock.h"
 #include "kernels/shader/pcom_shader_manager.h"

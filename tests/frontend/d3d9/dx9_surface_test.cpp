@@ -1,7 +1,6 @@
 #include "frontend/d3d9/dx9_surface.h"
 
 #include <algorithm>
-#include <array>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <vector>

@@ -1,6 +1,5 @@
 #include "frontend/d3d9/overlay_colors.h"
 
-#include <cstring>
 #include <gtest/gtest.h>
 
 #include "gpu/surface_bed.h"

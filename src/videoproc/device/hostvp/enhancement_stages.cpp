@@ -1,4 +1,3 @@
-#include <utility>
 
 #include "videoproc/device/hostvp/enhancement_pipeline.h"
 #include "videoproc/features/enhance/chroma_corrector.h"

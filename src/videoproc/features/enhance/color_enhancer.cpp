@@ -1,6 +1,5 @@
 #include "videoproc/features/enhance/color_enhancer.h"
 
-#include <algorithm>
 #include <numbers>
 
 #include "gpu/instruments/perf_scope.h"

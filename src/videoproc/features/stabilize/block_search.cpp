@@ -1,6 +1,5 @@
 #include "videoproc/features/stabilize/block_search.h"
 
-#include <algorithm>
 #include <bit>
 
 #include "gpu/instruments/perf_scope.h"

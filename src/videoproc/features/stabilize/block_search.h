@@ -2,8 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <span>
-#include <vector>
 
 #include "gpu/video_surface.h"
 #include "programs/block_search.h"

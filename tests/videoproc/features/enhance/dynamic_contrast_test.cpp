@@ -1,7 +1,5 @@
 #include "videoproc/features/enhance/contrast/dynamic_contrast.h"
 
-#include <algorithm>
-
 #include "videoproc/features/enhance/feature_bed.h"
 
 namespace mmd::dynamic_contrast_test {

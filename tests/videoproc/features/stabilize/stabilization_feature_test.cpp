@@ -1,6 +1,5 @@
 #include "videoproc/features/stabilize/stabilization_feature.h"
 
-#include <cstring>
 #include <gtest/gtest.h>
 
 #include "gpu/surface_lock.h"

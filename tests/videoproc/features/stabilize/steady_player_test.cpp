@@ -8,6 +8,7 @@
 #include "mmd/dxx_processor_records.h"
 #include "mmd/extension_records.h"
 #include "mmd/vq_feature_records.h"
+#include "programs/block_search.h"
 #include "simulator/host/testbed.h"
 #include "support/tweak_tool.h"
 #include "videoproc/features/stabilize/shaky_film.h"
