@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <new>
+#include <type_traits>
 
 #include "frontend/announced_work.h"
 #include "frontend/d3d11/decoder_output_view.h"
@@ -53,10 +54,12 @@ void DestroyDecoder(DxxDevice*, const Ticket* place) {
     if (decoder) decoder->ReleaseDecoder();
 }
 
-/// Calls `operation` with the decoder at `place`.
-template <typename Operation>
+/// Calls `operation` with the decoder at `place`. Commands have answers to the first forms of calls only.
+template <bool isFirstForm = true, typename Operation>
 uint32_t WithDecoder(const Ticket* place, const Operation& operation) try {
-    if (const auto* const command = FindAt<DxxCommand>(place)) return command->AnswerPicture();
+    if constexpr (isFirstForm) {
+        if (const auto* const command = FindAt<DxxCommand>(place)) return command->AnswerPicture();
+    }
     auto* const decoder = FindAt<DxxDecoder>(place);
     return decoder ? operation(*decoder) : kFailed;
 } catch (const std::bad_alloc&) {
@@ -71,7 +74,8 @@ uint32_t BeginFrame(DxxDevice*, const Ticket* place, const Frame* frame) {
 
 template <typename Buffer>
 uint32_t SubmitBuffers(DxxDevice*, const Ticket* place, uint32_t count, const Buffer* buffers) {
-    return WithDecoder(place, [&](DxxDecoder& decoder) {
+    constexpr bool isFirstForm = std::is_same_v<Buffer, DxxCompressedBuffer>;
+    return WithDecoder<isFirstForm>(place, [&](DxxDecoder& decoder) {
         return buffers || count == 0 ? decoder.SubmitBuffers(std::span(buffers, count)) : kFailed;
     });
 }
@@ -96,8 +100,8 @@ uint32_t Extension(DxxDevice*, const Ticket* place, const DxxDecoderExtension* e
 uint32_t SetOutputFormat(DxxDevice*, const Ticket* place, const void*, const DxxOutputDescription* output,
                          uint32_t colorSpace) {
     if (!output) return kFailed;
-    return WithDecoder(place,
-                       [&](DxxDecoder& decoder) { return decoder.SetOutputFormat(*output, colorSpace); });
+    return WithDecoder<false>(
+        place, [&](DxxDecoder& decoder) { return decoder.SetOutputFormat(*output, colorSpace); });
 }
 
 uint32_t GetHandle(DxxDevice*, const Ticket* place, Ticket* handle) {

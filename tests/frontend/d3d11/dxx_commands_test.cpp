@@ -90,6 +90,9 @@ TEST(DxxCommands, HaveNoPictures) {
         const DxxFrameArguments frame{};
         EXPECT_EQ(device.Call(&Table::DecoderBeginFrame, &channel, &frame), answer);
         EXPECT_EQ(device.Call(&Table::DecoderEndFrame, &channel), answer);
+        EXPECT_EQ(device.Call(&Table::SubmitDecoderBuffers, &channel, 0u, nullptr), answer);
+        EXPECT_EQ(device.Call(&Table::SubmitDecoderBuffers56, &channel, 0u, nullptr), kFailed);
+        EXPECT_EQ(device.Call(&Table::SubmitDecoderBuffers64, &channel, 0u, nullptr), kFailed);
         EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, nullptr), toNothing);
         device.Call(&Table::DestroyDecoder, &channel);
         EXPECT_EQ(device.Call(&Table::DecoderEndFrame, &channel), kFailed) << "it is gone";
