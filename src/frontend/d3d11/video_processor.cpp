@@ -350,6 +350,7 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
 Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown,
                             const SurfaceRect& all, const std::array<float, 2>& scale) {
     const bool isYuv = IsYuv(outputs[0]->GetFormat());
+    std::optional<PictureColors> shownColors = colors.Find(isYuv, colors);
     std::vector<PcomStream> made;
     std::vector<size_t> indices;
     for (size_t i = 0; i < shown.size(); ++i) {
@@ -358,6 +359,9 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         if (!stream) return Status::Failed;
         made.push_back(*stream);
         made.back().isMain = i == 0;
+        // The range of RGB says nothing of a video that stays YUV.
+        if (isYuv && made.back().IsVideo() && streams[i].colors.kind == ProcessorColors::Kind::Bits)
+            made.back().colors->isStudio = shownColors && shownColors->isStudio;
         // YUV may be adjusted again before it is shown.
         if (!isYuv)
             made.back().controls =
@@ -370,7 +374,6 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     const bool isAlone =
         shown.size() == 1 && made.size() == 1 && made[0].IsVideo() && !made[0].alpha && !made[0].key;
     const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;
-    std::optional<PictureColors> shownColors = colors.Find(isYuv, colors);
     // Half floats hold light itself, unless somebody says otherwise.
     if (!shownColors && outputs[0]->GetFormat() == SurfaceFormat::R16G16B16A16F)
         shownColors = PictureColors{Matrix::Bt709, false, LightCurve::Linear};

@@ -220,6 +220,7 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirOutput) {
         for (const auto& [format, from, to, expected] : {Case{sim::kArgb8888, kBt709, kBt709, 255},
                                                          {sim::kArgb8888, kBt709, kBt709 | kStudioRgb, 235},
                                                          {sim::kNv12, kBt709, kBt709 | kStudioRgb, 235},
+                                                         {sim::kNv12, kBt709 | kStudioRgb, kBt709, 235},
                                                          {sim::kNv12, kAll, kAll, 235}}) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << from << " to " << to);
             Application app(chip);
