@@ -130,7 +130,7 @@ void Answer(const DecodeCaps& caps, DxxScalingQuery& query) {
     query.flags = 0;
     if (codec == CodecFlag::None || !caps.IsSizeSupported(query.width, query.height, codec)) {
         query.flags = DxxScalingQuery::kUnknownStream;
-    } else if (SupportsOutput(caps, codec)) {
+    } else if (caps.SupportsOutputScaling(codec)) {
         query.flags = DxxScalingQuery::kScales;
         if (caps.GetDownsamplingRealTimeHint(codec)) query.flags |= DxxScalingQuery::kInRealTime;
     }

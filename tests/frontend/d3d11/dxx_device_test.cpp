@@ -223,7 +223,7 @@ TEST(DxxDevice, HalvesPicturesWhileItDecodesThem) {
 
 TEST(DxxDevice, ConvertsWhatItSaysItDoes) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
-        for (const char* name : {"h264_main.h264", "hevc_main10.hevc", "vp9_main.vp9"}) {
+        for (const char* name : {"h264_main.h264", "hevc_main10.hevc", "vp9_ten_bits.vp9"}) {
             Testbed bed({.chip = chip});
             sim::Dx11Device& device = bed.OpenDx11();
             const sim::Clip film = sim::OpenClip(name);
@@ -231,6 +231,9 @@ TEST(DxxDevice, ConvertsWhatItSaysItDoes) {
             const uint32_t width = film.pictures[0].width, height = film.pictures[0].height;
             const DxxDecoderDescription input{film.stream.profile, width, height,
                                               sim::DxgiFormatOf(film.stream.format)};
+            DxxScalingQuery scaling{.profile = input.profile, .width = width, .height = height};
+            device.Call(&DxxFunctionTable::GetDecoderCaps, scaling.kKind, uint32_t{sizeof(scaling)},
+                        static_cast<void*>(&scaling));
             for (const uint32_t part : {1u, 2u}) {
                 for (const uint32_t format : {103u, 104u}) {
                     SCOPED_TRACE(testing::Message()
@@ -245,6 +248,9 @@ TEST(DxxDevice, ConvertsWhatItSaysItDoes) {
                     const uint32_t result =
                         device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &output, 0u);
                     EXPECT_EQ(query.isSupported, result == 0);
+                    if (part == 2 && format == input.format) {
+                        EXPECT_EQ(scaling.flags & DxxScalingQuery::kScales, result == 0 ? 1u : 0u);
+                    }
                 }
             }
         }
