@@ -2,7 +2,6 @@
 #include <array>
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
 #include <gtest/gtest.h>
 #include <memory>
 #include <random>
@@ -167,9 +166,8 @@ void EncodeByChance(Device& device, sim::Gpu& gpu, encode_test::Dice& dice) {
 }
 
 TEST(H264Encoding, ServesRandomRequests) {
-    const char* const count = std::getenv("MMD_RANDOM_SESSIONS");
-    const uint32_t seeds = count ? static_cast<uint32_t>(std::atoi(count)) : 40;
-    for (uint32_t seed = 0; seed < seeds && !HasFailure(); ++seed) {
+    const auto [first, end] = encode_test::RandomSeeds(40);
+    for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         encode_test::Dice dice(seed);
         Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
