@@ -30,6 +30,13 @@ ColorConversion PictureColors::ToRgb() const {
     return Bt709ToRgb;
 }
 
+PictureColors PictureColors::OnDisplay(const MmdDeviceBase& device) const {
+    PictureColors shown = *this;
+    if (matrix != Matrix::Bt2020)
+        shown.isStudio = RangeFor(device, isStudio ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
+    return shown;
+}
+
 PictureLight PictureColors::Light() const {
     // Applications tell the gamut by the matrix, and only wide ones differ visibly.
     return {.curve = curve, .gamut = matrix == Matrix::Bt2020 ? Gamut::Bt2020 : Gamut::Bt709};

@@ -30,6 +30,8 @@ struct PictureColors {
     /// What applications mean that say nothing.
     static PictureColors UsualFor(const VideoSurface& picture);
     ColorConversion ToRgb() const;
+    /// As RGB on a display, whose range the user may choose.
+    PictureColors OnDisplay(const MmdDeviceBase& device) const;
     PictureLight Light() const;
 };
 

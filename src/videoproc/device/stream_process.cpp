@@ -153,11 +153,14 @@ bool HasOtherGamma(const PcomStream& stream, const PcomFrame& frame) {
     return isPlanar && (!hasKernel || stream.views[0].surface->GetFormat() == SurfaceFormat::P010);
 }
 
-/// Programs that change light make RGB of the full range only. Composed, the picture gets the user's.
+/// Programs that change light make RGB of the full range only. Composed, the picture gets the display's.
 bool HasOtherRange(const PcomStream& stream, const PcomFrame& frame) {
+    const PictureColors colors = ColorsFor(frame);
+    const bool isStudio = colors.isStudio && colors.matrix != PictureColors::Matrix::Bt2020;
     return !IsTwoPlane420(frame.outputs[0]->GetFormat()) && !IsBright(frame.colors) &&
            ChangesLight(stream, frame) &&
-           RangeFor(stream.views[0].surface->Device(), RgbRange::Full) == RgbRange::Studio;
+           RangeFor(stream.views[0].surface->Device(), isStudio ? RgbRange::Studio : RgbRange::Full) ==
+               RgbRange::Studio;
 }
 
 }  // namespace
@@ -175,8 +178,8 @@ Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame
         params.light = LightOf(stream, frame);
     else if (IsTwoPlane420(frame.outputs[0]->GetFormat()))
         params.light = {stream.colors, frame.colors, stream.light, frame.display};
-    else
-        params.light.source = stream.colors;  // whose matrix is all that RGB needs
+    else if (stream.colors)
+        params.light.source = stream.colors->OnDisplay(device_);  // whose matrix is all that RGB needs
     return Run(*frame.outputs[0], stream, 0, std::move(params), stream.views[0].source, stream.destination);
 }
 

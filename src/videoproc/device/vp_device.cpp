@@ -101,9 +101,7 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
 
     PictureColors colors = stream.colors.value_or(PictureColors::UsualFor(*view.surface));
     const MmdDeviceBase& device = view.surface->Device();
-    if (colors.matrix != PictureColors::Matrix::Bt2020 && becomesRgb)
-        colors.isStudio =
-            RangeFor(device, colors.isStudio ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
+    if (becomesRgb) colors = colors.OnDisplay(device);
     layer.matrix = CscMatrix(device, colors.ToRgb(), {.application = &stream.controls, .ignoresUser = true});
     layer.light = LightOf(stream.colors, *view.surface);
     return layer;

@@ -189,6 +189,31 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
     }
 }
 
+/// Whether the user limits it or the application.
+TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInAnyColors) {
+    constexpr uint32_t kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;
+    const std::vector<std::pair<std::string, std::string>> limits{{"DynamicRange", "1"},
+                                                                  {"CmMode_ColorRange", "1"}};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        for (const uint32_t space : {kBt709, kBt2020}) {
+            for (const bool isUsers : {false, true}) {
+                SCOPED_TRACE(testing::Message() << chip.family << ": " << space << ' ' << isUsers);
+                Application app(chip, Application::kContent, 0, isUsers ? limits : decltype(limits){});
+                app.Set(&Table::SetColorSpace, 0u, space);
+                if (!isUsers) app.Set(&Table::SetOutputColorSpace, kStudioRgb);
+                app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+                const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+                const Ticket* const film = app.Input(app.Surface(sim::kNv12, 80));
+                const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+                for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
+                    EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                    EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 80, 2) << shown.size();
+                }
+            }
+        }
+    }
+}
+
 TEST(ProcessorFrames, KeepTenBitsUnderATextWhereFilmsAreImproved) {
     constexpr int kCode = 402;
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip130}) {
