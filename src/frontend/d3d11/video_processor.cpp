@@ -360,8 +360,9 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         made.push_back(*stream);
         made.back().isMain = i == 0;
         // The range of RGB says nothing of a video that stays YUV.
-        if (isYuv && made.back().IsVideo() && streams[i].colors.kind == ProcessorColors::Kind::Bits)
-            made.back().colors->isStudio = shownColors && shownColors->isStudio;
+        std::optional<PictureColors>& had = made.back().colors;
+        if (isYuv && made.back().IsVideo() && had && had->matrix != Matrix::Bt2020)
+            had->isStudio = shownColors && shownColors->matrix != Matrix::Bt2020 && shownColors->isStudio;
         // YUV may be adjusted again before it is shown.
         if (!isYuv)
             made.back().controls =

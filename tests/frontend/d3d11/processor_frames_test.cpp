@@ -233,6 +233,27 @@ TEST(ProcessorFrames, KeepTenBitsUnderATextWhereFilmsAreImproved) {
     }
 }
 
+/// Some applications describe colours by bits on one side and by a colour space on the other.
+TEST(ProcessorFrames, KeepTheirRangeWhereColorsAreToldInTwoWays) {
+    constexpr uint32_t kBits = 0x4, kStudioBits = 0x6, kBt709 = 8, kBt2020 = 15;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip135}) {
+        for (const bool isByBits : {false, true}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << isByBits);
+            Application app(chip);
+            if (isByBits) {
+                app.Set(&Table::SetColorBits, 0u, &kBits);
+                app.Set(&Table::SetOutputColorSpace, kBt2020);
+            } else {
+                app.Set(&Table::SetColorSpace, 0u, kBt709);
+                app.Set(&Table::SetOutputColorBits, &kStudioBits);
+            }
+            const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 200))}), 0u);
+            EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 200, 1);
+        }
+    }
+}
+
 /// Older applications describe colours by bits.
 TEST(ProcessorFrames, HaveTheRangeOfTheirOutput) {
     constexpr uint32_t kStudioRgb = 0x2, kBt709 = 0x4, kFullYuv = 0x20, kAll = kStudioRgb | kFullYuv;
