@@ -292,7 +292,7 @@ CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
         return OutOfMemory;
     if (BlitSurface(*reduced_, *surface) != Status::Ok) return OutOfMemory;
     const auto scale = [](int32_t value, uint32_t to, uint32_t from) {
-        return static_cast<int32_t>(int64_t{value} * to / from);
+        return static_cast<int32_t>(std::clamp<int64_t>(int64_t{value} * to / from, INT32_MIN, INT32_MAX));
     };
     const uint32_t width = surface->GetWidth(), height = surface->GetHeight();
     const auto [left, top, right, bottom] = stream.source;

@@ -202,6 +202,13 @@ TEST(CompositionSession, TellsEndlessSourcesAsTheyAre) {
     EXPECT_EQ(bed.Compose(), Ok);
     EXPECT_GT(video.source.right, 0x7FFFFF00);
     EXPECT_GT(video.source.bottom, 0x7FFFFF00);
+
+    Stream& reduced = bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
+    reduced.source.right = reduced.source.bottom = INT32_MAX;
+    reduced.moreFlags = Stream::kIsReduced;
+    EXPECT_EQ(bed.Compose(), Ok);
+    EXPECT_GT(reduced.source.right, 0x7FFFFF00);
+    EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite);
 }
 
 TEST(CompositionSession, ComposesWhatItHasAfterMemoryRanOut) {
