@@ -162,7 +162,7 @@ Status EncodeSession::StartRun() try {
     if (status != Status::Ok) return status;
     run->context.emplace(EncodeTask::Context{.dialect = dialect_,
                                              .rings = run->rings,
-                                             .sessionBuffer = run->sessionBuffer->MainPlane(),
+                                             .sessionBuffer = *run->sessionBuffer,
                                              .streamId = stream_.Id(),
                                              .log = log_ ? &*log_ : nullptr});
     if (onPicture_) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "gpu/surface_lock.h"
+
 namespace mmd {
 namespace {
 
@@ -35,7 +37,7 @@ Status EncodeTask::Prepare(uint32_t number, Kind kind) {
     records_.reserve(expectedRecords_);
     nextRecord_ = 0;
     isLost_ = false;
-    packets_.Begin({.sessionBuffer = context_.sessionBuffer,
+    packets_.Begin({.sessionBuffer = context_.sessionBuffer.MainPlane(),
                     .streamId = context_.streamId,
                     .task = number,
                     .records = expectedRecords_});
@@ -56,17 +58,23 @@ bool EncodeTask::IsComplete() const {
     return !records_.empty() && records_.back()[FeedbackRecord::kIsLast] == 1;
 }
 
+bool EncodeTask::IsDropped() const {
+    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    // The report may have come just before the engine was done.
+    return SurfaceLock(context_.sessionBuffer, kAsks).Result() == Status::Ok && !context_.rings.Peek();
+}
+
 void EncodeTask::Collect() {
     while (!isLost_ && !IsComplete()) {
         const std::optional<FeedbackRecord> record = context_.rings.Peek();
-        if (!record) return;
-        const auto age = static_cast<int32_t>((*record)[FeedbackRecord::kTask] - number_);
+        if (!record && !IsDropped()) return;
+        const auto age = record ? static_cast<int32_t>((*record)[FeedbackRecord::kTask] - number_) : 1;
         // The engine works in order: nothing more will come about this one.
         isLost_ = age > 0;
         if (isLost_) {
             // A report about a task that there never was can only be this one's.
             const bool isWrong =
-                static_cast<int32_t>((*record)[FeedbackRecord::kTask] - context_.lastSent) > 0;
+                record && static_cast<int32_t>((*record)[FeedbackRecord::kTask] - context_.lastSent) > 0;
             if (isWrong) context_.rings.Take();
             context_.rings.Miss(expectedRecords_ -
                                 std::min<size_t>(records_.size() + isWrong, expectedRecords_));

@@ -47,7 +47,7 @@ public:
     struct Context {
         const PacketDialect& dialect;
         EncodeRings& rings;
-        const HwSurface* sessionBuffer;
+        VideoSurface& sessionBuffer;  ///< that the engine uses for each task
         uint32_t streamId;
         const EncodeLog* log;   ///< null without one
         uint32_t lastSent = 0;  ///< the number of the last task that the engine got
@@ -81,6 +81,9 @@ public:
 private:
     /// Takes the engine's reports about this task.
     void Collect();
+    /// Whether the engine has no work any more though it hasn't reported about the task. It never will: the
+    /// host can drop commands without a word.
+    bool IsDropped() const;
     bool IsComplete() const;
     std::span<std::byte> PieceOf(const FeedbackRecord& record);
 

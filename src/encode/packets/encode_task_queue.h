@@ -104,6 +104,9 @@ public:
         if (status != Status::Ok) {
             pool_.Recycle(std::move(pending_.back()));
             pending_.pop_back();
+        } else if (!pending_.empty() && !inFlight_.empty()) {
+            // Finds out when the engine has lost it: an application may ask only once it is told to.
+            inFlight_.front()->IsIdle();
         }
         return status;
     }

@@ -126,6 +126,38 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
     }
 }
 
+/// Direct3D 9 hosts can drop commands without a word: here so many that later pictures find no room.
+TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
+    for (const PropertyFilm::Codec& codec : kCodecs) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
+        const bool hasNotices = codec.interface != Interface::DecodeEngineHevc;
+        std::atomic<int> notices = 0;
+        const sim::PropertyEncoder::Callback callback{
+            &notices, [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
+        PropertyFilm film(bed.OpenDx9(), codec, {.callback = hasNotices ? &callback : nullptr});
+        ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        ASSERT_EQ(film.Add(), 0u);
+        film.collects = false;
+        constexpr int kPictures = 10;
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1000);
+        for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
+        while (bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
+        }
+        const int expected = hasNotices ? 2 : 0;
+        for (int i = 0; i < 500 && notices < expected; ++i) platform::Sleep(platform::ms(1));
+        EXPECT_GE(notices, expected) << "for applications that ask only then";
+        const uint32_t poll = codec.interface == Interface::KelH264 ? 14 : 15;
+        for (int i = 0; i < kPictures; ++i) {
+            EXPECT_EQ(film.encoder.Command(poll), sim::PropertyEncoder::kFailed);
+            film.ForgetLast();
+        }
+        film.collects = true;
+        for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
 /// An engine that reports about a task that there never was, and of a picture where the ring has no place.
 TEST(OfferedSessions, GoOnAfterWrongReports) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
