@@ -5,19 +5,18 @@
 namespace mmd {
 namespace {
 
-/// The host's rectangles may be anything, also not a number.
-uint32_t WholePixels(float from, float to) {
-    constexpr float kMost = 65536;
-    const float length = to - from;
-    return length > 0 ? static_cast<uint32_t>(std::min(length, kMost)) : 0;
-}
-
 PictureDescription PictureOf(const Dx11StreamDescriptor::Stream& stream) {
     return {WholePixels(stream.source.left, stream.source.right),
             WholePixels(stream.source.top, stream.source.bottom), stream.format};
 }
 
 }  // namespace
+
+uint32_t WholePixels(float from, float to) {
+    constexpr float kMost = 65536;
+    const float length = to - from;
+    return length > 0 ? static_cast<uint32_t>(std::min(length, kMost)) : 0;
+}
 
 /// Kernels may have any size in mind.
 float DecisionInputs::Coverage() const {

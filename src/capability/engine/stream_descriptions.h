@@ -11,6 +11,9 @@ namespace mmd {
 /// More streams than these are not told to the engine.
 inline constexpr size_t kDescribedStreams = 16;
 
+/// The length of a rectangle's side. The host's rectangles may be anything, also not a number.
+uint32_t WholePixels(float from, float to);
+
 /// How a blit's output is made of colours.
 enum class OutputKind : uint32_t { Yuv = 1, Rgb = 2 };
 
@@ -52,7 +55,7 @@ struct Dx11StreamDescriptor {
     struct Group {
         uint32_t count = 0;
         uint32_t largestIndex = 0;
-        uint32_t largestArea = 0;  ///< on the screen, in pixels
+        uint64_t largestArea = 0;  ///< on the screen, in pixels
     };
 
     uint32_t MainStream() const { return marked.count > 0 ? marked.largestIndex : others.largestIndex; }

@@ -464,10 +464,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
         described.restrictsLevels |= marks.isRestricted;
         Dx11StreamDescriptor::Group& group = marks.isDecoded ? described.marked : described.others;
         ++group.count;
-        const auto size = [](float from, float end) {
-            return static_cast<uint32_t>(std::max(end - from, 0.0f));
-        };
-        const uint32_t area = size(to.left, to.right) * size(to.top, to.bottom);
+        const uint64_t area = uint64_t{WholePixels(to.left, to.right)} * WholePixels(to.top, to.bottom);
         if (area <= group.largestArea) continue;
         group.largestArea = area;
         group.largestIndex = static_cast<uint32_t>(i);

@@ -346,6 +346,21 @@ TEST(VideoProcessor, GivesEachFilmItsOwnModes) {
     }
 }
 
+/// The largest stream decides, also one that reaches as far as numbers do.
+TEST(VideoProcessor, TakesEndlessStreamsForLarge) {
+    constexpr uint32_t kFields = 1;
+    Application app(
+        sim::kChip120,
+        {.frameFormat = kFields, .inputWidth = Application::kWidth, .inputHeight = Application::kHeight}, 0,
+        {{"W7VideoExperience_ENABLE_DEF", "1"}});
+    app.Set(&Table::SetFrameFormat, 0u, kFields);
+    const HostRect endless{INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX};
+    app.Set(&Table::SetDestinationRect, 0u, 1, &endless);
+    const Ticket* const video = app.Input(app.Surface(sim::kNv12, 100));
+    EXPECT_EQ(app.Blit(app.Output(app.Surface(sim::kArgb8888, 0)), {video, video}), 0u);
+    EXPECT_NE(app.device.Library()->Adapter().Manager().QueryCurrent(VqFeature::Deinterlace), 0u);
+}
+
 /// Grey waves that move to the left, unlike any other part of themselves.
 int WaveAt(double x) { return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 * std::sin(x / 11.3)); }
 

@@ -1,6 +1,5 @@
 #include "videoproc/device/hostvp/stream_description.h"
 
-#include <algorithm>
 #include <array>
 
 #include "gpu/surface_marks.h"
@@ -9,9 +8,9 @@ namespace mmd {
 namespace {
 
 PictureDescription Describe(const BltSample& sample) {
-    const auto size = [](float from, float to) { return static_cast<uint32_t>(std::max(to - from, 0.0f)); };
     const SurfaceRect& source = sample.source;
-    return {size(source.left, source.right), size(source.top, source.bottom), sample.surface->GetFormat()};
+    return {WholePixels(source.left, source.right), WholePixels(source.top, source.bottom),
+            sample.surface->GetFormat()};
 }
 
 }  // namespace

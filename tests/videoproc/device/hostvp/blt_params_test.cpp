@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "videoproc/device/hostvp/stream_description.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::blt_params_test {
@@ -56,6 +57,17 @@ TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
         EXPECT_EQ(params.assumesFuture, c.assumesFuture);
         EXPECT_EQ(params.showsOddField, c.showsOddField);
     }
+}
+
+TEST(StreamDescription, TakesEndlessPicturesForLarge) {
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
+    constexpr float kEnd = 0x80000000;
+    BltParams params;
+    AddSamples(params, {{.surface = surface.get(), .source = {-kEnd, -kEnd, kEnd, kEnd}}});
+    const PictureDescription main = DescribeStreams(params, *surface).main;
+    EXPECT_GE(main.width, 64u);
+    EXPECT_GE(main.height, 32u);
 }
 
 TEST(RepetitionWatch, KnowsPicturesAgain) {
