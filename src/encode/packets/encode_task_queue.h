@@ -104,7 +104,7 @@ public:
         if (status != Status::Ok) {
             pool_.Recycle(std::move(pending_.back()));
             pending_.pop_back();
-        } else if (!pending_.empty() && !inFlight_.empty()) {
+        } else if (!inFlight_.empty()) {
             // Finds out when the engine has lost it: an application may ask only once it is told to.
             inFlight_.front()->IsIdle();
         }

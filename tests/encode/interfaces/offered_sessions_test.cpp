@@ -126,10 +126,12 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
     }
 }
 
-/// Direct3D 9 hosts can drop commands without a word: here so many that later pictures find no room.
+/// Direct3D 9 hosts can drop commands without a word: one picture's, or so many that later ones find no room.
 TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
-    for (const PropertyFilm::Codec& codec : kCodecs) {
-        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+    for (size_t i = 0; i < 2 * std::size(kCodecs); ++i) {
+        const PropertyFilm::Codec& codec = kCodecs[i / 2];
+        const int pictures = i % 2 == 0 ? 1 : 10;
+        SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << ", " << pictures);
         sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
         const bool hasNotices = codec.interface != Interface::DecodeEngineHevc;
         std::atomic<int> notices = 0;
@@ -139,21 +141,20 @@ TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
         ASSERT_EQ(film.Add(), 0u);
         film.collects = false;
-        constexpr int kPictures = 10;
         bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1000);
-        for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
+        for (int picture = 0; picture < pictures; ++picture) ASSERT_EQ(film.Add(), 0u);
         while (bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
         }
         const int expected = hasNotices ? 2 : 0;
-        for (int i = 0; i < 500 && notices < expected; ++i) platform::Sleep(platform::ms(1));
+        for (int wait = 0; wait < 500 && notices < expected; ++wait) platform::Sleep(platform::ms(1));
         EXPECT_GE(notices, expected) << "for applications that ask only then";
         const uint32_t poll = codec.interface == Interface::KelH264 ? 14 : 15;
-        for (int i = 0; i < kPictures; ++i) {
+        for (int picture = 0; picture < pictures; ++picture) {
             EXPECT_EQ(film.encoder.Command(poll), sim::PropertyEncoder::kFailed);
             film.ForgetLast();
         }
         film.collects = true;
-        for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
+        for (int picture = 0; picture < 3; ++picture) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
     }
 }
@@ -170,7 +171,9 @@ TEST(OfferedSessions, GoOnAfterWrongReports) {
             SCOPED_TRACE(std::to_string(static_cast<uint32_t>(codec.interface)) + ", word " +
                          std::to_string(word));
             film.collects = false;
+            bed.gpu.Hold();
             ASSERT_EQ(film.Add(), 0u);
+            bed.gpu.Release();
             // The packet that names the ring of reports.
             const std::vector<uint32_t>& words = bed.journal.submissions.back().dwords;
             size_t ring = 0;
