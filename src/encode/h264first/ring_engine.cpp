@@ -329,6 +329,7 @@ Status QorRingEngine::Submit() noexcept try {
         status = Send(batch);
         if (status != Status::Ok) return status;
     }
+    if (worker_) FindLost();  // an application that has notices may ask only once it is told to
     return Status::Ok;
 } catch (const std::bad_alloc&) {
     return Status::OutOfMemory;

@@ -1,6 +1,7 @@
 #include <array>
 #include <functional>
 #include <gtest/gtest.h>
+#include <vector>
 
 #include "encode/framework/encode_extension.h"
 #include "encode/h264second/h264_properties.h"
@@ -45,6 +46,25 @@ TEST(EncoderNotices, MayEndTheirSessionOnTheFirstEngine) {
     EXPECT_EQ(encoder.Encode(device.CreateSurface({.width = 320, .height = 240})), 0u);
     leaver.returned.Set();
     EXPECT_TRUE(leaver.gone.Wait(kLong));
+}
+
+/// The application asks for outputs only then, and may send no other picture before.
+TEST(EncoderNotices, TellOfPicturesThatTheHostHasDropped) {
+    sim::Testbed bed;
+    sim::Dx9Device& device = bed.OpenDx9();
+    platform::Signal isTold{false};
+    const auto tell = [](void* context) { static_cast<platform::Signal*>(context)->Set(); };
+    sim::VideoEncoder encoder(device, {.width = 320, .height = 240, .onPicture = tell, .context = &isTold});
+    const sim::SurfaceHandle picture = device.CreateSurface({.width = 320, .height = 240});
+    for (const uint32_t status : {1u, 2u, 1u}) {
+        if (status == 2) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+        ASSERT_EQ(encoder.Encode(picture), 0u);
+        ASSERT_TRUE(isTold.Wait(ms(5000)));
+        isTold.Reset();
+        const std::vector<sim::VideoEncoder::Output> outputs = encoder.Take();
+        ASSERT_EQ(outputs.size(), 1u);
+        EXPECT_EQ(outputs[0].status, status);
+    }
 }
 
 TEST(EncoderNotices, MayEndTheirSessionOnNewerEngines) {
