@@ -350,7 +350,12 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
 Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown,
                             const SurfaceRect& all, const std::array<float, 2>& scale) {
     const bool isYuv = IsYuv(outputs[0]->GetFormat());
+    // The range of RGB says nothing of pictures that are YUV, nor of videos that stay so.
+    const auto ignoreRange = [](std::optional<PictureColors>& told) {
+        if (told && told->matrix != Matrix::Bt2020) told->isStudio = false;
+    };
     std::optional<PictureColors> shownColors = colors.Find(isYuv, colors);
+    if (isYuv) ignoreRange(shownColors);
     std::vector<PcomStream> made;
     std::vector<size_t> indices;
     for (size_t i = 0; i < shown.size(); ++i) {
@@ -359,10 +364,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         if (!stream) return Status::Failed;
         made.push_back(*stream);
         made.back().isMain = i == 0;
-        // The range of RGB says nothing of a video that stays YUV.
-        std::optional<PictureColors>& had = made.back().colors;
-        if (isYuv && made.back().IsVideo() && had && had->matrix != Matrix::Bt2020)
-            had->isStudio = shownColors && shownColors->matrix != Matrix::Bt2020 && shownColors->isStudio;
+        if (isYuv && made.back().IsVideo()) ignoreRange(made.back().colors);
         // YUV may be adjusted again before it is shown.
         if (!isYuv)
             made.back().controls =

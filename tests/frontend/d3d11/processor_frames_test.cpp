@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <optional>
 #include <span>
 #include <thread>
 
@@ -233,23 +234,33 @@ TEST(ProcessorFrames, KeepTenBitsUnderATextWhereFilmsAreImproved) {
     }
 }
 
-/// Some applications describe colours by bits on one side and by a colour space on the other.
+/// Some applications describe colours by bits on one side and by a colour space or not at all on the other.
 TEST(ProcessorFrames, KeepTheirRangeWhereColorsAreToldInTwoWays) {
     constexpr uint32_t kBits = 0x4, kStudioBits = 0x6, kBt709 = 8, kBt2020 = 15;
+    struct Case {
+        std::optional<uint32_t> bits{}, space{}, outputBits{}, outputSpace{};
+    };
+    const Case cases[] = {{.bits = kBits, .outputSpace = kBt2020},
+                          {.space = kBt709, .outputBits = kStudioBits},
+                          {.space = kBt2020, .outputBits = kStudioBits},
+                          {.outputBits = kStudioBits}};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip135}) {
-        for (const bool isByBits : {false, true}) {
-            SCOPED_TRACE(testing::Message() << chip.family << ": " << isByBits);
+        for (const Case& told : cases) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << &told - cases);
             Application app(chip);
-            if (isByBits) {
-                app.Set(&Table::SetColorBits, 0u, &kBits);
-                app.Set(&Table::SetOutputColorSpace, kBt2020);
-            } else {
-                app.Set(&Table::SetColorSpace, 0u, kBt709);
-                app.Set(&Table::SetOutputColorBits, &kStudioBits);
-            }
+            if (told.bits) app.Set(&Table::SetColorBits, 0u, &*told.bits);
+            if (told.space) app.Set(&Table::SetColorSpace, 0u, *told.space);
+            if (told.outputBits) app.Set(&Table::SetOutputColorBits, &*told.outputBits);
+            if (told.outputSpace) app.Set(&Table::SetOutputColorSpace, *told.outputSpace);
+            app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
             const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
-            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 200))}), 0u);
-            EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 200, 1);
+            const Ticket* const film = app.Input(app.Surface(sim::kNv12, 200));
+            const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+            for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
+                EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 200, 1)
+                    << shown.size();
+            }
         }
     }
 }
