@@ -155,6 +155,29 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
     }
 }
 
+/// Such films are made of several pictures, of which some had a text over them.
+TEST(ProcessorFrames, HaveTheUsersGammaOnceWhileFilmsAreSteadied) {
+    constexpr int32_t kAll = 1 << 20;
+    Application app(sim::kChip130, Application::kContent, 0,
+                    {{"StaticGamma_ENABLE", "1"},
+                     {"StaticGamma", "220"},
+                     {"CmMode_StaticGamma", "1"},
+                     {"CameraShake_ENABLE", "1"},
+                     {"CmMode_CameraShake", "1"}});
+    for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
+    app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+    const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+    const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+    for (uint32_t frame = 0; frame < 6; ++frame) {
+        const sim::SurfaceHandle film = app.device.CreateSurface({.width = 128, .height = 72});
+        sim::Fill(app.device.View(film), {0, 0, kAll, kAll}, 0x50'80'80);
+        std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(film)}};
+        if (frame == 2 || frame == 3) shown.push_back({.isEnabled = 1, .input = text});
+        EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
+        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 141, 2) << frame;
+    }
+}
+
 /// Bright displays get the light that the film has.
 TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
     constexpr uint32_t kBt709 = 8, kPqRgb = 12;

@@ -26,8 +26,8 @@ EnhancementStages Make(MmdDeviceBase& device) {
 EnhancementStages MakeEnhancementStages(MmdDeviceBase& device) {
     return Make<MotionDenoiseStage, ChromaRemapper, ColorStage, AdaptationStageForBlocks,
                 AdaptationStageForNoise, AdaptationStageForContours, MosquitoNoiseReducer,
-                ChromaCorrectorStage, DetailEnhancer, LegacyDetailEnhancer, ContrastStage,
-                StabilizationStage>(device);
+                ChromaCorrectorStage, DetailEnhancer, LegacyDetailEnhancer, ContrastStage, StabilizationStage,
+                SteadyGammaStage>(device);
 }
 
 }  // namespace mmd

@@ -13,9 +13,11 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
     drawnSettings_ = {};
     gamma_ = 1;
     isRepeated_ = request.isRepeated;
-    const float gamma = choice.adjustsGamma ? GetOutputGamma(device_) : 1;
+    const bool adjustsContrast = choice.adjustsContrast && !isForSteadyFilms_;
+    const bool adjustsGamma = choice.adjustsGamma && choice.steadies == isForSteadyFilms_;
+    const float gamma = adjustsGamma ? GetOutputGamma(device_) : 1;
     if (features.Tuned("contrastByShaders", features.HasNewPrograms())) {
-        if (choice.adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
+        if (adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
         if (CanCorrectGamma(device_)) gamma_ = gamma;
         const BltSample& sample = request.blit.Current();
         if (gamma_ != 1)
@@ -23,7 +25,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
                                sample.format.matrix);
         return settings_.isOn || gamma_ != 1;
     }
-    drawnSettings_ = ReadHistogramContrastSettings(features, choice.adjustsContrast, gamma);
+    drawnSettings_ = ReadHistogramContrastSettings(features, adjustsContrast, gamma);
     return drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1;
 }
 

@@ -10,7 +10,7 @@ namespace mmd {
 /// Contrast and gamma, by what the GPU has for them.
 class ContrastStage : public EnhancementStage {
 public:
-    explicit ContrastStage(MmdDeviceBase& device) : device_(device), contrast_(device), drawn_(device) {}
+    explicit ContrastStage(MmdDeviceBase& device) : ContrastStage(device, false) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override;
@@ -19,8 +19,13 @@ public:
         drawn_.Restart();
     }
 
+protected:
+    ContrastStage(MmdDeviceBase& device, bool isForSteadyFilms)
+        : device_(device), isForSteadyFilms_(isForSteadyFilms), contrast_(device), drawn_(device) {}
+
 private:
     MmdDeviceBase& device_;
+    const bool isForSteadyFilms_;  ///< and only for their gamma
     DynamicContrast contrast_;
     HistogramContrast drawn_;
     DynamicContrastSettings settings_;
@@ -28,6 +33,13 @@ private:
     float gamma_ = 1;
     CscMatrix toRgb_;
     bool isRepeated_ = false;
+};
+
+/// Steady films are made of their last pictures, too, some of which may have been shown in composed frames,
+/// which have their own gamma. So they get it last.
+class SteadyGammaStage : public ContrastStage {
+public:
+    explicit SteadyGammaStage(MmdDeviceBase& device) : ContrastStage(device, true) {}
 };
 
 }  // namespace mmd
