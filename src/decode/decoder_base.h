@@ -135,6 +135,7 @@ protected:
     std::unique_ptr<DecodeMessage> message_;
     DecodeBufferRing messageRing_;
     FeedbackQueue feedback_;
+    static constexpr uint32_t kTargetStep = 32;  ///< targets have memory for their last blocks, too
     static constexpr uint32_t kAuxBytes = 131072;
     OwnedSurface auxBuffer_;  ///< for the engine's own use, where it wants that
     bool resetRequested_ = false;

@@ -188,7 +188,7 @@ Status IdctDecoder::TakeMacroblocks(const HostBuffer& macroblocks, std::span<con
 
 /// The engine's references have the stream's size, and the picture goes into the target as it is.
 bool IdctDecoder::FitsInto(const VideoSurface& output) const {
-    constexpr uint32_t kMacroblock = 16, kTargetStep = 32;
+    constexpr uint32_t kMacroblock = 16;
     const uint64_t width = Picture().width, height = frameHeight_;
     return width <= AlignUp(GetWidth(), kMacroblock) && height <= AlignUp(GetHeight(), kTargetStep) &&
            width <= AlignUp(output.GetWidth(), kTargetStep) &&

@@ -106,7 +106,6 @@ Status Mpeg2Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
 
 Status Mpeg2Decoder::FinalizeMessage() {
     // A field has every other line of the target, which may have changed since the parameters came.
-    constexpr uint32_t kTargetStep = 32;
     const bool isField = record_.structure != HostMpeg2Parameters::kFrame;
     const uint64_t rows = AlignUp(outputSurface_->GetHeight(), kTargetStep);
     if (isField && Picture().height > rows / 2) return Status::Failed;

@@ -14,8 +14,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kTargetStep = 32;  ///< Targets have memory for their last blocks, too.
-
 /// Of the two-plane formats.
 uint32_t GetPlaneBytes(VideoSurface& surface) {
     SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);

@@ -196,6 +196,8 @@ bool IsRgb(SurfaceFormat format) {
     return IsOneOf(format, {XRGB8888, ARGB8888, RGB565, ARGB1555, RGB2101010, R16G16B16A16F});
 }
 
+bool IsPlainRgb(SurfaceFormat format) { return IsOneOf(format, {XRGB8888, ARGB8888}); }
+
 bool IsNv12Layout(SurfaceFormat format) { return IsOneOf(format, {NV12Tiled, NV12Stacked, NV12}); }
 
 bool IsTwoPlane420(SurfaceFormat format) { return IsNv12Layout(format) || format == P010; }

@@ -89,6 +89,8 @@ uint32_t ConvertCountBetweenFormats(uint32_t count, HwFormat target, HwFormat so
 
 bool IsYuv(SurfaceFormat format);
 bool IsRgb(SurfaceFormat format);
+/// Four bytes, blue first.
+bool IsPlainRgb(SurfaceFormat format);
 bool IsNv12Layout(SurfaceFormat format);
 bool IsTwoPlane420(SurfaceFormat format);
 bool IsDecodeTargetFormat(SurfaceFormat format);

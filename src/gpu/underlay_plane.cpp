@@ -307,7 +307,7 @@ uint32_t UnderlayPlane::ControlWord(const HwSurface& plane) const {
     const uint32_t mode = plane.GetHostTileMode();
     const uint32_t tiling = (mode < registers_.tilings.size() ? registers_.tilings[mode] : 1u) << 20;
     uint32_t bits = 0;
-    if (format_ == SurfaceFormat::XRGB8888 || format_ == SurfaceFormat::ARGB8888) bits = 0x2;
+    if (IsPlainRgb(format_)) bits = 0x2;
     if (format_ == SurfaceFormat::RGB565) bits = 0x101;
     if (format_ == SurfaceFormat::ARGB1555) bits = 0x1;
     if (IsYuv(format_)) bits = 0x1000002;

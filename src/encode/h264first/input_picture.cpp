@@ -65,10 +65,9 @@ constexpr uint32_t PackCommonBits(uint32_t word) {
 /// Whether the engine takes the picture as it is: colours in four bytes, or luma and chroma in two planes.
 bool IsReadable(VideoSurface& surface, PlaneRole role) {
     const SurfaceFormat format = surface.GetFormat();
-    const bool isRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
     const SurfaceView *const frame = surface.GetPlane(PlaneRole::Frame), *const view = surface.GetPlane(role);
     if (!frame || !view || !view->GetPlaneResource(0)) return false;
-    return isRgb || (IsNv12Layout(format) && view->GetPlaneResource(1));
+    return IsPlainRgb(format) || (IsNv12Layout(format) && view->GetPlaneResource(1));
 }
 
 }  // namespace
@@ -145,7 +144,7 @@ InputPicture::Layout InputPicture::GetLayout() const {
         layout.chromaPitch = layout.lumaPitch / 2;
         layout.chromaRow = surface.GetHeight();
         const SurfaceFormat format = surface.GetFormat();
-        if (format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888) {
+        if (IsPlainRgb(format)) {
             layout.tiling = TilingCodeOf(first.GetHostTileMode());
             CheckLayoutWord(word);
             layout.packed = MoveBits(word, 3, 2, 0) | MoveBits(word, 6, 2, 2) | MoveBits(word, 9, 2, 4) |

@@ -58,12 +58,10 @@ bool ConvertToVideo(Dx9VideoSurface& destination, Dx9VideoSurface& source, const
     constexpr uint32_t kUnknown = 4;
     constexpr std::array kNamed{ColorConversion::RgbToBt709, ColorConversion::RgbToBt601,
                                 ColorConversion::RgbToFullBt2020};  // from 1 on
-    const SurfaceFormat format = source.GetFormat();
-    const bool isPlainRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
     const bool isNamed = wanted != 0 && wanted < kUnknown;
     const CscMatrix matrix(kNamed[isNamed ? wanted - 1 : 0]);
     const SequenceWatch watch(source.Device());
-    if (!isPlainRgb || !IsNv12Layout(destination.GetFormat()) || wanted == kUnknown ||
+    if (!IsPlainRgb(source.GetFormat()) || !IsNv12Layout(destination.GetFormat()) || wanted == kUnknown ||
         !AreReady(destination, source))
         return false;
     const Status status = BlitSurface(destination, source, to, from, {.matrix = isNamed ? &matrix : nullptr});

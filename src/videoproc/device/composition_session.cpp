@@ -283,8 +283,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
     const SurfaceRect to = ToSurfaceRect(place_);
     const SurfacePoint start{to.left, to.top};
     // Programs that combine views copy their pixels as they are.
-    const bool isLikeViews =
-        target.GetFormat() == SurfaceFormat::XRGB8888 || target.GetFormat() == SurfaceFormat::ARGB8888;
+    const bool isLikeViews = IsPlainRgb(target.GetFormat());
     OwnedSurface& combined = pictures_.back();
     if (!isLikeViews && KeepSurface(device_, combined, target, SurfaceFormat::XRGB8888) != Status::Ok)
         return OutOfMemory;

@@ -253,7 +253,7 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
     } else {
         if (stream.surface == 0 || !surface) return Invalid;
         const SurfaceFormat format = surface->GetFormat();
-        const bool isRgb = format == SurfaceFormat::XRGB8888 || format == SurfaceFormat::ARGB8888;
+        const bool isRgb = IsPlainRgb(format);
         const bool isYuv = PcomLayer::KindOf(*surface) == PcomLayer::Kind::Video;
         if (IsVideo(stream) ? !isYuv : stream.kind != Stream::kPlane || !isRgb) return Invalid;
         if (IsVideo(stream)) SettleColors(stream, *surface, isRgb_);

@@ -93,8 +93,7 @@ bool HasMarked(const PcomFrame& frame) {
 bool DrawsItself(const PcomStream& stream, const PcomFrame& frame) {
     using enum SurfaceFormat;
     const SurfaceFormat wanted = frame.outputs[0]->GetFormat();
-    if (ComposedTargetOf(wanted) != programs::ComposedTarget::Rgb || wanted == XRGB8888 || wanted == ARGB8888)
-        return true;
+    if (ComposedTargetOf(wanted) != programs::ComposedTarget::Rgb || IsPlainRgb(wanted)) return true;
     const bool isKnown = wanted == RGB2101010 || wanted == R16G16B16A16F || IsRgbOfEightBits(wanted);
     return isKnown && ChangesLight(stream, frame);
 }

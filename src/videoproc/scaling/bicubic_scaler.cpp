@@ -449,8 +449,8 @@ Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t color
 Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const BlitOptions& options) {
     const SurfaceFormat wanted = destination.GetFormat();
-    if ((wanted != SurfaceFormat::XRGB8888 && wanted != SurfaceFormat::ARGB8888) ||
-        !destination.MainPlane() || !IsYuvPicture(source.GetFormat()) || !FindPlane(source, 0))
+    if (!IsPlainRgb(wanted) || !destination.MainPlane() || !IsYuvPicture(source.GetFormat()) ||
+        !FindPlane(source, 0))
         return Status::Failed;
     const CscMatrix matrix = options.matrix ? *options.matrix : CscMatrix(source);
     return RgbConversion{destination,

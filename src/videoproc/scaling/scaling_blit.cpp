@@ -83,8 +83,7 @@ Status ScalingBlit::ScaleRgb(VideoSurface& destination, VideoSurface& source, co
                              const SurfaceRect& from) {
     const PerfScope section(device_, 50);
     const SurfaceFormat format = source.GetFormat();
-    if (format != destination.GetFormat() || IsEmpty(to) || IsEmpty(from) ||
-        (format != SurfaceFormat::XRGB8888 && format != SurfaceFormat::ARGB8888))
+    if (format != destination.GetFormat() || IsEmpty(to) || IsEmpty(from) || !IsPlainRgb(format))
         return Status::Failed;
     return ScalePlanes(*destination.GetPlane(PlaneRole::Frame), *source.GetPlane(PlaneRole::Frame), to, from,
                        {.isSmooth = !to.HasSizeOf(from), .weights = FindWeights(to, from)});

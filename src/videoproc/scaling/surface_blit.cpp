@@ -17,7 +17,6 @@ namespace {
 
 using enum SurfaceFormat;
 
-constexpr bool IsPlainRgb(SurfaceFormat format) { return format == XRGB8888 || format == ARGB8888; }
 constexpr bool ComposesPlanes(SurfaceFormat format) { return format == NV12 || format == P010; }
 constexpr bool IsPackedOrPlanar(SurfaceFormat format) {
     return format == YV12 || format == YUY2 || format == UYVY;

@@ -35,7 +35,6 @@ using enum SurfaceFormat;
 
 constexpr uint32_t kVideoBlits = 1;  ///< a toss point: developers measure what is left without them
 
-bool IsPlainRgb(SurfaceFormat format) { return format == XRGB8888 || format == ARGB8888; }
 /// The order of its colours makes no difference to what a target shows.
 bool ShowsRgb(const VideoSurface& target) {
     return IsRgb(target.GetFormat()) || IsRgbOfEightBits(target.GetFormat());
