@@ -180,19 +180,22 @@ TEST(ProcessorFrames, HaveTheUsersGammaOnceWhileFilmsAreSteadied) {
 
 /// Bright displays get the light that the film has.
 TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
-    constexpr uint32_t kBt709 = 8, kPqRgb = 12;
+    constexpr uint32_t kFullBt601 = 7, kBt709 = 8, kPqRgb = 12;
     struct Case {
         uint32_t space, source, display, format;
         int value;
     };
-    constexpr Case kCases[] = {
-        {kStudioPq, sim::kP010, 0, sim::kArgb8888, 192},     {kStudioPq, sim::kP010, kBt709, sim::kNv12, 179},
-        {kStudioPq, sim::kP010, kStudioPq, sim::kP010, 100}, {kBt709, sim::kNv12, kStudioPq, sim::kP010, 86},
-        {kStudioPq, sim::kP010, kPqRgb, sim::kArgb8888, 98}, {kBt709, sim::kP010, kBt709, sim::kNv12, 158}};
+    constexpr Case kCases[] = {{kStudioPq, sim::kP010, 0, sim::kArgb8888, 192},
+                               {kStudioPq, sim::kP010, kBt709, sim::kNv12, 179},
+                               {kStudioPq, sim::kP010, kStudioPq, sim::kP010, 100},
+                               {kBt709, sim::kNv12, kStudioPq, sim::kP010, 86},
+                               {kStudioPq, sim::kP010, kPqRgb, sim::kArgb8888, 98},
+                               {kBt709, sim::kP010, kBt709, sim::kNv12, 158},
+                               {kFullBt601, sim::kNv12, kFullBt601, sim::kNv12, 167}};
     for (const sim::Chip& chip : {sim::kChip135, sim::kChip130, sim::kChip146}) {
         // This one changes no light.
         const std::span<const Case> all(kCases);
-        for (const auto& [space, source, display, format, value] : chip.family == 135 ? all.last(2) : all) {
+        for (const auto& [space, source, display, format, value] : chip.family == 135 ? all.last(3) : all) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << space << " on " << display);
             Application app(
                 chip, Application::kContent, 0,

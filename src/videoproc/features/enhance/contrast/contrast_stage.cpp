@@ -20,9 +20,11 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
         if (adjustsContrast) settings_ = ReadDynamicContrastSettings(features, UsesKernels(device_));
         if (CanCorrectGamma(device_)) gamma_ = gamma;
         const BltSample& sample = request.blit.Current();
+        const std::optional<PictureColors>& told = request.blit.light.source;
+        const ColorAdjustment adjustment{.usesUserColors = true};
         if (gamma_ != 1)
-            toRgb_ = CscMatrix(*sample.surface, {.usesUserColors = true}, sample.format.range,
-                               sample.format.matrix);
+            toRgb_ = told ? CscMatrix(device_, told->ToRgb(), adjustment)
+                          : CscMatrix(*sample.surface, adjustment, sample.format.range, sample.format.matrix);
         return settings_.isOn || gamma_ != 1;
     }
     drawnSettings_ = ReadHistogramContrastSettings(features, adjustsContrast, gamma);
