@@ -111,7 +111,8 @@ Status Vp9Decoder::FinalizeMessage() {
     constexpr uint64_t kHeightStep = 64;
     const DecodeConfig& config = environment_.config;
     message_->Set(Field::AlignedHeight, static_cast<uint32_t>(AlignUp(Picture().height, kHeightStep)));
-    if (isTenBit_) {
+    record_.output = {};
+    if (isTenBit_ || Picture().references.isHighBitDepth) {
         record_.output = NarrowsSamples() ? Vp9PictureRecord::Output{.converted = {1, 1}}
                                           : Vp9PictureRecord::Output{.asCoded = {1, 1}};
     }
