@@ -104,9 +104,10 @@ public:
         if (status != Status::Ok) {
             pool_.Recycle(std::move(pending_.back()));
             pending_.pop_back();
-        } else if (!inFlight_.empty()) {
-            // Finds out when the engine has lost it: an application may ask only once it is told to.
-            inFlight_.front()->IsIdle();
+        } else {
+            // Finds out what the engine has lost: an application may ask only once it is told to.
+            for (const std::unique_ptr<Task>& sent : inFlight_)
+                if (!sent->IsIdle()) break;
         }
         return status;
     }

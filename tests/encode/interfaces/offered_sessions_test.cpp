@@ -126,7 +126,8 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
     }
 }
 
-/// Direct3D 9 hosts can drop commands without a word: one picture's, or so many that later ones find no room.
+/// Direct3D 9 hosts can drop commands without a word: the first picture's, or so many that later ones
+/// find no room.
 TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
     for (size_t i = 0; i < 2 * std::size(kCodecs); ++i) {
         const PropertyFilm::Codec& codec = kCodecs[i / 2];
@@ -139,13 +140,16 @@ TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
             &notices, [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
         PropertyFilm film(bed.OpenDx9(), codec, {.callback = hasNotices ? &callback : nullptr});
         ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
-        ASSERT_EQ(film.Add(), 0u);
+        const bool isFirst = pictures == 1;
+        if (!isFirst) {
+            ASSERT_EQ(film.Add(), 0u);
+        }
         film.collects = false;
         bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1000);
         for (int picture = 0; picture < pictures; ++picture) ASSERT_EQ(film.Add(), 0u);
         while (bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
         }
-        const int expected = hasNotices ? 2 : 0;
+        const int expected = hasNotices ? (isFirst ? 1 : 2) : 0;
         for (int wait = 0; wait < 500 && notices < expected; ++wait) platform::Sleep(platform::ms(1));
         EXPECT_GE(notices, expected) << "for applications that ask only then";
         const uint32_t poll = codec.interface == Interface::KelH264 ? 14 : 15;
