@@ -148,8 +148,10 @@ bool HasOtherGamma(const PcomStream& stream, const PcomFrame& frame) {
     if (IsBright(frame.colors)) return !IsFitted(stream) && (isPlanar || !HdrCombinedFilter::IsThere(device));
     if (ChangesLight(stream, frame)) return true;
     const bool hasKernel = !FeatureSettings(device).HasNewPrograms() || CanCorrectGamma(device);
-    // Alone, films of ten bits get nothing that improves others.
-    return isPlanar && (!hasKernel || stream.views[0].surface->GetFormat() == SurfaceFormat::P010);
+    // Alone, films of ten bits get nothing that improves others. Films at another rate are made of their last
+    // pictures, which must be alike.
+    return isPlanar && (!hasKernel || stream.rates.cadence != Cadence::None ||
+                        stream.views[0].surface->GetFormat() == SurfaceFormat::P010);
 }
 
 /// Programs that change light make RGB of the full range only. Composed, the picture gets the display's.
