@@ -449,7 +449,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
         if (shown[i].isEnabled != 1 || !surface) continue;
         const Stream& stream = streams[i];
         const SurfaceMarks marks(*surface);
-        const SurfaceRect source = stream.source.value_or(WholeRect(*surface));
+        const SurfaceRect source = Clipped(stream.source.value_or(WholeRect(*surface)), WholeRect(*surface));
         const SurfaceRect to = stream.destination.value_or(target.value_or(WholeRect(output)));
         described.streams[i] = {
             .isEnabled = true,

@@ -1,5 +1,6 @@
 #include "videoproc/device/hostvp/stream_description.h"
 
+#include <algorithm>
 #include <array>
 
 #include "gpu/surface_marks.h"
@@ -9,8 +10,9 @@ namespace {
 
 PictureDescription Describe(const BltSample& sample) {
     const SurfaceRect& source = sample.source;
-    return {WholePixels(source.left, source.right), WholePixels(source.top, source.bottom),
-            sample.surface->GetFormat()};
+    const VideoSurface& surface = *sample.surface;
+    return {std::min(WholePixels(source.left, source.right), surface.GetWidth()),
+            std::min(WholePixels(source.top, source.bottom), surface.GetHeight()), surface.GetFormat()};
 }
 
 }  // namespace

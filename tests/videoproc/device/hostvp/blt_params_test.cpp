@@ -59,15 +59,15 @@ TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
     }
 }
 
-TEST(StreamDescription, TakesEndlessPicturesForLarge) {
+TEST(StreamDescription, MeasuresEndlessPartsByTheirPictures) {
     PictureBed bed(sim::kChip130);
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
     constexpr float kEnd = 0x80000000;
     BltParams params;
     AddSamples(params, {{.surface = surface.get(), .source = {-kEnd, -kEnd, kEnd, kEnd}}});
     const PictureDescription main = DescribeStreams(params, *surface).main;
-    EXPECT_GE(main.width, 64u);
-    EXPECT_GE(main.height, 32u);
+    EXPECT_EQ(main.width, 64u);
+    EXPECT_EQ(main.height, 32u);
 }
 
 TEST(RepetitionWatch, KnowsPicturesAgain) {
