@@ -216,6 +216,19 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
     }
 }
 
+TEST(ProcessorFrames, KeepTheBlackOfWideColorsWithTheUsersGamma) {
+    constexpr uint32_t kBt2020 = 15;
+    Application app(sim::kChip130, Application::kContent, 0,
+                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+    app.Set(&Table::SetColorSpace, 0u, kBt2020);
+    app.Set(&Table::SetOutputColorSpace, kBt2020);
+    const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+    EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 16))}), 0u);
+    EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), 16, 1);
+    for (const size_t at : {40, 41})
+        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(1, 10)[at]), 128, 1);
+}
+
 /// Whether the user limits it or the application.
 TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInAnyColors) {
     constexpr uint32_t kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;
