@@ -105,9 +105,7 @@ public:
             pool_.Recycle(std::move(pending_.back()));
             pending_.pop_back();
         } else {
-            // Finds out what the engine has lost: an application may ask only once it is told to.
-            for (const std::unique_ptr<Task>& sent : inFlight_)
-                if (!sent->IsIdle()) break;
+            FindLost();
         }
         return status;
     }
@@ -123,6 +121,7 @@ public:
                 inFlight_.erase(inFlight_.begin());
             }
             if (progress != TaskProgress::Waiting) Dispatch();
+            if (progress == TaskProgress::Output) FindLost();
             if (progress != TaskProgress::Done) return progress;
         }
         return TaskProgress::Waiting;
@@ -148,6 +147,11 @@ public:
     bool HasRoomFor(const Task& task) const { return pending_.empty() && task.MayDispatch(inFlight_); }
 
 private:
+    /// Learns what the engine has lost, and tells applications that ask only once they are told to.
+    void FindLost() {
+        for (const std::unique_ptr<Task>& task : inFlight_)
+            if (!task->IsIdle()) break;
+    }
     /// Hands over the oldest task that waits, if the engine has room.
     Status Dispatch() noexcept try {
         if (pending_.empty() || !pending_.front()->MayDispatch(inFlight_)) return Status::Ok;
