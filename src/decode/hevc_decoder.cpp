@@ -166,9 +166,9 @@ Status HevcDecoder::FinalizeMessage() {
     if (isTenBit_ || Stream().hasWideSamples) {
         record_.output = NarrowsSamples() ? HevcPictureRecord::Output{.converted = {1, 1}}
                                           : HevcPictureRecord::Output{.asCoded = {1, 1}};
-        const auto options = std::bit_cast<uint32_t>(record_.output);
-        message_->Set(DecodeMessage::Field::OutputOptions, scaledOutput_ ? options : 0);
     }
+    const auto options = std::bit_cast<uint32_t>(record_.output);
+    message_->Set(DecodeMessage::Field::OutputOptions, scaledOutput_ ? options : 0);
     message_->Place(DecodeMessage::Record::Hevc, std::as_bytes(std::span(&record_, 1)));
     return Status::Ok;
 }

@@ -140,7 +140,10 @@ void Vp9Decoder::WriteReferenceLayout() {
 
     const auto width = static_cast<uint32_t>(AlignUp(Picture().width, targetGranularity_));
     const auto height = static_cast<uint32_t>(AlignUp(Picture().height, targetGranularity_));
-    const auto bytes = [this](uint32_t samples) { return isTenBit_ ? samples * 3 / 2 : samples; };
+    const bool hasWideSamples = isTenBit_ || Picture().references.isHighBitDepth;
+    const auto bytes = [hasWideSamples](uint32_t samples) {
+        return hasWideSamples ? samples * 3 / 2 : samples;
+    };
     const Layout layout{.lumaPitch = width,
                         .lumaHeight = height,
                         .lumaBytes = bytes(width * height),
