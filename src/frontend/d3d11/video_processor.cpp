@@ -380,13 +380,13 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     // Half floats hold light itself, unless somebody says otherwise.
     if (!shownColors && outputs[0]->GetFormat() == SurfaceFormat::R16G16B16A16F)
         shownColors = PictureColors{Matrix::Bt709, false, LightCurve::Linear};
-    const PcomFrame frame{.outputs = outputs,
-                          .target = constriction ? WithEdges(shownPart, all) : shownPart,
-                          .colors = shownColors,
-                          .display = light,
-                          .background = background || !isAlone ? background : PcomFrame::Background{},
-                          .streams = made,
-                          .tenBitsBeginWithRed = true};
+    PcomFrame frame{.outputs = outputs,
+                    .target = constriction ? WithEdges(shownPart, all) : shownPart,
+                    .colors = shownColors,
+                    .display = light,
+                    .background = background || !isAlone ? background : PcomFrame::Background{},
+                    .streams = made,
+                    .tenBitsBeginWithRed = true};
     CapManagerStrategy& strategy = device_.Adapter().Strategy();
     // What holds for the main picture decides the range of the frame's colours.
     const auto selectMain = [&] {
@@ -395,6 +395,11 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     selectMain();
     if (made.size() == 1 && StreamProcess::FillsFrame(made[0], frame))
         return ProcessOf(indices[0], 0).DrawAlone(made[0], frame);
+    // Where nobody tells the output's colours, a film alone keeps its own. So it does beside others.
+    if (isYuv && !frame.colors && !made.empty() && made[0].IsVideo()) {
+        const PictureColors own = made[0].colors.value_or(PictureColors::UsualFor(*made[0].views[0].surface));
+        if (own.Light() == PictureColors{}.Light()) frame.colors = own;
+    }
     for (size_t i = 0; i < made.size(); ++i) {
         strategy.SelectStreamModes(static_cast<uint32_t>(indices[i]));
         for (size_t view = 0; view < outputs.size() && made[i].views[view].surface; ++view) {

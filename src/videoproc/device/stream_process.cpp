@@ -104,7 +104,7 @@ bool IsFitted(const PcomStream& stream) {
     return picture.GetFormat() == SurfaceFormat::P010 && HdrCombinedFilter::IsThere(picture.Device());
 }
 
-/// What is only copied keeps its values, whatever colours they mean.
+/// What is only copied keeps its values, whatever colours they mean. Untold ones are as usual.
 bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
     const VideoSurface& picture = *stream.views[0].surface;
     const bool hasFilter = HdrCombinedFilter::IsThere(picture.Device());
@@ -112,8 +112,9 @@ bool MeansTheSame(const PcomStream& stream, const PcomFrame& frame) {
     if (!hasFilter && KernelCompositor::KnowsLight(picture.Device()) &&
         !ColorsOf(stream).Light().IsLike(ColorsFor(frame).Light()))
         return false;
-    const bool isCopied = IsTwoPlane420(frame.outputs[0]->GetFormat()) && !IsFitted(stream);
-    return !isCopied || !stream.colors || !frame.colors || stream.colors->ToRgb() == frame.colors->ToRgb();
+    const bool isCopied =
+        IsTwoPlane420(frame.outputs[0]->GetFormat()) && !(stream.colors && IsFitted(stream));
+    return !isCopied || !frame.colors || ColorsOf(stream).ToRgb() == frame.colors->ToRgb();
 }
 
 /// Half floats that say nothing hold light itself.

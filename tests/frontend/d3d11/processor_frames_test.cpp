@@ -304,6 +304,34 @@ TEST(ProcessorFrames, KeepTheirRangeWhereColorsAreToldInTwoWays) {
     }
 }
 
+/// Films have the usual colours if nobody tells them, and outputs those of the film.
+TEST(ProcessorFrames, HaveTheSameColorsUnderATextWhicheverSideIsTold) {
+    constexpr uint32_t kFullBt601 = 7;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        for (const uint32_t format : {sim::kNv12, sim::kP010}) {
+            for (const bool isOutputTold : {false, true}) {
+                SCOPED_TRACE(testing::Message() << chip.family << ": " << format << ' ' << isOutputTold);
+                Application app(chip);
+                if (isOutputTold)
+                    app.Set(&Table::SetOutputColorSpace, kFullBt601);
+                else
+                    app.Set(&Table::SetColorSpace, 0u, kFullBt601);
+                app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+                const sim::SurfaceHandle screen = app.Surface(format, 0);
+                const Ticket* const film = app.Input(app.Surface(format, 200));
+                const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+                for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
+                    EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                    const auto row = app.device.View(screen).Row(0, 20);
+                    EXPECT_NEAR(std::to_integer<int>(row[format == sim::kP010 ? 41 : 40]),
+                                isOutputTold ? 214 : 200, 2)
+                        << shown.size();
+                }
+            }
+        }
+    }
+}
+
 /// Older applications describe colours by bits.
 TEST(ProcessorFrames, HaveTheRangeOfTheirOutput) {
     constexpr uint32_t kStudioRgb = 0x2, kBt709 = 0x4, kFullYuv = 0x20, kAll = kStudioRgb | kFullYuv;
