@@ -84,6 +84,32 @@ TEST(DynamicContrast, MakesItsTableInAnyWayAtAnyTime) {
     EXPECT_EQ(show(Maker::CurveKernel), wanted);
 }
 
+/// Films may be zoomed, and lie whole or in part under a text.
+TEST(DynamicContrast, FollowsWhatWasShownOfThePictureBefore) {
+    constexpr size_t kColumns = 160;
+    constexpr float kRows = 96;
+    const SurfaceRect corner{0, 0, kColumns, kRows}, top{0, 0, FeatureBed::kWidth, kRows};
+    for (const Maker maker : {Maker::EqualiserShader, Maker::CpuEqualiser, Maker::CurveKernel}) {
+        FeatureBed bed(sim::kChip130);
+        const OwnedSurface dull = bed.Dull(90, 150), barred = bed.Dull(90, 150), target = bed.Target();
+        for (uint32_t y = uint32_t(kRows); y < FeatureBed::kHeight; ++y)
+            std::ranges::fill(bed.Row(*barred, 0, y), std::byte{16});
+        const auto show = [&](VideoSurface& film, const SurfaceRect& before, const SurfaceRect& now,
+                              const std::optional<SurfaceRect>& shown) {
+            DynamicContrast contrast(bed.device);
+            for (const SurfaceRect& area : {before, now})
+                EXPECT_EQ(contrast.Process(*target, film, area, {.table = {.maker = maker}}, false, shown),
+                          Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            const auto row = bed.Row(*target, 0, 10);
+            return std::vector(row.begin(), row.begin() + kColumns);
+        };
+        const SurfaceRect all = WholeRect(*dull);
+        EXPECT_EQ(show(*dull, all, corner, {}), show(*dull, all, all, {})) << int(maker);
+        EXPECT_EQ(show(*barred, all, all, top), show(*barred, top, top, {})) << int(maker);
+    }
+}
+
 TEST(DynamicContrast, MovesLumasFartherTheStrongerItIs) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface dull = bed.Dull(90, 150), target = bed.Target();

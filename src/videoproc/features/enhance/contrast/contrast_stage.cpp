@@ -38,7 +38,7 @@ Status ContrastStage::Run(const EnhancementStep& step) {
         if (!isRepeated_) contrast_.Restart();  // it knows nothing of this picture
         return CorrectGamma(step.to, step.from, toRgb_, gamma_);
     }
-    const Status status = contrast_.Process(step.to, step.from, step.area, settings_, isRepeated_);
+    const Status status = contrast_.Process(step.to, step.from, step.area, settings_, isRepeated_, step.part);
     return status == Status::Ok && gamma_ != 1 ? CorrectGamma(step.to, step.to, toRgb_, gamma_) : status;
 }
 

@@ -1,5 +1,7 @@
 #include "videoproc/features/enhance/contrast/dynamic_contrast.h"
 
+#include <cmath>
+
 #include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/enhance/contrast/contrast_graph.h"
 #include "videoproc/features/enhance/contrast/contrast_passes.h"
@@ -9,6 +11,15 @@
 #include "videoproc/scaling/bicubic_scaler.h"
 
 namespace mmd {
+namespace {
+
+/// Programs count four columns at once.
+SurfaceRect OnFours(const SurfaceRect& rect) {
+    return {std::floor(rect.left / 4) * 4, rect.top, std::ceil(rect.right / 4) * 4, rect.bottom};
+}
+
+}  // namespace
+
 DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& features, bool usesKernels) {
     const bool followsLuma = features.Tuned("dcChromaFromLuma", false);
     DynamicContrastSettings settings{
@@ -44,7 +55,8 @@ Status DynamicContrast::StartFor(const VideoSurface& source) {
 }
 
 Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                                const DynamicContrastSettings& settings, bool isRepeated) {
+                                const DynamicContrastSettings& settings, bool isRepeated,
+                                const std::optional<SurfaceRect>& shown) {
     const PerfScope section(device_, 39);
     Status status = StartFor(source);
     if (status != Status::Ok) return status;
@@ -55,9 +67,10 @@ Status DynamicContrast::Process(VideoSurface& target, VideoSurface& source, cons
     const bool keepsTable = isRepeated && tableSettings_ == settings.table;
 
     if (!keepsTable) {
-        status = CountLumas(*counts.MainPlane(), luma, part);
-        if (status == Status::Ok)
-            status = table_.Update(lastCounts, part.Width() * part.Height(), settings.table);
+        const programs::PlanePart counted = shown ? FindPlanePart(luma, newLuma, OnFours(*shown)) : part;
+        status = CountLumas(*counts.MainPlane(), luma, counted);
+        pixels_[present_] = counted.Width() * counted.Height();
+        if (status == Status::Ok) status = table_.Update(lastCounts, pixels_[1 - present_], settings.table);
         if (status == Status::Ok) tableSettings_ = settings.table;
     }
     // The next picture needs the last counts if the table is kept; the present ones are empty then.

@@ -28,8 +28,10 @@ public:
     explicit DynamicContrast(MmdDeviceBase& device) : device_(device), table_(device) {}
 
     /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
+    /// Only the lumas of `shown` count, if there is such a part.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                   const DynamicContrastSettings& settings, bool isRepeated = false);
+                   const DynamicContrastSettings& settings, bool isRepeated = false,
+                   const std::optional<SurfaceRect>& shown = {});
     /// A new stream begins.
     void Restart() { width_ = height_ = 0; }
 
@@ -42,6 +44,7 @@ private:
     ContrastTable table_;
     std::optional<ContrastTableSettings> tableSettings_;  ///< of the last picture
     std::array<OwnedSurface, 2> counts_;                  ///< of this picture and the one before
+    std::array<uint32_t, 2> pixels_{1, 1};                ///< that were counted
     uint32_t present_ = 0;
     uint32_t width_ = 0;
     uint32_t height_ = 0;
