@@ -380,7 +380,10 @@ void VldDecoderBase::WriteScalerFields(const VideoSurface& output) {
     uint32_t rows = 0;
     if (scaledOutput_) {
         const auto [width, height] = GetScaledPart(output);
-        if (coefficients_) coefficients_->Build({width, height}, {outputWidth_, outputHeight_});
+        // Streams may have become smaller than their output. Such a side needs no smoothing.
+        if (coefficients_)
+            coefficients_->Build({std::max(width, outputWidth_), std::max(height, outputHeight_)},
+                                 {outputWidth_, outputHeight_});
         phases = {1, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne, 0, 0, 0, kOne};
         rows = static_cast<uint32_t>(DivideUp(Picture().height, 16) * kOne);
         // Fractions with 23 and 24 binary digits, of which the last five are not used.

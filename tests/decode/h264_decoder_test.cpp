@@ -379,6 +379,9 @@ TEST(H264Decoder, GivesTheNewEngineListsAndFilters) {
     stream.SetSize(480, 368);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     expectFilters({480, 368});
+    stream.SetSize(160, 368);
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    expectFilters({320, 368});  // those of a side that stays
     stream.decoder.SetScaledOutput(320, 402);
     EXPECT_EQ(stream.Decode(), Status::Failed) << "higher than the target";
 
