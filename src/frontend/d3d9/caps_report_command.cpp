@@ -23,9 +23,13 @@ uint32_t CapsReportCommand::Execute(const HostExtensionBlit& blit) {
     if (isKnown) {
         SystemDescription system;
         std::memcpy(&system, request.system, sizeof(system));
-        const std::vector<Dx9VideoSurface*> surfaces = SurfacesOf(blit);
-        const bool hasPicture = !surfaces.empty() && surfaces[0];
-        report = ReportOn(system, hasPicture ? surfaces[0]->GetFormat() : SurfaceFormat::NV12, Device());
+        // Engines needn't reach the picture, of which only the format counts.
+        const Dx9VideoSurface* const picture =
+            blit.samples && blit.sampleCount != 0
+                ? Dx9VideoSurface::ResolveHostBuffer(Device(), blit.samples[0].resource,
+                                                     blit.samples[0].subresource)
+                : nullptr;
+        report = ReportOn(system, picture ? picture->GetFormat() : SurfaceFormat::NV12, Device());
     }
     std::memcpy(request.report, &report, sizeof(report));
     return isKnown ? kReported : kNothing;

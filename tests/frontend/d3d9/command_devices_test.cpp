@@ -417,5 +417,42 @@ TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
     }
 }
 
+/// Packed pictures take more of the GPU, so that less runs in some sizes.
+TEST(CapsReportCommand, KnowsTheFormatOfPicturesInAnyMemory) {
+    Application app(CapsReportCommand::kGuid, sim::kChip146);
+    const auto make = [&](uint32_t format, uint32_t pool) {
+        return app.dx9.CreateSurface({.width = 32, .height = 16, .format = format, .pool = pool});
+    };
+    const sim::SurfaceHandle planes = make(sim::kNv12, 2), packed = make(sim::kYuy2, 2),
+                             inSystemMemory = make(sim::kYuy2, 1);
+    bool differs = false;
+    for (uint32_t height = 256; height <= 8192; height += 256) {
+        SystemDescription system{.choices = 0x40004002 | 4 << 6,
+                                 .memoryKind = {'G', 'D', 'D', 'R', '5'},
+                                 .engineClock = 100000,
+                                 .memoryClock = 125000,
+                                 .desktopWidth = 1920,
+                                 .desktopHeight = 1080,
+                                 .platform = 6 << 4,
+                                 .family = 146,
+                                 .memorySize = 2ull << 30,
+                                 .memoryWidth = 256,
+                                 .computeUnits = 1,
+                                 .shownBottom = float(height),
+                                 .shownRight = 8192,
+                                 .isInterlaced = 1};
+        const auto runningFor = [&](const sim::SurfaceHandle& picture) {
+            SystemReport report;
+            SystemReportRequest request{&system, &report};
+            EXPECT_EQ(app.Send(&request, {picture}), 1u);
+            return report.running;
+        };
+        const uint32_t wanted = runningFor(packed);
+        EXPECT_EQ(runningFor(inSystemMemory), wanted) << height;
+        differs |= runningFor(planes) != wanted;
+    }
+    EXPECT_TRUE(differs);
+}
+
 }  // namespace
 }  // namespace mmd::command_devices_test
