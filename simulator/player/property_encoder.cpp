@@ -94,8 +94,10 @@ uint32_t PropertyEncoder::Encode(uint32_t* picture) {
     return status;
 }
 
+uint32_t PropertyEncoder::PollStatus() { return Command(NumberOf(kPoll)); }
+
 std::optional<PropertyEncoder::Output> PropertyEncoder::Poll() {
-    if (Command(NumberOf(kPoll)) != 0) return {};
+    if (PollStatus() != 0) return {};
     const uint32_t first = interface_ == Interface::KelHevc ? 100 : 96;
     std::array<uint64_t, 5> fields{};
     for (uint32_t i = 0; i < fields.size(); ++i) {

@@ -66,6 +66,8 @@ public:
 
     uint32_t Encode(uint32_t* picture = nullptr);
     std::optional<Output> Poll();
+    /// How the next output went, which is passed over.
+    uint32_t PollStatus();
 
 private:
     static constexpr uint32_t kSetState = 3;

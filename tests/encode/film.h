@@ -7,12 +7,14 @@
 #include <cstdlib>
 #include <functional>
 #include <gtest/gtest.h>
+#include <memory>
 #include <random>
 #include <span>
 #include <utility>
 #include <vector>
 
 #include "module/adapter_hw_record.h"
+#include "simulator/host/testbed.h"
 #include "simulator/player/frame.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
@@ -150,6 +152,15 @@ private:
     uint32_t number_ = 0;
     std::vector<sim::Frame> given_;
 };
+
+/// Gives the GPU a new encode engine, which the test may stop.
+template <typename Engine>
+Engine& ReplaceEngine(sim::Testbed& bed) {
+    auto owned = std::make_unique<Engine>();
+    Engine& engine = *owned;
+    bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+    return engine;
+}
 
 /// Displays have an encode engine of their own, or share that of other pictures. From now on the host has
 /// only the shared one, which takes part in everything.

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <chrono>
 #include <gtest/gtest.h>
-#include <memory>
 #include <random>
 #include <string>
 #include <thread>
@@ -281,9 +280,7 @@ TEST(H264Encoding, RecoversAnEngineThatStops) {
     };
     for (const auto& [instances, layers] : {Case{"1", 0}, Case{"2", 0}, Case{"2", 4}}) {
         Testbed bed({.settings = {{"QorForceNumInstances", instances}}});
-        auto owned = std::make_unique<sim::FirstEncodeEngine>();
-        sim::FirstEncodeEngine& engine = *owned;
-        bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+        auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
         StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
         for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
         engine.StopAfter(1);

@@ -2,7 +2,6 @@
 #include <array>
 #include <atomic>
 #include <gtest/gtest.h>
-#include <memory>
 #include <string>
 #include <type_traits>
 
@@ -135,9 +134,7 @@ TEST(RoughSessions, GiveWhatTheyAccept) {
         sim::Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))},
                                        {"QorEnableYUVCopy", copies},
                                        {"QorForceYUVCopyEnable", copies}}});
-        auto owned = std::make_unique<sim::FirstEncodeEngine>();
-        sim::FirstEncodeEngine& engine = *owned;
-        bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+        auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
         if (dice.Chance(35)) {
             Play(bed, bed.OpenDx11(), dice, trouble, engine);
         } else {

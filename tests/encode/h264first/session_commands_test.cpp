@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <array>
 #include <gtest/gtest.h>
-#include <memory>
 #include <span>
 #include <vector>
 
@@ -262,9 +261,7 @@ TEST(SessionCommands, NumberPicturesThatWaitForTheEngine) {
 /// The engine serves all sessions: none may leave it behind stopped.
 TEST(SessionCommands, EndSessionsOfAnEngineThatStopped) {
     Application application;
-    auto owned = std::make_unique<sim::FirstEncodeEngine>();
-    sim::FirstEncodeEngine& engine = *owned;
-    application.bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+    auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(application.bed);
     {
         VideoEncoder first(application.dx9, {.width = kWidth, .height = kHeight});
         ASSERT_EQ(first.Encode(application.surface), 0u);

@@ -6,7 +6,6 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
-#include <memory>
 #include <string>
 #include <thread>
 #include <vector>
@@ -145,9 +144,7 @@ TEST(H264Session, StartsOnlyWhole) {
 
 TEST(H264Session, EndsAlthoughItsEngineHasStopped) {
     Testbed bed({.chip = sim::kChip146});
-    auto owned = std::make_unique<sim::PacketEncodeEngine>();
-    sim::PacketEncodeEngine& engine = *owned;
-    bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+    auto& engine = encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed);
     Film film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
     ASSERT_EQ(film.Add(), 0u);

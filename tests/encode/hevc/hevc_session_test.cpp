@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <array>
 #include <gtest/gtest.h>
-#include <memory>
 #include <string>
 #include <tuple>
 #include <utility>
@@ -276,9 +275,7 @@ TEST(HevcSession, EndsThoughTheEngineHasStopped) {
     for (const auto& [name, ids, chip, settings] : {kEngines[1], kEngines[4]}) {
         SCOPED_TRACE(name);
         Testbed bed({.chip = chip, .settings = settings});
-        auto owned = std::make_unique<sim::PacketEncodeEngine>();
-        sim::PacketEncodeEngine& engine = *owned;
-        bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
+        auto& engine = encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed);
         Film film(bed.OpenDx9(), *ids);
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         ASSERT_EQ(film.Add(), 0u);

@@ -177,12 +177,11 @@ TEST(EncoderInterface, AllocatesNothingOnceSteady) {
         PropertyEncoder encoder(bed.dx9, subject.interface);
         SetSize(encoder, subject);
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
-        const uint32_t poll = IsH264(subject) ? 14 : 15;
         const auto code = [&] {
             encoder.SetSurface(subject.surfaces[0], bed.surface);
             EXPECT_EQ(encoder.Encode(), 0u);
             int pieces = 0;
-            while (encoder.Command(poll) == 0) ++pieces;
+            while (encoder.PollStatus() == 0) ++pieces;
             EXPECT_GT(pieces, 0);
         };
         EXPECT_EQ(AllocationsOnceSteady(code, 20, 5), 0u);

@@ -1,6 +1,5 @@
 #include <atomic>
 #include <gtest/gtest.h>
-#include <memory>
 #include <string>
 #include <vector>
 
@@ -70,21 +69,46 @@ TEST(OfferedSessions, WorkOnEachGpuAndHost) {
     }
 }
 
+/// An application that encodes through one of the interfaces, on a GPU that has them all.
+struct Application {
+    explicit Application(const PropertyFilm::Codec& codec, bool wantsNotices = false)
+        : hasNotices(wantsNotices && codec.interface != Interface::DecodeEngineHevc),
+          film(bed.OpenDx9(), codec, {.callback = hasNotices ? &callback : nullptr}) {}
+
+    uint32_t Start() { return film.encoder.SetState(sim::PropertyEncoder::kRunning); }
+    /// The application hears that its oldest picture was lost.
+    void ExpectLost() {
+        EXPECT_EQ(film.encoder.PollStatus(), sim::PropertyEncoder::kFailed);
+        film.ForgetLast();
+    }
+    void AwaitNotices(int expected) const {
+        for (int i = 0; i < 500 && notices < expected; ++i) platform::Sleep(platform::ms(1));
+    }
+
+    const bool hasNotices;
+    std::atomic<int> notices = 0;
+    const sim::PropertyEncoder::Callback callback{
+        &notices, [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
+    sim::Testbed bed{{.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}}};
+    sim::PacketEncodeEngine& engine = encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed);
+    PropertyFilm film;
+};
+
 /// A start that fails for want of memory leaves nothing half done.
 TEST(OfferedSessions, StartAfterMemoryWasShort) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
-        sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
-        PropertyFilm film(bed.OpenDx9(), codec);
+        Application app(codec);
+        PropertyFilm& film = app.film;
         bool isMissing = true;
         for (size_t nth = 1; isMissing; ++nth) {
             SCOPED_TRACE(nth);
             {
                 const FailingHeap heap(nth);
-                film.encoder.SetState(sim::PropertyEncoder::kRunning);
+                app.Start();
                 isMissing = heap.HasFailed();
             }
-            ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+            ASSERT_EQ(app.Start(), 0u);
             EXPECT_EQ(film.Add(), 0u);
             EXPECT_EQ(film.encoder.SetState(sim::PropertyEncoder::kIdle), 0u);
         }
@@ -96,33 +120,22 @@ TEST(OfferedSessions, StartAfterMemoryWasShort) {
 TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
-        sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
-        auto owned = std::make_unique<sim::PacketEncodeEngine>();
-        sim::PacketEncodeEngine& engine = *owned;
-        bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
-        const bool hasNotices = codec.interface != Interface::DecodeEngineHevc;
-        std::atomic<int> notices = 0;
-        const sim::PropertyEncoder::Callback callback{
-            &notices, [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
-        PropertyFilm film(bed.OpenDx9(), codec, {.callback = hasNotices ? &callback : nullptr});
-        ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        Application app(codec, true);
+        PropertyFilm& film = app.film;
+        ASSERT_EQ(app.Start(), 0u);
         for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
         film.collects = false;
-        engine.StopAfter(0);
+        app.engine.StopAfter(0);
         ASSERT_EQ(film.Add(), 0u);
-        engine.StopAfter(UINT32_MAX);
+        app.engine.StopAfter(UINT32_MAX);
         ASSERT_EQ(film.Add(), 0u);
-        const uint32_t poll = codec.interface == Interface::KelH264 ? 14 : 15;
-        for (int i = 0; i < 2; ++i) {
-            EXPECT_EQ(film.encoder.Command(poll), sim::PropertyEncoder::kFailed);
-            film.ForgetLast();
-        }
-        EXPECT_EQ(film.encoder.Command(poll), sim::PropertyEncoder::kNothingYet);
+        for (int i = 0; i < 2; ++i) app.ExpectLost();
+        EXPECT_EQ(film.encoder.PollStatus(), sim::PropertyEncoder::kNothingYet);
         for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
-        const int accepted = hasNotices ? 10 : 0;
-        for (int i = 0; i < 500 && notices < accepted; ++i) platform::Sleep(platform::ms(1));
-        EXPECT_EQ(notices, accepted) << "one for each picture that was accepted";
+        const int accepted = app.hasNotices ? 10 : 0;
+        app.AwaitNotices(accepted);
+        EXPECT_EQ(app.notices, accepted) << "one for each picture that was accepted";
     }
 }
 
@@ -133,30 +146,22 @@ TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
         const PropertyFilm::Codec& codec = kCodecs[i / 2];
         const int pictures = i % 2 == 0 ? 1 : 10;
         SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << ", " << pictures);
-        sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
-        const bool hasNotices = codec.interface != Interface::DecodeEngineHevc;
-        std::atomic<int> notices = 0;
-        const sim::PropertyEncoder::Callback callback{
-            &notices, [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
-        PropertyFilm film(bed.OpenDx9(), codec, {.callback = hasNotices ? &callback : nullptr});
-        ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        Application app(codec, true);
+        PropertyFilm& film = app.film;
+        ASSERT_EQ(app.Start(), 0u);
         const bool isFirst = pictures == 1;
         if (!isFirst) {
             ASSERT_EQ(film.Add(), 0u);
         }
         film.collects = false;
-        bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1000);
+        app.bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1000);
         for (int picture = 0; picture < pictures; ++picture) ASSERT_EQ(film.Add(), 0u);
-        while (bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
+        while (app.bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
         }
-        const int expected = hasNotices ? (isFirst ? 1 : 2) : 0;
-        for (int wait = 0; wait < 500 && notices < expected; ++wait) platform::Sleep(platform::ms(1));
-        EXPECT_GE(notices, expected) << "for applications that ask only then";
-        const uint32_t poll = codec.interface == Interface::KelH264 ? 14 : 15;
-        for (int picture = 0; picture < pictures; ++picture) {
-            EXPECT_EQ(film.encoder.Command(poll), sim::PropertyEncoder::kFailed);
-            film.ForgetLast();
-        }
+        const int expected = app.hasNotices ? (isFirst ? 1 : 2) : 0;
+        app.AwaitNotices(expected);
+        EXPECT_GE(app.notices, expected) << "for applications that ask only then";
+        for (int picture = 0; picture < pictures; ++picture) app.ExpectLost();
         film.collects = true;
         for (int picture = 0; picture < 3; ++picture) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
@@ -167,9 +172,10 @@ TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
 TEST(OfferedSessions, GoOnAfterWrongReports) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         const bool isOwn = codec.interface == Interface::DecodeEngineHevc;
-        sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
-        PropertyFilm film(bed.OpenDx9(), codec);
-        ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        Application app(codec);
+        PropertyFilm& film = app.film;
+        sim::Testbed& bed = app.bed;
+        ASSERT_EQ(app.Start(), 0u);
         constexpr size_t kTask = 0, kOffset = 5;
         for (const size_t word : {kTask, kOffset}) {
             SCOPED_TRACE(std::to_string(static_cast<uint32_t>(codec.interface)) + ", word " +
@@ -188,9 +194,8 @@ TEST(OfferedSessions, GoOnAfterWrongReports) {
                                                            8 + words[ring + 2] * recordBytes);
             const size_t last = At<uint32_t>(bytes, 4) - 1;
             Put(bytes, 8 + last * recordBytes + 4 * word, 0x7FFFFFFFu);
-            const uint32_t poll = codec.interface == Interface::KelH264 ? 14 : 15;
             uint32_t status = 0;
-            while (status == 0) status = film.encoder.Command(poll);  // headers may come out before
+            while (status == 0) status = film.encoder.PollStatus();  // headers may come out before
             EXPECT_EQ(status, sim::PropertyEncoder::kFailed);
             film.ForgetLast();
             film.collects = true;
@@ -204,20 +209,15 @@ TEST(OfferedSessions, GoOnAfterWrongReports) {
 TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
-        sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
-        auto owned = std::make_unique<sim::PacketEncodeEngine>();
-        sim::PacketEncodeEngine& engine = *owned;
-        bed.gpu.SetEngine(sim::Engine::Packets, std::move(owned));
-        PropertyFilm film(bed.OpenDx9(), codec);
-        engine.StopAfter(0);
-        ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
-        engine.StopAfter(UINT32_MAX);
+        Application app(codec);
+        PropertyFilm& film = app.film;
+        app.engine.StopAfter(0);
+        ASSERT_EQ(app.Start(), 0u);
+        app.engine.StopAfter(UINT32_MAX);
         film.collects = false;
         ASSERT_EQ(film.Add(), 0u);
-        const uint32_t poll = codec.interface == Interface::KelH264 ? 14 : 15;
-        EXPECT_EQ(film.encoder.Command(poll), sim::PropertyEncoder::kFailed);
-        film.ForgetLast();
-        bed.gpu.TakeFaults();  // a picture without a session
+        app.ExpectLost();
+        app.bed.gpu.TakeFaults();  // a picture without a session
         for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
         EXPECT_TRUE(film.ShowsAll());
     }
