@@ -322,9 +322,7 @@ TEST(Vc1Decoder, FramesBeginWithAStartCode) {
 
 TEST(Mpeg4Decoder, MatricesBelongToThePictureBeforeThem) {
     Stream stream(CodecFlag::Mpeg4, 64, 32);
-    HostMpeg4Parameters parameters;
-    parameters.width = 64;
-    parameters.height = 32;
+    HostMpeg4Parameters parameters{.width = 64, .height = 32};
     HostMpegMatrices matrices{.isNew = {1, 1}};
     matrices.coefficients[0].fill(8);
     matrices.coefficients[1].fill(16);
@@ -344,9 +342,7 @@ TEST(Mpeg4Decoder, MatricesBelongToThePictureBeforeThem) {
 
 TEST(Mpeg4Decoder, TakesTheBuffersOfACallInAnyOrder) {
     Stream stream(CodecFlag::Mpeg4, 64, 32);
-    HostMpeg4Parameters parameters;
-    parameters.width = 64;
-    parameters.height = 32;
+    HostMpeg4Parameters parameters{.width = 64, .height = 32};
     HostMpegMatrices matrices{.isNew = {1, 0}};
     matrices.coefficients[0].fill(8);
     const Bytes parameterBytes = BytesOf(parameters), matrixBytes = BytesOf(matrices);

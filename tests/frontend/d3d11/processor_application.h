@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <gtest/gtest.h>
 #include <string>
 #include <utility>
 #include <vector>
@@ -46,6 +47,17 @@ struct ProcessorApplication : ProcessorComputer, sim::StreamComposer {
         const auto row = device.View(surface).Row(0, y);
         const auto part = [&](uint32_t i) { return std::to_integer<int>(row[4 * x + i]); };
         return {part(0), part(1), part(2)};
+    }
+    /// Shows a film alone and then under a text that hides nothing. `look` checks each frame.
+    template <typename Look>
+    void ShowAloneAndUnderText(sim::SurfaceHandle screen, sim::SurfaceHandle film, Look look) {
+        Set(&DxxFunctionTable::SetAlpha, 1u, 1, 1.0f);
+        const Ticket *const video = Input(film), *const text = Input(Surface(sim::kArgb8888, 0));
+        for (const std::vector<const Ticket*>& shown : {std::vector{video}, {video, text}}) {
+            SCOPED_TRACE(testing::Message() << shown.size() << " streams");
+            EXPECT_EQ(Blit(Output(screen), shown), 0u);
+            look();
+        }
     }
 
     static constexpr DxxProcessorContent kContent{.inputWidth = kWidth, .inputHeight = kHeight};

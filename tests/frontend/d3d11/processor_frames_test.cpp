@@ -202,16 +202,12 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
                 {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
             app.Set(&Table::SetColorSpace, 0u, space);
             app.Set(&Table::SetOutputColorSpace, display);
-            app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
             const sim::SurfaceHandle screen =
                 app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
-            const Ticket* const film = app.Input(app.Surface(source, 100));
-            const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
-            for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
-                EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+            app.ShowAloneAndUnderText(screen, app.Surface(source, 100), [&] {
                 const auto row = app.device.View(screen).Row(0, 20);
                 EXPECT_NEAR(std::to_integer<int>(row[format == sim::kP010 ? 41 : 40]), value, 2);
-            }
+            });
         }
     }
 }
@@ -241,14 +237,9 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInAnyColors) {
                 Application app(chip, Application::kContent, 0, isUsers ? limits : decltype(limits){});
                 app.Set(&Table::SetColorSpace, 0u, space);
                 if (!isUsers) app.Set(&Table::SetOutputColorSpace, kStudioRgb);
-                app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
                 const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
-                const Ticket* const film = app.Input(app.Surface(sim::kNv12, 80));
-                const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
-                for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
-                    EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
-                    EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 80, 2) << shown.size();
-                }
+                app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 80),
+                                          [&] { EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 80, 2); });
             }
         }
     }
@@ -291,15 +282,10 @@ TEST(ProcessorFrames, KeepTheirRangeWhereColorsAreToldInTwoWays) {
             if (told.space) app.Set(&Table::SetColorSpace, 0u, *told.space);
             if (told.outputBits) app.Set(&Table::SetOutputColorBits, &*told.outputBits);
             if (told.outputSpace) app.Set(&Table::SetOutputColorSpace, *told.outputSpace);
-            app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
             const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
-            const Ticket* const film = app.Input(app.Surface(sim::kNv12, 200));
-            const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
-            for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
-                EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
-                EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 200, 1)
-                    << shown.size();
-            }
+            app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 200), [&] {
+                EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 200, 1);
+            });
         }
     }
 }
@@ -316,17 +302,12 @@ TEST(ProcessorFrames, HaveTheSameColorsUnderATextWhicheverSideIsTold) {
                     app.Set(&Table::SetOutputColorSpace, kFullBt601);
                 else
                     app.Set(&Table::SetColorSpace, 0u, kFullBt601);
-                app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
                 const sim::SurfaceHandle screen = app.Surface(format, 0);
-                const Ticket* const film = app.Input(app.Surface(format, 200));
-                const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
-                for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
-                    EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                app.ShowAloneAndUnderText(screen, app.Surface(format, 200), [&] {
                     const auto row = app.device.View(screen).Row(0, 20);
                     EXPECT_NEAR(std::to_integer<int>(row[format == sim::kP010 ? 41 : 40]),
-                                isOutputTold ? 214 : 200, 2)
-                        << shown.size();
-                }
+                                isOutputTold ? 214 : 200, 2);
+                });
             }
         }
     }

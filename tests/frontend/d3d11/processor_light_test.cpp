@@ -166,14 +166,9 @@ TEST(ProcessorLight, OfBrightVideosIsTheSameUnderATextOnPlanes) {
         ProcessorApplication app(sim::kChip120);
         app.Set(&Table::SetColorSpace, 0u, space);
         app.Set(&Table::SetOutputColorSpace, kBt709);
-        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
         const sim::SurfaceHandle screen = app.Surface(sim::kP010, 0);
-        const Ticket* const film = app.Input(app.Surface(sim::kP010, 100));
-        const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
-        for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
-            ASSERT_EQ(app.Blit(app.Output(screen), shown), 0u);
-            EXPECT_NEAR(ReadPixel(app, screen, sim::kP010)[0], 0.62, 0.01);
-        }
+        app.ShowAloneAndUnderText(screen, app.Surface(sim::kP010, 100),
+                                  [&] { EXPECT_NEAR(ReadPixel(app, screen, sim::kP010)[0], 0.62, 0.01); });
     }
 }
 

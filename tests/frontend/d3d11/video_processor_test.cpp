@@ -328,37 +328,40 @@ TEST(VideoProcessor, ImprovesPicturesWheneverItMay) {
     }
 }
 
+/// Shows fields, which the GPU would like to deinterlace.
+struct FieldsApplication : Application {
+    static constexpr uint32_t kFields = 1;
+
+    FieldsApplication()
+        : Application(sim::kChip120, {.frameFormat = kFields, .inputWidth = kWidth, .inputHeight = kHeight},
+                      0, {{"W7VideoExperience_ENABLE_DEF", "1"}}) {
+        Set(&Table::SetFrameFormat, 0u, kFields);
+    }
+    bool Deinterlaces() {
+        return device.Library()->Adapter().Manager().QueryCurrent(VqFeature::Deinterlace) != 0;
+    }
+};
+
 /// What runs follows from what is shown, which differs between films that take turns.
 TEST(VideoProcessor, GivesEachFilmItsOwnModes) {
-    constexpr uint32_t kFields = 1;
-    Application app(
-        sim::kChip120,
-        {.frameFormat = kFields, .inputWidth = Application::kWidth, .inputHeight = Application::kHeight}, 0,
-        {{"W7VideoExperience_ENABLE_DEF", "1"}});
+    FieldsApplication app;
     sim::StreamComposer other(app.device, Application::kContent);
-    app.Set(&Table::SetFrameFormat, 0u, kFields);
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 100);
-    const CapManager& manager = app.device.Library()->Adapter().Manager();
     for (int i = 0; i < 5; ++i) {
         EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
-        EXPECT_NE(manager.QueryCurrent(VqFeature::Deinterlace), 0u);
+        EXPECT_TRUE(app.Deinterlaces());
         EXPECT_EQ(other.Blit(other.Output(screen), {other.Input(video)}), 0u);
     }
 }
 
 /// The largest stream decides, also one that reaches as far as numbers do.
 TEST(VideoProcessor, TakesEndlessStreamsForLarge) {
-    constexpr uint32_t kFields = 1;
-    Application app(
-        sim::kChip120,
-        {.frameFormat = kFields, .inputWidth = Application::kWidth, .inputHeight = Application::kHeight}, 0,
-        {{"W7VideoExperience_ENABLE_DEF", "1"}});
-    app.Set(&Table::SetFrameFormat, 0u, kFields);
+    FieldsApplication app;
     const HostRect endless{INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX};
     app.Set(&Table::SetDestinationRect, 0u, 1, &endless);
     const Ticket* const video = app.Input(app.Surface(sim::kNv12, 100));
     EXPECT_EQ(app.Blit(app.Output(app.Surface(sim::kArgb8888, 0)), {video, video}), 0u);
-    EXPECT_NE(app.device.Library()->Adapter().Manager().QueryCurrent(VqFeature::Deinterlace), 0u);
+    EXPECT_TRUE(app.Deinterlaces());
 }
 
 /// Grey waves that move to the left, unlike any other part of themselves.
