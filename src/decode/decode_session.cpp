@@ -243,7 +243,7 @@ Status DecodeSession::FinishPicture() {
     if (!output || !target) return Status::Failed;
     // The engine would write the wrong format.
     if (!decoder_->Writes(output->GetFormat())) return Status::Failed;
-    if (!NeedsOutputConversion() && decoder_->NeedsIntermediateOutput(target)) return Status::Failed;
+    if (NeedsOutputConversion() != decoder_->NeedsIntermediateOutput(target)) return Status::Failed;
     const bool mayReset = !settings.IsOn(Setting::HWWim_DisableMemSizeChange);
     if (mayReset && decoder_->NeedsReset() && decoder_->FitsInto(*output)) {
         if (const Status status = ResetStream(); status != Status::Ok) return status;

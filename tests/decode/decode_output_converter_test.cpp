@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "decode/decode_bed.h"
+#include "decode/decode_session.h"
 #include "mmd/mjpeg_records.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/plain_decode.h"
@@ -189,6 +190,32 @@ TEST(DecodeOutputConverter, FollowsTheSamplingOfEachImage) {
         }
         EXPECT_THAT(bed.gpu.TakeFaults(), IsEmpty());
     }
+}
+
+/// The engine would write an image with more chroma behind the surface for the last one's.
+TEST(DecodeOutputConverter, KeepsImagesOutOfSurfacesForOthers) {
+    const sim::Clip plain = sim::OpenClip("jpeg_420.mjpeg"), rich = sim::OpenClip("jpeg_422.mjpeg");
+    const sim::Clip::Picture& picture = plain.pictures[0];
+    ConverterBed bed;
+    const OwnedSurface target = bed.Create(SurfaceFormat::YUY2, picture.width, picture.height);
+    DecodeSession session(bed.environment);
+    const DecodeStreamInfo info{
+        .width = picture.width, .height = picture.height, .codec = CodecFlag::MotionJpeg};
+    ASSERT_EQ(session.CreateSubmitter(info), Status::Ok);
+    ASSERT_EQ(session.CreateDecoder(info), Status::Ok);
+    session.SetRenderTarget(target.get());
+
+    const HostBuffer parameters{SurfaceFormat::PictureParamsData, picture.buffers[0].data};
+    const HostBuffer image{SurfaceFormat::BitStreamData, picture.buffers[1].data};
+    const HostBuffer other{SurfaceFormat::BitStreamData, rich.pictures[0].buffers[1].data};
+    session.BeginFrame();
+    EXPECT_EQ(session.Execute(std::array{parameters, image}), Status::Ok);
+    EXPECT_EQ(session.EndFrame(), Status::Ok);
+    session.BeginFrame();
+    EXPECT_EQ(session.Execute(std::array{parameters}), Status::Ok);
+    EXPECT_EQ(session.Execute(std::array{other, other}), Status::Failed) << "one too many";
+    EXPECT_EQ(session.EndFrame(), Status::Failed);
+    session.Destroy();
 }
 
 /// Cameras may send the fields of a frame as images of their own. The host refuses each of them once.
