@@ -112,9 +112,10 @@ Status Vp9Decoder::FinalizeMessage() {
     const DecodeConfig& config = environment_.config;
     message_->Set(Field::AlignedHeight, static_cast<uint32_t>(AlignUp(Picture().height, kHeightStep)));
     record_.output = {};
-    if (isTenBit_ || Picture().references.isHighBitDepth) {
-        record_.output = NarrowsSamples() ? Vp9PictureRecord::Output{.converted = {1, 1}}
-                                          : Vp9PictureRecord::Output{.asCoded = {1, 1}};
+    const bool hasWideSamples = Picture().references.isHighBitDepth;
+    if (isTenBit_ || hasWideSamples) {
+        record_.output = hasWideSamples && NarrowsSamples() ? Vp9PictureRecord::Output{.converted = {1, 1}}
+                                                            : Vp9PictureRecord::Output{.asCoded = {1, 1}};
     }
     // Nobody counts what goes straight into a ring's buffer.
     const bool isCounted =

@@ -238,6 +238,8 @@ TEST(HevcDecoder, TellsHowTenBitsComeOut) {
         expect(kConverted, 0);
         const size_t pitch = features.Has(ItemMessage) ? 40 + 3 * 16 + 72 : 52;
         EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), pitch), 352u) << "aligned for words";
+        stream.parameters.format.bitDepthLumaMinus8 = 0;
+        expect(kAsCoded, 0);
     }
     Stream eightBits({}, false, 320, 192);
     ASSERT_EQ(eightBits.decoder.Init(), Status::Ok);

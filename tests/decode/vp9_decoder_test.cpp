@@ -176,12 +176,16 @@ TEST(Vp9Decoder, TellsHowTenBitsComeOut) {
     Stream stream(With(), true);
     stream.MakeTarget(640, 360, SurfaceFormat::P010);
     ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    stream.parameters.bitDepthLumaMinus8 = 2;
     ASSERT_EQ(stream.Decode(), Status::Ok);
     EXPECT_EQ(ReadU32(stream.Record(), 100), 0x0101u);
     stream.MakeTarget(640, 360, SurfaceFormat::NV12);
     ASSERT_EQ(stream.Decode(), Status::Ok);
     EXPECT_EQ(ReadU32(stream.Record(), 100), 0x01010000u);
     EXPECT_EQ(ReadU32(stream.Record(), 104), 0u) << "counted in the other form of messages only";
+    stream.parameters.bitDepthLumaMinus8 = 0;
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    EXPECT_EQ(ReadU32(stream.Record(), 100), 0x0101u) << "there is nothing to cut";
 }
 
 TEST(Vp9Decoder, ReportsOnPictures) {
