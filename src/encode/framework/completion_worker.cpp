@@ -32,10 +32,12 @@ std::optional<uint64_t> CompletionWorker::Work::Next() {
 }
 
 void CompletionWorker::Work::Run(ThreadControl& control) {
+    constexpr int kPatience = 16;  // hosts aren't asked all the time
     while (control.WaitForWake()) {
         while (const std::optional<uint64_t> piece = Next()) {
-            while (!isDone_(*piece)) {
+            for (int tries = 1; !isDone_(*piece); ++tries) {
                 if (control.IsStopRequested()) return;
+                if (isIdle_ && tries % kPatience == 0 && isIdle_()) break;
                 platform::Sleep(platform::ms(1));
             }
             {

@@ -13,11 +13,14 @@
 namespace mmd {
 
 /// Tells somebody when an engine is done with a piece of work, in the order in which the pieces were pushed.
-/// Both functions are called on the worker's own thread. `notify` may end the worker.
+/// All functions are called on the worker's own thread. `notify` may end the worker.
 class CompletionWorker {
 public:
-    CompletionWorker(std::function<bool(uint64_t work)> isDone, std::function<void(uint64_t work)> notify)
-        : work_(std::make_shared<Work>(std::move(isDone), std::move(notify))) {}
+    /// `isIdle` tells whether the engine has no work any more. Pieces that aren't done then are lost, of
+    /// which somebody has to hear, too.
+    CompletionWorker(std::function<bool(uint64_t work)> isDone, std::function<void(uint64_t work)> notify,
+                     std::function<bool()> isIdle = {})
+        : work_(std::make_shared<Work>(std::move(isDone), std::move(notify), std::move(isIdle))) {}
     CompletionWorker(const CompletionWorker&) = delete;
     CompletionWorker& operator=(const CompletionWorker&) = delete;
     /// What is not done yet is forgotten.
@@ -33,8 +36,9 @@ private:
     /// The thread's own, so that it outlives a worker that ends in a notice.
     class Work {
     public:
-        Work(std::function<bool(uint64_t)> isDone, std::function<void(uint64_t)> notify)
-            : isDone_(std::move(isDone)), notify_(std::move(notify)) {}
+        Work(std::function<bool(uint64_t)> isDone, std::function<void(uint64_t)> notify,
+             std::function<bool()> isIdle)
+            : isDone_(std::move(isDone)), notify_(std::move(notify)), isIdle_(std::move(isIdle)) {}
 
         void Reserve();
         void Push(uint64_t piece);
@@ -45,6 +49,7 @@ private:
 
         const std::function<bool(uint64_t)> isDone_;
         const std::function<void(uint64_t)> notify_;
+        const std::function<bool()> isIdle_;
         platform::Mutex lock_;  ///< guards the pieces
         std::vector<uint64_t> pieces_;
     };

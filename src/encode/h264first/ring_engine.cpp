@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <new>
 
 #include "encode/framework/shared_ring.h"
@@ -116,7 +117,8 @@ Status QorRingEngine::Init(std::function<void()> onPicture) {
     if (!config_.softwarePhase2) return Status::Failed;  // applications can ask whether there are notices
     // A position is done once the engine has written more records than that.
     worker_ = std::make_unique<CompletionWorker>([this](uint64_t end) { return Completed() >= end; },
-                                                 [onPicture](uint64_t) { onPicture(); });
+                                                 [onPicture](uint64_t) { onPicture(); },
+                                                 [this] { return !IsMeantToLose() && IsEngineIdle(); });
     return worker_->Start() ? Status::Ok : Status::OutOfMemory;
 }
 
@@ -153,6 +155,7 @@ Status QorRingEngine::MarkReferences(bool isMarked, bool& isNew) {
     isNew = false;
     if (isMarked == hasMarkedReferences_) return Status::Ok;
     if (HasWaitingTasks()) return Status::Busy;  // they still need the old ones
+    const std::scoped_lock lock(referencesLock_);
     OwnedSurface old = std::move(references_);
     const ReferenceLayout oldLayout = layout_;
     hasMarkedReferences_ = isMarked;
@@ -250,13 +253,20 @@ bool QorRingEngine::IsSilent(uint64_t position) {
     return !IsPending(position) && !IsDone(position) && !isLost;
 }
 
+bool QorRingEngine::IsMeantToLose() const {
+    return session_.playback || config_.submitsNothing || config_.tossPoints != 0;
+}
+
+bool QorRingEngine::IsEngineIdle() {
+    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    const std::scoped_lock lock(referencesLock_);
+    return Completed() >= referencesSince_ && SurfaceLock(*references_, kAsks).Result() == Status::Ok;
+}
+
 /// Whether the engine has no work any more though it hasn't told of all. It never will: the host can drop
 /// commands without a word.
 bool QorRingEngine::FindLost() {
-    const bool isMeantToLose = session_.playback || config_.submitsNothing || config_.tossPoints != 0;
-    if (isMeantToLose || Completed() >= submitted_ || Completed() < referencesSince_) return false;
-    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
-    if (SurfaceLock(*references_, kAsks).Result() != Status::Ok) return false;
+    if (IsMeantToLose() || Completed() >= submitted_ || !IsEngineIdle()) return false;
     SetIndex(kWrittenIndex, submitted_);
     return true;
 }
@@ -329,7 +339,6 @@ Status QorRingEngine::Submit() noexcept try {
         status = Send(batch);
         if (status != Status::Ok) return status;
     }
-    if (worker_) FindLost();  // an application that has notices may ask only once it is told to
     return Status::Ok;
 } catch (const std::bad_alloc&) {
     return Status::OutOfMemory;
@@ -473,6 +482,7 @@ Status QorRingEngine::Send(Batch& batch) {
     if (count == 0) return Status::Failed;
     if (worker_) worker_->Reserve();
     if (ReachesEngine(config_, TaskAt(submitted_).kind)) {
+        const std::scoped_lock lock(referencesLock_);
         const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(),
                                               std::span<VideoSurface* const>(inputs).first(pictures));
         if (status != Status::Ok) return status;

@@ -101,6 +101,10 @@ private:
     bool IsDone(uint64_t position) const;
     /// Whether the engine, which has got further, has nothing to tell about the task.
     bool IsSilent(uint64_t position);
+    /// Whether settings or a playback keep work from the engine.
+    bool IsMeantToLose() const;
+    /// Whether the engine has no work any more. Any thread may ask.
+    bool IsEngineIdle();
     bool FindLost();
     /// Decoders won't get this picture.
     void Lose(uint64_t position);
@@ -133,6 +137,7 @@ private:
     bool hasMarkedReferences_ = false;
     ReferenceLayout layout_;
     OwnedSurface output_, feedback_, references_;
+    platform::Mutex referencesLock_;  ///< the worker looks at them, too
     std::span<std::byte> outputBytes_;
     std::byte* feedbackBytes_ = nullptr;
     EngineBuffers buffers_;

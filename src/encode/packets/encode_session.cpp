@@ -1,5 +1,6 @@
 #include "encode/packets/encode_session.h"
 
+#include <mutex>
 #include <new>
 
 #include "encode/framework/undo.h"
@@ -36,6 +37,7 @@ struct EncodeSession::Run {
           queue(pool, [&session](EncodeTask& task) { return session.Send(task); }) {}
 
     OwnedSurface sessionBuffer;
+    platform::Mutex sessionBufferLock;  ///< the worker looks at it, too
     EncodeRings rings;
     TuningTable table;
     InputCopies copies;
@@ -163,12 +165,14 @@ Status EncodeSession::StartRun() try {
     run->context.emplace(EncodeTask::Context{.dialect = dialect_,
                                              .rings = run->rings,
                                              .sessionBuffer = *run->sessionBuffer,
+                                             .sessionBufferLock = run->sessionBufferLock,
                                              .streamId = stream_.Id(),
                                              .log = log_ ? &*log_ : nullptr});
     if (onPicture_) {
         EncodeRings& rings = run->rings;
         run->worker.emplace([&rings](uint64_t records) { return rings.Written() >= records; },
-                            [onPicture = onPicture_](uint64_t) { onPicture(); });
+                            [onPicture = onPicture_](uint64_t) { onPicture(); },
+                            [&context = *run->context] { return context.IsEngineIdle(); });
         if (!run->worker->Start()) return Status::OutOfMemory;
     }
 
@@ -333,7 +337,11 @@ Status EncodeSession::Send(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
     const std::span surfaces(&task.input, task.input ? 1 : 0);
     if (run_->worker) run_->worker->Reserve();
-    const Status status = submitter_.Send(packets.Words(), packets.Addresses(), surfaces);
+    Status status = Status::Failed;
+    {
+        const std::scoped_lock lock(run_->sessionBufferLock);
+        status = submitter_.Send(packets.Words(), packets.Addresses(), surfaces);
+    }
     if (status != Status::Ok) return status;
     run_->context->lastSent = task.Number();
     run_->promisedRecords += task.ExpectedRecords();

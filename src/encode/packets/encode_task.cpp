@@ -1,6 +1,7 @@
 #include "encode/packets/encode_task.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "gpu/surface_lock.h"
 
@@ -58,10 +59,15 @@ bool EncodeTask::IsComplete() const {
     return !records_.empty() && records_.back()[FeedbackRecord::kIsLast] == 1;
 }
 
-bool EncodeTask::IsDropped() const {
+bool EncodeTask::Context::IsEngineIdle() const {
     constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    const std::scoped_lock lock(sessionBufferLock);
+    return SurfaceLock(sessionBuffer, kAsks).Result() == Status::Ok;
+}
+
+bool EncodeTask::IsDropped() const {
     // The report may have come just before the engine was done.
-    return SurfaceLock(context_.sessionBuffer, kAsks).Result() == Status::Ok && !context_.rings.Peek();
+    return context_.IsEngineIdle() && !context_.rings.Peek();
 }
 
 void EncodeTask::Collect() {

@@ -13,6 +13,7 @@
 #include "encode/packets/encode_task_queue.h"
 #include "encode/packets/ib_builder.h"
 #include "encode/packets/input_copies.h"
+#include "platform/sync.h"
 
 namespace mmd {
 
@@ -48,9 +49,13 @@ public:
         const PacketDialect& dialect;
         EncodeRings& rings;
         VideoSurface& sessionBuffer;  ///< that the engine uses for each task
+        platform::Mutex& sessionBufferLock;
         uint32_t streamId;
         const EncodeLog* log;   ///< null without one
         uint32_t lastSent = 0;  ///< the number of the last task that the engine got
+
+        /// Whether the engine has no work any more. Any thread may ask.
+        bool IsEngineIdle() const;
     };
 
     explicit EncodeTask(const Context& context) : context_(context), packets_(context.dialect) {}

@@ -104,8 +104,6 @@ public:
         if (status != Status::Ok) {
             pool_.Recycle(std::move(pending_.back()));
             pending_.pop_back();
-        } else {
-            FindLost();
         }
         return status;
     }
@@ -121,7 +119,6 @@ public:
                 inFlight_.erase(inFlight_.begin());
             }
             if (progress != TaskProgress::Waiting) Dispatch();
-            if (progress == TaskProgress::Output) FindLost();
             if (progress != TaskProgress::Done) return progress;
         }
         return TaskProgress::Waiting;
@@ -147,11 +144,6 @@ public:
     bool HasRoomFor(const Task& task) const { return pending_.empty() && task.MayDispatch(inFlight_); }
 
 private:
-    /// Learns what the engine has lost, and tells applications that ask only once they are told to.
-    void FindLost() {
-        for (const std::unique_ptr<Task>& task : inFlight_)
-            if (!task->IsIdle()) break;
-    }
     /// Hands over the oldest task that waits, if the engine has room.
     Status Dispatch() noexcept try {
         if (pending_.empty() || !pending_.front()->MayDispatch(inFlight_)) return Status::Ok;

@@ -1,6 +1,7 @@
 #include <array>
 #include <functional>
 #include <gtest/gtest.h>
+#include <utility>
 #include <vector>
 
 #include "encode/framework/encode_extension.h"
@@ -48,17 +49,21 @@ TEST(EncoderNotices, MayEndTheirSessionOnTheFirstEngine) {
     EXPECT_TRUE(leaver.gone.Wait(kLong));
 }
 
-/// The application asks for outputs only then, and may send no other picture before.
+/// The application asks for outputs only then, and may send no other picture before. The first one is dropped
+/// while the engine still has to start the session.
 TEST(EncoderNotices, TellOfPicturesThatTheHostHasDropped) {
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
     platform::Signal isTold{false};
     const auto tell = [](void* context) { static_cast<platform::Signal*>(context)->Set(); };
+    bed.gpu.Hold();
     sim::VideoEncoder encoder(device, {.width = 320, .height = 240, .onPicture = tell, .context = &isTold});
     const sim::SurfaceHandle picture = device.CreateSurface({.width = 320, .height = 240});
-    for (const uint32_t status : {1u, 2u, 1u}) {
-        if (status == 2) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+    int settings = 1;  // go before the first picture
+    for (const uint32_t status : {2u, 1u, 2u, 1u}) {
+        if (status == 2) bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, std::exchange(settings, 0));
         ASSERT_EQ(encoder.Encode(picture), 0u);
+        bed.gpu.Release();
         ASSERT_TRUE(isTold.Wait(ms(5000)));
         isTold.Reset();
         const std::vector<sim::VideoEncoder::Output> outputs = encoder.Take();

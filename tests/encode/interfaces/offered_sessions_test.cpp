@@ -139,8 +139,8 @@ TEST(OfferedSessions, GoOnAfterTheEngineHasLostAPicture) {
     }
 }
 
-/// Direct3D 9 hosts can drop commands without a word: the first picture's, or so many that later ones
-/// find no room.
+/// Direct3D 9 hosts can drop commands without a word: the first picture's while the engine still has to start
+/// the session, or so many that later ones find no room.
 TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
     for (size_t i = 0; i < 2 * std::size(kCodecs); ++i) {
         const PropertyFilm::Codec& codec = kCodecs[i / 2];
@@ -148,8 +148,9 @@ TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
         SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << ", " << pictures);
         Application app(codec, true);
         PropertyFilm& film = app.film;
-        ASSERT_EQ(app.Start(), 0u);
         const bool isFirst = pictures == 1;
+        if (isFirst) app.bed.gpu.Hold();
+        ASSERT_EQ(app.Start(), 0u);
         if (!isFirst) {
             ASSERT_EQ(film.Add(), 0u);
         }
@@ -158,6 +159,7 @@ TEST(OfferedSessions, GoOnAfterTheHostHasDroppedPictures) {
         for (int picture = 0; picture < pictures; ++picture) ASSERT_EQ(film.Add(), 0u);
         while (app.bed.faults.TakeFailure(sim::Callback::CommitCommandBuffer)) {
         }
+        app.bed.gpu.Release();
         const int expected = app.hasNotices ? (isFirst ? 1 : 2) : 0;
         app.AwaitNotices(expected);
         EXPECT_GE(app.notices, expected) << "for applications that ask only then";
