@@ -15,6 +15,7 @@
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_compositor.h"
+#include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -139,6 +140,16 @@ constexpr PictureColors kCodes{PictureColors::Matrix::Bt2020, true};
 
 /// Four pixels share their colour on planes.
 uint32_t OnPairs(uint32_t size) { return size + size % 2; }
+
+/// What its frame shows of a picture. Films at another rate are made of their last pictures, of which other
+/// parts may have been shown.
+std::optional<SurfaceRect> FindPart(const PcomStream& stream, const PcomStream::View& shown,
+                                    const PcomFrame& frame) {
+    if (stream.rates.IsWanted()) return {};
+    SurfaceRect part = shown.source, place = stream.destination;
+    if (stream.rotation == 0) ClipTogether(place, part, frame.target);
+    return part;
+}
 
 /// Where frames are composed, all videos get the display's gamma, unless its light is bright. Programs that
 /// change light have none, and others only some.
@@ -306,7 +317,7 @@ Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& 
     kept->SetChromaSiting(shown.surface->GetChromaSiting());
     const SurfaceRect whole = WholeRect(*shown.surface);
     // The frame adjusts the colours of what has the stream's own light.
-    BltParams params{.target = whole, .part = shown.source};
+    BltParams params{.target = whole, .part = FindPart(stream, shown, frame)};
     if (changesLight) {
         params.colors = stream.controls;
         params.light = LightOf(stream, frame);

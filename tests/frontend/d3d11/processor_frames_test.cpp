@@ -590,6 +590,48 @@ TEST(ProcessorFrames, HaveNoLinesWhereBarsOfSharpenedVideosAreCutOff) {
         EXPECT_NEAR(app.PixelAt(screen, 40, y)[1], middle, 2) << "line " << y;
 }
 
+/// Black bars beside the part that is shown mustn't count, nor anything else that nobody sees.
+TEST(ProcessorFrames, KeepTheirContrastUnderATextWhateverPartIsShown) {
+    constexpr int kHalf = kHeight / 2, kRight = int(kWidth);
+    constexpr HostRect kUpper{0, 0, kRight, kHalf}, kBeyond{0, 0, kRight, 2 * int(kHeight)};
+    struct Case {
+        std::optional<HostRect> source{}, destination{};
+        uint32_t rate = 0;
+    };
+    const Case cases[] = {{.source = kUpper}, {.destination = kBeyond}, {.source = kUpper, .rate = 2}};
+    for (const sim::Chip& chip : {sim::kChip125, sim::kChip130}) {
+        for (const Case& film : cases) {
+            const auto play = [&](bool hasText) {
+                Application app(chip, Application::kContent, film.rate,
+                                {{"CmMode_DynamicContrast", "2"}, {"CmMode_FrameRateConv", "2"}});
+                if (film.source) app.Set(&Table::SetSourceRect, 0u, 1, &*film.source);
+                if (film.destination) app.Set(&Table::SetDestinationRect, 0u, 1, &*film.destination);
+                for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
+                app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+                const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+                const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+                std::vector<int> dark;
+                for (uint32_t frame = 0; frame < 8; ++frame) {
+                    const sim::SurfaceHandle picture = app.Surface(sim::kNv12, 16);
+                    for (uint32_t row = 0; row < kHalf; ++row)
+                        std::ranges::fill(app.device.View(picture).Row(0, row), std::byte(60 + row));
+                    std::vector<DxxProcessorStream> shown{
+                        {.isEnabled = 1, .outputIndex = frame, .input = app.Input(picture)}};
+                    if (hasText) shown.push_back({.isEnabled = 1, .input = text});
+                    EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
+                    dark.push_back(app.PixelAt(screen, 20, 4)[1]);
+                }
+                return dark;
+            };
+            const std::vector<int> alone = play(false), beneath = play(true);
+            EXPECT_NE(alone.back(), alone.front());
+            for (size_t i = 0; i < alone.size(); ++i)
+                EXPECT_NEAR(beneath[i], alone[i], 1)
+                    << chip.family << ": " << &film - cases << ", frame " << i;
+        }
+    }
+}
+
 /// Further streams, even if they are off, have a frame drawn on its output at once. It looks the same.
 TEST(ProcessorFrames, LoseNothingBesideTheirOutput) {
     constexpr uint32_t kHalfFloat = 113, kPqRgb = 12;
