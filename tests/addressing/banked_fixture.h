@@ -62,6 +62,17 @@ EnginePtr RandomEngine8(Dice& dice);
 EnginePtr RandomFamily110(Dice& dice);
 EnginePtr RandomFamilies120To135(Dice& dice);
 
+/// Engine 10 of family 130, with four pipes and eight banks.
+inline EnginePtr MakeFamily130(const uint32_t (&tileModes)[32], const uint32_t (&macroModes)[16]) {
+    return MakeEngine({.engine = 10,
+                       .familyId = 130,
+                       .revision = 90,
+                       .configWord = 1 << 28,
+                       .bankCode = 1,
+                       .tileModeRegs = tileModes,
+                       .macroModeRegs = macroModes});
+}
+
 uint32_t PickPipeConfig(Dice& dice);
 
 /// For tests that run on every engine.

@@ -11,13 +11,24 @@ namespace {
 
 using enum AddressingStatus;
 
+class LayoutTest : public testing::Test {
+protected:
+    SurfaceLayoutOutput LayOut(const SurfaceLayoutInput& input) {
+        SurfaceLayoutOutput output;
+        EXPECT_EQ(ComputeSurfaceLayout(*library_, input, output), Success);
+        return output;
+    }
+
+    EnginePtr library_;
+};
+
 /// Engine 8 with four pipes, eight banks, 256-byte interleave and 2 KiB rows.
 SurfaceAddressingCreateInput Engine8() {
     return {.engine = 8, .familyId = 100, .configWord = 2 | 1 << 28, .bankCode = 1};
 }
 
 /// Engine 10 with the same memory. All macro tiles have 2 x 2 micro tiles in a bank.
-class Engine10 : public testing::Test {
+class Engine10 : public LayoutTest {
 protected:
     void SetUp() override {
         constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 2, 4, 4, 4, 1, 2, 4, 4, 4, 2, 4, 4,
@@ -30,12 +41,6 @@ protected:
         ASSERT_TRUE(library_);
     }
 
-    SurfaceLayoutOutput LayOut(const SurfaceLayoutInput& input) {
-        SurfaceLayoutOutput output;
-        EXPECT_EQ(ComputeSurfaceLayout(*library_, input, output), Success);
-        return output;
-    }
-
     uint32_t words_[32] = {};
     SurfaceAddressingCreateInput input_{.engine = 10,
                                         .familyId = 110,
@@ -43,7 +48,6 @@ protected:
                                         .configWord = 1 << 28,
                                         .bankCode = 1,
                                         .tileModeRegs = words_};
-    EnginePtr library_;
 };
 
 TEST(SurfaceAddressingCreation, RefusesWhatItCannotServe) {
@@ -351,7 +355,7 @@ TEST_F(Engine10, SwizzlesAreJoinedBanksAndPipes) {
 }
 
 /// Engine 10 of family 130, whose macro tiles have the same shape but for tiles of 256 bytes.
-class Engine10Macro : public testing::Test {
+class Engine10Macro : public LayoutTest {
 protected:
     void Make(uint32_t wideShape) {
         constexpr uint32_t kModeCodes[32] = {4, 4, 4, 4, 4, 2,  5, 5, 1, 2, 4,  5, 5, 2, 4, 12,
@@ -364,23 +368,9 @@ protected:
             tileModes[i] = kModeCodes[i] << 2 | 4 << 6 | (i < 5 ? i : 0) << 11 | kTypes[i] << 22;
         }
         for (uint32_t i = 0; i < 16; ++i) macroModes[i] = (i == 2 ? wideShape : 2) | 2 << 2 | 2 << 6;
-        library_ = MakeEngine({.engine = 10,
-                               .familyId = 130,
-                               .revision = 90,
-                               .configWord = 1 << 28,
-                               .bankCode = 1,
-                               .tileModeRegs = tileModes,
-                               .macroModeRegs = macroModes});
+        library_ = MakeFamily130(tileModes, macroModes);
         ASSERT_TRUE(library_);
     }
-
-    SurfaceLayoutOutput LayOut(const SurfaceLayoutInput& input) {
-        SurfaceLayoutOutput output;
-        EXPECT_EQ(ComputeSurfaceLayout(*library_, input, output), Success);
-        return output;
-    }
-
-    EnginePtr library_;
 };
 
 TEST_F(Engine10Macro, SurfacesUseTheTableEntryOfTheirKind) {

@@ -63,13 +63,7 @@ protected:
         uint32_t macroModes[16] = {};
         for (uint32_t i = 0; i < 32; ++i) tileModes[i] = 4 << 2 | 4 << 6 | 1 << 22;
         for (uint32_t& word : macroModes) word = 1 | 1 << 2 | 2 << 6;
-        library_ = MakeEngine({.engine = 10,
-                               .familyId = 130,
-                               .revision = 90,
-                               .configWord = 1 << 28,
-                               .bankCode = 1,
-                               .tileModeRegs = tileModes,
-                               .macroModeRegs = macroModes});
+        library_ = MakeFamily130(tileModes, macroModes);
         ASSERT_TRUE(library_);
     }
 

@@ -6,14 +6,13 @@
 #include <vector>
 
 #include "decode/av1_probabilities.h"
-#include "decode/decode_bed.h"
+#include "decode/codec_stream.h"
 #include "simulator/gpu/engines/message_view.h"
 #include "support/failing_heap.h"
 
 namespace mmd::av1_decoder_test {
 namespace {
 
-using sim::MessageView;
 using sim::ReadU16;
 using sim::ReadU32;
 using sim::ReadU8;
@@ -22,9 +21,9 @@ using Bytes = std::vector<std::byte>;
 constexpr size_t kTiles = 1528;
 
 /// A stream and its application, whose pictures have two tiles.
-struct Stream : DecodeBed {
+struct Stream : DecoderStream<Av1Decoder> {
     explicit Stream(DecodeFeatures features = {DecodeFeature::ItemMessage})
-        : DecodeBed({.features = features}), decoder(environment, 640, 360) {
+        : DecoderStream({.features = features}, {}, {}, 640, 360) {
         MakeTarget(640, 360, SurfaceFormat::NV12);
         parameters.width = 640;
         parameters.height = 360;
@@ -34,14 +33,6 @@ struct Stream : DecodeBed {
         parameters.slots.fill(0xFF);
     }
 
-    void MakeTarget(uint32_t width, uint32_t height, SurfaceFormat format) {
-        EXPECT_EQ(CreateSurface(environment.device, target, width, height, format), Status::Ok);
-        decoder.SetOutputSurface(target.get());
-    }
-    Status Send(SurfaceFormat kind, std::span<const std::byte> data) {
-        const HostBuffer buffer{kind, data};
-        return decoder.ExecuteBuffers({&buffer, 1});
-    }
     Status SendParameters() {
         return Send(SurfaceFormat::PictureParamsData, std::as_bytes(std::span(&parameters, 1)));
     }
@@ -49,10 +40,6 @@ struct Stream : DecodeBed {
         const HostBuffer buffers[] = {{SurfaceFormat::SliceControlData, std::as_bytes(tiles)},
                                       {SurfaceFormat::BitStreamData, bitstream}};
         return decoder.ExecuteBuffers(buffers);
-    }
-    Status End() {
-        const Status status = decoder.EndPicture(*target);
-        return status == Status::Ok ? decoder.BuildDecodeMessage(submission) : status;
     }
     Status Decode() {
         static constexpr HostAv1Tile kHalves[] = {{.bytes = 60}, {.offset = 60, .bytes = 40, .column = 1}};
@@ -62,14 +49,8 @@ struct Stream : DecodeBed {
         return status == Status::Ok ? End() : status;
     }
 
-    std::span<std::byte> Look(DecodeBuffer buffer) { return dx9.View(HandleOf(*submission[buffer])).bytes; }
-    sim::ByteView Record() { return MessageView::Open(Look(DecodeBuffer::Message))->Record(); }
-
     const Bytes bitstream = Bytes(100, std::byte{0x33});
-    OwnedSurface target;
-    Av1Decoder decoder;
     HostAv1Parameters parameters;
-    DecodeSubmission submission;
 };
 
 TEST(Av1Decoder, FindsTilesOfAllCalls) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "decode/decode_bed.h"
@@ -19,6 +20,36 @@ std::vector<std::byte> BytesOf(const Record& record) {
     const auto bytes = std::as_bytes(std::span(&record, 1));
     return {bytes.begin(), bytes.end()};
 }
+
+/// A stream for the decoder of one codec, and the last message that it made.
+template <typename Decoder>
+struct DecoderStream : DecodeBed {
+    template <typename... Arguments>
+    explicit DecoderStream(const DecodeCaps::Traits& traits, const DecodeConfig& settings,
+                           const sim::HostDescription& description, Arguments... arguments)
+        : DecodeBed(traits, settings, description), decoder(environment, arguments...) {}
+
+    void MakeTarget(uint32_t width, uint32_t height, SurfaceFormat format) {
+        EXPECT_EQ(CreateSurface(environment.device, target, width, height, format), Status::Ok);
+        decoder.SetOutputSurface(target.get());
+    }
+    Status Send(SurfaceFormat kind, std::span<const std::byte> data) {
+        const HostBuffer buffer{kind, data};
+        return decoder.ExecuteBuffers({&buffer, 1});
+    }
+    Status End() {
+        const Status status = decoder.EndPicture(*target);
+        return status == Status::Ok ? decoder.BuildDecodeMessage(submission) : status;
+    }
+
+    std::span<std::byte> Look(DecodeBuffer buffer) { return dx9.View(HandleOf(*submission[buffer])).bytes; }
+    /// The codec's own part of the message.
+    sim::ByteView Record() { return sim::MessageView::Open(Look(DecodeBuffer::Message))->Record(); }
+
+    OwnedSurface target;
+    Decoder decoder;
+    DecodeSubmission submission;
+};
 
 /// A stream and its application. GPUs without special features have messages without items.
 struct CodecStream : DecodeBed {

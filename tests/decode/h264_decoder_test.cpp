@@ -33,14 +33,12 @@ struct Slices {
 };
 
 /// A stream and its application, which asks for the decoder's picture size until it says otherwise.
-struct Stream : DecodeBed {
+struct Stream : DecoderStream<H264Decoder> {
     explicit Stream(const DecodeCaps::Traits& traits = {.codecs = kNewEngine}, Views tellsViews = Views::None,
                     uint32_t width = 1920, uint32_t height = 1088,
                     const sim::HostDescription& description = {})
-        : DecodeBed(traits, {.numInputBuffers = 3}, description),
-          decoder(environment, tellsViews, width, height) {
-        EXPECT_EQ(CreateSurface(environment.device, target, width, height, SurfaceFormat::NV12), Status::Ok);
-        decoder.SetOutputSurface(target.get());
+        : DecoderStream(traits, {.numInputBuffers = 3}, description, tellsViews, width, height) {
+        MakeTarget(width, height, SurfaceFormat::NV12);
         SetSize(width, height);
         parameters.referenceFrames = 4;
         parameters.flags.frameMbsOnly = 1;
@@ -50,10 +48,6 @@ struct Stream : DecodeBed {
     void SetSize(uint32_t width, uint32_t height) {
         parameters.widthInMbsMinus1 = static_cast<uint16_t>(width / 16 - 1);
         parameters.heightInMbsMinus1 = static_cast<uint16_t>(height / 16 - 1);
-    }
-    Status Send(SurfaceFormat kind, const Bytes& data) {
-        const HostBuffer buffer{kind, data};
-        return decoder.ExecuteBuffers({&buffer, 1});
     }
     Status SendParameters() { return Send(SurfaceFormat::PictureParamsData, ParameterBytes()); }
     Bytes ParameterBytes() const {
@@ -78,8 +72,7 @@ struct Stream : DecodeBed {
             const Status status = decoder.Reconfigure();
             if (status != Status::Ok) return status;
         }
-        const Status status = decoder.EndPicture(*target);
-        return status == Status::Ok ? decoder.BuildDecodeMessage(submission) : status;
+        return DecoderStream::End();
     }
     Status Decode() {
         const std::function<Status()> steps[] = {
@@ -93,22 +86,18 @@ struct Stream : DecodeBed {
     }
 
     Bytes Look(DecodeBuffer buffer) {
-        const std::span bytes = dx9.View(HandleOf(*submission[buffer])).bytes;
+        const std::span bytes = DecoderStream::Look(buffer);
         return {bytes.begin(), bytes.end()};
     }
     /// The codec's record in the last message.
     Bytes Record() {
-        const Bytes message = Look(DecodeBuffer::Message);
-        const sim::ByteView record = MessageView::Open(message)->Record();
+        const sim::ByteView record = DecoderStream::Record();
         return {record.begin(), record.end()};
     }
 
-    OwnedSurface target;
-    H264Decoder decoder;
     HostH264Parameters parameters;
     std::optional<HostH264Views> views;
     HostH264Matrices matrices;
-    DecodeSubmission submission;
 };
 
 TEST(H264Decoder, TellsProfileAndLevel) {

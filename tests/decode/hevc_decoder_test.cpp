@@ -39,10 +39,10 @@ TEST(HevcDecoder, PlaysFilms) {
 }
 
 /// A stream and its application, which at first asks for pictures of the decoder's size.
-struct Stream : DecodeBed {
+struct Stream : DecoderStream<HevcDecoder> {
     explicit Stream(const DecodeCaps::Traits& traits = {}, bool isTenBit = false, uint32_t width = 1920,
                     uint32_t height = 1088, const DecodeConfig& settings = {})
-        : DecodeBed(traits, settings), decoder(environment, isTenBit, width, height) {
+        : DecoderStream(traits, settings, {}, isTenBit, width, height) {
         MakeTarget(width, height, SurfaceFormat::NV12);
         parameters.widthInMinBlocks = static_cast<uint16_t>(width / 8);
         parameters.heightInMinBlocks = static_cast<uint16_t>(height / 8);
@@ -50,14 +50,6 @@ struct Stream : DecodeBed {
         parameters.maxPicturesMinus1 = 4;
     }
 
-    void MakeTarget(uint32_t width, uint32_t height, SurfaceFormat format) {
-        EXPECT_EQ(CreateSurface(environment.device, target, width, height, format), Status::Ok);
-        decoder.SetOutputSurface(target.get());
-    }
-    Status Send(SurfaceFormat kind, const Bytes& data) {
-        const HostBuffer buffer{kind, data};
-        return decoder.ExecuteBuffers({&buffer, 1});
-    }
     Status SendParameters() { return Send(SurfaceFormat::PictureParamsData, BytesOf(parameters)); }
     /// As the session does.
     Status End() {
@@ -65,8 +57,7 @@ struct Stream : DecodeBed {
             const Status status = decoder.Reconfigure();
             if (status != Status::Ok) return status;
         }
-        const Status status = decoder.EndPicture(*target);
-        return status == Status::Ok ? decoder.BuildDecodeMessage(submission) : status;
+        return DecoderStream::End();
     }
     Status Decode() {
         const HostBuffer buffers[] = {
@@ -77,16 +68,9 @@ struct Stream : DecodeBed {
         return status == Status::Ok ? End() : status;
     }
 
-    std::span<std::byte> Look(DecodeBuffer buffer) { return dx9.View(HandleOf(*submission[buffer])).bytes; }
-    /// The codec's record in the last message.
-    sim::ByteView Record() { return MessageView::Open(Look(DecodeBuffer::Message))->Record(); }
-
     const Bytes bitstream = Bytes(100, std::byte{0x33});
-    OwnedSurface target;
-    HevcDecoder decoder;
     HostHevcParameters parameters;
     bool resets = true;
-    DecodeSubmission submission;
 };
 
 TEST(HevcDecoder, AsksForTheEnginesMemory) {

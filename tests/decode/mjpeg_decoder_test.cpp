@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 #include <vector>
 
-#include "decode/decode_bed.h"
+#include "decode/codec_stream.h"
 #include "mmd/mjpeg_records.h"
 #include "simulator/gpu/engines/message_view.h"
 #include "simulator/player/clip_player.h"
@@ -105,26 +105,16 @@ TEST(MjpegDecoder, PlaysFilmsWithoutHuffmanTables) {
 }
 
 /// A stream of small pictures and its application.
-struct Stream : DecodeBed {
-    explicit Stream(SurfaceFormat format = SurfaceFormat::NV12) : DecodeBed({}) {
-        EXPECT_EQ(CreateSurface(environment.device, target, 64, 32, format), Status::Ok);
-        decoder.SetOutputSurface(target.get());
+struct Stream : DecoderStream<MjpegDecoder> {
+    explicit Stream(SurfaceFormat format = SurfaceFormat::NV12) : DecoderStream({}, {}, {}, 64, 32) {
+        MakeTarget(64, 32, format);
         EXPECT_EQ(decoder.Init(), Status::Ok);
     }
 
-    Status Send(SurfaceFormat kind, const Bytes& data) {
-        const HostBuffer buffer{kind, data};
-        return decoder.ExecuteBuffers({&buffer, 1});
-    }
     Status SendImage(const Bytes& image) { return Send(SurfaceFormat::BitStreamData, image); }
     Status Begin() {
         if (const Status status = decoder.BeginPicture(); status != Status::Ok) return status;
-        const auto bytes = std::as_bytes(std::span(&parameters, 1));
-        return Send(SurfaceFormat::PictureParamsData, {bytes.begin(), bytes.end()});
-    }
-    Status End() {
-        const Status status = decoder.EndPicture(*target);
-        return status == Status::Ok ? decoder.BuildDecodeMessage(submission) : status;
+        return Send(SurfaceFormat::PictureParamsData, std::as_bytes(std::span(&parameters, 1)));
     }
     Status Decode(const Bytes& image) {
         Status status = Begin();
@@ -132,12 +122,7 @@ struct Stream : DecodeBed {
         return status == Status::Ok ? End() : status;
     }
 
-    std::span<std::byte> Look(DecodeBuffer buffer) { return dx9.View(HandleOf(*submission[buffer])).bytes; }
-
-    OwnedSurface target;
-    MjpegDecoder decoder{environment, 64, 32};
     HostMjpegParameters parameters{.widthMinus1 = 63, .heightMinus1 = 31};
-    DecodeSubmission submission;
 };
 
 TEST(MjpegDecoder, CompletesImages) {

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 #include <vector>
 
-#include "decode/decode_bed.h"
+#include "decode/codec_stream.h"
 #include "simulator/gpu/engines/message_view.h"
 #include "support/failing_heap.h"
 
@@ -26,42 +26,27 @@ DecodeCaps::Traits With(DecodeFeatures features = {}, PictureLimit limit = {}) {
 }
 
 /// A stream and its application.
-struct Stream : DecodeBed {
+struct Stream : DecoderStream<Vp9Decoder> {
     explicit Stream(const DecodeCaps::Traits& traits = With(), bool isTenBit = false, uint32_t width = 640,
                     uint32_t height = 360, const DecodeConfig& settings = {})
-        : DecodeBed(traits, settings), decoder(environment, isTenBit, width, height) {
+        : DecoderStream(traits, settings, {}, isTenBit, width, height) {
         MakeTarget(width, height, SurfaceFormat::NV12);
         parameters.width = width;
         parameters.height = height;
         parameters.slots.fill({});
     }
 
-    void MakeTarget(uint32_t width, uint32_t height, SurfaceFormat format) {
-        EXPECT_EQ(CreateSurface(environment.device, target, width, height, format), Status::Ok);
-        decoder.SetOutputSurface(target.get());
-    }
-    Status Send(SurfaceFormat kind, std::span<const std::byte> data) {
-        const HostBuffer buffer{kind, data};
-        return decoder.ExecuteBuffers({&buffer, 1});
-    }
     Status Decode() {
         Status status = decoder.BeginPicture();
         if (status != Status::Ok) return status;
         status = Send(SurfaceFormat::PictureParamsData, std::as_bytes(std::span(&parameters, 1)));
         if (status != Status::Ok) return status;
         status = Send(SurfaceFormat::BitStreamData, bitstream);
-        if (status == Status::Ok) status = decoder.EndPicture(*target);
-        return status == Status::Ok ? decoder.BuildDecodeMessage(submission) : status;
+        return status == Status::Ok ? End() : status;
     }
 
-    std::span<std::byte> Look(DecodeBuffer buffer) { return dx9.View(HandleOf(*submission[buffer])).bytes; }
-    sim::ByteView Record() { return MessageView::Open(Look(DecodeBuffer::Message))->Record(); }
-
     const Bytes bitstream = Bytes(100, std::byte{0x33});
-    OwnedSurface target;
-    Vp9Decoder decoder;
     HostVp9Parameters parameters;
-    DecodeSubmission submission;
 };
 
 TEST(Vp9Decoder, HasRoomForWhatMayCome) {
