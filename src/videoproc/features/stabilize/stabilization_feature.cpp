@@ -44,7 +44,7 @@ void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
     levels.coarsest = features.Tuned("ShakeCoarsest", findsParts ? 1 : levels.coarsest);
     if (const uint32_t finest = features.Tuned("ShakeFinest", UINT32_MAX); finest < SearchLevels::kMost)
         levels.finest = static_cast<int32_t>(finest);
-    levels.parameter = features.Tuned("ShakeParameter", settings.method == Method::Field ? 2u : 1u);
+    levels.parameter = features.Tuned("ShakeParameter", findsParts ? 2u : 1u);
     settings.searchMode = features.Tuned("ShakeSearch", settings.searchMode);
     settings.filtersVectors = features.Tuned("ShakeFilter", false);
     settings.predictsOnGpu = settings.method != Method::Older && features.Tuned("ShakePredictsOnGpu", true);
