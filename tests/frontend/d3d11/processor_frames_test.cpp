@@ -219,10 +219,12 @@ TEST(ProcessorFrames, KeepTheBlackOfWideColorsWithTheUsersGamma) {
     app.Set(&Table::SetColorSpace, 0u, kBt2020);
     app.Set(&Table::SetOutputColorSpace, kBt2020);
     const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
-    EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 16))}), 0u);
-    EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), 16, 1);
-    for (const size_t at : {40, 41})
-        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(1, 10)[at]), 128, 1);
+    for (const uint8_t luma : {16, 235}) {
+        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, luma))}), 0u);
+        EXPECT_EQ(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), int{luma});
+        for (const size_t at : {40, 41})
+            EXPECT_EQ(std::to_integer<int>(app.device.View(screen).Row(1, 10)[at]), 128) << int{luma};
+    }
 }
 
 /// Whether the user limits it or the application.

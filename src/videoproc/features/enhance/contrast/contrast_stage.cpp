@@ -23,7 +23,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
         const std::optional<PictureColors>& told = request.blit.light.source;
         const ColorAdjustment adjustment{.usesUserColors = true};
         if (gamma_ != 1)
-            toRgb_ = told ? CscMatrix(device_, told->ToRgb(), adjustment).For(*sample.surface)
+            toRgb_ = told ? CscMatrix(device_, told->ToRgb(), adjustment)
                           : CscMatrix(*sample.surface, adjustment, sample.format.range, sample.format.matrix);
         return settings_.isOn || gamma_ != 1;
     }
