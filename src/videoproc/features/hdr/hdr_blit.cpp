@@ -27,6 +27,8 @@ MetadataCheck CheckOf(const MmdDeviceBase& device) {
         device.Adapter().GetSettings().GetValue(Setting::HDRDisableCheckMetaData));
 }
 
+constexpr float kPlainFactor = 125;  ///< brings 80 nits to 1
+
 constexpr PictureColors kPlain{PictureColors::Matrix::Bt709};
 constexpr PictureColors kWidePq{PictureColors::Matrix::Bt2020, true, LightCurve::Pq};
 
@@ -116,7 +118,8 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     constexpr float kMostRatio = 60;
     const bool isAtOnce = toPlanes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0 ||
                           from.right - from.left > kMostRatio * (to.right - to.left);
-    const Status status = isAtOnce ? RunAtOnce(conversion) : RunInSteps(conversion, mode);
+    const Status status = isAtOnce ? RunAtOnce(conversion, mode == ToneMode::Display ? 1 : kPlainFactor)
+                                   : RunInSteps(conversion, mode);
     constexpr uint32_t kShowsMetadata = 3;
     const uint32_t visualizer = OverrideOf(settings, Setting::EnableVisualizer).value_or(0);
     if (!toPlanes && visualizer >= kShowsMetadata) ShowMetadata(target, conversion);
@@ -142,14 +145,14 @@ Status HdrBlit::Recode(VideoSurface& target, VideoSurface& source, const Picture
                         .isDesktop = true});
 }
 
-Status HdrBlit::RunAtOnce(const HdrConversion& conversion) {
+Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
     // The more RGB shrinks across, the more of it the kernels keep in memory that is small.
     constexpr float kMostRatio = 40;
     const auto& [target, source, to, from, had, wanted, controls, stream, display, fits, keeps, isDesktop] =
         conversion;
     const float width = from.right - from.left;
     if (IsTwoPlane420(source.GetFormat()) || !(width > kMostRatio * (to.right - to.left)))
-        return filter_.Run(conversion);
+        return filter_.Run(conversion, factor);
 
     const auto even = [](float size) { return (static_cast<uint32_t>(std::ceil(size)) + 1) / 2 * 2; };
     Status status = KeepRoom(device_, smaller_, even(width / kMostRatio), even(to.bottom - to.top),
@@ -158,19 +161,19 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion) {
     smaller_->SetChromaSiting(target.GetChromaSiting());
     const SurfaceRect whole = WholeRect(*smaller_);
     status = filter_.Run(
-        {*smaller_, source, whole, from, had, wanted, controls, stream, display, fits, keeps, isDesktop});
+        {*smaller_, source, whole, from, had, wanted, controls, stream, display, fits, keeps, isDesktop},
+        factor);
     return status == Status::Ok ? BlitSurface(target, *smaller_, to, whole) : status;
 }
 
 Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
-    constexpr float kPlainWhite = 125;  // brings 80 nits to 1
     HdrToRgbF16Converter::Work work{.target = conversion.target,
                                     .source = conversion.source,
                                     .to = conversion.to,
                                     .from = conversion.from,
                                     .colors = conversion.sourceColors,
                                     .controls = conversion.controls,
-                                    .factor = kPlainWhite};
+                                    .factor = kPlainFactor};
     if (mode == ToneMode::Stream || mode == ToneMode::Picture) {
         work.stream = &conversion.stream;
         work.display = &conversion.display;

@@ -32,7 +32,7 @@ private:
     /// What the setting for tones asks for.
     enum class ToneMode : uint32_t { Off = 0, Stream = 1, Picture = 2, Display = 3 };
 
-    Status RunAtOnce(const HdrConversion& conversion);
+    Status RunAtOnce(const HdrConversion& conversion, float factor);
     /// By way of light itself, which only developers ask for.
     Status RunInSteps(const HdrConversion& conversion, ToneMode mode);
 

@@ -85,6 +85,7 @@ Status WriteCurve(MmdDeviceBase& device, OwnedSurface& surface, const CurveTable
 struct HdrCombinedFilter::Launch {
     const HdrCombinedFilter& filter;
     const HdrConversion& conversion;
+    const float factor;
     std::array<float, 2> ratio{};
     uint32_t kernel = 0;
     const MatrixRows decode, encode;
@@ -94,7 +95,7 @@ struct HdrCombinedFilter::Launch {
     uint32_t sharedBytes = 0;
     std::array<uint64_t, 3> size{1, 1, 1}, group{8, 8, 1};
 
-    Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted);
+    Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted, float lightFactor);
     Status Run(MmdDeviceBase& device) const;
 
 private:
@@ -113,7 +114,6 @@ private:
     void SetCurve(KernelLaunch& launch, TransferCurve curve) const {
         SetTable(launch, *filter.curves_[static_cast<size_t>(curve)]);
     }
-    float LightFactor() const;
     float Gamma() const;
     float ChromaOffset() const;
 };
@@ -170,7 +170,7 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"pDataTempV", [](auto& a, auto& launch) { launch.Local(a.sharedBytes); }},
 
     {"gamma", [](auto& a, auto& launch) { launch.Set(a.Gamma()); }},
-    {"normFactor", [](auto& a, auto& launch) { launch.Set(a.LightFactor()); }},
+    {"normFactor", [](auto& a, auto& launch) { launch.Set(a.factor); }},
     {"lumaOffset", [](auto&, auto& launch) { launch.Set(0.0f); }},  // the matrix has it
     {"displayMaxLuminance", [](auto& a, auto& launch) { launch.Set(a.conversion.display.range.most); }},
     {"displayMinLuminance", [](auto& a, auto& launch) { launch.Set(a.conversion.display.range.least); }},
@@ -181,9 +181,11 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"kernelControlFlags", [](auto& a, auto& launch) { launch.Set(a.Control()); }},
 }};
 
-HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted)
+HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted,
+                                  float lightFactor)
     : filter(owner),
       conversion(wanted),
+      factor(lightFactor),
       ratio{(wanted.from.right - wanted.from.left) / (wanted.to.right - wanted.to.left),
             (wanted.from.bottom - wanted.from.top) / (wanted.to.bottom - wanted.to.top)},
       kernel(ChooseKernel()),
@@ -223,11 +225,6 @@ void HdrCombinedFilter::Launch::ChooseSizes() {
     sourceLines = static_cast<float>(group[1] * linesPerItem) * ratio[1] + 3;
     sharedBytes = isRgbSource ? (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 32
                               : static_cast<uint32_t>(std::ceil(sourceLines)) * 32;
-}
-
-float HdrCombinedFilter::Launch::LightFactor() const {
-    constexpr float kPlainWhite = 80, kPeak = 10000;
-    return conversion.fitsColors ? 1 : kPeak / kPlainWhite;
 }
 
 float HdrCombinedFilter::Launch::Gamma() const {
@@ -289,12 +286,12 @@ bool HdrCombinedFilter::IsThere(MmdDeviceBase& device) {
     return device.Get<KernelLibrary>().IsListed(kToRgb);
 }
 
-Status HdrCombinedFilter::Run(const HdrConversion& conversion) {
+Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {
     const auto isEmpty = [](const SurfaceRect& rect) {
         return !(rect.right > rect.left && rect.bottom > rect.top);
     };
     if (isEmpty(conversion.to) || isEmpty(conversion.from)) return Status::Failed;
-    const Launch launch(*this, conversion);
+    const Launch launch(*this, conversion, factor);
     if (launch.kernel == 0) return Status::NotSupported;
     const auto hasPlanes = [](VideoSurface& surface) {
         return FindPlane(surface, 0) && (!IsTwoPlane420(surface.GetFormat()) || FindPlane(surface, 1));

@@ -44,8 +44,9 @@ public:
     static bool IsThere(MmdDeviceBase& device);
 
     /// To RGB of eight bits, ten bits or half floats from NV12 and P010, or to such planes from these and
-    /// from RGB of ten bits or half floats. `NotSupported` for anything else.
-    Status Run(const HdrConversion& conversion);
+    /// from RGB of ten bits or half floats. `NotSupported` for anything else. With a `factor`
+    /// of 1, 10,000 nits are 1.
+    Status Run(const HdrConversion& conversion, float factor = 1);
 
 private:
     struct Launch;
