@@ -9,6 +9,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/features/enhance/fields/vp_cadence_stage.h"
 #include "videoproc/features/enhance/gamma_corrector.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/frc/video_filter.h"
@@ -159,11 +160,13 @@ bool HasOtherGamma(const PcomStream& stream, const PcomFrame& frame) {
     const bool isPlanar = IsTwoPlane420(frame.outputs[0]->GetFormat());
     if (IsBright(frame.colors)) return !IsFitted(stream) && (isPlanar || !HdrCombinedFilter::IsThere(device));
     if (ChangesLight(stream, frame)) return true;
-    const bool hasKernel = !FeatureSettings(device).HasNewPrograms() || CanCorrectGamma(device);
+    const FeatureSettings settings(device);
+    const bool hasKernel = !settings.HasNewPrograms() || CanCorrectGamma(device);
+    const bool mayBeFilm = stream.rates.cadence != Cadence::None || LooksForFilm(settings, device);
     // Alone, films of ten bits get nothing that improves others. Films at another rate are made of their last
     // pictures, which must be alike.
-    return isPlanar && (!hasKernel || stream.rates.cadence != Cadence::None ||
-                        stream.views[0].surface->GetFormat() == SurfaceFormat::P010);
+    return isPlanar &&
+           (!hasKernel || mayBeFilm || stream.views[0].surface->GetFormat() == SurfaceFormat::P010);
 }
 
 /// Programs that change light make RGB of the full range only. Composed, the picture gets the display's.
@@ -304,8 +307,10 @@ Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& 
     const PcomStream::View& shown = stream.views[view];
     const SurfaceFormat had = shown.surface->GetFormat();
     const bool isReadable = had == SurfaceFormat::NV12 || had == SurfaceFormat::P010 || &kept != &keyed_;
+    const FeatureSettings settings(device_);
     const bool isReady = stream.fields == HostSampleFormat::Progressive && !changesLight && isReadable &&
-                         !stream.rates.IsWanted() && !FeatureSettings(device_).ImprovesFrames();
+                         !stream.rates.IsWanted() && !LooksForFilm(settings, device_) &&
+                         !settings.ImprovesFrames();
     if (isReady) return Status::Ok;
     const SurfaceFormat format = changesLight                 ? FormatIn(frame)
                                  : had == SurfaceFormat::P010 ? had

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "frontend/d3d11/processor_application.h"
+#include "support/tweak_tool.h"
 
 namespace mmd::processor_frames_test {
 namespace {
@@ -173,6 +174,30 @@ TEST(ProcessorFrames, HaveTheUsersGammaOnceWhileFilmsAreSteadied) {
         sim::Fill(app.device.View(film), {0, 0, kAll, kAll}, 0x50'80'80);
         std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(film)}};
         if (frame == 2 || frame == 3) shown.push_back({.isEnabled = 1, .input = text});
+        EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
+        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 141, 2) << frame;
+    }
+}
+
+/// Pictures are kept for a while where film may turn up at any time, whether they had a text over them or
+/// not.
+TEST(ProcessorFrames, HaveTheUsersGammaOnceWhereFilmMayTurnUp) {
+    TweakTool tool;
+    tool.Set(0, "FrcWithModel", 1);
+    tool.Set(1, "FindFilm24", 1);
+    Application app(sim::kChip130, Application::kContent, 0,
+                    {{"TPActive", "1"},
+                     {"StaticGamma_ENABLE", "1"},
+                     {"StaticGamma", "220"},
+                     {"CmMode_StaticGamma", "1"},
+                     {"CmMode_Denoise", "1"}});
+    app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+    const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+    const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+    for (uint32_t frame = 0; frame < 24; ++frame) {
+        std::vector<DxxProcessorStream> shown{
+            {.isEnabled = 1, .input = app.Input(app.Surface(sim::kNv12, 80))}};
+        if (frame >= 8 && frame < 16) shown.push_back({.isEnabled = 1, .input = text});
         EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
         EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 141, 2) << frame;
     }

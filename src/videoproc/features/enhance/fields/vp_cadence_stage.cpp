@@ -52,6 +52,11 @@ Status TakeOut(const HwSurface& plane, const HwSurface& field) {
 
 }  // namespace
 
+bool LooksForFilm(const FeatureSettings& settings, MmdDeviceBase& device) {
+    return CadenceDetector::IsAvailable(device) &&
+           (settings.Tuned("FindFilm24", false) || settings.Tuned("FindFilm30", false));
+}
+
 CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device,
                                     const BltParams& params) {
     enum ContrastMode : uint32_t { kCleans = 1, kSharpens = 2, kAdjusts = 4 };

@@ -22,6 +22,8 @@ struct CadenceSettings {
     /// One program that adjusts contrast and does what else there is to do with whole frames.
     DynamicContrastVariantSettings contrast{};
 };
+/// Whether film may turn up among whole frames at any time.
+bool LooksForFilm(const FeatureSettings& settings, MmdDeviceBase& device);
 CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device,
                                     const BltParams& params);
 
