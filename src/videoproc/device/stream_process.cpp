@@ -39,7 +39,10 @@ namespace {
 
 /// What becomes of a stream that joins others: pictures for plain displays, unless the frame says otherwise.
 PictureColors ColorsFor(const PcomFrame& frame) {
-    return frame.colors.value_or(PictureColors{PictureColors::Matrix::Bt709});
+    const VideoSurface& output = *frame.outputs[0];
+    return frame.colors.value_or(IsTwoPlane420(output.GetFormat())
+                                     ? PictureColors::UsualFor(output)
+                                     : PictureColors{PictureColors::Matrix::Bt709});
 }
 
 /// Videos that say nothing were made for plain displays.

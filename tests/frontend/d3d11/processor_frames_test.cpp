@@ -237,7 +237,7 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
     }
 }
 
-TEST(ProcessorFrames, KeepTheBlackOfWideColorsWithTheUsersGamma) {
+TEST(ProcessorFrames, KeepBlackAndWhiteOfWideColorsWithTheUsersGamma) {
     constexpr uint32_t kBt2020 = 15;
     Application app(sim::kChip130, Application::kContent, 0,
                     {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
@@ -336,6 +336,25 @@ TEST(ProcessorFrames, HaveTheSameColorsUnderATextWhicheverSideIsTold) {
                                 isOutputTold ? 214 : 200, 2);
                 });
             }
+        }
+    }
+}
+
+TEST(ProcessorFrames, HaveTheSameWideColorsUnderAText) {
+    constexpr int32_t kAll = 1 << 20;
+    constexpr uint32_t kBt2020 = 15;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip141}) {
+        Application app(chip);
+        app.Set(&Table::SetColorSpace, 0u, kBt2020);
+        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+        const sim::SurfaceHandle picture = app.Surface(sim::kNv12, 0), screen = app.Surface(sim::kNv12, 0);
+        sim::Fill(app.device.View(picture), {0, 0, kAll, kAll}, 0xB0'70'98);
+        const Ticket* const film = app.Input(picture);
+        const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+        for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
+            EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+            EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), 180, 2)
+                << chip.family << ": " << shown.size();
         }
     }
 }
