@@ -116,13 +116,16 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
 
     const bool isSecondField = session_.field && !IsFirstField();
     const bool followsDisposable = state_.last == PictureType::Disposable && state_.queued == 0;
-    if (isSecondField && followsDisposable && request.type == PictureType::Disposable) {
+    if (isSecondField && request.beginsAnew) {
+        // The next frame does.
+    } else if (isSecondField && followsDisposable && request.type == PictureType::Disposable) {
         // Its frame is disposable already: the next one needn't be.
     } else if (request.type != PictureType::Automatic && isSecondField) {
         state_.pendingType = static_cast<uint32_t>(request.type);
     } else if (request.type != PictureType::Automatic) {
         type = request.type;
         recounts = true;
+        if (request.beginsAnew) state_.refreshRemaining = 0;  // it takes the place of what would be refreshed
     } else if (state_.pendingType != 0 && !isSecondField) {
         type = static_cast<PictureType>(state_.pendingType);
         state_.pendingType = 0;

@@ -14,6 +14,7 @@ enum class PictureType : uint32_t { Automatic = 0, Idr = 1, I = 2, P = 3, B = 4,
 struct PictureRequest {
     uint32_t frameId = 0;
     PictureType type = PictureType::Automatic;
+    bool beginsAnew = false;  ///< an IDR picture in any case, since those before it are lost
     bool bottomField = false;
     bool insertsHeaders = false;
     bool insertsMoreHeaders = false;

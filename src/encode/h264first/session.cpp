@@ -412,7 +412,10 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     if (request_.isWireless) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
-    if (needsIdr_) request.type = PictureType::Idr;
+    if (needsIdr_) {
+        request.type = PictureType::Idr;
+        request.beginsAnew = request.insertsHeaders = request.insertsMoreHeaders = true;
+    }
 
     Waiting waiting;
     waiting.frameId = engine_->NextFrameId();
@@ -422,10 +425,7 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     request.bottomField = picture.view == PlaneRole::BottomField;
 
     waiting_.push_back(std::move(waiting));
-    if (gop_->AddPicture(request)) {
-        needsIdr_ = false;
-        return Status::Ok;
-    }
+    if (gop_->AddPicture(request)) return Status::Ok;
     std::erase_if(waiting_, [&](const Waiting& other) { return other.frameId == request.frameId; });
     return Status::Failed;
 }
@@ -480,6 +480,7 @@ bool QorSession::Submit(const PictureRecord& record) {
         return false;
     }
     ++pictures_;
+    if (record.type == PictureType::Idr) needsIdr_ = false;
     waiting_.erase(waiting);
     return true;
 }

@@ -123,5 +123,15 @@ TEST(FieldEncoding, LetsSingleFramesBeDropped) {
     }
 }
 
+TEST(FieldEncoding, BeginsAnewWithTheFrameBehindALostField) {
+    sim::Testbed bed;
+    Fields fields(bed.OpenDx9());
+    for (int i = 0; i < 10; ++i) {
+        if (i == 4) bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // behind its copy
+        ASSERT_EQ(fields.Add(VideoEncoder::Type::P), 0u);
+    }
+    EXPECT_EQ(fields.coded.size(), 8u);
+}
+
 }  // namespace
 }  // namespace mmd::field_encoding_test

@@ -179,6 +179,28 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
     }
 }
 
+/// Decoders need the headers that were lost with the first picture, and no gradual way back helps them.
+TEST(RoughSessions, BeginAnewBehindLostPictures) {
+    for (const int before : {0, 8}) {
+        sim::Testbed bed;
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+        const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        const auto encode = [&] {
+            EXPECT_EQ(encoder.Encode(surface), 0u);
+            return encoder.Take().at(0);
+        };
+        // Every seventh picture begins to refresh what is shown, some columns at a time.
+        constexpr uint32_t kRefresh = 1 << 6;
+        const ApplicationRecord settings(132, {{4, kRefresh}, {12, 1}, {32, 7}, {68, 6}, {108, 45}});
+        ASSERT_EQ(encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        for (int i = 0; i < before; ++i) EXPECT_EQ(encode().status, 1u);
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+        EXPECT_EQ(encode().status, 2u);
+        EXPECT_EQ(sim::DecodeH264(encode().data).size(), 1u) << "after " << before;
+    }
+}
+
 /// Decoders must still have what the first pictures behind the change refer to.
 TEST(RoughSessions, ChangeHowManyPicturesWait) {
     for (const auto& [from, to] : {std::pair{3u, 1u}, {3u, 0u}, {1u, 0u}, {0u, 3u}, {1u, 3u}}) {
