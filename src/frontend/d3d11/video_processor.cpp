@@ -36,8 +36,6 @@ using namespace host_result;
 using Matrix = PictureColors::Matrix;
 using programs::LightCurve;
 
-constexpr uint32_t kStudioRgb = 2;  // a colour space
-
 /// By the number of the colour space; empty for some that nobody uses. Of BT.2020, the second value tells
 /// studio range.
 constexpr std::array<std::optional<PictureColors>, 20> kSpaces{
@@ -130,17 +128,20 @@ private:
 
 std::optional<PictureColors> ProcessorColors::Find(bool isYuv, const ProcessorColors& output) const {
     if (kind == Kind::Bits) {
-        constexpr uint32_t kStudio = 0x2, kBt709 = 0x4, kRange = 0x30, kFullYuv = 0x20;
-        const uint32_t wanted = output.kind == Kind::Bits ? output.value : 0;
-        const bool isStudio = ((value | wanted) & kStudio) != 0;
+        constexpr uint32_t kBt709 = 0x4, kRange = 0x30, kFullYuv = 0x20;
+        const bool isStudio = IsStudioRgb() || output.IsStudioRgb();
         if (isYuv && (value & kRange) == kFullYuv) return PictureColors{Matrix::FullBt601, isStudio};
         return PictureColors{(value & kBt709) != 0 ? Matrix::Bt709 : Matrix::Bt601, isStudio};
     }
     if (kind == Kind::None || value >= kSpaces.size() || !kSpaces[value]) return {};
     PictureColors colors = *kSpaces[value];
-    if (colors.matrix != Matrix::Bt2020)
-        colors.isStudio = output.kind == Kind::Space && output.value == kStudioRgb;
+    if (colors.matrix != Matrix::Bt2020) colors.isStudio = output.IsStudioRgb();
     return colors;
+}
+
+bool ProcessorColors::IsStudioRgb() const {
+    constexpr uint32_t kBit = 0x2, kSpace = 2;
+    return kind == Kind::Bits ? (value & kBit) != 0 : kind == Kind::Space && value == kSpace;
 }
 
 bool ProcessorColors::IsPq() const {
@@ -365,6 +366,11 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         made.push_back(*stream);
         made.back().isMain = i == 0;
         if (isYuv && made.back().IsVideo()) ignoreRange(made.back().colors);
+        // The output's range also holds for videos that say nothing of their colours.
+        if (!isYuv && !made.back().colors && made.back().IsVideo() && colors.IsStudioRgb()) {
+            made.back().colors = PictureColors::UsualFor(*made.back().views[0].surface);
+            made.back().colors->isStudio = true;
+        }
         // YUV may be adjusted again before it is shown.
         if (!isYuv)
             made.back().controls =

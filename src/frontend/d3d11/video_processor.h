@@ -29,6 +29,8 @@ struct ProcessorColors {
 
     /// Empty if the application says nothing. Pictures may have to become RGB from 16 to 235.
     std::optional<PictureColors> Find(bool isYuv, const ProcessorColors& output) const;
+    /// From 16 to 235.
+    bool IsStudioRgb() const;
     bool IsPq() const;
     /// Where pictures with such colours have their chroma; empty if the application says nothing.
     std::optional<ChromaSiting> Siting() const;

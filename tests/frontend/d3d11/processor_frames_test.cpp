@@ -293,14 +293,19 @@ TEST(ProcessorFrames, KeepTenBitsUnderATextWhereFilmsAreImproved) {
 
 /// Some applications describe colours by bits on one side and by a colour space or not at all on the other.
 TEST(ProcessorFrames, KeepTheirRangeWhereColorsAreToldInTwoWays) {
-    constexpr uint32_t kBits = 0x4, kStudioBits = 0x6, kBt709 = 8, kBt2020 = 15;
+    constexpr uint32_t kBits = 0x4, kStudioBits = 0x6, kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;
     struct Case {
         std::optional<uint32_t> bits{}, space{}, outputBits{}, outputSpace{};
+        uint32_t format = sim::kNv12;
     };
     const Case cases[] = {{.bits = kBits, .outputSpace = kBt2020},
                           {.space = kBt709, .outputBits = kStudioBits},
                           {.space = kBt2020, .outputBits = kStudioBits},
-                          {.outputBits = kStudioBits}};
+                          {.outputBits = kStudioBits},
+                          {.space = kBt709, .outputBits = kStudioBits, .format = sim::kArgb8888},
+                          {.outputBits = kStudioBits, .format = sim::kArgb8888},
+                          {.bits = kBits, .outputSpace = kStudioRgb, .format = sim::kArgb8888},
+                          {.outputSpace = kStudioRgb, .format = sim::kArgb8888}};
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip135}) {
         for (const Case& told : cases) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << &told - cases);
@@ -309,7 +314,7 @@ TEST(ProcessorFrames, KeepTheirRangeWhereColorsAreToldInTwoWays) {
             if (told.space) app.Set(&Table::SetColorSpace, 0u, *told.space);
             if (told.outputBits) app.Set(&Table::SetOutputColorBits, &*told.outputBits);
             if (told.outputSpace) app.Set(&Table::SetOutputColorSpace, *told.outputSpace);
-            const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+            const sim::SurfaceHandle screen = app.Surface(told.format, 0);
             app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 200), [&] {
                 EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 200, 1);
             });
