@@ -401,10 +401,13 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     selectMain();
     if (made.size() == 1 && StreamProcess::FillsFrame(made[0], frame))
         return ProcessOf(indices[0], 0).DrawAlone(made[0], frame);
-    // Where nobody tells the output's colours, a film alone keeps its own. So it does beside others.
+    // Where nobody tells the output's colours, a film alone keeps its own unless it gets other light. So it
+    // does beside others.
     if (isYuv && !frame.colors && !made.empty() && made[0].IsVideo()) {
-        const PictureColors own = made[0].colors.value_or(PictureColors::UsualFor(*made[0].views[0].surface));
-        if (own.Light() == PictureColors{}.Light()) frame.colors = own;
+        PictureColors own = made[0].colors.value_or(PictureColors::UsualFor(*made[0].views[0].surface));
+        const bool keepsLight = !StreamProcess::KnowsLight(device_);
+        if (keepsLight) own.curve = LightCurve::Usual;
+        if (keepsLight || own.Light() == PictureColors{}.Light()) frame.colors = own;
     }
     for (size_t i = 0; i < made.size(); ++i) {
         strategy.SelectStreamModes(static_cast<uint32_t>(indices[i]));

@@ -184,6 +184,10 @@ bool HasOtherRange(const PcomStream& stream, const PcomFrame& frame) {
 
 }  // namespace
 
+bool StreamProcess::KnowsLight(MmdDeviceBase& device) {
+    return HdrCombinedFilter::IsThere(device) || KernelCompositor::KnowsLight(device);
+}
+
 bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame) {
     return stream.IsVideo() && !frame.outputs[1] && !stream.alpha && !stream.key && stream.rotation == 0 &&
            !IsHlgRgb(frame) && Covers(stream.destination, frame.target) && DrawsItself(stream, frame) &&

@@ -20,6 +20,8 @@ class StreamProcess {
 public:
     explicit StreamProcess(MmdDeviceBase& device) : device_(device), process_(device) {}
 
+    /// Whether the GPU has programs that change the light of videos. Others show the values as they are.
+    static bool KnowsLight(MmdDeviceBase& device);
     /// Whether the stream fills its frame alone, so that nothing has to be composed.
     static bool FillsFrame(const PcomStream& stream, const PcomFrame& frame);
     Status DrawAlone(const PcomStream& stream, const PcomFrame& frame);

@@ -172,6 +172,19 @@ TEST(ProcessorLight, OfBrightVideosIsTheSameUnderATextOnPlanes) {
     }
 }
 
+/// Some GPUs change no light, so films keep what they have on outputs of which nobody tells more.
+TEST(ProcessorLight, StaysWhereNoProgramChangesIt) {
+    for (const sim::Chip& chip : {sim::kChip125, sim::kChip135}) {
+        SCOPED_TRACE(chip.family);
+        ProcessorApplication app(chip);
+        app.Set(&Table::SetColorSpace, 0u, kFullHlg);
+        const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+        app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 180), [&] {
+            EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 180, 1);
+        });
+    }
+}
+
 TEST(ProcessorLight, OfDesktopsWithWideColorsIsTheSameOnBrightDisplays) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         ProcessorApplication app(chip);
