@@ -39,9 +39,9 @@ namespace {
 
 /// What becomes of a stream that joins others: pictures for plain displays, unless the frame says otherwise.
 PictureColors ColorsFor(const PcomFrame& frame) {
-    const VideoSurface& output = *frame.outputs[0];
-    return frame.colors.value_or(IsTwoPlane420(output.GetFormat())
-                                     ? PictureColors::UsualFor(output)
+    const VideoSurface* const output = frame.outputs[0];  // Direct3D 9 prepares videos before it has one
+    return frame.colors.value_or(output && IsTwoPlane420(output->GetFormat())
+                                     ? PictureColors::UsualFor(*output)
                                      : PictureColors{PictureColors::Matrix::Bt709});
 }
 
