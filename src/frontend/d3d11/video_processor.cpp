@@ -24,6 +24,7 @@
 #include "module/process_state.h"
 #include "services/settings.h"
 #include "services/trace.h"
+#include "videoproc/common/output_gamma.h"
 #include "videoproc/device/caps/processor_caps.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/rect_bands.h"
@@ -273,13 +274,30 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colors.IsPq(); });
 }
 
+bool VideoProcessor::IsVideoAlone(std::span<const DxxProcessorStream> shown) const {
+    const VideoSurface* const input =
+        shown.size() == 1 && shown[0].isEnabled == 1 ? FindInput(shown[0].input).surface : nullptr;
+    return input && PcomLayer::KindOf(*input) == PcomLayer::Kind::Video && !streams[0].alpha &&
+           !streams[0].key;
+}
+
 bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
                                   std::span<const DxxProcessorStream> shown) const {
     const VideoSurface* const input = shown.size() == 1 ? FindInput(shown[0].input).surface : nullptr;
     const Stream& stream = streams[0];
     return input && input->GetFormat() == SurfaceFormat::YUY2 && output.GetFormat() == SurfaceFormat::YUY2 &&
            device_.Adapter().GetSettings().GetValue(Setting::EnableYUY2ToYUY2) != 1 && !isStereo && !target &&
-           !stream.destination && !stream.alpha && !stream.key && stream.rotation == 0;
+           !stream.destination && !stream.alpha && !stream.key && stream.rotation == 0 &&
+           GetOutputGamma(device_) == 1 && KeepsColors(*input, output);
+}
+
+bool VideoProcessor::KeepsColors(const VideoSurface& input, const VideoSurface& output) const {
+    const PictureColors had = streams[0].colors.Find(true, colors).value_or(PictureColors::UsualFor(input));
+    const bool isPlain = had.Light() == PictureColors{}.Light();
+    const PictureColors shown =
+        colors.Find(true, colors).value_or(isPlain ? had : PictureColors::UsualFor(output));
+    return had.matrix == shown.matrix && had.curve == shown.curve &&
+           (had.matrix != Matrix::Bt2020 || had.isStudio == shown.isStudio);
 }
 
 Status VideoProcessor::CopyFirst(VideoSurface& output, std::span<const DxxProcessorStream> shown,
@@ -318,7 +336,7 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
                                     outputs[eye]->GetStateFlagB());
         drawn[eye] = intermediates_[eye].get();
         // What no stream covers stays as it was. Beside a target, pixels may share their chroma with it.
-        const bool keepsPixels = !background || (target && !constriction);
+        const bool keepsPixels = !(background || IsVideoAlone(shown)) || (target && !constriction);
         if (status == Status::Ok) drawn[eye]->SetChromaSiting(outputs[eye]->GetChromaSiting());
         if (status == Status::Ok && keepsPixels)
             status = BlitSurface(*drawn[eye], *outputs[eye], part, WholeRect(*outputs[eye]));
@@ -379,9 +397,6 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     }
     for (VideoSurface* const output : outputs)
         if (output) PlaceChroma(*output, colors);
-    // Around a video that is shown alone it is black; streams that are laid over each other leave the rest.
-    const bool isAlone =
-        shown.size() == 1 && made.size() == 1 && made[0].IsVideo() && !made[0].alpha && !made[0].key;
     const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;
     // Half floats hold light itself, unless somebody says otherwise.
     if (!shownColors && outputs[0]->GetFormat() == SurfaceFormat::R16G16B16A16F)
@@ -390,7 +405,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
                     .target = constriction ? WithEdges(shownPart, all) : shownPart,
                     .colors = shownColors,
                     .display = light,
-                    .background = background || !isAlone ? background : PcomFrame::Background{},
+                    .background = background || !IsVideoAlone(shown) ? background : PcomFrame::Background{},
                     .streams = made,
                     .tenBitsBeginWithRed = true};
     CapManagerStrategy& strategy = device_.Adapter().Strategy();

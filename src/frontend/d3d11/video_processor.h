@@ -117,8 +117,12 @@ private:
     bool ShowsMarked(std::span<const DxxProcessorStream> shown) const;
     /// Whether the output only gets the finished frame, as some do that are made of bright streams.
     bool HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
+    /// Around such a video it is black; streams that are laid over each other leave the rest.
+    bool IsVideoAlone(std::span<const DxxProcessorStream> shown) const;
     /// Whether a packed picture fills an output of its kind, where it keeps all of its colours.
     bool IsPackedCopy(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
+    /// Whether the first stream's codes mean the same on the output. Untold colours are as usual.
+    bool KeepsColors(const VideoSurface& input, const VideoSurface& output) const;
     void SplitViews(const Stream& stream, const PcomStream::View* other, PcomStream& made) const;
     StreamProcess& ProcessOf(size_t stream, size_t view);
     /// Tells the capability manager what is shown.

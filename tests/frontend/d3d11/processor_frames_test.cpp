@@ -456,6 +456,39 @@ TEST(ProcessorFrames, KeepPackedPictures) {
     }
 }
 
+/// They aren't copied where the same codes would look different.
+TEST(ProcessorFrames, HaveTheSameColorsUnderATextOnPackedOutputs) {
+    constexpr int32_t kAll = 1 << 20;
+    constexpr uint32_t kFullBt601 = 7, kBt709 = 8;
+    const std::array<float, 4> black{0, 0, 0, 1};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        for (const bool hasGamma : {false, true}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << hasGamma);
+            Application app(chip, Application::kContent, 0,
+                            {{"StaticGamma_ENABLE", hasGamma ? "1" : "0"},
+                             {"StaticGamma", "220"},
+                             {"CmMode_StaticGamma", hasGamma ? "1" : "0"}});
+            const auto make = [&] {
+                return app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2});
+            };
+            const sim::SurfaceHandle picture = make(), screen = make();
+            sim::Fill(app.device.View(picture), {0, 0, kAll, kAll}, 0xB0'70'98);
+            app.Set(&Table::SetColorSpace, 0u, kBt709);
+            app.Set(&Table::SetOutputColorSpace, hasGamma ? kBt709 : kFullBt601);
+            app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+            const Ticket* const film = app.Input(picture);
+            const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+            for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
+                EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]),
+                            hasGamma ? 206 : 190, 2)
+                    << shown.size();
+                app.Set(&Table::SetBackground, 0, black.data());
+            }
+        }
+    }
+}
+
 TEST(ProcessorFrames, KeepBarsGreyOnPackedOutputs) {
     constexpr int kBar = 8;
     constexpr HostRect kFilm{0, kBar, kWidth, kHeight - kBar}, kText{40, 16, 56, 24};
