@@ -568,7 +568,9 @@ Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, 
         if (IsSilent(position)) continue;
         QorTask& task = TaskAt(position);
         if (!task.output) {
-            if (IsDone(position)) task.output = ReadOutput(position);
+            const bool isDone = IsDone(position);
+            knowsStream_ |= isDone;
+            if (isDone) task.output = ReadOutput(position);
             if (!task.output) task.output = QorOutput{.frameId = task.frameId};
             if (task.output->status == QorOutput::kUnknown) Lose(position);
         }

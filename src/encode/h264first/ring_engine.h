@@ -70,6 +70,8 @@ public:
     Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits);
     /// Whether pictures were lost since the last question that others refer to.
     bool TakeLoss() { return std::exchange(hasLoss_, false); }
+    /// Whether the engine has told of a picture, and so must have got the stream's start.
+    bool KnowsStream() const { return knowsStream_; }
     /// The application is done with all outputs up to this one.
     Status Retire(uint32_t frameId);
     /// Forgets what was not sent and waits for the rest.
@@ -155,6 +157,7 @@ private:
     uint32_t lastFence_ = 0;
     bool alternates_ = false;
     bool hasLoss_ = false;
+    bool knowsStream_ = false;
     bool missesReference_ = false;  ///< up to the next IDR picture
     std::optional<platform::File> statistics_;
     std::unique_ptr<CompletionWorker> worker_;

@@ -184,7 +184,7 @@ Status QorSession::Build(uint16_t firstIdrId) {
                                        .amounts = config_.full});
     if (status != Status::Ok) return status;
     gop_ = MakeGopManager(firstIdrId);
-    pictures_ = 0;
+    sentGroups_ = 0;
     return SendStart();
 }
 
@@ -250,7 +250,10 @@ Status QorSession::SendStart() {
     }
     task->kind = TaskKind::Start;
     task->frameId = engine_->NextFrameId();
-    return engine_->Commit();
+    pictures_ = 0;
+    const Status status = engine_->Commit();
+    missesStart_ = status != Status::Ok;
+    return status;
 }
 
 void QorSession::SendEnd() {
@@ -329,6 +332,7 @@ Status QorSession::SetParams(EncodeParams params) {
         task->kind = TaskKind::Settings;
         task->frameId = engine_->NextFrameId();
         if (const Status status = engine_->Commit(); status != Status::Ok) return status;
+        sentGroups_ |= merged.Changed() & kAllGroups;
         merged.SetChanged(merged.Changed() & ~kAllGroups);
         params_.wasSent = true;
         GopConfig config = merged.MakeGopConfig(params_);
@@ -387,6 +391,10 @@ Status QorSession::TakeInput(const Picture& picture, bool mayKeepInput, Waiting&
 
 Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     if (!gop_) return Status::Failed;
+    if (missesStart_) {
+        if (engine_->FreeTaskCount() == 0) return Status::Busy;
+        if (const Status status = SendStart(); status != Status::Ok) return status;
+    }
     if ((values_.Changed() & kAllGroups) != 0) {
         if (const Status status = SetParams(values_); status != Status::Ok) return status;
     }
@@ -510,7 +518,13 @@ bool QorSession::DescribeReconstructed(const PictureRecord& record, VideoSurface
 Status QorSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) {
     if (!engine_) return Status::Failed;
     const Status status = engine_->QueryOutputs(count, outputs, waits);
-    needsIdr_ = needsIdr_ || engine_->TakeLoss();
+    if (engine_->TakeLoss()) {
+        needsIdr_ = true;
+        missesStart_ = !engine_->KnowsStream();
+        // Settings may be lost, too. They can't go between the fields of a frame that waits.
+        const bool isWholeFrame = !request_.field || gop_->QueuedPictureCount() % 2 == 0;
+        if (isWholeFrame) values_.SetChanged(values_.Changed() | sentGroups_);
+    }
     if (status != Status::Ok || !outputs.data()) return status;
     for (const QorOutput& output : outputs.first(count)) {
         if (output.status >= QorOutput::kFirstClass) skipsPictures_ = output.status == QorOutput::kThirdClass;

@@ -121,6 +121,8 @@ private:
     bool codesB_ = false;
     bool skipsPictures_ = false;  ///< what the engine said about the last output
     bool needsIdr_ = false;       ///< nothing may be taken from the references before such a picture
+    bool missesStart_ = false;    ///< the engine may not know the stream
+    uint32_t sentGroups_ = 0;     ///< of the settings, that the engine has got
     std::vector<Waiting> waiting_;
     uint32_t pictures_ = 0;  ///< that the engine has got, or will get once it has room
     std::unique_ptr<QorGopManagerBase> gop_;

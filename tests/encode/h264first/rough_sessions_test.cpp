@@ -150,6 +150,7 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
         SCOPED_TRACE(instances);
         sim::Testbed bed({.settings = {{"QorForceNumInstances", instances}}});
         sim::Dx9Device& dx9 = bed.OpenDx9();
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer, 3);
         VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
         const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
         using Outputs = std::vector<std::pair<uint32_t, uint32_t>>;
@@ -161,7 +162,12 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
             return outputs;
         };
         constexpr std::pair kIdr{1u, 0u}, kP{1u, 2u}, kLost{2u, 0u};
+        EXPECT_EQ(encode(1), Outputs{kLost}) << "as well as the stream's start and settings";
         EXPECT_EQ(encode(1), Outputs{kIdr});
+        EXPECT_TRUE(std::ranges::any_of(bed.journal.submissions, [](const sim::SentWork& work) {
+            constexpr uint32_t kSettingsPacket = 0x4000002;
+            return std::ranges::count(work.dwords, kSettingsPacket) != 0;
+        }));
         // There have been records in the same places.
         for (int i = 0; i < 20; ++i) ASSERT_EQ(encode(1), Outputs{kP});
         constexpr int kRoom = 3;  // of the engine
