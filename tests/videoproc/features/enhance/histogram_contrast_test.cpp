@@ -104,6 +104,25 @@ TEST(HistogramContrast, KeepsItsCurveWhileAPictureIsZoomed) {
     }
 }
 
+TEST(HistogramContrast, CountsNoBarsBesideWhatIsShown) {
+    constexpr uint32_t kBegin = 13, kEnd = 150;
+    FeatureBed bed(sim::kChip110);
+    const OwnedSurface dull = bed.Dull(60, 160), barred = bed.Dull(60, 160), target = bed.Target();
+    for (uint32_t y = 0; y < FeatureBed::kHeight; ++y)
+        if (y < kBegin || y >= kEnd) std::ranges::fill(bed.Row(*barred, 0, y), std::byte{16});
+    const SurfaceRect shown{0, kBegin, FeatureBed::kWidth, kEnd};
+    const auto rowOf = [&](VideoSurface& film) {
+        HistogramContrast contrast(bed.device);
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(contrast.Process(*target, film, WholeRect(film), Settings(true), false, shown),
+                      Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        const auto row = bed.Row(*target, 0, 96);
+        return std::vector(row.begin(), row.end());
+    };
+    EXPECT_EQ(rowOf(*barred), rowOf(*dull));
+}
+
 TEST(HistogramContrast, FollowsBlackAndWhiteSlowly) {
     TweakTool tool;
     tool.Set(0, "contrastByHistogram", 0);

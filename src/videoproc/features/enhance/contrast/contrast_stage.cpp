@@ -33,7 +33,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
 
 Status ContrastStage::Run(const EnhancementStep& step) {
     if (drawnSettings_.adjustsContrast || drawnSettings_.gamma != 1)
-        return drawn_.Process(step.to, step.from, step.area, drawnSettings_, isRepeated_);
+        return drawn_.Process(step.to, step.from, step.area, drawnSettings_, isRepeated_, step.part);
     if (!settings_.isOn) {
         if (!isRepeated_) contrast_.Restart();  // it knows nothing of this picture
         return CorrectGamma(step.to, step.from, toRgb_, gamma_);

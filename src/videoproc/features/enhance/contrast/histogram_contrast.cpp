@@ -103,14 +103,16 @@ HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& f
 }
 
 Status HistogramContrast::Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                                  const HistogramContrastSettings& settings, bool isRepeated) {
+                                  const HistogramContrastSettings& settings, bool isRepeated,
+                                  const std::optional<SurfaceRect>& shown) {
     const PerfScope sections[]{{device_, 11}, {device_, 10}, {device_, 26}};
     // A picture that is shown again keeps its curve, unless somebody tunes it, and its noise.
     const bool keepsCurve = isRepeated && hasFollowed_ && curve_.tuning == settings.tuning;
     if (isRepeated) --pictures_;
     Status status = Status::Ok;
     if (!settings.adjustsContrast && !isRepeated) ForgetCurve();  // it learns nothing of this picture
-    if (settings.adjustsContrast && !keepsCurve) status = Follow(*source.MainPlane(), area, settings);
+    if (settings.adjustsContrast && !keepsCurve)
+        status = Follow(*source.MainPlane(), shown.value_or(area), settings);
     if (settings.adjustsContrast || !isRepeated)
         hasFollowed_ = settings.adjustsContrast && status == Status::Ok;
     if (status == Status::Ok) status = WriteTable(settings);

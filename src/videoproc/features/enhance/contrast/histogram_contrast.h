@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
@@ -39,8 +40,10 @@ public:
     explicit HistogramContrast(MmdDeviceBase& device) : device_(device), pyramid_(device) {}
 
     /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
+    /// Only the lumas of `shown` count, if there is such a part.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                   const HistogramContrastSettings& settings, bool isRepeated = false);
+                   const HistogramContrastSettings& settings, bool isRepeated = false,
+                   const std::optional<SurfaceRect>& shown = {});
     /// A new stream begins.
     void Restart() {
         ForgetCurve();
