@@ -346,6 +346,29 @@ TEST(CapManager, HearsOfPicturesWithoutMemory) {
     }
 }
 
+/// A film gets its features as soon as there is memory to decide about them.
+TEST(CapManager, DecidesAgainAfterMemoryRanOut) {
+    for (const sim::Chip& chip : {sim::kChip125, sim::kChip146}) {
+        Computer computer({.chip = chip, .settings = {{"CmStrategyDecision", "3"}}});
+        const auto show = [&](const StreamDescriptor& film) {
+            computer.strategy.SetStreamInfoDX9(computer.device, film);
+            return computer.manager.QueryCurrent(Deinterlace);
+        };
+        const uint32_t wanted = show(Picture(1920, 1080, 64));
+        ASSERT_NE(wanted, 0u);
+        bool hasFailed = true;
+        for (size_t nth = 1; hasFailed; ++nth) {
+            EXPECT_EQ(show(Picture(1280, 720)), 0u);
+            {
+                const FailingHeap heap(nth);
+                show(Picture(1920, 1080, 64));
+                hasFailed = heap.HasFailed();
+            }
+            EXPECT_EQ(show(Picture(1920, 1080, 64)), wanted) << nth << " on " << chip.family;
+        }
+    }
+}
+
 /// Two films at the same time don't take each other's deinterlacing away, nor what adapts itself to them.
 TEST(CapManager, KeepsTheModesOfABlitWhileOthersBlit) {
     Computer computer(

@@ -1,6 +1,7 @@
 #include "capability/engine/cm_core.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "capability/cap_manager.h"
@@ -96,11 +97,14 @@ bool CmCore::Show(MmdDeviceBase& device, const Shown& shown, float pixels) {
     return true;
 }
 
-Status CmCore::Decide(MmdDeviceBase& device) {
+Status CmCore::Decide(MmdDeviceBase& device) try {
     DecidePowerLevel(device, false);
     UpdateCurrentModes(device);
     SendStateReport(device, changes_, ReportSubject::Anything);
     return Status::Ok;
+} catch (const std::bad_alloc&) {
+    isDirty_ = true;  // the next picture of the film tries again
+    throw;
 }
 
 Status CmCore::SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) {

@@ -212,11 +212,13 @@ void RIRCore::FillCommon(MmdDeviceBase& device, Shown& shown) const {
 
 Status RIRCore::Show(MmdDeviceBase& device, const Shown& shown, const char* operation) {
     ++descriptions_;
-    if (shown == shown_) return Status::Ok;
+    if (isDecided_ && shown == shown_) return Status::Ok;
+    isDecided_ = false;  // until there was memory for it
     const std::string changes = exporter_ ? ListChanges(shown_.inputs, shown.inputs) : std::string();
     shown_ = shown;
     DebugPrint("@RIRCore::%s\n", operation);
     UpdateCurrentModes(device);
+    isDecided_ = true;
     DebugPrint("RIRCore::%s@\n", operation);
     SendStateReport(device, changes, ReportSubject::Streams);
     return Status::Ok;

@@ -105,6 +105,7 @@ private:
     uint32_t streamCount_ = 1;
 
     Shown shown_;
+    bool isDecided_ = true;  ///< what runs for it
     Source source_ = Source::None;
     bool asksForPermission_ = false;
     bool requestsClocks_ = true;
