@@ -1,6 +1,7 @@
 #include "frontend/d3d9/composition_command.h"
 
 #include <cstring>
+#include <new>
 
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
@@ -23,10 +24,13 @@ Record& At(CompositionCall& call, size_t offset = 0) {
 CompositionCommand::CompositionCommand(MmdDx9Device& device)
     : ExtensionDevice(device), session_(device), overlay_(device), display_(device) {}
 
-uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) {
+uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) try {
     auto* const call = static_cast<CompositionCall*>(blit.data);
     if (call && call->size == sizeof(*call)) call->result = Run(*call, blit);
     return host_result::kOk;
+} catch (const std::bad_alloc&) {
+    session_.FailFrame();
+    return host_result::kOutOfMemory;
 }
 
 CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExtensionBlit& blit) {

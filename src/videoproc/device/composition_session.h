@@ -42,6 +42,10 @@ public:
     /// Needs a surface for each stream; those that it replaces change in the list.
     CompositionResult SetStreams(CompositionStreams& streams, size_t view, std::span<VideoSurface*> surfaces);
     CompositionResult Blt(const CompositionRequest& request);
+    /// Memory ran out for the frame.
+    void FailFrame() {
+        if (HasFrame()) state_ = State::Failed;
+    }
     /// The frames that the main video has in a second; 0 if nobody told.
     float GetRate() const { return rate_; }
     /// Whether an output has been set since the session was opened.

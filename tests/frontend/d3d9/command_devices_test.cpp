@@ -19,6 +19,7 @@
 #include "module/process_state.h"
 #include "power/event_dispatcher.h"
 #include "simulator/host/testbed.h"
+#include "support/failing_heap.h"
 
 namespace mmd::command_devices_test {
 namespace {
@@ -239,6 +240,30 @@ TEST(CompositionCommand, TellsWhatItComposes) {
     record.query[0] = 16;
     record.caps.size = 1800;
     EXPECT_EQ(ask(), CompositionResult::Invalid);
+}
+
+/// A host gives up a frame for which there was no memory, and goes on with the next one.
+TEST(CompositionCommand, GoesOnAfterMemoryRanOut) {
+    using enum CompositionFunction;
+    CompositionApplication app(sim::kChip130);
+    const struct {
+        CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
+        CompositionOpened opened{};
+    } open;
+    ASSERT_EQ(app.Run(Open, open), CompositionResult::Ok);
+    const sim::SurfaceHandle target = app.Surface(sim::kXrgb8888, std::byte{1});
+    const CompositionOutput output{.target = {0, 0, 32, 16}, .surface = 1};
+    const HostVideoSample sample{.resource = target.resource};
+    bool hasFailed = true;
+    for (size_t nth = 1; hasFailed; ++nth) {
+        ASSERT_EQ(app.Run(SetOutput, output, {target}), CompositionResult::Ok) << nth;
+        app.call.function = nth % 2 == 0 ? SetStreams : Blt;
+        std::memset(app.call.record.data(), 0, app.call.record.size());
+        app.blit.samples = &sample;
+        app.blit.sampleCount = 1;
+        const FailingHeap heap(nth);
+        hasFailed = app.dx9.Call<ExtensionExecute>(app.blit) == kOutOfMemory;
+    }
 }
 
 TEST(CompositionCommand, ShowsFramesOnTheDisplay) {
