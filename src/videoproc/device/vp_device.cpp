@@ -231,6 +231,7 @@ Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSur
 
 Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target,
                                  const TargetColors& colors) {
+    const SequenceWatch watch(device_);
     std::vector<PcomLayer> shown(layers.begin(), layers.end());
     Status status = MakePictures(shown, 0, target.GetStateFlagB());
     if (status != Status::Ok) return status;
@@ -248,7 +249,6 @@ Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface
         picture->ClearPendingFlag(VideoSurface::kReadUse);
         picture->AddToResidency();
     }
-    const SequenceWatch watch(device_);
     status = Draw(shown, {target, nullptr, colors});
     SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};

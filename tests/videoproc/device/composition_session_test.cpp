@@ -234,6 +234,29 @@ TEST(CompositionSession, ComposesWhatItHasAfterMemoryRanOut) {
     EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite);
 }
 
+/// Nothing that the host dropped is missing in a frame that succeeds.
+TEST(CompositionSession, TellsWhatTheGpuDidNotGet) {
+    constexpr sim::Callback kCallback = sim::Callback::AddAllocationRefEx2;
+    constexpr int kStep = 20;  // some references of each draw
+    for (const bool isReduced : {false, true}) {
+        ptrdiff_t references = 1;
+        for (int refused = -1; refused < references; refused += kStep) {
+            SessionBed bed(sim::kChip120);
+            Stream& video = bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
+            if (isReduced)
+                video.moreFlags = Stream::kIsReduced;
+            else
+                video.source = {7, 5, 41, 31};
+            if (refused >= 0) bed.bed.faults.Fail(kCallback, 1, refused);
+            if (bed.Compose() == Ok) {
+                EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite) << refused << ' ' << isReduced;
+            }
+            if (refused < 0)
+                references = std::ranges::count(bed.bed.journal.calls, kCallback, &sim::HostCall::callback);
+        }
+    }
+}
+
 TEST(CompositionSession, ReadsPicturesInMemory) {
     SessionBed bed;
     CompositionResult expected = Ok;
