@@ -141,6 +141,10 @@ TEST(VideoProcessor, LaysSubtitlesOverPictures) {
             ExpectNear(player.At(20, 20), {128, 128, 128});
             player.samples.erase(player.samples.begin());
             EXPECT_NE(player.Show(), 0u);  // texts need a picture
+            player.samples.clear();
+            for (const HostSampleFormat fields : {HostSampleFormat::Progressive, HostSampleFormat::Overlay})
+                player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96}, fields);
+            EXPECT_NE(player.Show(), 0u);  // a video is no text
         }
 }
 

@@ -415,8 +415,12 @@ HostVideoProcess::HostVideoProcess(MmdDeviceBase& device) : device_(device) {
 Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     if ((device_.GetBltTestSettings().tossPoints & kVideoBlits) != 0) return Status::Ok;
     const auto hasPicture = [](const BltSample& sample) { return sample.surface != nullptr; };
-    if (!std::ranges::all_of(params.pictures, hasPicture) ||
-        !std::ranges::all_of(params.overlays, hasPicture))
+    // Programs read four values of each pixel.
+    const auto hasPixels = [](const BltSample& sample) {
+        return sample.surface &&
+               (sample.surface->GetFormat() == AYUV8888 || IsPlainRgb(sample.surface->GetFormat()));
+    };
+    if (!std::ranges::all_of(params.pictures, hasPicture) || !std::ranges::all_of(params.overlays, hasPixels))
         return Status::Failed;
     BltParams readable = params;
     ClipToSurfaces(readable, target);
