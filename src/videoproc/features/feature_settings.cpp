@@ -35,7 +35,8 @@ bool FeatureSettings::ImprovesFrames() const {
     using enum VqFeature;
     constexpr VqFeature kForFrames[] = {Denoise,         DetailEnhance,   ColorVibrance, FleshtoneEnhance,
                                         DynamicContrast, TrueWhite,       BlueStretch,   ColorStretch,
-                                        MosquitoNR,      ComprArtifRemov, DeBlock,       FalseContour};
+                                        MosquitoNR,      ComprArtifRemov, DeBlock,       FalseContour,
+                                        CameraShake};
     return std::ranges::any_of(kForFrames, [this](VqFeature feature) { return Modes(feature) != 0; });
 }
 
