@@ -423,6 +423,7 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     if (needsIdr_) {
         request.type = PictureType::Idr;
         request.beginsAnew = request.insertsHeaders = request.insertsMoreHeaders = true;
+        if (request.longTermIndex) request.longTermIndex = 0;  // such a picture can't have another one
     }
 
     Waiting waiting;

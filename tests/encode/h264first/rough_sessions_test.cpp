@@ -207,6 +207,20 @@ TEST(RoughSessions, BeginAnewBehindLostPictures) {
     }
 }
 
+/// An application that keeps a picture for long doesn't know that the stream has to begin anew with it.
+TEST(RoughSessions, KeepPicturesBehindLostOnes) {
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight, .longTerm = 2});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    EXPECT_EQ(encoder.Encode(surface), 0u);
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+    EXPECT_EQ(encoder.Encode(surface), 0u);
+    EXPECT_EQ(encoder.Take().size(), 2u);
+    EXPECT_EQ(encoder.Encode(surface, {.keepAs = 1}), 0u);
+    EXPECT_EQ(encoder.Take().at(0).type, 0u);
+}
+
 /// Decoders must still have what the first pictures behind the change refer to.
 TEST(RoughSessions, ChangeHowManyPicturesWait) {
     for (const auto& [from, to] : {std::pair{3u, 1u}, {3u, 0u}, {1u, 0u}, {0u, 3u}, {1u, 3u}}) {
