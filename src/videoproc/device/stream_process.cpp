@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "capability/cap_manager.h"
 #include "gpu/surface_layout_policy.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
@@ -145,11 +146,8 @@ constexpr PictureColors kCodes{PictureColors::Matrix::Bt2020, true};
 /// Four pixels share their colour on planes.
 uint32_t OnPairs(uint32_t size) { return size + size % 2; }
 
-/// What its frame shows of a picture. Films at another rate are made of their last pictures, of which other
-/// parts may have been shown.
-std::optional<SurfaceRect> FindPart(const PcomStream& stream, const PcomStream::View& shown,
-                                    const PcomFrame& frame) {
-    if (stream.rates.IsWanted()) return {};
+/// What its frame shows of a picture.
+SurfaceRect FindPart(const PcomStream& stream, const PcomStream::View& shown, const PcomFrame& frame) {
     SurfaceRect part = shown.source, place = stream.destination;
     if (stream.rotation == 0) ClipTogether(place, part, frame.target);
     return part;
@@ -180,6 +178,15 @@ bool HasOtherRange(const PcomStream& stream, const PcomFrame& frame) {
            ChangesLight(stream, frame) &&
            RangeFor(stream.views[0].surface->Device(), isStudio ? RgbRange::Studio : RgbRange::Full) ==
                RgbRange::Studio;
+}
+
+/// Features know planes only. Alone on RGB, packed films have none.
+bool StaysPacked(const PcomStream& stream, const PcomFrame& frame) {
+    const SurfaceFormat had = stream.views[0].surface->GetFormat();
+    const VideoSurface* const output = frame.outputs[0];
+    return (had == SurfaceFormat::YUY2 || had == SurfaceFormat::UYVY) && output &&
+           !IsTwoPlane420(output->GetFormat()) && StreamProcess::FillsFrame(stream, frame) &&
+           (output->Device().Adapter().Manager().QueryCurrent(VqFeature::YUY2ToNV12) & 1) == 0;
 }
 
 }  // namespace
@@ -315,13 +322,14 @@ Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& 
     const SurfaceFormat had = shown.surface->GetFormat();
     const bool isReadable = had == SurfaceFormat::NV12 || had == SurfaceFormat::P010 || &kept != &keyed_;
     const FeatureSettings settings(device_);
+    const bool staysPacked = !changesLight && StaysPacked(stream, frame);
+    const bool hasRates = stream.rates.IsWanted() || LooksForFilm(settings, device_);
     const bool isReady = stream.fields == HostSampleFormat::Progressive && !changesLight && isReadable &&
-                         !stream.rates.IsWanted() && !LooksForFilm(settings, device_) &&
-                         !settings.ImprovesFrames();
+                         (staysPacked || !(hasRates || settings.ImprovesFrames()));
     if (isReady) return Status::Ok;
-    const SurfaceFormat format = changesLight                 ? FormatIn(frame)
-                                 : had == SurfaceFormat::P010 ? had
-                                                              : SurfaceFormat::NV12;
+    const SurfaceFormat format = changesLight                                ? FormatIn(frame)
+                                 : staysPacked || had == SurfaceFormat::P010 ? had
+                                                                             : SurfaceFormat::NV12;
     Status status = KeepSurface(device_, kept, shown.surface->GetWidth(), shown.surface->GetHeight(), format,
                                 shown.surface->GetStateFlagB() || HasMarked(frame));
     if (status != Status::Ok) return status;
@@ -329,7 +337,9 @@ Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& 
     kept->SetChromaSiting(shown.surface->GetChromaSiting());
     const SurfaceRect whole = WholeRect(*shown.surface);
     // The frame adjusts the colours of what has the stream's own light.
-    BltParams params{.target = whole, .part = FindPart(stream, shown, frame)};
+    BltParams params{.target = whole};
+    // Films at another rate are made of their last pictures, of which other parts may have been shown.
+    if (!hasRates) params.part = FindPart(stream, shown, frame);
     if (changesLight) {
         params.colors = stream.controls;
         params.light = LightOf(stream, frame);

@@ -743,6 +743,26 @@ TEST(ProcessorFrames, KeepTheirContrastUnderATextWhateverPartIsShown) {
     }
 }
 
+/// Nothing improves such films while they are alone on RGB.
+TEST(ProcessorFrames, LeavePackedFilmsAsTheyAreUnderAText) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146}) {
+        Application app(chip, Application::kContent, 0, {{"CmMode_DynamicContrast", "2"}});
+        for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
+        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
+        for (uint32_t frame = 0; frame < 6; ++frame) {
+            const sim::SurfaceHandle film =
+                app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2});
+            sim::Fill(app.device.View(film), {0, 0, int(kWidth), int(kHeight)}, 0xBC'80'80);
+            std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(film)}};
+            if (frame > 0) shown.push_back({.isEnabled = 1, .input = text});
+            EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
+            EXPECT_NEAR(app.PixelAt(screen, 20, 20)[1], 200, 1) << chip.family << ": frame " << frame;
+        }
+    }
+}
+
 /// Further streams, even if they are off, have a frame drawn on its output at once. It looks the same.
 TEST(ProcessorFrames, LoseNothingBesideTheirOutput) {
     constexpr uint32_t kHalfFloat = 113, kPqRgb = 12;
