@@ -1,6 +1,5 @@
 #include "frame_show.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <stdexcept>

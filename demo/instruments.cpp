@@ -9,7 +9,6 @@
 #include <string>
 #include <sys/socket.h>
 #include <unistd.h>
-#include <vector>
 
 #include "gpu/command_scope.h"
 #include "gpu/instruments/perf_monitor.h"

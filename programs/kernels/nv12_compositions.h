@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 
 #include "programs/kernels/kernel.h"
 #include "programs/kernels/kernel_ids.h"

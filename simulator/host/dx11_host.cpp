@@ -1,6 +1,5 @@
 #include "simulator/host/dx11_host.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <mutex>
 #include <shared_mutex>

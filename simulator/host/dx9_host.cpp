@@ -1,6 +1,5 @@
 #include "simulator/host/dx9_host.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <mutex>
 #include <shared_mutex>

@@ -1,7 +1,6 @@
 #include "simulator/host/journal.h"
 
 #include <algorithm>
-#include <ranges>
 #include <utility>
 
 namespace sim {

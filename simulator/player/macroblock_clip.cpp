@@ -1,9 +1,7 @@
 #include "simulator/player/macroblock_clip.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <cstring>
 #include <limits>
 #include <optional>
 

@@ -1,7 +1,6 @@
 #include "addressing/family141_addressing.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "addressing/element_format.h"
 

@@ -1,7 +1,6 @@
 #include "addressing/surface_addressing_holder.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "addressing/tile_mode_addressing.h"
 

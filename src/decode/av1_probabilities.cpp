@@ -1,6 +1,7 @@
 #include "decode/av1_probabilities.h"
 
 #include <array>
+#include <cstdint>
 #include <cstring>
 #include <span>
 

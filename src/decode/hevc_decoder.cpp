@@ -1,7 +1,6 @@
 #include "decode/hevc_decoder.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 
 #include "decode/decode_caps.h"

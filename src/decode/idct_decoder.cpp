@@ -1,7 +1,5 @@
 #include "decode/idct_decoder.h"
 
-#include <algorithm>
-
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "decode/decoder_factory.h"

@@ -1,7 +1,6 @@
 #include "decode/vc1_decoder.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 #include "decode/decode_caps.h"

@@ -1,7 +1,6 @@
 #include "addressing/banked_fixture.h"
 
 #include <algorithm>
-#include <bit>
 #include <iterator>
 
 namespace mmd {

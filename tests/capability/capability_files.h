@@ -2,7 +2,6 @@
 
 #include <cstring>
 #include <span>
-#include <string>
 #include <vector>
 
 #include "mmd/cap_table_file.h"

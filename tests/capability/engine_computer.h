@@ -1,9 +1,7 @@
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <cstring>
-#include <span>
 #include <utility>
 #include <vector>
 

@@ -1,7 +1,6 @@
 #include "compute/dispatch/dispatcher.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <thread>
 
 #include "compute/compute_bed.h"

@@ -1,7 +1,6 @@
 #include "decode/av1_records.h"
 
 #include <array>
-#include <cstring>
 #include <gtest/gtest.h>
 
 #include "decode/record_bytes.h"

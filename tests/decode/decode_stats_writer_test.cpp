@@ -1,6 +1,5 @@
 #include "decode/decode_stats_writer.h"
 
-#include <array>
 #include <filesystem>
 #include <gtest/gtest.h>
 

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <gtest/gtest.h>
-#include <string_view>
 
 #include "services/driver_escapes.h"
 #include "services/settings.h"

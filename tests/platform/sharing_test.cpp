@@ -1,6 +1,5 @@
 #include <arpa/inet.h>
 #include <array>
-#include <cstring>
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>

@@ -1,6 +1,5 @@
 #include "power/bandwidth_inputs.h"
 
-#include <cstring>
 #include <gtest/gtest.h>
 
 #include "platform/machine.h"

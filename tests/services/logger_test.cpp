@@ -3,7 +3,6 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <mutex>
-#include <numeric>
 #include <thread>
 
 #include "platform/machine.h"

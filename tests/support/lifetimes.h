@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <functional>
 #include <gtest/gtest.h>
-#include <memory>
 #include <numeric>
 #include <random>
 #include <string>

@@ -6,7 +6,6 @@
 #include <gtest/gtest.h>
 #include <mutex>
 #include <source_location>
-#include <string>
 #include <thread>
 #include <vector>
 

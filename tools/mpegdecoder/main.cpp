@@ -1,5 +1,4 @@
 #include <iostream>
-#include <memory>
 #include <unistd.h>
 
 #include "decoders.h"

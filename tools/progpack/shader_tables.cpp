@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <map>
-#include <set>
 #include <stdexcept>
 
 #include "outputs.h"

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <optional>
 
 #include "simulator/gpu/command/packet.h"
 #include "simulator/gpu/engines/streams.h"

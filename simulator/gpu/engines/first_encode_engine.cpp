@@ -1,7 +1,6 @@
 #include "simulator/gpu/engines/first_encode_engine.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "simulator/gpu/work.h"
 

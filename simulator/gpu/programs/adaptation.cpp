@@ -3,7 +3,6 @@
 #include <cmath>
 #include <complex>
 #include <numbers>
-#include <vector>
 
 #include "programs/code_words.h"
 #include "programs/histogram_spikes.h"

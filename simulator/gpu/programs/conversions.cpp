@@ -1,6 +1,5 @@
 #include <array>
 #include <cmath>
-#include <iterator>
 
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/filter.h"

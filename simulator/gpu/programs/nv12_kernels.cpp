@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "programs/kernels/nv12_compositions.h"
 #include "simulator/gpu/programs/kernel_place.h"

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 #include "capability/engine/cm_mode_state.h"
 #include "mmd/capability_record.h"
 

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <span>
 
 #include "encode/packets/encode_session.h"
 #include "encode/packets/picture_packets.h"

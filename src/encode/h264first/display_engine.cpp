@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 
 #include "encode/framework/shared_ring.h"
 #include "encode/h264first/stream_filling.h"

@@ -1,5 +1,7 @@
 #include "encode/packets/ib_builder.h"
 
+#include <algorithm>
+
 #include "gpu/hw_surface.h"
 #include "services/bytes.h"
 

@@ -1,7 +1,6 @@
 #include "kernels/shader/shader_rules.h"
 
 #include <algorithm>
-#include <iterator>
 
 namespace mmd {
 namespace {

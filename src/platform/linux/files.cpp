@@ -1,6 +1,5 @@
 #include "platform/files.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <dlfcn.h>
 #include <fcntl.h>

@@ -2,7 +2,6 @@
 #include <array>
 #include <cmath>
 #include <cstring>
-#include <iterator>
 
 #include "module/device_base.h"
 #include "videoproc/common/csc_matrix.h"

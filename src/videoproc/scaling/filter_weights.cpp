@@ -5,7 +5,6 @@
 #include <iterator>
 #include <numbers>
 #include <span>
-#include <utility>
 
 #include "gpu/surface_lock.h"
 #include "services/trace.h"

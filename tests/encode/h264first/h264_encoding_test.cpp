@@ -3,7 +3,6 @@
 #include <atomic>
 #include <chrono>
 #include <gtest/gtest.h>
-#include <random>
 #include <string>
 #include <thread>
 #include <vector>

@@ -4,7 +4,6 @@
 #include <span>
 #include <tuple>
 #include <utility>
-#include <vector>
 
 #include "encode/h264second/h264_headers.h"
 #include "encode/interfaces/subjects.h"

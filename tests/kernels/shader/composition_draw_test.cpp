@@ -1,7 +1,5 @@
-#include <algorithm>
 #include <bit>
 #include <gtest/gtest.h>
-#include <string>
 
 #include "kernels/shader/draw_bed.h"
 #include "kernels/shader/vertex_layout.h"

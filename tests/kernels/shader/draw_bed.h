@@ -2,8 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <cstring>
-#include <optional>
 #include <vector>
 
 #include "gpu/command_scope.h"

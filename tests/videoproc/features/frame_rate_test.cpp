@@ -2,7 +2,6 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <memory>
-#include <optional>
 
 #include "videoproc/features/film_noise.h"
 #include "videoproc/features/frc/frc_qz.h"

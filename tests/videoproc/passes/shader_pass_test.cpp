@@ -4,7 +4,6 @@
 #include <cstring>
 #include <functional>
 #include <gtest/gtest.h>
-#include <string>
 #include <vector>
 
 #include "gpu/packet_writer.h"

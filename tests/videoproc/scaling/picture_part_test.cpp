@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <gtest/gtest.h>
 
 #include "videoproc/scaling/blit_bed.h"

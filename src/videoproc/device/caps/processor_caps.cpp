@@ -1,7 +1,6 @@
 #include "videoproc/device/caps/processor_caps.h"
 
 #include <algorithm>
-#include <array>
 #include <iterator>
 
 #include "capability/cap_manager.h"

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/features/stabilize/frame_record.h"

@@ -1,6 +1,4 @@
-#include <algorithm>
 #include <array>
-#include <cmath>
 
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/device/hostvp/host_video_process.h"

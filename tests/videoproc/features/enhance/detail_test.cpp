@@ -1,4 +1,3 @@
-#include <bit>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <numeric>
