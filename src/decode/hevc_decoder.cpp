@@ -163,9 +163,10 @@ Status HevcDecoder::FinalizeMessage() {
     record_.dc32x32 = matrices_.dc32x32;
     record_.output = {};
     const bool hasWideSamples = Stream().hasWideSamples;
-    if (isTenBit_ || hasWideSamples) {
-        record_.output = hasWideSamples && NarrowsSamples() ? HevcPictureRecord::Output{.converted = {1, 1}}
-                                                            : HevcPictureRecord::Output{.asCoded = {1, 1}};
+    if (NarrowsSamples()) {
+        if (hasWideSamples) record_.output.converted = {1, 1};
+    } else if (isTenBit_ || hasWideSamples) {
+        record_.output.asCoded = {1, 1};
     }
     const auto options = std::bit_cast<uint32_t>(record_.output);
     message_->Set(DecodeMessage::Field::OutputOptions, scaledOutput_ ? options : 0);

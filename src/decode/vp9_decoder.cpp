@@ -113,9 +113,10 @@ Status Vp9Decoder::FinalizeMessage() {
     message_->Set(Field::AlignedHeight, static_cast<uint32_t>(AlignUp(Picture().height, kHeightStep)));
     record_.output = {};
     const bool hasWideSamples = Picture().references.isHighBitDepth;
-    if (isTenBit_ || hasWideSamples) {
-        record_.output = hasWideSamples && NarrowsSamples() ? Vp9PictureRecord::Output{.converted = {1, 1}}
-                                                            : Vp9PictureRecord::Output{.asCoded = {1, 1}};
+    if (NarrowsSamples()) {
+        if (hasWideSamples) record_.output.converted = {1, 1};
+    } else if (isTenBit_ || hasWideSamples) {
+        record_.output.asCoded = {1, 1};
     }
     // Nobody counts what goes straight into a ring's buffer.
     const bool isCounted =

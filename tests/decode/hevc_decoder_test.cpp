@@ -223,6 +223,8 @@ TEST(HevcDecoder, TellsHowTenBitsComeOut) {
         const size_t pitch = features.Has(ItemMessage) ? 40 + 3 * 16 + 72 : 52;
         EXPECT_EQ(ReadU32(stream.Look(DecodeBuffer::Message), pitch), 352u) << "aligned for words";
         stream.parameters.format.bitDepthLumaMinus8 = 0;
+        expect(0, 0);
+        stream.MakeTarget(336, 192, SurfaceFormat::P010);
         expect(kAsCoded, 0);
     }
     Stream eightBits({}, false, 320, 192);

@@ -170,7 +170,7 @@ TEST(Vp9Decoder, TellsHowTenBitsComeOut) {
     EXPECT_EQ(ReadU32(stream.Record(), 104), 0u) << "counted in the other form of messages only";
     stream.parameters.bitDepthLumaMinus8 = 0;
     ASSERT_EQ(stream.Decode(), Status::Ok);
-    EXPECT_EQ(ReadU32(stream.Record(), 100), 0x0101u) << "there is nothing to cut";
+    EXPECT_EQ(ReadU32(stream.Record(), 100), 0u) << "as in a decoder for eight bits";
 }
 
 TEST(Vp9Decoder, ReportsOnPictures) {
