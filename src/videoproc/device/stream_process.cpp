@@ -15,6 +15,7 @@
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/frc/video_filter.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
+#include "videoproc/features/hdr/hdr_matrices.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_compositor.h"
 #include "videoproc/scaling/rect_bands.h"
@@ -162,12 +163,14 @@ bool HasOtherGamma(const PcomStream& stream, const PcomFrame& frame) {
     if (IsBright(frame.colors)) return !IsFitted(stream) && (isPlanar || !HdrCombinedFilter::IsThere(device));
     if (ChangesLight(stream, frame)) return true;
     const FeatureSettings settings(device);
-    const bool hasKernel = !settings.HasNewPrograms() || CanCorrectGamma(device);
+    // Older programs take all films for those that end at 16 and 235.
+    const bool hasProgram =
+        settings.HasNewPrograms() ? CanCorrectGamma(device) : !IsFullRange(ColorsOf(stream));
     const bool mayBeFilm = stream.rates.cadence != Cadence::None || LooksForFilm(settings, device);
     // Alone, films of ten bits get nothing that improves others. Films at another rate are made of their last
     // pictures, which must be alike.
     return isPlanar &&
-           (!hasKernel || mayBeFilm || stream.views[0].surface->GetFormat() == SurfaceFormat::P010);
+           (!hasProgram || mayBeFilm || stream.views[0].surface->GetFormat() == SurfaceFormat::P010);
 }
 
 /// Programs that change light make RGB of the full range only. Composed, the picture gets the display's.

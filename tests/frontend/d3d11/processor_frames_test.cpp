@@ -135,7 +135,14 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
          141},
         {{{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "60"}, {"CmMode_StaticGamma", "1"}}, 33, 44},
         // RGB from 16 to 235
-        {{{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}}, 80, 80}};
+        {{{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}}, 80, 80},
+        {{{"DynamicRange", "1"},
+          {"CmMode_ColorRange", "1"},
+          {"StaticGamma_ENABLE", "1"},
+          {"StaticGamma", "220"},
+          {"CmMode_StaticGamma", "1"}},
+         150,
+         141}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
             for (const auto& [settings, rgb, luma] : wishes) {
@@ -262,6 +269,20 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
             });
         }
     }
+}
+
+/// The first programs for it take all films for those that end at 16 and 235.
+TEST(ProcessorFrames, OfTheFullRangeHaveTheUsersGammaOnOldGpus) {
+    constexpr uint32_t kFullBt601 = 7;
+    Application app(sim::kChip110, Application::kContent, 0,
+                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+    for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
+    app.Set(&Table::SetColorSpace, 0u, kFullBt601);
+    app.Set(&Table::SetOutputColorSpace, kFullBt601);
+    const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+    app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 100), [&] {
+        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), 167, 2);
+    });
 }
 
 TEST(ProcessorFrames, KeepBlackAndWhiteOfWideColorsWithTheUsersGamma) {

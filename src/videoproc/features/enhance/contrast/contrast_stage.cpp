@@ -5,6 +5,24 @@
 #include "videoproc/launchers/kernel_launch.h"
 
 namespace mmd {
+namespace {
+
+/// What becomes of black mustn't depend on the range that displays get.
+ColorConversion ToFullRgb(ColorConversion conversion) {
+    using enum ColorConversion;
+    switch (conversion) {
+        case Bt601ToStudioRgb:
+            return Bt601ToRgb;
+        case Bt709ToStudioRgb:
+            return Bt709ToRgb;
+        case FullBt2020ToRgb:
+            return Bt2020ToRgb;
+        default:
+            return conversion;
+    }
+}
+
+}  // namespace
 
 bool ContrastStage::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
@@ -22,9 +40,10 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
         const BltSample& sample = request.blit.Current();
         const std::optional<PictureColors>& told = request.blit.light.source;
         const ColorAdjustment adjustment{.usesUserColors = true};
-        if (gamma_ != 1)
-            toRgb_ = told ? CscMatrix(device_, told->ToRgb(), adjustment)
-                          : CscMatrix(*sample.surface, adjustment, sample.format.range, sample.format.matrix);
+        if (gamma_ != 1) {
+            const CscMatrix usual(*sample.surface, adjustment, {}, sample.format.matrix);
+            toRgb_ = CscMatrix(device_, told ? told->ToRgb() : ToFullRgb(usual.Conversion()), adjustment);
+        }
         return settings_.isOn || gamma_ != 1;
     }
     drawnSettings_ = ReadHistogramContrastSettings(features, adjustsContrast, gamma);
