@@ -399,16 +399,11 @@ TEST(ProcessorFrames, HaveTheSameWideColorsUnderAText) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip141}) {
         Application app(chip);
         app.Set(&Table::SetColorSpace, 0u, kBt2020);
-        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
         const sim::SurfaceHandle picture = app.Surface(sim::kNv12, 0), screen = app.Surface(sim::kNv12, 0);
         sim::Fill(app.device.View(picture), {0, 0, kAll, kAll}, 0xB0'70'98);
-        const Ticket* const film = app.Input(picture);
-        const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
-        for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
-            EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
-            EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), 180, 2)
-                << chip.family << ": " << shown.size();
-        }
+        app.ShowAloneAndUnderText(screen, picture, [&] {
+            EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), 180, 2) << chip.family;
+        });
     }
 }
 
@@ -523,16 +518,11 @@ TEST(ProcessorFrames, HaveTheSameColorsUnderATextOnPackedOutputs) {
             sim::Fill(app.device.View(picture), {0, 0, kAll, kAll}, 0xB0'70'98);
             app.Set(&Table::SetColorSpace, 0u, kBt709);
             app.Set(&Table::SetOutputColorSpace, hasGamma ? kBt709 : kFullBt601);
-            app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
-            const Ticket* const film = app.Input(picture);
-            const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
-            for (const std::vector<const Ticket*>& shown : {std::vector{film}, {film, text}}) {
-                EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+            app.ShowAloneAndUnderText(screen, picture, [&] {
                 EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]),
-                            hasGamma ? 206 : 190, 2)
-                    << shown.size();
+                            hasGamma ? 206 : 190, 2);
                 app.Set(&Table::SetBackground, 0, black.data());
-            }
+            });
         }
     }
 }
