@@ -92,6 +92,7 @@ Status DecoderBase::FillStreamMessage(DecodeSubmission& submission, Write write)
 }
 
 Status DecoderBase::BuildCreateMessage(DecodeSubmission& submission) {
+    hasReports_ = false;
     return FillStreamMessage(
         submission, [this](std::span<std::byte> buffer) { message_->WriteCreate(buffer, DescribeStream()); });
 }
@@ -128,6 +129,7 @@ Status DecoderBase::CollectFeedback() {
 
 Status DecoderBase::KeepReport(FeedbackQueue::Picture& picture, const PictureReport& report) {
     PictureStatus& status = picture.status;
+    hasReports_ = hasReports_ || report.feedbackNumber != 0;
     if (status.bytes != 0) {
         if (!status.IsAbout(report)) return RecordError();
         status.Add(report);
@@ -141,7 +143,8 @@ Status DecoderBase::RecordError() {
     constexpr uint32_t kMostErrors = 3;
     if (errorCount_ >= kMostErrors) return Status::Failed;
     ++errorCount_;
-    if (resetsAfterErrors_) resetRequested_ = true;
+    // A host may have dropped the stream's start without a word.
+    if (resetsAfterErrors_ || !hasReports_) resetRequested_ = true;
     return Status::Ok;
 }
 

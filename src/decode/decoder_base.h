@@ -157,6 +157,7 @@ private:
     CodedPicture picture_;  ///< the latest; before the first one only the stream's size is known
     Kept kept_;
     uint32_t errorCount_ = 0;
+    bool hasReports_ = false;     ///< of the engine, since it was told of the stream
     OwnedSurface streamMessage_;  ///< for the messages that open and close the stream
     StatusHistory history_;
 };

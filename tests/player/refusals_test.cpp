@@ -88,6 +88,21 @@ TEST(Refusals, OfMemoryAtAnyStep) {
     }
 }
 
+/// Direct3D 9 hosts can't say that they have dropped commands.
+TEST(Refusals, OfAStreamsStart) {
+    for (const char* const name : {"mpeg4_main.m4v", "vc1_noise.vc1"}) {
+        SCOPED_TRACE(name);
+        Testbed bed;
+        bed.faults.Fail(Callback::CommitCommandBuffer);
+        Screening screening(bed.OpenDx9(), Film::Get(name));
+        for (size_t i = 0; i < kPictures; ++i) screening.player.DecodeNext();
+        screening.player.Decoder().TakeReports();
+        bed.gpu.TakeFaults();  // it got pictures of a stream that it didn't know
+        screening.player.Rewind();
+        for (size_t i = 0; i < kPictures; ++i) EXPECT_TRUE(screening.Next());
+    }
+}
+
 /// Those that have no answer, and those without which a stream ends that changes its size.
 constexpr Callback kNotForPictures[] = {Callback::CommitCommandBuffer, Callback::ReleaseCommandBuffer,
                                         Callback::CreateResource, Callback::QueryAllocationInfo,
