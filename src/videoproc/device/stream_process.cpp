@@ -167,10 +167,10 @@ bool HasOtherGamma(const PcomStream& stream, const PcomFrame& frame) {
     const bool hasProgram =
         settings.HasNewPrograms() ? CanCorrectGamma(device) : !IsFullRange(ColorsOf(stream));
     const bool mayBeFilm = stream.rates.cadence != Cadence::None || LooksForFilm(settings, device);
-    // Alone, films of ten bits get nothing that improves others. Films at another rate are made of their last
-    // pictures, which must be alike.
-    return isPlanar &&
-           (!hasProgram || mayBeFilm || stream.views[0].surface->GetFormat() == SurfaceFormat::P010);
+    // Alone, films of ten bits get nothing that improves others, and adjusted ones get gamma first. Films at
+    // another rate are made of their last pictures, which must be alike.
+    return isPlanar && (!hasProgram || mayBeFilm || stream.controls != ColorControls{} ||
+                        stream.views[0].surface->GetFormat() == SurfaceFormat::P010);
 }
 
 /// Programs that change light make RGB of the full range only. Composed, the picture gets the display's.

@@ -271,6 +271,17 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
     }
 }
 
+TEST(ProcessorFrames, HaveTheUsersGammaAfterTheApplicationsContrast) {
+    constexpr uint32_t kContrast = 1;
+    Application app(sim::kChip130, Application::kContent, 0,
+                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+    app.Set(&Table::SetFilter, 0u, kContrast, 1, 150);
+    const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+    app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 80), [&] {
+        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), 166, 2);
+    });
+}
+
 /// The first programs for it take all films for those that end at 16 and 235.
 TEST(ProcessorFrames, OfTheFullRangeHaveTheUsersGammaOnOldGpus) {
     constexpr uint32_t kFullBt601 = 7;
