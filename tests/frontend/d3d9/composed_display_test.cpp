@@ -7,6 +7,7 @@
 #include "frontend/host_result.h"
 #include "mmd/display_records.h"
 #include "mmd/overlay_records.h"
+#include "module/device_base.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd::composed_display_test {
