@@ -311,8 +311,23 @@ bool QorSession::DefersLayers(const EncodeParams& params) const {
            params.Get(kHighestLayerParam) + 1 != layerGop_->GetLayerCount();
 }
 
+/// Sends once more what the engine may have missed along with pictures.
+Status QorSession::MakeUpForLoss() {
+    if (missesStart_) {
+        if (engine_->FreeTaskCount() == 0) return Status::Busy;
+        if (const Status status = SendStart(); status != Status::Ok) return status;
+    }
+    // Settings can't go between the fields of a frame that waits.
+    if (missesSettings_ && (!request_.field || gop_->QueuedPictureCount() % 2 == 0)) {
+        values_.SetChanged(values_.Changed() | sentGroups_);
+        missesSettings_ = false;
+    }
+    return Status::Ok;
+}
+
 Status QorSession::SetParams(EncodeParams params) {
     if (!gop_) return Status::Failed;
+    if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
     if (gop_->QueuedPictureCount() + 1 > engine_->FreeTaskCount()) return Status::Busy;
     if (!params.Validate(params_)) return Status::Failed;
     // New layers come with a later picture, where a pattern begins.
@@ -391,10 +406,7 @@ Status QorSession::TakeInput(const Picture& picture, bool mayKeepInput, Waiting&
 
 Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     if (!gop_) return Status::Failed;
-    if (missesStart_) {
-        if (engine_->FreeTaskCount() == 0) return Status::Busy;
-        if (const Status status = SendStart(); status != Status::Ok) return status;
-    }
+    if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
     if ((values_.Changed() & kAllGroups) != 0) {
         if (const Status status = SetParams(values_); status != Status::Ok) return status;
     }
@@ -520,11 +532,8 @@ Status QorSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, boo
     if (!engine_) return Status::Failed;
     const Status status = engine_->QueryOutputs(count, outputs, waits);
     if (engine_->TakeLoss()) {
-        needsIdr_ = true;
+        needsIdr_ = missesSettings_ = true;
         missesStart_ = !engine_->KnowsStream();
-        // Settings may be lost, too. They can't go between the fields of a frame that waits.
-        const bool isWholeFrame = !request_.field || gop_->QueuedPictureCount() % 2 == 0;
-        if (isWholeFrame) values_.SetChanged(values_.Changed() | sentGroups_);
     }
     if (status != Status::Ok || !outputs.data()) return status;
     for (const QorOutput& output : outputs.first(count)) {

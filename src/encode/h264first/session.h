@@ -103,6 +103,7 @@ private:
     Status Build(uint16_t firstIdrId);
     std::unique_ptr<QorGopManagerBase> MakeGopManager(uint16_t firstIdrId);
     Status SendStart();
+    Status MakeUpForLoss();
     /// Whether the number of layers can't change now.
     bool DefersLayers(const EncodeParams& params) const;
     bool CanCode(const Picture& picture) const;
@@ -122,7 +123,8 @@ private:
     bool skipsPictures_ = false;  ///< what the engine said about the last output
     bool needsIdr_ = false;       ///< nothing may be taken from the references before such a picture
     bool missesStart_ = false;    ///< the engine may not know the stream
-    uint32_t sentGroups_ = 0;     ///< of the settings, that the engine has got
+    bool missesSettings_ = false;
+    uint32_t sentGroups_ = 0;  ///< of the settings, that the engine has got
     std::vector<Waiting> waiting_;
     uint32_t pictures_ = 0;  ///< that the engine has got, or will get once it has room
     std::unique_ptr<QorGopManagerBase> gop_;

@@ -133,5 +133,29 @@ TEST(FieldEncoding, BeginsAnewWithTheFrameBehindALostField) {
     EXPECT_EQ(fields.coded.size(), 8u);
 }
 
+/// Settings may have been lost with it, and can't go between two fields.
+TEST(FieldEncoding, SendsSettingsAgainWhenALossIsNoticedBetweenFields) {
+    sim::Testbed bed;
+    Fields fields(bed.OpenDx9());
+    ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures,
+                                           ApplicationRecord(132, {{4, 1 << 7}, {12, 1}, {112, 2}})),
+              0u);
+    const auto countSettings = [&] {
+        return std::ranges::count_if(bed.journal.submissions, [](const sim::SentWork& work) {
+            constexpr uint32_t kSettingsPacket = 0x4000002;
+            return std::ranges::find(work.dwords, kSettingsPacket) != work.dwords.end();
+        });
+    };
+    bed.gpu.Hold();
+    ASSERT_EQ(fields.Add(), 0u);
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 1, 2);  // behind its copy
+    for (int i = 0; i < 2; ++i) ASSERT_EQ(fields.Add(), 0u);
+    bed.gpu.Release();
+    fields.Collect();
+    const auto before = countSettings();
+    for (int i = 0; i < 6; ++i) ASSERT_EQ(fields.Add(), 0u);
+    EXPECT_EQ(countSettings(), before + 1);
+}
+
 }  // namespace
 }  // namespace mmd::field_encoding_test

@@ -185,6 +185,27 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
     }
 }
 
+/// An application that hears of a loss may well ask for fewer bits before it goes on.
+TEST(RoughSessions, KeepSettingsThatChangeBehindALostStart) {
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 3);
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    ASSERT_EQ(encoder.Encode(surface), 0u);
+    ASSERT_EQ(encoder.Take().at(0).status, 2u);
+    EXPECT_EQ(encoder.SetParameters(VideoEncoder::kRate, RateSettings(4, 30)), 0u);
+    EXPECT_EQ(encoder.Encode(surface), 0u);
+    std::vector<uint32_t> order;
+    for (const sim::SentWork& work : bed.journal.submissions) {
+        constexpr std::array kStartSettingsAndPicture{0x1000001u, 0x4000002u, 0x3000001u};
+        for (const uint32_t packet : kStartSettingsAndPicture) {
+            if (std::ranges::find(work.dwords, packet) != work.dwords.end()) order.push_back(packet >> 24);
+        }
+    }
+    EXPECT_EQ(order, (std::vector<uint32_t>{1, 4, 3}));
+}
+
 /// Decoders need the headers that were lost with the first picture, and no gradual way back helps them.
 TEST(RoughSessions, BeginAnewBehindLostPictures) {
     for (const int before : {0, 8}) {
