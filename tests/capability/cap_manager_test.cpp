@@ -370,6 +370,25 @@ TEST(CapManager, DecidesAgainAfterMemoryRanOut) {
     }
 }
 
+/// A text that comes or goes makes the engine decide anew.
+TEST(CapManager, DeinterlacesWideColorsInOneWayWhileTextsComeAndGo) {
+    Computer computer({.chip = sim::kChip142, .settings = {{"CmStrategyDecision", "3"}}});
+    Dx11StreamDescriptor film;
+    film.streams[0] = {.isEnabled = true,
+                       .source = {0, 0, 1920, 1080},
+                       .format = SurfaceFormat::NV12,
+                       .deinterlaceMode = 64,
+                       .isInterlaced = true,
+                       .isBt2020 = true};
+    for (const uint32_t streams : {1u, 1u, 2u, 2u, 1u}) {
+        film.enabledCount = film.streamTotal = streams;
+        film.streams[1].isEnabled = streams == 2;
+        computer.strategy.SetStreamInfoDX11(computer.device, film);
+        computer.strategy.SelectStreamModes(0);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 64u) << streams;
+    }
+}
+
 /// Two films at the same time don't take each other's deinterlacing away, nor what adapts itself to them.
 TEST(CapManager, KeepsTheModesOfABlitWhileOthersBlit) {
     Computer computer(

@@ -253,7 +253,12 @@ Status RIRCore::SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescrip
     shown.takesLevel2 =
         std::ranges::any_of(streams.streams, [](const auto& stream) { return stream.isBt2020; });
     source_ = Source::Direct3D11;
-    return Show(device, shown, "SetStreamInfoDX11");
+    const Status status = Show(device, shown, "SetStreamInfoDX11");
+    // Whatever was decided, streams are deinterlaced as the application wants.
+    const uint32_t method = streams.streams[mainStream_].deinterlaceMode;
+    for (uint32_t i = 0; i < streamCount_; ++i)
+        streamModes_[i][VqFeature::Deinterlace] = streams.streams[i].isInterlaced ? method : 0;
+    return status;
 }
 
 bool RIRCore::SetDecisionInputs(const DecisionInputs& inputs) {
@@ -270,9 +275,6 @@ void RIRCore::KeepStreamModes(const Dx11StreamDescriptor& streams) {
         streamModes_[mainStream] = current_;
     }
     streamCount_ = std::min<uint32_t>(streams.streamTotal, kDescribedStreams);
-    const uint32_t method = streams.streams[mainStream].deinterlaceMode;
-    for (uint32_t i = 0; i < streamCount_; ++i)
-        streamModes_[i][VqFeature::Deinterlace] = streams.streams[i].isInterlaced ? method : 0;
 }
 
 void RIRCore::SelectStreamModes(uint32_t stream) {
