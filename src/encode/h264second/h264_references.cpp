@@ -216,8 +216,24 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     const bool isDue = settings_.refresh.byNumber
                            ? request.frameNumber - lastIdrNumber_ >= settings_.refresh.numberPeriod
                            : settings_.refresh.period != 0 && sinceIdr_ == 0;
-    const bool isIdr = pictures_ == 0 || request.type == H264PictureRequest::kIdr || isDue;
-    if (isIdr) place_ = fields_ = 0;
+    if (firstField_ == H264SliceRecord::Field::None) firstField_ = request.field;
+    const Stored last = stored_[(place_ + kPlaces - 1) % kPlaces];
+    wantsIdr_ |= pictures_ == 0 || isDue || request.type == H264PictureRequest::kIdr;
+    const bool isSecond =
+        lacksSecond_ && request.field != last.field && !(wantsIdr_ && request.field == firstField_);
+    lacksSecond_ = !isSecond;
+    // Only a frame's first field may be an IDR one. Behind a lost one the second has to be; decoders take it
+    // for a frame of its own, and the next frame begins anew.
+    const bool isIdr = wantsIdr_ && (!isSecond || pictures_ == 0);
+    if (isIdr) {
+        wantsIdr_ = isSecond;
+        stored_ = {};
+        place_ = fields_ = 0;
+    } else if (!isSecond) {
+        fields_ += fields_ % 2;
+    } else if (last.isIdr) {
+        wantsIdr_ = false;  // both fields were meant
+    }
 
     H264Picture picture;
     picture.type = isIdr ? 0 : TypeFor(request.type);
@@ -227,25 +243,12 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     picture.isRefreshPoint = isIdr;
     H264SliceRecord& slice = picture.slice;
     slice.isIdr = isIdr;
-    slice.isIntra = picture.type == 0;
     slice.field = request.field;
     slice.frameNumber = fields_ / 2;
     slice.idrId = idrId_;
     slice.order = fields_;
-    if (picture.type != 0) {
-        uint32_t from = place_;
-        for (uint32_t back = 1; back < kPlaces; ++back) {
-            const uint32_t place = (place_ + kPlaces - back) % kPlaces;
-            if (!stored_[place].isIdr && stored_[place].field != request.field) continue;
-            from = place;
-            break;
-        }
-        const Stored& reference = stored_[from];
-        picture.reference = {.place = static_cast<int32_t>(from),
-                             .type = reference.type,
-                             .field = reference.field,
-                             .order = reference.order};
-    }
+    if (picture.type != 0) FindReference(picture);
+    slice.isIntra = picture.type == 0;
     stored_[place_] = {.type = picture.type, .field = request.field, .isIdr = isIdr, .order = fields_};
 
     idrId_ = isIdr ? (idrId_ + 1) & 0xFFFF : 0;
@@ -256,6 +259,22 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     ++fields_;
     place_ = (place_ + 1) % kPlaces;
     return picture;
+}
+
+void H264Fields::FindReference(H264Picture& picture) const {
+    const auto isOfLastFrame = [&](const Stored& stored) {
+        return stored.field == picture.slice.field && fields_ / 2 - stored.order / 2 <= 1;
+    };
+    auto from = std::ranges::find_if(stored_, isOfLastFrame);
+    if (fields_ == 1) from = stored_.begin();  // the IDR field
+    if (from == stored_.end()) {
+        picture.type = 0;
+        return;
+    }
+    picture.reference = {.place = static_cast<int32_t>(from - stored_.begin()),
+                         .type = from->type,
+                         .field = from->field,
+                         .order = from->order};
 }
 
 }  // namespace mmd

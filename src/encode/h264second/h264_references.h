@@ -116,7 +116,7 @@ private:
     uint32_t idrId_ = 0;
 };
 
-/// Fields, each predicted from the one of its parity or from an IDR field.
+/// Fields, each predicted from the one of its parity in the last frame or from an IDR field.
 class H264Fields {
 public:
     static constexpr uint32_t kPlaces = 4;
@@ -138,10 +138,15 @@ private:
         uint32_t order = 0;
     };
 
+    void FindReference(H264Picture& picture) const;
+
     H264ReferenceSettings settings_;
     std::array<Stored, kPlaces> stored_{};
     uint32_t place_ = 0;
-    uint32_t fields_ = 0;  ///< since the last IDR field
+    uint32_t fields_ = 0;       ///< since the last IDR field, also those that applications have left out
+    bool lacksSecond_ = false;  ///< the last frame has one field as yet
+    bool wantsIdr_ = false;     ///< of the next frame
+    H264SliceRecord::Field firstField_{};  ///< of the stream's first frame
     uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0, idrId_ = 0;
 };
 

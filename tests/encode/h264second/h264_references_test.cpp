@@ -106,6 +106,88 @@ TEST(H264References, AreWhatDecodersKeep) {
     }
 }
 
+/// Pairs fields like a decoder that keeps two frames.
+class FieldDecoder {
+public:
+    struct Coded {
+        H264SliceRecord slice;
+        uint32_t frame;                     ///< the application's
+        std::optional<uint32_t> reference;  ///< the order of the field that it refers to
+    };
+
+    void Take(const Coded& coded) {
+        const H264SliceRecord& slice = coded.slice;
+        const size_t parity = slice.field == H264SliceRecord::Field::Bottom ? 1 : 0;
+        const bool isSecond = !slice.isIdr && !frames_.empty() && !frames_[0].orders[parity] &&
+                              frames_[0].number == slice.frameNumber;
+        EXPECT_EQ(isSecond, !frames_.empty() && frames_[0].frame == coded.frame);
+        if (!isSecond) {
+            EXPECT_EQ(slice.frameNumber, slice.isIdr ? 0 : frames_.at(0).number + 1);
+            if (slice.isIdr) frames_.clear();
+        }
+        if (coded.reference) {
+            EXPECT_EQ(coded.reference, Latest(parity) ? Latest(parity) : Latest(1 - parity));
+        }
+        if (!isSecond) frames_.insert(frames_.begin(), {coded.frame, slice.frameNumber, {}});
+        frames_[0].orders[parity] = slice.order;
+        if (frames_.size() > 2) frames_.pop_back();
+    }
+
+private:
+    struct Frame {
+        uint32_t frame, number;
+        std::array<std::optional<uint32_t>, 2> orders;  ///< of its fields
+    };
+
+    std::optional<uint32_t> Latest(size_t parity) const {
+        for (const Frame& frame : frames_) {
+            if (frame.orders[parity]) return frame.orders[parity];
+        }
+        return {};
+    }
+
+    std::vector<Frame> frames_;  ///< the latest first
+};
+
+/// Whatever is wanted, lost or left out, decoders pair the fields of each frame.
+TEST(H264References, PairFieldsOfTheSameFrame) {
+    using enum H264SliceRecord::Field;
+    const auto [first, end] = encode_test::RandomSeeds(2000);
+    for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        encode_test::Dice dice(seed);
+        H264Fields fields({.refresh = {.byNumber = dice.Chance(20),
+                                       .period = dice.Chance(50) ? 0 : dice.Up(9),
+                                       .numberPeriod = 1 + dice.Up(9)}});
+        FieldDecoder decoder;
+        std::vector<FieldDecoder::Coded> waiting;
+        const bool isBottomFirst = dice.Chance(50);
+        uint32_t leftOut = 0;
+        for (uint32_t i = 0; i < 100; ++i) {
+            if (i > leftOut + 1 && dice.Chance(3)) {
+                leftOut = i;
+                continue;
+            }
+            // Nothing tells that a first field is missing, until the next frame has to be an IDR one.
+            const bool lackedFirst = i % 2 == 0 && i == leftOut + 2;
+            const uint32_t type = lackedFirst ? 1 : dice.Chance(80) ? 0 : dice.Up(5);
+            const auto next = fields.Next(
+                {.type = type, .frameNumber = i / 2, .field = (i % 2 != 0) == isBottomFirst ? Top : Bottom});
+            ASSERT_TRUE(next);
+            EXPECT_TRUE(next->slice.isIdr || type != H264PictureRequest::kIdr || i % 2 != 0);
+            waiting.push_back({next->slice, i / 2, {}});
+            if (next->type != 0) waiting.back().reference = next->reference.order;
+            if (dice.Chance(30)) continue;
+            if (dice.Chance(10)) {
+                fields.BeginAnew();
+            } else {
+                for (const FieldDecoder::Coded& coded : waiting) decoder.Take(coded);
+            }
+            waiting.clear();
+        }
+    }
+}
+
 TEST(H264References, RefreshEachColumnOncePerWave) {
     for (const uint32_t columns : {7u, 20u, 120u, 121u, 255u}) {
         for (uint32_t period = 1; period <= 12; ++period) {
