@@ -288,7 +288,8 @@ bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
     return input && input->GetFormat() == SurfaceFormat::YUY2 && output.GetFormat() == SurfaceFormat::YUY2 &&
            device_.Adapter().GetSettings().GetValue(Setting::EnableYUY2ToYUY2) != 1 && !isStereo && !target &&
            !stream.destination && !stream.alpha && !stream.key && stream.rotation == 0 &&
-           GetOutputGamma(device_) == 1 && KeepsColors(*input, output);
+           (!stream.source || HoldsAll(*input, *stream.source)) && GetOutputGamma(device_) == 1 &&
+           KeepsColors(*input, output);
 }
 
 bool VideoProcessor::KeepsColors(const VideoSurface& input, const VideoSurface& output) const {

@@ -5,8 +5,19 @@
 #include <tuple>
 
 #include "gpu/video_surface.h"
+#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
+
+namespace {
+
+bool ShowsSome(const VideoSurface& picture, const SurfaceRect& part) {
+    const auto [left, top, right, bottom] = WholeRect(picture);
+    return !IsEmpty(part) && part.left < right && part.top < bottom && part.right > left && part.bottom > top;
+}
+
+}  // namespace
 
 PixelRect Intersect(const PixelRect& first, const PixelRect& second) {
     return {std::max(first.left, second.left), std::max(first.top, second.top),
@@ -66,7 +77,7 @@ bool PcomLayer::IsScaled() const {
 
 bool PcomLayer::ClipTo(const PixelRect& area) {
     const PixelRect kept = Intersect(destination, area);
-    if (destination.IsEmpty() || kept.IsEmpty()) return false;
+    if (destination.IsEmpty() || kept.IsEmpty() || (surface && !ShowsSome(*surface, source))) return false;
     if (kept == destination) return true;
     source = SourceOf(kept);
     destination = kept;

@@ -28,6 +28,10 @@ bool Covers(const SurfaceRect& outer, const SurfaceRect& inner) {
            outer.bottom >= inner.bottom;
 }
 
+bool HoldsAll(const VideoSurface& picture, const SurfaceRect& part) {
+    return !IsEmpty(part) && Covers(WholeRect(picture), part);
+}
+
 bool IsBright(const std::optional<PictureColors>& colors) {
     return colors && colors->curve != programs::LightCurve::Usual;
 }
@@ -200,7 +204,8 @@ bool StreamProcess::KnowsLight(MmdDeviceBase& device) {
 
 bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame) {
     return stream.IsVideo() && !frame.outputs[1] && !stream.alpha && !stream.key && stream.rotation == 0 &&
-           !IsHlgRgb(frame) && Covers(stream.destination, frame.target) && DrawsItself(stream, frame) &&
+           !IsHlgRgb(frame) && Covers(stream.destination, frame.target) &&
+           HoldsAll(*stream.views[0].surface, stream.views[0].source) && DrawsItself(stream, frame) &&
            (MeansTheSame(stream, frame) || ChangesLight(stream, frame)) && !HasOtherRange(stream, frame) &&
            !HasOtherGamma(stream, frame);
 }

@@ -9,6 +9,8 @@
 namespace mmd {
 
 bool Covers(const SurfaceRect& outer, const SurfaceRect& inner);
+/// Whether the part has pixels, and none beyond the picture's edges.
+bool HoldsAll(const VideoSurface& picture, const SurfaceRect& part);
 /// Programs that change light know no RGB of one curve. It is only composed, of pictures with planes.
 bool IsHlgRgb(const PcomFrame& frame);
 /// Whether there may be more light than plain displays show.

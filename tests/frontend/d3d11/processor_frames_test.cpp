@@ -54,6 +54,31 @@ TEST(ProcessorFrames, AreBlackAroundASingleVideo) {
     }
 }
 
+/// A part that lies beside the picture, or ends before it begins, has nothing to show.
+TEST(ProcessorFrames, ShowTheirBackgroundInsteadOfEmptyParts) {
+    constexpr float kRed[]{1, 0, 0, 1};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        Application app(chip);
+        app.Set(&Table::SetBackground, 0, kRed);
+        const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        const auto show = [&](const HostRect& part, const std::vector<const Ticket*>& shown) {
+            app.Set(&Table::SetSourceRect, uint32_t(shown.size() - 1), 1, &part);
+            EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+            return app.PixelAt(screen, 4, 20);
+        };
+        const Color grey = show({0, 0, kWidth, kHeight}, {video});
+        EXPECT_EQ(show({-20, 0, 40, 40}, {video}), grey) << "some of it is there";
+        for (const HostRect& part :
+             {HostRect{40, 4, 10, 40}, {10, 40, 40, 4}, {50, 40, 20, 4}, {80, 4, 99, 40}, {4, -9, 40, 0}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ": " << part.left << " " << part.top);
+            EXPECT_EQ(show(part, {video}), (Color{0, 0, 255}));
+            app.Set(&Table::SetSourceRect, 0u, 0, &part);
+            EXPECT_EQ(show(part, {video, app.Input(app.Surface(sim::kArgb8888, 255))}), grey);
+        }
+    }
+}
+
 TEST(ProcessorFrames, ShowNothingWhereTheyMissTheirOutput) {
     const std::array<float, 4> white{1, 1, 1, 1};
     constexpr HostRect kOutside{100, 0, 120, 48}, kNowhere{20, 20, 20, 30}, kCorner{0, 0, 8, 8};
