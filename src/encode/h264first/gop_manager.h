@@ -31,6 +31,7 @@ public:
     bool AddPicture(const PictureRequest& request) override;
     bool Flush(bool endFlagA, bool endFlagB) override;
     uint32_t QueuedPictureCount() const override { return state_.queued; }
+    bool CanFlush() const override { return !session_.field || state_.queued == 0 || IsFirstField(); }
     uint32_t GetBFrameCount() const override { return config_.bFrames; }
 
     /// What the engine is told of a number of B pictures.

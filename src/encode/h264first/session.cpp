@@ -317,8 +317,7 @@ Status QorSession::MakeUpForLoss() {
         if (engine_->FreeTaskCount() == 0) return Status::Busy;
         if (const Status status = SendStart(); status != Status::Ok) return status;
     }
-    // Settings can't go between the fields of a frame that waits.
-    if (missesSettings_ && (!request_.field || gop_->QueuedPictureCount() % 2 == 0)) {
+    if (missesSettings_ && gop_->CanFlush()) {
         values_.SetChanged(values_.Changed() | sentGroups_);
         missesSettings_ = false;
     }
@@ -341,7 +340,7 @@ Status QorSession::SetParams(EncodeParams params) {
     merged.Merge(params, params_);
     if ((merged.Changed() & kAllGroups) != 0) {
         // Pictures that wait belong to the pattern that ends here.
-        if (!gop_->Flush(false, false)) return Status::Failed;
+        if (!gop_->CanFlush() || !gop_->Flush(false, false)) return Status::Failed;
         QorTask* const task = engine_->AcquireTask();
         if (!task || !merged.Write(task->blocks, params_)) return Status::Failed;
         task->kind = TaskKind::Settings;

@@ -157,5 +157,21 @@ TEST(FieldEncoding, SendsSettingsAgainWhenALossIsNoticedBetweenFields) {
     EXPECT_EQ(countSettings(), before + 1);
 }
 
+/// They would have to follow the frames that wait, which must not come between the two fields of another.
+TEST(FieldEncoding, TakesSettingsBehindWholeFrames) {
+    sim::Testbed bed;
+    Fields fields(bed.OpenDx9());
+    const ApplicationRecord settings(132, {{4, 1 << 7}, {12, 1}, {112, 2}});
+    ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    for (int i = 0; i < 4; ++i) ASSERT_EQ(fields.Add(), 0u);
+    ASSERT_EQ(fields.Add(VideoEncoder::Type::P), 0u);
+    EXPECT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), VideoEncoder::kFailed);
+    ASSERT_EQ(fields.Add(), 0u);
+    EXPECT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    const std::vector<uint32_t>& given = fields.given;
+    EXPECT_EQ(fields.coded,
+              (std::vector<uint32_t>{given[0], given[1], given[4], given[5], given[2], given[3]}));
+}
+
 }  // namespace
 }  // namespace mmd::field_encoding_test
