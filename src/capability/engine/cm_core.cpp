@@ -115,7 +115,7 @@ Status CmCore::SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& s
     shown.isProcessed = streams.isBypassed == shown_.isBypassed;
     if (!Show(device, shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
         return Status::Ok;
-    ClearStreamModes();
+    streamModes_ = {};
     return Decide(device);
 }
 
@@ -134,7 +134,7 @@ Status CmCore::SetStreamInfoPCOM(MmdDeviceBase& device, const PcomStreamInfo& in
     DescribeDevice(shown.inputs, streams_, device);
     shown.inputs.isStereo |= info.isStereo;
     if (!Show(device, shown, info.destinationArea)) return Status::Ok;
-    ClearStreamModes();
+    streamModes_ = {};
     return Decide(device);
 }
 
@@ -149,7 +149,7 @@ Status CmCore::SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescript
     shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
     const PictureDescription& main = shown.inputs.main;
     if (!Show(device, shown, static_cast<float>(uint64_t{main.width} * main.height))) return Status::Ok;
-    ClearStreamModes();
+    streamModes_ = {};
     for (uint32_t i = 0; i < shown.streamCount; ++i) {
         if (streams.streams[i].isInterlaced)
             streamModes_[i][VqFeature::Deinterlace] = shown.inputs.deinterlaceMode;
@@ -176,7 +176,7 @@ void CmCore::SetOverrideMode(MmdDeviceBase&, OverrideMode mode) {
 }
 
 void CmCore::RefreshCurrentModes(MmdDeviceBase& device, bool clearStreams) {
-    if (clearStreams) ClearStreamModes();
+    if (clearStreams) streamModes_ = {};
     Decide(device);
 }
 

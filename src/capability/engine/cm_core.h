@@ -41,7 +41,8 @@ public:
 
     void SelectStreamModes(uint32_t stream) override;
     uint32_t GetMainStreamIndex() const override { return shown_.mainStream; }
-    void ClearStreamModes() override { streamModes_ = {}; }
+    /// The next description decides about them. Until then, films that are shown keep theirs.
+    void ClearStreamModes() override { isDirty_ = true; }
 
     CmModeState GetModelSummary() const override { return selector_.GetSummary(); }
     uint32_t GetHolisticAdaptOptions() const override { return holisticOptions_; }

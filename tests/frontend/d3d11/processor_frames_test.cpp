@@ -296,6 +296,20 @@ TEST(ProcessorFrames, HaveTheUsersGammaInAnyLight) {
     }
 }
 
+/// Applications make new processors while the film stays the same, when their window changes, say.
+TEST(ProcessorFrames, HaveTheUsersGammaFromEachProcessor) {
+    Application app(sim::kChip120, Application::kContent, 0,
+                    {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+    const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+    const Ticket *const output = app.Output(screen), *const film = app.Input(app.Surface(sim::kNv12, 80));
+    for (int i = 0; i < 3; ++i) {
+        sim::StreamComposer processor(app.device, Application::kContent);
+        processor.Set(&Table::SetAutoProcessing, 0u, 1);
+        EXPECT_EQ(processor.Blit(output, {film}), 0u);
+        EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 146, 1) << i;
+    }
+}
+
 TEST(ProcessorFrames, HaveTheUsersGammaAfterTheApplicationsContrast) {
     constexpr uint32_t kContrast = 1;
     Application app(sim::kChip130, Application::kContent, 0,
