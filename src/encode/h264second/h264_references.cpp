@@ -105,7 +105,7 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     slice.isReference = position.isReference;
     slice.frameNumber = baseNumber_ + position.number;
     slice.order = baseOrder_ + position.order;
-    slice.idrId = idrId_;
+    slice.idrId = idrIds_.Next();
     if (picture.type != 0) FindReference(request, picture);
     slice.isIntra = picture.type == 0;
     stored_[picture.place] = {.type = picture.type, .frameNumber = slice.frameNumber, .order = slice.order};
@@ -199,7 +199,7 @@ void H264Frames::ForgetShortTerm(H264SliceRecord& slice, bool needsRoom) {
 }
 
 void H264Frames::Advance(const H264Picture& picture) {
-    idrId_ = picture.slice.isIdr ? (idrId_ + 1) & 0xFFFF : 0;
+    idrIds_.Advance(picture.slice.isIdr);
     const size_t last = PatternOf(layers_).size() - 1;
     if (position_ == last) {
         for (size_t i = 0; i < last; ++i) Release(held_[i]);
@@ -245,13 +245,13 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     slice.isIdr = isIdr;
     slice.field = request.field;
     slice.frameNumber = fields_ / 2;
-    slice.idrId = idrId_;
+    slice.idrId = idrIds_.Next();
     slice.order = fields_;
     if (picture.type != 0) FindReference(picture);
     slice.isIntra = picture.type == 0;
     stored_[place_] = {.type = picture.type, .field = request.field, .isIdr = isIdr, .order = fields_};
 
-    idrId_ = isIdr ? (idrId_ + 1) & 0xFFFF : 0;
+    idrIds_.Advance(isIdr);
     if (isIdr && settings_.refresh.byNumber) lastIdrNumber_ = request.frameNumber;
     if (!settings_.refresh.byNumber && settings_.refresh.period != 0)
         sinceIdr_ = (sinceIdr_ + 1) % settings_.refresh.period;

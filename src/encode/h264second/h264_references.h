@@ -61,6 +61,18 @@ struct H264Picture {
     RefreshSchedule::Columns refresh{};
 };
 
+/// Numbers of IDR pictures. One that follows another must have another number, also where decoders never got
+/// what was between them.
+class IdrIds {
+public:
+    uint32_t Next() const { return next_; }
+    void Advance(bool wasIdr) { next_ = (wasIdr ? next_ + 1 : first_) & 0xFFFF; }
+    void BeginAnew() { first_ = next_ = (first_ + 0x100) & 0xFFFF; }
+
+private:
+    uint32_t first_ = 0, next_ = 0;
+};
+
 /// Frames that refer back in up to four temporal layers, and to long-term pictures.
 class H264Frames {
 public:
@@ -77,7 +89,7 @@ public:
     /// The next picture begins the stream once more.
     void BeginAnew() {
         schedule_.BeginAnew();
-        idrId_ ^= 0x8000;  // that of the last IDR picture would be taken for its continuation
+        idrIds_.BeginAnew();
     }
 
 private:
@@ -113,7 +125,7 @@ private:
     uint32_t shortTermCount_ = 0;
     std::optional<uint32_t> longTermTarget_;  ///< of the next picture of the lowest layer
     RefreshSchedule schedule_;
-    uint32_t idrId_ = 0;
+    IdrIds idrIds_;
 };
 
 /// Fields, each predicted from the one of its parity in the last frame or from an IDR field.
@@ -127,7 +139,7 @@ public:
     /// The next picture begins the stream once more.
     void BeginAnew() {
         pictures_ = 0;
-        idrId_ ^= 0x8000;  // that of the last IDR picture would be taken for its continuation
+        idrIds_.BeginAnew();
     }
 
 private:
@@ -147,7 +159,8 @@ private:
     bool lacksSecond_ = false;  ///< the last frame has one field as yet
     bool wantsIdr_ = false;     ///< of the next frame
     H264SliceRecord::Field firstField_{};  ///< of the stream's first frame
-    uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0, idrId_ = 0;
+    uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0;
+    IdrIds idrIds_;
 };
 
 }  // namespace mmd

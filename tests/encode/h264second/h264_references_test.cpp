@@ -125,6 +125,9 @@ public:
             EXPECT_EQ(slice.frameNumber, slice.isIdr ? 0 : frames_.at(0).number + 1);
             if (slice.isIdr) frames_.clear();
         }
+        const std::optional idrId = slice.isIdr ? std::optional(slice.idrId) : std::nullopt;
+        EXPECT_TRUE(!idrId || idrId != idrId_) << "the same picture once more";
+        idrId_ = idrId;
         if (coded.reference) {
             EXPECT_EQ(coded.reference, Latest(parity) ? Latest(parity) : Latest(1 - parity));
         }
@@ -146,7 +149,8 @@ private:
         return {};
     }
 
-    std::vector<Frame> frames_;  ///< the latest first
+    std::vector<Frame> frames_;      ///< the latest first
+    std::optional<uint32_t> idrId_;  ///< of the last field, if it was an IDR one
 };
 
 /// Whatever is wanted, lost or left out, decoders pair the fields of each frame.
