@@ -331,6 +331,8 @@ Status QorRingEngine::Commit() {
 
 Status QorRingEngine::Submit() noexcept try {
     Status status = Status::Ok;
+    // An application that was told of a lost picture may ask for it while the engine has other work again.
+    if (worker_) FindLost();
     if (stalled_ && !Recover(status)) return status;
     while (submitted_ != head_) {
         Batch batch = ChooseBatch();

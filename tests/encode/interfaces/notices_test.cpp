@@ -66,8 +66,10 @@ TEST(EncoderNotices, TellOfPicturesThatTheHostHasDropped) {
         bed.gpu.Release();
         ASSERT_TRUE(isTold.Wait(ms(5000)));
         isTold.Reset();
+        bed.gpu.Hold();
+        EXPECT_EQ(encoder.SetParameters(sim::VideoEncoder::kPictures, ApplicationRecord(132, {{12, 1}})), 0u);
         const std::vector<sim::VideoEncoder::Output> outputs = encoder.Take();
-        ASSERT_EQ(outputs.size(), 1u);
+        ASSERT_EQ(outputs.size(), 1u) << "though the engine has got settings meanwhile";
         EXPECT_EQ(outputs[0].status, status);
     }
 }
