@@ -384,6 +384,7 @@ bool QorGopManager::LookAhead(const PictureRequest& first, PictureType type) {
     ahead.sink_ = &counter;
     PictureRequest request;
     request.type = type;
+    request.beginsAnew = first.beginsAnew;
     request.bottomField = ahead.state_.expectsBottom = first.bottomField;
     for (uint32_t i = 0; i < config_.countingPeriods[0]; ++i) {
         if (!ahead.AddPicture(request)) return false;

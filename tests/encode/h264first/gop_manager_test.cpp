@@ -1,5 +1,6 @@
 #include "encode/h264first/gop_manager.h"
 
+#include <array>
 #include <gtest/gtest.h>
 #include <vector>
 
@@ -9,10 +10,12 @@ namespace {
 struct Coded final : PictureSink {
     bool Submit(const PictureRecord& picture) override {
         frames.push_back(picture.request.frameId);
+        remaining = picture.remaining;
         return true;
     }
 
     std::vector<uint32_t> frames;
+    std::array<uint32_t, 4> remaining{};
 };
 
 TEST(GopManager, EndsFieldStreamsWithBothFieldsOfTheLastFrameInOrder) {
@@ -48,6 +51,20 @@ TEST(GopManager, CountsTheComingFields) {
         ASSERT_TRUE(manager.AddPicture(field)) << i;
     }
     EXPECT_EQ(coded.frames.size(), 30u);
+}
+
+/// The picture takes the place of four that would have refreshed what is shown.
+TEST(GopManager, CountsTheComingPicturesBehindALostOne) {
+    Coded coded;
+    QorGopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
+    ASSERT_TRUE(
+        manager.Configure({.idrPeriod = 8, .countingPeriods = {8}, .counts = true, .refreshPeriod = 4}));
+    for (int i = 0; i < 8; ++i) ASSERT_TRUE(manager.AddPicture({}));
+    PictureRequest next;
+    next.type = PictureType::Idr;
+    next.beginsAnew = true;
+    ASSERT_TRUE(manager.AddPicture(next));
+    EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{1, 7, 0, 0}));
 }
 
 }  // namespace
