@@ -127,7 +127,9 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
         recounts = true;
         if (request.beginsAnew) state_.refreshRemaining = 0;  // it takes the place of what would be refreshed
     } else if (state_.pendingType != 0 && !isSecondField) {
-        type = static_cast<PictureType>(state_.pendingType);
+        const auto pending = static_cast<PictureType>(state_.pendingType);
+        const bool isPossible = pending != PictureType::B || config_.bFrames != 0;
+        if (isPossible) type = pending;
         state_.pendingType = 0;
         recounts = true;
     }

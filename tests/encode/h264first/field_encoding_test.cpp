@@ -173,5 +173,15 @@ TEST(FieldEncoding, TakesSettingsBehindWholeFrames) {
               (std::vector<uint32_t>{given[0], given[1], given[4], given[5], given[2], given[3]}));
 }
 
+/// A type that an application asks for on a second field is meant for the next frame.
+TEST(FieldEncoding, GoesOnWhereThereAreNoBPictures) {
+    sim::Testbed bed;
+    Fields fields(bed.OpenDx9());
+    for (const VideoEncoder::Type type : {VideoEncoder::Type::Automatic, VideoEncoder::Type::B,
+                                          VideoEncoder::Type::Automatic, VideoEncoder::Type::Automatic}) {
+        EXPECT_EQ(fields.Add(type), 0u);
+    }
+}
+
 }  // namespace
 }  // namespace mmd::field_encoding_test
