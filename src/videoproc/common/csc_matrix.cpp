@@ -130,6 +130,19 @@ ColorConversion InverseOf(ColorConversion conversion) {
     return conversion;
 }
 
+ColorConversion ToFullRgb(ColorConversion conversion) {
+    switch (conversion) {
+        case Bt601ToStudioRgb:
+            return Bt601ToRgb;
+        case Bt709ToStudioRgb:
+            return Bt709ToRgb;
+        case FullBt2020ToRgb:
+            return Bt2020ToRgb;
+        default:
+            return conversion;
+    }
+}
+
 CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : conversion_(conversion) {
     const auto& [offsets, factors] = kConversions[static_cast<size_t>(conversion)];
     const float angle = colors.hue * std::numbers::pi_v<float> / 180;

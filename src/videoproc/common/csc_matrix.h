@@ -38,6 +38,9 @@ enum class ColorConversion : uint8_t {
 /// The way back; conversions without one are their own.
 ColorConversion InverseOf(ColorConversion conversion);
 
+/// The same for RGB of the full range, if `CscMatrix` has chosen the conversion for a surface.
+ColorConversion ToFullRgb(ColorConversion conversion);
+
 /// Full is 0 to 255, Studio 16 to 235, and Narrow, which only video has, 48 to 208.
 enum class RgbRange : uint8_t { Unspecified, Full, Studio, Narrow };
 /// The range that the user chose, or else the wanted one.

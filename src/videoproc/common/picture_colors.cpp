@@ -37,6 +37,12 @@ PictureColors PictureColors::OnDisplay(const MmdDeviceBase& device) const {
     return shown;
 }
 
+PictureColors PictureColors::InFullRgb() const {
+    PictureColors full = *this;
+    if (matrix != Matrix::Bt2020) full.isStudio = false;
+    return full;
+}
+
 PictureLight PictureColors::Light() const {
     // Applications tell the gamut by the matrix, and only wide ones differ visibly.
     return {.curve = curve, .gamut = matrix == Matrix::Bt2020 ? Gamut::Bt2020 : Gamut::Bt709};

@@ -32,6 +32,8 @@ struct PictureColors {
     ColorConversion ToRgb() const;
     /// As RGB on a display, whose range the user may choose.
     PictureColors OnDisplay(const MmdDeviceBase& device) const;
+    /// As RGB that has the full range, whatever it becomes later.
+    PictureColors InFullRgb() const;
     PictureLight Light() const;
 };
 

@@ -212,12 +212,16 @@ bool StreamProcess::FillsFrame(const PcomStream& stream, const PcomFrame& frame)
 
 Status StreamProcess::DrawAlone(const PcomStream& stream, const PcomFrame& frame) {
     BltParams params{.target = frame.target, .colors = stream.controls};
-    if (ChangesLight(stream, frame))
+    if (ChangesLight(stream, frame)) {
         params.light = LightOf(stream, frame);
-    else if (IsTwoPlane420(frame.outputs[0]->GetFormat()))
+    } else if (IsTwoPlane420(frame.outputs[0]->GetFormat())) {
         params.light = {stream.colors, frame.colors, stream.light, frame.display};
-    else if (stream.colors)
-        params.light.source = stream.colors->OnDisplay(device_);  // whose matrix is all that RGB needs
+    } else if (stream.colors) {
+        params.getsRangeLast = GetsRangeLast(stream, frame);
+        // Its matrix is all that RGB needs.
+        params.light.source =
+            params.getsRangeLast ? stream.colors->InFullRgb() : stream.colors->OnDisplay(device_);
+    }
     return Run(*frame.outputs[0], stream, 0, std::move(params), stream.views[0].source, stream.destination);
 }
 

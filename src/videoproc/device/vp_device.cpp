@@ -79,9 +79,9 @@ void Extend(PcomLayer& layer) {
     layer.destination = wider;
 }
 
-/// Empty if the frame shows nothing of it. `becomesRgb`: the user chooses the range of what displays get.
+/// Empty if the frame shows nothing of it. `hasRange`: it becomes RGB whose range the user chooses.
 std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::View& view,
-                                   const PixelRect& area, bool becomesRgb) {
+                                   const PixelRect& area, bool hasRange) {
     PcomLayer layer{
         .kind = PcomLayer::KindOf(*view.surface),
         .surface = view.surface,
@@ -101,10 +101,19 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
 
     PictureColors colors = stream.colors.value_or(PictureColors::UsualFor(*view.surface));
     const MmdDeviceBase& device = view.surface->Device();
-    if (becomesRgb) colors = colors.OnDisplay(device);
+    colors = hasRange ? colors.OnDisplay(device) : colors.InFullRgb();
     layer.matrix = CscMatrix(device, colors.ToRgb(), {.application = &stream.controls, .ignoresUser = true});
     layer.light = LightOf(stream.colors, *view.surface);
     return layer;
+}
+
+/// Brings RGB into the range from 16 to 235. Returns the grey that the layer has to lie over for that.
+PcomLayer Limit(PcomLayer& layer) {
+    constexpr uint32_t kGrey = 0xFF717171;
+    constexpr uint8_t kSteps = 235 - 16;
+    layer.alpha = kSteps;
+    layer.replaces = false;
+    return {.destination = layer.destination, .color = kGrey};
 }
 
 /// Another picture that has the layer's part in this place.
@@ -117,6 +126,21 @@ void ShowInstead(PcomLayer& layer, VideoSurface* picture, const SurfaceRect& par
 }
 
 }  // namespace
+
+bool GetsRangeLast(const PcomStream& stream, const PcomFrame& frame) {
+    using enum PictureColors::Matrix;
+    const VideoSurface& output = *frame.outputs[0];
+    const bool isSolid = !stream.key && !stream.views[0].shape && stream.alpha.value_or(1) >= 1;
+    if (!stream.IsVideo() || !isSolid || IsTwoPlane420(output.GetFormat()) ||
+        LightOf(frame.colors, output).curve != programs::LightCurve::Usual)
+        return false;
+    // Videos of BT.2020 tell another range.
+    const bool isWide = stream.colors && stream.colors->matrix == Bt2020;
+    const PictureColors told = (isWide ? frame.colors : stream.colors).value_or(PictureColors{});
+    const bool isWanted = told.isStudio && told.matrix != Bt2020;
+    return (isWide || GetOutputCurve(output.Device()).exponent != 1) &&
+           RangeFor(output.Device(), isWanted ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
+}
 
 bool ComposesByKernels(const AdapterCore& adapter) {
     return adapter.GetSettings().GetValue(Setting::EnablePCOMShaders) == 1 ||
@@ -146,8 +170,10 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
         for (const PcomStream& stream : frame.streams) {
             const PcomStream::View& view = stream.views[eye];
             if (!view.surface) continue;
-            const auto layer = MakeLayer(stream, view, area, isRgb);
+            const bool isLimitedLast = GetsRangeLast(stream, frame);
+            auto layer = MakeLayer(stream, view, area, isRgb && !isLimitedLast);
             if (!layer) continue;
+            if (isLimitedLast) layers.push_back(Limit(*layer));
             const Status status = AddLayers(layers, view, *layer, target, colors);
             if (status != Status::Ok) return status;
         }

@@ -69,6 +69,10 @@ struct PcomFrame {
     bool tenBitsBeginWithRed = false;       ///< in RGB of ten bits
 };
 
+/// Whether somebody wants RGB from 16 to 235 of a video that gets this range only once all else is done.
+/// Programs that convert it raise RGB to the display's gamma afterwards, and know no such RGB of BT.2020.
+bool GetsRangeLast(const PcomStream& stream, const PcomFrame& frame);
+
 /// Others draw with shaders.
 bool ComposesByKernels(const AdapterCore& adapter);
 

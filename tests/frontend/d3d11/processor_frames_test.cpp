@@ -166,7 +166,7 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
           {"StaticGamma_ENABLE", "1"},
           {"StaticGamma", "220"},
           {"CmMode_StaticGamma", "1"}},
-         150,
+         141,
          141}};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         for (const uint32_t format : {sim::kArgb8888, sim::kNv12}) {
@@ -355,7 +355,7 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInAnyColors) {
     constexpr uint32_t kStudioRgb = 2, kBt709 = 8, kBt2020 = 15;
     const std::vector<std::pair<std::string, std::string>> limits{{"DynamicRange", "1"},
                                                                   {"CmMode_ColorRange", "1"}};
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip135, sim::kChip143}) {
         for (const uint32_t space : {kBt709, kBt2020}) {
             for (const bool isUsers : {false, true}) {
                 SCOPED_TRACE(testing::Message() << chip.family << ": " << space << ' ' << isUsers);

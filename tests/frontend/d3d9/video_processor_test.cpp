@@ -4,6 +4,8 @@
 #include <array>
 #include <functional>
 #include <gtest/gtest.h>
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "mmd/extension_records.h"
@@ -22,8 +24,9 @@ using Color = std::array<int, 3>;
 /// An application with a processor and a window.
 struct Player {
     explicit Player(const sim::Chip& chip, const Guid& kind = processor::kProgressive,
-                    uint32_t format = kXrgb)
-        : bed({.chip = chip}), window(dx9.CreateSurface({.width = 128, .height = 96, .format = format})) {
+                    uint32_t format = kXrgb, std::vector<std::pair<std::string, std::string>> settings = {})
+        : bed({.chip = chip, .settings = std::move(settings)}),
+          window(dx9.CreateSurface({.width = 128, .height = 96, .format = format})) {
         HostExtensionRequest request{.guid = &kind};
         EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
         extension = request.extension;
@@ -145,6 +148,31 @@ TEST(VideoProcessor, LaysSubtitlesOverPictures) {
             for (const HostSampleFormat fields : {HostSampleFormat::Progressive, HostSampleFormat::Overlay})
                 player.Add(player.MakeVideo([](uint32_t) { return 126; }), {0, 0, 128, 96}, fields);
             EXPECT_NE(player.Show(), 0u);  // a video is no text
+        }
+}
+
+TEST(VideoProcessor, LimitsTheRangeOfRgbAlsoWithTheUsersGamma) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip135, sim::kChip146})
+        for (const bool hasText : {false, true}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << hasText);
+            Player player(chip, processor::kProgressive, kXrgb,
+                          {{"DynamicRange", "1"},
+                           {"CmMode_ColorRange", "1"},
+                           {"StaticGamma_ENABLE", "1"},
+                           {"StaticGamma", "220"},
+                           {"CmMode_StaticGamma", "1"}});
+            player.Add(player.MakeVideo([](uint32_t line) {
+                return std::array{16, 80, 235}[line / 11];
+            }),
+                       {32, 32, 96, 64});
+            const sim::SurfaceHandle text =
+                player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv});
+            if (hasText) player.Add(text, {32, 32, 96, 64}, HostSampleFormat::Overlay);
+            ASSERT_EQ(player.Show(), 0u);
+            ExpectNear(player.At(0, 0), {16, 16, 16});  // beside the film
+            ExpectNear(player.At(64, 36), {16, 16, 16});
+            ExpectNear(player.At(64, 48), {141, 141, 141});
+            ExpectNear(player.At(64, 60), {235, 235, 235});
         }
 }
 

@@ -49,6 +49,7 @@ struct BltParams {
     PictureFormat format{};  ///< of the output
     /// What else is known about colours and light. It comes before what the format words say.
     HdrDescriptions light{};
+    bool getsRangeLast = false;  ///< the target's RGB ends at 16 and 235 once all else is done
     RateConversion rates{};
     /// Of the picture, if the target is an intermediate one of which only that will be shown.
     std::optional<SurfaceRect> part{};

@@ -15,6 +15,7 @@
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/output_gamma.h"
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/device/hostvp/blit_texts.h"
 #include "videoproc/device/hostvp/clip_params.h"
@@ -68,9 +69,25 @@ public:
           params_(params),
           matrix_(FindMatrix(target, params)),
           hasBeenShown_(!params.pictures.empty() && ComesFromBlit(*params.Current().surface)),
-          rates_(params.rates) {}
+          getsRangeLast_(params.getsRangeLast),
+          rates_(params.rates) {
+        const ColorConversion full = ToFullRgb(matrix_.Conversion());
+        const bool isYuv = params.pictures.empty() || IsYuv(params.Current().surface->GetFormat());
+        if (params.light.source || full == matrix_.Conversion() || !isYuv ||
+            !IsPlainRgb(target.GetFormat()) || GetOutputGamma(device) == 1)
+            return;
+        // Programs raise RGB to the display's gamma after they convert it.
+        matrix_ = CscMatrix(device, full, AdjustmentOf(params));
+        getsRangeLast_ = true;
+    }
 
     Status Blt() {
+        const Status status = Draw();
+        return status == Status::Ok && getsRangeLast_ ? LimitRange() : status;
+    }
+
+private:
+    Status Draw() {
         if (!IsPictureShown()) return Compose({});
         const BltSample& sample = params_.Current();
         Picture picture{sample.surface, sample.source};
@@ -89,10 +106,21 @@ public:
         if (blendsInYuv && (BlendAtOnce(picture) || BlendInPixels(picture))) return Status::Ok;
         return Compose(picture);
     }
+    /// Grey over all of it brings black to 16 and white to 235.
+    Status LimitRange() {
+        constexpr uint32_t kSide = 2, kGrey = 0x24717171;
+        Status status = KeepSurface(device_, stages_.grey, kSide, kSide, ARGB8888, target_.GetStateFlagB());
+        if (status == Status::Ok) status = FillSurface(*stages_.grey, kGrey);
+        return status == Status::Ok
+                   ? BlendOnPixels(target_, *stages_.grey, WholeRect(*stages_.grey), params_.target)
+                   : status;
+    }
 
-private:
+    static ColorAdjustment AdjustmentOf(const BltParams& params) {
+        return {.application = &params.colors, .usesUserColors = true};
+    }
     static CscMatrix FindMatrix(const VideoSurface& target, const BltParams& params) {
-        const ColorAdjustment adjustment{.application = &params.colors, .usesUserColors = true};
+        const ColorAdjustment adjustment = AdjustmentOf(params);
         if (params.light.source) return {target.Device(), params.light.source->ToRgb(), adjustment};
         const PictureFormat had = params.pictures.empty() ? PictureFormat() : params.Current().format;
         return {params.pictures.empty() ? target : *params.Current().surface, adjustment, params.format.range,
@@ -393,9 +421,10 @@ private:
     Stages& stages_;
     VideoSurface& target_;
     const BltParams& params_;
-    const CscMatrix matrix_;
+    CscMatrix matrix_;
     const CscMatrix keepsYuv_ = CscMatrix::KeepingYuv();
     const bool hasBeenShown_;  ///< by a blit that has improved the picture
+    bool getsRangeLast_;
     RateConversion rates_;
 };
 

@@ -5,24 +5,6 @@
 #include "videoproc/launchers/kernel_launch.h"
 
 namespace mmd {
-namespace {
-
-/// What becomes of black mustn't depend on the range that displays get.
-ColorConversion ToFullRgb(ColorConversion conversion) {
-    using enum ColorConversion;
-    switch (conversion) {
-        case Bt601ToStudioRgb:
-            return Bt601ToRgb;
-        case Bt709ToStudioRgb:
-            return Bt709ToRgb;
-        case FullBt2020ToRgb:
-            return Bt2020ToRgb;
-        default:
-            return conversion;
-    }
-}
-
-}  // namespace
 
 bool ContrastStage::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
@@ -41,6 +23,7 @@ bool ContrastStage::Prepare(const EnhancementRequest& request) {
         const std::optional<PictureColors>& told = request.blit.light.source;
         const ColorAdjustment adjustment{.usesUserColors = true};
         if (gamma_ != 1) {
+            // What becomes of black mustn't depend on the range that displays get.
             const CscMatrix usual(*sample.surface, adjustment, {}, sample.format.matrix);
             toRgb_ = CscMatrix(device_, told ? told->ToRgb() : ToFullRgb(usual.Conversion()), adjustment);
         }
