@@ -1,6 +1,7 @@
 #include "videoproc/device/stream_process.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -150,6 +151,10 @@ constexpr PictureColors kCodes{PictureColors::Matrix::Bt2020, true};
 
 /// Four pixels share their colour on planes.
 uint32_t OnPairs(uint32_t size) { return size + size % 2; }
+
+SurfaceRect Outward(const SurfaceRect& rect) {
+    return {std::floor(rect.left), std::floor(rect.top), std::ceil(rect.right), std::ceil(rect.bottom)};
+}
 
 /// What its frame shows of a picture.
 SurfaceRect FindPart(const PcomStream& stream, const PcomStream::View& shown, const PcomFrame& frame) {
@@ -347,16 +352,19 @@ Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& 
     if (status != Status::Ok) return status;
     MarkAsComposed(*kept);
     kept->SetChromaSiting(shown.surface->GetChromaSiting());
-    const SurfaceRect whole = WholeRect(*shown.surface);
+    // Pixels that get colours of their own don't take them from what lies beside the part.
+    const bool hasOwnColors =
+        changesLight && !IsTwoPlane420(format) && HoldsAll(*shown.surface, shown.source);
+    const SurfaceRect part = hasOwnColors ? Outward(shown.source) : WholeRect(*shown.surface);
     // The frame adjusts the colours of what has the stream's own light.
-    BltParams params{.target = whole};
+    BltParams params{.target = part};
     // Films at another rate are made of their last pictures, of which other parts may have been shown.
     if (!hasRates) params.part = FindPart(stream, shown, frame);
     if (changesLight) {
         params.colors = stream.controls;
         params.light = LightOf(stream, frame);
     }
-    status = Run(*kept, stream, view, std::move(params), whole, whole);
+    status = Run(*kept, stream, view, std::move(params), part, part);
     if (status != Status::Ok) return status;
     if (changesLight)
         ReplaceByLight(stream, view, *kept, frame);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cmath>
@@ -301,6 +302,25 @@ TEST(ProcessorLight, OfEnlargedPartsIsThatOfTheWhole) {
         };
         const Light is = show(true), wanted = show(false);
         for (size_t i = 0; i < is.size(); ++i) EXPECT_NEAR(is[i], wanted[i], 0.002) << chip.family;
+    }
+}
+
+/// Pixels of a bright output each have a colour, for which those of a film are mixed.
+TEST(ProcessorLight, OfPartsHasNothingOfTheColorsBesideThem) {
+    constexpr uint32_t kTop = 20;
+    for (const sim::Chip& chip : {sim::kChip142, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        ProcessorApplication app(chip);
+        const HostRect part{0, kTop, ProcessorApplication::kWidth, ProcessorApplication::kHeight};
+        app.Set(&Table::SetColorSpace, 0u, kStudioHlg);
+        app.Set(&Table::SetSourceRect, 0u, 1, &part);
+        const sim::SurfaceHandle film = app.Surface(sim::kNv12, 150), screen = app.Surface(kHalfFloat, 0);
+        for (uint32_t row = 0; row < kTop / 2; ++row)
+            std::ranges::fill(app.device.View(film).Row(1, row), std::byte{90});
+        app.ShowAloneAndUnderText(screen, film, [&] {
+            const auto view = app.device.View(screen);
+            EXPECT_TRUE(std::ranges::equal(view.Row(0, 0), view.Row(0, kTop)));
+        });
     }
 }
 
