@@ -294,6 +294,8 @@ Status QorSession::TurnToFields() {
     if (status == Status::Ok) {
         EncodeParams params = values;
         params.SetChanged(values_.Changed());
+        // A field has fewer macroblocks to refresh.
+        params.Set(kRefreshParam, std::min(params.Get(kRefreshParam), params_.macroblocks));
         status = SetParams(params);
     }
     return undo.Judge(status);

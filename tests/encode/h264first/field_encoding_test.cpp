@@ -183,5 +183,15 @@ TEST(FieldEncoding, GoesOnWhereThereAreNoBPictures) {
     }
 }
 
+/// Until the first picture comes, nobody knows that it will be a field.
+TEST(FieldEncoding, RefreshesAsMuchAsAFieldHas) {
+    constexpr uint32_t kRefreshes = 6;
+    sim::Testbed bed;
+    Fields fields(bed.OpenDx9());
+    const ApplicationRecord settings(132, {{12, 1}, {32, 8}, {68, kRefreshes}});
+    ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    EXPECT_EQ(fields.Add(), 0u);
+}
+
 }  // namespace
 }  // namespace mmd::field_encoding_test
