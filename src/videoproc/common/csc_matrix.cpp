@@ -181,6 +181,16 @@ CscMatrix CscMatrix::KeepingYuv() {
     return matrix;
 }
 
+CscMatrix CscMatrix::InFullRgb() const {
+    constexpr float kBlack = 16.0f / 255, kWhite = 235.0f / 255;
+    CscMatrix full = *this;
+    for (Row& row : full.rows_) {
+        row[3] -= kBlack;
+        for (float& factor : row) factor /= kWhite - kBlack;
+    }
+    return full;
+}
+
 CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     const SurfaceFormat format = surface.GetFormat();
     // What displays get as whole elements may have any depth.

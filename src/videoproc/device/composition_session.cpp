@@ -110,6 +110,14 @@ PcomStreamInfo MeasureLoad(const ViewLayers& layers) {
     return load;
 }
 
+/// Programs raise RGB to the display's gamma, which is no way for 16 to 235.
+bool GetsRangeLast(const PcomLayer& layer, const VideoSurface& target) {
+    const ColorConversion conversion = layer.matrix.Conversion();
+    return layer.kind == PcomLayer::Kind::Video && layer.IsOpaque() && ToFullRgb(conversion) != conversion &&
+           ComposedTargetOf(target.GetFormat()) == programs::ComposedTarget::Rgb &&
+           GetOutputCurve(target.Device()).exponent != 1;
+}
+
 }  // namespace
 
 bool NeedsTwoPictures(uint32_t stereoMode) { return stereoMode == 1 || stereoMode == 7; }
@@ -238,10 +246,15 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         layers.isReady = true;
     }
     if (layers.all.empty()) layers.Add({.destination = target_});
-    std::vector<PcomLayer> shown = layers.all;
-    for (PcomLayer& layer : shown) {
+    std::vector<PcomLayer> shown;
+    for (PcomLayer layer : layers.all) {
         layer.destination = TurnWithin(target, layer.destination, rotation_);
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
+        if (GetsRangeLast(layer, target)) {
+            layer.matrix = layer.matrix.InFullRgb();
+            shown.push_back(layer.LimitRange());
+        }
+        shown.push_back(layer);
     }
     return composer_.Compose(shown, target) == Status::Ok ? Ok : Refused;
 }

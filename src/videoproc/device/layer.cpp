@@ -84,4 +84,12 @@ bool PcomLayer::ClipTo(const PixelRect& area) {
     return true;
 }
 
+PcomLayer PcomLayer::LimitRange() {
+    constexpr uint32_t kGrey = 0xFF717171;
+    constexpr uint8_t kSteps = 235 - 16;
+    alpha = kSteps;
+    replaces = false;
+    return {.destination = destination, .color = kGrey};
+}
+
 }  // namespace mmd

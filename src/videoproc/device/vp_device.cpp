@@ -107,15 +107,6 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
     return layer;
 }
 
-/// Brings RGB into the range from 16 to 235. Returns the grey that the layer has to lie over for that.
-PcomLayer Limit(PcomLayer& layer) {
-    constexpr uint32_t kGrey = 0xFF717171;
-    constexpr uint8_t kSteps = 235 - 16;
-    layer.alpha = kSteps;
-    layer.replaces = false;
-    return {.destination = layer.destination, .color = kGrey};
-}
-
 /// Another picture that has the layer's part in this place.
 void ShowInstead(PcomLayer& layer, VideoSurface* picture, const SurfaceRect& part) {
     const float right = part.left - layer.wholeSource.left, down = part.top - layer.wholeSource.top;
@@ -173,7 +164,7 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
             const bool isLimitedLast = GetsRangeLast(stream, frame);
             auto layer = MakeLayer(stream, view, area, isRgb && !isLimitedLast);
             if (!layer) continue;
-            if (isLimitedLast) layers.push_back(Limit(*layer));
+            if (isLimitedLast) layers.push_back(layer->LimitRange());
             const Status status = AddLayers(layers, view, *layer, target, colors);
             if (status != Status::Ok) return status;
         }

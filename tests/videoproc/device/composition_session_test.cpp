@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <random>
 #include <set>
+#include <utility>
 
 #include "capability/cap_manager.h"
 #include "capability/cap_manager_strategy.h"
@@ -416,9 +417,15 @@ TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
 /// Users may want RGB from 16 to 235, which other targets don't hold.
 TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
-        for (const SurfaceFormat format : {SurfaceFormat::ARGB8888, SurfaceFormat::NV12}) {
-            SessionBed bed(sim::HostDescription{
-                .chip = chip, .settings = {{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}}});
+        for (const auto& [format, gamma] : {std::pair{SurfaceFormat::ARGB8888, "100"},
+                                            {SurfaceFormat::ARGB8888, "220"},
+                                            {SurfaceFormat::NV12, "100"}}) {
+            SessionBed bed(sim::HostDescription{.chip = chip,
+                                                .settings = {{"DynamicRange", "1"},
+                                                             {"CmMode_ColorRange", "1"},
+                                                             {"StaticGamma_ENABLE", "1"},
+                                                             {"StaticGamma", gamma},
+                                                             {"CmMode_StaticGamma", "1"}}});
             VideoSurface& target = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
             for (int frame = 0; frame < 2; ++frame) {  // the first one tells what is shown
                 bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
@@ -426,7 +433,8 @@ TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
                 EXPECT_EQ(bed.SetStreams(), Ok);
                 EXPECT_EQ(bed.session.Blt({}), Ok);
             }
-            EXPECT_NEAR(bed.At(target, 0, 20, 20), 16, 1) << chip.family << ' ' << int(format);
+            EXPECT_NEAR(bed.At(target, 0, 20, 20), 16, 1)
+                << chip.family << ' ' << int(format) << ' ' << gamma;
         }
 }
 
