@@ -4,7 +4,6 @@
 #include <map>
 #include <memory>
 #include <span>
-#include <vector>
 
 #include "mmd/decode_records.h"
 #include "simulator/bitstream/bits.h"

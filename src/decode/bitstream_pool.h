@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
-#include <span>
 
 #include "decode/decode_buffer_ring.h"
 #include "decode/decode_environment.h"

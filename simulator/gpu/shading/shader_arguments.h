@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <cstring>
 
 #include "simulator/gpu/shading/bindings.h"
 #include "simulator/gpu/shading/dispatch.h"

@@ -3,7 +3,6 @@
 #include <array>
 #include <cstdint>
 #include <optional>
-#include <span>
 
 #include "encode/packets/nal_writer.h"
 #include "encode/packets/slice_template.h"

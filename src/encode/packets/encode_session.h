@@ -1,12 +1,9 @@
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
-#include <span>
-#include <vector>
 
 #include "encode/framework/completion_worker.h"
 #include "encode/framework/encode_stream.h"

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <memory>
-
 #include "frontend/d3d11/dxx_surface.h"
 #include "mmd/dxx_records.h"
 #include "module/hosted_object.h"

@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
-#include <vector>
 
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
