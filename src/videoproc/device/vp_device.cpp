@@ -122,7 +122,8 @@ bool GetsRangeLast(const PcomStream& stream, const PcomFrame& frame) {
     using enum PictureColors::Matrix;
     const VideoSurface& output = *frame.outputs[0];
     const bool isSolid = !stream.key && !stream.views[0].shape && stream.alpha.value_or(1) >= 1;
-    if (!stream.IsVideo() || !isSolid || IsTwoPlane420(output.GetFormat()) ||
+    if (!stream.IsVideo() || !isSolid ||
+        ComposedTargetOf(output.GetFormat()) != programs::ComposedTarget::Rgb ||
         LightOf(frame.colors, output).curve != programs::LightCurve::Usual)
         return false;
     // Videos of BT.2020 tell another range.

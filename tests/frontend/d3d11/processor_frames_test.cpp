@@ -529,11 +529,12 @@ TEST(ProcessorFrames, EndWithTheLastRowOfOddOutputs) {
     }
 }
 
-/// Lines of such pictures have colours of their own.
+/// Lines of such pictures have colours of their own, and no range of RGB.
 TEST(ProcessorFrames, KeepPackedPictures) {
+    constexpr uint32_t kBt2020 = 15;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
-        Application app(chip);
+        Application app(chip, Application::kContent, 0, {{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}});
         const auto make = [&] {
             return app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kYuy2});
         };
@@ -541,11 +542,17 @@ TEST(ProcessorFrames, KeepPackedPictures) {
         for (uint32_t y = 0; y < kHeight; ++y)
             for (uint32_t i = 0; i < 2 * kWidth; ++i)
                 app.device.View(picture).Row(0, y)[i] = std::byte(i % 2 == 0 ? 100 : y % 2 == 0 ? 90 : 170);
-        EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
-        for (const uint32_t y : {10u, 11u})
-            EXPECT_TRUE(std::ranges::equal(app.device.View(screen).Row(0, y).first(2 * kWidth),
-                                           app.device.View(picture).Row(0, y).first(2 * kWidth)))
-                << y;
+        for (const bool isTold : {false, true}) {
+            if (isTold) {
+                app.Set(&Table::SetColorSpace, 0u, kBt2020);
+                app.Set(&Table::SetOutputColorSpace, kBt2020);
+            }
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
+            for (const uint32_t y : {10u, 11u})
+                EXPECT_TRUE(std::ranges::equal(app.device.View(screen).Row(0, y).first(2 * kWidth),
+                                               app.device.View(picture).Row(0, y).first(2 * kWidth)))
+                    << y << ' ' << isTold;
+        }
     }
 }
 
