@@ -173,6 +173,13 @@ TEST(VideoProcessor, LimitsTheRangeOfRgbAlsoWithTheUsersGamma) {
             ExpectNear(player.At(64, 36), {16, 16, 16});
             ExpectNear(player.At(64, 48), {141, 141, 141});
             ExpectNear(player.At(64, 60), {235, 235, 235});
+            if (!hasText) continue;
+            // Under a text, pictures of RGB are YUV for a while.
+            player.samples[0].resource =
+                player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kXrgb}).resource;
+            ASSERT_EQ(player.Show(), 0u);
+            ExpectNear(player.At(0, 0), {16, 16, 16});
+            ExpectNear(player.At(64, 48), {16, 16, 16});
         }
 }
 

@@ -72,7 +72,9 @@ public:
           getsRangeLast_(params.getsRangeLast),
           rates_(params.rates) {
         const ColorConversion full = ToFullRgb(matrix_.Conversion());
-        const bool isYuv = params.pictures.empty() || IsYuv(params.Current().surface->GetFormat());
+        // Under overlays, pictures of RGB are YUV for a while.
+        const bool isYuv = params.pictures.empty() || !params.overlays.empty() ||
+                           IsYuv(params.Current().surface->GetFormat());
         if (params.light.source || full == matrix_.Conversion() || !isYuv ||
             !IsPlainRgb(target.GetFormat()) || GetOutputGamma(device) == 1)
             return;
