@@ -310,15 +310,20 @@ TEST(ProcessorFrames, HaveTheUsersGammaFromEachProcessor) {
     }
 }
 
+/// On an output of planes, alone and under a text.
+void ExpectLuma(Application& app, uint8_t film, int shown) {
+    const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+    app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, film), [&] {
+        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), shown, 2);
+    });
+}
+
 TEST(ProcessorFrames, HaveTheUsersGammaAfterTheApplicationsContrast) {
     constexpr uint32_t kContrast = 1;
     Application app(sim::kChip130, Application::kContent, 0,
                     {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
     app.Set(&Table::SetFilter, 0u, kContrast, 1, 150);
-    const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
-    app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 80), [&] {
-        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), 166, 2);
-    });
+    ExpectLuma(app, 80, 166);
 }
 
 /// The first programs for it take all films for those that end at 16 and 235.
@@ -329,10 +334,7 @@ TEST(ProcessorFrames, OfTheFullRangeHaveTheUsersGammaOnOldGpus) {
     for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
     app.Set(&Table::SetColorSpace, 0u, kFullBt601);
     app.Set(&Table::SetOutputColorSpace, kFullBt601);
-    const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
-    app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 100), [&] {
-        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[40]), 167, 2);
-    });
+    ExpectLuma(app, 100, 167);
 }
 
 TEST(ProcessorFrames, KeepBlackAndWhiteOfWideColorsWithTheUsersGamma) {
