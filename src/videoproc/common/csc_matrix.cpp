@@ -185,7 +185,7 @@ CscMatrix CscMatrix::InFullRgb() const {
     constexpr float kBlack = 16.0f / 255, kWhite = 235.0f / 255;
     CscMatrix full = *this;
     for (Row& row : full.rows_) {
-        row[3] -= kBlack;
+        row[3] -= row[0] * kBlack;  // contrast begins with black there
         for (float& factor : row) factor /= kWhite - kBlack;
     }
     return full;

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 #include <random>
 #include <set>
-#include <utility>
+#include <tuple>
 
 #include "capability/cap_manager.h"
 #include "capability/cap_manager_strategy.h"
@@ -417,9 +417,9 @@ TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
 /// Users may want RGB from 16 to 235, which other targets don't hold.
 TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
-        for (const auto& [format, gamma] : {std::pair{SurfaceFormat::ARGB8888, "100"},
-                                            {SurfaceFormat::ARGB8888, "220"},
-                                            {SurfaceFormat::NV12, "100"}}) {
+        for (const auto& [format, gamma, contrast] : {std::tuple{SurfaceFormat::ARGB8888, "100", 1.0f},
+                                                      {SurfaceFormat::ARGB8888, "220", 1.5f},
+                                                      {SurfaceFormat::NV12, "100", 1.0f}}) {
             SessionBed bed(sim::HostDescription{.chip = chip,
                                                 .settings = {{"DynamicRange", "1"},
                                                              {"CmMode_ColorRange", "1"},
@@ -428,7 +428,9 @@ TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
                                                              {"CmMode_StaticGamma", "1"}}});
             VideoSurface& target = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
             for (int frame = 0; frame < 2; ++frame) {  // the first one tells what is shown
-                bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
+                Stream& film = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
+                film.flags = Stream::kHasControls;
+                film.contrast = contrast;
                 EXPECT_EQ(bed.session.SetOutput({.target = kAll}, &target), Ok);
                 EXPECT_EQ(bed.SetStreams(), Ok);
                 EXPECT_EQ(bed.session.Blt({}), Ok);
