@@ -148,7 +148,8 @@ void Contexts::Submit(HostHandle context, Engine engine, Stretch& stretch) {
         sent.references = stretch.references;
     }
     allocations_.BeginUse(stretch.allocations);
-    auto done = ThenSetEndsOfJobs(stretch.references, displays_.OnDone(context, stretch.references, stretch.allocations));
+    auto done = ThenSetEndsOfJobs(stretch.references,
+                                  displays_.OnDone(context, stretch.references, stretch.allocations));
     stretch.number = gpu_.Submit({.engine = engine,
                                   .context = context,
                                   .address = stretch.memory.address,

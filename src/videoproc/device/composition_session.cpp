@@ -113,7 +113,7 @@ PcomStreamInfo MeasureLoad(const ViewLayers& layers) {
 /// Programs raise RGB to the display's gamma, which is no way for 16 to 235.
 bool GetsRangeLast(const PcomLayer& layer, const VideoSurface& target) {
     const ColorConversion conversion = layer.matrix.Conversion();
-    return layer.kind == PcomLayer::Kind::Video && layer.IsOpaque() && ToFullRgb(conversion) != conversion &&
+    return layer.kind == PcomLayer::Kind::Video && !layer.key && ToFullRgb(conversion) != conversion &&
            ComposedTargetOf(target.GetFormat()) == programs::ComposedTarget::Rgb &&
            GetOutputCurve(target.Device()).exponent != 1;
 }
@@ -250,7 +250,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     for (PcomLayer layer : layers.all) {
         layer.destination = TurnWithin(target, layer.destination, rotation_);
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
-        if (GetsRangeLast(layer, target)) {
+        if ((layer.IsOpaque() || !shown.empty()) && GetsRangeLast(layer, target)) {
             layer.matrix = layer.matrix.InFullRgb();
             shown.push_back(layer.LimitRange());
         }

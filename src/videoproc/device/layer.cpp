@@ -85,11 +85,17 @@ bool PcomLayer::ClipTo(const PixelRect& area) {
 }
 
 PcomLayer PcomLayer::LimitRange() {
-    constexpr uint32_t kGrey = 0xFF717171;
-    constexpr uint8_t kSteps = 235 - 16;
-    alpha = kSteps;
+    constexpr uint32_t kGrey = 0x717171, kOpaque = 0xFF000000;
+    constexpr float kWhole = 255, kPart = (235 - 16) / kWhole;
+    const float film = kPart * static_cast<float>(alpha) / kWhole;
+    // Together they let through what the film did.
+    const float grey = 1 - (1 - static_cast<float>(alpha) / kWhole) / (1 - film);
+    const bool isOpaque = alpha == 255;
+    alpha = static_cast<uint8_t>(std::lround(film * kWhole));
     replaces = false;
-    return {.destination = destination, .color = kGrey};
+    return {.destination = destination,
+            .alpha = static_cast<uint8_t>(std::lround(grey * kWhole)),
+            .color = isOpaque ? kOpaque | kGrey : kGrey};
 }
 
 }  // namespace mmd

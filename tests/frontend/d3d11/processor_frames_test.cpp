@@ -372,6 +372,29 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInAnyColors) {
     }
 }
 
+TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayWithTheUsersGammaAlsoWhereFilmsAreTranslucent) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip135, sim::kChip146}) {
+        Application app(chip, Application::kContent, 0,
+                        {{"DynamicRange", "1"},
+                         {"CmMode_ColorRange", "1"},
+                         {"StaticGamma_ENABLE", "1"},
+                         {"StaticGamma", "220"},
+                         {"CmMode_StaticGamma", "1"}});
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        const Ticket* const black = app.Input(app.Surface(sim::kNv12, 16));
+        for (const float alpha : {0.0f, 0.25f, 0.5f, 1.0f}) {
+            app.Set(&Table::SetAlpha, 1u, 1, alpha);
+            for (const uint8_t luma : {16, 235}) {
+                EXPECT_EQ(app.Blit(app.Output(screen), {black, app.Input(app.Surface(sim::kNv12, luma))}),
+                          0u);
+                const float shown = 16 + alpha * static_cast<float>(luma - 16);
+                EXPECT_NEAR(static_cast<float>(app.PixelAt(screen, 20, 20)[0]), shown, 1.5f)
+                    << chip.family << ' ' << alpha;
+            }
+        }
+    }
+}
+
 TEST(ProcessorFrames, KeepTenBitsUnderATextWhereFilmsAreImproved) {
     constexpr int kCode = 402;
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip130}) {

@@ -431,6 +431,9 @@ TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
                 Stream& film = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
                 film.flags = Stream::kHasControls;
                 film.contrast = contrast;
+                Stream& above = bed.Add(&bed.Video(16), kAll, Stream::kSecondVideo);
+                above.flags = Stream::kHasAlpha;
+                above.alpha = 128;
                 EXPECT_EQ(bed.session.SetOutput({.target = kAll}, &target), Ok);
                 EXPECT_EQ(bed.SetStreams(), Ok);
                 EXPECT_EQ(bed.session.Blt({}), Ok);
