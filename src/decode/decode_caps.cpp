@@ -109,6 +109,10 @@ bool DecodeCaps::IsSizeSupported(uint32_t width, uint32_t height, CodecFlag code
         case Av1:
             limit = traits_.av1Limit;
             break;
+        case Mpeg2Idct:
+        case Vc1Idct:
+            limit = kIdctLimit;
+            break;
         default:
             break;
     }

@@ -103,6 +103,8 @@ struct PictureLimit {
     uint32_t width = 2048;
     uint32_t height = 2048;
 };
+/// Of streams that the application parses itself.
+inline constexpr PictureLimit kIdctLimit{1920, 1152};
 
 /// What the planes of decode targets are made of, and how messages name that.
 struct TargetTiling {

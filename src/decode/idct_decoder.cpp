@@ -25,8 +25,7 @@ uint32_t GetChromaBytes(VideoSurface& surface) {
 
 std::unique_ptr<DecoderBase> CreateIdctDecoder(const DecodeEnvironment& environment,
                                                const DecodeStreamInfo& info) {
-    constexpr uint32_t kLargestWidth = 1920, kLargestHeight = 1152;
-    if (info.width > kLargestWidth || info.height > kLargestHeight) return nullptr;
+    if (info.width > kIdctLimit.width || info.height > kIdctLimit.height) return nullptr;
     const EngineCodec codec =
         info.codec == CodecFlag::Vc1Idct ? EngineCodec::Vc1Idct : EngineCodec::Mpeg2Idct;
     return std::make_unique<IdctDecoder>(environment, codec, info.width, info.height);

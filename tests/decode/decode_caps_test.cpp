@@ -77,11 +77,11 @@ TEST(DecodeCaps, EachGpuHasItsCodecsAndSizes) {
         Adapter caps(sim::ChipFor(test.family, test.revision));
         EXPECT_EQ(caps->GetSupportedCodecs(), test.codecs | kPipeJpeg);
 
-        const std::pair<CodecFlag, Size> limits[] = {{CodecFlag::MotionJpeg, test.jpeg},
-                                                     {CodecFlag::HevcMain10, test.hevc},
-                                                     {CodecFlag::Vp9Profile2, test.vp9},
-                                                     {CodecFlag::Av1, test.av1},
-                                                     {CodecFlag::Mpeg4Vendor, k2K}};
+        const std::pair<CodecFlag, Size> limits[] = {
+            {CodecFlag::MotionJpeg, test.jpeg},   {CodecFlag::HevcMain10, test.hevc},
+            {CodecFlag::Vp9Profile2, test.vp9},   {CodecFlag::Av1, test.av1},
+            {CodecFlag::Mpeg2Idct, {1920, 1152}}, {CodecFlag::Vc1Idct, {1920, 1152}},
+            {CodecFlag::Mpeg4Vendor, k2K}};
         for (const auto& [codec, size] : limits) {
             EXPECT_TRUE(caps->IsSizeSupported(size.width, size.height, codec)) << CodecSet(codec);
             EXPECT_FALSE(caps->IsSizeSupported(size.width + 1, 16, codec)) << CodecSet(codec);
