@@ -87,9 +87,7 @@ DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
             .telecine = kCadences};
 }
 
-bool ProcessorEnumerator::TakesTenBits() const {
-    return !ListTargets(device_.Adapter(), {.input = SurfaceFormat::P010}).empty();
-}
+bool ProcessorEnumerator::TakesTenBits() const { return TakesVideo(device_.Adapter(), SurfaceFormat::P010); }
 
 uint32_t ProcessorEnumerator::GetUses(uint32_t format) const {
     constexpr uint32_t kInput = 1, kBoth = 3;

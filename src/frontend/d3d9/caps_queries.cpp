@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <new>
 #include <span>
 #include <vector>
 
@@ -247,10 +248,12 @@ uint32_t AnswerQuery(const AdapterCore& adapter, const HostCapsRequest& request)
 
 }  // namespace
 
-uint32_t AnswerCapsQuery(const AdapterCore& adapter, const HostCapsRequest* request) {
+uint32_t AnswerCapsQuery(const AdapterCore& adapter, const HostCapsRequest* request) try {
     const uint32_t result = request ? AnswerQuery(adapter, *request) : kFailed;
     if (result != kOk) TracePoint(TraceCategory::Objects);
     return result;
+} catch (const std::bad_alloc&) {
+    return kOutOfMemory;
 }
 
 }  // namespace mmd

@@ -13,6 +13,7 @@
 #include "module/adapter_core.h"
 #include "services/driver_escapes.h"
 #include "services/thread_pool.h"
+#include "support/failing_heap.h"
 
 namespace mmd::video_processor_test {
 namespace {
@@ -499,6 +500,8 @@ TEST(VideoProcessor, TellsWhatItCanDo) {
     app.device.Call(&Table::GetProcessorCaps, &app.enumerator, &caps);
     EXPECT_EQ(caps.streams, 16u);
     EXPECT_GE(caps.rateConversions, 1u);
+    const FailingHeap heap(1);
+    EXPECT_EQ(uses(104), 3u) << "also while memory is short";
 }
 
 TEST(VideoProcessor, TakesProvidersOfCapabilities) {

@@ -5,8 +5,10 @@
 
 #include "decode/codec_profiles.h"
 #include "gpu/surface_format.h"
+#include "mmd/extension_records.h"
 #include "module/adapter_core.h"
 #include "simulator/host/testbed.h"
+#include "support/failing_heap.h"
 
 namespace mmd::caps_queries_test {
 namespace {
@@ -184,6 +186,15 @@ TEST_F(CapsQueries, RefusesWhatItCannotAnswer) {
     EXPECT_EQ(extensions, 0u);
     EXPECT_EQ(bed_->Entries().GetCaps(adapter_, nullptr), kFailed);
     EXPECT_EQ(bed_->Entries().GetCaps(nullptr, nullptr), 0x8876086Cu);
+}
+
+TEST_F(CapsQueries, AreRefusedWhileMemoryIsShort) {
+    constexpr uint32_t kOutOfMemory = 0x8007000E;
+    Open(sim::kChip143);
+    const HostVideoDescription video{.format = Fourcc("NV12")};
+    uint32_t count = 0;
+    const FailingHeap heap(1);
+    EXPECT_EQ(Ask(Query::ProcessorGuidCount, &video, &count), kOutOfMemory);
 }
 
 TEST_F(CapsQueries, OverlaysAreTheGpusOrNone) {

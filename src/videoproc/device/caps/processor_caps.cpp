@@ -29,18 +29,18 @@ constexpr Processor kProcessors[] = {
     {processor::kWithNeighbours3, 0x40, 2, kAdaptive},
 };
 
-bool IsVideo(const AdapterCore& adapter, SurfaceFormat format) {
-    const GpuVariant gpu = adapter.Variant();
-    const bool takesTenBits = gpu == GpuVariant::Gpu130c || gpu >= GpuVariant::Gpu141a;
-    return format == NV12 || format == YUY2 || format == UYVY || (format == P010 && takesTenBits);
-}
-
 bool TakesInput(uint32_t processor, SurfaceFormat format) {
     if (processor == 0) return true;
     return format == NV12 || (processor <= 2 && (format == YUY2 || format == UYVY));
 }
 
 }  // namespace
+
+bool TakesVideo(const AdapterCore& adapter, SurfaceFormat format) {
+    const GpuVariant gpu = adapter.Variant();
+    const bool takesTenBits = gpu == GpuVariant::Gpu130c || gpu >= GpuVariant::Gpu141a;
+    return format == NV12 || format == YUY2 || format == UYVY || (format == P010 && takesTenBits);
+}
 
 std::optional<uint32_t> FindProcessor(const Guid& kind) {
     const auto found = std::ranges::find(kProcessors, kind, &Processor::kind);
@@ -66,11 +66,12 @@ std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDesc
 std::vector<SurfaceFormat> ListTargets(const AdapterCore& adapter, const ProcessorQuery& query) {
     if (!TakesInput(query.processor, query.input)) return {};
     if (query.input == XRGB8888) return {XRGB8888};
-    return IsVideo(adapter, query.input) ? std::vector{XRGB8888, query.input} : std::vector<SurfaceFormat>{};
+    return TakesVideo(adapter, query.input) ? std::vector{XRGB8888, query.input}
+                                            : std::vector<SurfaceFormat>{};
 }
 
 std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const ProcessorQuery& query) {
-    const bool takesOverlays = TakesInput(query.processor, query.input) && IsVideo(adapter, query.input) &&
+    const bool takesOverlays = TakesInput(query.processor, query.input) && TakesVideo(adapter, query.input) &&
                                TakesSubstreams(adapter, query.input);
     return takesOverlays ? std::vector{AYUV8888} : std::vector<SurfaceFormat>{};
 }
@@ -81,7 +82,7 @@ std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, c
     constexpr uint32_t kVideoOperations = 0x2F7, kRgbOperations = 0x6;
     if (query.processor >= std::size(kProcessors) || !TakesInput(query.processor, query.input)) return {};
     const Processor& processor = kProcessors[query.processor];
-    const bool isVideo = IsVideo(adapter, query.input);
+    const bool isVideo = TakesVideo(adapter, query.input);
     return HostProcessorCaps{.pastSamples = processor.pastSamples,
                              .targetFormat = SurfaceFormatToD3dFormat(query.target),
                              .deinterlacing = processor.method,

@@ -11,6 +11,9 @@ namespace mmd {
 
 class AdapterCore;
 
+/// Whether processors take videos of that format.
+bool TakesVideo(const AdapterCore& adapter, SurfaceFormat format);
+
 /// The processor's place among those that applications choose from; empty for other identifiers.
 std::optional<uint32_t> FindProcessor(const Guid& kind);
 
