@@ -173,6 +173,28 @@ TEST(Films, OfFieldsMayEndInTheMiddleOfALinePair) {
     EXPECT_THAT(bed.gpu.TakeFaults(), testing::IsEmpty());
 }
 
+/// A field then has an odd number of lines, also of chroma.
+TEST(Films, OfFieldsFillTargetsOfAnyHeight) {
+    Film film = Film::Get("mpeg2_mixture.m2v");
+    for (sim::Clip::Picture& picture : film.clip.pictures) picture.height += 2;
+    Testbed bed;
+    ExpectFilm(bed.OpenDx9(), film);
+}
+
+TEST(Films, FollowEachOtherInOneDecoder) {
+    Film films = Film::Get("h264_references.h264");
+    const Film& next = Film::Get("h264_cavlc.h264");
+    films.clip.stream.report = {};  // its numbers begin anew
+    for (const size_t picture : next.clip.order) {
+        films.clip.order.push_back(films.clip.pictures.size() + picture);
+    }
+    films.clip.pictures.insert(films.clip.pictures.end(), next.clip.pictures.begin(),
+                               next.clip.pictures.end());
+    films.frames.insert(films.frames.end(), next.frames.begin(), next.frames.end());
+    Testbed bed;
+    ExpectFilm(bed.OpenDx9(), films);
+}
+
 TEST(Films, MayBeLarge) {
     Testbed bed;
     ExpectFilm(bed.OpenDx9(), Film::Get("h264_1080p.h264"));

@@ -151,6 +151,7 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
     if (h264::UnitHeader(slices[0][0]).type == h264::UnitType::IdrSlice) {
         waiting_ = false;
         decoded_.clear();
+        DestroyDecoder();  // it would keep the scaling lists of the film before
     }
     waiting_ = waiting_ || !CheckReferences(record, complaints);
     if (waiting_) return {};

@@ -55,7 +55,8 @@ std::optional<PlanarPicture> Mpeg2Picture::Decode(const MessageView& message, By
     }
     const mpeg2::Sequence sequence{
         .width = message.Width(),
-        .height = message.Height() * (isFrame ? 1 : 2),
+        // Both fields have as many lines of chroma.
+        .height = isFrame ? message.Height() : (message.Height() + 1) / 2 * 4,
         .chromaFormat = static_cast<uint8_t>(ReadU8(record, kMpeg2ChromaFormat)),
         .matrices = {ReadMpeg2Matrix(record, ReadU8(record, kMpeg2HasMatrices), kMpeg2IntraMatrix),
                      ReadMpeg2Matrix(record, ReadU8(record, kMpeg2HasMatrices + 1), kMpeg2InterMatrix)}};
