@@ -201,7 +201,7 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     frame_ = frame;
     const BlitNotices notices(device_, IsAutomatic(shown));
     device_.MainWriter()->SubmitAndTime();
-    Describe(*outputs[0], shown);
+    mainStream_ = Describe(*outputs[0], shown);
     const AnnouncedWork work(device_, NoticeKind::VideoProcessing);
     const ResidentWhile resident(device_.Residency(), EngineKind::Graphics, ListSurfaces(*output, shown));
     const MarkedWork marked(device_, ShowsMarked(shown));
@@ -410,10 +410,8 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
                     .streams = made,
                     .tenBitsBeginWithRed = true};
     CapManagerStrategy& strategy = device_.Adapter().Strategy();
-    // What holds for the main picture decides the range of the frame's colours.
-    const auto selectMain = [&] {
-        if (!indices.empty()) strategy.SelectStreamModes(static_cast<uint32_t>(indices[0]));
-    };
+    // What holds for the main picture decides the range and the gamma of the frame's colours.
+    const auto selectMain = [&] { strategy.SelectStreamModes(mainStream_); };
     selectMain();
     if (made.size() == 1 && StreamProcess::FillsFrame(made[0], frame))
         return ProcessOf(indices[0], 0).DrawAlone(made[0], frame);
@@ -468,7 +466,8 @@ std::optional<PcomStream::View> VideoProcessor::MakeView(const Ticket* input,
     return view;
 }
 
-void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const {
+uint32_t VideoProcessor::Describe(const VideoSurface& output,
+                                  std::span<const DxxProcessorStream> shown) const {
     Dx11StreamDescriptor described;
     described.streamTotal = static_cast<uint32_t>(shown.size());
     described.outputKind = IsYuv(output.GetFormat()) ? OutputKind::Yuv : OutputKind::Rgb;
@@ -503,6 +502,7 @@ void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxPro
     }
     device_.Adapter().Strategy().SetStreamInfoDX11(device_, described);
     device_.Adapter().Manager().RefreshFeatureTable(device_.SerialNumber(), number_);
+    return described.MainStream();
 }
 
 std::optional<bool> VideoProcessor::IsAutomatic(std::span<const DxxProcessorStream> shown) const {

@@ -125,8 +125,8 @@ private:
     bool KeepsColors(const VideoSurface& input, const VideoSurface& output) const;
     void SplitViews(const Stream& stream, const PcomStream::View* other, PcomStream& made) const;
     StreamProcess& ProcessOf(size_t stream, size_t view);
-    /// Tells the capability manager what is shown.
-    void Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
+    /// Tells the capability manager what is shown. Returns the main stream, for which it decides.
+    uint32_t Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
 
     DxxDevice& device_;
     const uint32_t number_;
@@ -134,6 +134,7 @@ private:
     const bool wantsQuality_;  ///< and not speed
     const Cadence cadence_;
     uint32_t frame_ = 0;
+    uint32_t mainStream_ = 0;
     PcomVpDevice composer_;
     std::array<std::array<std::unique_ptr<StreamProcess>, 2>, kStreams> processes_;
     std::array<OwnedSurface, 2> intermediates_;

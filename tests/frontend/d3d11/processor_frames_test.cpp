@@ -188,6 +188,25 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
     }
 }
 
+/// It makes no difference which of two films the application names first.
+TEST(ProcessorFrames, HaveTheUsersColorsInAnyOrder) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
+        Application app(chip, Application::kContent, 0,
+                        {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        const Ticket* const film = app.Input(app.Surface(sim::kNv12, 80));
+        const HostRect large{0, 0, 40, 48}, small{40, 0, 64, 48};
+        for (const uint32_t largeStream : {0u, 1u}) {
+            for (uint32_t i = 0; i < 2; ++i) app.Set(&Table::SetAutoProcessing, i, 1);
+            app.Set(&Table::SetDestinationRect, largeStream, 1, &large);
+            app.Set(&Table::SetDestinationRect, 1 - largeStream, 1, &small);
+            EXPECT_EQ(app.Blit(app.Output(screen), {film, film}), 0u);
+            for (const uint32_t x : {10u, 50u})
+                EXPECT_NEAR(app.PixelAt(screen, x, 20)[0], 146, 2) << chip.family << ' ' << largeStream;
+        }
+    }
+}
+
 /// Such films are made of several pictures, of which some had a text over them.
 TEST(ProcessorFrames, HaveTheUsersGammaOnceWhileFilmsAreSteadied) {
     constexpr int32_t kAll = 1 << 20;
