@@ -98,6 +98,18 @@ TEST(CompositionSession, ComposesStreams) {
     }
 }
 
+/// Also where that picture fills the target.
+TEST(CompositionSession, ShowsBlackWhereItsLowestPictureIsTransparent) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        SessionBed bed(chip);
+        bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
+        EXPECT_EQ(bed.Compose(), Ok);
+        bed.Add(&bed.Plane(kBlue, 0), kAll, Stream::kPlane);
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kBlack) << chip.family;
+    }
+}
+
 TEST(CompositionSession, RefusesWhatItCannotShow) {
     struct Case {
         std::string what;
