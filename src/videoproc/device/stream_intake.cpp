@@ -318,12 +318,8 @@ CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layer
 }
 
 void StreamIntake::AddBackground(const Stream& stream, const PcomLayer& lowest, ViewLayers& layers) const {
-    constexpr uint32_t kOpaqueBlack = 0xFF000000;
-    const bool isCovered = lowest.alpha == 255 && lowest.destination.Contains(target_);
-    if (isCovered && lowest.IsOpaque()) return;
-    // Targets that one picture covers are opaque, also where its pixels aren't.
-    const uint32_t black = isCovered ? kOpaqueBlack : 0;
-    layers.Add({.destination = target_, .color = lowest.surface ? black : stream.color});
+    if (lowest.alpha == 255 && lowest.destination.Contains(target_)) return;
+    layers.Add({.destination = target_, .color = lowest.surface ? 0 : stream.color});
 }
 
 }  // namespace mmd

@@ -98,15 +98,13 @@ TEST(CompositionSession, ComposesStreams) {
     }
 }
 
-/// Also where that picture fills the target.
-TEST(CompositionSession, ShowsBlackWhereItsLowestPictureIsTransparent) {
+/// Hosts leave the alpha of such pictures as it is.
+TEST(CompositionSession, ShowsAllOfALowestPictureThatFillsTheTarget) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
         SessionBed bed(chip);
-        bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
-        EXPECT_EQ(bed.Compose(), Ok);
         bed.Add(&bed.Plane(kBlue, 0), kAll, Stream::kPlane);
         EXPECT_EQ(bed.Compose(), Ok);
-        EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kBlack) << chip.family;
+        EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kBlue) << chip.family;
     }
 }
 
