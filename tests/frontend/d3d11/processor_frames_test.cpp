@@ -207,7 +207,21 @@ TEST(ProcessorFrames, HaveTheUsersColorsInAnyOrder) {
     }
 }
 
-/// Such films are made of several pictures, of which some had a text over them.
+/// Shows a dark film on planes, with a text over it from frame `text` to frame `end`. With the user's gamma
+/// it is as bright in all frames, though some are made of several pictures, of which some had a text.
+template <typename Film>
+void ExpectOneGamma(Application& app, uint32_t text, uint32_t end, uint32_t frames, Film film) {
+    app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+    const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+    const Ticket* const above = app.Input(app.Surface(sim::kArgb8888, 0));
+    for (uint32_t frame = 0; frame < frames; ++frame) {
+        std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(film())}};
+        if (frame >= text && frame < end) shown.push_back({.isEnabled = 1, .input = above});
+        EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
+        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 141, 2) << frame;
+    }
+}
+
 TEST(ProcessorFrames, HaveTheUsersGammaOnceWhileFilmsAreSteadied) {
     constexpr int32_t kAll = 1 << 20;
     Application app(sim::kChip130, Application::kContent, 0,
@@ -217,21 +231,14 @@ TEST(ProcessorFrames, HaveTheUsersGammaOnceWhileFilmsAreSteadied) {
                      {"CameraShake_ENABLE", "1"},
                      {"CmMode_CameraShake", "1"}});
     for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
-    app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
-    const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
-    const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
-    for (uint32_t frame = 0; frame < 6; ++frame) {
+    ExpectOneGamma(app, 2, 4, 6, [&] {
         const sim::SurfaceHandle film = app.device.CreateSurface({.width = 128, .height = 72});
         sim::Fill(app.device.View(film), {0, 0, kAll, kAll}, 0x50'80'80);
-        std::vector<DxxProcessorStream> shown{{.isEnabled = 1, .input = app.Input(film)}};
-        if (frame == 2 || frame == 3) shown.push_back({.isEnabled = 1, .input = text});
-        EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
-        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 141, 2) << frame;
-    }
+        return film;
+    });
 }
 
-/// Pictures are kept for a while where film may turn up at any time, whether they had a text over them or
-/// not.
+/// Pictures are kept for a while there.
 TEST(ProcessorFrames, HaveTheUsersGammaOnceWhereFilmMayTurnUp) {
     TweakTool tool;
     tool.Set(0, "FrcWithModel", 1);
@@ -242,16 +249,7 @@ TEST(ProcessorFrames, HaveTheUsersGammaOnceWhereFilmMayTurnUp) {
                      {"StaticGamma", "220"},
                      {"CmMode_StaticGamma", "1"},
                      {"CmMode_Denoise", "1"}});
-    app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
-    const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
-    const Ticket* const text = app.Input(app.Surface(sim::kArgb8888, 0));
-    for (uint32_t frame = 0; frame < 24; ++frame) {
-        std::vector<DxxProcessorStream> shown{
-            {.isEnabled = 1, .input = app.Input(app.Surface(sim::kNv12, 80))}};
-        if (frame >= 8 && frame < 16) shown.push_back({.isEnabled = 1, .input = text});
-        EXPECT_EQ(app.Blit(app.Output(screen), shown, frame), 0u);
-        EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), 141, 2) << frame;
-    }
+    ExpectOneGamma(app, 8, 16, 24, [&] { return app.Surface(sim::kNv12, 80); });
 }
 
 /// Steadied films are shown some frames later, whatever else improves them.

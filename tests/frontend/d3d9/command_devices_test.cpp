@@ -379,37 +379,39 @@ TEST(EncodeSupportCommand, TellsWhetherThereAreCopies) {
     }
 }
 
+/// Without the kind and the size of its GPU.
+constexpr SystemDescription kOtherComputer{
+    .choices = 0x40004002 | 4 << 6,  // less noise, adaptive deinterlacing, also on battery
+    .memoryKind = {'G', 'D', 'D', 'R', '5'},
+    .engineClock = 100000,
+    .memoryClock = 125000,
+    .desktopWidth = 1920,
+    .desktopHeight = 1080,
+    .platform = 6 << 4,
+    .memorySize = 2ull << 30,
+    .memoryWidth = 256,
+    .shownBottom = 1080,
+    .shownRight = 1920,
+    .isInterlaced = 1};
+
 TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
     constexpr uint32_t kDenoise = 1 << 8, kMethods = 0xFF;
     for (const sim::Chip& chip : {sim::ChipFor(135, 1), sim::kChip146}) {
         Application app(CapsReportCommand::kGuid, chip);
         CapManager& manager = app.dx9.Library()->Adapter().Manager();
         const uint32_t before = manager.QueryAvailable(VqFeature::Deinterlace);
-        SystemDescription system{
-            .choices = 0x40004002 | 4 << 6,  // less noise, adaptive deinterlacing, also on battery
-            .memoryKind = {'G', 'D', 'D', 'R', '5'},
-            .engineClock = 100000,
-            .memoryClock = 125000,
-            .videoClock = 80000,
-            .decodeClock = 80000,
-            .desktopWidth = 1920,
-            .desktopHeight = 1080,
-            .activeDecoders = 1,
-            .platform = 6 << 4,
-            .family = 120,
-            .revision = 20,
-            .memorySize = 2ull << 30,
-            .memoryWidth = 256,
-            .renderBackends = 8,
-            .computeUnits = 20,
-            .processorCores = 4,
-            .codecs = {2},
-            .widths = {1920},
-            .heights = {1080},
-            .shownBottom = 1080,
-            .shownRight = 1920,
-            .isInterlaced = 1,
-            .capabilityClass = 50};
+        SystemDescription system = kOtherComputer;
+        system.videoClock = system.decodeClock = 80000;
+        system.activeDecoders = 1;
+        system.family = 120;
+        system.revision = 20;
+        system.renderBackends = 8;
+        system.computeUnits = 20;
+        system.processorCores = 4;
+        system.codecs = {2};
+        system.widths = {1920};
+        system.heights = {1080};
+        system.capabilityClass = 50;
         SystemReport report;
         SystemReportRequest request{&system, &report};
         const auto run = [&] { return app.Send(&request, {app.Surface(sim::kNv12, std::byte{50})}); };
@@ -452,20 +454,11 @@ TEST(CapsReportCommand, KnowsTheFormatOfPicturesInAnyMemory) {
                              inSystemMemory = make(sim::kYuy2, 1);
     bool differs = false;
     for (uint32_t height = 256; height <= 8192; height += 256) {
-        SystemDescription system{.choices = 0x40004002 | 4 << 6,
-                                 .memoryKind = {'G', 'D', 'D', 'R', '5'},
-                                 .engineClock = 100000,
-                                 .memoryClock = 125000,
-                                 .desktopWidth = 1920,
-                                 .desktopHeight = 1080,
-                                 .platform = 6 << 4,
-                                 .family = 146,
-                                 .memorySize = 2ull << 30,
-                                 .memoryWidth = 256,
-                                 .computeUnits = 1,
-                                 .shownBottom = float(height),
-                                 .shownRight = 8192,
-                                 .isInterlaced = 1};
+        SystemDescription system = kOtherComputer;
+        system.family = 146;
+        system.computeUnits = 1;
+        system.shownBottom = float(height);
+        system.shownRight = 8192;
         const auto runningFor = [&](const sim::SurfaceHandle& picture) {
             SystemReport report;
             SystemReportRequest request{&system, &report};
