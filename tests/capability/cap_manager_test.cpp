@@ -389,6 +389,26 @@ TEST(CapManager, DeinterlacesWideColorsInOneWayWhileTextsComeAndGo) {
     }
 }
 
+/// A film with wide colours has few features, but those behind it have all of theirs.
+TEST(CapManager, OffersAllFeaturesAgainBehindWideColors) {
+    Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", "3"}}});
+    const auto offered = [&] {
+        computer.manager.UpdateAvailableModes(computer.device);
+        return computer.manager.QueryAvailable(Denoise);
+    };
+    const uint32_t usual = offered();
+    ASSERT_NE(usual, 0u);
+
+    Dx11StreamDescriptor film;
+    film.enabledCount = film.streamTotal = 1;
+    film.streams[0] = {
+        .isEnabled = true, .source = {0, 0, 1920, 1080}, .format = SurfaceFormat::NV12, .isBt2020 = true};
+    computer.strategy.SetStreamInfoDX11(computer.device, film);
+    EXPECT_EQ(offered(), usual);
+    computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
+}
+
 /// Two films at the same time don't take each other's deinterlacing away, nor what adapts itself to them.
 TEST(CapManager, KeepsTheModesOfABlitWhileOthersBlit) {
     Computer computer(

@@ -230,6 +230,7 @@ Status RIRCore::SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& 
     FillCommon(device, shown);
     shown.inputs.isStereo |= streams.isStereo;
     shown.isBypassed = streams.isBypassed;
+    shown.restrictsLevels = shown.takesLevel2 = false;
     source_ = Source::Direct3D9;
     return Show(device, shown, "SetStreamInfoDX9");
 }

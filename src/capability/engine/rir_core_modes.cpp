@@ -81,6 +81,7 @@ Status RIRCore::UpdateAvailableModes(MmdDeviceBase& device) {
     inputs.srcFps = 30;
     inputs.scanType = 0;
     inputs.decodeOutputFormat = shown_.inputs.main.format == SurfaceFormat::YUY2 ? kConvertedOutput : 0;
+    inputs.restrictLevels = inputs.forceLevel2 = inputs.usePcom = inputs.multipleStream = 0;
     FillDisplayInputs(inputs, adapter_.Info(), device);
     model_.ClearMaxLevelOverride();
 
