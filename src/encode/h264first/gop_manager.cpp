@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <numeric>
 #include <span>
 
 #include "services/bytes.h"
@@ -388,7 +389,12 @@ bool QorGopManager::LookAhead(const PictureRequest& first, PictureType type) {
     request.type = type;
     request.beginsAnew = first.beginsAnew;
     request.bottomField = ahead.state_.expectsBottom = first.bottomField;
-    for (uint32_t i = 0; i < config_.countingPeriods[0]; ++i) {
+    uint32_t coming = config_.countingPeriods[0];
+    if (!state_.recounts) {  // the period goes on, with other types
+        coming = std::accumulate(state_.remaining.begin(), state_.remaining.end(), 0u);
+        coming -= std::min(coming, state_.queued);
+    }
+    for (uint32_t i = 0; i < coming; ++i) {
         if (!ahead.AddPicture(request)) return false;
         request.type = PictureType::Automatic;
         if (session_.field) request.bottomField = !request.bottomField;

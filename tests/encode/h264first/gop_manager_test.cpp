@@ -53,6 +53,17 @@ TEST(GopManager, CountsTheComingFields) {
     EXPECT_EQ(coded.frames.size(), 30u);
 }
 
+TEST(GopManager, CountsToTheSameEndWhenAnApplicationAsksForAType) {
+    Coded coded;
+    QorGopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
+    ASSERT_TRUE(manager.Configure({.countingPeriods = {8}, .counts = true}));
+    for (int i = 0; i < 3; ++i) ASSERT_TRUE(manager.AddPicture({}));
+    PictureRequest next;
+    next.type = PictureType::I;
+    ASSERT_TRUE(manager.AddPicture(next));
+    EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{1, 4, 0, 0}));
+}
+
 /// The picture takes the place of four that would have refreshed what is shown.
 TEST(GopManager, CountsTheComingPicturesBehindALostOne) {
     Coded coded;
