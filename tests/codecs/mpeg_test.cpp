@@ -166,6 +166,14 @@ TEST(MpegPictures, EqualAPlainDecode) {
     ExpectPlainDecode<Mpeg4>({"mpeg4_main.m4v", "mpeg4_quarter.m4v", "mpeg4_interlaced.m4v"});
 }
 
+TEST(MpegPictures, MayHaveOddSizes) {
+    Playback<Mpeg4> playback("mpeg4_main.m4v");
+    EXPECT_TRUE(playback.Send(0, [](MessageContent& content) {
+        --content.width;
+        --content.height;
+    }));
+}
+
 /// A byte of the picture record and the bits of it that get flipped.
 struct Flip {
     const char* field;

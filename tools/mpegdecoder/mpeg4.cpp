@@ -21,6 +21,7 @@ Mpeg4Pictures::~Mpeg4Pictures() { xvid_decore(decoder_, XVID_DEC_DESTROY, nullpt
 std::vector<Picture> Mpeg4Pictures::Decode(Bytes stream, bool flush) {
     // The library reads ahead.
     constexpr size_t kBehind = 64;
+    constexpr uint8_t kGrey = 128;  // where the library leaves out half a block
     size_t left = stream.size();
     stream.resize(left + kBehind);
     const uint8_t* next = stream.data();
@@ -32,11 +33,12 @@ std::vector<Picture> Mpeg4Pictures::Decode(Bytes stream, bool flush) {
         frame.length = left > 0 ? static_cast<int>(left) : -1;
         // The library tells the size before it has a picture.
         const size_t luma = size_t{picture.width} * picture.height;
-        picture.samples.resize(luma * 3 / 2);
+        const size_t columns = (picture.width + 1) / 2, chroma = columns * ((picture.height + 1) / 2);
+        picture.samples.resize(luma + 2 * chroma, kGrey);
         frame.output.csp = picture.samples.empty() ? XVID_CSP_NULL : XVID_CSP_PLANAR;
         for (int i = 0; i < 3; ++i) {
-            frame.output.plane[i] = picture.samples.data() + (i == 0 ? 0 : luma + luma / 4 * (i - 1));
-            frame.output.stride[i] = static_cast<int>(i == 0 ? picture.width : picture.width / 2);
+            frame.output.plane[i] = picture.samples.data() + (i == 0 ? 0 : luma + chroma * (i - 1));
+            frame.output.stride[i] = static_cast<int>(i == 0 ? picture.width : columns);
         }
         xvid_dec_stats_t stats{};
         stats.version = XVID_VERSION;
