@@ -31,6 +31,9 @@ mmd::platform::Machine MachineOf(HostDescription& description) {
     return machine;
 }
 
+/// The system tells a new adapter about its power on a thread of its own. Tests begin after that.
+void AwaitPowerNotices() { mmd::platform::powerThread.Settle(); }
+
 void Abort(const std::string& problem) {
     std::fprintf(stderr, "%s\n", problem.c_str());
     std::abort();
@@ -72,8 +75,7 @@ mmd::AdapterCore* Testbed::OpenAdapter() {
     const void* records[] = {nullptr, &recordB};
     mmd::AdapterCore* adapter = Entries().OpenAdapter(nullptr, &recordA, records);
     if (adapter) {
-        // The system tells the adapter about its power on a thread of its own. Tests begin after that.
-        mmd::platform::powerThread.Settle();
+        AwaitPowerNotices();
         const std::scoped_lock lock(adaptersLock_);
         adapters_.push_back(adapter);
     }
@@ -90,6 +92,12 @@ void Testbed::CloseAdapter(mmd::AdapterCore* adapter) {
 
 Dx9Device& Testbed::OpenDx9() {
     return dx9_.OpenDevice(adapters_.empty() ? OpenAdapter() : adapters_.front());
+}
+
+Dx11Device& Testbed::OpenDx11(const std::function<void(Dx11Host::Records&)>& change) {
+    Dx11Device& device = dx11_.OpenDevice(MmdDxxCreateDevice, recordA, recordB, change);
+    AwaitPowerNotices();
+    return device;
 }
 
 }  // namespace sim

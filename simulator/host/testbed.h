@@ -35,9 +35,7 @@ public:
     void CloseDx9(Dx9Device& device) { dx9_.CloseDevice(device); }
 
     /// A Direct3D 11 device with an adapter of its own. `change` may make the host an older or a newer one.
-    Dx11Device& OpenDx11(const std::function<void(Dx11Host::Records&)>& change = {}) {
-        return dx11_.OpenDevice(MmdDxxCreateDevice, recordA, recordB, change);
-    }
+    Dx11Device& OpenDx11(const std::function<void(Dx11Host::Records&)>& change = {});
     void CloseDx11(Dx11Device& device) { dx11_.CloseDevice(device); }
 
     /// What the host hands over at the next open; a test may patch them.

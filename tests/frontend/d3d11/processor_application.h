@@ -29,9 +29,7 @@ struct ProcessorApplication : ProcessorComputer, sim::StreamComposer {
     explicit ProcessorApplication(const sim::Chip& chip = sim::kChip130,
                                   const DxxProcessorContent& content = kContent, uint32_t rateConversion = 0,
                                   std::vector<std::pair<std::string, std::string>> settings = {})
-        : ProcessorComputer(chip, std::move(settings)), StreamComposer(device, content, rateConversion) {
-        bed.ChangePower({}, {});  // returns once the library has heard where its power comes from
-    }
+        : ProcessorComputer(chip, std::move(settings)), StreamComposer(device, content, rateConversion) {}
 
     sim::SurfaceHandle Surface(uint32_t format, uint8_t value, uint32_t count = 1) {
         const sim::SurfaceHandle first =
