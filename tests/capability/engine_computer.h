@@ -12,6 +12,7 @@
 #include "module/device_base.h"
 #include "platform/clock.h"
 #include "power/event_dispatcher.h"
+#include "services/thread_pool.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd {
@@ -36,6 +37,7 @@ struct EngineComputer {
     Clocks SentClocks() {
         constexpr uint32_t kEngineMessage = 0x00400160;
         constexpr size_t kKind = 40, kClocks = 52;
+        adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
         Clocks sent;
         for (const sim::EscapeCall& escape : bed.journal.escapes) {
             uint32_t kind = 0;

@@ -1,7 +1,9 @@
 // What the user asks for, as it shows in a film.
 
 #include <array>
+#include <chrono>
 #include <cmath>
+#include <limits>
 #include <random>
 #include <string>
 #include <vector>
@@ -77,17 +79,16 @@ struct Player : FeatureBed {
         };
         return Paint(luma, chroma);
     }
-    /// The last picture of a film.
+    /// The last picture of a film, which each call goes on with.
     OwnedSurface Play(Fault fault) {
         constexpr int64_t kFrame = 333'667;
-        HostVideoProcess process(device);
         OwnedSurface target = Target();
         OwnedSurface picture;
-        for (int64_t i = 1; i < 7; ++i) {
+        for (int i = 0; i < 6; ++i) {
             if (!picture || fault == Fault::Noise) picture = Shoot(fault);
-            BltParams params{.target = WholeRect(*target), .time = i * kFrame};
-            BltSample sample{i * kFrame, (i + 1) * kFrame, picture.get(), WholeRect(*picture),
-                             WholeRect(*target)};
+            time += kFrame;
+            BltParams params{.target = WholeRect(*target), .time = time};
+            BltSample sample{time, time + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
             sample.format.fields = HostSampleFormat::Progressive;
             AddSamples(params, {sample});
             AdapterCore& adapter = device.Adapter();
@@ -102,6 +103,8 @@ struct Player : FeatureBed {
     }
 
     std::mt19937 random{5};
+    HostVideoProcess process{device};
+    int64_t time = 0;
 };
 
 /// More is better in each of these.
@@ -234,8 +237,10 @@ constexpr Wish kWishes[] = {
     {"DynamicContrast", "2", "DynamicContrast_ENABLE", nullptr, {}, Fault::Dullness, Contrast, 1},
 };
 
-/// On a computer where nothing else improves films.
-double Measured(const sim::Chip& chip, const Wish& wish, const char* level) {
+/// On a computer where nothing else improves films. Some of them have to play for a while until a thread of
+/// the library has worked out what becomes of colours: `least` is what a wish must reach then.
+double Measured(const sim::Chip& chip, const Wish& wish, const char* level,
+                double least = -std::numeric_limits<double>::infinity()) {
     Settings settings{{"QMXNextVideoSettings_NA", "1"},
                       {"OverridePowerAllFeatures_DEF", "1"},
                       {"ChromaCorrector_ENABLE_DEF", "0"},
@@ -247,7 +252,11 @@ double Measured(const sim::Chip& chip, const Wish& wish, const char* level) {
                               level && feature == std::string_view(wish.feature) ? wish.mode : "0");
     if (level && wish.strength) settings.emplace_back(wish.strength, level);
     Player player(chip, settings);
-    return wish.measure(player, *player.Play(wish.fault));
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    for (;;) {
+        const double measured = wish.measure(player, *player.Play(wish.fault));
+        if (measured > least || std::chrono::steady_clock::now() > end) return measured;
+    }
 }
 
 TEST(UserWishes, ShowTheMoreTheStrongerTheyAre) {
@@ -259,10 +268,11 @@ TEST(UserWishes, ShowTheMoreTheStrongerTheyAre) {
                 EXPECT_EQ(Measured(chip, wish, "100"), off) << "without programs for it";
                 continue;
             }
-            const double low = Measured(chip, wish, wish.levels[0] ? wish.levels[0] : "");
-            EXPECT_GT(low, off + wish.least);
+            const double leastLow = off + wish.least;
+            const double low = Measured(chip, wish, wish.levels[0] ? wish.levels[0] : "", leastLow);
+            EXPECT_GT(low, leastLow);
             if (!wish.levels[1]) continue;
-            EXPECT_GT(Measured(chip, wish, wish.levels[1]), low + wish.least);
+            EXPECT_GT(Measured(chip, wish, wish.levels[1], low + wish.least), low + wish.least);
         }
 }
 
