@@ -271,12 +271,25 @@ SurfaceFormat EncodeSession::FormatOfStream() const {
     return depth && Properties().Value(*depth) == kTenBits ? SurfaceFormat::P010 : SurfaceFormat::NV12;
 }
 
+SurfaceFormat EncodeSession::FormatToRead(SurfaceFormat format) const {
+    if (run_->copiesInput) return FormatOfStream();
+    const bool readsBothDepths = place_.packets == PacketEngine::KelC || place_.packets == PacketEngine::KelD;
+    // Unless it is to convert pictures, the engine takes their samples for as deep as the stream's.
+    if (!readsBothDepths || !IsTwoPlane420(format) || Properties().Value(interface_.tuning->usage) != 0) {
+        return format;
+    }
+    const SurfaceFormat ofStream = FormatOfStream();
+    return IsNv12Layout(format) == IsNv12Layout(ofStream) ? format : ofStream;
+}
+
 Status EncodeSession::ChooseInput(EncodeTask& task) {
     VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
     if (!picture || !HoldsPicture(*picture, LinesPerRow())) return Status::Failed;
     task.input = picture;
-    if (!run_->copiesInput && run_->queue.HasRoomFor(task)) return Status::Ok;
-    task.copy = run_->copies.Make(*picture, run_->copiesInput ? FormatOfStream() : picture->GetFormat());
+    const SurfaceFormat format = FormatToRead(picture->GetFormat());
+    const bool isReadable = !run_->copiesInput && format == picture->GetFormat();
+    if (isReadable && run_->queue.HasRoomFor(task)) return Status::Ok;
+    task.copy = run_->copies.Make(*picture, format);
     task.input = task.copy.Surface();
     return task.input ? Status::Ok : Status::Failed;
 }

@@ -136,6 +136,8 @@ private:
     bool HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const;
     /// Of the samples that the engine codes. Where it takes copies only, they are in it.
     SurfaceFormat FormatOfStream() const;
+    /// In which the engine has to get a picture.
+    SurfaceFormat FormatToRead(SurfaceFormat format) const;
     Status ChooseInput(EncodeTask& task);
     Status Submit(std::unique_ptr<EncodeTask> task);
     Status Send(EncodeTask& task);

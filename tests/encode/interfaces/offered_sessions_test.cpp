@@ -69,6 +69,33 @@ TEST(OfferedSessions, WorkOnEachGpuAndHost) {
     }
 }
 
+/// Engines that read pictures where they lie take all samples for as deep as the stream's.
+TEST(OfferedSessions, ConvertPicturesOfAnotherDepth) {
+    for (const sim::Chip& chip : {sim::ChipFor(142, 145), sim::kChip143, sim::kChip146}) {
+        for (const auto& [codec, hasTenBits] :
+             {std::pair(kCodecs[0], false), {kCodecs[0], true}, {kCodecs[1], true}}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ", " << static_cast<uint32_t>(codec.interface)
+                                            << (hasTenBits ? " from ten bits" : " to ten bits"));
+            sim::Testbed bed({.chip = chip});
+            PropertyFilm film(bed.OpenDx9(), codec, {.hasTenBits = hasTenBits});
+            if (!hasTenBits) {
+                ASSERT_EQ(film.encoder.Set(encode_test::Kel::kFormatDepthB, 1), 0u);
+            }
+            ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+            for (int i = 0; i < 2; ++i) ASSERT_EQ(film.Add(), 0u);
+            const std::vector<sim::Frame> shown = codec.decode(film.stream);
+            ASSERT_EQ(shown.size(), 2u);
+            const sim::Frame wanted = encode_test::DrawPicture(1);
+            for (size_t plane = 0; plane < 3; ++plane) {
+                for (size_t i = 0; i < wanted.planes[plane].size(); ++i) {
+                    const int sample = shown[1].planes[plane][i];
+                    ASSERT_NEAR(hasTenBits ? sample : sample / 4.0, wanted.planes[plane][i], 2) << i;
+                }
+            }
+        }
+    }
+}
+
 /// An application that encodes through one of the interfaces, on a GPU that has them all.
 struct Application {
     explicit Application(const PropertyFilm::Codec& codec, bool wantsNotices = false)
