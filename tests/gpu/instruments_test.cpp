@@ -294,6 +294,24 @@ TEST(Instruments, ReportWhatTheGpuHasDoneByThen) {
     EXPECT_EQ(report()["compute"].size(), 1024u) << "there is room for no more";
 }
 
+/// Tools see the rest of a film whose host has dropped some commands.
+TEST(Instruments, ReportNothingOfWorkThatNeverRan) {
+    Computer computer(Settings{{"RealTimeMonitoring", "1"}});
+    for (const Callback refused : {Callback::AcquireCommandBuffer, Callback::CommitCommandBuffer}) {
+        computer.Monitor().BeginFrame();
+        computer.TakeReport();
+        computer.bed->bed.faults.Fail(refused);
+        for (const uint32_t event : {1u, 2u}) {
+            computer.Draw(event);
+            computer.bed->device.MainWriter()->SubmitAndTime();
+        }
+        computer.Monitor().BeginFrame();
+        const json work = computer.TakeReport()["params"]["compute"];
+        ASSERT_EQ(work.size(), 1u) << work;
+        EXPECT_EQ(work[0]["id"], 2);
+    }
+}
+
 TEST(Instruments, FailAlone) {
     Computer computer({{"EnableThreadTracing", "1"},
                        {"ThreadTracingFilters", "3;67"},  // there is no such section

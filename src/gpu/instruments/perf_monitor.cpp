@@ -103,6 +103,7 @@ void PerfMonitor::BeforeEndOfCommands() {
 void PerfMonitor::AfterEndOfCommands() {
     const bool isLost = !device_.MainWriter()->Context().HasRoomFor(0);
     if (hasStamp_ && isLost) timestamps_->ForgetNewest();
+    if (report_ && timestamps_ && isLost) report_->ForgetSubmissions(timestamps_->Newest() + 1);
     if (device_.Adapter().GetSettings().GetValue(Setting::SubmitOnDraw) == 1) {
         device_.MainWriter()->SubmitAndTime();
         if (timestamps_) MeasureLastSubmission();

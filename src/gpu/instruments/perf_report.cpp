@@ -1,6 +1,8 @@
 #include "gpu/instruments/perf_report.h"
 
+#include <algorithm>
 #include <array>
+#include <span>
 
 #include "gpu/instruments/gpu_timestamps.h"
 #include "gpu/instruments/perf_events.h"
@@ -65,6 +67,10 @@ void PerfReport::NoteSubmission(uint32_t event, uint64_t batch, const FrameCount
     if (submissions_.size() < kRoom) submissions_.push_back({frames.ended, frames.submissions, event, batch});
 }
 
+void PerfReport::ForgetSubmissions(uint64_t batch) {
+    std::erase_if(submissions_, [batch](const Submission& submission) { return submission.batch == batch; });
+}
+
 void PerfReport::Send(uint32_t frame, const GpuTimestamps* timestamps) {
     JsonWriter& writer = client_.BeginReport();
     writer.BeginObject();
@@ -111,12 +117,15 @@ void PerfReport::WriteMoments(JsonWriter& writer) {
 }
 
 bool PerfReport::WriteSubmissions(JsonWriter& writer, const GpuTimestamps* timestamps) {
-    size_t done = 0, lost = 0;
+    // The GPU goes by their order: what it hasn't done before the last of those that it has, it never got.
+    const auto last = std::find_if(submissions_.rbegin(), submissions_.rend(), [&](const Submission& each) {
+        return timestamps && timestamps->IsDone(each.batch);
+    });
+    const std::span done(submissions_.begin(), last.base());
+    size_t lost = 0;
     writer.WriteKey("compute");
     writer.BeginArray();
-    for (const Submission& submission : submissions_) {
-        if (!timestamps || !timestamps->IsDone(submission.batch)) break;
-        ++done;
+    for (const Submission& submission : done) {
         const auto times = timestamps->Find(submission.batch);
         if (!times) {
             ++lost;
@@ -132,8 +141,8 @@ bool PerfReport::WriteSubmissions(JsonWriter& writer, const GpuTimestamps* times
         writer.End();
     }
     writer.End();
-    const bool isComplete = done == submissions_.size() && lost == 0;
-    submissions_.erase(submissions_.begin(), submissions_.begin() + static_cast<ptrdiff_t>(done));
+    const bool isComplete = done.size() == submissions_.size() && lost == 0;
+    submissions_.erase(submissions_.begin(), last.base());
     return isComplete;
 }
 

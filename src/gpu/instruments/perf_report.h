@@ -29,6 +29,8 @@ public:
     void Note(Moment moment, const FrameCount& frames);
     /// GPU work of the batch that is written next.
     void NoteSubmission(uint32_t event, uint64_t batch, const FrameCount& frames);
+    /// The batch was lost. The next one gets its number.
+    void ForgetSubmissions(uint64_t batch);
 
     /// Work that the GPU hasn't done yet stays for the next report. Without timestamps none is told.
     void Send(uint32_t frame, const GpuTimestamps* timestamps);
