@@ -219,8 +219,10 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     if (firstField_ == H264SliceRecord::Field::None) firstField_ = request.field;
     const Stored last = stored_[(place_ + kPlaces - 1) % kPlaces];
     wantsIdr_ |= pictures_ == 0 || isDue || request.type == H264PictureRequest::kIdr;
-    const bool isSecond =
-        lacksSecond_ && request.field != last.field && !(wantsIdr_ && request.field == firstField_);
+    // Where first fields were left out, the next frame that has to be an IDR one begins with the right one.
+    const bool beginsFrame =
+        wantsIdr_ && request.field == firstField_ && !(last.isIdr && last.givenNumber == request.frameNumber);
+    const bool isSecond = lacksSecond_ && request.field != last.field && !beginsFrame;
     lacksSecond_ = !isSecond;
     // Only a frame's first field may be an IDR one. Behind a lost one the second has to be; decoders take it
     // for a frame of its own, and the next frame begins anew.
@@ -249,7 +251,11 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     slice.order = fields_;
     if (picture.type != 0) FindReference(picture);
     slice.isIntra = picture.type == 0;
-    stored_[place_] = {.type = picture.type, .field = request.field, .isIdr = isIdr, .order = fields_};
+    stored_[place_] = {.type = picture.type,
+                       .field = request.field,
+                       .isIdr = isIdr,
+                       .order = fields_,
+                       .givenNumber = request.frameNumber};
 
     idrIds_.Advance(isIdr);
     if (isIdr && settings_.refresh.byNumber) lastIdrNumber_ = request.frameNumber;

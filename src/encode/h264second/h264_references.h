@@ -148,6 +148,7 @@ private:
         H264SliceRecord::Field field{};
         bool isIdr = false;
         uint32_t order = 0;
+        uint32_t givenNumber = 0;  ///< by the application, to the frame
     };
 
     void FindReference(H264Picture& picture) const;

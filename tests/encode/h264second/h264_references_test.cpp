@@ -192,6 +192,21 @@ TEST(H264References, PairFieldsOfTheSameFrame) {
     }
 }
 
+/// An application that asks for an IDR picture where the order changes does so at both fields.
+TEST(H264References, PairFieldsWhoseOrderChanges) {
+    using enum H264SliceRecord::Field;
+    H264Fields fields({});
+    std::vector<std::pair<bool, uint32_t>> coded;
+    for (const auto field : {Top, Bottom, Top, Bottom, Bottom, Top, Bottom, Top}) {
+        const bool isWanted = coded.size() / 2 == 2;
+        const auto next = fields.Next({.type = isWanted ? H264PictureRequest::kIdr : 0u, .field = field});
+        coded.emplace_back(next->slice.isIdr, next->slice.frameNumber);
+    }
+    const std::vector<std::pair<bool, uint32_t>> expected{{true, 0}, {false, 0}, {false, 1}, {false, 1},
+                                                          {true, 0}, {false, 0}, {false, 1}, {false, 1}};
+    EXPECT_EQ(coded, expected);
+}
+
 TEST(H264References, RefreshEachColumnOncePerWave) {
     for (const uint32_t columns : {7u, 20u, 120u, 121u, 255u}) {
         for (uint32_t period = 1; period <= 12; ++period) {
