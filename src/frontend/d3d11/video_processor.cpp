@@ -89,8 +89,11 @@ uint32_t DeinterlacingOf(uint32_t deinterlacer) {
     return deinterlacer < kModes.size() ? kModes[deinterlacer] : 0;
 }
 
-/// Whether the colour space, whatever kind it is, has the colours of ultra-high definition.
-bool IsWideSpace(uint32_t space) { return space == 3 || (space >= 10 && space <= 17); }
+/// Whether the application names a colour space with the colours of ultra-high definition.
+bool IsWideSpace(const ProcessorColors& colors) {
+    const uint32_t space = colors.value;
+    return colors.kind == ProcessorColors::Kind::Space && (space == 3 || (space >= 10 && space <= 17));
+}
 
 void PlaceChroma(VideoSurface& picture, const ProcessorColors& colors) {
     const auto siting = colors.Siting();
@@ -488,7 +491,7 @@ uint32_t VideoProcessor::Describe(const VideoSurface& output,
             .isInterlaced = stream.frameFormat != 0,
             .isMarked = marks.isDecoded,
             .flag = stream.isAutomatic,
-            .isBt2020 = IsWideSpace(stream.colors.value)};
+            .isBt2020 = IsWideSpace(stream.colors)};
         ++described.enabledCount;
         described.isInternetVideo |= marks.isInternetVideo;
         described.isBypassed |= marks.isReady;

@@ -188,6 +188,23 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
     }
 }
 
+/// Bits that tell the usual colours of a small film aren't the number of a colour space.
+TEST(ProcessorFrames, HaveTheUsersGammaWhereColorsAreToldByBits) {
+    constexpr uint32_t kStudioYuv = 0x10, kBt709 = 0x4;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141}) {
+        Application app(chip, Application::kContent, 0,
+                        {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}});
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        const Ticket* const film = app.Input(app.Surface(sim::kNv12, 80));
+        app.Set(&Table::SetAutoProcessing, 0u, 1);
+        for (const uint32_t bits : {kStudioYuv, kStudioYuv | kBt709}) {
+            app.Set(&Table::SetColorBits, 0u, &bits);
+            for (int i = 0; i < 2; ++i) EXPECT_EQ(app.Blit(app.Output(screen), {film}), 0u);
+            EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 146, 1) << bits;
+        }
+    }
+}
+
 /// It makes no difference which of two films the application names first.
 TEST(ProcessorFrames, HaveTheUsersColorsInAnyOrder) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
