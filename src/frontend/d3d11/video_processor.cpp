@@ -386,7 +386,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         const auto stream = MakeStream(streams[i], shown[i], all, scale);
         if (!stream) return Status::Failed;
         made.push_back(*stream);
-        made.back().isMain = i == 0;
+        made.back().isMain = i == mainStream_;
         if (isYuv && made.back().IsVideo()) ignoreRange(made.back().colors);
         // The output's range also holds for videos that say nothing of their colours.
         if (!isYuv && !made.back().colors && made.back().IsVideo() && colors.IsStudioRgb()) {

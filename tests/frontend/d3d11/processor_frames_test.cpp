@@ -205,6 +205,22 @@ TEST(ProcessorFrames, HaveTheUsersGammaWhereColorsAreToldByBits) {
     }
 }
 
+/// A line lies between the halves that it compares.
+TEST(ProcessorFrames, DemonstrateTheirFilmWhereverItIsNamed) {
+    for (const bool isFirst : {true, false}) {
+        Application app(sim::kChip130, Application::kContent, 0, {{"CmMode_DemoMode", "2"}});
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        std::vector<const Ticket*> shown{app.Input(app.Surface(sim::kNv12, 126))};
+        if (!isFirst) shown.insert(shown.begin(), app.Input(app.Surface(sim::kArgb8888, 255)));
+        const HostRect corner{0, 0, 8, 8};
+        app.Set(&Table::SetDestinationRect, 0u, isFirst ? 0 : 1, &corner);
+        app.Set(&Table::SetAutoProcessing, isFirst ? 0u : 1u, 1);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+        EXPECT_LT(app.PixelAt(screen, kWidth / 2, 40)[1], 16) << isFirst;
+        EXPECT_GT(app.PixelAt(screen, kWidth / 4, 40)[1], 100) << isFirst;
+    }
+}
+
 /// It makes no difference which of two films the application names first.
 TEST(ProcessorFrames, HaveTheUsersColorsInAnyOrder) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
