@@ -84,7 +84,8 @@ struct CompositionOpening {
 
     uint32_t size = sizeof(CompositionOpening);
     uint32_t flags = 0;
-    std::array<uint32_t, 3> overlayValues{};
+    uint32_t desktopKey = 0;  ///< an overlay shows where the desktop has this colour
+    std::array<uint32_t, 2> reserved12{};
     uint32_t reserved20 = 0;
     uint64_t window = 0;  ///< the frames belong on its display
     uint64_t reserved32 = 0;

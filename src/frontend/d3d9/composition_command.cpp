@@ -88,6 +88,7 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
     const bool hasPairs = isStereo && NeedsTwoPictures(opening.stereoMode);
     isDeep_ = (!isStereo || hasPairs) && HasDeepOverlay(Device());
     result = overlay_.Open({.display = DisplaySourceOf(opening.window),
+                            .desktopKey = opening.desktopKey,
                             .isDeep = isDeep_,
                             .hasPairs = hasPairs,
                             .neverWaits = (opening.flags & Opening::kNeverWaits) != 0,

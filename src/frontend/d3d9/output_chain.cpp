@@ -49,6 +49,8 @@ CompositionResult OutputChain::Open(const OutputChainRequest& request) {
     write_ = read_ = queued_ = 0;
     shownPlace_.reset();
     plane_.SetSourceId(request.display);
+    plane_.SetDestColorKey(HostColorKey{request.desktopKey, request.desktopKey});
+    plane_.SetSourceColorKey({});
     return Ok;
 }
 

@@ -121,6 +121,27 @@ TEST(ComposedDisplay, IsTurned) {
     }
 }
 
+/// What an earlier overlay had asked for is over.
+TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
+    constexpr uint32_t kKey = 0x102030;
+    Application app;
+    auto& plane = app.dx9.Library()->Get<OverlayHelper>();
+    plane.SetSourceColorKey(HostColorKey{1, 2});
+    plane.SetDestColorKey(HostColorKey{3, 4});
+    struct {
+        Opening opening{.flags = Opening::kDrawsToOverlay, .desktopKey = kKey};
+        CompositionOpened opened{};
+    } open;
+    ASSERT_EQ(app.Run(CompositionFunction::Open, open), Ok);
+    app.Compose({.target = {0, 0, 80, 50}});
+    EXPECT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
+    const OverlayDescription shown = app.Last<OverlayShowEscape>().description;
+    EXPECT_EQ(shown.destinationKeyOn, 1u);
+    EXPECT_EQ(shown.destinationKeyLow, kKey);
+    EXPECT_EQ(shown.destinationKeyHigh, kKey);
+    EXPECT_EQ(shown.sourceKeyOn, 0u);
+}
+
 TEST(ComposedDisplay, IsTheWindows) {
     sim::HostDescription host{
         .displays = {{1920, 1080, 32, 60, false}, {640, 360, 32, 120, false}, {1920, 1080, 32, 24, false}}};
