@@ -60,6 +60,9 @@ bool QorGopManager::Configure(const GopConfig& config) {
         return false;
     }
     if (config.bFrames > kMaxQueue || !Flush(false, false)) return false;
+    // From then on pictures say what decoders forget. Frames that nothing refers to would stay for ever.
+    const bool holdsMore = session_.references > 2 && config_.bFrames <= fieldFactor_;
+    state_.beginsAnew |= holdsMore && config.bFrames > fieldFactor_ && state_.pictures != 0;
     config_ = config;
     // A wave of refreshed columns that has begun ends with the new one, if there is any.
     state_.refreshRemaining = std::min(state_.refreshRemaining, config.refreshPeriod);
@@ -143,7 +146,8 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
             recounts = state_.recounts = true;
         }
     }
-    if (n == 0) {
+    if (n == 0 || (state_.beginsAnew && !isSecondField)) {
+        state_.beginsAnew = false;
         type = PictureType::Idr;
         request.insertsHeaders = request.insertsMoreHeaders = true;
         recounts = true;
@@ -331,7 +335,8 @@ bool QorGopManager::SelectReferences(PictureRecord& record, References& referenc
             references.isLatest = references.list0 == state_.lastShortTerm;
             return references.list0 != kNone;
         case PictureType::B:
-            record.isReference = state_.batch > fieldFactor_ && config_.bReferences;
+            record.isReference = state_.batch > fieldFactor_ && config_.bReferences &&
+                                 (!session_.field || config_.bFrames > fieldFactor_);
             references.list0 = state_.past[parity];
             references.list1 = state_.future[parity];
             if (record.isReference) {

@@ -51,6 +51,7 @@ private:
         bool recounts = true;
         uint32_t refreshRemaining = 0, refreshCountdown = 0;
         uint32_t pendingType = 0;
+        bool beginsAnew = false;  ///< with the next frame
         bool expectsBottom = false;
         /// The first `due` of the queued pictures can be coded: what they need has been.
         std::array<Queued, kMaxQueue + 1> queue{};

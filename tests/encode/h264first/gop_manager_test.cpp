@@ -1,7 +1,9 @@
 #include "encode/h264first/gop_manager.h"
 
+#include <algorithm>
 #include <array>
 #include <gtest/gtest.h>
+#include <map>
 #include <vector>
 
 namespace mmd::gop_manager_test {
@@ -76,6 +78,51 @@ TEST(GopManager, CountsTheComingPicturesBehindALostOne) {
     next.beginsAnew = true;
     ASSERT_TRUE(manager.AddPicture(next));
     EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{1, 7, 0, 0}));
+}
+
+/// What a decoder holds of an interlaced stream with three references.
+struct Decoder final : PictureSink {
+    bool Submit(const PictureRecord& picture) override {
+        if (picture.type == PictureType::Idr) fields.clear();
+        if (!picture.isReference) return true;
+        bool isTold = false;
+        for (const Marking& marking : picture.markings) {
+            if (marking.operation != Marking::kForget) continue;
+            isTold = true;
+            const auto frame = fields.find(picture.frameNumber - (marking.pictureDifference + 1) / 2);
+            if (--frame->second == 0) fields.erase(frame);
+        }
+        const bool isNew = !fields.contains(picture.frameNumber);
+        if (isNew && !isTold && fields.size() == 3) fields.erase(fields.begin());
+        ++fields[picture.frameNumber];
+        most = std::max(most, fields.size());
+        return true;
+    }
+
+    std::map<uint32_t, int> fields;  // by the number of their frame
+    size_t most = 0;
+};
+
+TEST(GopManager, LeavesDecodersRoomForBFrames) {
+    const auto code = [](uint32_t laterBFrames, PictureType laterType) {
+        Decoder decoder;
+        QorGopManager manager(
+            {.width = 64, .height = 64, .pitch = 256, .field = true, .allowsB = true, .references = 3}, 0,
+            decoder);
+        EXPECT_TRUE(manager.Configure({.bFrames = 2}));
+        for (uint32_t i = 0; i < 40; ++i) {
+            if (i == 18) {
+                EXPECT_TRUE(manager.Configure({.bFrames = laterBFrames}));
+            }
+            PictureRequest field;
+            field.bottomField = i % 2 != 0;
+            if (i >= 18 && (i % 6 == 0 || i % 6 == 2)) field.type = laterType;
+            EXPECT_TRUE(manager.AddPicture(field)) << i;
+        }
+        return decoder.most;
+    };
+    EXPECT_EQ(code(4, PictureType::Automatic), 3u);
+    EXPECT_EQ(code(2, PictureType::B), 3u);
 }
 
 }  // namespace
