@@ -156,11 +156,13 @@ SurfaceRect Outward(const SurfaceRect& rect) {
     return {std::floor(rect.left), std::floor(rect.top), std::ceil(rect.right), std::ceil(rect.bottom)};
 }
 
-/// What its frame shows of a picture.
-SurfaceRect FindPart(const PcomStream& stream, const PcomStream::View& shown, const PcomFrame& frame) {
-    SurfaceRect part = shown.source, place = stream.destination;
-    if (stream.rotation == 0) ClipTogether(place, part, frame.target);
-    return part;
+/// What its frame shows of a picture, and how large.
+PicturePlace FindPlace(const PcomStream& stream, const PcomStream::View& shown, const PcomFrame& frame) {
+    PicturePlace place{shown.source, stream.destination};
+    const auto& [left, top, right, bottom] = stream.destination;
+    if (stream.rotation == 0) ClipTogether(place.destination, place.source, frame.target);
+    if (stream.rotation % 180 != 0) place.destination = {0, 0, bottom - top, right - left};
+    return place;
 }
 
 /// Where frames are composed, all videos get the display's gamma, unless its light is bright. Programs that
@@ -358,8 +360,10 @@ Status StreamProcess::Improve(PcomStream& stream, size_t view, const PcomFrame& 
     const SurfaceRect part = hasOwnColors ? Outward(shown.source) : WholeRect(*shown.surface);
     // The frame adjusts the colours of what has the stream's own light.
     BltParams params{.target = part};
+    const PicturePlace place = FindPlace(stream, shown, frame);
     // Films at another rate are made of their last pictures, of which other parts may have been shown.
-    if (!hasRates) params.part = FindPart(stream, shown, frame);
+    if (!hasRates) params.part = place.source;
+    if (!IsEmpty(place.source) && !IsEmpty(place.destination)) params.place = place;
     if (changesLight) {
         params.colors = stream.controls;
         params.light = LightOf(stream, frame);

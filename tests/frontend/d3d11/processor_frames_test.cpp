@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <optional>
@@ -883,6 +884,34 @@ TEST(ProcessorFrames, KeepTheirContrastUnderATextWhateverPartIsShown) {
                 EXPECT_NEAR(beneath[i], alone[i], 1)
                     << chip.family << ": " << &film - cases << ", frame " << i;
         }
+    }
+}
+
+/// Films that are enlarged need less of it, wherever that happens.
+TEST(ProcessorFrames, KeepTheirSharpnessUnderATextWhileTheyAreEnlarged) {
+    constexpr HostRect kPart{0, 0, kWidth / 4, kHeight / 4};
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
+        Application app(chip, Application::kContent, 0,
+                        {{"CmMode_DetailEnhance", "4"}, {"CmMode_DynamicContrast", "0"}});
+        for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
+        app.Set(&Table::SetSourceRect, 0u, 1, &kPart);
+        const sim::SurfaceHandle film = app.Surface(sim::kNv12, 110), screen = app.Surface(sim::kArgb8888, 0);
+        for (uint32_t row = 0; row < kHeight; ++row)
+            for (uint32_t x = 0; x < kWidth; ++x)
+                app.device.View(film).Row(0, row)[x] =
+                    std::byte(uint8_t(std::lround(120 + 15 * std::sin(x * 0.8))));
+        std::vector<int> steps;
+        app.ShowAloneAndUnderText(screen, film, [&] {
+            int least = 255, most = 0;
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                const int value = app.PixelAt(screen, x, kHeight / 2)[1];
+                least = std::min(least, value);
+                most = std::max(most, value);
+            }
+            steps.push_back(most - least);
+        });
+        EXPECT_GT(steps[0], 26) << chip.family;
+        EXPECT_NEAR(steps[1], steps[0], 2) << chip.family;
     }
 }
 

@@ -38,6 +38,12 @@ struct BltSample {
     PictureFormat format{};
 };
 
+/// A part of a picture, and where it is shown.
+struct PicturePlace {
+    SurfaceRect source{};
+    SurfaceRect destination{};
+};
+
 /// Everything that a video processor is told about one picture of its output.
 struct BltParams {
     SurfaceRect target{};
@@ -52,6 +58,8 @@ struct BltParams {
     RateConversion rates{};
     /// Of the picture, if the target is an intermediate one of which only that will be shown.
     std::optional<SurfaceRect> part{};
+    /// Where the picture goes from such a target.
+    std::optional<PicturePlace> place{};
     std::vector<BltSample> pictures{};
     std::vector<BltSample> overlays{};
     /// A processor's place in the list that applications choose from: how much its deinterlacing needs.
@@ -70,6 +78,10 @@ struct BltParams {
     bool isJump = false;      ///< time went back, or pictures were left out
 
     const BltSample& Current() const { return pictures[current]; }
+    /// By which features tell how large the picture gets.
+    PicturePlace ShownPlace() const {
+        return place.value_or(PicturePlace{Current().source, Current().destination});
+    }
     /// Or the whole picture, whatever it holds.
     bool ShowsField() const { return deinterlacer != 0; }
 };

@@ -124,9 +124,9 @@ bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
     if (!request.choice.enhancesDetail || !request.choice.enhancesDetailByKernels ||
         !settings.HasKernels({kFind, kFindFurther, kAdd, kFindFurtherSmall}))
         return false;
-    const BltSample& sample = request.blit.Current();
+    const PicturePlace shown = request.blit.ShownPlace();
     const float level = LevelOf(settings.Strengths().detail);
-    Use({.limits = FindDetailLimits(level, settings, sample.destination, sample.source),
+    Use({.limits = FindDetailLimits(level, settings, shown.destination, shown.source),
          .looksFurther = settings.Tuned("DetailLooksFurther", (settings.DetailModes() & kFurther) != 0),
          .isSmall = settings.Tuned("DetailOfSmallPictures", false),
          .sigma = settings.Tuned("DetailSigma", DetailSettings{}.sigma),

@@ -61,6 +61,7 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBa
                                     const BltParams& params) {
     enum ContrastMode : uint32_t { kCleans = 1, kSharpens = 2, kAdjusts = 4 };
     const BltSample& sample = params.Current();
+    const PicturePlace shown = params.ShownPlace();
     // Fields are cleaned before they become frames.
     const uint32_t modes = params.ShowsField() ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
     const bool adjusts = settings.Tuned("ContrastOfFrames", settings.UsesLargePrograms() &&
@@ -79,8 +80,8 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBa
             .finds30 = finds30,
             .showsNoise = settings.Tuned("ShowNoise", false),
             .denoise = ReadDenoiseSettings(settings, device),
-            .contrast = adjusts ? ReadDynamicContrastVariantSettings(settings, modes, sample.source,
-                                                                     sample.destination, UsesKernels(device))
+            .contrast = adjusts ? ReadDynamicContrastVariantSettings(settings, modes, shown.source,
+                                                                     shown.destination, UsesKernels(device))
                                 : DynamicContrastVariantSettings{}};
 }
 
