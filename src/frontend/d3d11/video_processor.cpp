@@ -95,6 +95,12 @@ bool IsWideSpace(const ProcessorColors& colors) {
     return colors.kind == ProcessorColors::Kind::Space && (space == 3 || (space >= 10 && space <= 17));
 }
 
+/// Pixels of videos have no alpha of their own, so who makes one opaque says nothing new.
+std::optional<float> AlphaOf(const VideoProcessor::Stream& stream, const VideoSurface& picture) {
+    const bool isVideo = PcomLayer::KindOf(picture) == PcomLayer::Kind::Video;
+    return isVideo && stream.alpha >= 1.0f ? std::nullopt : stream.alpha;
+}
+
 void PlaceChroma(VideoSurface& picture, const ProcessorColors& colors) {
     const auto siting = colors.Siting();
     const bool isNamed = colors.kind == ProcessorColors::Kind::Space;  // only then it's known of ten bits
@@ -278,10 +284,13 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
 }
 
 bool VideoProcessor::IsVideoAlone(std::span<const DxxProcessorStream> shown) const {
-    const VideoSurface* const input =
-        shown.size() == 1 && shown[0].isEnabled == 1 ? FindInput(shown[0].input).surface : nullptr;
-    return input && PcomLayer::KindOf(*input) == PcomLayer::Kind::Video && !streams[0].alpha &&
-           !streams[0].key;
+    const auto isEnabled = [](const DxxProcessorStream& stream) { return stream.isEnabled == 1; };
+    if (std::ranges::count_if(shown, isEnabled) != 1) return false;
+    const auto alone = std::ranges::find_if(shown, isEnabled);
+    const Stream& stream = streams[static_cast<size_t>(alone - shown.begin())];
+    const VideoSurface* const input = FindInput(alone->input).surface;
+    return input && PcomLayer::KindOf(*input) == PcomLayer::Kind::Video && !AlphaOf(stream, *input) &&
+           !stream.key;
 }
 
 bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
@@ -290,7 +299,7 @@ bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
     const Stream& stream = streams[0];
     return input && input->GetFormat() == SurfaceFormat::YUY2 && output.GetFormat() == SurfaceFormat::YUY2 &&
            device_.Adapter().GetSettings().GetValue(Setting::EnableYUY2ToYUY2) != 1 && !isStereo && !target &&
-           !stream.destination && !stream.alpha && !stream.key && stream.rotation == 0 &&
+           !stream.destination && !AlphaOf(stream, *input) && !stream.key && stream.rotation == 0 &&
            (!stream.source || HoldsAll(*input, *stream.source)) && GetOutputGamma(device_) == 1 &&
            KeepsColors(*input, output);
 }
@@ -538,7 +547,7 @@ std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const
                                  .contrast = ControlValue(stream, 1),
                                  .hue = ControlValue(stream, 2),
                                  .saturation = ControlValue(stream, 3)},
-                    .alpha = stream.alpha,
+                    .alpha = AlphaOf(stream, input),
                     .key = stream.key,
                     .rotation = stream.rotation};
     if (stream.source) made.views[0].source = *stream.source;
