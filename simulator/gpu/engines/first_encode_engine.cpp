@@ -240,7 +240,7 @@ void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& str
     if (picture.isIdr) stream.lacksPictures = false;
     if (!FindInput(work, words, stream, picture) || !FindReferences(work, words, stream, group, picture))
         return;
-    stream.kept[words[71]] = {picture.frameNumber, picture.order};
+    stream.kept[words[71]] = {group.references, picture.frameNumber, picture.order};
 
     const ByteList units = H264Coder::Code(properties, picture);
     if (!group.reconstructed.empty()) GiveReconstructed(work, stream, group, picture.coded);
@@ -318,8 +318,8 @@ bool FirstEncodeEngine::FindReferences(Work& work, std::span<const uint32_t> wor
     for (size_t i = 0; i < needed; ++i) {
         const std::span<const uint32_t> reference = words.subspan(53 + 12 * i, 6);
         const auto kept = stream.kept.find(reference[4]);
-        const bool isThere = kept != stream.kept.end() && kept->second.frameNumber == reference[2] &&
-                             kept->second.order == reference[3];
+        const bool isThere = kept != stream.kept.end() && kept->second.references == group.references &&
+                             kept->second.frameNumber == reference[2] && kept->second.order == reference[3];
         if (!isThere && !stream.lacksPictures) {
             work.Report(FaultKind::BadMessage, reference[4],
                         "another picture lies where the reference should");

@@ -29,6 +29,7 @@ public:
 
 private:
     struct Kept {
+        uint64_t references;  // the buffer
         uint32_t frameNumber, order;
     };
     struct Stream {

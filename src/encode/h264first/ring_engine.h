@@ -51,6 +51,7 @@ public:
     Status Init(std::function<void()> onPicture);
 
     const ReferenceLayout& References() const { return layout_; }
+    bool HasMarkedReferences() const { return hasMarkedReferences_; }
     /// Makes the references anew, and empty, if the host is to treat them otherwise than now.
     Status MarkReferences(bool isMarked, bool& isNew);
     uint32_t OutputPerTask() const { return outputPerTask_; }

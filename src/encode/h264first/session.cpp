@@ -377,6 +377,9 @@ bool QorSession::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const
 
 Status QorSession::PrepareReferences(const Picture& picture, PictureRequest& request) {
     const bool isMarked = picture.input->GetStateFlagB() || skipsPictures_;
+    // Pictures that wait refer to those that there are.
+    const bool changes = isMarked != engine_->HasMarkedReferences();
+    if (changes && gop_->CanFlush() && !gop_->Flush(false, false)) return Status::Failed;
     bool isNew = false;
     if (const Status status = engine_->MarkReferences(isMarked, isNew); status != Status::Ok) return status;
     needsIdr_ = needsIdr_ || isNew;

@@ -266,6 +266,8 @@ TEST(RoughSessions, OutliveNewReferences) {
             sim::Testbed bed;
             StreamFilm film(bed.OpenDx11(), {.width = kWidth, .height = kHeight, .isWireless = true});
             film.endsSurfaces = true;
+            const uint32_t bFrames = after % 2 * 2;  // some pictures wait while the references change
+            film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames));
             for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
             film.marksSurfaces = true;
             bed.faults.Fail(callback, 1, after);
