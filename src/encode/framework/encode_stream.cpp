@@ -67,8 +67,11 @@ Status EncodeStream::ClearWorkload() {
 void EncodeStream::SetBusy(bool busy) { Context().SetBusyHint(busy); }
 
 Status EncodeStream::SignalFence(uint32_t& value) {
-    const Status status = Context().GetFenceValue(value);
-    return status == Status::Ok ? Context().SignalSyncObject() : status;
+    uint32_t next = 0;
+    Status status = Context().GetFenceValue(next);
+    if (status == Status::Ok) status = Context().SignalSyncObject();
+    if (status == Status::Ok) value = next;
+    return status;
 }
 
 Status EncodeStream::WaitForFence(uint32_t value) { return Context().WaitSyncObject(value); }

@@ -36,8 +36,8 @@ public:
     Status ClearWorkload();
     void SetBusy(bool busy);
 
-    /// Has the engine signal a new value once it is done with all work so far. `NotSupported`: the host has
-    /// no fences.
+    /// Has the engine signal a new value once it is done with all work so far. Where the host refuses,
+    /// `value` stays: who waited for the new one would wait for ever. `NotSupported`: the host has no fences.
     Status SignalFence(uint32_t& value);
     /// Sleeps until the engine gets there. Any thread may wait.
     Status WaitForFence(uint32_t value);

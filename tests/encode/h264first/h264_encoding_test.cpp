@@ -389,6 +389,26 @@ TEST(H264Encoding, TellsWhenAPictureIsReady) {
     EXPECT_TRUE(film.ShowsAll());
 }
 
+TEST(H264Encoding, WaitsForNothingThatTheHostHasRefusedToSignal) {
+    using enum sim::Callback;
+    Testbed bed;
+    StreamFilm film(bed.OpenDx11());
+    ASSERT_EQ(film.Add(), 0u);
+    bed.faults.Fail(DxxSignalSyncObject);
+    ASSERT_EQ(film.Add(), 0u);
+    sim::ApplicationRecord waiting(16, {{4, 1}}), count(16);
+    EXPECT_EQ(film.encoder.Command(14, &waiting, &count), 0u);
+
+    uint32_t signalled = 0, waitedFor = UINT32_MAX;
+    for (const sim::HostCall& call : bed.journal.calls) {
+        if (call.callback == DxxSignalSyncObject && call.result == 0) {
+            signalled = call.Record<DxxSyncSignal>().value;
+        }
+        if (call.callback == DxxWaitSyncObject) waitedFor = call.Record<DxxSyncWait>().value;
+    }
+    EXPECT_EQ(waitedFor, signalled);
+}
+
 TEST(H264Encoding, RefusesToTellWhereTheHostKnowsNoEndOfWork) {
     Testbed bed({.syncObjects = false});
     const auto nothing = [](void*) {};
