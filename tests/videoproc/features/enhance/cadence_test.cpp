@@ -84,9 +84,9 @@ TEST(CadenceDetector, WeavesFilmToTheBit) {
 
 /// Fields that were left out or that couldn't be measured never put pictures of different times together.
 TEST(CadenceDetector, WeavesNothingWrongAfterGaps) {
-    for (const bool isSkipped : {false, true})
+    for (const int skipped : {0, 1, 4})
         for (const int gap : {121, 123}) {
-            SCOPED_TRACE(testing::Message() << (isSkipped ? "skipped " : "refused ") << gap);
+            SCOPED_TRACE(testing::Message() << skipped << " skipped at " << gap);
             FilmBed bed(sim::kChip130);
             CadenceDetector detector(bed.device);
             const OwnedSurface frame = bed.Make(FilmBed::kWidth, FilmBed::kHeight, SurfaceFormat::NV12);
@@ -95,11 +95,10 @@ TEST(CadenceDetector, WeavesNothingWrongAfterGaps) {
             for (int field = 2; field < 170; ++field) {
                 const FieldWindow window = FieldBed::Around(
                     {pictures[0].get(), pictures[1].get(), pictures[2].get()}, field % 2 != 0);
-                if (field == gap && !isSkipped) bed.bed.faults.Fail(sim::Callback::LockAllocation);
-                if (field != gap || !isSkipped) detector.Detect(window);
+                if (field == gap && skipped == 0) bed.bed.faults.Fail(sim::Callback::LockAllocation);
+                if (field < gap || field >= gap + skipped) detector.Detect(window);
                 bed.bed.faults = {};
-                if (field >= gap && (field != gap || !isSkipped) &&
-                    detector.WeaveFields(*frame, window) == Status::Ok) {
+                if (field >= gap + skipped && detector.WeaveFields(*frame, window) == Status::Ok) {
                     ++woven;
                     const int time = FilmPictureOf(field);
                     EXPECT_EQ(bed.Likeness(*frame, *bed.Pan({time, time})), 99) << field;
@@ -140,14 +139,16 @@ TEST(CadenceDetector, KnowsFilmsWhileTheGpuLags) {
 TEST(CadenceDetector, LeavesVideoAlone) {
     FilmBed bed(sim::kChip130);
     CadenceDetector detector(bed.device);
-    for (int i = 1; i < 30; ++i) {
-        const auto film = [&](int index) { return bed.Pan({2 * index, 2 * index + 1}); };
-        const std::array<OwnedSurface, 3> pictures{film(i - 1), film(i), film(i + 1)};
+    const auto film = [&](int index) { return bed.Pan({2 * index, 2 * index + 1}); };
+    std::array<OwnedSurface, 3> pictures{film(0), film(1), film(2)};
+    for (int i = 3; i < 32; ++i) {
         for (const bool isOdd : {false, true})
             detector.Detect(
                 FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd));
         EXPECT_EQ(detector.Match().type, 0u);
         EXPECT_EQ(detector.Partner(), FilmPartner::None);
+        std::ranges::rotate(pictures, pictures.begin() + 1);
+        pictures[2] = film(i);
     }
 }
 

@@ -53,11 +53,15 @@ void CadenceDetector::Detect(const FieldWindow& window) {
         Restart();
         return;
     }
-    // The last call's newest field comes next now. Anywhere else, fields were left out in between.
+    // The last call's newest field comes next now, or else fields were left out in between. Frames that stand
+    // for fields change their role.
     const auto known = std::ranges::find_if(
         window.fields, [&](const SurfaceView* field) { return field && newest_ == KnownField(*field); });
+    const bool goesOn = known != window.fields.end()
+                            ? *known == window.At(1)
+                            : !newest_ || newest_->surface == KnownField(*window.At(1)).surface;
     const std::array size{present->width, present->height};
-    if ((known != window.fields.end() && *known != window.At(1)) || size_ != size) Restart();
+    if (!goesOn || size_ != size) Restart();
     newest_ = KnownField(*window.At(2));
     size_ = size;
     constexpr uint32_t kLarge = 1024;
