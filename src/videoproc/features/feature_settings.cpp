@@ -37,7 +37,8 @@ bool FeatureSettings::ImprovesFrames() const {
                                         DynamicContrast, TrueWhite,       BlueStretch,   ColorStretch,
                                         MosquitoNR,      ComprArtifRemov, DeBlock,       FalseContour,
                                         CameraShake};
-    return std::ranges::any_of(kForFrames, [this](VqFeature feature) { return Modes(feature) != 0; });
+    return strengths_.correctsChroma ||
+           std::ranges::any_of(kForFrames, [this](VqFeature feature) { return Modes(feature) != 0; });
 }
 
 bool FeatureSettings::HasNewPrograms() const { return device_.Adapter().Manager().IsExtendedClass(); }

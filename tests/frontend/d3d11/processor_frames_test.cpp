@@ -932,6 +932,29 @@ TEST(ProcessorFrames, KeepTheirSharpnessUnderATextWhileTheyAreEnlarged) {
     }
 }
 
+/// Also where that is all that improves them.
+TEST(ProcessorFrames, KeepTheirColorsWithinEdgesUnderAText) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142}) {
+        std::vector<int> colors;
+        for (const char* const notAvailable : {"1", "0"}) {
+            Application app(chip, Application::kContent, 0,
+                            {{"QMXNextVideoSettings_NA", "1"},
+                             {"ChromaCorrector_NA", notAvailable},
+                             {"ChromaCorrectorStrenghth_DEF", "100"}});
+            const sim::SurfaceHandle film = app.Surface(sim::kNv12, 60),
+                                     screen = app.Surface(sim::kArgb8888, 0);
+            for (uint32_t row = 0; row < kHeight; ++row) {
+                std::ranges::fill(app.device.View(film).Row(0, row).subspan(32, 32), std::byte{160});
+                std::ranges::fill(app.device.View(film).Row(1, row / 2).subspan(36, 28), std::byte{160});
+            }
+            app.ShowAloneAndUnderText(screen, film,
+                                      [&] { colors.push_back(app.PixelAt(screen, 34, 20)[0]); });
+        }
+        EXPECT_GT(std::abs(colors[2] - colors[0]), 10) << chip.family;
+        EXPECT_NEAR(colors[3], colors[2], 2) << chip.family;
+    }
+}
+
 /// Nothing improves such films while they are alone on RGB.
 TEST(ProcessorFrames, LeavePackedFilmsAsTheyAreUnderAText) {
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146}) {
