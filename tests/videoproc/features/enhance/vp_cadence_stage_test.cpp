@@ -128,6 +128,23 @@ TEST(VpCadenceStage, StaysOnePictureLateOnASecondTarget) {
     }
 }
 
+/// The program for contrast takes their noise away, too, so that nothing is kept of them.
+TEST(VpCadenceStage, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
+    StreamBed bed(sim::kChip130);
+    VpCadenceStage stage(bed.device);
+    constexpr int kAdjusted = 3, kAnew = 5;
+    for (int i = 1; i < 8; ++i) {
+        CadenceSettings settings{.denoise = {.isOn = true, .level = 0.5f}};
+        if (i >= kAdjusted && i < kAnew) settings.contrast.detailLevel = 0.5f;
+        const OwnedSurface frame = bed.Pan({i, i});
+        BltParams params;
+        AddSamples(params, {{i * kFrame, (i + 1) * kFrame, frame.get()}});
+        VideoSurface* picture = frame.get();
+        ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
+        EXPECT_EQ(picture == frame.get(), i == 1 || i == kAnew) << i;
+    }
+}
+
 TEST(VpCadenceStage, MakesFramesOfAllFormatsOnAllGpus) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::YUY2, SurfaceFormat::P010}) {

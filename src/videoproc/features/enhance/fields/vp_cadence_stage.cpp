@@ -118,9 +118,9 @@ Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
         if (!isRepeated && findsFilm)
             film_ = frameCadence_.Detect(*picture, sample.end - sample.start,
                                          {settings.finds24, settings.finds30});
-        VideoSurface* const denoised = settings.contrast.IsOn()
-                                           ? nullptr
-                                           : denoiser_.DenoiseFrame(*picture, settings.denoise, isRepeated);
+        // The program for contrast does that, too.
+        const DenoiseSettings denoise = settings.contrast.IsOn() ? DenoiseSettings{} : settings.denoise;
+        VideoSurface* const denoised = denoiser_.DenoiseFrame(*picture, denoise, isRepeated);
         if (denoised) picture = denoised;
     }
     if (status == Status::Ok) status = AdjustContrast(picture, settings, isRepeated);
