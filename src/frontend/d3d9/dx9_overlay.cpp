@@ -7,6 +7,7 @@
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/host_rect.h"
 #include "frontend/d3d9/overlay_helper.h"
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "videoproc/common/csc_matrix.h"
@@ -55,8 +56,8 @@ Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& pictur
     plane_.AcquireNext(backBuffer_);
     plane_.SetSourceId(displaySource);
     SetColorKeys(picture);
-    if (const Status status = Present(picture.resource, picture.subresource); status != Status::Ok)
-        return status;
+    const Status status = Present(backBuffer_, picture.resource, picture.subresource);
+    if (status != Status::Ok) return status;
     return plane_.Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
 
@@ -68,8 +69,11 @@ Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
 }
 
 Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fields) {
-    if (plane_.AcquireNext(backBuffer_)) {
-        if (const Status status = Present(resource, subresource, fields); status != Status::Ok) return status;
+    size_t next = backBuffer_;
+    if (plane_.AcquireNext(next)) {
+        const Status status = Present(next, resource, subresource, fields);
+        if (status != Status::Ok) return status;
+        backBuffer_ = next;
     }
     return plane_.Flip(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
@@ -100,13 +104,13 @@ void Dx9Overlay::SetColorKeys(const HostOverlayPicture& picture) {
     plane_.SetDestColorKey(KeyIf(picture.flags & picture.kDestinationKey, picture.destinationKey));
 }
 
-/// Brings the picture into the back buffer and queues its flip.
-Status Dx9Overlay::Present(HostHandle resource, uint32_t subresource, uint32_t fields) {
+Status Dx9Overlay::Present(size_t buffer, HostHandle resource, uint32_t subresource, uint32_t fields) {
     using Request = HostFlipOverlayRequest;
     Dx9VideoSurface* const source = Dx9VideoSurface::ResolveHostSurface(device_, resource, subresource);
-    VideoSurface* const target = plane_.GetBuffer(backBuffer_);
+    VideoSurface* const target = plane_.GetBuffer(buffer);
     if (!source || !target) return Status::Failed;
     const BlitPause pause(device_);
+    const SequenceWatch watch(device_);
     GpuJobContext& context = device_.MainWriter()->Context();
     context.ReleaseFirstSync(*source);
     VideoSurface* picture = source;
@@ -118,8 +122,10 @@ Status Dx9Overlay::Present(HostHandle resource, uint32_t subresource, uint32_t f
         (IsRgb(picture->GetFormat()) || (isField && IsNv12Layout(picture->GetFormat()))))
         status = frames_.Smooth(picture);
     if (status == Status::Ok && !IsEmpty(destination_)) status = Copy(*target, *picture);
+    status = watch.Judge(status);
     if (status == Status::Ok) mirror_.Show(*picture);
-    if (status == Status::Ok && plane_.QueueFlip(backBuffer_) != Answer::Done) status = Status::Failed;
+    if (status == Status::Ok && plane_.QueueFlip(buffer) != Answer::Done) status = Status::Failed;
+    if (status != Status::Ok) frames_.Restart();  // they may lack this picture
     context.AcquireSecondSync(*source);
     device_.Adapter().Dispatcher().DeliverQueued();
     return status;

@@ -37,7 +37,8 @@ private:
     /// The one that is shown, as far as it lies on the display.
     void SetPlace(const HostOverlayPicture& picture);
     void SetColorKeys(const HostOverlayPicture& picture);
-    Status Present(HostHandle resource, uint32_t subresource, uint32_t fields = 0);
+    /// Brings the picture into a buffer of the plane and queues its flip.
+    Status Present(size_t buffer, HostHandle resource, uint32_t subresource, uint32_t fields = 0);
     Status Copy(VideoSurface& target, VideoSurface& source) const;
 
     MmdDx9Device& device_;
@@ -47,7 +48,7 @@ private:
     bool usesPlane_ = false;
     SurfaceRect destination_;
     SurfaceRect source_;
-    size_t backBuffer_ = 0;
+    size_t backBuffer_ = 0;  ///< with the last picture
 };
 
 }  // namespace mmd

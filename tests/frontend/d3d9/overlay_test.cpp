@@ -189,6 +189,36 @@ TEST(Overlay, SkipsPicturesThatTheDisplayHasNoRoomFor) {
     player.ExpectPicture(19, 0, 0);
 }
 
+TEST(Overlay, ShowsNoOldPictureAfterOneThatFailed) {
+    Player player;
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
+    player.bed.bed.faults.Fail(Callback::AcquireCommandBuffer, 100);
+    ASSERT_EQ(player.Flip(8), kFailed);
+    player.bed.bed.faults = {};
+    player.bed.bed.faults.Reply(0x06001303, [](auto, auto) { return 0u; });  // all buffers wait
+    EXPECT_EQ(player.Flip(9), kOk);
+    player.ExpectPicture(7, 0, 0);
+}
+
+TEST(Overlay, TellsWhichPicturesTheGpuDidNotGet) {
+    constexpr Callback kCallback = Callback::AddAllocationRefEx2;
+    Player player;
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    const auto countReferences = [&] {
+        return std::ranges::count(player.bed.bed.journal.calls, kCallback, &sim::HostCall::callback);
+    };
+    const ptrdiff_t before = countReferences();
+    ASSERT_EQ(player.Flip(2), kOk);
+    const auto references = int(countReferences() - before);
+    for (int refused = 0; refused < references; ++refused) {
+        player.bed.bed.faults.Fail(kCallback, 1, refused);
+        const uint32_t picture = 3 + uint32_t(refused);
+        if (player.Flip(picture) == kOk) player.ExpectPicture(picture, 0, 0);
+        ASSERT_FALSE(HasFailure()) << refused << " of " << references;
+    }
+}
+
 TEST(Overlay, IsTheOnlyOneOfItsDevice) {
     Player player;
     ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
