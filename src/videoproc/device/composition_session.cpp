@@ -8,6 +8,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -268,6 +269,7 @@ void CompositionSession::MakeFrames(size_t view) {
         VideoSurface* frame = picture;
         VideoFrames& frames = video == 0 ? frames_[view] : frames_.back();
         layers.times[video]->rates.strength = rateStrength_;
+        const GraphicsTurn turn(*picture);
         // A picture that stays as it is is better than none.
         if (frames.Replace(frame, *layers.times[video]) != Status::Ok) continue;
         for (PcomLayer& layer : layers.all)

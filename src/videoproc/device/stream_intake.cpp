@@ -6,6 +6,8 @@
 
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
+#include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/setting_overrides.h"
@@ -291,8 +293,13 @@ CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
     if (reduced_ && reduced_->GetFormat() != surface->GetFormat()) reduced_.reset();
     if (!reduced_ && CreateSurface(device_, reduced_, kWidth, kHeight, surface->GetFormat()) != Status::Ok)
         return OutOfMemory;
-    const SequenceWatch watch(device_);
-    if (watch.Judge(BlitSurface(*reduced_, *surface)) != Status::Ok) return OutOfMemory;
+    {
+        const GraphicsTurn turn(*surface);
+        const SequenceWatch watch(device_);
+        const Status status = BlitSurface(*reduced_, *surface);
+        device_.MainWriter()->SubmitAndTime();
+        if (watch.Judge(status) != Status::Ok) return OutOfMemory;
+    }
     const auto scale = [](int32_t value, uint32_t to, uint32_t from) {
         return static_cast<int32_t>(std::clamp<int64_t>(int64_t{value} * to / from, INT32_MIN, INT32_MAX));
     };

@@ -10,6 +10,7 @@
 #include "capability/cap_manager_strategy.h"
 #include "capability/engine/capability_engine.h"
 #include "gpu/decode_stream_info.h"
+#include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "power/decode_power_queue.h"
 #include "power/event_dispatcher.h"
@@ -265,6 +266,26 @@ TEST(CompositionSession, TellsWhatTheGpuDidNotGet) {
             if (refused < 0)
                 references = std::ranges::count(bed.bed.journal.calls, kCallback, &sim::HostCall::callback);
         }
+    }
+}
+
+TEST(CompositionSession, WaitsForVideosThatOtherEnginesWrite) {
+    SessionBed bed;
+    const auto& calls = bed.bed.journal.calls;
+    for (const uint32_t moreFlags : {0u, uint32_t{Stream::kIsReduced}}) {
+        VideoSurface& film = bed.Video(235);
+        ASSERT_EQ(film.EnsureAuxObject(), Status::Ok);
+        bed.device.MainWriter()->Context().AcquireFirstSync(film);
+        const auto before = static_cast<ptrdiff_t>(calls.size());
+        Stream& stream = bed.Add(&film, kAll, Stream::kMainVideo);
+        stream.field = 1;
+        stream.moreFlags = moreFlags;
+        EXPECT_EQ(bed.Compose(), Ok);
+        const auto next = [&](sim::Callback callback) {
+            return std::find_if(calls.begin() + before, calls.end(),
+                                [&](const sim::HostCall& call) { return call.callback == callback; });
+        };
+        EXPECT_LT(next(sim::Callback::ReleaseObject), next(sim::Callback::CommitCommandBuffer)) << moreFlags;
     }
 }
 
