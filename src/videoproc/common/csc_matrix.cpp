@@ -181,6 +181,12 @@ CscMatrix CscMatrix::KeepingYuv() {
     return matrix;
 }
 
+CscMatrix CscMatrix::ToGrey(float grey) {
+    CscMatrix matrix;
+    matrix.rows_.fill({0, 0, 0, grey});
+    return matrix;
+}
+
 CscMatrix CscMatrix::InFullRgb() const {
     constexpr float kBlack = 16.0f / 255, kWhite = 235.0f / 255;
     CscMatrix full = *this;

@@ -77,6 +77,8 @@ public:
     explicit CscMatrix(const VideoSurface& source) : CscMatrix(source, {.usesUserColors = true}) {}
     /// Leaves Y, U and V in place of red, green and blue.
     static CscMatrix KeepingYuv();
+    /// Makes all colours the same grey, from 0 to 1.
+    static CscMatrix ToGrey(float grey);
 
     ColorConversion Conversion() const { return conversion_; }
     /// For red, green and blue of a YUV colour, or Y, U and V of an RGB colour; all colours from 0 to 1.

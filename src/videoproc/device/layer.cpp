@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "gpu/video_surface.h"
+#include "videoproc/common/output_gamma.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -93,9 +94,17 @@ PcomLayer PcomLayer::LimitRange() {
     const bool isOpaque = alpha == 255;
     alpha = static_cast<uint8_t>(std::lround(film * kWhole));
     replaces = false;
-    return {.destination = destination,
-            .alpha = static_cast<uint8_t>(std::lround(grey * kWhole)),
-            .color = isOpaque ? kOpaque | kGrey : kGrey};
+    PcomLayer below{.destination = destination,
+                    .alpha = static_cast<uint8_t>(std::lround(grey * kWhole)),
+                    .color = isOpaque ? kOpaque | kGrey : kGrey};
+    if (!key) return below;
+    // Only the film itself has the shape that its key leaves.
+    PcomLayer shaped = *this;
+    shaped.alpha = below.alpha;
+    shaped.light = {};
+    shaped.matrix =
+        CscMatrix::ToGrey(std::pow((kGrey & 0xFF) / kWhole, 1 / GetOutputCurve(surface->Device()).exponent));
+    return shaped;
 }
 
 }  // namespace mmd

@@ -63,8 +63,8 @@ struct PcomLayer {
     bool IsScaled() const;
     /// Keeps what lies in the area. False if nothing does.
     bool ClipTo(const PixelRect& area);
-    /// Brings the RGB of a video without a key into the range from 16 to 235. Returns the grey that it has to
-    /// lie over for that.
+    /// Brings the RGB of a video into the range from 16 to 235. Returns the grey that it has to lie over for
+    /// that.
     PcomLayer LimitRange();
 };
 

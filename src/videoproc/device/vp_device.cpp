@@ -121,7 +121,7 @@ void ShowInstead(PcomLayer& layer, VideoSurface* picture, const SurfaceRect& par
 bool GetsRangeLast(const PcomStream& stream, const PcomFrame& frame) {
     using enum PictureColors::Matrix;
     const VideoSurface& output = *frame.outputs[0];
-    if (!stream.IsVideo() || stream.key || stream.views[0].shape ||
+    if (!stream.IsVideo() || stream.views[0].shape ||
         ComposedTargetOf(output.GetFormat()) != programs::ComposedTarget::Rgb ||
         LightOf(frame.colors, output).curve != programs::LightCurve::Usual)
         return false;
@@ -162,7 +162,7 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
             const PcomStream::View& view = stream.views[eye];
             if (!view.surface) continue;
             // What lies lowest has nothing to let through.
-            const bool isSolid = stream.alpha.value_or(1) >= 1;
+            const bool isSolid = stream.alpha.value_or(1) >= 1 && !stream.key;
             const bool isLimitedLast = (isSolid || !layers.empty()) && GetsRangeLast(stream, frame);
             auto layer = MakeLayer(stream, view, area, isRgb && !isLimitedLast);
             if (!layer) continue;

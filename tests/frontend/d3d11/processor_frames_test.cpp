@@ -440,7 +440,7 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInAnyColors) {
     }
 }
 
-TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayWithTheUsersGammaAlsoWhereFilmsAreTranslucent) {
+TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayWithTheUsersGammaAlsoWhereFilmsLetOthersThrough) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip135, sim::kChip146}) {
         Application app(chip, Application::kContent, 0,
                         {{"DynamicRange", "1"},
@@ -459,6 +459,11 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayWithTheUsersGammaAlsoWhereFilmsA
                 EXPECT_NEAR(static_cast<float>(app.PixelAt(screen, 20, 20)[0]), shown, 1.5f)
                     << chip.family << ' ' << alpha;
             }
+        }
+        for (const auto& [key, shown] : {std::pair{0.5f, 235}, {1.0f, 16}}) {
+            app.Set(&Table::SetLumaKey, 1u, 1, 0.0f, key);
+            EXPECT_EQ(app.Blit(app.Output(screen), {black, app.Input(app.Surface(sim::kNv12, 235))}), 0u);
+            EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], shown, 1) << chip.family << " key " << key;
         }
     }
 }
