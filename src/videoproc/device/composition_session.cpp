@@ -111,12 +111,16 @@ PcomStreamInfo MeasureLoad(const ViewLayers& layers) {
     return load;
 }
 
-/// Programs raise RGB to the display's gamma, which is no way for 16 to 235.
+bool MakesStudioRgb(const CscMatrix& matrix) { return ToFullRgb(matrix.Conversion()) != matrix.Conversion(); }
+
+/// Programs raise RGB to the display's gamma, which is no way for 16 to 235. And the matrix was made before
+/// anybody could tell that the user wants this range if it's the first frame.
 bool GetsRangeLast(const PcomLayer& layer, const VideoSurface& target) {
-    const ColorConversion conversion = layer.matrix.Conversion();
-    return layer.kind == PcomLayer::Kind::Video && !layer.key && ToFullRgb(conversion) != conversion &&
+    const MmdDeviceBase& device = target.Device();
+    return layer.kind == PcomLayer::Kind::Video &&
            ComposedTargetOf(target.GetFormat()) == programs::ComposedTarget::Rgb &&
-           GetOutputCurve(target.Device()).exponent != 1;
+           RangeFor(device, RgbRange::Full) == RgbRange::Studio &&
+           (!MakesStudioRgb(layer.matrix) || GetOutputCurve(device).exponent != 1);
 }
 
 }  // namespace
@@ -252,7 +256,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         layer.destination = TurnWithin(target, layer.destination, rotation_);
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
         if ((layer.IsOpaque() || !shown.empty()) && GetsRangeLast(layer, target)) {
-            layer.matrix = layer.matrix.InFullRgb();
+            if (MakesStudioRgb(layer.matrix)) layer.matrix = layer.matrix.InFullRgb();
             shown.push_back(layer.LimitRange());
         }
         shown.push_back(layer);

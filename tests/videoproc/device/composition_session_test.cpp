@@ -445,8 +445,9 @@ TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
     EXPECT_EQ(bed.PixelAt(bed.target, 30, 21), kWhite);
 }
 
-/// Users may want RGB from 16 to 235, which other targets don't hold.
+/// Users may want RGB from 16 to 235, which other targets don't hold. The first frame has it, too.
 TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
+    constexpr std::array<uint8_t, 2> kNone{}, kDark{0, 100}, kBright{200, 255};
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (const auto& [format, gamma, contrast] : {std::tuple{SurfaceFormat::ARGB8888, "100", 1.0f},
                                                       {SurfaceFormat::ARGB8888, "220", 1.5f},
@@ -458,20 +459,35 @@ TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
                                                              {"StaticGamma", gamma},
                                                              {"CmMode_StaticGamma", "1"}}});
             VideoSurface& target = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
-            for (int frame = 0; frame < 2; ++frame) {  // the first one tells what is shown
+            for (const auto& [luma, alpha, key, shown] :
+                 {std::tuple{16, 128u, kNone, 16}, {235, 255u, kDark, 235}, {235, 255u, kBright, 16}}) {
                 Stream& film = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
                 film.flags = Stream::kHasControls;
                 film.contrast = contrast;
-                Stream& above = bed.Add(&bed.Video(16), kAll, Stream::kSecondVideo);
-                above.flags = Stream::kHasAlpha;
-                above.alpha = 128;
+                Stream& above = bed.Add(&bed.Video(luma), kAll, Stream::kSecondVideo);
+                above.flags = Stream::kHasAlpha | Stream::kHasKey;
+                above.alpha = alpha;
+                std::tie(above.keyLow, above.keyHigh) = std::tie(key[0], key[1]);
                 EXPECT_EQ(bed.session.SetOutput({.target = kAll}, &target), Ok);
                 EXPECT_EQ(bed.SetStreams(), Ok);
                 EXPECT_EQ(bed.session.Blt({}), Ok);
+                EXPECT_NEAR(bed.At(target, 0, 20, 20), shown, 1)
+                    << chip.family << ' ' << int(format) << ' ' << gamma << ' ' << int(key[1]);
             }
-            EXPECT_NEAR(bed.At(target, 0, 20, 20), 16, 1)
-                << chip.family << ' ' << int(format) << ' ' << gamma;
         }
+}
+
+/// Others may have films whose luma goes from 0 to 255.
+TEST(CompositionSession, KeepsBlackAndWhiteOfFullFilmsWithTheUsersGamma) {
+    SessionBed bed(sim::HostDescription{
+        .settings = {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}}});
+    for (const auto& [luma, shown] : {std::pair{0, kBlack}, {255, kWhite}}) {
+        Stream& film = bed.Add(&bed.Video(luma), kAll, Stream::kMainVideo);
+        film.flags = Stream::kHasColors;
+        film.range = 1;
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), shown);
+    }
 }
 
 /// A host that asks for two frames of each picture gets one from between two pictures.
