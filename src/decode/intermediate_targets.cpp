@@ -172,6 +172,9 @@ Status IntermediateTargets::Picture::Copy() {
     const std::shared_ptr<Pool> pool = pool_.lock();
     Pool::Place* const place = FindPlace(pool);
     if (!place) return Status::Failed;
+    const bool isForOthers = request_.fixedSize == 0 && (pool->request.width != target_.GetWidth() ||
+                                                         pool->request.height != target_.GetHeight());
+    if (isForOthers) return CopyToOwnSurface();  // the stream has changed its size
     Status status = place->owner ? place->owner->Leave(*place) : Status::Ok;
     if (status == Status::Ok && !place->surface) status = pool->Equip(*place);
     if (status == Status::Ok) status = CopyTo(*place->surface);

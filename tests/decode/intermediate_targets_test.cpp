@@ -184,6 +184,8 @@ TEST(IntermediateTargets, KeepPicturesWhenTheSizeChanges) {
     ASSERT_EQ(application.Decode(after, 2), Status::Ok);
     EXPECT_EQ(application.ReadOnce(before), 1u);
     EXPECT_EQ(application.ReadOnce(after, 640, 480), 2u);
+    application.SurfaceBed::Look(before).Row(0, Application::kHeight - 1).back() = std::byte{4};
+    EXPECT_EQ(application.ReadOnce(before), 4u) << "a copy as large as the target";
 }
 
 TEST(IntermediateTargets, TargetsOutliveThem) {
