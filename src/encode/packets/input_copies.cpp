@@ -9,6 +9,7 @@ namespace mmd {
 AllocationRef InputCopies::Make(VideoSurface& picture, SurfaceFormat format) {
     AllocationRef copy = PoolFor(format, picture.GetStateFlagB()).Take();
     if (!copy) return {};
+    copy.Surface()->EnsureAuxObject();  // with which the encode engine waits for graphics
     const Status status = CopyPicture(device_, *copy.Surface(), picture, std::min(width_, picture.GetWidth()),
                                       std::min(height_, picture.GetHeight()));
     return status == Status::Ok ? std::move(copy) : AllocationRef();

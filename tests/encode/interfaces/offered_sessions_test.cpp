@@ -96,6 +96,18 @@ TEST(OfferedSessions, ConvertPicturesOfAnotherDepth) {
     }
 }
 
+/// On Direct3D 9, the library has the engine wait for graphics, which copies the picture.
+TEST(OfferedSessions, WaitForCopiesOfTheirPictures) {
+    sim::Testbed bed({.chip = sim::kChip142});
+    PropertyFilm film(bed.OpenDx9(), kCodecs[0]);
+    ASSERT_EQ(film.encoder.Set(encode_test::Kel::kFormatCode, 1), 0u);
+    ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+    ASSERT_EQ(film.Add(), 0u);
+    const sim::HostCall* const wait = bed.journal.Last(sim::Callback::ReleaseObject);
+    ASSERT_TRUE(wait);
+    EXPECT_EQ(wait->arguments[0], bed.journal.submissions.back().context);
+}
+
 /// An application that encodes through one of the interfaces, on a GPU that has them all.
 struct Application {
     explicit Application(const PropertyFilm::Codec& codec, bool wantsNotices = false)
