@@ -565,6 +565,7 @@ std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const
     if (isStereo || stream.isStereo) {
         const auto right = MakeView(shown.inputRight, References(shown.pastRight, shown.pastFrames),
                                     References(shown.futureRight, shown.futureFrames), isInterlaced);
+        if (right) PlaceChroma(*right->surface, stream.colors);
         SplitViews(stream, right ? &*right : nullptr, made);
     }
     return made;

@@ -1032,7 +1032,7 @@ TEST(ProcessorFrames, MixWithNothingElseBesideTheirTarget) {
         EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(1, y)[21]), 128, 1) << y;
 }
 
-/// A video with an alpha could have others below it.
+/// Alone and among others.
 TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
     constexpr uint32_t kHalfFloat = 113, kLinearRgb = 1, kPqRgb = 12, kBt709 = 8, kStudioHlg = 18;
     struct Case {
@@ -1047,18 +1047,16 @@ TEST(ProcessorFrames, ShowVideosInTheLightOfTheDisplay) {
         for (const auto& [space, format, display] : kCases) {
             SCOPED_TRACE(testing::Message() << chip.family << ": " << space << " on " << display);
             Application app(chip);
-            const Ticket* const video = app.Input(app.Surface(sim::kP010, 120));
+            const sim::SurfaceHandle film = app.Surface(sim::kP010, 120);
             app.Set(&Table::SetColorSpace, 0u, space);
             app.Set(&Table::SetOutputColorSpace, display);
             std::vector<std::vector<std::byte>> pixels;
-            for (const int32_t hasAlpha : {0, 1}) {
-                app.Set(&Table::SetAlpha, 0u, hasAlpha, 1.0f);
-                const sim::SurfaceHandle screen =
-                    app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
-                EXPECT_EQ(app.Blit(app.Output(screen), {video}), 0u);
+            const sim::SurfaceHandle screen =
+                app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = format});
+            app.ShowAloneAndUnderText(screen, film, [&] {
                 const auto pixel = app.device.View(screen).Row(0, 20).subspan(160, 8);
                 pixels.emplace_back(pixel.begin(), pixel.end());
-            }
+            });
             EXPECT_EQ(pixels[0], pixels[1]);
         }
     }

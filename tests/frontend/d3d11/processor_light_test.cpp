@@ -388,6 +388,28 @@ TEST(ProcessorLight, IsTheSameForBothEyes) {
         }
 }
 
+/// Also of a picture of its own.
+TEST(ProcessorLight, HasItsColorsInTheSamePlaceForBothEyes) {
+    constexpr uint32_t kSeparate = 3;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        ProcessorApplication app(chip);
+        app.Set(&Table::SetStereoFormat, 0u, 1, kSeparate, 1, 1, 0u, 0);
+        app.Set(&Table::SetStereoOutput, 1);
+        app.Set(&Table::SetColorSpace, 0u, kBt709);
+        const auto makeView = [&] {
+            const sim::SurfaceHandle picture = app.Surface(sim::kNv12, 100);
+            for (uint32_t y = 0; y < app.kHeight / 2; ++y)
+                std::ranges::fill(app.device.View(picture).Row(1, y).first(app.kWidth / 2), std::byte{200});
+            return app.Input(picture);
+        };
+        const DxxProcessorStream stream{.isEnabled = 1, .input = makeView(), .inputRight = makeView()};
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0, 2);
+        ASSERT_EQ(app.Blit(app.Output(screen, 2), std::span(&stream, 1)), 0u);
+        for (uint32_t x = app.kWidth / 2 - 3; x < app.kWidth / 2 + 3; ++x)
+            EXPECT_EQ(app.PixelAt(screen, x, 20), app.PixelAt({screen.resource, 1}, x, 20)) << x;
+    }
+}
+
 /// A video before has told where its chroma lies, not where that of RGB does.
 TEST(ProcessorLight, OfRgbKeepsItsEdges) {
     const auto show = [](bool hasVideoBefore) {
@@ -396,7 +418,7 @@ TEST(ProcessorLight, OfRgbKeepsItsEdges) {
         const sim::SurfaceHandle screen = app.Surface(sim::kP010, 128);
         if (hasVideoBefore) {
             app.Set(&Table::SetColorSpace, 0u, kBt709);
-            app.Set(&Table::SetAlpha, 0u, 1, 1.0f);
+            app.Set(&Table::SetAlpha, 0u, 1, 0.9f);
             EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(MakePicture(app, sim::kNv12))}), 0u);
             app.Set(&Table::SetAlpha, 0u, 0, 0.0f);
         }
