@@ -80,6 +80,8 @@ uint32_t Dx9GpuContext::HostEngine() const {
 bool Dx9GpuContext::NeedsStream(bool first) const { return !(first && IsJpeg()); }
 
 HostHandle Dx9GpuContext::MakeContext(const EngineRequest&, uint32_t flags) {
+    constexpr uint32_t kGraphics = 0;  // stands in the table where the host lacks the last encode engine
+    if (HostEngine() == kGraphics) return 0;
     const HostCallbacks& host = Host();
     if (host.HostCreateContextEx) {
         const HostContextRequest input{.flags = flags, .engine = HostEngine()};

@@ -69,6 +69,17 @@ TEST(EncoderInterface, NeedsAnEngineThatKnowsTheCodec) {
     EXPECT_EQ(encoder.Set(H264Property::kWidth, 640), 0u) << "idle as before";
 }
 
+/// Its work would go to graphics.
+TEST(EncoderInterface, NeedsAnEngineThatTheHostHas) {
+    sim::Testbed bed({.chip = sim::kChip146, .settings = {{"KelZam3EncodeInstance", "1"}}});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    constexpr int32_t kThirdEngine = 3;
+    for (int32_t mode = 0; mode <= kThirdEngine; ++mode) {
+        const PropertyEncoder encoder(dx9, PropertyEncoder::Interface::KelH264, mode);
+        EXPECT_EQ(static_cast<bool>(encoder), mode != kThirdEngine) << mode;
+    }
+}
+
 /// An application may send the parameter sets in a way of its own.
 TEST(EncoderInterface, GivesTheParameterSetsOfItsStream) {
     for (const Subject& subject : kCodecs) {
