@@ -60,9 +60,11 @@ bool QorGopManager::Configure(const GopConfig& config) {
         return false;
     }
     if (config.bFrames > kMaxQueue || !Flush(false, false)) return false;
-    // From then on pictures say what decoders forget. Frames that nothing refers to would stay for ever.
+    // From two B frames on pictures say what decoders forget: frames that nothing refers to would stay for
+    // ever. And the numbers for the order of pictures would go back.
     const bool holdsMore = session_.references > 2 && config_.bFrames <= fieldFactor_;
-    state_.beginsAnew |= holdsMore && config.bFrames > fieldFactor_ && state_.pictures != 0;
+    const bool ordersAnew = config.codesInOrder != config_.codesInOrder;
+    state_.beginsAnew |= state_.pictures != 0 && (ordersAnew || (holdsMore && config.bFrames > fieldFactor_));
     config_ = config;
     // A wave of refreshed columns that has begun ends with the new one, if there is any.
     state_.refreshRemaining = std::min(state_.refreshRemaining, config.refreshPeriod);
@@ -120,6 +122,10 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
 
     const bool isSecondField = session_.field && !IsFirstField();
     const bool followsDisposable = state_.last == PictureType::Disposable && state_.queued == 0;
+    if (state_.beginsAnew && !isSecondField) {
+        state_.beginsAnew = false;
+        request.BeginAnew();
+    }
     if (isSecondField && request.beginsAnew) {
         // The next frame does.
     } else if (isSecondField && followsDisposable && request.type == PictureType::Disposable) {
@@ -146,8 +152,7 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
             recounts = state_.recounts = true;
         }
     }
-    if (n == 0 || (state_.beginsAnew && !isSecondField)) {
-        state_.beginsAnew = false;
+    if (n == 0) {
         type = PictureType::Idr;
         request.insertsHeaders = request.insertsMoreHeaders = true;
         recounts = true;

@@ -14,7 +14,7 @@ enum class PictureType : uint32_t { Automatic = 0, Idr = 1, I = 2, P = 3, B = 4,
 struct PictureRequest {
     uint32_t frameId = 0;
     PictureType type = PictureType::Automatic;
-    bool beginsAnew = false;  ///< an IDR picture in any case, since those before it are lost
+    bool beginsAnew = false;  ///< an IDR picture in any case, since decoders can't go on
     bool bottomField = false;
     bool insertsHeaders = false;
     bool insertsMoreHeaders = false;
@@ -27,6 +27,12 @@ struct PictureRequest {
     std::array<bool, 3> referenceUse{};
     bool direct = false;  ///< coded by itself, outside of the stream's order
     bool refresh = false;
+
+    void BeginAnew() {
+        type = PictureType::Idr;
+        beginsAnew = insertsHeaders = insertsMoreHeaders = true;
+        if (longTermIndex) longTermIndex = 0;  // such a picture can't have another one
+    }
 };
 
 /// A picture that later ones may refer to, and where the engine keeps it.

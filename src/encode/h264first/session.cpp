@@ -436,11 +436,7 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     if (request_.isWireless) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
-    if (needsIdr_) {
-        request.type = PictureType::Idr;
-        request.beginsAnew = request.insertsHeaders = request.insertsMoreHeaders = true;
-        if (request.longTermIndex) request.longTermIndex = 0;  // such a picture can't have another one
-    }
+    if (needsIdr_) request.BeginAnew();
 
     Waiting waiting;
     waiting.frameId = engine_->NextFrameId();

@@ -255,6 +255,18 @@ TEST(RoughSessions, ChangeHowManyPicturesWait) {
     }
 }
 
+/// Pictures are numbered by their place in the stream, or by that among the references.
+TEST(RoughSessions, ChangeHowPicturesAreNumbered) {
+    sim::Testbed bed;
+    StreamFilm film(bed.OpenDx9());
+    for (const uint32_t order : {0, 2, 0}) {
+        const ApplicationRecord settings(132, {{4, 1}, {12, 1}, {84, order}});
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
+    }
+    EXPECT_TRUE(film.HasAll());
+}
+
 /// The engine's references are made anew when the host marks pictures, and none may be taken from them then.
 TEST(RoughSessions, OutliveNewReferences) {
     using enum sim::Callback;
