@@ -8,7 +8,7 @@
 #include "frontend/d3d9/host_rect.h"
 #include "frontend/d3d9/overlay_helper.h"
 #include "gpu/command_scope.h"
-#include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/features/kept_surface.h"
@@ -111,8 +111,7 @@ Status Dx9Overlay::Present(size_t buffer, HostHandle resource, uint32_t subresou
     if (!source || !target) return Status::Failed;
     const BlitPause pause(device_);
     const SequenceWatch watch(device_);
-    GpuJobContext& context = device_.MainWriter()->Context();
-    context.ReleaseFirstSync(*source);
+    const GraphicsTurn turn(*source);
     VideoSurface* picture = source;
     // Only video has fields.
     const bool isField =
@@ -126,7 +125,6 @@ Status Dx9Overlay::Present(size_t buffer, HostHandle resource, uint32_t subresou
     if (status == Status::Ok) mirror_.Show(*picture);
     if (status == Status::Ok && plane_.QueueFlip(buffer) != Answer::Done) status = Status::Failed;
     if (status != Status::Ok) frames_.Restart();  // they may lack this picture
-    context.AcquireSecondSync(*source);
     device_.Adapter().Dispatcher().DeliverQueued();
     return status;
 }
