@@ -194,7 +194,8 @@ OverlayHelper::Answer OverlayHelper::Show(size_t buffer) {
         const OverlayDescription description = MakeDescription(OverlayDescription::kShownByHost);
         HostCreateOverlayRecord record{.displaySource = state_.displaySource,
                                        .info = MakeInfo(*surface, description)};
-        if (!CallHost(Host().HostCreateOverlay, device_, record)) return Answer::Failed;
+        if (record.info.allocation == 0 || !CallHost(Host().HostCreateOverlay, device_, record))
+            return Answer::Failed;
         state_.changes &= ~uint32_t{OverlayState::kPicture};
         hostOverlay_ = record.overlay;
     } else {
@@ -233,7 +234,8 @@ OverlayHelper::Answer OverlayHelper::UpdatePosition(size_t buffer) {
     if (IsHostMode()) {
         const OverlayDescription description = MakeDescription(OverlayDescription::kShownByHost);
         HostUpdateOverlayRecord record{.overlay = hostOverlay_, .info = MakeInfo(*surface, description)};
-        return CallHost(Host().HostUpdateOverlay, device_, record) ? Answer::Done : Answer::Failed;
+        const bool isKnown = record.info.allocation != 0;
+        return isKnown && CallHost(Host().HostUpdateOverlay, device_, record) ? Answer::Done : Answer::Failed;
     }
     const OverlayMoveEscape request{.flip = lastFlips_[buffer],
                                     .destination = state_.destination,
@@ -318,7 +320,8 @@ OverlayHelper::Answer OverlayHelper::Flip(size_t buffer, const OverlayPresentati
     const OverlayDescription description = MakeDescription(OverlayDescription::kShownByHost);
     HostFlipOverlayRecord record{
         .overlay = hostOverlay_, .allocation = surface->QueryHostInfo6(), .description = &description};
-    return CallHost(Host().HostFlipOverlay, device_, record) ? Answer::Done : Answer::Failed;
+    const bool isKnown = record.allocation != 0;
+    return isKnown && CallHost(Host().HostFlipOverlay, device_, record) ? Answer::Done : Answer::Failed;
 }
 
 OverlayHelper::Answer OverlayHelper::FlipByDriver(size_t buffer, const OverlayPresentation& presentation) {

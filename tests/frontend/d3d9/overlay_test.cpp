@@ -252,6 +252,24 @@ TEST(Overlay, MovesAsSoonAsTheHostAgrees) {
     player.ExpectPicture(5, 100, 50);
 }
 
+/// The host hears of no overlay without a surface.
+TEST(Overlay, FailsWhereTheHostDoesNotTellAboutItsSurfaces) {
+    for (int after = 0; after < 20; ++after) {
+        Player player;
+        const auto failNext = [&] { player.bed.bed.faults.Fail(Callback::QueryAllocationInfo, 1, after); };
+        failNext();
+        const bool isThere = player.Create(1, At(0, 0)) == kOk;
+        ASSERT_TRUE(isThere || player.Create(1, At(0, 0)) == kOk);
+        failNext();
+        player.Move(2, At(9, 9));
+        failNext();
+        player.Flip(3);
+        player.bed.bed.faults = {};
+        EXPECT_EQ(player.Flip(4), kOk);
+        player.ExpectPicture(4, 9, 9);
+    }
+}
+
 /// Players don't ask again, and the next film begins.
 TEST(Overlay, GivesWayWhenTheHostRefusedToHideIt) {
     Player player;
