@@ -8,6 +8,7 @@
 #include "frontend/d3d9/host_rect.h"
 #include "frontend/d3d9/overlay_helper.h"
 #include "gpu/command_scope.h"
+#include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
 #include "module/adapter_core.h"
 #include "videoproc/common/csc_matrix.h"
@@ -56,7 +57,7 @@ Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& pictur
     plane_.AcquireNext(backBuffer_);
     plane_.SetSourceId(displaySource);
     SetColorKeys(picture);
-    const Status status = Present(backBuffer_, picture.resource, picture.subresource);
+    const Status status = Present(backBuffer_, true, picture.resource, picture.subresource);
     if (status != Status::Ok) return status;
     return plane_.Show(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
@@ -65,15 +66,19 @@ Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
     SetPlace(picture);
     SetColorKeys(picture);
     frames_.Restart();
+    isMoved_ = true;
     return Flip(picture.resource, picture.subresource);
 }
 
 Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fields) {
     size_t next = backBuffer_;
-    if (plane_.AcquireNext(next)) {
-        const Status status = Present(next, resource, subresource, fields);
+    const bool isNext = plane_.AcquireNext(next);
+    // No buffer holds anything at a new place. If none is free, the last picture gives way there.
+    if (isNext || isMoved_) {
+        const Status status = Present(next, isNext, resource, subresource, fields);
         if (status != Status::Ok) return status;
         backBuffer_ = next;
+        isMoved_ = false;
     }
     return plane_.Flip(backBuffer_) == Answer::Done ? Status::Ok : Status::Failed;
 }
@@ -104,7 +109,8 @@ void Dx9Overlay::SetColorKeys(const HostOverlayPicture& picture) {
     plane_.SetDestColorKey(KeyIf(picture.flags & picture.kDestinationKey, picture.destinationKey));
 }
 
-Status Dx9Overlay::Present(size_t buffer, HostHandle resource, uint32_t subresource, uint32_t fields) {
+Status Dx9Overlay::Present(size_t buffer, bool isNext, HostHandle resource, uint32_t subresource,
+                           uint32_t fields) {
     using Request = HostFlipOverlayRequest;
     Dx9VideoSurface* const source = Dx9VideoSurface::ResolveHostSurface(device_, resource, subresource);
     VideoSurface* const target = plane_.GetBuffer(buffer);
@@ -123,7 +129,8 @@ Status Dx9Overlay::Present(size_t buffer, HostHandle resource, uint32_t subresou
     if (status == Status::Ok && !IsEmpty(destination_)) status = Copy(*target, *picture);
     status = watch.Judge(status);
     if (status == Status::Ok) mirror_.Show(*picture);
-    if (status == Status::Ok && plane_.QueueFlip(buffer) != Answer::Done) status = Status::Failed;
+    if (status == Status::Ok && isNext && plane_.QueueFlip(buffer) != Answer::Done) status = Status::Failed;
+    if (!isNext) device_.MainWriter()->SubmitAndTime();
     if (status != Status::Ok) frames_.Restart();  // they may lack this picture
     device_.Adapter().Dispatcher().DeliverQueued();
     return status;

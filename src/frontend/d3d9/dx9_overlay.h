@@ -16,7 +16,7 @@ class OverlayHelper;
 class VideoSurface;
 
 /// An application's video on the device's display plane. Each picture is copied into the next surface of the
-/// plane's ring that the display has done with; while there is none, pictures are skipped.
+/// plane's ring that the display has done with; while there is none, pictures are skipped, unless they move.
 class Dx9Overlay final : public HostedObject {
 public:
     explicit Dx9Overlay(MmdDx9Device& device);
@@ -37,8 +37,9 @@ private:
     /// The one that is shown, as far as it lies on the display.
     void SetPlace(const HostOverlayPicture& picture);
     void SetColorKeys(const HostOverlayPicture& picture);
-    /// Brings the picture into a buffer of the plane and queues its flip.
-    Status Present(size_t buffer, HostHandle resource, uint32_t subresource, uint32_t fields = 0);
+    /// Brings the picture into a buffer of the plane, and queues its flip if it's the next one.
+    Status Present(size_t buffer, bool isNext, HostHandle resource, uint32_t subresource,
+                   uint32_t fields = 0);
     Status Copy(VideoSurface& target, VideoSurface& source) const;
 
     MmdDx9Device& device_;
@@ -49,6 +50,7 @@ private:
     SurfaceRect destination_;
     SurfaceRect source_;
     size_t backBuffer_ = 0;  ///< with the last picture
+    bool isMoved_ = false;   ///< since then
 };
 
 }  // namespace mmd

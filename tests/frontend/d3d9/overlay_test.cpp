@@ -252,6 +252,16 @@ TEST(Overlay, MovesAsSoonAsTheHostAgrees) {
     player.ExpectPicture(5, 100, 50);
 }
 
+/// A window may be dragged faster than the display shows pictures, and its film may stand still.
+TEST(Overlay, MovesWithItsPictureAlsoWhileAllBuffersWait) {
+    Player player;
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
+    player.bed.bed.faults.Reply(0x06001303, [](auto, auto) { return 0u; });
+    EXPECT_EQ(player.Move(8, At(100, 50)), kOk);
+    player.ExpectPicture(8, 100, 50);
+}
+
 /// The host hears of no overlay without a surface.
 TEST(Overlay, FailsWhereTheHostDoesNotTellAboutItsSurfaces) {
     for (int after = 0; after < 20; ++after) {
