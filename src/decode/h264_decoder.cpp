@@ -232,7 +232,10 @@ std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byt
 
 H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const {
     const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
-    const H264FrameSize size = GetFrameSize(parameters, {GetWidth(), GetHeight()});
+    const bool holdsWholeFrames = outputSurface_ && !scaledOutput_;
+    const uint64_t mostRows =
+        holdsWholeFrames ? AlignUp(outputSurface_->GetHeight(), kTargetStep) : UINT32_MAX;
+    const H264FrameSize size = GetFrameSize(parameters, {GetWidth(), GetHeight()}, mostRows);
     if (size.width > generation.width || size.height > generation.height) {
         TracePoint(TraceCategory::Decoding);
     }

@@ -115,7 +115,7 @@ struct H264FrameSize {
     bool operator==(const H264FrameSize&) const = default;
 };
 /// The size of whole frames, though some applications give the height of a field. `current` is what the
-/// stream had so far.
-H264FrameSize GetFrameSize(const HostH264Parameters& host, const H264FrameSize& current);
+/// stream had so far; no frame has more than `mostRows`.
+H264FrameSize GetFrameSize(const HostH264Parameters& host, const H264FrameSize& current, uint64_t mostRows);
 
 }  // namespace mmd

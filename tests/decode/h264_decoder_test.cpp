@@ -228,6 +228,16 @@ TEST(H264Decoder, WantsAResetWhenTheStreamChanges) {
     EXPECT_EQ(MessageView::Open(message)->Height(), 192u) << "of the frame";
 }
 
+/// Interlaced frames have a multiple of 32 rows, which not every application makes its decoder for.
+TEST(H264Decoder, TakesWideInterlacedFramesForWhole) {
+    Stream stream({.codecs = kNewEngine}, Views::None, 1920, 816);
+    ASSERT_EQ(stream.decoder.Init(), Status::Ok);
+    stream.SetSize(1920, 832);
+    stream.parameters.flags.frameMbsOnly = 0;
+    ASSERT_EQ(stream.Decode(), Status::Ok);
+    EXPECT_EQ(MessageView::Open(stream.Look(DecodeBuffer::Message))->Height(), 832u);
+}
+
 TEST(H264Decoder, PutsStartCodesBeforeSlices) {
     const auto toBytes = [](std::initializer_list<int> values) {
         Bytes bytes;
