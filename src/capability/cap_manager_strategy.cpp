@@ -179,10 +179,12 @@ Status CapManagerStrategy::SetStreamInfoPCOM(MmdDeviceBase& device, const PcomSt
 
 Status CapManagerStrategy::SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescriptor& streams) {
     // The demonstration splits the picture by the modes that run, so it waits for them. So does a processor
-    // that follows on another one, or is the first: the last modes aren't those of its film.
+    // that follows on another one, or is the first, and a main stream that follows on another: the last modes
+    // aren't those of its film.
     const bool isNew = lastProcessor_.exchange(streams.processor) != streams.processor;
-    const bool waits =
-        isNew || adapter_.Manager().QueryCurrent(VqFeature::DemoMode) != 0 || streams.outputModeIs2;
+    const bool isOther = lastMainStream_.exchange(streams.MainStream()) != streams.MainStream();
+    const bool waits = isNew || isOther || adapter_.Manager().QueryCurrent(VqFeature::DemoMode) != 0 ||
+                       streams.outputModeIs2;
     return Carry(device, waits ? Waiting::Yes : Waiting::No, [&device, streams](CapManager& manager) {
         return manager.WithEngine(
             [&](CapabilityEngine& engine) { return engine.SetStreamInfoDX11(device, streams); });

@@ -96,7 +96,9 @@ private:
     AdapterCore& adapter_;
     const StrategyKind kind_;
     std::atomic<uint32_t> pauses_ = 0;
-    std::atomic<uint32_t> lastProcessor_ = 0;  ///< of Direct3D 11
+    // Of Direct3D 11.
+    std::atomic<uint32_t> lastProcessor_ = 0;
+    std::atomic<uint32_t> lastMainStream_ = 0;
 };
 
 /// Picks the kind that the settings name, else the given one.

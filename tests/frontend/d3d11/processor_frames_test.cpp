@@ -239,9 +239,9 @@ TEST(ProcessorFrames, DemonstrateTheirFilmWhereverItIsNamed) {
     }
 }
 
-/// It makes no difference which of two films the application names first.
+/// It makes no difference which of two films the application names first, also when they change places.
 TEST(ProcessorFrames, HaveTheUsersColorsInAnyOrder) {
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130}) {
         Application app(chip, Application::kContent, 0,
                         {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
