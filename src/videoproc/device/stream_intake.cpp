@@ -151,8 +151,8 @@ PcomLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
                                  .hue = stream.hue,
                                  .saturation = stream.saturation};
     const bool hasControls = (stream.flags & Stream::kHasControls) != 0;
-    layer.matrix =
-        CscMatrix(surface->Device(), colors.ToRgb(), {.application = hasControls ? &controls : nullptr});
+    layer.matrix = CscMatrix(surface->Device(), colors.ToRgb(),
+                             {.application = hasControls ? &controls : nullptr, .ignoresUser = true});
     return layer;
 }
 

@@ -477,6 +477,26 @@ TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
         }
 }
 
+/// A preset of the user's has colours for other films.
+TEST(CompositionSession, HeedsTheApplicationsColorsWhateverTheUserChose) {
+    constexpr uint32_t kVideoSettings = 2, kVivid = 1 << 4;
+    for (const bool hasPreset : {false, true}) {
+        SessionBed bed(sim::kChip141);
+        if (hasPreset) {
+            const std::array<std::byte, 128> nothing{};
+            bed.bed.driver.Choose("Preset", {.option = kVivid});
+            bed.bed.Entries().PostEvent(&bed.device, kVideoSettings, nothing.data());
+            ASSERT_TRUE(bed.device.Adapter().FeatureTable().GetUserColors());
+        }
+        Stream& film = bed.Add(&bed.Video(100), kAll, Stream::kMainVideo);
+        film.flags = Stream::kHasControls;
+        film.brightness = 50;
+        film.contrast = film.saturation = 1;
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_NEAR(bed.At(bed.target, 0, 20, 20), (100 + 50 - 16) * 255 / 219, 1) << hasPreset;
+    }
+}
+
 /// Others may have films whose luma goes from 0 to 255.
 TEST(CompositionSession, KeepsBlackAndWhiteOfFullFilmsWithTheUsersGamma) {
     SessionBed bed(sim::HostDescription{
