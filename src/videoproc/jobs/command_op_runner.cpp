@@ -61,7 +61,7 @@ Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uin
     const FeatureSettings settings(device_);
     if (!FrcQz::IsThere(settings)) return Status::Ok;
     if (VideoFilter::IsNewInputPhase(Cadence::FiveForTwo, phase) || history_.Count() == 0) {
-        Status status = history_.AddPicture(picture.GetWidth(), picture.GetHeight());
+        Status status = history_.AddPicture(picture);
         if (status == Status::Ok) status = BlitSurface(*history_.At(0), picture);
         if (status != Status::Ok) return status;
     } else {

@@ -801,6 +801,67 @@ TEST(ProcessorFrames, MarkWhatTheyMakeOfMarkedPictures) {
     }
 }
 
+/// So do features that keep a film's pictures for later ones.
+TEST(ProcessorFrames, MarkWhatTheyKeepOfMarkedFilms) {
+    constexpr uint32_t kMark = 0x40, kNv12 = 103;
+    for (const auto& [feature, rate] : {std::pair{"CmMode_FrameRateConv", 2u}, {"CmMode_CameraShake", 0u}}) {
+        Application app(sim::kChip130, Application::kContent, rate,
+                        {{"CmMode_CameraShake", "0"}, {"CmMode_Denoise", "1"}, {feature, "2"}});
+        app.Set(&Table::SetAutoProcessing, 0u, 1);
+        const auto marked = [&](uint32_t format) {
+            return app.device.CreateSurface(
+                {.width = kWidth, .height = kHeight, .format = format, .isMarked = true});
+        };
+        const Ticket *const video = app.Input(marked(sim::kNv12)), *const output =
+                                                                       app.Output(marked(sim::kArgb8888));
+        const size_t before = app.bed.journal.calls.size();
+        for (uint32_t frame = 0; frame < 6; ++frame) {
+            const DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = video};
+            EXPECT_EQ(app.Blit(output, std::span(&stream, 1), frame), 0u);
+        }
+        int pictures = 0;
+        for (const sim::HostCall& call : CallsOf(app.bed.journal, Callback::DxxCreateResource, before)) {
+            const auto record = call.Record<DxxCreateRecord>();
+            if (record.format != kNv12) continue;
+            ++pictures;
+            EXPECT_NE(record.flags & kMark, 0u) << feature << ": " << record.width << " x " << record.height;
+        }
+        EXPECT_GT(pictures, 2) << feature;
+    }
+}
+
+/// The pictures that features make have their chroma where the film has it.
+TEST(ProcessorFrames, KeepTheirColorsInPlaceWhereFilmsAreImproved) {
+    constexpr uint32_t kChromaAtTheLeft = 8;
+    struct Case {
+        const char *feature, *mode;
+        uint32_t rate = 0;
+    };
+    for (const auto& [feature, mode, rate] :
+         {Case{"CmMode_FrameRateConv", "2", 2}, {"CmMode_DetailEnhance", "8"}, {"CmMode_CameraShake", "2"}}) {
+        std::vector<std::vector<Color>> rows;
+        for (const char* const chosen : {"0", mode}) {
+            Application app(sim::kChip130, Application::kContent, rate,
+                            {{"CmMode_Denoise", "1"}, {feature, chosen}});
+            const sim::SurfaceHandle film = app.Surface(sim::kNv12, 120),
+                                     screen = app.Surface(sim::kArgb8888, 0);
+            for (uint32_t row = 0; row < kHeight / 2; ++row)
+                std::ranges::fill(app.device.View(film).Row(1, row).first(kWidth / 2), std::byte{170});
+            app.Set(&Table::SetAutoProcessing, 0u, 1);
+            app.Set(&Table::SetColorSpace, 0u, kChromaAtTheLeft);
+            for (uint32_t frame = 0; frame < 12; ++frame) {
+                const DxxProcessorStream stream{
+                    .isEnabled = 1, .outputIndex = frame, .input = app.Input(film)};
+                EXPECT_EQ(app.Blit(app.Output(screen), std::span(&stream, 1), frame), 0u);
+            }
+            std::vector<Color>& row = rows.emplace_back();
+            for (uint32_t x = kWidth / 2 - 4; x < kWidth / 2 + 4; ++x)
+                row.push_back(app.PixelAt(screen, x, 20));
+        }
+        EXPECT_EQ(rows[0], rows[1]) << feature;
+    }
+}
+
 /// Such frames are first drawn in a surface of their own, which stays until others are shown.
 TEST(ProcessorFrames, AppearAtOnceWhenStreamsAreBright) {
     struct Case {

@@ -124,13 +124,13 @@ struct Converter : RateBed {
     /// The next frame of the output.
     void Show(const Film& film, uint32_t width = kWidth, uint32_t height = kHeight) {
         phase = phase % (cadence == Cadence::TwoForOne ? 2 : 5) + 1;
+        if (!output || output->GetWidth() != width) output = Make(width, height, SurfaceFormat::NV12);
         if (VideoFilter::IsNewInputPhase(cadence, phase)) {
-            ASSERT_EQ(history.AddPicture(width, height), Status::Ok);
+            ASSERT_EQ(history.AddPicture(*output), Status::Ok);
             Draw(*history.At(0), film, static_cast<float>(++newest));
         } else {
             history.AddRepetition();
         }
-        if (!output || output->GetWidth() != width) output = Make(width, height, SurfaceFormat::NV12);
         ASSERT_EQ(filter->Filter({.settings = settings,
                                   .history = history,
                                   .output = *output,

@@ -180,6 +180,7 @@ private:
                                     NV12, HasMark(target_, *picture.surface));
         if (status != Status::Ok) return status;
         VideoSurface& enlarged = *stages_.enlarged;
+        enlarged.SetChromaSiting(picture.surface->GetChromaSiting());
         if (ScaleWell(enlarged, picture, all, !all.HasSizeOf(from)) != Status::Ok)
             status = BlitSurface(enlarged, *picture.surface, all, from);
         const float ratio = std::max(width / (from.right - from.left), height / (from.bottom - from.top));

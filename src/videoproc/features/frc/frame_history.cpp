@@ -4,10 +4,13 @@
 
 namespace mmd {
 
-Status FrameHistory::AddPicture(uint32_t width, uint32_t height) {
-    const Status status = pictures_.Advance(device_, width, height, SurfaceFormat::NV12);
-    if (status == Status::Ok) Note(true);
-    return status;
+Status FrameHistory::AddPicture(const VideoSurface& like) {
+    const Status status = pictures_.Advance(device_, like.GetWidth(), like.GetHeight(), SurfaceFormat::NV12,
+                                            like.GetStateFlagB());
+    if (status != Status::Ok) return status;
+    At(0)->SetChromaSiting(like.GetChromaSiting());
+    Note(true);
+    return Status::Ok;
 }
 
 void FrameHistory::Note(bool isNew) {

@@ -13,8 +13,8 @@ class FrameHistory {
 public:
     explicit FrameHistory(MmdDeviceBase& device) : device_(device) {}
 
-    /// A frame of the output with a new picture. The caller draws it onto `At(0)`.
-    Status AddPicture(uint32_t width, uint32_t height);
+    /// A frame of the output with a new picture like this one. The caller draws it onto `At(0)`.
+    Status AddPicture(const VideoSurface& like);
     /// A frame without one.
     void AddRepetition() { Note(false); }
     void Reset();

@@ -68,7 +68,7 @@ Status FrameRateConverter::ConvertBy(const FeatureSettings& settings, VideoSurfa
         picture = late;
         return Status::Ok;
     }
-    status = KeepSurface(device_, output_, picture->GetWidth(), picture->GetHeight(), SurfaceFormat::NV12);
+    status = KeepSurface(device_, output_, *picture, SurfaceFormat::NV12);
     if (status != Status::Ok) return status;
     // Targets may show different parts of it.
     status = filter_->Filter({.settings = settings,
@@ -92,7 +92,7 @@ Status FrameRateConverter::KeepPicture(VideoSurface& picture, const RateConversi
         return Status::Ok;
     }
     if (!hasSize) history_.Reset();
-    const Status status = history_.AddPicture(picture.GetWidth(), picture.GetHeight());
+    const Status status = history_.AddPicture(picture);
     return status == Status::Ok ? BlitSurface(*history_.At(0), picture) : status;
 }
 
