@@ -14,8 +14,10 @@ Status GpuJobContext::Reopen(const EngineRequest& request, EngineStream& stream)
     }
     const uint32_t uses = useCount_;
     while (useCount_ != 0) Close(stream);
-    const Status status = Open(request, stream);
-    if (status == Status::Ok) useCount_ += uses;
+    Status status = Open(request, stream);
+    // Without a context the earlier uses would be lost, so the host is asked twice.
+    if (status != Status::Ok && uses != 0) status = Open(request, stream);
+    useCount_ += uses;
     return status;
 }
 

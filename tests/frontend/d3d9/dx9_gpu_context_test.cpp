@@ -213,6 +213,25 @@ TEST(Dx9GpuContext, ReopensAJpegEngineThatHangs) {
     EXPECT_EQ(context.GetContext(), 0u);
 }
 
+TEST(Dx9GpuContext, KeepsAJpegEngineForItsUsersWhenTheHostRefusesOneMore) {
+    Testbed bed;
+    GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Jpeg);
+    EngineStream first;
+    EngineStream second;
+    EngineStream third;
+    ASSERT_EQ(context.Open({}, first), Status::Ok);
+    bed.faults.Fail(Callback::CreateContextEx);
+    EXPECT_EQ(context.Reopen({}, second), Status::Ok);
+    bed.faults.Fail(Callback::CreateContextEx, 2);
+    EXPECT_NE(context.Reopen({}, third), Status::Ok);
+    EXPECT_EQ(context.Reopen({}, third), Status::Ok);
+    context.Close(first);
+    context.Close(second);
+    EXPECT_NE(context.GetContext(), 0u) << "the third user is still there";
+    context.Close(third);
+    EXPECT_EQ(context.GetContext(), 0u);
+}
+
 TEST(Dx9GpuContext, KeepsWordsForAnEngine) {
     Testbed bed;
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
