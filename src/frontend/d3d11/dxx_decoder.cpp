@@ -214,12 +214,13 @@ uint32_t DxxDecoder::EndFrame() {
 
 /// What graphics has to do with the picture before the application gets it.
 uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
+    const bool converts = session.NeedsOutputConversion();
     ResidentUse use(Host().Residency(), EngineKind::Graphics, session.GetOutputSurface());
     if (use.GetStatus() != Status::Ok) {
         TracePoint(TraceCategory::Decoding);
-        return kOk;
+        return converts ? kFailed : kOk;  // the target has no picture, or only lacks its description
     }
-    const Status status = session.NeedsOutputConversion() ? session.ConvertOutput() : Status::Ok;
+    const Status status = converts ? session.ConvertOutput() : Status::Ok;
     VideoSurface* const picture = session.GetOutputSurface();
     if (picture && device_.Adapter().GetSettings().IsOn(Setting::EnableVisualizer)) DescribeTarget(*picture);
     if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();

@@ -42,7 +42,7 @@ DxxDevice::DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxR
       callbacks_(callbacks),
       graphicsContext_(args.context),
       engines_(ListedEngines(*args.recordB)) {
-    // This host renames no buffers, and its decoders are made on threads of their own.
+    // The engine hears of a decoder only later, since a thread of its own may make it.
     DecodeConfig start;
     start.numInputBuffers = 16;
     start.delayedCreate = true;

@@ -295,6 +295,18 @@ TEST(DxxDevice, RefusesConvertedPicturesWithoutThePlaceOfCommands) {
     bed.OpenDx11();
 }
 
+TEST(DxxDevice, RefusesConvertedPicturesThatTheHostKeepsFromAnEngine) {
+    sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
+    film.stream.format = sim::kNv12;
+    for (const int engine : {0, 1}) {  // the one that decodes, and graphics
+        Testbed bed;
+        sim::ClipPlayer player(bed.OpenDx11(), film);
+        bed.faults.Fail(sim::Callback::DxxMakeResident, 1, engine);
+        EXPECT_NE(player.DecodeNext(), 0u) << engine;
+        EXPECT_EQ(player.DecodeNext(), 0u) << engine;
+    }
+}
+
 TEST(DxxDevice, DescribesTargetsToDevelopers) {
     const auto decode = [](const char* isWanted) {
         Testbed bed({.chip = sim::kChip143, .settings = {{"EnableVisualizer", isWanted}}});
