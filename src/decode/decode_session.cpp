@@ -308,8 +308,10 @@ Status DecodeSession::ConvertOutput() {
     VideoSurface* const picture = outputSurface_.Get();
     VideoSurface* const target = renderTarget_.Get();
     if (!picture || !target || picture == target) return Status::Failed;
-    return outputConverter_.Convert(decoder_->GetOutputConversionMode(), decoder_->GetOutputLines(), *picture,
-                                    *target);
+    const Status status = outputConverter_.Convert(decoder_->GetOutputConversionMode(),
+                                                   decoder_->GetOutputLines(), *picture, *target);
+    if (status == Status::Ok) target->Blobs().SetBlob(kPictureBlob, picture->Blobs().Blob(kPictureBlob));
+    return status;
 }
 
 uint32_t DecodeSession::GetWidth() const { return initialized_ ? decoder_->GetWidth() : 0; }

@@ -5,7 +5,9 @@
 #include <gtest/gtest.h>
 #include <thread>
 
+#include "frontend/d3d11/decoder_output_view.h"
 #include "gpu/packet_writer.h"
+#include "gpu/surface_marks.h"
 #include "gpu/video_surface.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
@@ -305,6 +307,19 @@ TEST(DxxDevice, RefusesConvertedPicturesThatTheHostKeepsFromAnEngine) {
         EXPECT_NE(player.DecodeNext(), 0u) << engine;
         EXPECT_EQ(player.DecodeNext(), 0u) << engine;
     }
+}
+
+/// Video processors prefer the features of decoded films to those of what lies over them.
+TEST(DxxDevice, MarksConvertedPicturesAsDecoded) {
+    sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
+    film.stream.format = sim::kNv12;
+    Testbed bed;
+    sim::Dx11Device& device = bed.OpenDx11();
+    sim::ClipPlayer player(device, film);
+    VideoSurface& target = *FindAt<DxxVideoSurface>(device.PlaceOf(player.NextTarget().resource));
+    EXPECT_FALSE(SurfaceMarks(target).isDecoded);
+    EXPECT_EQ(player.DecodeNext(), 0u);
+    EXPECT_TRUE(SurfaceMarks(target).isDecoded);
 }
 
 TEST(DxxDevice, DescribesTargetsToDevelopers) {
