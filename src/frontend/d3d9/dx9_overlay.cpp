@@ -73,8 +73,9 @@ Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
 Status Dx9Overlay::Flip(HostHandle resource, uint32_t subresource, uint32_t fields) {
     size_t next = backBuffer_;
     const bool isNext = plane_.AcquireNext(next);
-    // No buffer holds anything at a new place. If none is free, the last picture gives way there.
-    if (isNext || isMoved_) {
+    // No buffer holds anything at a new place. If none is free, the last picture gives way there, unless the
+    // plane only moves with the next one.
+    if (isNext || (isMoved_ && !plane_.FlipsByStream())) {
         const Status status = Present(next, isNext, resource, subresource, fields);
         if (status != Status::Ok) return status;
         backBuffer_ = next;

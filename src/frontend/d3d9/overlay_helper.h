@@ -56,6 +56,8 @@ public:
     /// The host may refuse, and then goes on showing the surfaces.
     Answer Hide();
     bool IsShown() const { return isShown_; }
+    /// The host finds the flips' data in the graphics stream, also where the plane moves.
+    bool FlipsByStream() const { return IsHostMode() && (capabilities_ & 3) != 0; }
     /// What the driver told of the last flip.
     uint32_t GetFlipValue() const { return flipValue_; }
 
@@ -64,8 +66,6 @@ public:
 
 private:
     bool IsHostMode() const { return mode_ == PlaneMode::Host; }
-    /// The host finds the flips' data in the graphics stream.
-    bool FlipsByStream() const { return IsHostMode() && (capabilities_ & 3) != 0; }
     void Describe(const VideoSurface& surface);
     OverlayDescription MakeDescription(OverlayDescription::Flags flag) const;
     HostOverlayInfo MakeInfo(const VideoSurface& surface, const OverlayDescription& description) const;

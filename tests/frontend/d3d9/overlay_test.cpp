@@ -13,6 +13,8 @@
 #include "capability/engine/stream_descriptions.h"
 #include "capability/features/vq_settings_block.h"
 #include "frontend/d3d9/dx9_overlay.h"
+#include "frontend/d3d9/dx9_surface.h"
+#include "frontend/d3d9/overlay_helper.h"
 #include "frontend/host_result.h"
 #include "gpu/surface_bed.h"
 #include "module/adapter_core.h"
@@ -252,14 +254,30 @@ TEST(Overlay, MovesAsSoonAsTheHostAgrees) {
     player.ExpectPicture(5, 100, 50);
 }
 
-/// A window may be dragged faster than the display shows pictures, and its film may stand still.
+/// A window may be dragged faster than the display shows pictures, and its film may stand still. Where flips
+/// go through the stream, the plane itself only moves with the next one.
 TEST(Overlay, MovesWithItsPictureAlsoWhileAllBuffersWait) {
-    Player player;
-    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
-    for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
-    player.bed.bed.faults.Reply(0x06001303, [](auto, auto) { return 0u; });
-    EXPECT_EQ(player.Move(8, At(100, 50)), kOk);
-    player.ExpectPicture(8, 100, 50);
+    for (const bool flipsByStream : {false, true}) {
+        Player player;
+        player.bed.bed.faults.Reply(0x06001103, [flipsByStream](auto, std::span<std::byte> answer) {
+            answer[12] = std::byte{flipsByStream};
+            return 0u;
+        });
+        ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+        const auto& plane = player.bed.device.Get<OverlayHelper>();
+        ASSERT_EQ(plane.FlipsByStream(), flipsByStream);
+        for (uint32_t picture = 2; picture < 8; ++picture) ASSERT_EQ(player.Flip(picture), kOk);
+        player.bed.bed.faults.Reply(0x06001303, [](auto, auto) { return 0u; });
+        EXPECT_EQ(player.Move(8, At(100, 50)), kOk);
+        if (!flipsByStream) player.ExpectPicture(8, 100, 50);
+        size_t drawn = 0;
+        for (size_t i = 0; i < plane.GetBufferCount(); ++i) {
+            const auto& buffer = static_cast<const Dx9VideoSurface&>(*plane.GetBuffer(i));
+            const sim::SurfaceView view = player.bed.dx9.View({buffer.Resource(), buffer.Subresource()});
+            drawn += view.Row(0, 50)[4 * 100 + 2] == std::byte{8};
+        }
+        EXPECT_EQ(drawn, flipsByStream ? 0u : 1u);
+    }
 }
 
 /// The host hears of no overlay without a surface.
