@@ -58,7 +58,7 @@ private:
     static ContextForm FormOf(EngineKind kind);
 
     uint32_t syncObject_ = 0;  ///< 0: none
-    uint32_t fenceValue_ = 0;
+    uint32_t fenceValue_ = 1;  ///< comes next; the host's objects begin with 0, which is always reached
     std::vector<ResidentSurface> resident_;
     bool worksOnMarked_ = false;
     MarkerWords::Word* endOfJob_ = nullptr;  ///< null before the first job that is marked

@@ -407,6 +407,7 @@ TEST(H264Encoding, WaitsForNothingThatTheHostHasRefusedToSignal) {
         if (call.callback == DxxWaitSyncObject) waitedFor = call.Record<DxxSyncWait>().value;
     }
     EXPECT_EQ(waitedFor, signalled);
+    EXPECT_NE(signalled, 0u) << "reached before there was any work";
 }
 
 TEST(H264Encoding, RefusesToTellWhereTheHostKnowsNoEndOfWork) {
