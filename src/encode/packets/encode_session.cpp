@@ -287,7 +287,8 @@ Status EncodeSession::ChooseInput(EncodeTask& task) {
     if (!picture || !HoldsPicture(*picture, LinesPerRow())) return Status::Failed;
     task.input = picture;
     const SurfaceFormat format = FormatToRead(picture->GetFormat());
-    const bool isReadable = !run_->copiesInput && format == picture->GetFormat();
+    task.isConverted = !run_->copiesInput && format != picture->GetFormat();
+    const bool isReadable = !run_->copiesInput && !task.isConverted;
     if (isReadable && run_->queue.HasRoomFor(task)) return Status::Ok;
     task.copy = run_->copies.Make(*picture, format);
     task.input = task.copy.Surface();
@@ -315,8 +316,9 @@ void EncodeSession::Write(EncodeTask& task) {
     const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
     if (interface_.tuning) {
         // What is said about copies comes with the first of them.
-        if ((isPicture || !run_->copiesInput) && TakeDue(ConfigPart::TuningTable))
-            run_->table.WriteChoice(packets);
+        const bool isDue = (isPicture || !run_->copiesInput) && TakeDue(ConfigPart::TuningTable);
+        if (isDue || task.isConverted) run_->table.WriteChoice(packets, task.isConverted);
+        if (task.isConverted) Properties().Sent().Remove(ConfigPart::TuningTable);  // for the next picture
         run_->table.WriteTable(packets);
     }
     if (isPicture) WriteHeaders(task);

@@ -160,7 +160,7 @@ bool EncodeTask::IsIdle() {
 void EncodeTask::Release() {
     copy.Release();
     input = nullptr;
-    usesOthers = false;
+    isConverted = usesOthers = false;
 }
 
 }  // namespace mmd

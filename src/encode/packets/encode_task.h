@@ -73,6 +73,7 @@ public:
     PictureDecision picture;
     VideoSurface* input = nullptr;  ///< what the engine reads; only until the task is sent
     AllocationRef copy;             ///< where that isn't the application's own surface
+    bool isConverted = false;       ///< the copy has the stream's depth, and the picture another one
     bool usesOthers = false;        ///< the engine also reads or writes other surfaces of the application
 
     // For the queue.

@@ -113,9 +113,9 @@ Status TuningTable::Load(MmdDeviceBase& device, const PropertyGraph& graph,
     return table_ ? Status::Ok : Status::Failed;
 }
 
-void TuningTable::WriteChoice(IbBuilder& packets) const {
+void TuningTable::WriteChoice(IbBuilder& packets, bool isConverted) const {
     packets.Write(Packet::TableSelect, {selects_[0], selects_[1], selects_[2], selects_[3], selects_[4],
-                                        selects_[5], selects_[6]});
+                                        isConverted ? options_[3] : selects_[5], selects_[6]});
     packets.Write(Packet::TableOptions, {options_[0], options_[1], options_[2], options_[3]});
 }
 

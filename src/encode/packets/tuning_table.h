@@ -29,8 +29,9 @@ public:
     Status Load(MmdDeviceBase& device, const PropertyGraph& graph, const TuningProperties& properties,
                 const SurfaceRequest& request, bool copiesInput);
 
-    /// What the engine is told once.
-    void WriteChoice(IbBuilder& packets) const;
+    /// What the engine is told once. `isConverted`: the picture has the stream's depth, not the one that the
+    /// application has named.
+    void WriteChoice(IbBuilder& packets, bool isConverted) const;
     /// With each task.
     void WriteTable(IbBuilder& packets) const;
 

@@ -11,6 +11,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
 #include "support/failing_heap.h"
+#include "support/packet_list.h"
 
 namespace mmd::offered_sessions_test {
 namespace {
@@ -83,6 +84,8 @@ TEST(OfferedSessions, ConvertPicturesOfAnotherDepth) {
             }
             ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
             for (int i = 0; i < 2; ++i) ASSERT_EQ(film.Add(), 0u);
+            constexpr uint32_t kTableSelect = 12, kDepth = 5;
+            EXPECT_EQ(PacketsOf(bed.journal.submissions)[kTableSelect].back()[kDepth], hasTenBits ? 0u : 1u);
             const std::vector<sim::Frame> shown = codec.decode(film.stream);
             ASSERT_EQ(shown.size(), 2u);
             const sim::Frame wanted = encode_test::DrawPicture(1);
