@@ -267,7 +267,7 @@ bool EncodeSession::HoldsPicture(const VideoSurface& surface, uint32_t linesPerR
 
 SurfaceFormat EncodeSession::FormatOfStream() const {
     constexpr uint32_t kTenBits = 1;
-    const std::optional<uint8_t> depth = interface_.tuning->outputDepth;
+    const std::optional<uint8_t> depth = interface_.tuning ? interface_.tuning->outputDepth : std::nullopt;
     return depth && Properties().Value(*depth) == kTenBits ? SurfaceFormat::P010 : SurfaceFormat::NV12;
 }
 
@@ -396,9 +396,15 @@ TaskProgress EncodeSession::Poll(EncodeOutput& output) {
 VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t property) const {
     if (dialect_.FormOf(packet).bytes == 0 || Properties().Wide(property) == 0) return nullptr;
     VideoSurface* const surface = SurfaceOf(property);
-    // The engine isn't told how large a picture is: it takes all for as large as those that it codes.
-    const bool isPicture = packet == Packet::WrittenPicture || packet == Packet::ReadPicture;
-    if (!surface || (isPicture && !HoldsPicture(*surface, 1))) task.Packets().Refuse();
+    // The engine isn't told how large a picture is: it takes all for as large as those that it codes. What it
+    // writes has the stream's samples.
+    const bool isWritten = packet == Packet::WrittenPicture;
+    const bool isPicture = isWritten || packet == Packet::ReadPicture;
+    const bool isEightBits = FormatOfStream() == SurfaceFormat::NV12;
+    if (!surface || (isPicture && !HoldsPicture(*surface, 1)) ||
+        (isWritten && IsNv12Layout(surface->GetFormat()) != isEightBits)) {
+        task.Packets().Refuse();
+    }
     task.usesOthers = true;
     return surface;
 }
