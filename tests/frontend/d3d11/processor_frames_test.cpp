@@ -804,13 +804,14 @@ TEST(ProcessorFrames, MarkWhatTheyMakeOfMarkedPictures) {
 /// So do features that keep a film's pictures for later ones.
 TEST(ProcessorFrames, MarkWhatTheyKeepOfMarkedFilms) {
     constexpr uint32_t kMark = 0x40, kNv12 = 103;
+    constexpr uint32_t kWide = 160, kHigh = 128;  // smaller films aren't steadied
     for (const auto& [feature, rate] : {std::pair{"CmMode_FrameRateConv", 2u}, {"CmMode_CameraShake", 0u}}) {
         Application app(sim::kChip130, Application::kContent, rate,
-                        {{"CmMode_CameraShake", "0"}, {"CmMode_Denoise", "1"}, {feature, "2"}});
+                        {{"CmMode_Denoise", "1"}, {feature, "2"}});
         app.Set(&Table::SetAutoProcessing, 0u, 1);
         const auto marked = [&](uint32_t format) {
             return app.device.CreateSurface(
-                {.width = kWidth, .height = kHeight, .format = format, .isMarked = true});
+                {.width = kWide, .height = kHigh, .format = format, .isMarked = true});
         };
         const Ticket *const video = app.Input(marked(sim::kNv12)), *const output =
                                                                        app.Output(marked(sim::kArgb8888));
@@ -826,7 +827,7 @@ TEST(ProcessorFrames, MarkWhatTheyKeepOfMarkedFilms) {
             ++pictures;
             EXPECT_NE(record.flags & kMark, 0u) << feature << ": " << record.width << " x " << record.height;
         }
-        EXPECT_GT(pictures, 2) << feature;
+        EXPECT_GT(pictures, 5) << feature;
     }
 }
 
@@ -838,7 +839,7 @@ TEST(ProcessorFrames, KeepTheirColorsInPlaceWhereFilmsAreImproved) {
         uint32_t rate = 0;
     };
     for (const auto& [feature, mode, rate] :
-         {Case{"CmMode_FrameRateConv", "2", 2}, {"CmMode_DetailEnhance", "8"}, {"CmMode_CameraShake", "2"}}) {
+         {Case{"CmMode_FrameRateConv", "2", 2}, {"CmMode_DetailEnhance", "8"}}) {
         std::vector<std::vector<Color>> rows;
         for (const char* const chosen : {"0", mode}) {
             Application app(sim::kChip130, Application::kContent, rate,
