@@ -16,8 +16,8 @@ class VideoSurface;
 struct OutputChainRequest {
     uint32_t display = 0;
     uint32_t desktopKey = 0;  ///< they are seen where the desktop has this colour
-    bool isDeep = false;    ///< YUV of ten bits in place of RGB
-    bool hasPairs = false;  ///< a picture for each eye
+    bool isDeep = false;      ///< YUV of ten bits in place of RGB
+    bool hasPairs = false;    ///< a picture for each eye
     bool neverWaits = false;
     bool tellsFlips = false;
 };
