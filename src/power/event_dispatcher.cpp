@@ -217,7 +217,10 @@ void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
         }
         case kPowerSettingEvent: {
             const auto state = event.data.At<PowerStateBlock>(0);
-            adapter_.PowerQueue().SetPowerValue(state.videoPlaybackLevel);
+            DecodePowerQueue& queue = adapter_.PowerQueue();
+            const bool hadFullPower = queue.IsPowerEventStateSet(device);
+            queue.SetPowerValue(state.videoPlaybackLevel);
+            if (queue.IsPowerEventStateSet(device) != hadFullPower) queue.Loads().Refresh(device);
             const std::scoped_lock lock(stateLock_);
             powerState_ = state;
             break;

@@ -185,15 +185,15 @@ Status VideoLoadTracker::LoadLevels(MmdDeviceBase& device) {
 }
 
 Status VideoLoadTracker::ApplyHighestLevel(MmdDeviceBase& device, size_t group) {
-    const bool isAtLeisure = device.Adapter().PowerQueue().IsPowerEventStateSet(device);
+    const bool hasFullPower = device.Adapter().PowerQueue().IsPowerEventStateSet(device);
     const Stream* most = nullptr;
     Level highest;
     for (const Stream& stream : streams_) {
         if (GroupOf(stream.engine) != group || !levels_) continue;
-        // Displays don't wait.
+        // With full power, only displays that don't wait name what they need.
         const auto engine = static_cast<uint32_t>(stream.engine);
         const bool showsLive = engine == 6 || engine == 9 || engine == 11;
-        const Level& level = (*levels_)[isAtLeisure && !showsLive ? 0 : stream.demand + 1];
+        const Level& level = (*levels_)[hasFullPower && !showsLive ? 0 : stream.demand + 1];
         if (most && level.memory <= highest.memory && level.engine <= highest.engine) continue;
         most = &stream;
         highest = level;

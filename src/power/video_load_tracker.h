@@ -40,7 +40,7 @@ public:
     /// Asks again, since the power state has changed.
     void Refresh(MmdDeviceBase& device);
 
-    /// From low to high; the first is for pictures of which nothing is known.
+    /// From low to high. The first is for full power, the others are for the demands.
     std::optional<std::array<Level, 6>> Levels(MmdDeviceBase& device);
 
 private:

@@ -7,6 +7,7 @@
 
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/power_state_block.h"
 #include "power/decode_power_queue.h"
 #include "simulator/host/testbed.h"
 
@@ -21,11 +22,12 @@ void PutWord(std::span<std::byte> block, size_t offset, uint32_t word) {
     std::memcpy(&block[offset], &word, sizeof word);
 }
 
-/// A driver with levels that have bounds: the engine's clock is 100 times the level, counted from 1.
+/// A driver with levels that have bounds: the engine's clock is 100 times the level, counted from 1. The GPU
+/// is one of those on which the user's power scheme decides.
 class VideoLoads : public testing::Test {
 protected:
     static sim::HostDescription WithLevels() {
-        sim::HostDescription description;
+        sim::HostDescription description{.settings = {{"CapabilityClass", "58"}}};
         description.faults.Reply(kListLevels, [](auto, std::span<std::byte> answer) {
             PutWord(answer, 8, kLevels);
             for (uint32_t i = 0; i < kLevels; ++i) {
@@ -91,6 +93,22 @@ TEST_F(VideoLoads, GiveUpTheBoundsWhenTheDriverRefusesThem) {
     EXPECT_NE(Open(stream, 1), Status::Ok);
     EXPECT_EQ(Open(stream, 1), Status::Ok) << "nothing is left of the failure";
     loads.Close(device, kEncoder, stream);
+}
+
+TEST_F(VideoLoads, FollowThePowerScheme) {
+    EngineStream stream;
+    ASSERT_EQ(Open(stream, 2, {}, kPatientEncoder), Status::Ok);
+    Requests();
+    const auto choose = [&](int32_t playbackLevel) {
+        constexpr uint32_t kPowerSetting = 9;
+        const PowerStateBlock power{.videoPlaybackLevel = playbackLevel};
+        bed.Entries().PostEvent(&device, kPowerSetting, &power);
+        return Requests();
+    };
+    EXPECT_EQ(choose(1), Words{400});
+    EXPECT_EQ(choose(2), Words{}) << "this saves power, too";
+    EXPECT_EQ(choose(3), Words{100});
+    loads.Close(device, kPatientEncoder, stream);
 }
 
 /// Requests for one engine go through its context.
