@@ -289,8 +289,7 @@ bool VideoProcessor::IsVideoAlone(std::span<const DxxProcessorStream> shown) con
     const auto alone = std::ranges::find_if(shown, isEnabled);
     const Stream& stream = streams[static_cast<size_t>(alone - shown.begin())];
     const VideoSurface* const input = FindInput(alone->input).surface;
-    return input && PcomLayer::KindOf(*input) == PcomLayer::Kind::Video && !AlphaOf(stream, *input) &&
-           !stream.key;
+    return input && PcomLayer::KindOf(*input) == PcomLayer::Kind::Video && !stream.key;
 }
 
 bool VideoProcessor::IsPackedCopy(const VideoSurface& output,

@@ -55,20 +55,22 @@ TEST(ProcessorFrames, AreBlackAroundASingleVideo) {
     }
 }
 
-/// It is single also if the application says that it is opaque, or names a stream that it has switched off.
+/// It is single also if the application names a stream that it has switched off, and if it fades.
 TEST(ProcessorFrames, AreBlackAroundAVideoWhoseNeighboursAreOff) {
     Application app;
     const DxxProcessorStream on{.isEnabled = 1, .input = app.Input(app.Surface(sim::kNv12, 126))}, off{};
     const HostRect middle{16, 12, 48, 36};
-    for (const uint32_t stream : {0u, 1u}) {
-        app.Set(&Table::SetDestinationRect, stream, 1, &middle);
-        app.Set(&Table::SetAlpha, stream, 1, 1.0f);
-    }
-    for (const std::vector<DxxProcessorStream>& shown : {std::vector{on}, {on, off}, {off, on}}) {
-        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
-        EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
-        EXPECT_EQ(app.PixelAt(screen, 10, 20), kBlack);
-        EXPECT_NEAR(app.PixelAt(screen, 30, 20)[1], 128, 2);
+    for (const float alpha : {1.0f, 0.5f}) {
+        for (const uint32_t stream : {0u, 1u}) {
+            app.Set(&Table::SetDestinationRect, stream, 1, &middle);
+            app.Set(&Table::SetAlpha, stream, 1, alpha);
+        }
+        for (const std::vector<DxxProcessorStream>& shown : {std::vector{on}, {on, off}, {off, on}}) {
+            const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
+            EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+            EXPECT_EQ(app.PixelAt(screen, 10, 20), kBlack);
+            EXPECT_NEAR(app.PixelAt(screen, 30, 20)[1], 128 * alpha, 2);
+        }
     }
 }
 
