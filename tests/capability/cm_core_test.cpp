@@ -207,6 +207,21 @@ TEST(CmCore, SteadiesTheCameraWhereThePlatformAllows) {
     }
 }
 
+/// More displays take the GPU's time, not the user's choice.
+TEST(CmCore, RemembersWhatMayRunOnBattery) {
+    for (const sim::Chip& chip : {sim::kChip120, kPlainChip}) {
+        EngineComputer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+        computer.bed.driver.Choose("BSAllFeatures", {.isOn = true});
+        computer.Post(2, {});
+        computer.Post(1, {{4, 1}, {8, 2}});
+        Show(computer, Picture(1920, 1080));
+        for (const uint32_t displays : {1, 3, 1}) {
+            computer.SetDisplays(displays);
+            EXPECT_EQ(computer.manager.QueryCurrent(Denoise) != 0, displays == 1) << displays;
+        }
+    }
+}
+
 /// The GPU was slowed down by its heat: each use case runs less, and none is lost.
 TEST(CmCore, TakesFeaturesBackWhenTheGpuIsHot) {
     EngineComputer computer({.chip = kPlainChip});

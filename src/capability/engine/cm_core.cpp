@@ -27,6 +27,7 @@ CmCore::CmCore(const Environment& environment)
       clocks_(adapter_),
       exporter_(SystemStateExporter::Create(adapter_.GetSettings())) {
     ReloadModel();
+    summary_ = selector_.GetSummary();
     UpdateSupportedModes(nullptr);
 }
 

@@ -44,7 +44,7 @@ public:
     /// The next description decides about them. Until then, films that are shown keep theirs.
     void ClearStreamModes() override { isDirty_ = true; }
 
-    CmModeState GetModelSummary() const override { return selector_.GetSummary(); }
+    CmModeState GetModelSummary() const override { return summary_; }
     uint32_t GetHolisticAdaptOptions() const override { return holisticOptions_; }
     uint32_t GetFrameRateConversionCode() const override { return shown_.inputs.frameRateConversion; }
     bool IsStabilizationClass() const override;
@@ -114,6 +114,7 @@ private:
     const bool asksForClocks_;
     const uint32_t class_;
     ModeSelector selector_;
+    CmModeState summary_;  ///< of the use cases that there were at first, whatever displays allow later
     CmClocks clocks_;
     const std::unique_ptr<SystemStateExporter> exporter_;  ///< null without a watching tool
 
