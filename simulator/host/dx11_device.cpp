@@ -76,6 +76,9 @@ SurfaceHandle Dx11Device::CreateSurface(const SurfaceDescription& description) {
     if (isBuffer) arguments.decoderBuffer = static_cast<uint32_t>(buffer - kDecoderBuffers) + 1;
     if (description.use == Use::DecodeTarget) arguments.bindFlags = mmd::DxxResourceArguments::kDecodes;
     if (description.isMarked) arguments.miscFlags = mmd::DxxResourceArguments::kMarked;
+    if (description.isForUnderlay) {
+        arguments.miscFlags |= mmd::DxxResourceArguments::kUnderlayA | mmd::DxxResourceArguments::kUnderlayB;
+    }
     const HostHandle resource = CreateResource(arguments, {.format = isBuffer ? kBytes : description.format,
                                                            .width = description.width,
                                                            .height = description.height});

@@ -27,9 +27,11 @@ struct SurfaceDescription {
     uint32_t height = 0;
     uint32_t format = kNv12;
     Use use = Use::Plain;
-    uint32_t pool = 2;      ///< 1 system memory, 2 video memory
-    uint32_t count = 1;     ///< surfaces of the resource
-    bool isMarked = false;  ///< a Direct3D 11 device's context has to know when it works on them
+    uint32_t pool = 2;   ///< 1 system memory, 2 video memory
+    uint32_t count = 1;  ///< surfaces of the resource
+    // Of a Direct3D 11 device:
+    bool isMarked = false;       ///< its context has to know when it works on them
+    bool isForUnderlay = false;  ///< of the display
 };
 
 /// A Direct3D 9 device as the host has it, and the application that uses it. It exists even if the library

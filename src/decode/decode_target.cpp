@@ -60,6 +60,7 @@ uint32_t PackTiling(const HwSurface& plane) {
 
 TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& target) {
     const DecodeCaps& caps = environment.caps;
+    const bool isTiled = target.GetFormat() == SurfaceFormat::NV12Tiled;
     const bool isStacked = target.GetFormat() == SurfaceFormat::NV12Stacked;
     const SurfaceView* const view = target.GetPlane(isStacked ? PlaneRole::TopField : PlaneRole::Frame);
     const HwSurface* const luma = view ? view->GetPlaneResource(0) : nullptr;
@@ -67,15 +68,12 @@ TargetDescription Describe(const DecodeEnvironment& environment, VideoSurface& t
     TargetDescription description{.stackedMark = isStacked};
     if (!luma) return description;
 
-    const bool hasSwizzleModes = caps.Has(DecodeFeature::SwizzleModes);
-    const uint32_t hostMode = hasSwizzleModes ? luma->GetHostSwizzleMode() : luma->GetHostTileMode();
-    // Where the host lays out tiled targets, they may be as plain as others.
-    const bool isTiled =
-        target.GetFormat() == SurfaceFormat::NV12Tiled && (target.HasPlaneDescriptors() || hostMode != 0);
-    const bool hasTiles = isTiled || isStacked || hostMode != 0;
-    if (hasSwizzleModes) {
-        description.tileInfo = hostMode;
+    bool hasTiles = isTiled || isStacked;
+    if (caps.Has(DecodeFeature::SwizzleModes)) {
+        description.tileInfo = luma->GetHostSwizzleMode();
+        hasTiles = hasTiles || description.tileInfo != 0;
     } else {
+        hasTiles = hasTiles || luma->GetHostTileMode() != 0;
         description.tiledMark = hasTiles ? 4 : 0;
     }
     if (hasTiles) description.tileMode = caps.GetTileMode();

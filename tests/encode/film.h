@@ -83,6 +83,7 @@ public:
         const sim::PropertyEncoder::Callback* callback = nullptr;
         bool hasTenBits = false;
         uint32_t slices = 1;  ///< of the pictures' resource; the last one is encoded
+        bool isForUnderlay = false;
     };
 
     /// On a device of either Direct3D.
@@ -140,7 +141,8 @@ private:
             device.CreateSurface({.width = kWidth,
                                   .height = kHeight,
                                   .format = options.hasTenBits ? sim::kP010 : sim::kNv12,
-                                  .count = options.slices});
+                                  .count = options.slices,
+                                  .isForUnderlay = options.isForUnderlay});
         surface.subresource = options.slices - 1;
         return surface;
     }

@@ -99,6 +99,15 @@ TEST(OfferedSessions, ConvertPicturesOfAnotherDepth) {
     }
 }
 
+/// The host may lay them out like any others.
+TEST(OfferedSessions, ReadTexturesForUnderlays) {
+    sim::Testbed bed({.chip = sim::kChip146});
+    PropertyFilm film(bed.OpenDx11(), kCodecs[0], {.isForUnderlay = true});
+    ASSERT_EQ(film.encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+    EXPECT_EQ(film.Add(), 0u);
+    EXPECT_TRUE(film.ShowsAll());
+}
+
 /// On Direct3D 9, the library has the engine wait for graphics, which copies the picture.
 TEST(OfferedSessions, WaitForCopiesOfTheirPictures) {
     sim::Testbed bed({.chip = sim::kChip142});

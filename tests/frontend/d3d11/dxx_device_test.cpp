@@ -126,20 +126,15 @@ TEST(DxxDevice, DecodesIntoTheSlicesOfOneResource) {
 
 /// The host may lay them out like any others.
 TEST(DxxDevice, DecodesIntoTargetsForUnderlays) {
-    constexpr uint32_t kUnderlay = DxxResourceArguments::kUnderlayA | DxxResourceArguments::kUnderlayB;
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
         sim::Dx11Device& device = bed.OpenDx11();
         const sim::Clip::Picture& picture = MainFilm().pictures[0];
-        const sim::SurfaceHandle target{
-            device.CreateResource({.width = picture.width,
-                                   .height = picture.height,
-                                   .bindFlags = DxxResourceArguments::kDecodes,
-                                   .miscFlags = kUnderlay,
-                                   .slices = 1,
-                                   .format = sim::DxgiFormatOf(sim::kNv12)},
-                                  {.format = sim::kNv12, .width = picture.width, .height = picture.height})};
+        const sim::SurfaceHandle target = device.CreateSurface({.width = picture.width,
+                                                                .height = picture.height,
+                                                                .use = sim::Use::DecodeTarget,
+                                                                .isForUnderlay = true});
         {
             sim::VideoDecoder decoder(device, MainFilm().stream, picture.width, picture.height);
             EXPECT_EQ(decoder.Decode(target, picture.buffers), 0u);
