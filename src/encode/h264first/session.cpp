@@ -510,8 +510,9 @@ bool QorSession::Submit(const PictureRecord& record) {
 /// one that waits for others would stay in their way.
 bool QorSession::TakesReconstructed(VideoSurface& surface, PlaneRole role) const {
     const SurfaceView* const view = surface.GetPlane(role);
-    return HasTwoPlanes(surface) && view && view->GetPlaneResource(0) && view->GetPlaneResource(1) &&
-           surface.GetWidth() >= request_.width && surface.GetHeight() >= request_.height;
+    return IsNv12Layout(surface.GetFormat()) && HasTwoPlanes(surface) && view && view->GetPlaneResource(0) &&
+           view->GetPlaneResource(1) && surface.GetWidth() >= request_.width &&
+           surface.GetHeight() >= request_.height;
 }
 
 bool QorSession::DescribeReconstructed(const PictureRecord& record, VideoSurface& surface,

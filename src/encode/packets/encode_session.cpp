@@ -400,9 +400,11 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
     // writes has the stream's samples.
     const bool isWritten = packet == Packet::WrittenPicture;
     const bool isPicture = isWritten || packet == Packet::ReadPicture;
-    const bool isEightBits = FormatOfStream() == SurfaceFormat::NV12;
+    const auto isOfStream = [isEightBits = FormatOfStream() == SurfaceFormat::NV12](SurfaceFormat format) {
+        return IsTwoPlane420(format) && IsNv12Layout(format) == isEightBits;
+    };
     if (!surface || (isPicture && !HoldsPicture(*surface, 1)) ||
-        (isWritten && IsNv12Layout(surface->GetFormat()) != isEightBits)) {
+        (isWritten && !isOfStream(surface->GetFormat()))) {
         task.Packets().Refuse();
     }
     task.usesOthers = true;

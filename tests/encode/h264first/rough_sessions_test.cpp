@@ -317,10 +317,11 @@ TEST(RoughSessions, RefuseReconstructedPicturesThatFitNowhere) {
         ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
         for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
         const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
-        const sim::SurfaceHandle colors =
-            dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
-        const sim::SurfaceHandle small = dx9.CreateSurface({.width = kWidth / 2, .height = kHeight / 2});
-        for (const auto surface : {colors, small}) {
+        std::vector surfaces{dx9.CreateSurface({.width = kWidth / 2, .height = kHeight / 2})};
+        for (const uint32_t format : {sim::kArgb8888, sim::kP010, sim::kYv12}) {
+            surfaces.push_back(dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format}));
+        }
+        for (const sim::SurfaceHandle surface : surfaces) {
             EXPECT_EQ(EncodeWithReconstructed(film.encoder, Type::Automatic, picture, surface),
                       VideoEncoder::kFailed);
         }

@@ -170,11 +170,12 @@ TEST(HevcSession, GivesCodedPictures) {
         EXPECT_EQ(
             sim::ReadFrame(dx9.View(coded), encode_test::kWidth, encode_test::kHeight),
             encode_test::DrawPicture(kPictures - 1, encode_test::kWidth, encode_test::kHeight, hasTenBits));
-        const sim::SurfaceHandle other = dx9.CreateSurface({.width = encode_test::kWidth,
-                                                            .height = encode_test::kHeight,
-                                                            .format = hasTenBits ? sim::kNv12 : sim::kP010});
-        ASSERT_EQ(film.encoder.SetSurface(property, other), 0u);
-        EXPECT_EQ(film.Add(), PropertyEncoder::kFailed) << "samples of another size";
+        for (const uint32_t format : {hasTenBits ? sim::kNv12 : sim::kP010, sim::kYv12}) {
+            const sim::SurfaceHandle other = dx9.CreateSurface(
+                {.width = encode_test::kWidth, .height = encode_test::kHeight, .format = format});
+            ASSERT_EQ(film.encoder.SetSurface(property, other), 0u);
+            EXPECT_EQ(film.Add(), PropertyEncoder::kFailed) << "other samples";
+        }
     }
 }
 
