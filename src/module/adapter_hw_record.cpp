@@ -4,6 +4,7 @@
 #include <bit>
 #include <mutex>
 #include <span>
+#include <utility>
 
 #include "services/trace.h"
 
@@ -159,15 +160,6 @@ void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
 
 }  // namespace
 
-uint32_t EngineIdTable::HostEngineOf(size_t kind) const {
-    if (kind >= kEngineKindCount) {
-        TracePoint(TraceCategory::Arguments);
-        return kNoEngine;
-    }
-    const std::scoped_lock lock(lock_);
-    return hostEngines_[kind];
-}
-
 std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b) {
     return b.At<std::array<uint8_t, 64>>(kEngineList);
 }
@@ -175,6 +167,7 @@ std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b) {
 void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     const auto list = ListedEngines(b);
     const std::scoped_lock lock(lock_);
+    if (std::exchange(list_, list) != list) hostEngines_ = kUsual;
 
     for (size_t kind = 0; kind < kEngineKindCount; ++kind) {
         if (hostEngines_[kind] >= kNoEngine) TracePoint(TraceCategory::Arguments);
@@ -221,6 +214,8 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
                 break;
         }
     }
+
+    record.hostEngines = hostEngines_;
 
     if (decodeEngines == 1) TracePoint(TraceCategory::Arguments);
 

@@ -22,6 +22,9 @@ struct DisplayPipe {
     uint32_t encoders = 0;  ///< a bit for each encoder core
 };
 
+/// The host's numbers of the engines that serve the kinds which the library knows.
+using HostEngines = std::array<uint32_t, kEngineKindCount>;
+
 struct DisplayFormatTriple {
     uint32_t first = 0;   ///< 8 bits
     uint32_t second = 0;  ///< 5 bits
@@ -81,6 +84,7 @@ struct AdapterHwRecord {
     uint32_t hwWord96 = 0;  ///< generation of the platform
     uint32_t hwWord97 = 0;
     DisplayFormatTriple displayFormat{};
+    HostEngines hostEngines{};
     std::array<bool, kEngineKindCount> enginePresent{};
     bool hwFlag428 = false;
     bool hwFlag429 = false;  ///< the newer addressing, from family 141 on
@@ -104,22 +108,24 @@ struct AdapterHwRecord {
 };
 
 /// Which of the host's engines serves each kind of engine that the library knows. The whole process shares
-/// the table: every adapter that opens enters the engines that its host record lists.
+/// the table. Every adapter that opens enters the engines that its host record lists; one of another GPU
+/// begins anew.
 class EngineIdTable {
 public:
     /// Stands for an engine that the host doesn't report.
     static constexpr uint32_t kNoEngine = 49;
 
-    uint32_t HostEngineOf(size_t kind) const;
-
-    /// Fills in what `b` says of the engines, then enters them. Which kinds are present follows from the
-    /// table as earlier adapters left it.
+    /// Fills in what `b` says of the engines. Which kinds are present follows from the table as earlier
+    /// adapters of the GPU left it.
     void TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record);
 
 private:
-    mutable platform::Mutex lock_;
-    std::array<uint32_t, kEngineKindCount> hostEngines_{
-        0, kNoEngine, 4, 8, 9, 9, 9, 19, kNoEngine, 9, 9, 9, 22, 22, 30, 30, 30, 33, 28, 29, 45, 45, 45, 0};
+    static constexpr HostEngines kUsual{0,  kNoEngine, 4,  8,  9,  9,  9,  19, kNoEngine, 9,  9,  9,
+                                        22, 22,        30, 30, 30, 33, 28, 29, 45,        45, 45, 0};
+
+    platform::Mutex lock_;
+    std::array<uint8_t, 64> list_{};  ///< the engines of the GPU that the table is for
+    HostEngines hostEngines_ = kUsual;
 };
 
 AdapterHwRecord BuildHwRecord(const HostAdapterRecordA& a, const HostAdapterRecordB& b,

@@ -15,6 +15,7 @@
 namespace mmd {
 
 class MmdDeviceBase;
+enum class EngineKind : uint32_t;
 
 /// Clocks in units of 10 kHz.
 struct EngineClocks {
@@ -81,6 +82,7 @@ public:
     uint32_t GetActiveUnitCount() const { return record_.activeUnitCount; }
     uint32_t GetPairValue(size_t pair, size_t element) const { return record_.unitMasks[pair][element]; }
     uint32_t GetSecondUnitMask(size_t index) const { return record_.secondUnitMasks[index]; }
+    uint32_t GetHostEngine(EngineKind kind) const { return record_.hostEngines[static_cast<size_t>(kind)]; }
     /// Whether the host has an engine for a kind.
     bool GetIndexedFlag(size_t kind) const { return kind < kEngineKindCount && record_.enginePresent[kind]; }
 

@@ -8,7 +8,6 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
-#include "module/process_state.h"
 #include "power/power_capability.h"
 #include "services/trace.h"
 
@@ -23,10 +22,10 @@ bool IsStepDown(DecodePowerLevel from, DecodePowerLevel to) {
 }
 
 /// How the driver numbers the engines in a message.
-uint32_t EngineCodeOf(EngineKind engine) {
+uint32_t EngineCodeOf(EngineKind engine, const MmdDeviceBase& device) {
     constexpr std::array<uint8_t, 8> kCodes{0, 3, 4, 8, 9, 10, 9, 8};
     const auto kind = static_cast<size_t>(engine);
-    return kind < kCodes.size() ? kCodes[kind] : ProcessState::Get()->engineIds.HostEngineOf(kind);
+    return kind < kCodes.size() ? kCodes[kind] : device.Adapter().Info().GetHostEngine(engine);
 }
 
 /// What a message to an engine is about. Requests come in two modes.
@@ -41,17 +40,19 @@ constexpr uint32_t kRequestModes = 2;
 /// A message to the driver's side of an engine, sent through the engine's job context.
 class EngineMessage {
 public:
-    EngineMessage(EngineKind engine, MessageKind kind, uint32_t mode = 0)
-        : engine_(engine),
-          request_(0x00400160, {92, 0, 0, EngineCodeOf(engine), static_cast<uint32_t>(kind) + mode}) {}
+    EngineMessage(MmdDeviceBase& device, EngineKind engine, MessageKind kind, uint32_t mode = 0)
+        : device_(device),
+          engine_(engine),
+          request_(0x00400160, {92, 0, 0, EngineCodeOf(engine, device), static_cast<uint32_t>(kind) + mode}) {
+    }
 
     template <typename T>
     void Put(size_t offset, const T& value) {
         request_.Put(offset, value);
     }
     /// False when it doesn't reach the driver.
-    bool Send(MmdDeviceBase& device) {
-        const PacketWriter* const writer = device.GetEngineWriter(engine_);
+    bool Send() {
+        const PacketWriter* const writer = device_.GetEngineWriter(engine_);
         if (writer && writer->Context().SendEscape(DriverEscapes::kDriverRequest, request_.Bytes(),
                                                    answer_.Bytes()) == 0) {
             return true;
@@ -67,13 +68,15 @@ public:
     }
 
 private:
+    MmdDeviceBase& device_;
     const EngineKind engine_;
     DriverRequest<148> request_;
     EscapeBlock<68> answer_{64, 64};
 };
 
-EngineMessage ClockMessage(EngineKind engine, const ClockRequest& request, uint32_t mode) {
-    EngineMessage message(engine, MessageKind::FirstRequest, mode);
+EngineMessage ClockMessage(MmdDeviceBase& device, EngineKind engine, const ClockRequest& request,
+                           uint32_t mode) {
+    EngineMessage message(device, engine, MessageKind::FirstRequest, mode);
     message.Put(52, request);
     return message;
 }
@@ -139,8 +142,8 @@ Status DecodePowerQueue::RequestDecodeClocks(MmdDeviceBase& device, const ClockR
         if (offered) *offered = device.Adapter().Info().GetCachedClocks(device);
         return isKnownMode ? Status::Ok : Status::NotSupported;
     }
-    EngineMessage message = ClockMessage(engine, request, mode);
-    if (!message.Send(device) || message.Result() == 0) return Status::Ok;
+    EngineMessage message = ClockMessage(device, engine, request, mode);
+    if (!message.Send() || message.Result() == 0) return Status::Ok;
 
     constexpr uint32_t kOffersOthers = 20;
     if (message.Result() != kOffersOthers) return Status::Failed;
@@ -161,12 +164,12 @@ Status DecodePowerQueue::SendEngineLevelRequest(MmdDeviceBase& device, const Eng
         TracePoint(TraceCategory::Arguments);
         return Status::NotSupported;
     }
-    EngineMessage message(engine, MessageKind::FirstRequest, mode);
+    EngineMessage message(device, engine, MessageKind::FirstRequest, mode);
     message.Put(52, limits.lowestEngineClock);
     message.Put(68, limits.highestVideoClock);
     message.Put(76, limits.highestDecodeClock);
     message.Put(84, limits.fewestUnits);
-    return !message.Send(device) || message.Result() == 0 ? Status::Ok : Status::Failed;
+    return !message.Send() || message.Result() == 0 ? Status::Ok : Status::Failed;
 }
 
 std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(MmdDeviceBase& device) {
@@ -194,8 +197,8 @@ Status DecodePowerQueue::QueryEngineState(MmdDeviceBase& device, ActivityQuery q
                                           EngineActivity* activity) {
     constexpr std::array kKinds{MessageKind::StartActivity, MessageKind::StopActivity,
                                 MessageKind::ReadActivity};
-    EngineMessage message(EngineKind::Graphics, kKinds[static_cast<size_t>(query)]);
-    if (!message.Send(device)) return Status::Failed;
+    EngineMessage message(device, EngineKind::Graphics, kKinds[static_cast<size_t>(query)]);
+    if (!message.Send()) return Status::Failed;
 
     constexpr uint32_t kSmallestAnswer = 56;
     if (activity && query != ActivityQuery::Start && message.Answer<uint32_t>(4) >= kSmallestAnswer) {

@@ -118,7 +118,7 @@ TEST(EngineIdTable, FollowsTheHostsEngineList) {
         host.SetEngines(expected.list);
         EngineIdTable engines;
         const AdapterHwRecord record = BuildHwRecord(host.a, host.b, engines);
-        for (const auto& [kind, id] : expected.hostEngines) EXPECT_EQ(engines.HostEngineOf(kind), id) << kind;
+        for (const auto& [kind, id] : expected.hostEngines) EXPECT_EQ(record.hostEngines[kind], id) << kind;
         EXPECT_EQ(record.pipes[0].missing, expected.first.missing);
         EXPECT_EQ(record.pipes[0].encoders, expected.first.encoders);
         EXPECT_EQ(record.pipes[1].missing, expected.second.missing);
@@ -138,7 +138,16 @@ TEST(EngineIdTable, TellsPresenceByTheEnginesOfEarlierAdapters) {
     // The host lists the engine, but not both halves of its instance.
     host.b.Put(0x318C + 4, 0u);
     EXPECT_FALSE(BuildHwRecord(host.a, host.b, engines).enginePresent[kDecode]);
-    EXPECT_EQ(engines.HostEngineOf(kEngineKindCount), EngineIdTable::kNoEngine);
+}
+
+TEST(EngineIdTable, KeepsTheEnginesOfDifferentGpusApart) {
+    const HostRecords paired({.chip = sim::kChip143}), combined({.chip = sim::kChip146});
+    EngineIdTable engines;
+    for (const HostRecords* const gpu : {&paired, &combined, &paired}) {
+        const AdapterHwRecord alone = gpu->Build(), record = BuildHwRecord(gpu->a, gpu->b, engines);
+        EXPECT_EQ(record.hostEngines, alone.hostEngines) << record.familyId;
+        EXPECT_EQ(record.enginePresent, alone.enginePresent) << record.familyId;
+    }
 }
 
 TEST(AdapterHwRecord, KeepsNoDisplayPipeWhenThereAreTooMany) {

@@ -5,6 +5,7 @@
 #include "frontend/d3d9/dx9_surface.h"
 #include "mmd/guid.h"
 #include "module/adapter_core.h"
+#include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
 #include "power/context_clocks.h"
@@ -72,9 +73,7 @@ HostGpuContext::ContextForm Dx9GpuContext::FormOf(EngineKind kind) {
 
 Dx9GpuContext::~Dx9GpuContext() { DestroyContext(); }
 
-uint32_t Dx9GpuContext::HostEngine() const {
-    return ProcessState::Get()->engineIds.HostEngineOf(static_cast<size_t>(kind_));
-}
+uint32_t Dx9GpuContext::HostEngine() const { return device_.Adapter().Info().GetHostEngine(kind_); }
 
 /// The first user of a JPEG engine needs none.
 bool Dx9GpuContext::NeedsStream(bool first) const { return !(first && IsJpeg()); }
