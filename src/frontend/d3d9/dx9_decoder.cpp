@@ -37,6 +37,22 @@ constexpr MmdDecodeDevice::NoticeRule kNotices[] = {
 
 bool HasData(const HostPrivateData* block) { return block && block->data; }
 
+/// Other engines keep off a surface while graphics writes it.
+class GraphicsWrite {
+public:
+    explicit GraphicsWrite(VideoSurface& surface)
+        : surface_(surface), graphics_(surface.Device().MainWriter()->Context()) {
+        graphics_.ReleaseSecondSync(surface_);
+    }
+    GraphicsWrite(const GraphicsWrite&) = delete;
+    GraphicsWrite& operator=(const GraphicsWrite&) = delete;
+    ~GraphicsWrite() { graphics_.AcquireFirstSync(surface_); }
+
+private:
+    VideoSurface& surface_;
+    GpuJobContext& graphics_;
+};
+
 }  // namespace
 
 MmdDecodeDevice::MmdDecodeDevice(MmdDx9Device& device) : HostDecoder(device, kNotices) {}
@@ -75,11 +91,8 @@ uint32_t MmdDecodeDevice::SetRenderTarget(const HostDecodeTarget& request) {
     if (!isReady) return kOutOfMemory;
     const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableColorFillBlack);
     if (!fills || !target->GetStateFlagA()) return kOk;
-    GpuJobContext& graphics = device_.MainWriter()->Context();
-    graphics.ReleaseSecondSync(*target);
-    const Status status = FillBlack(*target);
-    graphics.AcquireFirstSync(*target);
-    return From(status, kOutOfMemory);
+    const GraphicsWrite write(*target);
+    return From(FillBlack(*target), kOutOfMemory);
 }
 
 uint32_t MmdDecodeDevice::BeginFrame(const HostDecodeFrame&) {
@@ -126,7 +139,10 @@ uint32_t MmdDecodeDevice::EndFrame(const HostDecodeFrame&) {
 }
 
 uint32_t MmdDecodeDevice::ConvertOutput(DecodeSession& session) const {
+    VideoSurface* const target = session.GetRenderTarget();
+    if (!target) return kFailed;
     const GraphicsTurn turn(*session.GetOutputSurface());
+    const GraphicsWrite write(*target);
     return From(session.ConvertOutput(), kFailed);
 }
 

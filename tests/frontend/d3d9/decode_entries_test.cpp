@@ -9,6 +9,7 @@
 
 #include "decode/codec_profiles.h"
 #include "frontend/d3d9/dx9_decoder.h"
+#include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"
 #include "mmd/caps_records.h"
 #include "module/device_base.h"
@@ -81,6 +82,20 @@ TEST(DecodeEntries, DecodePictures) {
     ASSERT_EQ(application.decoder.Execute(application.Fill()), kOk);
     ASSERT_EQ(application.decoder.End(), kOk);
     EXPECT_TRUE(application.ShowsPicture());
+}
+
+/// Else an encoder would read webcams' pictures while graphics still converts them.
+TEST(DecodeEntries, KeepOtherEnginesOffPicturesThatGraphicsConverts) {
+    sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
+    film.stream.format = sim::kNv12;
+    Testbed bed({.settings = {{"EnableColorFillBlack", "0"}}});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    sim::ClipPlayer player(dx9, film);
+    const auto [resource, subresource] = player.NextTarget();
+    ASSERT_EQ(player.DecodeNext(), 0u);
+    const auto* const target = Dx9VideoSurface::ResolveHostSurface(*dx9.Library(), resource, subresource);
+    ASSERT_TRUE(target);
+    EXPECT_TRUE(target->AuxObject()->first->Release(0));
 }
 
 TEST(DecodeEntries, CreateDecodersThatTheAdapterHas) {
