@@ -222,6 +222,21 @@ TEST(CmCore, RemembersWhatMayRunOnBattery) {
     }
 }
 
+/// Who saved power when the film began gets all features with a scheme for the best quality.
+TEST(CmCore, FollowsThePowerScheme) {
+    EngineComputer computer({.chip = sim::ChipFor(135, 1)});
+    const auto choose = [&](int32_t playbackLevel) {
+        constexpr uint32_t kPowerSetting = 9;
+        const PowerStateBlock power{.videoPlaybackLevel = playbackLevel};
+        computer.bed.Entries().PostEvent(&computer.device, kPowerSetting, &power);
+        Show(computer, Picture(1920, 1080));
+        return computer.manager.QueryCurrent(Denoise);
+    };
+    EXPECT_EQ(choose(1), 0u);
+    computer.SetDisplays(1);
+    EXPECT_EQ(choose(3), 1u);
+}
+
 /// The GPU was slowed down by its heat: each use case runs less, and none is lost.
 TEST(CmCore, TakesFeaturesBackWhenTheGpuIsHot) {
     EngineComputer computer({.chip = kPlainChip});

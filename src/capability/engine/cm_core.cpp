@@ -13,6 +13,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
+#include "power/event_dispatcher.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -41,7 +42,9 @@ void CmCore::ReloadModel() {
 
 void CmCore::ApplyModel(MmdDeviceBase& device) {
     adapter_.Info().CheckedQuery122(device);
-    selector_.Apply(adapter_.Manager().GetFacts(&device), adapter_.Manager().GetUserChoices());
+    const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
+    selector_.Apply(gpu, adapter_.Manager().GetUserChoices());
+    playbackLevel_ = gpu.playbackLevel;
 }
 
 /// A device that comes needs the clocks at once. Only then it shows whether less will do.
@@ -190,6 +193,8 @@ void CmCore::NotifyPowerEvent(MmdDeviceBase& device) {
 }
 
 Status CmCore::NotifyPowerPolicyEvent(MmdDeviceBase& device) {
+    const bool isOther = playbackLevel_ && *playbackLevel_ != adapter_.Dispatcher().GetPowerValue();
+    if (isOther && selector_.FollowsPowerScheme()) ApplyModel(device);
     NotifyPowerEvent(device);
     UpdateDecodeModes(device);
     return Status::Ok;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "capability/engine/cm_clocks.h"
@@ -115,6 +116,7 @@ private:
     const uint32_t class_;
     ModeSelector selector_;
     CmModeState summary_;  ///< of the use cases that there were at first, whatever displays allow later
+    std::optional<uint32_t> playbackLevel_;  ///< of the power scheme by which they were judged last
     CmClocks clocks_;
     const std::unique_ptr<SystemStateExporter> exporter_;  ///< null without a watching tool
 

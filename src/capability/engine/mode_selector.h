@@ -65,6 +65,8 @@ public:
     bool HasModel() const { return model_.has_value(); }
     /// Whether the GPU keeps to a lowest clock, which takes the place of requests for clocks.
     bool UsesPowerFloor(const GpuFacts& gpu) const { return model_ && model_->UsesPowerFloor(gpu); }
+    /// Whether the use cases have to be judged again when the user's power scheme changes.
+    bool FollowsPowerScheme() const { return model_ && model_->FollowsPowerScheme(); }
 
 private:
     using Records = std::vector<CmCapabilityRecord>;

@@ -39,6 +39,8 @@ public:
     const CmCapabilityRecord& SupportedFeatures() const { return supported_; }
     /// Whether the GPU keeps to a lowest clock, which takes the place of requests for clocks.
     bool UsesPowerFloor(const GpuFacts& gpu) const;
+    /// Whether the user's power scheme decides how much each use case runs.
+    bool FollowsPowerScheme() const { return !data_.scenarios.empty(); }
 
 private:
     ClassRules RulesFor(const GpuFacts& gpu) const;
