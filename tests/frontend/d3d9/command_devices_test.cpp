@@ -242,6 +242,24 @@ TEST(CompositionCommand, TellsWhatItComposes) {
     EXPECT_EQ(ask(), CompositionResult::Invalid);
 }
 
+/// On this GPU, only what makes frames of a video's fields does.
+TEST(CompositionCommand, TellsWhetherItImprovesVideos) {
+    const struct {
+        decltype(sim::HostDescription::settings) settings;
+        uint32_t flag;
+    } cases[]{{{}, CompositionCaps::kImproves},
+              {{{"CmMode_Deinterlace", "1"}}, CompositionCaps::kOnlyComposes}};
+    for (const auto& [settings, flag] : cases) {
+        Application app(CompositionCommand::kGuid, sim::kChip142, settings);
+        CompositionCall call{.function = CompositionFunction::QueryCaps};
+        CompositionQuery query;
+        std::memcpy(call.record.data(), &query, sizeof(query));
+        EXPECT_EQ(app.Send(&call), kOk);
+        std::memcpy(&query, call.record.data(), sizeof(query));
+        EXPECT_EQ(query.caps.flags & (CompositionCaps::kImproves | CompositionCaps::kOnlyComposes), flag);
+    }
+}
+
 /// A host gives up a frame for which there was no memory, and goes on with the next one.
 TEST(CompositionCommand, GoesOnAfterMemoryRanOut) {
     using enum CompositionFunction;

@@ -25,7 +25,7 @@ Caps::Numbers ListOf(std::initializer_list<uint32_t> numbers) {
     return list;
 }
 
-/// Whether a video of 1080 lines gets better than fields put together.
+/// Whether a video of 1080 lines that has fields gets better than from each field alone.
 bool ImprovesVideos(MmdDeviceBase& device) {
     using enum VqFeature;
     constexpr uint32_t kBob = 1;
@@ -36,6 +36,7 @@ bool ImprovesVideos(MmdDeviceBase& device) {
     StreamDescriptor video;
     video.streamCount = 1;
     video.main = video.streams[0] = {1920, 1080, SurfaceFormat::NV12};
+    video.deinterlaceMode = HighestDeinterlacing(features.QueryAvailable(Deinterlace));
     const bool isKnown = device.Adapter().Strategy().SetStreamInfoDX9(device, video) == Status::Ok;
     const auto modes = [&](VqFeature feature) {
         return isKnown ? features.QueryCurrent(feature) : features.QueryAvailable(feature);
