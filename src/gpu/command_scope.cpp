@@ -31,6 +31,10 @@ CommandScope::~CommandScope() {
 void SubmitRest(MmdDeviceBase& device) {
     PacketWriter* const writer = device.MainWriter();
     if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
+    for (uint32_t kind = 1; kind < kEngineKindCount; ++kind) {
+        PacketWriter* const other = device.GetEngineWriter(EngineKind{kind});
+        if (other && other->IsHeldBack()) other->SubmitAndTime();
+    }
 }
 
 SequenceWatch::SequenceWatch(const CommandWriter& writer)

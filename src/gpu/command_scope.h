@@ -26,7 +26,8 @@ private:
     PacketWriter* const writer_;
 };
 
-/// Before a surface goes: graphics commands that still wait for their submission may name it.
+/// Before a surface goes: graphics commands that still wait for their submission may name it, and those of
+/// any engine that the host has held back.
 void SubmitRest(MmdDeviceBase& device);
 
 /// Watches the sequences of a piece of work, which goes to one engine: graphics when only the device is

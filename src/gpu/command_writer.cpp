@@ -116,11 +116,12 @@ void CommandWriter::SubmitAndTime() {
     if (constantBlocks_) constantBlocks_->BeforeSubmit();
     if (dirtyRegisters_.any()) context_->SendRegisterTag(dirtyRegisters_.to_ullong());
     context_->SendSubmissionTag(tag_);
-    if (context_->ReleaseBuffer()) {
-        if (observer_) observer_->OnSubmitted();
-    } else {
+    isHeldBack_ = !context_->ReleaseBuffer();
+    if (isHeldBack_) {
         CountLost();
         TracePoint(TraceCategory::Commands);
+    } else if (observer_) {
+        observer_->OnSubmitted();
     }
     dirtyRegisters_.reset();
     tag_ = {};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <bitset>
 #include <cstdint>
 #include <initializer_list>
@@ -37,6 +38,9 @@ public:
     /// Sequences of which something didn't get to the GPU: the host gave no room for it, refused memory that
     /// it names, or didn't let it run.
     uint32_t CountLostSequences() const { return lostSequences_; }
+    /// Whether the host has refused to run what was committed, which may name surfaces that go now. Any
+    /// thread may ask.
+    bool IsHeldBack() const { return isHeldBack_; }
     /// There is one observer at most; null when it goes.
     void SetObserver(SequenceObserver* observer) { observer_ = observer; }
     /// Sends everything that was committed. Does nothing while the stream is open.
@@ -99,6 +103,7 @@ private:
     bool computeStream_ = false;
     bool isCut_ = false;  // something of the sequence is missing
     uint32_t lostSequences_ = 0;
+    std::atomic<bool> isHeldBack_ = false;
     SequenceObserver* observer_ = nullptr;
     std::bitset<kDirtyRegisters> dirtyRegisters_;
     SubmissionTag tag_;

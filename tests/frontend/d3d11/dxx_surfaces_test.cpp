@@ -9,6 +9,7 @@
 #include "gpu/video_surface.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
+#include "support/main_film.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd::dxx_surfaces_test {
@@ -154,6 +155,34 @@ TEST(DxxSurfaces, AreGoneOnlyAfterWorkThatTheHostHeldBack) {
     device.DestroySurface(gone);
     fill(kept);
     writer.SubmitAndTime();
+}
+
+/// The same goes for targets of pictures that were told as failed.
+TEST(DxxSurfaces, AreGoneOnlyAfterPicturesThatTheHostHeldBack) {
+    constexpr int kBothTries = 2;
+    sim::Testbed bed;
+    sim::Dx11Device& device = bed.OpenDx11();
+    sim::ClipPlayer player(device, MainFilm());
+    const sim::Clip::Picture& picture = MainFilm().pictures[0];
+    const auto decode = [&] {
+        const sim::SurfaceHandle target = device.CreateSurface(
+            {.width = picture.width, .height = picture.height, .use = sim::Use::DecodeTarget});
+        const uint32_t result = player.Decoder().Decode(target, picture.buffers);
+        device.DestroySurface(target);
+        return result;
+    };
+    const auto countReleases = [&] {
+        return std::ranges::count(bed.journal.calls, Callback::DxxReleaseCommandBuffer,
+                                  &sim::HostCall::callback);
+    };
+    ASSERT_EQ(decode(), 0u);
+    const auto before = countReleases();
+    ASSERT_EQ(decode(), 0u);
+    // The engine's job comes last.
+    bed.faults.Fail(Callback::DxxReleaseCommandBuffer, kBothTries,
+                    static_cast<int>(countReleases() - before) - 1);
+    EXPECT_NE(decode(), 0u);
+    EXPECT_EQ(decode(), 0u);
 }
 
 TEST(DxxSurfaces, LearnWhenAnEngineHasFinishedItsJob) {
