@@ -72,6 +72,7 @@ DxxVideoSurface::DxxVideoSurface(DxxVideoSurface& array, uint32_t index, uint32_
       arguments_(array.arguments_),
       array_(array),
       sliceIndex_(index) {
+    heapType_ = array.heapType_;
     decodes_ = array.decodes_;
     shared_ = array.shared_;
     underlayCapable_ = array.underlayCapable_;

@@ -6,6 +6,7 @@
 #include "frontend/d3d11/dxx_resource_module.h"
 #include "frontend/d3d11/dxx_surface.h"
 #include "gpu/packet_writer.h"
+#include "gpu/resource_module.h"
 #include "gpu/video_surface.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
@@ -183,6 +184,18 @@ TEST(DxxSurfaces, AreGoneOnlyAfterPicturesThatTheHostHeldBack) {
                     static_cast<int>(countReleases() - before) - 1);
     EXPECT_NE(decode(), 0u);
     EXPECT_EQ(decode(), 0u);
+}
+
+/// Decoders write large pictures where the CPU doesn't see them.
+TEST(DxxSurfaces, LieWhereTheirArrayDoes) {
+    sim::Testbed bed;
+    sim::Dx11Device& device = bed.OpenDx11();
+    const SurfaceMemoryStats& stats = device.Library()->GetResourceModule().Stats();
+    const sim::SurfaceHandle targets =
+        device.CreateSurface({.width = 3840, .height = 2160, .use = sim::Use::DecodeTarget, .count = 2});
+    EXPECT_GT(stats[SurfaceMemoryStats::CounterOf(HeapType::GpuOnly)], 0);
+    EXPECT_EQ(stats[SurfaceMemoryStats::CounterOf(HeapType::GpuOnly)], stats[SurfaceMemoryStats::kDecode]);
+    EXPECT_FALSE(FindAt<DxxVideoSurface>(device.PlaceOf(targets.resource))->Slice(1)->IsLockable());
 }
 
 TEST(DxxSurfaces, LearnWhenAnEngineHasFinishedItsJob) {
