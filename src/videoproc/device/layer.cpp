@@ -13,6 +13,9 @@ namespace mmd {
 
 namespace {
 
+/// What some of RGB from 16 to 235 is made of, while the rest is the picture.
+constexpr uint32_t kGrey = 0x717171;
+
 bool ShowsSome(const VideoSurface& picture, const SurfaceRect& part) {
     const auto [left, top, right, bottom] = WholeRect(picture);
     return !IsEmpty(part) && part.left < right && part.top < bottom && part.right > left && part.bottom > top;
@@ -86,7 +89,7 @@ bool PcomLayer::ClipTo(const PixelRect& area) {
 }
 
 PcomLayer PcomLayer::LimitRange() {
-    constexpr uint32_t kGrey = 0x717171, kOpaque = 0xFF000000;
+    constexpr uint32_t kOpaque = 0xFF000000;
     constexpr float kWhole = 255, kPart = (235 - 16) / kWhole;
     const float film = kPart * static_cast<float>(alpha) / kWhole;
     // Together they let through what the film did.
@@ -105,6 +108,10 @@ PcomLayer PcomLayer::LimitRange() {
     shaped.matrix =
         CscMatrix::ToGrey(std::pow((kGrey & 0xFF) / kWhole, 1 / GetOutputCurve(surface->Device()).exponent));
     return shaped;
+}
+
+PcomLayer PcomLayer::LimitRangeFromAbove() const {
+    return {.destination = destination, .alpha = 255 - (235 - 16), .color = kGrey};
 }
 
 }  // namespace mmd

@@ -66,6 +66,8 @@ struct PcomLayer {
     /// Brings the RGB of a video into the range from 16 to 235. Returns the grey that it has to lie over for
     /// that.
     PcomLayer LimitRange();
+    /// The grey that does so if it lies over an opaque video.
+    PcomLayer LimitRangeFromAbove() const;
 };
 
 }  // namespace mmd

@@ -166,9 +166,13 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
             const bool isLimitedLast = (isSolid || !layers.empty()) && GetsRangeLast(stream, frame);
             auto layer = MakeLayer(stream, view, area, isRgb && !isLimitedLast);
             if (!layer) continue;
-            if (isLimitedLast) layers.push_back(layer->LimitRange());
+            // Some kernels know other light only where nothing lies below. Then the grey comes above.
+            const bool isGreyAbove = isLimitedLast && isSolid && !layer->light.IsLike(colors.light) &&
+                                     KernelCompositor::KnowsLight(device_);
+            if (isLimitedLast && !isGreyAbove) layers.push_back(layer->LimitRange());
             const Status status = AddLayers(layers, view, *layer, target, colors);
             if (status != Status::Ok) return status;
+            if (isGreyAbove) layers.push_back(layer->LimitRangeFromAbove());
         }
         const Status status = Compose(layers, target, colors);
         if (status != Status::Ok) return status;

@@ -442,6 +442,23 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInAnyColors) {
     }
 }
 
+/// Some GPUs change the light only of what lies lowest.
+TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInItsLight) {
+    constexpr uint32_t kStudioRgb = 2;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120}) {
+        std::vector<int> shown;
+        for (const uint32_t rgb : {0u, kStudioRgb}) {
+            Application app(chip);
+            app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+            app.Set(&Table::SetOutputColorSpace, rgb);
+            const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+            app.ShowAloneAndUnderText(screen, app.Surface(sim::kNv12, 100),
+                                      [&] { shown.push_back(app.PixelAt(screen, 20, 20)[0]); });
+        }
+        for (const size_t i : {0, 1}) EXPECT_NEAR(shown[2 + i], 16 + shown[i] * 219 / 255, 1) << chip.family;
+    }
+}
+
 TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayWithTheUsersGammaAlsoWhereFilmsLetOthersThrough) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip135, sim::kChip146}) {
         Application app(chip, Application::kContent, 0,
