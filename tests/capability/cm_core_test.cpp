@@ -237,6 +237,17 @@ TEST(CmCore, FollowsThePowerScheme) {
     EXPECT_EQ(choose(3), 1u);
 }
 
+/// Behind a picture that is shown as it is, a film has its features from the first frame on.
+TEST(CmCore, ImprovesFilmsBehindFinishedPictures) {
+    EngineComputer computer({.chip = kPlainChip});
+    StreamDescriptor film = Picture(1920, 1080, 64);
+    for (const bool isFinished : {false, true, false}) {
+        film.isBypassed = isFinished;
+        Show(computer, film);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace) != 0, !isFinished);
+    }
+}
+
 /// The GPU was slowed down by its heat: each use case runs less, and none is lost.
 TEST(CmCore, TakesFeaturesBackWhenTheGpuIsHot) {
     EngineComputer computer({.chip = kPlainChip});

@@ -116,7 +116,8 @@ Status CmCore::SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& s
     Describe(shown.inputs, streams);
     DescribeDevice(shown.inputs, streams_, device);
     shown.inputs.isStereo |= streams.isStereo;
-    shown.isProcessed = streams.isBypassed == shown_.isBypassed;
+    // Clocks may fall when pictures begin to be shown as they are.
+    shown.isProcessed = !streams.isBypassed || shown_.isBypassed;
     if (!Show(device, shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
         return Status::Ok;
     streamModes_ = {};
