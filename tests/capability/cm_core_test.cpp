@@ -248,6 +248,25 @@ TEST(CmCore, ImprovesFilmsBehindFinishedPictures) {
     }
 }
 
+/// A small film beside the main one may have fields at times.
+TEST(CmCore, DeinterlacesEachStreamThatHasFields) {
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "3"}}});
+    Dx11StreamDescriptor films;
+    films.enabledCount = films.streamTotal = films.others.count = 2;
+    films.streams[0] = films.streams[1] = {.isEnabled = true,
+                                           .source = {0, 0, 720, 576},
+                                           .format = SurfaceFormat::NV12,
+                                           .deinterlaceMode = 64,
+                                           .isInterlaced = true};
+    for (const bool hasFields : {false, true, false}) {
+        films.streams[1].isInterlaced = hasFields;
+        computer.strategy.SetStreamInfoDX11(computer.device, films);
+        computer.strategy.SelectStreamModes(1);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), hasFields ? 64u : 0u);
+        computer.strategy.SelectStreamModes(0);
+    }
+}
+
 /// The GPU was slowed down by its heat: each use case runs less, and none is lost.
 TEST(CmCore, TakesFeaturesBackWhenTheGpuIsHot) {
     EngineComputer computer({.chip = kPlainChip});

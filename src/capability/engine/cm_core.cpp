@@ -152,12 +152,13 @@ Status CmCore::SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescript
     Describe(shown.inputs, streams);
     DescribeDevice(shown.inputs, streams_, device);
     shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
+    for (uint32_t i = 0; i < shown.streamCount; ++i)
+        shown.fields |= uint32_t{streams.streams[i].isInterlaced} << i;
     const PictureDescription& main = shown.inputs.main;
     if (!Show(device, shown, static_cast<float>(uint64_t{main.width} * main.height))) return Status::Ok;
     streamModes_ = {};
     for (uint32_t i = 0; i < shown.streamCount; ++i) {
-        if (streams.streams[i].isInterlaced)
-            streamModes_[i][VqFeature::Deinterlace] = shown.inputs.deinterlaceMode;
+        if (shown.fields >> i & 1) streamModes_[i][VqFeature::Deinterlace] = shown.inputs.deinterlaceMode;
     }
     return Decide(device);
 }

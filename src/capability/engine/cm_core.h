@@ -82,6 +82,7 @@ private:
         bool isProcessed = true;  ///< the streams may get video quality
         uint32_t mainStream = 0;
         uint32_t streamCount = 1;
+        uint32_t fields = 0;  ///< a bit for each stream of Direct3D 11 that has them
 
         bool operator==(const Shown&) const = default;
     };
