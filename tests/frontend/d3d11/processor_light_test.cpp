@@ -305,6 +305,28 @@ TEST(ProcessorLight, OfEnlargedPartsIsThatOfTheWhole) {
     }
 }
 
+/// Frames cut parts from them that begin between two pixels.
+TEST(ProcessorLight, OfZoomedVideosStaysInItsPlaceUnderAText) {
+    const HostRect zoomed{-28, 0, ProcessorApplication::kWidth + 28, ProcessorApplication::kHeight};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        ProcessorApplication app(chip);
+        app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+        app.Set(&Table::SetOutputColorSpace, kUntold);
+        app.Set(&Table::SetDestinationRect, 0u, 1, &zoomed);
+        const sim::SurfaceHandle film = app.Surface(sim::kNv12, 0), screen = app.Surface(sim::kArgb8888, 0);
+        for (uint32_t y = 0; y < app.kHeight; ++y)
+            for (uint32_t x = 0; x < app.kWidth; ++x)
+                app.device.View(film).Row(0, y)[x] = std::byte(40 + 2 * x);
+        std::vector<int> shown;
+        app.ShowAloneAndUnderText(screen, film, [&] {
+            for (uint32_t x = 0; x < app.kWidth; x += 8) shown.push_back(app.PixelAt(screen, x, 20)[1]);
+        });
+        const size_t count = shown.size() / 2;
+        for (size_t i = 0; i < count; ++i) EXPECT_NEAR(shown[i], shown[count + i], 2) << i;
+    }
+}
+
 /// Pixels of a bright output each have a colour, for which those of a film are mixed.
 TEST(ProcessorLight, OfPartsHasNothingOfTheColorsBesideThem) {
     constexpr uint32_t kTop = 20;

@@ -1,5 +1,6 @@
 #include "videoproc/features/hdr/hdr_blit.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdio>
@@ -11,6 +12,7 @@
 #include "services/settings.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
@@ -37,6 +39,17 @@ PictureColors UsualColors(SurfaceFormat format) {
     PictureColors colors = format == P010 ? kWidePq : kPlain;
     if (format == R16G16B16A16F) colors.curve = LightCurve::Linear;
     return colors;
+}
+
+/// Programs begin at whole pixels. A part of a zoomed video stays in its place if it ends at one, too.
+SurfaceRect ToWholePixels(const SurfaceRect& part) {
+    if (IsEmpty(part)) return part;
+    const auto begin = [](float first, float last) {
+        return std::min(std::round(first), std::ceil(last) - 1);
+    };
+    const float left = begin(part.left, part.right), top = begin(part.top, part.bottom);
+    return {left, top, std::max(std::round(part.right), left + 1),
+            std::max(std::round(part.bottom), top + 1)};
 }
 
 bool IsWide(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
@@ -93,7 +106,7 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     HdrConversion conversion{.target = target,
                              .source = source,
                              .to = to,
-                             .from = from,
+                             .from = ToWholePixels(from),
                              .sourceColors = descriptions.source.value_or(UsualColors(source.GetFormat())),
                              .targetColors = descriptions.target.value_or(UsualColors(target.GetFormat())),
                              .controls = controls,
