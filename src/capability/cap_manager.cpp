@@ -297,9 +297,14 @@ std::optional<CmModeState> CapManager::TryOut(MmdDeviceBase& device, const Decis
     const std::scoped_lock lock(lock_);
     if (!engine_ || !engine_->SetDecisionInputs(inputs)) return {};
     const UserChoices choices = WhatIfChoices(GetUserChoices(), engine_->GetSupportedModes(), overridesModel);
-    const StandIn user(triedChoices_, choices);
-    NotifyQmxEvent(device);
-    return engine_->GetCurrentModes();
+    std::optional<CmModeState> modes;
+    {
+        const StandIn user(triedChoices_, choices);
+        NotifyQmxEvent(device);
+        modes = engine_->GetCurrentModes();
+    }
+    NotifyQmxEvent(device);  // so that the user's own choices hold again
+    return modes;
 }
 
 void CapManager::RefreshModel(MmdDeviceBase& device) {

@@ -80,6 +80,16 @@ TEST(ProviderRequests, TellWhatRunsAndWouldRun) {
     }
 }
 
+/// Applications are offered no more than before somebody asked what else could run.
+TEST(ProviderRequests, ChangeNothingThatMayRun) {
+    PanelComputer computer({.chip = sim::ChipFor(130, 20)});
+    computer.Show();
+    const auto offered = [&] { return computer.manager.QueryAvailable(VqFeature::YuvPcomShaders); };
+    ASSERT_EQ(offered(), 0u);
+    EXPECT_EQ(Question(3, computer.device, 4096, {8, 1920, 1080, 1}).status, kOk);
+    EXPECT_EQ(offered(), 0u);
+}
+
 TEST(ProviderRequests, TellTheRowsOfTheDetailedControlPanel) {
     constexpr uint32_t kMethod = 21;
     PanelComputer simple({.chip = sim::kChip141});
