@@ -116,6 +116,24 @@ void ShowInstead(PcomLayer& layer, VideoSurface* picture, const SurfaceRect& par
     layer.wholeSource = part;
 }
 
+/// Other engines keep off the pictures of layers meanwhile, also where only parts of them are copied.
+class PicturesUse {
+public:
+    explicit PicturesUse(std::span<const PcomLayer> layers) : layers_(layers) {
+        for (const PcomLayer& layer : layers_)
+            if (layer.surface) layer.surface->AddToResidency();
+    }
+    PicturesUse(const PicturesUse&) = delete;
+    PicturesUse& operator=(const PicturesUse&) = delete;
+    ~PicturesUse() {
+        for (const PcomLayer& layer : layers_)
+            if (layer.surface) layer.surface->RemoveFromResidency();
+    }
+
+private:
+    const std::span<const PcomLayer> layers_;
+};
+
 }  // namespace
 
 bool GetsRangeLast(const PcomStream& stream, const PcomFrame& frame) {
@@ -255,6 +273,7 @@ Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSur
 Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target,
                                  const TargetColors& colors) {
     const SequenceWatch watch(device_);
+    const PicturesUse use(layers);
     std::vector<PcomLayer> shown(layers.begin(), layers.end());
     Status status = MakePictures(shown, 0, target.GetStateFlagB());
     if (status != Status::Ok) return status;

@@ -289,6 +289,19 @@ TEST(CompositionSession, WaitsForVideosThatOtherEnginesWrite) {
     }
 }
 
+/// Else a decoder would write its next picture while a part of this one is still copied.
+TEST(CompositionSession, KeepsDecodersOffPicturesThatAreCropped) {
+    SessionBed bed;
+    VideoSurface& film = bed.Video(235);
+    ASSERT_EQ(film.EnsureAuxObject(), Status::Ok);
+    bed.Add(&film, kAll, Stream::kSecondVideo).source = {7, 5, 41, 31};
+    EXPECT_EQ(bed.Compose(), Ok);
+    const auto last = [&calls = bed.bed.journal.calls](sim::Callback callback) {
+        return std::ranges::find(calls.rbegin(), calls.rend(), callback, &sim::HostCall::callback);
+    };
+    EXPECT_LT(last(sim::Callback::AcquireObject), last(sim::Callback::CommitCommandBuffer));
+}
+
 TEST(CompositionSession, ReadsPicturesInMemory) {
     SessionBed bed;
     CompositionResult expected = Ok;
