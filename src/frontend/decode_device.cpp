@@ -1,6 +1,7 @@
 #include "frontend/decode_device.h"
 
 #include "decode/decode_caps.h"
+#include "gpu/command_scope.h"
 #include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "services/driver_escapes.h"
@@ -22,7 +23,10 @@ Status DecodeDevice::CreateCodecDecoder(const DecodeStreamInfo& info, bool delay
 Status DecodeDeviceMultiThread::Create(const DecodeStreamInfo& info) {
     if (const Status status = Session().CreateSubmitter(info); status != Status::Ok) return status;
     constexpr bool kDelayedStart = true;
-    isCreating_ = worker_.Start([this, info](ThreadControl&) { CreateCodecDecoder(info, kDelayedStart); });
+    isCreating_ = worker_.Start([this, info](ThreadControl&) {
+        const MakesSurfacesOnly scope;
+        CreateCodecDecoder(info, kDelayedStart);
+    });
     return isCreating_ ? Status::Ok : CreateCodecDecoder(info);
 }
 

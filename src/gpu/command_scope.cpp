@@ -6,6 +6,11 @@
 #include "services/trace.h"
 
 namespace mmd {
+namespace {
+
+thread_local bool makesSurfacesOnly = false;
+
+}  // namespace
 
 CommandScope::CommandScope(MmdDeviceBase& device)
     : monitor_(device.GetPerfMonitor()), writer_(device.MainWriter()) {
@@ -29,6 +34,7 @@ CommandScope::~CommandScope() {
 }
 
 void SubmitRest(MmdDeviceBase& device) {
+    if (makesSurfacesOnly) return;
     PacketWriter* const writer = device.MainWriter();
     if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
     for (uint32_t kind = 1; kind < kEngineKindCount; ++kind) {
@@ -36,6 +42,10 @@ void SubmitRest(MmdDeviceBase& device) {
         if (other && other->IsHeldBack()) other->SubmitAndTime();
     }
 }
+
+MakesSurfacesOnly::MakesSurfacesOnly() { makesSurfacesOnly = true; }
+
+MakesSurfacesOnly::~MakesSurfacesOnly() { makesSurfacesOnly = false; }
 
 SequenceWatch::SequenceWatch(const CommandWriter& writer)
     : writer_(writer), lost_(writer.CountLostSequences()) {}

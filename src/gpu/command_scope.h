@@ -30,6 +30,16 @@ private:
 /// any engine that the host has held back.
 void SubmitRest(MmdDeviceBase& device);
 
+/// Lives on a thread that makes surfaces beside the host's. No commands name those that it gives back, and
+/// what waits for its submission is the host's thread's.
+class MakesSurfacesOnly {
+public:
+    MakesSurfacesOnly();
+    MakesSurfacesOnly(const MakesSurfacesOnly&) = delete;
+    MakesSurfacesOnly& operator=(const MakesSurfacesOnly&) = delete;
+    ~MakesSurfacesOnly();
+};
+
 /// Watches the sequences of a piece of work, which goes to one engine: graphics when only the device is
 /// given.
 class SequenceWatch {

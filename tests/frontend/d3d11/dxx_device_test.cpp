@@ -217,6 +217,29 @@ TEST(DxxDevice, WorksBesideOthersOnSeveralThreads) {
     for (std::thread& thread : threads) thread.join();
 }
 
+/// A thread makes decoders, while the host's goes on with its commands.
+TEST(DxxDevice, LeavesCommandsToTheHostsThreadWhereDecodersFindNoMemory) {
+    for (const int missing : {1, 2}) {  // the second has the first given back
+        Testbed bed;
+        sim::Dx11Device& device = bed.OpenDx11();
+        PacketWriter& writer = *device.Library()->MainWriter();
+        writer.BeginCommands(500, false);
+        writer.WriteNop();
+        writer.EndCommands();
+        bed.faults.FailAllocation(missing);
+        const DxxDecoderArguments arguments{
+            .description = {.profile = MainFilm().stream.profile, .width = 64, .height = 64}, .config = {}};
+        Ticket decoder = Ticket::None;
+        EXPECT_EQ(device.Call(&DxxFunctionTable::CreateDecoder, &arguments, &decoder), 0u);
+        device.Call(&DxxFunctionTable::DestroyDecoder, &decoder);
+        for (const sim::HostCall& call : bed.journal.calls) {
+            EXPECT_TRUE(call.callback != sim::Callback::DxxReleaseCommandBuffer ||
+                        call.thread == std::this_thread::get_id())
+                << missing;
+        }
+    }
+}
+
 TEST(DxxDevice, HalvesPicturesWhileItDecodesThem) {
     Testbed bed({.chip = sim::kChip143});
     sim::Dx11Device& device = bed.OpenDx11();
