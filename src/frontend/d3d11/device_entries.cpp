@@ -57,7 +57,7 @@ uint32_t CreateDevice(const DxxDeviceArgs& record, DxxFunctionTable& table) {
     const auto args = Adapt(record);
     if (!args || !HasRequired(args->callbacks)) return kInvalidArgument;
     const DxxRuntimeCallbacks callbacks = ProcessState::Get()->dxxHost.Merge(args->callbacks);
-    // The host calls these while the device is still being made.
+    // A host finds these also if its device can't be made.
     FillResourceEntries(table);
     FillServiceEntries(table);
     std::unique_ptr<DxxDevice> device = DxxDevice::Create(*args, callbacks);

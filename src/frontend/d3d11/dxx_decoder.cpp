@@ -47,7 +47,7 @@ public:
     ResidentUse& operator=(const ResidentUse&) = delete;
 
     Status GetStatus() const { return status_; }
-    Status End() { return Tell(&DxxResidencyModule::Evict); }
+    Status End() { return status_ == Status::Ok ? Tell(&DxxResidencyModule::Evict) : Status::Ok; }
 
 private:
     Status Tell(Status (DxxResidencyModule::*operation)(EngineKind, std::span<const ResidentSurface>) const) {

@@ -175,8 +175,7 @@ Status DxxVideoSurface::Unlock(uint32_t) {
 void DxxVideoSurface::AddToResidency() {
     if (resident_) return;
     const ResidentSurface entry{this};
-    Host().Residency().MakeResident(EngineKind::Graphics, {&entry, 1});
-    resident_ = true;
+    resident_ = Host().Residency().MakeResident(EngineKind::Graphics, {&entry, 1}) == Status::Ok;
 }
 
 void DxxVideoSurface::RemoveFromResidency() {

@@ -75,7 +75,8 @@ public:
                                                              ResidentSurface{run.surfaces[0], 1, 1}};
         const DxxResidencyModule& residency = device_.Residency();
         Status status = residency.MakeResident(kMessageEngine, used);
-        if (status == Status::Ok) status = Send(kRun, run.numbers, addresses);
+        if (status != Status::Ok) return status;
+        status = Send(kRun, run.numbers, addresses);
         residency.Evict(kMessageEngine, used);
         return status;
     }
