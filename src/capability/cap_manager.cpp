@@ -365,6 +365,7 @@ void CapManager::NotifyTargetInfoEvent(MmdDeviceBase& device) {
         DebugPrint("@CapManager::NotifyTargetInfoEvent\n");
         engine.UpdateCurrentModes(device);
         DebugPrint("CapManager::NotifyTargetInfoEvent@\n");
+        engine.ReevaluatePowerState(device);  // more displays need higher clocks
     });
 }
 

@@ -149,9 +149,9 @@ TEST(CmCore, ChoosesThePowerLevelByWhatIsDecoded) {
         description.faults.Reply(0x00C00001, [](auto, auto) { return 0u; });
         EngineComputer computer(description);
         if (!c.isFullPower) computer.Post(1, {{4, 1}, {8, 2}});
-        computer.SetDisplays(c.displays);
         computer.strategy.OpenDevice(computer.device, true);
         for (uint32_t i = 0; i < c.streams.size(); ++i) Decode(computer, c.streams[i], i + 1);
+        computer.SetDisplays(c.displays);
         if (c.shown.streamCount != 0) Show(computer, c.shown);
         if (c.composed.usesPcom) computer.strategy.SetStreamInfoPCOM(computer.device, c.composed);
         computer.adapter.Pool()->WaitIdle(WorkerKind::Power);
