@@ -15,8 +15,6 @@ class Settings;
 struct HdrMetadata {
     ColorPrimaries primaries{};
     LuminanceRange range{};
-
-    bool operator==(const HdrMetadata&) const = default;
 };
 
 /// What applications and hosts tell about light and colours.
