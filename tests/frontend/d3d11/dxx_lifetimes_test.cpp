@@ -66,7 +66,7 @@ TEST(DxxLifetimes, DecodersEndInAnyOrder) {
 /// The places that a host keeps for a video processor that shows one picture.
 struct Player {
     explicit Player(sim::Dx11Device& device) : dx11(device) {
-        const DxxProcessorContent content{.inputWidth = 64, .inputHeight = 48};
+        const DxxProcessorContent content{.inputWidth = 64, .inputHeight = 64};
         dx11.Call(&Table::CreateEnumerator, &content, &enumerator);
         const DxxProcessorArguments arguments{.enumerator = &enumerator};
         dx11.Call(&Table::CreateProcessor, &arguments, &processor, HostHandle{5});
@@ -85,7 +85,7 @@ struct Player {
     }
 
     sim::Dx11Device& dx11;
-    const sim::SurfaceHandle video = dx11.CreateSurface({.width = 64, .height = 48, .format = sim::kNv12});
+    const sim::SurfaceHandle video = dx11.CreateSurface({.width = 64, .height = 64, .format = sim::kNv12});
     const sim::SurfaceHandle screen =
         dx11.CreateSurface({.width = 96, .height = 64, .format = sim::kArgb8888});
     Ticket enumerator{}, processor{}, source{}, target{};
@@ -134,6 +134,7 @@ public:
         Add("source", [this] { dx11_.Call(&Table::DestroyInputView, &player_.source); });
         Add("output", [this] { dx11_.Call(&Table::DestroyProcessorOutputView, &player_.target); });
         Add("encoder", [this] { encoder_.reset(); });
+        EXPECT_TRUE(*encoder_);
         const DxxOutputViewArguments arguments{.resource = dx11_.PlaceOf(target_.resource), .profile = {}};
         EXPECT_EQ(dx11_.Call(&Table::CreateOutputView, &arguments, &view_), kOk);
         constexpr uint32_t kMessageJobs = 105, kRegisterJobs = 107;
@@ -188,7 +189,7 @@ private:
     const sim::SurfaceHandle target_ = dx11_.CreateSurface(
         {.width = Picture().width, .height = Picture().height, .use = sim::Use::DecodeTarget});
     std::optional<sim::VideoEncoder> encoder_{std::in_place, dx11_,
-                                              sim::VideoEncoder::Properties{.width = 64, .height = 48}};
+                                              sim::VideoEncoder::Properties{.width = 64, .height = 64}};
     Ticket view_ = Ticket::None;
     std::array<Ticket, 4> channels_{};
 };
@@ -237,9 +238,9 @@ TEST(DxxLifetimes, ProcessorsNeedNoIdleGpu) {
     sim::Testbed bed;
     Player player(bed.OpenDx11());
     const auto paint = [&](uint8_t value) {
-        for (uint32_t row = 0; row < 48; ++row)
+        for (uint32_t row = 0; row < 64; ++row)
             std::ranges::fill(player.dx11.View(player.video).Row(0, row), std::byte{value});
-        for (uint32_t row = 0; row < 24; ++row)
+        for (uint32_t row = 0; row < 32; ++row)
             std::ranges::fill(player.dx11.View(player.video).Row(1, row), std::byte{128});
     };
     const auto shown = [&] {
