@@ -227,7 +227,8 @@ Status VideoLoadTracker::RequestLevel(MmdDeviceBase& device, const Stream& strea
     request.Put(52, clocks);
     request.Put(72, level.lowestEngine);
     EscapeBlock<68> answer{64, 64};
-    const PacketWriter* const writer = device.GetEngineWriter(stream.engine);
+    // Whichever device asks, only the stream's own has the engine's context.
+    const PacketWriter* const writer = stream.device->GetEngineWriter(stream.engine);
     const bool isSent = writer && writer->Context().SendEscape(DriverEscapes::kDriverRequest, request.Bytes(),
                                                                answer.Bytes()) == 0;
     return isSent && answer.At<uint32_t>(20) == 0 ? Status::Ok : Status::Failed;

@@ -132,5 +132,19 @@ TEST_F(VideoLoads, OpenAnEngineBeforeTheyAskForItsClocks) {
     loads.Close(device, kEncoder, stream);
 }
 
+/// Another device may be the first to hear that the clocks have to change.
+TEST_F(VideoLoads, AskThroughTheDeviceThatRunsTheStream) {
+    EngineStream stream;
+    ASSERT_EQ(Open(stream, 2, {.perEngine = true}), Status::Ok);
+    loads.Refresh(*bed.OpenDx9().Library());
+    std::vector<sim::HostHandle> senders;
+    for (const sim::EscapeCall& escape : bed.journal.escapes) {
+        if (escape.command == kEngineMessage) senders.push_back(escape.extras.stream);
+    }
+    ASSERT_EQ(senders.size(), 2u);
+    EXPECT_EQ(senders[0], senders[1]);
+    loads.Close(device, kEncoder, stream);
+}
+
 }  // namespace
 }  // namespace mmd::video_load_tracker_test
