@@ -4,6 +4,7 @@
 #include <new>
 #include <string>
 #include <type_traits>
+#include <utility>
 
 #include "capability/cap_manager.h"
 #include "capability/cap_manager_strategy.h"
@@ -45,9 +46,13 @@ public:
     }
     ResidentUse(const ResidentUse&) = delete;
     ResidentUse& operator=(const ResidentUse&) = delete;
+    ~ResidentUse() { End(); }
 
     Status GetStatus() const { return status_; }
-    Status End() { return status_ == Status::Ok ? Tell(&DxxResidencyModule::Evict) : Status::Ok; }
+    Status End() {
+        const bool isOver = std::exchange(isOver_, true);
+        return isOver || status_ != Status::Ok ? Status::Ok : Tell(&DxxResidencyModule::Evict);
+    }
 
 private:
     Status Tell(Status (DxxResidencyModule::*operation)(EngineKind, std::span<const ResidentSurface>) const) {
@@ -59,6 +64,7 @@ private:
     const EngineKind engine_;
     const Ref<DxxVideoSurface> surface_;
     Status status_;
+    bool isOver_ = false;
 };
 
 /// Where a part of a picture lies, in any form of its description.
@@ -142,9 +148,8 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
     if (!target) return kFailed;
     const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableDXXColorFillBlack);
     if (fills && target->GetStateFlagA()) {
-        ResidentUse use(Host().Residency(), EngineKind::Graphics, target);
+        const ResidentUse use(Host().Residency(), EngineKind::Graphics, target);
         FillBlack(*target);
-        use.End();
     }
     device_.GetPerfMonitor().CountPicture();
     decoder_->Session().BeginFrame();
@@ -215,7 +220,7 @@ uint32_t DxxDecoder::EndFrame() {
 /// What graphics has to do with the picture before the application gets it.
 uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
     const bool converts = session.NeedsOutputConversion();
-    ResidentUse use(Host().Residency(), EngineKind::Graphics, session.GetOutputSurface());
+    const ResidentUse use(Host().Residency(), EngineKind::Graphics, session.GetOutputSurface());
     if (use.GetStatus() != Status::Ok) {
         TracePoint(TraceCategory::Decoding);
         return converts ? kFailed : kOk;  // the target has no picture, or only lacks its description
@@ -224,7 +229,6 @@ uint32_t DxxDecoder::FinishOutput(DecodeSession& session) {
     VideoSurface* const picture = session.GetOutputSurface();
     if (picture && device_.Adapter().GetSettings().IsOn(Setting::EnableVisualizer)) DescribeTarget(*picture);
     if (status == Status::Ok) device_.MainWriter()->SubmitAndTime();
-    use.End();
     return From(status, kFailed);
 }
 

@@ -11,6 +11,7 @@
 #include "gpu/video_surface.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
+#include "support/failing_heap.h"
 #include "support/main_film.h"
 
 namespace mmd::dxx_device_test {
@@ -237,6 +238,27 @@ TEST(DxxDevice, LeavesCommandsToTheHostsThreadWhereDecodersFindNoMemory) {
                         call.thread == std::this_thread::get_id())
                 << missing;
         }
+    }
+}
+
+/// Else the host would keep the targets in GPU memory for good.
+TEST(DxxDevice, GivesUpTargetsOfPicturesThatFindNoMemory) {
+    sim::Clip film = sim::OpenClip("jpeg_422.mjpeg");
+    film.stream.format = sim::kNv12;
+    bool hasFailed = true;
+    for (size_t nth = 1; hasFailed; ++nth) {
+        Testbed bed;
+        sim::ClipPlayer player(bed.OpenDx11(), film);
+        {
+            const sim::HostScope application;
+            const FailingHeap heap(nth);
+            player.DecodeNext();
+            hasFailed = heap.HasFailed();
+        }
+        const auto count = [&](sim::Callback callback) {
+            return std::ranges::count(bed.journal.calls, callback, &sim::HostCall::callback);
+        };
+        EXPECT_EQ(count(sim::Callback::DxxMakeResident), count(sim::Callback::DxxEvict)) << nth;
     }
 }
 
