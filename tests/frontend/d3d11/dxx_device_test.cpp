@@ -247,7 +247,7 @@ TEST(DxxDevice, GivesUpTargetsOfPicturesThatFindNoMemory) {
     film.stream.format = sim::kNv12;
     bool hasFailed = true;
     for (size_t nth = 1; hasFailed; ++nth) {
-        Testbed bed;
+        Testbed bed({.settings = {{"EnableMTDecoder", "0"}}});
         sim::ClipPlayer player(bed.OpenDx11(), film);
         {
             const sim::HostScope application;
