@@ -1,6 +1,7 @@
 #include "videoproc/device/vp_device.h"
 
 #include <algorithm>
+#include <span>
 #include <tuple>
 
 #include "gpu/command_scope.h"
@@ -53,6 +54,12 @@ PcomLayer MakeBackground(const PcomFrame::Background& background, const PixelRec
     return {.destination = area,
             .color = ToByte(background.alpha) << 24 | ToByte(color[0]) << 16 | ToByte(color[1]) << 8 |
                      ToByte(color[2])};
+}
+
+/// Whether there is only a black background.
+bool IsBlack(std::span<const PcomLayer> layers) {
+    constexpr uint32_t kBlack = 0xFF000000;
+    return layers.size() == 1 && layers[0].kind == PcomLayer::Kind::Color && layers[0].color == kBlack;
 }
 
 /// Pictures of half floats hold light itself, unless somebody says otherwise.
@@ -184,9 +191,13 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
             const bool isLimitedLast = (isSolid || !layers.empty()) && GetsRangeLast(stream, frame);
             auto layer = MakeLayer(stream, view, area, isRgb && !isLimitedLast);
             if (!layer) continue;
-            // Some kernels know other light only where nothing lies below. Then the grey comes above.
-            const bool isGreyAbove = isLimitedLast && isSolid && !layer->light.IsLike(colors.light) &&
-                                     KernelCompositor::KnowsLight(device_);
+            // Some kernels know other light only where nothing lies below. There films fade to black by
+            // themselves, and the grey comes above.
+            const bool isLightOfLowest =
+                !layer->light.IsLike(colors.light) && KernelCompositor::KnowsLight(device_);
+            const bool fadesAlone = isLightOfLowest && !stream.key && IsBlack(layers);
+            layer->replaces |= fadesAlone;
+            const bool isGreyAbove = isLimitedLast && isLightOfLowest && (isSolid || fadesAlone);
             if (isLimitedLast && !isGreyAbove) layers.push_back(layer->LimitRange());
             const Status status = AddLayers(layers, view, *layer, target, colors);
             if (status != Status::Ok) return status;

@@ -459,6 +459,27 @@ TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayInItsLight) {
     }
 }
 
+TEST(ProcessorFrames, KeepTheirLightWhileTheyFade) {
+    const HostRect middle{16, 12, 48, 36};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120}) {
+        for (const auto& [rgb, black] : {std::pair{0u, 0}, {2u, 16}}) {
+            Application app(chip);
+            app.Set(&Table::SetColorSpace, 0u, kStudioPq);
+            app.Set(&Table::SetOutputColorSpace, rgb);
+            app.Set(&Table::SetDestinationRect, 0u, 1, &middle);
+            const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
+            std::vector<int> shown;
+            for (const float alpha : {1.0f, 0.5f}) {
+                app.Set(&Table::SetAlpha, 0u, 1, alpha);
+                EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100))}), 0u);
+                EXPECT_EQ(app.PixelAt(screen, 10, 20), kBlack) << chip.family;
+                shown.push_back(app.PixelAt(screen, 30, 20)[0] - black);
+            }
+            EXPECT_NEAR(shown[1], shown[0] / 2, 1) << chip.family << " range " << rgb;
+        }
+    }
+}
+
 TEST(ProcessorFrames, HaveTheRangeOfTheirDisplayWithTheUsersGammaAlsoWhereFilmsLetOthersThrough) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip135, sim::kChip146}) {
         Application app(chip, Application::kContent, 0,
