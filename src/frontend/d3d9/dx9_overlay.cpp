@@ -1,6 +1,7 @@
 #include "frontend/d3d9/dx9_overlay.h"
 
 #include <algorithm>
+#include <array>
 
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/dx9_device.h"
@@ -63,10 +64,11 @@ Status Dx9Overlay::Show(uint32_t displaySource, const HostOverlayPicture& pictur
 }
 
 Status Dx9Overlay::Update(const HostOverlayPicture& picture) {
+    const std::array last{destination_, source_};
     SetPlace(picture);
+    isMoved_ |= last != std::array{destination_, source_};
     SetColorKeys(picture);
     frames_.Restart();
-    isMoved_ = true;
     return Flip(picture.resource, picture.subresource);
 }
 
