@@ -119,7 +119,7 @@ void PerfReport::WriteMoments(JsonWriter& writer) {
 bool PerfReport::WriteSubmissions(JsonWriter& writer, const GpuTimestamps* timestamps) {
     // The GPU goes by their order: what it hasn't done before the last of those that it has, it never got.
     const auto last = std::find_if(submissions_.rbegin(), submissions_.rend(), [&](const Submission& each) {
-        return timestamps && timestamps->IsDone(each.batch);
+        return timestamps && each.batch <= timestamps->Newest() && timestamps->IsDone(each.batch);
     });
     const std::span done(submissions_.begin(), last.base());
     size_t lost = 0;
