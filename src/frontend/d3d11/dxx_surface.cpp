@@ -127,8 +127,8 @@ Status DxxVideoSurface::SetupAllocation() {
     } else {
         layout.tileMode = TileModeOf(layout_.tileMode);
     }
-    // Targets for underlays may be as plain as others.
-    const bool isPlain = !tiledCopy_ && layout.tileMode == 0 && layout.swizzleMode == 0;
+    // Targets for underlays may lie like others, which have no tile mode or are swizzled as a whole.
+    const bool isPlain = !tiledCopy_ && layout.tileMode == 0;
     if (format_ == SurfaceFormat::NV12Tiled && isPlain) format_ = SurfaceFormat::NV12;
     if (IsTwoPlane420(format_)) layout.chromaOffset = uint64_t{layout_.pitch} * layout_.chromaRow;
     const Status status = BuildPlaneDescriptors(layout);
