@@ -1,0 +1,567 @@
+#include "support/strict_hevc.h"
+
+#include <algorithm>
+#include <iterator>
+#include <map>
+#include <set>
+
+#include "simulator/bitstream/nal_units.h"
+
+namespace mmd::strict::hevc {
+namespace {
+
+/// The standard's table of levels: samples of a picture and in a second.
+struct Level {
+    uint32_t level;
+    uint64_t picture, second;
+};
+constexpr Level kLevels[] = {
+    {30, 36864, 552960},         {60, 122880, 3686400},       {63, 245760, 7372800},
+    {90, 552960, 16588800},      {93, 983040, 33177600},      {120, 2228224, 66846720},
+    {123, 2228224, 133693440},   {150, 8912896, 267386880},   {153, 8912896, 534773760},
+    {156, 8912896, 1069547520},  {180, 35651584, 1069547520}, {183, 35651584, 2139095040},
+    {186, 35651584, 4278190080},
+};
+constexpr uint32_t kB = 0, kP = 1, kI = 2;  // slices
+constexpr size_t kMostHeaderBytes = 512;    // of a slice
+
+uint32_t TypeOf(sim::ByteView unit) { return std::to_integer<uint32_t>(unit[0]) >> 1 & 63; }
+uint32_t LayerOf(sim::ByteView unit) { return (std::to_integer<uint32_t>(unit[1]) & 7) - 1; }
+bool IsSlice(uint32_t type) { return type < 32; }
+
+struct Profile {
+    uint32_t profile = 0, tier = 0, level = 0;
+};
+Profile ReadProfile(UnitReader& reader, uint32_t layers) {
+    Profile read;
+    reader.Demand(reader.Bits(2) == 0, "the profile's space");
+    read.tier = reader.Bits(1);
+    read.profile = reader.Bits(5);
+    const uint32_t players = reader.Bits(32);
+    reader.Demand((players >> (31 - read.profile) & 1) != 0, "players of the own profile are left out");
+    reader.Demand(read.profile == 1 || read.profile == 2, "the profile");
+    if (read.profile == 1) reader.Demand((players >> 29 & 1) != 0, "players of Main 10 are left out");
+    const bool isProgressive = reader.Flag(), isInterlaced = reader.Flag();
+    reader.Demand(isProgressive && !isInterlaced, "films are progressive");
+    reader.Skip(2);
+    reader.Demand(reader.Bits(32) == 0 && reader.Bits(12) == 0, "reserved bits");
+    read.level = reader.Bits(8);
+    if (layers > 1) reader.Demand(reader.Bits(16) == 0, "profiles of layers, which this reader doesn't know");
+    return read;
+}
+
+/// Answers what decoders keep with all layers.
+uint32_t ReadMemory(UnitReader& reader, uint32_t layers) {
+    uint32_t kept = 0;
+    for (uint32_t i = reader.Flag() ? 0 : layers - 1; i < layers; ++i) {
+        const uint32_t pictures = reader.Unsigned() + 1, reordered = reader.Unsigned();
+        reader.Demand(pictures >= kept, "fewer pictures with more layers");
+        reader.Demand(reordered < pictures, "more reordered than kept");
+        reader.Unsigned();
+        kept = pictures;
+    }
+    return kept;
+}
+
+ReferenceSet ReadReferenceSet(UnitReader& reader, const std::vector<ReferenceSet>& known, bool isInSlice,
+                              uint32_t most) {
+    ReferenceSet set;
+    if (!known.empty() && reader.Flag()) {
+        const uint32_t back = isInSlice ? reader.Unsigned() + 1 : 1;
+        const bool isNegative = reader.Flag();
+        const auto distance = static_cast<int32_t>(reader.Unsigned() + 1);
+        const int32_t delta = isNegative ? -distance : distance;
+        if (back > known.size()) {
+            reader.Demand(false, "no set to predict from");
+            return set;
+        }
+        std::vector<ReferenceSet::Entry> from = known[known.size() - back].entries;
+        from.push_back({});  // the picture itself
+        for (const ReferenceSet::Entry& entry : from) {
+            const bool isUsed = reader.Flag();
+            if (isUsed || reader.Flag()) set.entries.push_back({entry.delta + delta, isUsed});
+        }
+        std::erase_if(set.entries, [](const ReferenceSet::Entry& entry) { return entry.delta == 0; });
+    } else {
+        const uint32_t before = reader.Unsigned(), after = reader.Unsigned();
+        if (before + after > 16) {
+            reader.Demand(false, "a set of more than 16 pictures");
+            return set;
+        }
+        for (const auto& [count, sign] : {std::pair(before, -1), {after, 1}}) {
+            int32_t delta = 0;
+            for (uint32_t i = 0; i < count; ++i) {
+                delta += sign * static_cast<int32_t>(reader.Unsigned() + 1);
+                set.entries.push_back({delta, reader.Flag()});
+            }
+        }
+    }
+    reader.Demand(set.entries.size() < most, "a set of more pictures than decoders keep");
+    return set;
+}
+
+Usability ReadUsability(UnitReader& reader) {
+    Usability usability;
+    usability.Read(reader);
+    reader.Flag();
+    reader.Demand(!reader.Flag(), "fields");
+    reader.Flag();
+    if (reader.Flag()) {
+        for (uint32_t& side : usability.window) side = 2 * reader.Unsigned();
+    }
+    if (reader.Flag()) {
+        Usability::Timing& timing = usability.timing.emplace();
+        timing.unitsInTick = reader.Bits(32);
+        timing.timeScale = reader.Bits(32);
+        reader.Demand(timing.unitsInTick != 0 && timing.timeScale != 0, "a rate of 0");
+        timing.isProportional = reader.Flag();
+        if (timing.isProportional) timing.ticksMinus1 = reader.Unsigned();
+        reader.Demand(!reader.Flag(), "a buffer model, which this reader doesn't know");
+    }
+    if (reader.Flag()) {
+        reader.Skip(3);
+        for (int i = 0; i < 5; ++i) reader.Unsigned();
+    }
+    return usability;
+}
+
+/// What the level promises.
+void CheckPromises(UnitReader& reader, const SequenceSet& set) {
+    const auto* const level = std::ranges::find(kLevels, set.level, &Level::level);
+    if (level == std::end(kLevels)) return reader.Demand(false, "no level " + std::to_string(set.level));
+    const std::string at = " at level " + std::to_string(set.level);
+    reader.Demand(set.tier == 0 || set.level >= 120, "no high tier" + at);
+    const uint64_t samples = uint64_t{set.codedWidth} * set.codedHeight;
+    const uint64_t longest = std::max(set.codedWidth, set.codedHeight);
+    reader.Demand(samples <= level->picture && longest * longest <= 8 * level->picture,
+                  "too large a picture" + at);
+    constexpr uint32_t kOfLargest = 6;
+    const uint32_t most = 4 * samples <= level->picture       ? 16
+                          : 2 * samples <= level->picture     ? 2 * kOfLargest
+                          : 4 * samples <= 3 * level->picture ? 4 * kOfLargest / 3
+                                                              : kOfLargest;
+    reader.DemandMost(set.keptPictures, most, "kept pictures" + at);
+    if (!set.usability) return;
+    if (const auto rate = set.usability->PicturesPerSecond()) {
+        reader.Demand(*rate * static_cast<double>(samples) <= static_cast<double>(level->second),
+                      "too many samples per second" + at);
+    }
+    const auto& [left, right, top, bottom] = set.usability->window;
+    reader.Demand(left + right < set.width && top + bottom < set.height, "a window without a picture");
+}
+
+SequenceSet ReadSequenceSet(UnitReader& reader) {
+    SequenceSet set;
+    reader.Skip(16 + 4);
+    set.layers = reader.Bits(3) + 1;
+    reader.DemandMost(set.layers, 7, "the number of layers");
+    const bool isNested = reader.Flag();
+    reader.Demand(isNested || set.layers > 1, "a single layer that isn't nested");
+    const Profile profile = ReadProfile(reader, set.layers);
+    set.profile = profile.profile;
+    set.tier = profile.tier;
+    set.level = profile.level;
+    set.id = reader.Unsigned();
+    reader.DemandMost(set.id, 15, "the number");
+    reader.Demand(reader.Unsigned() == 1, "chroma that Main doesn't have");
+    set.codedWidth = reader.Unsigned();
+    set.codedHeight = reader.Unsigned();
+    std::array<uint32_t, 4> crop{};
+    if (reader.Flag()) {
+        for (uint32_t& side : crop) side = 2 * reader.Unsigned();
+    }
+    set.width = set.codedWidth - crop[0] - crop[1];
+    set.height = set.codedHeight - crop[2] - crop[3];
+    reader.Demand(set.width - 1 < set.codedWidth && set.height - 1 < set.codedHeight, "nothing to show");
+    set.bits = reader.Unsigned() + 8;
+    reader.Demand(reader.Unsigned() + 8 == set.bits, "other depths of chroma");
+    reader.DemandMost(set.bits, set.profile == 2 ? 10 : 8, "the depth");
+    set.orderBits = reader.Unsigned() + 4;
+    reader.DemandMost(set.orderBits, 16, "the width of orders");
+    set.keptPictures = ReadMemory(reader, set.layers);
+    const uint32_t smallest = 3 + reader.Unsigned(), largest = smallest + reader.Unsigned();
+    reader.Demand(largest >= 4 && largest <= 6, "the largest block");
+    set.blockSize = 1u << std::min(largest, 6u);
+    reader.Demand(set.codedWidth % (1u << smallest) == 0 && set.codedHeight % (1u << smallest) == 0,
+                  "a picture of half blocks");
+    const uint32_t transform = 2 + reader.Unsigned(), longest = transform + reader.Unsigned();
+    reader.Demand(transform < smallest && longest <= std::min(largest, 5u), "the transforms' sizes");
+    for (int i = 0; i < 2; ++i)
+        reader.DemandMost(reader.Unsigned(), largest - transform, "divided transforms");
+    reader.Demand(!reader.Flag(), "scaling lists, which this reader doesn't know");
+    reader.Flag();
+    set.hasOffsets = reader.Flag();
+    if (reader.Flag()) {
+        reader.Skip(8);
+        reader.Unsigned();
+        reader.Unsigned();
+        reader.Flag();
+    }
+    const uint32_t sets = reader.Unsigned();
+    reader.DemandMost(sets, 64, "the number of reference sets");
+    for (uint32_t i = 0; i < std::min(sets, 64u); ++i) {
+        set.references.push_back(ReadReferenceSet(reader, set.references, false, set.keptPictures));
+    }
+    set.hasLongTerm = reader.Flag();
+    if (set.hasLongTerm) {
+        for (uint32_t left = reader.Unsigned() & 63; left > 0; --left) {
+            set.longTerm.push_back(reader.Bits(set.orderBits));
+            reader.Flag();
+        }
+    }
+    set.hasTemporalVectors = reader.Flag();
+    reader.Flag();
+    if (reader.Flag()) set.usability = ReadUsability(reader);
+    reader.Demand(!reader.Flag(), "an extension");
+    reader.End();
+    CheckPromises(reader, set);
+    return set;
+}
+
+PictureSet ReadPictureSet(UnitReader& reader) {
+    PictureSet set;
+    reader.Skip(16);
+    set.id = reader.Unsigned();
+    reader.DemandMost(set.id, 63, "the number");
+    set.sequence = reader.Unsigned();
+    set.hasSegments = reader.Flag();
+    set.tellsOutput = reader.Flag();
+    set.extraBits = reader.Bits(3);
+    reader.Flag();
+    set.choosesTable = reader.Flag();
+    for (uint32_t& count : set.references) {
+        count = reader.Unsigned() + 1;
+        reader.DemandMost(count, 15, "the number of references");
+    }
+    reader.Signed();
+    reader.Skip(2);
+    if (reader.Flag()) reader.DemandMost(reader.Unsigned(), 3, "the quantiser's depth");
+    for (int i = 0; i < 2; ++i) {
+        const int32_t offset = reader.Signed();
+        reader.Demand(offset >= -12 && offset <= 12, "the chroma's quantiser");
+    }
+    set.tellsChromaQuantizers = reader.Flag();
+    set.isWeighted = reader.Flag();
+    set.hasWeightedPairs = reader.Flag();
+    reader.Flag();
+    set.hasTiles = reader.Flag();
+    set.hasWaves = reader.Flag();
+    reader.Demand(!set.hasTiles, "tiles, which this reader doesn't know");
+    set.filtersAcrossSlices = reader.Flag();
+    if (reader.Flag()) {
+        set.overridesDeblocking = reader.Flag();
+        set.isDeblockingOff = reader.Flag();
+        for (int i = 0; i < 2 && !set.isDeblockingOff; ++i) {
+            const int32_t offset = reader.Signed();
+            reader.Demand(offset >= -6 && offset <= 6, "deblocking's offset");
+        }
+    }
+    reader.Demand(!reader.Flag(), "scaling lists, which this reader doesn't know");
+    set.changesLists = reader.Flag();
+    reader.DemandMost(reader.Unsigned(), 4, "the merge level");
+    set.hasExtension = reader.Flag();
+    reader.Demand(!reader.Flag(), "an extension");
+    reader.End();
+    return set;
+}
+
+class StreamReader {
+public:
+    void Take(sim::ByteView unit);
+    Stream Finish();
+
+private:
+    UnitReader ReaderOf(sim::ByteView unit, const char* name) {
+        return {unit, std::string(name) + " of picture " + std::to_string(stream_.pictures.size()),
+                stream_.faults};
+    }
+    void TakeVideoSet(sim::ByteView unit);
+    void TakeSequenceSet(sim::ByteView unit);
+    void TakeMessages(sim::ByteView unit);
+    void TakeSlice(sim::ByteView unit);
+    void ReadKept(UnitReader& reader, Picture& picture) const;
+    void CheckOrder(UnitReader& reader, const Picture& picture);
+    void EndPicture();
+
+    Stream stream_;
+    bool hasVideoSet_ = false;
+    std::map<uint32_t, SequenceSet> sequences_;
+    std::map<uint32_t, PictureSet> pictureSets_;
+    std::set<uint32_t> changed_;    ///< sequence sets that differ from what they were
+    Picture next_;                  ///< the units that came since the last slice
+    std::vector<uint32_t> layers_;  ///< theirs
+    std::optional<Picture> current_;
+    int32_t lastOrder_ = 0;         ///< of a picture of the first layer, from which others count
+    std::vector<int32_t> decoded_;  ///< orders of what decoders have
+    bool isWhole_ = false;          ///< begins with a random access point
+};
+
+void StreamReader::TakeVideoSet(sim::ByteView unit) {
+    UnitReader reader = ReaderOf(unit, "video set");
+    reader.Skip(16 + 4);
+    reader.Demand(reader.Bits(2) == 3 && reader.Bits(6) == 0, "other layers than in time");
+    const uint32_t layers = reader.Bits(3) + 1;
+    const bool isNested = reader.Flag();
+    reader.Demand(isNested || layers > 1, "a single layer that isn't nested");
+    reader.Demand(reader.Bits(16) == 0xFFFF, "reserved bits");
+    ReadProfile(reader, layers);
+    ReadMemory(reader, layers);
+    reader.Skip(6);
+    reader.Demand(reader.Unsigned() == 0, "sets of layers");
+    if (reader.Flag()) {
+        reader.Demand(reader.Bits(32) != 0 && reader.Bits(32) != 0, "a rate of 0");
+        if (reader.Flag()) reader.Unsigned();
+        reader.Demand(reader.Unsigned() == 0, "buffer models, which this reader doesn't know");
+    }
+    reader.Demand(!reader.Flag(), "an extension");
+    reader.End();
+    hasVideoSet_ = true;
+}
+
+void StreamReader::TakeSequenceSet(sim::ByteView unit) {
+    UnitReader reader = ReaderOf(unit, "sequence set");
+    reader.Demand(hasVideoSet_, "no video set before it");
+    SequenceSet set = ReadSequenceSet(reader);
+    set.unit.assign(unit.begin(), unit.end());
+    const auto known = sequences_.find(set.id);
+    if (known != sequences_.end() && known->second.unit != set.unit) changed_.insert(set.id);
+    sequences_[set.id] = std::move(set);
+}
+
+void StreamReader::TakeMessages(sim::ByteView unit) {
+    UnitReader reader = ReaderOf(unit, "messages");
+    reader.Skip(16);
+    for (Message& message : ReadMessages(reader)) {
+        if (message.type == kRecoveryPoint) {
+            sim::BitReader bits(message.payload);
+            next_.recoveryOrders = bits.Signed();
+            bits.Skip(2);
+            reader.Demand(!bits.Overrun(), "a recovery point is cut");
+        }
+        reader.Demand(message.type != kMasteringDisplay || message.payload.size() == 24, "a display's size");
+        reader.Demand(message.type != kContentLight || message.payload.size() == 4, "the light's size");
+        next_.messages.push_back(std::move(message));
+    }
+}
+
+void StreamReader::ReadKept(UnitReader& reader, Picture& picture) const {
+    const SequenceSet& sequence = picture.sequence;
+    const auto keep = [&picture](int32_t order, bool isUsed) {
+        picture.kept.push_back(order);
+        if (isUsed) picture.used.push_back(order);
+    };
+    ReferenceSet set;
+    if (!reader.Flag()) {
+        set = ReadReferenceSet(reader, sequence.references, true, sequence.keptPictures);
+    } else if (const size_t known = sequence.references.size(); known != 0) {
+        const uint32_t index = reader.Bits(sim::WidthFor(static_cast<uint32_t>(known)));
+        if (index >= known) return reader.Demand(false, "no such reference set");
+        set = sequence.references[index];
+    }
+    for (const auto& [delta, isUsed] : set.entries) keep(picture.order + delta, isUsed);
+    if (!sequence.hasLongTerm) return;
+    const auto candidates = static_cast<uint32_t>(sequence.longTerm.size());
+    if (candidates != 0) return reader.Demand(false, "long-term candidates, which this reader doesn't know");
+    const uint32_t count = reader.Unsigned();
+    reader.Demand(set.entries.size() + count < sequence.keptPictures, "more pictures than decoders keep");
+    const int32_t range = 1 << sequence.orderBits;
+    int32_t rounds = 0;
+    for (uint32_t i = 0; i < std::min(count, 16u); ++i) {
+        const auto low = static_cast<int32_t>(reader.Bits(sequence.orderBits));
+        const bool isUsed = reader.Flag();
+        if (reader.Flag()) {
+            rounds += static_cast<int32_t>(reader.Unsigned());
+            keep(low + (picture.order & ~(range - 1)) - rounds * range, isUsed);
+            continue;
+        }
+        const auto found =
+            std::ranges::find_if(decoded_, [&](int32_t order) { return (order & (range - 1)) == low; });
+        if (found == decoded_.end()) return reader.Demand(false, "no such long-term picture");
+        keep(*found, isUsed);
+    }
+}
+
+/// How the picture may follow those before it.
+void StreamReader::CheckOrder(UnitReader& reader, const Picture& picture) {
+    for (size_t i = 0; i < picture.units.size(); ++i) {
+        const uint32_t type = picture.units[i], layer = layers_[i];
+        reader.Demand(i == 0 || type != kDelimiter, "a delimiter within");
+        if (type == kVideoSet || type == kSequenceSet) {
+            reader.Demand(layer == 0 && picture.layer == 0, "sets with an upper layer");
+        } else if (type == kDelimiter) {
+            reader.Demand(layer == picture.layer, "a delimiter of another layer");
+        } else {
+            reader.Demand(layer >= picture.layer, "units that stay when their picture is dropped");
+        }
+    }
+    const bool isFirst = stream_.pictures.empty() && !current_;
+    if (changed_.erase(picture.sequence.id) != 0 && !isFirst) {
+        reader.Demand(picture.IsRandomAccess(), "another sequence set within a sequence");
+    }
+    reader.Demand(!picture.IsRandomAccess() || picture.layer == 0, "a random access point of an upper layer");
+    reader.Demand((picture.type < 2 || picture.type > 5) || picture.layer != 0,
+                  "a switch to the first layer");
+    if (isFirst) isWhole_ = picture.IsRandomAccess();
+    for (const int32_t order : picture.used) {
+        reader.Demand(!isWhole_ || std::ranges::find(decoded_, order) != decoded_.end(),
+                      "refers to " + std::to_string(order) + ", which decoders lack");
+    }
+    reader.Demand(picture.isIntra || !picture.used.empty(), "predicted from nothing");
+}
+
+void StreamReader::TakeSlice(sim::ByteView unit) {
+    UnitReader reader = ReaderOf(unit.first(std::min(unit.size(), kMostHeaderBytes)), "slice");
+    Picture picture = next_;
+    picture.type = TypeOf(unit);
+    picture.layer = LayerOf(unit);
+    reader.Demand(picture.type <= 9 || picture.IsRandomAccess(), "a reserved type");
+    reader.Skip(16);
+    const bool isFirst = reader.Flag();
+    if (!isFirst) {
+        reader.Demand(current_.has_value() && next_.units.empty(), "the first slice is missing");
+        return;
+    }
+    const bool isIdr = picture.type == kIdr || picture.type == kIdrWithLeading;
+    if (picture.IsRandomAccess()) reader.Flag();
+    const auto set = pictureSets_.find(reader.Unsigned());
+    if (set == pictureSets_.end()) return reader.Demand(false, "no such picture set");
+    picture.sequence = sequences_[set->second.sequence];
+    const SequenceSet& sequence = picture.sequence;
+    reader.Skip(set->second.extraBits);
+    const uint32_t type = reader.Unsigned();
+    reader.DemandMost(type, kI, "the type");
+    picture.isIntra = type == kI;
+    reader.Demand(picture.isIntra || !picture.IsRandomAccess(),
+                  "a random access point that refers to others");
+    if (set->second.tellsOutput) reader.Flag();
+    bool hasVectors = false;
+    if (!isIdr) {
+        const int32_t range = 1 << sequence.orderBits;
+        const auto low = static_cast<int32_t>(reader.Bits(sequence.orderBits));
+        const int32_t lastLow = lastOrder_ & (range - 1);
+        picture.order = lastOrder_ - lastLow + low;
+        if (low < lastLow && lastLow - low >= range / 2) picture.order += range;
+        if (low > lastLow && low - lastLow > range / 2) picture.order -= range;
+        if (stream_.pictures.empty() && !current_) picture.order = low;
+        ReadKept(reader, picture);
+        if (sequence.hasTemporalVectors) hasVectors = reader.Flag();
+    }
+    const uint32_t offsets = sequence.hasOffsets ? reader.Bits(2) : 0;
+    if (!picture.isIntra) {
+        std::array<uint32_t, 2> references = set->second.references;
+        const uint32_t lists = type == kB ? 2 : 1;
+        if (reader.Flag()) {
+            for (uint32_t i = 0; i < lists; ++i) references[i] = reader.Unsigned() + 1;
+        }
+        reader.Demand(!set->second.changesLists && !set->second.isWeighted && !set->second.hasWeightedPairs,
+                      "lists and weights, which this reader doesn't know");
+        if (type == kB) reader.Flag();
+        if (set->second.choosesTable) reader.Flag();
+        const bool isFromFirst = !hasVectors || type == kP || reader.Flag();
+        if (hasVectors && references[isFromFirst ? 0 : 1] > 1) reader.Unsigned();
+        reader.DemandMost(reader.Unsigned(), 4, "merge candidates that are left out");
+    }
+    const int32_t quantizer = reader.Signed();
+    reader.Demand(quantizer >= -38 && quantizer <= 25, "the quantiser");
+    if (set->second.tellsChromaQuantizers) {
+        reader.Signed();
+        reader.Signed();
+    }
+    bool isDeblockingOff = set->second.isDeblockingOff;
+    if (set->second.overridesDeblocking && reader.Flag()) {
+        isDeblockingOff = reader.Flag();
+        for (int i = 0; i < 2 && !isDeblockingOff; ++i) reader.Signed();
+    }
+    if (set->second.filtersAcrossSlices && (offsets != 0 || !isDeblockingOff)) reader.Flag();
+    if (set->second.hasWaves) {
+        if (const uint32_t points = reader.Unsigned(); points != 0) {
+            const uint32_t bits = reader.Unsigned() + 1;
+            reader.Skip(size_t{points} * bits);
+        }
+    }
+    if (set->second.hasExtension) reader.Skip(size_t{8} * reader.Unsigned());
+    reader.Demand(reader.Flag(), "the header's last bit");
+    while (reader.Position() % 8 != 0) reader.Demand(!reader.Flag(), "the header's last zeros");
+
+    CheckOrder(reader, picture);
+    EndPicture();
+    std::erase_if(decoded_, [&](int32_t order) {
+        return std::ranges::find(picture.kept, order) == picture.kept.end();
+    });
+    decoded_.push_back(picture.order);
+    reader.DemandMost(static_cast<uint32_t>(decoded_.size()), sequence.keptPictures,
+                      "the number of kept pictures");
+    const bool isDisposable = picture.type < 16 && picture.type % 2 == 0;
+    const bool isLeading = picture.type >= 6 && picture.type <= 9;
+    if (picture.layer == 0 && !isDisposable && !isLeading) lastOrder_ = picture.order;
+    current_ = std::move(picture);
+}
+
+void StreamReader::EndPicture() {
+    if (current_) stream_.pictures.push_back(std::move(*current_));
+    current_.reset();
+}
+
+void StreamReader::Take(sim::ByteView unit) {
+    constexpr size_t kStartCodeBits = 24;
+    UnitReader header = ReaderOf(unit.first(std::min<size_t>(unit.size(), 2)), "unit");
+    header.Demand(!header.Flag(), "a forbidden bit");
+    header.Skip(6);
+    header.Demand(header.Bits(6) == 0, "another layer than in time");
+    header.Demand(header.Bits(3) != 0, "no layer in time");
+    if (unit.size() <= 2) return;
+    const uint32_t type = TypeOf(unit);
+    const size_t bits = 8 * unit.size() + kStartCodeBits;
+    if (IsSlice(type)) {
+        TakeSlice(unit);
+        if (current_) {
+            current_->units.push_back(type);
+            current_->bits += bits;
+        }
+        next_ = {};
+        layers_.clear();
+        return;
+    }
+    next_.units.push_back(type);
+    layers_.push_back(LayerOf(unit));
+    next_.bits += bits;
+    if (type == kVideoSet) TakeVideoSet(unit);
+    if (type == kSequenceSet) TakeSequenceSet(unit);
+    if (type == kMessages) TakeMessages(unit);
+    if (type == kPictureSet) {
+        UnitReader reader = ReaderOf(unit, "picture set");
+        const PictureSet set = ReadPictureSet(reader);
+        reader.Demand(sequences_.contains(set.sequence), "no such sequence set");
+        pictureSets_[set.id] = set;
+    }
+}
+
+Stream StreamReader::Finish() {
+    EndPicture();
+    if (!stream_.pictures.empty()) {
+        const Picture& first = stream_.pictures.front();
+        if (!first.IsRandomAccess() && !first.recoveryOrders)
+            stream_.faults.emplace_back("nobody can begin here");
+    }
+    return std::move(stream_);
+}
+
+}  // namespace
+
+Stream Read(sim::ByteView stream) {
+    StreamReader reader;
+    for (const sim::ByteView unit : sim::SplitUnits(stream)) reader.Take(unit);
+    return reader.Finish();
+}
+
+sim::ByteList DropLayers(sim::ByteView stream, uint32_t layer) {
+    constexpr size_t kStartCode = 3;
+    sim::ByteList kept;
+    for (const sim::ByteView unit : sim::SplitUnits(stream)) {
+        if (LayerOf(unit) <= layer)
+            kept.insert(kept.end(), unit.data() - kStartCode, unit.data() + unit.size());
+    }
+    return kept;
+}
+
+}  // namespace mmd::strict::hevc

@@ -1,0 +1,92 @@
+#include "support/strict_units.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "simulator/bitstream/nal_units.h"
+
+namespace mmd::strict {
+
+UnitReader::UnitReader(sim::ByteView unit, std::string name, Faults& faults)
+    : name_(std::move(name)), faults_(faults), payload_(sim::Unescape(unit)), bits_(payload_) {
+    for (size_t i = 2; i < unit.size(); ++i) {
+        if (unit[i - 2] != std::byte{0} || unit[i - 1] != std::byte{0}) continue;
+        const auto next = std::to_integer<uint32_t>(unit[i]);
+        const bool isEscape =
+            next == 3 && (i + 1 == unit.size() || std::to_integer<uint32_t>(unit[i + 1]) <= 3);
+        Demand(next > 3 || isEscape, "two zeros that nothing escapes");
+    }
+}
+
+void UnitReader::End() {
+    Demand(!bits_.Overrun(), "too short");
+    Demand(!bits_.MoreData(), "more than there should be");
+    Demand(bits_.Flag(), "no closing bit");
+}
+
+std::vector<Message> ReadMessages(UnitReader& reader) {
+    std::vector<Message> messages;
+    while (reader.MoreData()) {
+        const auto readNumber = [&reader] {
+            uint32_t number = 0, byte = 0;
+            do {
+                byte = reader.Bits(8);
+                number += byte;
+            } while (byte == 0xFF);
+            return number;
+        };
+        Message message{.type = readNumber(), .payload = {}};
+        const uint32_t bytes = readNumber();
+        for (uint32_t i = 0; i < bytes && reader.MoreData(); ++i) {
+            message.payload.push_back(static_cast<std::byte>(reader.Bits(8)));
+        }
+        reader.Demand(message.payload.size() == bytes, "a message is cut");
+        messages.push_back(std::move(message));
+    }
+    reader.Demand(!messages.empty(), "no message");
+    reader.End();
+    return messages;
+}
+
+void SignalInformation::Read(UnitReader& reader) {
+    constexpr uint32_t kOwnRatio = 255, kLastRatio = 16;
+    hasAspectRatio = reader.Flag();
+    if (hasAspectRatio) {
+        aspectRatio.code = reader.Bits(8);
+        if (aspectRatio.code == kOwnRatio) {
+            aspectRatio.width = reader.Bits(16);
+            aspectRatio.height = reader.Bits(16);
+            reader.Demand(aspectRatio.width != 0 && aspectRatio.height != 0, "an aspect ratio of 0");
+        } else {
+            reader.DemandMost(aspectRatio.code, kLastRatio, "the aspect ratio's code");
+        }
+    }
+    hasOverscan = reader.Flag();
+    if (hasOverscan) isOverscanned = reader.Flag();
+    hasSignal = reader.Flag();
+    if (hasSignal) {
+        signal.format = reader.Bits(3);
+        reader.DemandMost(signal.format, 5, "the video format");
+        signal.isFullRange = reader.Flag();
+        signal.hasColors = reader.Flag();
+        if (signal.hasColors) {
+            signal.primaries = reader.Bits(8);
+            signal.transfer = reader.Bits(8);
+            signal.matrix = reader.Bits(8);
+            const auto isReserved = [](uint32_t code) { return code == 0 || code == 3; };
+            reader.Demand(!isReserved(signal.primaries) && (signal.primaries <= 12 || signal.primaries == 22),
+                          "reserved primaries");
+            reader.Demand(!isReserved(signal.transfer) && signal.transfer <= 18, "a reserved transfer curve");
+            reader.Demand(!isReserved(signal.matrix) && signal.matrix <= 14,
+                          "a matrix that is reserved or needs full chroma");
+        }
+    }
+    hasChromaLocation = reader.Flag();
+    if (hasChromaLocation) {
+        topChroma = reader.Unsigned();
+        bottomChroma = reader.Unsigned();
+        reader.DemandMost(std::max(topChroma, bottomChroma), 5, "the chroma's location");
+    }
+}
+
+}  // namespace mmd::strict

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "simulator/bitstream/bits.h"
+
+namespace mmd::strict {
+
+/// What a stream breaks of its standard.
+using Faults = std::vector<std::string>;
+
+/// Reads the fields of a unit and notes what its standard doesn't allow.
+class UnitReader {
+public:
+    /// `unit` begins with its header. `name` stands in front of each fault.
+    UnitReader(sim::ByteView unit, std::string name, Faults& faults);
+
+    uint32_t Bits(uint32_t count) { return bits_.Bits(count); }
+    bool Flag() { return bits_.Flag(); }
+    uint32_t Unsigned() { return bits_.Unsigned(); }
+    int32_t Signed() { return bits_.Signed(); }
+    size_t Position() const { return bits_.Position(); }
+    bool MoreData() const { return bits_.MoreData(); }
+    void Skip(size_t bits) { bits_.Skip(bits); }
+
+    void Demand(bool isMet, const std::string& what) {
+        if (!isMet) faults_.push_back(name_ + ": " + what);
+    }
+    void DemandMost(uint32_t value, uint32_t most, const std::string& what) {
+        Demand(value <= most, what + " is " + std::to_string(value));
+    }
+    /// Nothing but the closing 1 and its zeros is left.
+    void End();
+
+private:
+    const std::string name_;
+    Faults& faults_;
+    const sim::ByteList payload_;
+    sim::BitReader bits_;
+};
+
+/// A supplemental message, which several may share a unit.
+struct Message {
+    uint32_t type = 0;
+    sim::ByteList payload;
+};
+/// `reader` stands behind the unit's header.
+std::vector<Message> ReadMessages(UnitReader& reader);
+
+/// Of the hypothetical decoder's buffer. All other fields are as the standards name them.
+struct BufferModel {
+    struct Schedule {
+        uint64_t bitRate = 0, bufferBits = 0;
+        bool isConstant = false;
+    };
+    std::vector<Schedule> schedules;
+    uint32_t initialDelayBits = 24, removalDelayBits = 24, outputDelayBits = 24, timeOffsetBits = 24;
+};
+
+/// What both codecs tell about showing pictures.
+struct SignalInformation {
+    struct AspectRatio {
+        uint32_t code = 0, width = 0, height = 0;
+    };
+    struct Signal {
+        uint32_t format = 5;
+        bool isFullRange = false, hasColors = false;
+        uint32_t primaries = 2, transfer = 2, matrix = 2;
+    };
+    bool hasAspectRatio = false, hasOverscan = false, hasSignal = false, hasChromaLocation = false;
+    AspectRatio aspectRatio;
+    bool isOverscanned = false;
+    Signal signal;
+    uint32_t topChroma = 0, bottomChroma = 0;
+
+    void Read(UnitReader& reader);
+};
+
+}  // namespace mmd::strict
