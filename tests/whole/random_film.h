@@ -1,0 +1,159 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <random>
+#include <span>
+#include <tuple>
+#include <utility>
+
+#include "mmd/host_records.h"
+#include "simulator/host/surface_layout.h"
+#include "support/light_formulas.h"
+
+// Films that are shown somehow, and what has to be seen of them by the public standards alone. All values
+// change evenly over a picture, so each sound filter keeps them in their place, and a film that lies beside
+// it, or whose colours do, shows.
+
+namespace mmd {
+
+using light_formulas::Color;
+
+/// What the codes of a picture mean.
+struct FilmCodes {
+    enum class Siting : uint8_t { Middle, Left, TopLeft };
+
+    double red = 0.299, blue = 0.114;  ///< their parts of luma
+    bool isFull = false;
+    Siting siting{};
+
+    /// From 0 to 1, as bytes are.
+    Color ToYuv(const Color& rgb) const {
+        const double y = red * rgb[0] + (1 - red - blue) * rgb[1] + blue * rgb[2];
+        const double u = (rgb[2] - y) / (2 - 2 * blue), v = (rgb[0] - y) / (2 - 2 * red);
+        if (isFull) return {y, 128 / 255.0 + u, 128 / 255.0 + v};
+        return {(16 + 219 * y) / 255, (128 + 224 * u) / 255, (128 + 224 * v) / 255};
+    }
+};
+inline constexpr FilmCodes kBt601Codes, kBt709Codes{.red = 0.2126, .blue = 0.0722},
+    kWideCodes{.red = 0.2627, .blue = 0.0593};
+
+/// The part of a film that is shown, and where. It may have been turned clockwise for that.
+struct FilmPlace {
+    HostRect source{}, destination{};
+    uint32_t quarters = 0;
+
+    bool IsTurned() const { return quarters % 2 == 1; }
+    /// Pixels of the film for each of the output, across and down the film.
+    std::array<double, 2> Steps() const {
+        const double across = destination.right - destination.left,
+                     down = destination.bottom - destination.top;
+        return {(source.right - source.left) / (IsTurned() ? down : across),
+                (source.bottom - source.top) / (IsTurned() ? across : down)};
+    }
+    /// The point of the film that is seen at one of the output.
+    std::array<double, 2> PointOf(double x, double y) const {
+        double across = (x - destination.left) / (destination.right - destination.left),
+               down = (y - destination.top) / (destination.bottom - destination.top);
+        if (quarters == 1) std::tie(across, down) = std::pair(down, 1 - across);
+        if (quarters == 2) std::tie(across, down) = std::pair(1 - across, 1 - down);
+        if (quarters == 3) std::tie(across, down) = std::pair(1 - down, across);
+        return {source.left + across * (source.right - source.left),
+                source.top + down * (source.bottom - source.top)};
+    }
+};
+
+struct RandomFilm {
+    uint32_t format = 0, width = 0, height = 0;
+    FilmCodes codes{};
+    FilmPlace place{};
+    std::array<std::array<double, 3>, 3> colors{};  ///< red, green, blue: in the middle, and how they change
+
+    Color At(double x, double y) const {
+        Color color;
+        for (size_t i = 0; i < 3; ++i)
+            color[i] = colors[i][0] + colors[i][1] * (x / width - 0.5) + colors[i][2] * (y / height - 0.5);
+        return color;
+    }
+    /// As a surface holds it.
+    void Paint(std::span<std::byte> row, size_t plane, uint32_t y) const;
+};
+
+inline void RandomFilm::Paint(std::span<std::byte> row, size_t plane, uint32_t y) const {
+    const auto store = [&](size_t index, double value) {
+        if (format == sim::kP010) {
+            const auto code = static_cast<uint32_t>(std::lround(value * 1020)) << 6;
+            row[2 * index] = std::byte(code & 0xFF), row[2 * index + 1] = std::byte(code >> 8);
+        } else {
+            row[index] = std::byte(std::lround(value * 255));
+        }
+    };
+    // Of luma, or of each pixel.
+    const auto at = [&](double x, double line) { return codes.ToYuv(At(x, line)); };
+    const double middle = y + 0.5;
+    for (uint32_t x = 0; x < width; ++x) {
+        const double left = x + 0.5;
+        if (format == sim::kXrgb8888 || format == sim::kArgb8888) {
+            const Color rgb = At(left, middle);
+            for (size_t i = 0; i < 4; ++i) store(4 * x + i, i == 3 ? 1 : rgb[2 - i]);
+        } else if (format == sim::kYuy2) {
+            // The pair has the colour of its first pixel.
+            store(2 * x, at(left, middle)[0]);
+            store(2 * x + 1, at(x % 2 == 0 ? left : left - 1, middle)[x % 2 == 0 ? 1 : 2]);
+        } else if (plane == 0) {
+            store(x, at(left, middle)[0]);
+        } else if (x % 2 == 0) {
+            const bool isLeft = codes.siting != FilmCodes::Siting::Middle,
+                       isAbove = codes.siting == FilmCodes::Siting::TopLeft;
+            const Color yuv = at(isLeft ? left : x + 1, 2 * y + (isAbove ? 0.5 : 1));
+            store(x, yuv[1]), store(x + 1, yuv[2]);
+        }
+    }
+}
+
+/// Always the same films for the same seed.
+class FilmMaker {
+public:
+    explicit FilmMaker(uint32_t seed) : random_(seed) {}
+
+    int Pick(int count) { return static_cast<int>(random_() % static_cast<uint32_t>(count)); }
+    template <typename List>
+    const auto& OneOf(const List& all) {
+        return all[static_cast<size_t>(Pick(static_cast<int>(std::size(all))))];
+    }
+    /// Whole or cut, in its own size or another one.
+    RandomFilm Make(uint32_t format, int outputWidth, int outputHeight) {
+        RandomFilm film{.format = format,
+                        .width = static_cast<uint32_t>(2 * (24 + Pick(32))),
+                        .height = static_cast<uint32_t>(2 * (20 + Pick(24)))};
+        const auto width = static_cast<int>(film.width), height = static_cast<int>(film.height);
+        HostRect& from = film.place.source;
+        from = {0, 0, width, height};
+        if (Pick(2) == 0) from = {Pick(8), Pick(8), width - Pick(8), height - Pick(8)};
+        HostRect& to = film.place.destination;
+        to = {0, 0, outputWidth, outputHeight};
+        const int across = from.right - from.left, down = from.bottom - from.top;
+        const int way = Pick(5);
+        if (way == 1) {  // zoomed, so that only some of it is seen
+            to = {-Pick(40), -Pick(40), outputWidth + Pick(40), outputHeight + Pick(40)};
+        } else if (way != 0) {
+            const int newWidth = way == 2 ? across : std::min(across / 2 + Pick(2 * across), outputWidth),
+                      newHeight = way == 2 ? down : std::min(down / 2 + Pick(2 * down), outputHeight);
+            const int left = Pick(outputWidth - newWidth + 1), top = Pick(outputHeight - newHeight + 1);
+            to = {left, top, left + newWidth, top + newHeight};
+        }
+        for (auto& [middle, x, y] : film.colors) {
+            middle = 0.4 + 0.05 * Pick(5);
+            x = 0.05 * (Pick(15) - 7);
+            y = (0.7 - std::abs(x)) * (Pick(3) - 1);
+        }
+        return film;
+    }
+
+private:
+    std::mt19937 random_;
+};
+
+}  // namespace mmd

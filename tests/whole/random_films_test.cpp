@@ -1,0 +1,316 @@
+#include <cstring>
+#include <gtest/gtest.h>
+#include <ostream>
+#include <vector>
+
+#include "frontend/d3d9/composition_command.h"
+#include "mmd/composition_records.h"
+#include "mmd/extension_records.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/stream_composer.h"
+#include "whole/random_film.h"
+
+// Films of all kinds on each GPU, through each door of the library: what is seen is what the public standards
+// say.
+
+namespace mmd::random_films_test {
+namespace {
+
+constexpr int kWidth = 128, kHeight = 96, kText = 12;
+constexpr HostRect kWhole{0, 0, kWidth, kHeight}, kCorner{kWidth - kText, kHeight - kText, kWidth, kHeight};
+
+/// The ways that films take to the display.
+enum class Way : uint8_t { Blit9, BlitUnderText9, Composed9, Alone11, UnderText11, PqOutput11 };
+
+struct Shown {
+    sim::Chip chip{};
+    Way way{};
+    RandomFilm film{};
+    uint32_t space = 0;  ///< of the film, by Direct3D 11
+
+    bool IsDx11() const { return way >= Way::Alone11; }
+};
+
+template <typename Device>
+sim::SurfaceHandle Paint(Device& device, const RandomFilm& film) {
+    const sim::SurfaceHandle picture =
+        device.CreateSurface({.width = film.width, .height = film.height, .format = film.format});
+    const auto view = device.View(picture);
+    const bool hasChroma = film.format == sim::kNv12 || film.format == sim::kP010;
+    for (size_t plane = 0; plane <= (hasChroma ? 1 : 0); ++plane)
+        for (uint32_t y = 0; y < film.height >> plane; ++y) film.Paint(view.Row(plane, y), plane, y);
+    return picture;
+}
+
+/// What is seen, row by row.
+using Picture = std::vector<Color>;
+
+template <typename Device>
+Picture Read(Device& device, sim::SurfaceHandle screen, bool hasTenBits) {
+    Picture picture;
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (size_t x = 0; x < kWidth; ++x) {
+            uint32_t pixel = 0;
+            std::memcpy(&pixel, &device.View(screen).Row(0, y)[4 * x], sizeof(pixel));
+            if (hasTenBits)
+                picture.push_back({(pixel & 0x3FF) / 1023.0, (pixel >> 10 & 0x3FF) / 1023.0,
+                                   (pixel >> 20 & 0x3FF) / 1023.0});
+            else
+                picture.push_back(
+                    {(pixel >> 16 & 0xFF) / 255.0, (pixel >> 8 & 0xFF) / 255.0, (pixel & 0xFF) / 255.0});
+        }
+    return picture;
+}
+
+Picture Blit9(const Shown& shown) {
+    sim::Testbed bed({.chip = shown.chip});
+    sim::Dx9Device& device = bed.OpenDx9();
+    HostExtensionRequest request{.guid = &processor::kProgressive};
+    EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+    const sim::SurfaceHandle screen =
+        device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
+    HostExtensionTarget target{request.extension, screen.resource, screen.subresource};
+    EXPECT_EQ(device.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
+    // Bits of the format word.
+    const FilmCodes& codes = shown.film.codes;
+    const uint32_t range = codes.isFull ? 1 : 2, matrix = codes.red == kBt709Codes.red ? 1 : 2;
+    std::vector<HostVideoSample> samples{
+        {.endTime = 400,
+         .format = static_cast<uint32_t>(HostSampleFormat::Progressive) | range << 12 | matrix << 15,
+         .resource = Paint(device, shown.film).resource,
+         .source = shown.film.place.source,
+         .destination = shown.film.place.destination}};
+    if (shown.way == Way::BlitUnderText9)
+        samples.push_back(
+            {.endTime = 400,
+             .format = static_cast<uint32_t>(HostSampleFormat::Overlay),
+             .resource =
+                 device.CreateSurface({.width = kText, .height = kText, .format = sim::kAyuv}).resource,
+             .source = {0, 0, kText, kText},
+             .destination = kCorner});
+    HostExtensionBlit blit{.extension = request.extension,
+                           .target = kWhole,
+                           .background = {0x8000, 0x8000, 0x1000, 0xFFFF},
+                           .samples = samples.data(),
+                           .sampleCount = static_cast<uint32_t>(samples.size())};
+    EXPECT_EQ(device.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+    return Read(device, screen, false);
+}
+
+Picture Compose9(const Shown& shown) {
+    using enum CompositionFunction;
+    sim::Testbed bed({.chip = shown.chip});
+    sim::Dx9Device& device = bed.OpenDx9();
+    HostExtensionRequest request{.guid = &CompositionCommand::kGuid};
+    EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+    HostExtensionBlit blit{.extension = request.extension};
+    const auto run = [&](CompositionFunction function, const auto& record, sim::SurfaceHandle surface = {}) {
+        CompositionCall call{.function = function};
+        std::memcpy(call.record.data(), &record, sizeof(record));
+        const HostVideoSample sample{.resource = surface.resource, .subresource = surface.subresource};
+        blit.data = &call;
+        blit.samples = &sample;
+        blit.sampleCount = surface ? 1 : 0;
+        EXPECT_EQ(device.Call<DeviceEntry::ExtensionExecute>(blit), 0u);
+        EXPECT_EQ(call.result, CompositionResult::Ok);
+    };
+    const struct {
+        CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
+        CompositionOpened opened{};
+    } open;
+    run(Open, open);
+    const sim::SurfaceHandle screen =
+        device.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kXrgb8888});
+    run(SetOutput, CompositionOutput{.target = {0, 0, kWidth, kHeight}, .surface = 1}, screen);
+    const auto toRecord = [](const HostRect& rect) {
+        return CompositionRect{rect.left, rect.top, rect.right, rect.bottom};
+    };
+    CompositionStreams streams;
+    streams.count = 1;
+    streams.views[0][0] = {.flags = CompositionStream::kHasColors,
+                           .surface = 1,
+                           .source = toRecord(shown.film.place.source),
+                           .destination = toRecord(shown.film.place.destination),
+                           .matrix = shown.film.codes.red == kBt709Codes.red ? 2u : 1u};
+    run(SetStreams, streams, Paint(device, shown.film));
+    run(Blt, CompositionRequest{});
+    return Read(device, screen, false);
+}
+
+Picture Show11(const Shown& shown) {
+    using Table = DxxFunctionTable;
+    sim::Testbed bed({.chip = shown.chip});
+    sim::Dx11Device& device = bed.OpenDx11();
+    sim::StreamComposer composer(device, {.inputWidth = kWidth, .inputHeight = kHeight});
+    const bool isPq = shown.way == Way::PqOutput11;
+    const sim::SurfaceHandle screen = device.CreateSurface(
+        {.width = kWidth, .height = kHeight, .format = isPq ? sim::kRgb2101010 : sim::kArgb8888});
+    constexpr uint32_t kRgb = 0, kPq = 12;
+    composer.Set(&Table::SetOutputColorSpace, isPq ? kPq : kRgb);
+    composer.Set(&Table::SetColorSpace, 0u, shown.space);
+    const FilmPlace& place = shown.film.place;
+    composer.Set(&Table::SetSourceRect, 0u, 1, &place.source);
+    composer.Set(&Table::SetDestinationRect, 0u, 1, &place.destination);
+    composer.Set(&Table::SetRotation, 0u, 1, place.quarters);
+    std::vector pictures{composer.Input(Paint(device, shown.film))};
+    if (shown.way == Way::UnderText11) {
+        composer.Set(&Table::SetDestinationRect, 1u, 1, &kCorner);
+        pictures.push_back(composer.Input(
+            device.CreateSurface({.width = kText, .height = kText, .format = sim::kArgb8888})));
+    }
+    EXPECT_EQ(composer.Blit(composer.Output(screen), pictures), 0u);
+    return Read(device, screen, isPq);
+}
+
+Picture Show(const Shown& shown) {
+    if (shown.IsDx11()) return Show11(shown);
+    return shown.way == Way::Composed9 ? Compose9(shown) : Blit9(shown);
+}
+
+/// In the middle of a pixel.
+Color WantedAt(const Shown& shown, int x, int y) {
+    const auto [across, down] = shown.film.place.PointOf(x + 0.5, y + 0.5);
+    Color color = shown.film.At(across, down);
+    if (shown.way != Way::PqOutput11) return color;
+    constexpr double kWhite = 80;
+    for (double& part : color) part = kWhite * light_formulas::LightOfVideo(part);
+    color = light_formulas::Mix(light_formulas::kBt709ToWide, color);
+    for (double& part : color) part = light_formulas::NitsToPq(part);
+    return color;
+}
+
+/// In steps of 255.
+struct Difference {
+    double worst = 0, mean = 0;
+
+    /// Eight bits for each of Y, Cb and Cr leave some, but none that goes one way.
+    bool IsSeen() const { return worst > 4 || mean > 0.7; }
+};
+
+/// Where filters see nothing but the part that is shown.
+Difference Compare(const Shown& shown, const Picture& picture) {
+    constexpr double kTaps = 4;
+    const auto& [from, to, quarters] = shown.film.place;
+    const auto [across, down] = shown.film.place.Steps();
+    const double edge = kTaps * std::max(across, 1.0), line = kTaps * std::max(down, 1.0);
+    Difference difference;
+    Color sum{};
+    int count = 0;
+    for (int y = std::max(to.top, 0); y < std::min(to.bottom, kHeight); ++y)
+        for (int x = std::max(to.left, 0); x < std::min(to.right, kWidth); ++x) {
+            const auto [u, v] = shown.film.place.PointOf(x + 0.5, y + 0.5);
+            const bool isAtEdge = u < from.left + edge || u > from.right - edge || v < from.top + line ||
+                                  v > from.bottom - line;
+            if (isAtEdge || (x >= kCorner.left && y >= kCorner.top)) continue;
+            const Color &is = picture[static_cast<size_t>(y * kWidth + x)], wanted = WantedAt(shown, x, y);
+            ++count;
+            for (size_t i = 0; i < 3; ++i) {
+                sum[i] += 255 * (is[i] - wanted[i]);
+                difference.worst = std::max(difference.worst, 255 * std::abs(is[i] - wanted[i]));
+            }
+        }
+    for (const double part : sum)
+        difference.mean = std::max(difference.mean, std::abs(part) / std::max(count, 1));
+    return difference;
+}
+
+/// What the library is known to do otherwise. A row whose films are right goes; none comes.
+struct Known {
+    const char* what;
+    bool (*concerns)(const Shown&);
+};
+bool IsNew(const Shown& shown) { return shown.chip.family >= 143; }
+constexpr Known kKnown[] = {
+    {"Direct3D 9 takes all films for those from 16 to 235",
+     [](const Shown& shown) { return !shown.IsDx11() && shown.film.codes.isFull; }},
+    {"zoomed films lie beside their place",
+     [](const Shown& shown) { return shown.film.place.destination.left < 0; }},
+    {"chroma of packed films lies too far to the right",
+     [](const Shown& shown) { return shown.film.format == sim::kYuy2; }},
+    {"so does that of others on the newest GPUs",
+     [](const Shown& shown) { return IsNew(shown) && shown.film.codes.siting == FilmCodes::Siting::Left; }},
+    {"RGB under a text changes its colours",
+     [](const Shown& shown) {
+         return shown.way == Way::BlitUnderText9 && shown.film.format == sim::kXrgb8888;
+     }},
+    {"light that changes as frames are composed is that of desktops",
+     [](const Shown& shown) { return shown.way == Way::PqOutput11 && shown.chip.family < 130; }},
+};
+
+Shown MakeShown(FilmMaker& maker, const sim::Chip& chip) {
+    constexpr Way kWays[] = {Way::Blit9,   Way::BlitUnderText9, Way::Composed9,
+                             Way::Alone11, Way::UnderText11,    Way::PqOutput11};
+    constexpr uint32_t kFormats9[] = {sim::kNv12, sim::kNv12, sim::kYuy2, sim::kXrgb8888},
+                       kFormats11[] = {sim::kNv12, sim::kP010, sim::kYuy2};
+    struct Space {
+        uint32_t number;
+        FilmCodes codes;
+    };
+    using enum FilmCodes::Siting;
+    constexpr Space kSpaces[] = {{5, {.isFull = true}},
+                                 {6, {.siting = Left}},
+                                 {7, {.isFull = true, .siting = Left}},
+                                 {8, {.red = 0.2126, .blue = 0.0722, .siting = Left}}};
+    Shown shown{.chip = chip, .way = maker.OneOf(kWays)};
+    // Videos alone are composed there.
+    const int formats = shown.way == Way::Composed9 ? 3 : 4;
+    const uint32_t format = shown.IsDx11() ? maker.OneOf(kFormats11) : kFormats9[maker.Pick(formats)];
+    shown.film = maker.Make(format, kWidth, kHeight);
+    FilmCodes& codes = shown.film.codes;
+    if (shown.IsDx11()) {
+        std::tie(shown.space, codes) = [&] {
+            const Space& space = maker.OneOf(kSpaces);
+            return std::pair(space.number, space.codes);
+        }();
+        if (maker.Pick(3) == 0) shown.film.place.quarters = static_cast<uint32_t>(maker.Pick(4));
+    } else {
+        codes = maker.Pick(2) == 0 ? kBt601Codes : kBt709Codes;
+        codes.isFull = shown.way != Way::Composed9 && maker.Pick(4) == 0;
+    }
+    // These GPUs have no programs that change light.
+    const bool changesLight = chip.family != 125 && chip.family != 135;
+    if (shown.way == Way::PqOutput11 && !changesLight) shown.way = Way::UnderText11;
+    return shown;
+}
+
+std::ostream& operator<<(std::ostream& out, const Shown& shown) {
+    const auto& [from, to, quarters] = shown.film.place;
+    const auto tell = [&](const HostRect& part) {
+        out << part.left << ',' << part.top << " to " << part.right << ',' << part.bottom;
+    };
+    constexpr const char* kNames[] = {"Direct3D 9 blit",          "the same under a text",
+                                      "Direct3D 9 composed",      "Direct3D 11 alone",
+                                      "Direct3D 11 under a text", "Direct3D 11 on an output of PQ"};
+    out << "GPU " << shown.chip.family << ", " << kNames[static_cast<size_t>(shown.way)] << ", format "
+        << shown.film.format << ", space " << shown.space << ", red " << shown.film.codes.red
+        << (shown.film.codes.isFull ? ", full" : "") << ", " << shown.film.width << 'x' << shown.film.height
+        << ", ";
+    tell(from);
+    out << " on ";
+    tell(to);
+    return out << ", turned " << quarters;
+}
+
+TEST(RandomFilms, AreWhatTheStandardsSay) {
+    constexpr int kFilms = 120;
+    std::array<int, std::size(kKnown)> differences{};
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        FilmMaker maker(1);
+        for (int i = 0; i < kFilms; ++i) {
+            const Shown shown = MakeShown(maker, chip);
+            const Difference difference = Compare(shown, Show(shown));
+            const auto* const known =
+                std::ranges::find_if(kKnown, [&](const Known& each) { return each.concerns(shown); });
+            if (known != std::end(kKnown))
+                differences[static_cast<size_t>(known - kKnown)] += difference.IsSeen();
+            else
+                EXPECT_FALSE(difference.IsSeen())
+                    << shown << ": " << difference.worst << " at most, " << difference.mean << " all over";
+        }
+    }
+    for (size_t i = 0; i < differences.size(); ++i)
+        EXPECT_GT(differences[i], 0) << "mended, so its row can go: " << kKnown[i].what;
+}
+
+}  // namespace
+}  // namespace mmd::random_films_test
