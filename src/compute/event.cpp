@@ -23,11 +23,33 @@ ZupEvent::ZupEvent(ZupContext& context) : ZupObject(&context), context_(context)
 ZupEvent::~ZupEvent() = default;
 
 void ZupEvent::SetStatus(ZupExecution execution) {
+    const auto self = ZupRef<ZupEvent>::Share(this);  // a callback may give the last other use back
+    NoteStatus(execution);
+    CallBack(execution);
+    if (execution != ZupExecution::Complete) return;
+    std::vector<ZupRef<ZupCommandQueue>> sleepers;
     {
         std::scoped_lock lock(mutex_);
-        status_ = execution;
+        sleepers.swap(sleepers_);
     }
-    CallBack(execution);
+    for (const auto& queue : sleepers) queue->SendReady();
+}
+
+void ZupEvent::NoteStatus(ZupExecution execution) {
+    std::scoped_lock lock(mutex_);
+    status_ = execution;
+}
+
+bool ZupEvent::IsQueued() const {
+    std::scoped_lock lock(mutex_);
+    return status_ == ZupExecution::Queued;
+}
+
+bool ZupEvent::Wake(ZupCommandQueue& queue) {
+    std::scoped_lock lock(mutex_);
+    if (status_ == ZupExecution::Complete) return false;
+    sleepers_.push_back(ZupRef<ZupCommandQueue>::Share(&queue));
+    return true;
 }
 
 /// An application may free its data in a callback, so none runs twice.
@@ -61,16 +83,20 @@ ZupExecution ZupEvent::RefreshStatus() {
     return status;
 }
 
-bool ZupEvent::Wait() {
+bool ZupEvent::Wait(ZupRef<ZupEvent>* missing) {
     constexpr platform::ms kPoll{1}, kHungGpu{10000};
     const auto self = ZupRef<ZupEvent>::Share(this);  // a callback may give the last other use back
     if (queue_ && !isAbandoned_ && RefreshStatus() == ZupExecution::Queued) {
-        queue_->Flush();
+        queue_->SendUntil(*this, missing);
         if (RefreshStatus() == ZupExecution::Queued) return false;
     }
     while (!isAbandoned_) {
         const ZupExecution status = RefreshStatus();
         if (status == ZupExecution::Complete) return true;
+        if (!queue_ && missing) {
+            *missing = self;
+            return false;
+        }
         const GpuTimestamps* const timestamps = context_.HostDevice().GetPerfMonitor().Timestamps();
         if (!queue_ || status != ZupExecution::Submitted || !timestamps) {
             platform::Sleep(kPoll);  // until another thread goes on with it

@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <vector>
 
 #include "compute/context.h"
 #include "platform/sync.h"
@@ -34,12 +35,21 @@ public:
     /// Null for an application's own event.
     ZupCommandQueue* Queue() const { return queue_.Get(); }
 
+    /// Tells whoever wants to know.
     void SetStatus(ZupExecution execution);
+    /// For a command that its queue takes or sends. The queue calls back once it holds no lock.
+    void NoteStatus(ZupExecution execution);
+    void CallBack(ZupExecution execution);
+    /// Its command waits in a queue.
+    bool IsQueued() const;
     /// Looks whether the GPU is done, and tells how far the command is now.
     ZupExecution RefreshStatus();
     /// Returns once the command is complete. Sends it if it still waits in its queue. False when that fails
-    /// or the GPU hangs.
-    bool Wait();
+    /// or the GPU hangs. With `missing` it doesn't wait for the application, but names the event there that
+    /// this has yet to signal.
+    bool Wait(ZupRef<ZupEvent>* missing = nullptr);
+    /// Once the application has signalled the event, the queue sends what it can. False: it has already.
+    bool Wake(ZupCommandQueue& queue);
 
     /// The command will never run, and neither will those that wait for it.
     void Abandon() { isAbandoned_ = true; }
@@ -56,8 +66,6 @@ public:
 private:
     ~ZupEvent() override;
 
-    void CallBack(ZupExecution execution);
-
     struct Handler {
         Callback callback = nullptr;
         void* userData = nullptr;
@@ -73,6 +81,7 @@ private:
     uint64_t stamp_ = 0;
     Times times_;
     std::array<Handler, 4> handlers_;
+    std::vector<ZupRef<ZupCommandQueue>> sleepers_;  ///< queues that wait for the application's signal
 };
 
 }  // namespace mmd

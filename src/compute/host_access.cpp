@@ -43,12 +43,21 @@ private:
     ZupBufferTransfer buffer_;
 };
 
-/// Maps and unmaps reach the surface at once; only their events follow the queue.
+/// Maps and unmaps reach the surface at once, and only their events follow the queue. Contents that others
+/// have yet to write come in their turn.
 class MapCommand final : public ZupCommand {
 public:
-    explicit MapCommand(ZupMemObject& object) : ZupCommand(object) {}
+    explicit MapCommand(ZupMemObject& object) : ZupCommand(object), object_(object) {}
 
-    bool Execute() override { return true; }
+    void FetchLater(bool writes) { fetches_ = true, writes_ = writes; }
+
+    bool Execute() override { return !fetches_ || object_.FetchForHost(writes_); }
+    bool IsLost() const override { return fetches_ && !object_.IsUsable(); }
+
+private:
+    ZupMemObject& object_;
+    bool fetches_ = false;
+    bool writes_ = false;
 };
 
 /// Checks what both kinds of transfers have in common.
@@ -81,7 +90,7 @@ ZupStatus CheckMap(const ZupMemObject& object, uint64_t flags) {
 /// Lets the CPU at an object until the scope ends, or for as long as a map lasts.
 class HostLock {
 public:
-    HostLock(ZupMemObject& object, bool writes) : object_(object), isHeld_(object.LockForHost(writes)) {}
+    HostLock(ZupMemObject& object, bool isHeld) : object_(object), isHeld_(isHeld) {}
     HostLock(const HostLock&) = delete;
     HostLock& operator=(const HostLock&) = delete;
     ~HostLock() {
@@ -101,11 +110,13 @@ ZupMapped Map(ZupCommandQueue& queue, ZupMemObject& object, const ZupBufferMap& 
               const ZupWaitList& wait, uint32_t commandType) {
     if (const ZupStatus status = queue.Flush(); status != ZupStatus::Success) return {nullptr, status};
     if (object.Planes().empty()) return {nullptr, ZupStatus::OutOfResources};
-    HostLock lock(object, part.flags != kZupMapRead);
+    const bool writes = part.flags != kZupMapRead, isLater = wait.count != 0;
+    HostLock lock(object, isLater ? object.LockPlaceForHost() : object.LockForHost(writes));
     if (!lock) return {nullptr, ZupStatus::OutOfResources};
     const std::span<std::byte> bytes = object.HostBytes(part.offset, part.size);
     if (bytes.size() < part.size) return {nullptr, ZupStatus::OutOfResources};
     const auto command = ZupRef<MapCommand>::Adopt(new MapCommand(object));
+    if (isLater) command->FetchLater(writes);
     ZupStatus status = command->Init(queue, wait, commandType);
     if (status == ZupStatus::Success) status = ZupSubmit(queue, *command, wait, blocking);
     if (status != ZupStatus::Success) return {nullptr, status};

@@ -151,16 +151,44 @@ bool ZupMemObject::LockForHost(bool writes) {
     return true;
 }
 
+bool ZupMemObject::LockPlaceForHost() {
+    ZupMemObject& root = root_;
+    const std::scoped_lock recording(context_.RecordingLock());
+    const bool isCopied = surface_->IsGpuAccessible() || root.shared_ || !ZupIsLinear(*planes_[0].plane);
+    if (root.lockCount_ != 0 || !isCopied) return LockForHost(false);
+    if (!IsUsable() || !HasStaging() || root.staging_->Lock(0) != Status::Ok) return false;
+    root.isStaged_ = true;
+    ++root.lockCount_;
+    return true;
+}
+
+/// Maps may have ended before their turn.
+bool ZupMemObject::FetchForHost(bool writes) {
+    ZupMemObject& root = root_;
+    const std::scoped_lock recording(context_.RecordingLock());
+    if (root.lockCount_ == 0) return true;
+    if (!IsUsable() || CopyFromSharedSurface() != Status::Ok) return false;
+    if (root.isStaged_ ? !RefreshStaging() : !context_.WaitForDispatches()) return false;
+    root.isWritten_ |= writes;
+    return true;
+}
+
 Status ZupMemObject::CreateStaging(OwnedSurface& staging) const {
     return CreateSurface(surface_->Device(), staging, surface_->GetWidth(), surface_->GetHeight(),
                          surface_->GetFormat(), {.heapType = HeapType::Cached, .kind = 2});
 }
 
-bool ZupMemObject::LockStaging() {
+bool ZupMemObject::HasStaging() {
     ZupMemObject& root = root_;
     if (!root.staging_ && CreateStaging(root.staging_) != Status::Ok) return false;
-    for (const ZupImagePlane& plane : root.Planes())
-        if (!FindPlane(*root.staging_, plane.planeIndex)) return false;
+    return std::ranges::all_of(root.Planes(), [&](const ZupImagePlane& plane) {
+        return FindPlane(*root.staging_, plane.planeIndex) != nullptr;
+    });
+}
+
+bool ZupMemObject::LockStaging() {
+    ZupMemObject& root = root_;
+    if (!HasStaging()) return false;
     root.isStaged_ =
         CopySurface(*root.staging_, *surface_) == Status::Ok && root.staging_->Lock(0) == Status::Ok;
     return root.isStaged_;

@@ -105,6 +105,10 @@ public:
     /// Lets the CPU at the planes. Locks of an object and of its views count together; the first one waits
     /// for the GPU, and the last one brings back what was written to a copy.
     bool LockForHost(bool writes);
+    /// The same for maps that wait for events: the CPU gets its place now, and `FetchForHost` brings the
+    /// contents once the events have come.
+    bool LockPlaceForHost();
+    bool FetchForHost(bool writes);
     /// False when what was written doesn't reach the object.
     bool UnlockForHost();
     struct HostPlane {
@@ -147,6 +151,7 @@ protected:
 
 private:
     Status CreateStaging(OwnedSurface& staging) const;
+    bool HasStaging();
     bool LockStaging();
     bool RefreshStaging();
     Status CopySurface(VideoSurface& to, VideoSurface& from) const;

@@ -1,6 +1,7 @@
 #include "compute/queue.h"
 
 #include <algorithm>
+#include <atomic>
 #include <list>
 #include <mutex>
 #include <new>
@@ -24,9 +25,10 @@ ZupStatus SubmitToGpu(const ZupCommandQueue& queue) {
     return watch.Judge(Status::Ok) == Status::Ok ? ZupStatus::Success : ZupStatus::InvalidOperation;
 }
 
-bool AwaitEvents(const ZupCommandQueue& queue, const ZupCommand& command) {
+bool AwaitEvents(const ZupCommandQueue& queue, const ZupCommand& command,
+                 ZupRef<ZupEvent>* missing = nullptr) {
     if (!command.WaitList().empty()) SubmitToGpu(queue);  // they may wait for what this queue recorded
-    return std::ranges::all_of(command.WaitList(), [](const auto& event) { return event->Wait(); });
+    return std::ranges::all_of(command.WaitList(), [&](const auto& event) { return event->Wait(missing); });
 }
 
 /// Missing memory is a failure like others.
@@ -87,13 +89,16 @@ public:
     bool Defers() const override { return false; }
 };
 
-/// Several threads may use it. Others go on enqueueing while one flushes.
+/// Several threads may use it, and each of them may send what waits. None holds a lock while it waits for an
+/// event: commands of two queues may wait for each other's.
 class ZupDeferredQueue final : public ZupCommandQueue {
 public:
     using ZupCommandQueue::ZupCommandQueue;
 
     ZupStatus Submit(ZupCommand& command, bool blocking) override;
-    ZupStatus Flush() override;
+    ZupStatus Flush() override { return Send(nullptr, nullptr); }
+    void SendUntil(const ZupEvent& last, ZupRef<ZupEvent>* missing) override { Send(&last, missing); }
+    void SendReady() override;
     ZupStatus Finish() override { return Finish(nullptr); }
     bool Defers() const override { return true; }
     void Drop() override;
@@ -113,11 +118,17 @@ private:
         const std::scoped_lock lock(mutex_);
         to.splice(to.end(), commands_, commands_.begin());
     }
+    ZupStatus Send(const ZupEvent* last, ZupRef<ZupEvent>* missing);
+    bool SendOldest(ZupCommand& command, bool isReady);
+    void Complete();
     ZupStatus Finish(const ZupCommand* newest);
 
-    platform::Mutex flushing_;  ///< held by whoever takes commands out
-    platform::Mutex mutex_;     ///< guards the list itself
+    platform::Mutex sending_;     ///< held by whoever takes commands out
+    platform::Mutex completing_;  ///< held by whoever brings back what sent commands wrote
+    platform::Mutex mutex_;       ///< guards the lists themselves
     Commands commands_;
+    Commands sent_;                       ///< not completed yet
+    std::atomic<uint32_t> failures_ = 0;  ///< whoever sends something meanwhile hears of them
 };
 
 ZupStatus ZupDeferredQueue::Submit(ZupCommand& command, bool blocking) {
@@ -135,47 +146,78 @@ ZupStatus ZupDeferredQueue::Submit(ZupCommand& command, bool blocking) {
 /// Whoever learns that the newest command has failed may free the memory that it names, so it doesn't stay.
 ZupStatus ZupDeferredQueue::Finish(const ZupCommand* newest) {
     const auto self = ZupRef<ZupCommandQueue>::Share(this);
-    {
-        const std::scoped_lock flushing(flushing_);
-        const ZupStatus status = Flush();
-        if (status != ZupStatus::Success) {
-            const std::scoped_lock lock(mutex_);
-            std::erase_if(commands_, [&](const Command& command) { return command.Get() == newest; });
-            return status;
-        }
-    }
-    return WaitForGpu(*this);
-}
-
-/// A command that fails stays, and those behind it, for the next flush. Callbacks may flush as well, and give
-/// the last use of the queue back.
-ZupStatus ZupDeferredQueue::Flush() {
-    const auto self = ZupRef<ZupCommandQueue>::Share(this);
-    const std::scoped_lock flushing(flushing_);
-    Commands recorded, lost;
-    ZupStatus status = ZupStatus::Success;
-    while (const Command command = Oldest()) {
-        const bool isReady = AwaitEvents(*this, *command);
-        if (Oldest().Get() != command.Get()) continue;  // a callback of an awaited event has flushed
-        if (!isReady || !Record(*this, *command)) {
-            status = ZupStatus::InvalidOperation;
-            if (!IsLost(*command)) break;
-            Abandon(*command);
-            MoveOldest(lost);
-            continue;
-        }
-        MoveOldest(recorded);
-        TellEvent(*command, ZupExecution::Submitted);
-    }
-    if (SubmitToGpu(*this) != ZupStatus::Success) status = ZupStatus::InvalidOperation;
-    for (const Command& command : recorded)
-        if (!Try([&] { return command->Complete(); })) status = ZupStatus::InvalidOperation;
+    const ZupStatus status = Flush();
+    if (status == ZupStatus::Success) return WaitForGpu(*this);
+    const std::scoped_lock sending(sending_);
+    const std::scoped_lock lock(mutex_);
+    std::erase_if(commands_, [&](const Command& command) { return command.Get() == newest; });
     return status;
 }
 
-void ZupDeferredQueue::Drop() {
-    const std::scoped_lock flushing(flushing_);
+/// A command that fails stays, and those behind it, for the next time. Callbacks may send as well, and give
+/// the last use of the queue back.
+ZupStatus ZupDeferredQueue::Send(const ZupEvent* last, ZupRef<ZupEvent>* missing) {
+    const auto self = ZupRef<ZupCommandQueue>::Share(this);
+    const uint32_t failures = failures_;
+    while (const Command command = Oldest()) {
+        if (last && !last->IsQueued()) break;
+        const bool isReady = AwaitEvents(*this, *command, missing);
+        if (missing && *missing) break;
+        if (!SendOldest(*command, isReady)) break;
+    }
+    Complete();
+    return failures_ == failures ? ZupStatus::Success : ZupStatus::InvalidOperation;
+}
+
+/// False when the command can't be sent now. Does nothing if another thread has been faster.
+bool ZupDeferredQueue::SendOldest(ZupCommand& command, bool isReady) {
     Commands lost;
+    {
+        const std::scoped_lock sending(sending_);
+        if (Oldest().Get() != &command) return true;
+        if (!isReady || !Record(*this, command)) {
+            ++failures_;
+            if (!IsLost(command)) return false;
+            Abandon(command);
+            MoveOldest(lost);
+            return true;
+        }
+        if (command.Event()) command.Event()->NoteStatus(ZupExecution::Submitted);
+        MoveOldest(sent_);
+    }
+    if (command.Event()) command.Event()->CallBack(ZupExecution::Submitted);
+    return true;
+}
+
+/// Returns when everything that has been sent is back, also by other threads.
+void ZupDeferredQueue::Complete() {
+    const std::scoped_lock completing(completing_);
+    Commands sent;
+    {
+        const std::scoped_lock lock(mutex_);
+        sent.swap(sent_);
+    }
+    if (SubmitToGpu(*this) != ZupStatus::Success) ++failures_;
+    for (const Command& command : sent)
+        if (!Try([&] { return command->Complete(); })) ++failures_;
+}
+
+void ZupDeferredQueue::SendReady() {
+    for (;;) {
+        ZupRef<ZupEvent> missing;
+        const ZupStatus status = Send(nullptr, &missing);
+        if (!missing) {
+            // Commands that can't be sent would keep the queue by their events.
+            if (status != ZupStatus::Success && !IsLent()) Drop();
+            return;
+        }
+        if (missing->Wake(*this)) return;
+    }
+}
+
+void ZupDeferredQueue::Drop() {
+    Commands lost;
+    const std::scoped_lock sending(sending_);
     const std::scoped_lock lock(mutex_);
     lost.swap(commands_);
     for (const Command& command : lost) Abandon(*command);

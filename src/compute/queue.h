@@ -54,7 +54,14 @@ public:
     ZupContext& Context() const { return context_; }
 
     virtual ZupStatus Submit(ZupCommand& command, bool blocking) = 0;
+    /// Sends all commands, each as soon as it has what it waits for.
     virtual ZupStatus Flush() = 0;
+    /// Sends the event's command and those before it. With `missing` it waits for nothing that the
+    /// application has yet to signal, but names that event there.
+    virtual void SendUntil(const ZupEvent& /*last*/, ZupRef<ZupEvent>* /*missing*/) {}
+    /// For callers who won't flush again: sends what can be sent. The rest goes out when the application
+    /// signals what it waits for.
+    virtual void SendReady() { Flush(); }
     /// Returns once everything is done.
     virtual ZupStatus Finish() = 0;
     /// Whether commands wait for a flush. They then need copies of what their callers may change.

@@ -135,6 +135,32 @@ TEST(HostAccess, SeesTheGpusWorkWhileACopyIsMapped) {
     }
 }
 
+/// A kernel in another queue is still to write when the map is asked for.
+TEST(HostAccess, MapsWhatTheEventsOfItsWaitListBring) {
+    for (const bool isBlocking : {true, false}) {
+        ComputeBed bed;
+        const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
+        const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *hidden, 0);
+        const auto other = ZupCommandQueue::Create(bed.context, 0).object;
+        const uint32_t written = 0x01020304;
+        ZupEvent *filled = nullptr, *mappedEvent = nullptr;
+        ASSERT_EQ(ZupEnqueueFillBuffer(*buffer, other.Get(), &written, 4, 0, 4096, {.eventOut = &filled}),
+                  ZupStatus::Success);
+        const ZupMapped mapped = ZupEnqueueMapBuffer(&bed.queue, *buffer, {kZupMapWrite, 0, 4}, isBlocking,
+                                                     {1, &filled, &mappedEvent});
+        ASSERT_TRUE(mapped.address);
+        EXPECT_TRUE(mappedEvent->Wait());
+        EXPECT_EQ(std::memcmp(mapped.address, &written, 4), 0);
+        *mapped.address = std::byte{9};
+        EXPECT_EQ(ZupEnqueueUnmap(&bed.queue, buffer.Get(), {}), ZupStatus::Success);
+        uint32_t read = 0;
+        const ZupBufferTransfer transfer{.host = {.destination = &read}, .size = 4};
+        EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+        EXPECT_EQ(read, 0x01020309u);
+        for (ZupEvent* const event : {filled, mappedEvent}) event->Release();
+    }
+}
+
 TEST(HostAccess, TellsWhatDoesNotComeBackFromAMap) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);

@@ -71,6 +71,44 @@ TEST(Queue, TakesCommandsWhileAFlushWaits) {
     EXPECT_EQ(bed.Words()[1], 2u);
 }
 
+/// Two queues whose commands wait for each other's events, and a thread for each that finishes it.
+TEST(Queue, FinishesBesideAnotherThatWaitsForIt) {
+    QueueBed bed;
+    const auto second = ZupCommandQueue::Create(bed.context, 0).object;
+    for (uint32_t round = 0; round < 50; ++round) {
+        ZupEvent* made[3]{};
+        ASSERT_EQ(bed.Write(*second, 0, round, {.eventOut = &made[0]}), ZupStatus::Success);
+        ASSERT_EQ(bed.Write(*bed.deferred, 1, round, {1, &made[0], &made[1]}), ZupStatus::Success);
+        ASSERT_EQ(bed.Write(*second, 2, round, {1, &made[1], &made[2]}), ZupStatus::Success);
+        std::thread other([&] { EXPECT_EQ(second->Finish(), ZupStatus::Success); });
+        EXPECT_EQ(bed.deferred->Finish(), ZupStatus::Success);
+        other.join();
+        for (ZupEvent* const event : made) {
+            EXPECT_EQ(event->RefreshStatus(), ZupExecution::Complete);
+            event->Release();
+        }
+    }
+    EXPECT_EQ(bed.Words()[2], 49u);
+}
+
+/// The application signals what the rest waits for after it has given the queue back.
+TEST(Queue, SendsTheRestWhenItsEventsCome) {
+    QueueBed bed;
+    ZupCommandQueue* const queue = ZupCommandQueue::Create(bed.context, 0).object.Detach();
+    const auto signal = ZupRef<ZupEvent>::Adopt(new ZupEvent(bed.context));
+    ZupEvent* const events[] = {signal.Get()};
+    ASSERT_EQ(bed.Write(*queue, 0, 1), ZupStatus::Success);
+    ASSERT_EQ(bed.Write(*queue, 1, 2, {.count = 1, .events = events}), ZupStatus::Success);
+    queue->SendReady();
+    queue->Release();
+    ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
+    EXPECT_EQ(bed.Words()[0], 1u);
+    EXPECT_EQ(bed.Words()[1], 0u);
+    signal->SetStatus(ZupExecution::Complete);
+    ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
+    EXPECT_EQ(bed.Words()[1], 2u);
+}
+
 /// On a GPU that hangs, for one. The test bed would find the queue's memory left behind.
 TEST(Queue, GoesWithWhatItCantSend) {
     QueueBed bed;

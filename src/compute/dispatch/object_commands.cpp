@@ -41,11 +41,10 @@ ZupResult<ZupCommandQueue> CreateQueue(ZupContext* context, const void* /*device
     return ZupCommandQueue::Create(*context, properties);
 }
 
-/// Nobody could flush the queue later.
+/// Nobody may flush the queue later.
 ZupStatus ReleaseQueue(ZupCommandQueue* queue) {
     if (!queue || !queue->TakeBack()) return InvalidCommandQueue;
-    // Commands that can't be sent would keep the queue by their events.
-    if (queue->Flush() != Success && !queue->IsLent()) queue->Drop();
+    queue->SendReady();
     queue->Release();
     return Success;
 }
