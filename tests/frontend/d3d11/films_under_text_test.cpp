@@ -1,0 +1,231 @@
+// A film that is alone, and the same film under a text that nobody sees.
+
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <optional>
+#include <sstream>
+#include <vector>
+
+#include "frontend/d3d11/dxx_device.h"
+#include "frontend/d3d11/processor_application.h"
+#include "module/adapter_core.h"
+#include "services/thread_pool.h"
+
+namespace mmd::films_under_text_test {
+namespace {
+
+using Table = DxxFunctionTable;
+
+constexpr uint32_t kHalfFloat = 113, kWidth = ProcessorApplication::kWidth,
+                   kHeight = ProcessorApplication::kHeight;
+
+/// A format, and the number of a colour space if the application names one.
+struct Kind {
+    uint32_t format;
+    std::optional<uint32_t> space{};
+};
+constexpr std::array<Kind, 9> kFilms{{{sim::kNv12},
+                                      {sim::kNv12, 6},
+                                      {sim::kNv12, 8},
+                                      {sim::kNv12, 7},
+                                      {sim::kYuy2, 8},
+                                      {sim::kP010, 8},
+                                      {sim::kP010, 10},
+                                      {sim::kP010, 13},
+                                      {sim::kP010, 18}}};
+constexpr std::array<Kind, 9> kOutputs{{{sim::kArgb8888},
+                                        {sim::kArgb8888, 0},
+                                        {sim::kAbgr8888, 2},
+                                        {sim::kRgb2101010, 0},
+                                        {sim::kRgb2101010, 12},
+                                        {kHalfFloat, 1},
+                                        {sim::kNv12},
+                                        {sim::kNv12, 8},
+                                        {sim::kP010, 13}}};
+
+enum class Wish : uint8_t { None, Contrast, Colors, Range, Gamma, Detail };
+constexpr size_t kWishes = 6;
+using Settings = std::vector<std::pair<std::string, std::string>>;
+
+Settings SettingsFor(Wish wish) {
+    switch (wish) {
+        case Wish::Range:
+            return {{"DynamicRange", "1"}, {"CmMode_ColorRange", "1"}};
+        case Wish::Gamma:
+            return {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}};
+        case Wish::Detail:
+            return {{"Detail_ENABLE", "1"}, {"Detail", "60"}, {"CmMode_DetailEnhance", "1"}};
+        default:
+            return {};
+    }
+}
+
+/// How large a film is, and which part of it is shown.
+struct Size {
+    uint32_t width, height;
+    std::optional<HostRect> part{};
+};
+constexpr std::array<Size, 4> kSizes{{{kWidth, kHeight},
+                                      {2 * kWidth, 2 * kHeight},
+                                      {kWidth / 2, kHeight / 2},
+                                      {kWidth, kHeight, HostRect{8, 6, 40, 30}}}};
+
+constexpr size_t kMixtures = kFilms.size() * kOutputs.size() * kWishes * kSizes.size();
+
+struct Mixture {
+    Kind film, output;
+    Wish wish;
+    Size size;
+
+    explicit Mixture(size_t number) {
+        const auto next = [&](size_t count) { return std::exchange(number, number / count) % count; };
+        film = kFilms[next(kFilms.size())];
+        output = kOutputs[next(kOutputs.size())];
+        wish = Wish(next(kWishes));
+        size = kSizes[next(kSizes.size())];
+    }
+};
+
+std::ostream& operator<<(std::ostream& text, const Mixture& mixture) {
+    const auto tell = [&](const Kind& kind) {
+        text << kind.format << " space " << (kind.space ? int(*kind.space) : -1);
+    };
+    tell(mixture.film);
+    text << ' ' << mixture.size.width << (mixture.size.part ? " in part" : "") << " on ";
+    tell(mixture.output);
+    return text << " wish " << int(mixture.wish);
+}
+
+/// Soft colours, which no plane has trouble with, and luma from black to white with fine lines.
+sim::SurfaceHandle Paint(ProcessorApplication& app, const Mixture& mixture) {
+    const auto& [width, height, part] = mixture.size;
+    const uint32_t format = mixture.film.format;
+    const sim::SurfaceHandle film =
+        app.device.CreateSurface({.width = width, .height = height, .format = format});
+    const auto view = app.device.View(film);
+    const auto store = [&](size_t plane, uint32_t row, size_t index, double value) {
+        const auto code = uint16_t(std::lround(value * 4));
+        const auto to = view.Row(plane, row);
+        if (format != sim::kP010) {
+            to[index] = std::byte(code / 4);
+            return;
+        }
+        const uint16_t deep = uint16_t(code << 6);
+        std::memcpy(&to[2 * index], &deep, sizeof(deep));
+    };
+    const auto at = [](uint32_t pixel, uint32_t all) { return double(pixel) / all; };
+    for (uint32_t y = 0; y < height; ++y)
+        for (uint32_t x = 0; x < width; ++x) {
+            const bool hasLines = y * 4 / height % 2 == 1;
+            const double luma = 28 + 180 * at(x, width) + (hasLines ? x % 3 * 8.0 : y % 2 * 4.0);
+            const double chroma = x % 2 == 0 ? 118 + 12 * at(y, height) : 126 + 10 * at(x, width);
+            if (format == sim::kYuy2) {
+                store(0, y, 2 * x, luma);
+                store(0, y, 2 * x + 1, chroma);
+            } else {
+                store(0, y, x, luma);
+                if (y % 2 == 0) store(1, y / 2, x, chroma);
+            }
+        }
+    return film;
+}
+
+/// All that an output holds, in steps of 1/255.
+std::vector<double> Read(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t format) {
+    const auto view = app.device.View(screen);
+    std::vector<double> codes;
+    const auto load = [&]<typename T>(size_t plane, uint32_t row, size_t index, T value) {
+        std::memcpy(&value, &view.Row(plane, row)[index * sizeof(T)], sizeof(T));
+        return value;
+    };
+    for (uint32_t y = 0; y < kHeight; ++y)
+        for (uint32_t x = 0; x < kWidth; ++x) {
+            if (format == kHalfFloat) {
+                for (size_t i = 0; i < 3; ++i) {
+                    const uint16_t bits = load(0, y, 4 * x + i, uint16_t{});
+                    const double light = std::ldexp(1 + (bits & 0x3FF) / 1024.0, (bits >> 10 & 0x1F) - 15);
+                    codes.push_back(255 * std::pow(light, 1 / 2.2));
+                }
+            } else if (format == sim::kRgb2101010) {
+                const auto pixel = load(0, y, x, uint32_t{});
+                for (const int shift : {0, 10, 20}) codes.push_back((pixel >> shift & 0x3FF) / 4.0);
+            } else if (format == sim::kNv12 || format == sim::kP010) {
+                for (size_t plane = 0; plane < (y % 2 == 0 ? 2 : 1); ++plane)
+                    codes.push_back(format == sim::kNv12
+                                        ? load(plane, y / uint32_t(plane + 1), x, uint8_t{})
+                                        : load(plane, y / uint32_t(plane + 1), x, uint16_t{}) / 256.0);
+            } else {
+                for (size_t i = 0; i < 3; ++i) codes.push_back(load(0, y, 4 * x + i, uint8_t{}));
+            }
+        }
+    return codes;
+}
+
+void SetState(ProcessorApplication& app, const Mixture& mixture) {
+    const auto hear = [&] {
+        app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
+    };
+    if (mixture.wish == Wish::Colors) {
+        app.bed.driver.Choose("Brightness", {.value = 12});
+        app.bed.driver.Choose("Preset", {.option = 1 << 7});
+        const std::array<std::byte, 128> nothing{};
+        app.bed.Entries().PostEvent(app.device.Library(), 2, nothing.data());
+        hear();
+    }
+    constexpr uint32_t kContrast = 1;
+    if (mixture.wish == Wish::Contrast) app.Set(&Table::SetFilter, 0u, kContrast, 1, 90);
+    if (mixture.film.space) app.Set(&Table::SetColorSpace, 0u, *mixture.film.space);
+    if (mixture.output.space) app.Set(&Table::SetOutputColorSpace, *mixture.output.space);
+    if (mixture.size.part) app.Set(&Table::SetSourceRect, 0u, 1, &*mixture.size.part);
+    app.Set(&Table::SetAutoProcessing, 0u, 1);
+    app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
+}
+
+/// By how many of 255 steps the text changes the film.
+double ChangeByText(const sim::Chip& chip, const Mixture& mixture) {
+    ProcessorApplication app(chip, ProcessorApplication::kContent, 0, SettingsFor(mixture.wish));
+    SetState(app, mixture);
+    const Ticket *const film = app.Input(Paint(app, mixture)), *const text =
+                                                                   app.Input(app.Surface(sim::kArgb8888, 0));
+    const auto show = [&](const std::vector<const Ticket*>& shown) {
+        const sim::SurfaceHandle screen =
+            app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = mixture.output.format});
+        EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u) << mixture;
+        app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
+        return Read(app, screen, mixture.output.format);
+    };
+    show({film});  // the user's wishes are known from then on
+    const std::vector<double> alone = show({film}), under = show({film, text});
+    double most = 0;
+    for (size_t i = 0; i < alone.size(); ++i) most = std::max(most, std::abs(alone[i] - under[i]));
+    return most;
+}
+
+class FilmsUnderText : public testing::TestWithParam<sim::Chip> {};
+
+/// A part of all mixtures is tried, or as many as MMD_MIXTURES says.
+TEST_P(FilmsUnderText, LookAsTheyDoAlone) {
+    constexpr double kVisible = 3, kDifferent = 0.4;  // which may only fall
+    constexpr size_t kUsual = kMixtures / 20,
+                     kStep = 1031;  // which has no divisor in common with their number
+    const char* const wanted = std::getenv("MMD_MIXTURES");
+    const size_t count = wanted ? std::strtoul(wanted, nullptr, 10) : kUsual;
+    std::ostringstream changed;
+    size_t different = 0;
+    for (size_t i = 0; i < count; ++i) {
+        const Mixture mixture(i * kStep % kMixtures);
+        const double change = ChangeByText(GetParam(), mixture);
+        if (change <= kVisible) continue;
+        ++different;
+        changed << GetParam().family << ": " << mixture << ": " << change << '\n';
+    }
+    EXPECT_LE(different, kDifferent * double(count)) << changed.str();
+}
+
+INSTANTIATE_TEST_SUITE_P(Families, FilmsUnderText, testing::ValuesIn(sim::kChipOfEachFamily),
+                         [](const auto& chip) { return std::to_string(chip.param.family); });
+
+}  // namespace
+}  // namespace mmd::films_under_text_test
