@@ -161,7 +161,8 @@ std::vector<float> ScalerTaps(const FilterShape& shape) {
     if (shape.window == FilterWindow::Whole) window = 1 / window;
     if (shape.window == FilterWindow::Wide) window = 1 / ((taps + 2) * shape.response * 0.5f);
     if (shape.window >= FilterWindow::ResponseIfNeeded) window = shape.response;
-    const bool isPlain = shape.window == FilterWindow::ResponseIfNeeded && taps * 0.5f > shape.cutoff;
+    constexpr float kMiddle = 0.85f;
+    const bool isPlain = shape.window == FilterWindow::ResponseIfNeeded && shape.cutoff < kMiddle;
 
     std::vector<float> weights;
     weights.reserve(size_t{shape.taps} * shape.phases);

@@ -27,7 +27,8 @@ Status WriteFittedWeights(MmdDeviceBase& device, OwnedSurface& surface, const st
                           float sharpness);
 
 /// What the sinc of a filter is multiplied with: another one that grows with the taps, spans all of them or
-/// two more, or is as wide as the response says.
+/// two more, or is as wide as the response says. `ResponseIfNeeded` leaves it out where pictures shrink so
+/// much that all taps lie in the sinc's middle.
 enum class FilterWindow : uint32_t { Growing, Whole, Wide, ResponseIfNeeded, Response };
 
 /// A filter of many taps.

@@ -106,18 +106,17 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
 const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const SurfaceRect& from) {
     AdapterCore& adapter = device_.Adapter();
     const TweakParameters& tweaks = adapter.Tweaks();
-    Weights wanted;
-    if (tweaks.GetBool("FittedTaps", adapter.Manager().IsExtendedClass())) {
-        wanted.strength = tweaks.GetFloat("FilterStrength", 0);
-        // Enlarged pictures all get the same filter.
-        const auto [x, y] = RatiosOf(to, from);
-        wanted.ratios = {std::min(1 / x, 1.0f), std::min(1 / y, 1.0f)};
-    }
+    // Enlarged pictures all get the same filter.
+    const auto [x, y] = RatiosOf(to, from);
+    Weights wanted{.ratios = {std::min(1 / x, 1.0f), std::min(1 / y, 1.0f)}};
+    if (tweaks.GetBool("FittedTaps", adapter.Manager().IsExtendedClass()))
+        wanted.sharpness = tweaks.GetFloat("FilterStrength", 0);
     if (written_ == wanted) return weights_.get();
     written_.reset();
-    const Status status = wanted.ratios[0] == 0
-                              ? WriteCubicWeights(device_, weights_)
-                              : WriteFittedWeights(device_, weights_, wanted.ratios, wanted.strength);
+    constexpr float kStrength = 4;
+    const Status status = wanted.sharpness
+                              ? WriteFittedWeights(device_, weights_, wanted.ratios, *wanted.sharpness)
+                              : WriteWeights(device_, weights_, wanted.ratios, kStrength);
     if (status != Status::Ok) return nullptr;
     written_ = wanted;
     return weights_.get();

@@ -30,8 +30,8 @@ public:
 private:
     /// What the weights were made for.
     struct Weights {
-        std::array<float, 2> ratios{};  ///< 0 for a filter that knows none
-        float strength = 0;
+        std::array<float, 2> ratios{};
+        std::optional<float> sharpness{};  ///< null for the filter that has none
 
         bool operator==(const Weights&) const = default;
     };

@@ -88,9 +88,9 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
         Taps("2 x 2", 37.6f, 39.1f, ScalerFilter::Taps22),
         Taps("4 x 4", 39.1f, 46.3f, ScalerFilter::Taps44),
         Taps("8 x 4", 38.9f, 47.1f, ScalerFilter::Taps84),
-        Taps("8 x 8", 35.8f, 48.1f, ScalerFilter::Taps88),
-        Taps("8 x 8 with fewer for chroma", 35.8f, 48.1f, ScalerFilter::Adaptive),
-        {"kernels", 35.8f, 48.1f,
+        Taps("8 x 8", 44, 48.1f, ScalerFilter::Taps88),
+        Taps("8 x 8 with fewer for chroma", 44, 48.1f, ScalerFilter::Adaptive),
+        {"kernels", 44, 48.1f,
          [](VideoSurface& target, VideoSurface& source) {
              return PolyphaseScaler(target.Device())
                  .ScaleByKernel(target, source, WholeRect(target), WholeRect(source), 0);
@@ -100,6 +100,11 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
          [](VideoSurface& target, VideoSurface& source) {
              return BlitSurface(target, source, WholeRect(target), WholeRect(source), {.isSmooth = true});
          }},
+        {"blit", 39.1f, 46.3f,
+         [](VideoSurface& target, VideoSurface& source) {
+             return ScalingBlit(target.Device()).Scale(target, source, WholeRect(target), WholeRect(source));
+         },
+         [](uint32_t family) { return family < 143; }},
         Weights("cubic", 31.9f, 48.7f,
                 [](MmdDeviceBase& device, OwnedSurface& weights, float) {
                     return WriteCubicWeights(device, weights);
@@ -137,11 +142,13 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
                 }
                 const double likeness = 10 * std::log10(255.0 * 255 * newWidth * newHeight / (sum + 1e-9));
                 // The newest GPUs have no filter of eight taps.
-                constexpr float kFourTaps = 46.3f;
-                const float larger = chip.family >= 143 ? std::min(filter.larger, kFourTaps) : filter.larger;
+                constexpr float kFourTapsHalf = 39.1f, kFourTaps = 46.3f;
+                const bool hasFourTaps = chip.family >= 143;
+                const float larger = hasFourTaps ? std::min(filter.larger, kFourTaps) : filter.larger;
+                const float half = hasFourTaps ? std::min(filter.half, kFourTapsHalf) : filter.half;
                 EXPECT_GE(std::round(likeness * 10) / 10 + 1e-3, newWidth == width  ? 100
                                                                  : newWidth > width ? larger
-                                                                                    : filter.half);
+                                                                                    : half);
             }
         }
     }

@@ -30,7 +30,7 @@ TEST(ScalingBlit, AlwaysDrawsThePicture) {
 
 /// Stripes too fine for the new size become even, instead of wider ones.
 TEST(ScalingBlit, FineStripesFadeOnSmallPictures) {
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141}) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip141}) {
         PictureBed bed(chip);
         const OwnedSurface source = bed.Make(192, 48, SurfaceFormat::NV12),
                            target = bed.Make(64, 48, SurfaceFormat::NV12);
