@@ -250,13 +250,20 @@ std::optional<SliceHeader> ReadSliceHeader(ByteView unit, const SequenceSet& seq
     return slice;
 }
 
-void WriteSequenceSet(ByteList& stream, const SequenceSet& set) {
+void WriteSequenceSet(ByteList& stream, const SequenceSet& set,
+                      const std::function<void(BitWriter&)>& writeUsability) {
     BitWriter out;
     out.Bits(0x67, 8);
     out.Bits(set.profile, 8);
     out.Bits(0, 8);
     out.Bits(set.level, 8);
     out.Unsigned(set.id);
+    if (IsHighProfile(set.profile)) {
+        for (const uint32_t format : {set.chromaFormat, set.bitDepthLumaMinus8, set.bitDepthChromaMinus8}) {
+            out.Unsigned(format);
+        }
+        out.Bits(0, 2);  // no scaling
+    }
     out.Unsigned(set.log2MaxFrameNumMinus4);
     out.Unsigned(set.orderCountType);
     if (set.orderCountType == 0) out.Unsigned(set.log2MaxOrderCountLsbMinus4);
@@ -277,7 +284,8 @@ void WriteSequenceSet(ByteList& stream, const SequenceSet& set) {
         const uint32_t unit = set.frameMbsOnly ? 2 : 4;
         for (const uint32_t edge : {0u, set.cropRight / 2, 0u, set.cropBottom / unit}) out.Unsigned(edge);
     }
-    out.Flag(false);  // nothing about the display
+    out.Flag(bool(writeUsability));
+    if (writeUsability) writeUsability(out);
     out.Close();
     AppendUnit(stream, out.Bytes());
 }

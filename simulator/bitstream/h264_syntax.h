@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -101,8 +102,10 @@ uint32_t ReadPictureSetId(ByteView unit);
 std::optional<SliceHeader> ReadSliceHeader(ByteView unit, const SequenceSet& sequence,
                                            const PictureSet& picture);
 
-/// Append a whole unit, start code included.
-void WriteSequenceSet(ByteList& stream, const SequenceSet& set);
+/// Append a whole unit, start code included. `writeUsability` adds what a sequence set tells of time, colours
+/// and buffers.
+void WriteSequenceSet(ByteList& stream, const SequenceSet& set,
+                      const std::function<void(BitWriter&)>& writeUsability = {});
 void WritePictureSet(ByteList& stream, const PictureSet& set);
 
 }  // namespace sim::h264

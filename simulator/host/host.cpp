@@ -3,12 +3,27 @@
 #include <algorithm>
 #include <iterator>
 #include <sstream>
+#include <string>
 
 namespace sim {
+namespace {
+
+/// The GPU's firmware is the one that the settings are made for.
+GpuModel ModelOf(const HostDescription& description) {
+    GpuModel model{.family = description.chip.family, .revision = description.chip.revision};
+    for (const auto& [name, value] : description.settings) {
+        constexpr uint64_t kWord = 4;
+        if (name == "QorExtraFeedbackSize")
+            model.reportBytes += (std::stoull(value) + kWord - 1) / kWord * kWord;
+    }
+    return model;
+}
+
+}  // namespace
 
 Host::Host(const HostDescription& description)
     : faults(description.faults),
-      gpu({.family = description.chip.family, .revision = description.chip.revision}),
+      gpu(ModelOf(description)),
       displays(journal),
       driver(description, journal, faults, &displays),
       allocations(description, gpu, journal, faults),

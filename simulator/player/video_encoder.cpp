@@ -84,21 +84,27 @@ uint32_t VideoEncoder::SetParameters(ParameterItem item, ApplicationRecord recor
 }
 
 uint32_t VideoEncoder::Encode(SurfaceHandle picture, const Request& request, uint32_t* frameId) {
-    constexpr uint32_t kLongTerm = 1 << 4, kEnds = 1 << 2, kMayKeep = 1 << 6, kFrame = 1;
-    ApplicationRecord record(72, {{4, kLongTerm | kEnds | kMayKeep},
-                                  {12, kFrame},
+    constexpr uint32_t kLongTerm = 1 << 4, kHeaders = 1 << 0, kEnds = 1 << 2, kMayKeep = 1 << 6,
+                       kRefresh = 1 << 8;
+    ApplicationRecord record(72, {{4, kLongTerm | kHeaders | kEnds | kMayKeep | kRefresh},
+                                  {8, request.insertsHeaders},
+                                  {12, static_cast<uint32_t>(request.part)},
                                   {16, static_cast<uint32_t>(request.type)},
+                                  {20, request.insertsHeaders},
                                   {28, request.ends},
                                   {36, request.useOnly.has_value()},
                                   {40, request.useOnly.value_or(0)},
                                   {44, request.keepAs.has_value()},
                                   {48, request.keepAs.value_or(0)},
-                                  {60, 1}});
-    const bool hasPicture = picture.resource != 0;
-    ApplicationRecord items(32, {{0, 1}, {16, 2}}), in(24, {{8, 1u + hasPicture}}), out(64);
+                                  {60, 1},
+                                  {68, request.refreshes}});
+    const std::array surfaces{picture, request.reconstructed};
+    const size_t count = picture.resource == 0 ? 0 : request.reconstructed.resource == 0 ? 1 : 2;
+    ApplicationRecord items(48, {{0, 1}, {16, 2}, {32, 5}}), in(24, {{8, static_cast<uint32_t>(1 + count)}}),
+        out(64);
     items.Put(8, record.Address());
     in.Put(16, items.Address());
-    const uint32_t status = Command(kEncode, &in, &out, std::span(&picture, hasPicture ? 1 : 0));
+    const uint32_t status = Command(kEncode, &in, &out, std::span(surfaces).first(count));
     if (frameId) *frameId = out.Get(8);
     return status;
 }

@@ -46,6 +46,7 @@ private:
 class VideoEncoder {
 public:
     enum class Type : uint32_t { Automatic = 0, Disposable = 1, Idr = 2, I = 3, P = 4, B = 5 };
+    enum class Part : uint32_t { Frame = 1, TopField = 2, BottomField = 3 };
     enum Status : uint32_t { kFailed = 0x80000000, kInvalid = 0x80000002, kBusy = 0x80000005 };
     enum ParameterItem : uint32_t { kPictures = 1, kRate = 2, kLayers = 10 };
 
@@ -64,6 +65,10 @@ public:
         std::optional<uint32_t> keepAs{};   ///< long-term picture
         std::optional<uint32_t> useOnly{};  ///< a bit for each long-term picture that may be referred to
         bool ends = false;                  ///< no picture comes after it
+        Part part = Part::Frame;
+        bool insertsHeaders = false;
+        bool refreshes = false;         ///< a wave of refreshed columns begins
+        SurfaceHandle reconstructed{};  ///< gets the picture as decoders will see it
     };
     struct Output {
         uint32_t frameId = 0, status = 0, type = 0;

@@ -12,7 +12,7 @@ struct DecodeRegisters {
 };
 
 DecodeRegisters DecodeRegistersOf(const GpuModel& model) {
-    const auto [family, revision, clockHz, instance] = model;
+    const uint32_t family = model.family, revision = model.revision, instance = model.engineInstance;
     const auto block = [](uint32_t base, uint32_t noOperation) {
         return DecodeRegisters{base + 4, base + 5, base + 3, base + 6, noOperation};
     };

@@ -11,19 +11,24 @@ enum PacketType : uint32_t {
     kStream = 0x1,
     kGroup = 0x2,
     kSession = 0x1000001,
+    kMultiplex = 0x1000005,
     kEnd = 0x2000001,
     kPicture = 0x3000001,
     kDisplayPicture = 0x3000003,
     kPictureSettings = 0x4000002,
+    kRate = 0x4000005,
+    kUsability = 0x4000009,
+    kDelays = 0x400000A,
     kReferences = 0x5000001,
+    kSecondOutput = 0x5000003,
     kOutput = 0x5000004,
     kFeedback = 0x5000005,
     kReconstructed = 0x5000006,
     kFlush = 0x5000008,
+    kBand = 0x500000E,
 };
 
 constexpr uint32_t kNotExecuted = 0x10000001;
-constexpr size_t kRecordBytes = 768, kRecordsStart = 8;
 
 enum EngineType : uint32_t { kP, kB, kI, kIdr, kDisposable };
 
@@ -157,7 +162,36 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
             }
             break;
         case kPictureSettings:
-            if (needs(27)) stream.properties.references = words[22];
+            if (!needs(27)) break;
+            stream.properties.references = words[22];
+            stream.refreshedBlocks = words[11];
+            break;
+        case kRate: {
+            constexpr uint32_t kConstant = 3;
+            if (needs(26)) stream.constantBits = words[0] == kConstant ? words[13] : 0;
+            break;
+        }
+        case kUsability:
+            if (needs(134)) stream.usability.assign(words.begin(), words.end());
+            break;
+        case kDelays:
+            if (needs(67)) stream.delays.assign(words.begin(), words.end());
+            break;
+        case kMultiplex:
+            if (!needs(139)) break;
+            if (stream.display) {
+                stream.display->SetLayout({words.begin(), words.end()});
+            } else {
+                stream.display.emplace(std::vector(words.begin(), words.end()));
+            }
+            break;
+        case kSecondOutput:
+            if (!needs(3)) break;
+            stream.secondMemory = work.FindBlock(AddressIn(words, 0));
+            stream.secondOutput = work.Resolve(AddressIn(words, 0), words[2]);
+            break;
+        case kBand:
+            if (needs(3)) group.band = words;
             break;
         case kPicture:
             if (needs(96)) Code(work, packet, stream, group);
@@ -180,46 +214,14 @@ void FirstEncodeEngine::Report(Work& work, Group& group, std::span<const std::pa
         work.Report(FaultKind::BadMessage, group.position, "no such record");
         return;
     }
-    const uint64_t record = group.feedback + kRecordsStart + group.position * kRecordBytes;
-    const std::span<std::byte> bytes = work.Resolve(record, kRecordBytes);
+    const size_t recordBytes = work.GetModel().reportBytes;
+    const uint64_t record = group.feedback + kRecordsStart + group.position * recordBytes;
+    const std::span<std::byte> bytes = work.Resolve(record, recordBytes);
     if (bytes.empty()) return;
     std::ranges::fill(bytes, std::byte{0});
     if (stopped_) work.Store(record, kNotExecuted);
     for (const auto& [index, value] : words) work.Store(record + 4 * index, value);
     group.isReported = true;
-}
-
-void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& group) {
-    const H264Coder::Stream& properties = stream.properties;
-    const size_t width = (properties.width + 15) / 16 * 16, height = (properties.height + 15) / 16 * 16;
-    const std::span<std::byte> area = work.Resolve(group.output, group.outputBytes);
-    const std::span<std::byte> indices = work.Resolve(group.feedback, kRecordsStart);
-    if (width == 0 || height == 0 || area.empty() || indices.empty() || group.records == 0) return;
-    ByteList luma(width * height), chroma(width * height / 2, std::byte{128});
-    for (size_t i = 0; i < luma.size(); ++i) {
-        luma[i] = DisplaySample(stream.shown, static_cast<uint32_t>(i / width));
-    }
-    ByteList codedLuma(luma.size()), codedChroma(chroma.size());
-    H264Coder::Picture picture;
-    picture.isIdr = picture.insertsHeaders = true;
-    picture.idrId = stream.shown % 2;
-    picture.input = {luma, chroma, width, width};
-    picture.coded = {codedLuma, codedChroma, width, width};
-    const ByteList units = H264Coder::Code(properties, picture);
-    ++stream.shown;
-
-    uint32_t& written = stream.written[0];
-    const uint32_t start = written;
-    written = WriteToRing(area, start, units);
-    std::atomic_ref index(*reinterpret_cast<uint32_t*>(indices.data() + 4));
-    const uint64_t record = group.feedback + kRecordsStart + index.load() * kRecordBytes;
-    const std::span<std::byte> bytes = work.Resolve(record, kRecordBytes);
-    if (bytes.empty()) return;
-    std::ranges::fill(bytes, std::byte{0});
-    const std::array<std::pair<size_t, uint32_t>, 4> words{
-        {{1, 1}, {3, start}, {4, static_cast<uint32_t>(units.size())}, {15, uint32_t{kIdr}}}};
-    for (const auto& [word, value] : words) work.Store(record + 4 * word, value);
-    index.store((index.load() + 1) % group.records, std::memory_order_release);
 }
 
 void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& stream, Group& group) {
@@ -242,6 +244,11 @@ void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& str
         return;
     stream.kept[words[71]] = {group.references, picture.frameNumber, picture.order};
 
+    Refresh(words, group.band, stream, picture);
+    if (picture.isIdr) stream.sinceBegin = 0;
+    picture.messages.beginsPeriod = picture.isIdr;
+    picture.messages.number = stream.sinceBegin++;
+    stream.properties.messages = {stream.usability, stream.delays};
     const ByteList units = H264Coder::Code(properties, picture);
     if (!group.reconstructed.empty()) GiveReconstructed(work, stream, group, picture.coded);
     if (units.size() > words[2] || units.size() > group.outputBytes || group.instance > 1) {
@@ -258,6 +265,24 @@ void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& str
     const std::array<std::pair<size_t, uint32_t>, 5> answer{
         {{1, 1}, {3, start}, {4, static_cast<uint32_t>(units.size())}, {6, group.instance}, {15, reported}}};
     Report(work, group, answer);
+}
+
+void FirstEncodeEngine::Refresh(std::span<const uint32_t> words, std::span<const uint32_t> band,
+                                Stream& stream, H264Coder::Picture& picture) {
+    const H264Coder::Stream& properties = stream.properties;
+    const uint32_t columns = (properties.width + 15) / 16, rows = (properties.height + 15) / 16;
+    uint32_t count = 0;
+    if (!band.empty()) {
+        picture.freshFrom = band[1];
+        count = band[2];
+    } else if (words[85] != 0 && stream.refreshedBlocks != 0) {
+        if (stream.nextFresh >= columns) stream.nextFresh = 0;
+        picture.freshFrom = stream.nextFresh;
+        count = (stream.refreshedBlocks + rows - 1) / rows;
+    }
+    picture.freshEnd = stream.nextFresh = picture.freshFrom + count;
+    if (count != 0 && picture.freshFrom == 0)
+        picture.messages.framesToRecover = (columns + count - 1) / count;
 }
 
 void FirstEncodeEngine::GiveReconstructed(Work& work, const Stream& stream, const Group& group,

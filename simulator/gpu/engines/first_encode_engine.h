@@ -2,12 +2,16 @@
 
 #include <atomic>
 #include <map>
+#include <optional>
 #include <utility>
+#include <vector>
 
 #include "simulator/gpu/engines/h264_coder.h"
 #include "simulator/gpu/engines/rgb_input.h"
 #include "simulator/gpu/engines/streams.h"
+#include "simulator/gpu/engines/transport_stream.h"
 #include "simulator/gpu/engines/video_engine.h"
+#include "simulator/gpu/memory.h"
 
 namespace sim {
 
@@ -28,19 +32,32 @@ public:
     }
 
 private:
+    /// Behind two numbers: how many records the driver has read, and the engine has written.
+    static constexpr size_t kRecordsStart = 8;
+
     struct Kept {
         uint64_t references;  // the buffer
         uint32_t frameNumber, order;
     };
     struct Stream {
         H264Coder::Stream properties;
-        bool isOfFields = false;  // which are coded like frames of half the height
+        std::vector<uint32_t> usability, delays;  // for its messages to players
+        uint32_t sinceBegin = 0;                  // pictures since the last IDR picture
+        bool isOfFields = false;                  // which are coded like frames of half the height
+        uint32_t refreshedBlocks = 0;             // of each picture in a wave
+        uint32_t nextFresh = 0;                   // column of the wave
+        uint32_t constantBits = 0;                // that each picture is to have; 0: any number
         size_t referencePitch = 0;
         std::map<uint32_t, Kept> kept;      // by where it lies
         std::array<uint32_t, 2> written{};  // of each instance's output
-        uint32_t shown = 0;                 // pictures of a display
-        uint32_t nextPicture = 0;           // by the driver's count
-        bool lacksPictures = false;         // that never came, since the last IDR picture
+        std::optional<TransportStream> display;
+        // The second output of a display. Only the start names it: the engine may write there at any time.
+        Memory::Pin secondMemory;
+        std::span<std::byte> secondOutput;
+        uint32_t secondWritten = 0;
+        uint32_t shown = 0;          // pictures of a display
+        uint32_t nextPicture = 0;    // by the driver's count
+        bool lacksPictures = false;  // that never came, since the last IDR picture
     };
     /// What a group of packets is about.
     struct Group {
@@ -49,6 +66,7 @@ private:
         uint32_t outputBytes = 0, records = 0;
         bool isReported = false;
         std::span<const uint32_t> reconstructed;  // where to write what decoders will see
+        std::span<const uint32_t> band;           // the columns that the driver wants anew
     };
 
     static void NotePictures(Stream& stream, std::span<const EnginePacket> packets);
@@ -60,10 +78,14 @@ private:
                    H264Coder::Picture& picture);
     static bool FindReferences(Work& work, std::span<const uint32_t> words, const Stream& stream,
                                const Group& group, H264Coder::Picture& picture);
+    /// Columns that a wave brings anew, whose picture may be the first one.
+    static void Refresh(std::span<const uint32_t> words, std::span<const uint32_t> band, Stream& stream,
+                        H264Coder::Picture& picture);
     static void GiveReconstructed(Work& work, const Stream& stream, const Group& group,
                                   const PictureMemory& coded);
-    /// Codes what a display would show: the engine has nothing but its own pictures.
+    /// Codes what a display would show: the engine has nothing but its own pictures and sounds.
     void CodeDisplay(Work& work, Stream& stream, const Group& group);
+    static ByteList CodeShown(Stream& stream);
     void Report(Work& work, Group& group, std::span<const std::pair<size_t, uint32_t>> words);
 
     std::map<std::pair<uint64_t, uint32_t>, Stream> streams_;  // by context and the driver's name

@@ -14,7 +14,7 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     const uint32_t columns = (stream.width + kH264Block - 1) / kH264Block,
                    rows = (stream.height + kH264Block - 1) / kH264Block;
     h264::SequenceSet sequence;
-    sequence.profile = std::min(stream.profile, 77u);
+    sequence.profile = stream.profile;
     sequence.level = stream.level;
     sequence.log2MaxFrameNumMinus4 = sequence.log2MaxOrderCountLsbMinus4 = kCountBits - 4;
     sequence.referenceFrames = stream.references;
@@ -22,7 +22,12 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     sequence.heightInMapUnits = rows;
     sequence.cropRight = columns * kH264Block - stream.width;
     sequence.cropBottom = rows * kH264Block - stream.height;
-    h264::WriteSequenceSet(out, sequence);
+    const auto writeUsability = [&](BitWriter& set) { stream.messages.WriteUsability(set); };
+    if (stream.messages.usability.empty()) {
+        h264::WriteSequenceSet(out, sequence);
+    } else {
+        h264::WriteSequenceSet(out, sequence, writeUsability);
+    }
     BitWriter set;
     set.Bits(0x68, 8);
     set.Unsigned(0);
@@ -84,6 +89,7 @@ void WriteSliceHeader(BitWriter& out, const H264Coder::Picture& picture) {
 ByteList H264Coder::Code(const Stream& stream, const Picture& picture) {
     ByteList units;
     if (picture.insertsHeaders) WriteHeaders(units, stream);
+    stream.messages.AppendTo(units, picture.messages);
     BitWriter out;
     WriteSliceHeader(out, picture);
     const H264Macroblocks blocks{.type = picture.type,
@@ -91,7 +97,9 @@ ByteList H264Coder::Code(const Stream& stream, const Picture& picture) {
                                  .height = stream.height,
                                  .input = picture.input,
                                  .coded = picture.coded,
-                                 .references = picture.references};
+                                 .references = picture.references,
+                                 .freshFrom = picture.freshFrom,
+                                 .freshEnd = picture.freshEnd};
     blocks.Write(out);
     AppendUnit(units, out.Bytes());
     return units;

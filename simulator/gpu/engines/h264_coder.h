@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "simulator/bitstream/bits.h"
+#include "simulator/gpu/engines/h264_messages.h"
 #include "simulator/gpu/engines/h264_stream.h"
 
 namespace sim {
@@ -18,6 +19,7 @@ public:
         uint32_t profile = 66, level = 10;
         uint32_t width = 0, height = 0;
         uint32_t references = 1;
+        H264Messages messages{};
     };
     struct ListChange {
         uint32_t kind, value;
@@ -33,6 +35,8 @@ public:
         std::vector<Marking> markings;
         PictureMemory input, coded;
         std::array<PictureMemory, 2> references;  // those that the type needs
+        H264Messages::Picture messages;
+        uint32_t freshFrom = 0, freshEnd = 0;  // columns that take nothing from other pictures
     };
 
     /// The units of a picture, and in `coded` what a decoder shows.

@@ -241,7 +241,8 @@ void H264Macroblocks::Write(BitWriter& out) const {
             Samples block = LoadSamples(input, column, row, width, height);
             const bool mayContinue = column > 0 && !(constrainedIntra && left == Kind::Skipped);
             const Samples continued = mayContinue ? ContinueSamples(coded, column, row) : Samples{};
-            if (type != Type::I && predict(column, row) == block) {
+            const bool isFresh = column >= freshFrom && column < freshEnd;
+            if (type != Type::I && !isFresh && predict(column, row) == block) {
                 left = Kind::Skipped;
                 entropy->Skip(around);
             } else if (mayContinue && (continued == block || isFull(column, row))) {

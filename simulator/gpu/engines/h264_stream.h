@@ -21,6 +21,7 @@ struct H264Macroblocks {
     bool isArithmetic = false;                // the slice has quantiser 0 then; not for B pictures
     uint32_t arithmeticTable = 0;
     bool constrainedIntra = false;
+    uint32_t freshFrom = 0, freshEnd = 0;  // columns that take nothing from other pictures
     /// When the output has no room for all samples, what is left continues from the left.
     size_t mostBytes = SIZE_MAX;
 

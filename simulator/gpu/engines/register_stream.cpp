@@ -17,7 +17,7 @@ struct JpegRegisters {
 };
 
 std::optional<JpegRegisters> JpegRegistersOf(const GpuModel& model) {
-    const auto [family, revision, clockHz, instance] = model;
+    const uint32_t family = model.family, revision = model.revision, instance = model.engineInstance;
     const auto block = [](uint32_t base) {
         return JpegRegisters{base + 0x200, base + 0x202, base + 0x45A, base + 0x45B, base + 0x438,
                              base + 0x439, base + 0x222, base + 0x22B, base + 0x23E, base + 0x23F};

@@ -154,9 +154,11 @@ uint32_t QorDisplayEngine::WrittenIndex() const {
     return std::atomic_ref(word).load(std::memory_order_acquire) % records_;
 }
 
-bool QorDisplayEngine::HasOutput(uint32_t index) const {
-    return Word(index, kHasFirst) != 0 || Word(index, kHasSecond) != 0;
+bool QorDisplayEngine::HasFirst(uint32_t index) const {
+    return Word(index, kHasFirst) != 0 && !(firstIsGone_ && index == read_);
 }
+
+bool QorDisplayEngine::HasSecond(uint32_t index) const { return Word(index, kHasSecond) != 0; }
 
 std::optional<std::span<std::byte>> QorDisplayEngine::ReadOutput(Ring& ring, uint32_t index,
                                                                  size_t firstField) const {
@@ -237,29 +239,32 @@ Status QorDisplayEngine::QueryOutputs(size_t& count, std::span<QorOutput> output
     const uint32_t written = WrittenIndex();
     const size_t capacity = outputs.data() ? outputs.size() : SIZE_MAX;
     uint32_t frameId = nextFrameId_;
-    for (uint32_t index = read_; index != written; index = (index + 1) % records_) {
+    if (outputs.data()) divided_.reset();
+    for (uint32_t index = read_; index != written && count < capacity; index = (index + 1) % records_) {
         if (Word(index, kFault) != 0) TracePoint(TraceCategory::Encoding);
         if (!HasOutput(index)) {
             // Nobody will release it.
             if (index == read_) Put(feedback_.bytes, kReadPlace, read_ = (read_ + 1) % records_);
             continue;
         }
-        const size_t pieces = (Word(index, kHasFirst) != 0) + (Word(index, kHasSecond) != 0);
-        if (pieces > capacity - count) break;
-        if (outputs.data()) {
-            size_t at = count;
-            const auto add = [&](bool (QorDisplayEngine::*read)(uint32_t, QorOutput&)) {
-                const QorOutput empty{.frameId = frameId, .feedback = Record(index)};
-                QorOutput& output = outputs[at++] = empty;
-                output.status = QorOutput::kDone;
-                if ((this->*read)(index, output)) return;
-                output = empty;  // the application learns that it has lost this one
-                TracePoint(TraceCategory::Encoding);
-            };
-            if (Word(index, kHasFirst) != 0) add(&QorDisplayEngine::ReadFirst);
-            if (Word(index, kHasSecond) != 0) add(&QorDisplayEngine::ReadSecond);
+        const auto add = [&](bool (QorDisplayEngine::*read)(uint32_t, QorOutput&)) {
+            const size_t at = count++;
+            if (!outputs.data()) return;
+            const QorOutput empty{.frameId = frameId, .feedback = Record(index)};
+            QorOutput& output = outputs[at] = empty;
+            output.status = QorOutput::kDone;
+            if ((this->*read)(index, output)) return;
+            output = empty;  // the application learns that it has lost this one
+            TracePoint(TraceCategory::Encoding);
+        };
+        if (HasFirst(index)) add(&QorDisplayEngine::ReadFirst);
+        if (HasSecond(index)) {
+            if (count == capacity) {
+                divided_ = frameId;
+                break;
+            }
+            add(&QorDisplayEngine::ReadSecond);
         }
-        count += pieces;
         ++frameId;
     }
     return Status::Ok;
@@ -268,7 +273,13 @@ Status QorDisplayEngine::QueryOutputs(size_t& count, std::span<QorOutput> output
 void QorDisplayEngine::Retire(uint32_t frameId) {
     const uint32_t written = WrittenIndex();
     while (read_ != written && (frameId >= nextFrameId_ || !HasOutput(read_))) {
+        if (frameId == nextFrameId_ && divided_ == frameId) {
+            firstIsGone_ = true;  // the second output has the same number, and comes next
+            divided_.reset();
+            break;
+        }
         nextFrameId_ += HasOutput(read_);
+        firstIsGone_ = false;
         first_.joined.erase(read_);
         second_.joined.erase(read_);
         read_ = (read_ + 1) % records_;

@@ -59,7 +59,9 @@ private:
     std::span<std::byte> Record(uint32_t index) const;
     uint32_t Word(uint32_t index, size_t offset) const;
     uint32_t WrittenIndex() const;
-    bool HasOutput(uint32_t index) const;
+    bool HasFirst(uint32_t index) const;
+    bool HasSecond(uint32_t index) const;
+    bool HasOutput(uint32_t index) const { return HasFirst(index) || HasSecond(index); }
     std::optional<std::span<std::byte>> ReadOutput(Ring& ring, uint32_t index, size_t firstField) const;
     bool ReadFirst(uint32_t index, QorOutput& output);
     bool ReadSecond(uint32_t index, QorOutput& output);
@@ -79,7 +81,10 @@ private:
     EngineBuffers buffers_;
     std::optional<QorIbBuilder> builder_;
     uint32_t read_ = 0;         ///< the oldest record that is still in use
-    uint32_t nextFrameId_ = 1;  ///< of that record's output
+    uint32_t nextFrameId_ = 1;  ///< of that record's outputs
+    bool firstIsGone_ = false;  ///< of these, and only the second one is left
+    /// The frame of which the application had room for the first output only.
+    std::optional<uint32_t> divided_;
     std::vector<Filled> filled_;
 };
 

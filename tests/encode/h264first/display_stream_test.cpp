@@ -9,6 +9,7 @@
 #include "encode/framework/encode_extension.h"
 #include "encode/h264first/display_tables.h"
 #include "encode/h264first/stream_filling.h"
+#include "encode/h264first/transport_reader.h"
 #include "module/device_base.h"
 #include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
@@ -18,6 +19,8 @@
 namespace mmd::display_stream_test {
 namespace {
 
+using encode_test::SumOfSection;
+using encode_test::TransportReader;
 using sim::ApplicationRecord;
 
 /// How an application speaks to a display's session: as to one, or as to any other.
@@ -25,8 +28,9 @@ struct Language {
     uint32_t start, getOutputs, release, destroy;
     uint32_t recordBytes;
     size_t data, size;  // of an output, in its record
+    size_t type = 0;    // the same, if the record tells it
 };
-constexpr Language kOfDisplays{54, 57, 58, 51, 80, 24, 32}, kOfAll{7, 15, 16, 6, 56, 16, 24};
+constexpr Language kOfDisplays{54, 57, 58, 51, 80, 24, 32, 16}, kOfAll{7, 15, 16, 6, 56, 16, 24};
 
 /// An application that encodes what a display shows.
 class DisplayFilm {
@@ -61,10 +65,9 @@ public:
         ApplicationRecord request(16, {{8, 1}});
         return Call(language_.start, request);
     }
-    void Collect() {
-        constexpr uint32_t kMost = 4;
-        ApplicationRecord records(language_.recordBytes * kMost), in(24, {{8, kMost}}), release(12);
-        for (uint32_t i = 0; i < kMost; ++i) {
+    void Collect(uint32_t most = 4) {
+        ApplicationRecord records(language_.recordBytes * most), in(24, {{8, most}}), release(12);
+        for (uint32_t i = 0; i < most; ++i) {
             records.Put(size_t{i} * language_.recordBytes, language_.recordBytes);
         }
         out_.Put(16, records.Address());
@@ -73,7 +76,13 @@ public:
         for (uint32_t i = 0; i < count; ++i) {
             const size_t record = size_t{i} * language_.recordBytes;
             const auto* const data = records.Get<const std::byte*>(record + language_.data);
-            stream.insert(stream.end(), data, data + records.Get(record + language_.size));
+            const bool isSecond =
+                language_.type != 0 && records.Get(record + language_.type) == kSecondOutput;
+            sim::ByteList& to = isSecond ? sound : stream;
+            to.insert(to.end(), data, data + records.Get(record + language_.size));
+            const bool isLast =
+                i + 1 == count || records.Get(record + language_.recordBytes + 8) != records.Get(record + 8);
+            if (!isLast) continue;  // both outputs of a picture have its number
             EXPECT_EQ(Call(language_.release, release.Put(8, records.Get(record + 8))), 0u);
         }
     }
@@ -81,10 +90,11 @@ public:
     uint32_t Call(uint32_t number, ApplicationRecord& in) { return Call(number, in.Address()); }
 
     uint32_t result = 0;
-    sim::ByteList stream;
+    sim::ByteList stream, sound;
 
 private:
     enum Command : uint32_t { kExchangeVersions = 49, kCreate = 50 };
+    static constexpr uint32_t kSecondOutput = 5;
 
     uint32_t Call(uint32_t number, const void* in) {
         ApplicationRecord command(40, {{0, number}});
@@ -99,6 +109,18 @@ private:
     uint64_t display_ = 0;
     ApplicationRecord out_{64};
 };
+
+/// Whether they are the pictures that a display shows first.
+void ExpectDisplay(const std::vector<sim::Frame>& frames, size_t count) {
+    ASSERT_EQ(frames.size(), count);
+    for (uint32_t picture = 0; picture < count; ++picture) {
+        const sim::Frame& frame = frames[picture];
+        for (uint32_t row = 0; row < frame.height; row += 37) {
+            EXPECT_EQ(static_cast<std::byte>(frame.planes[0][row * frame.width]),
+                      sim::FirstEncodeEngine::DisplaySample(picture, row));
+        }
+    }
+}
 
 /// Whatever the host refuses, each picture that was accepted is there.
 TEST(DisplayStream, ShowsTheDisplay) {
@@ -115,12 +137,64 @@ TEST(DisplayStream, ShowsTheDisplay) {
             film.Collect();
         }
         EXPECT_EQ(accepted, refused != 0 ? 19u : 20u);
-        const std::vector<sim::Frame> frames = sim::DecodeH264(film.stream);
-        ASSERT_EQ(frames.size(), accepted);
-        for (uint32_t picture = 0; picture < frames.size(); ++picture) {
-            for (uint32_t row = 0; row < 480; row += 37) {
-                EXPECT_EQ(static_cast<std::byte>(frames[picture].planes[0][row * 640]),
-                          sim::FirstEncodeEngine::DisplaySample(picture, row));
+        ExpectDisplay(sim::DecodeH264(film.stream), accepted);
+    }
+}
+
+/// Video and sound, each alone, side by side or in one stream of packets. Whoever takes one output at a time
+/// gets all of them, too, and the engine's records may be longer than usual.
+TEST(DisplayStream, HasVideoAndSound) {
+    struct Kind {
+        uint32_t number;
+        bool hasVideo, hasSound, isPacked;
+    };
+    constexpr Kind kKinds[] = {{1, true, true, true},   {2, true, true, false}, {3, true, false, true},
+                               {4, true, false, false}, {5, false, true, true}, {6, false, true, false}};
+    constexpr uint32_t kPictures = 7, kSoundBytes = 1920, kSoundTicks = 900;
+    for (const Kind& kind : kKinds) {
+        for (const uint32_t most : {1u, 4u}) {
+            for (const uint32_t constantRate : {0u, 40'000'000u}) {
+                SCOPED_TRACE(testing::Message()
+                             << kind.number << ", " << most << " at a time, " << constantRate);
+                sim::Testbed bed({.settings = {{"QorExtraFeedbackSize", most == 4 ? "6" : "0"}}});
+                encode_test::UseOldDisplayEngine(bed.recordB);
+                DisplayFilm film(*bed.OpenDx9().Library(), 640, 480, kOfDisplays, kind.number);
+                ASSERT_EQ(film.result, 0u);
+                if (constantRate != 0) {
+                    constexpr uint32_t kSetParameters = 53, kConstant = 3;
+                    ApplicationRecord rate(
+                        100, {{20, kConstant}, {24, constantRate}, {28, constantRate}, {32, 60}}),
+                        in(24);
+                    ASSERT_EQ(film.Call(kSetParameters, in.Put(8, rate.Address())), 0u);
+                }
+                for (uint32_t picture = 0; picture < kPictures; ++picture) {
+                    ASSERT_EQ(film.Add(), 0u);
+                    if (picture % 2 != 0) film.Collect(most);
+                }
+                for (uint32_t i = 0; i < 2 * kPictures; ++i) film.Collect(most);
+
+                sim::ByteList video = film.stream, sound = film.sound;
+                if (kind.isPacked) {
+                    TransportReader reader;
+                    reader.Take(film.stream);
+                    EXPECT_EQ(reader.faults, std::vector<std::string>{});
+                    video = reader.parts[0x1011].data;
+                    sound = reader.parts[0x1100].data;
+                    if (kind.hasVideo) {
+                        EXPECT_EQ(reader.parts[0x1011].times.size(), kPictures);
+                    }
+                }
+                if (kind.hasVideo) {
+                    ExpectDisplay(sim::DecodeH264(video), kPictures);
+                } else {
+                    EXPECT_TRUE(video.empty());
+                }
+                const size_t blocks = kPictures * 1001 * 90'000 / 60'000 / kSoundTicks + 1;
+                const size_t header = kind.isPacked ? 4 : 0;
+                EXPECT_EQ(sound.size(), kind.hasSound ? blocks * (kSoundBytes + header) : 0);
+                for (size_t i = 0; i < sound.size(); i += kSoundBytes + header) {
+                    EXPECT_EQ(sound[i + header], static_cast<std::byte>(i / (kSoundBytes + header)));
+                }
             }
         }
     }
@@ -189,15 +263,6 @@ TEST(DisplayStream, SurvivesWildRecords) {
     EXPECT_EQ(film.stream[16], std::byte{2});
 }
 
-uint32_t SumOf(std::span<const std::byte> bytes) {
-    uint32_t sum = 0xFFFFFFFF;
-    for (const std::byte byte : bytes) {
-        sum ^= static_cast<uint32_t>(byte) << 24;
-        for (int bit = 0; bit < 8; ++bit) sum = sum << 1 ^ (sum >> 31 ? 0x04C11DB7 : 0);
-    }
-    return sum;
-}
-
 /// Receivers sum a section with its check sum: the result is 0.
 TEST(DisplayStream, TellsReceiversWhatItHolds) {
     for (const auto flavour : {DisplayStream::kFirst, DisplayStream::kSecond, DisplayStream::kThird}) {
@@ -206,7 +271,7 @@ TEST(DisplayStream, TellsReceiversWhatItHolds) {
             for (const DisplayTable& table : {MakeProgramAssociation(), MakeProgramMap(stream)}) {
                 const size_t size = 3 + static_cast<size_t>(table[7]);
                 ASSERT_LT(5 + size, table.size());
-                EXPECT_EQ(SumOf(std::span(table).subspan(5, size)), 0u);
+                EXPECT_EQ(SumOfSection(std::span(table).subspan(5, size)), 0u);
                 EXPECT_EQ(table[5 + size], std::byte{0xFF});
             }
         }

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "simulator/bitstream/bits.h"
+
+namespace sim {
+
+/// What H.264 streams tell players beside their pictures, made of records in which each value of the standard
+/// has a word: one of usability, one of the times at which decoders take pictures from their buffer.
+struct H264Messages {
+    std::span<const uint32_t> usability, delays;  // empty: the stream has none
+
+    bool HasBufferModel() const;
+    void WriteUsability(BitWriter& out) const;
+
+    /// A unit with the messages of one picture, if it needs any.
+    struct Picture {
+        bool beginsPeriod = false;     // of the buffer model; IDR pictures do
+        uint32_t number = 0;           // in that period
+        uint32_t showDelay = 0;        // in pictures, from when decoders take it out
+        uint32_t framesToRecover = 0;  // until all that is shown is right for who joins here; 0: nobody can
+    };
+    void AppendTo(ByteList& units, const Picture& picture) const;
+};
+
+}  // namespace sim

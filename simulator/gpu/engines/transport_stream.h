@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <span>
+#include <vector>
+
+#include "simulator/bitstream/bits.h"
+
+namespace sim {
+
+/// Puts video and sound into the packets of a transport stream, with the tables and numbers that the driver
+/// gives: its block of 139 words.
+class TransportStream {
+public:
+    explicit TransportStream(std::vector<uint32_t> layout) : layout_(std::move(layout)) {}
+
+    bool HasSound() const { return layout_[0] != 0; }
+    bool HasVideo() const { return layout_[3] != 0; }
+    bool IsPacked() const { return layout_[6] == 0 && layout_[8] != 0; }
+    void SetLayout(std::vector<uint32_t> layout) { layout_ = std::move(layout); }
+
+    /// The time of a picture, in ticks of 1/90,000 s.
+    uint64_t TimeOf(uint32_t picture) const;
+    /// The sound up to the next picture, in blocks.
+    std::vector<ByteList> TakeSound(uint32_t picture);
+    /// What players get of a picture and the sound with it; either may be missing. Behind it the driver adds
+    /// `filling` bytes in packets of its own.
+    ByteList Pack(uint32_t picture, ByteView video, std::span<const ByteList> sound, uint32_t filling);
+
+private:
+    void AddTables(ByteList& packets);
+    void AddClock(ByteList& packets, uint64_t time) const;
+    void Add(ByteList& packets, uint32_t pid, ByteView payload);
+
+    std::vector<uint32_t> layout_;
+    std::map<uint32_t, uint32_t> counters_;  // of each part's packets
+    uint32_t soundBlocks_ = 0;
+};
+
+}  // namespace sim
