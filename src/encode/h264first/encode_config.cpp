@@ -55,11 +55,8 @@ void QorEncodeConfig::ApplySettings(const Settings& settings) {
     OverrideBy(settings, Setting::QorDisableTaskSubmission, submitsNothing);
     OverrideBy(settings, Setting::QorMinNumOutputsH264Full, full.outputs);
     OverrideBy(settings, Setting::QorNumFeedbackH264Full, full.feedback);
-    OverrideBy(settings, Setting::QorMinNumOutputsH264Entropy, entropy.outputs);
-    OverrideBy(settings, Setting::QorNumFeedbackH264Entropy, entropy.feedback);
     OverrideBy(settings, Setting::QorMinNumOutputsH264Display, display.outputs);
     OverrideBy(settings, Setting::QorNumFeedbackH264Display, display.feedback);
-    OverrideBy(settings, Setting::QorNumTasksH264Display, displayTasks);
     OverrideBy(settings, Setting::QorRefTilingFormat, referenceTiling);
     OverrideBy(settings, Setting::QorExtraFeedbackSize, extraFeedbackBytes);
     OverrideBy(settings, Setting::QorEnableIBPlayback, playsRecordings);

@@ -43,9 +43,7 @@ public:
     uint32_t modes = EncoderCaps::kAllModes;  ///< a bit for each `EncodeMode`
     bool submitsNothing = false;
     Amounts full{3, 16};
-    Amounts entropy{12, 64};
     Amounts display{3, 16};
-    uint32_t displayTasks = 6;
     uint32_t referenceTiling = EncoderCaps::kReferenceTiling;
     uint32_t extraFeedbackBytes = 0;
     bool playsRecordings = false;

@@ -56,13 +56,38 @@ bool EncodeParams::Validate(const ParamContext& context) {
     if (Changed() & kSecondMotionGroup && context.isWireless) Set(kSecondMotionParam + 48, 0);
     if (Changed() & kVuiGroup) {
         if (!isDisplay) Set(kBufferCountParam, 0);
-        if (Get(kUnitsParam) == 0) return false;
+        if (!IsUsable()) return false;
     }
     return true;
 }
 
+/// Whether the standard has what players are told. Some show nothing where it doesn't.
+bool EncodeParams::IsUsable() const {
+    constexpr uint32_t kLastAspect = 16, kOwnAspect = 255;
+    struct Limit {
+        size_t offset;
+        uint32_t most;
+    };
+    constexpr Limit kLimits[] = {{1212, 7}, {1224, 255}, {1228, 255}, {1232, 255}, {1240, 5}, {1244, 5}};
+    const uint32_t aspect = Get(kVuiParam + 4);
+    return Get(kUnitsParam) != 0 && (aspect <= kLastAspect || aspect == kOwnAspect) &&
+           std::ranges::all_of(kLimits, [&](const Limit& limit) { return Get(limit.offset) <= limit.most; });
+}
+
+/// Decoders that are told how much they have to keep need room for all references, and for a picture that
+/// comes before those that are shown first. Whether anything was missing.
+bool EncodeParams::CorrectRestriction(const ParamContext& context) {
+    if (Get(kHasRestrictionParam) == 0) return false;
+    const uint32_t buffered = Get(kDecodedBufferParam), reordered = Get(kReorderedParam);
+    Set(kReorderedParam, std::max(reordered, uint32_t{Get(kBFramesParam) != 0}));
+    Set(kDecodedBufferParam, std::max({buffered, context.references, Get(kReorderedParam)}));
+    return buffered != Get(kDecodedBufferParam) || reordered != Get(kReorderedParam);
+}
+
 bool EncodeParams::ValidatePicture(const ParamContext& context) {
     const bool hasLayers = context.mode == EncodeMode::Layers;
+    constexpr uint32_t kBaseline = 66;
+    if (context.profile == kBaseline) Set(kEntropyParam, 0);  // its decoders know no arithmetic coding
     if (Get(kSliceParam) > context.macroblocks) {
         if (hasLayers) return false;
         Set(kSliceParam, context.macroblocks);
@@ -141,9 +166,6 @@ void EncodeParams::CorrectRates(const ParamContext& context, uint32_t block) {
     if (get(kPeriodRate) == 0 && context.mode != EncodeMode::Display) {
         set(kPeriodRate, isFull ? 1024 : block < 2 ? 128 : 128u << (block / 2 - 1));
     }
-    // The pictures of a period are counted ahead, when it begins.
-    constexpr uint32_t kLongestPeriod = 16384;
-    set(kPeriodRate, std::min(get(kPeriodRate), kLongestPeriod));
 }
 
 /// The groups that change with the first block of rate control.
@@ -199,6 +221,7 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
         }
     }
     take(kAudioGroup, kAudioParam, 4);
+    if (CorrectRestriction(context)) changed |= kVuiGroup;
     SetChanged(changed);
 }
 
@@ -218,7 +241,7 @@ bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& con
     std::array<uint32_t, kPlaces.size()> words{};
     std::ranges::transform(kPlaces, words.begin(), [this](size_t place) { return Get(place); });
     words[12] = kRefreshCodes[refreshMode];
-    words[15] = QorGopManager::FrameNumberBits(bFrames);
+    words[15] = QorGopManager::OrderBitsMinus4(bFrames);
     words[21] = bFrames != 0 ? 2 : 1;
     words[22] = context.references;
     words[23] = words[24] = 1;
@@ -283,6 +306,14 @@ GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
         config.refreshPeriod = static_cast<uint32_t>(DivideUp(DivideUp(context.width, 16), columns));
     }
     return config;
+}
+
+bool EncodeParams::HasSameHeaders(const EncodeParams& other) const {
+    const auto isSame = [&](size_t first, size_t end) {
+        return std::ranges::equal(Bytes(first, end - first), other.Bytes(first, end - first));
+    };
+    return isSame(kVuiParam, kBufferCountParam) && isSame(kBufferModelEndParam, kHrdParam) &&
+           (Get(kHasBufferModelParam) == 0 || isSame(kBufferCountParam, kBufferModelEndParam));
 }
 
 }  // namespace mmd

@@ -39,10 +39,16 @@ enum ParamOffset : size_t {
     kSecondMotionParam = 1128,
     kToolParam = 1180,
     kVuiParam = 1184,
+    kHasTimingParam = 1248,
     kUnitsParam = 1252,
     kTimeScaleParam = 1256,
     kFixedRateParam = 1260,
+    kHasBufferModelParam = 1264,
     kBufferCountParam = 1268,
+    kBufferModelEndParam = 1684,
+    kHasRestrictionParam = 1688,
+    kReorderedParam = 1712,
+    kDecodedBufferParam = 1716,
     kHrdParam = 1720,
     kHrdPeriodParam = 1724,
     kTimingParam = 1988,
@@ -132,6 +138,8 @@ public:
     /// The changed groups as the engine takes them. False when it can't.
     bool Write(TaskBlocks& blocks, const ParamContext& context) const;
     GopConfig MakeGopConfig(const ParamContext& context) const;
+    /// Whether a stream with the other parameters tells players the same.
+    bool HasSameHeaders(const EncodeParams& other) const;
 
     /// A group in an application's own record, in the version that it speaks. Each way leaves alone what that
     /// version doesn't have. False: no parameters have such values.
@@ -169,6 +177,8 @@ private:
     bool ValidateDisplayPicture(const ParamContext& context) const;
     bool ValidateRate(const ParamContext& context, uint32_t block);
     void CorrectRates(const ParamContext& context, uint32_t block);
+    bool IsUsable() const;
+    bool CorrectRestriction(const ParamContext& context);
     bool WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const;
     void ComputeTargets(uint32_t block);
     uint32_t DeriveFromRate(const EncodeParams& before, const ParamContext& context);

@@ -16,6 +16,8 @@ bool IsAnchor(PictureType type) {
 
 bool IsDue(uint32_t picture, uint32_t period) { return period != 0 && picture % period == 0; }
 
+uint32_t RoundUpToEven(uint32_t period) { return period == UINT32_MAX ? period - 1 : period + period % 2; }
+
 /// Sees what would be coded.
 class PictureCounter final : public PictureSink {
 public:
@@ -29,7 +31,7 @@ public:
 
 }  // namespace
 
-uint32_t QorGopManager::FrameNumberBits(uint32_t bFrames) {
+uint32_t QorGopManager::OrderBitsMinus4(uint32_t bFrames) {
     if (bFrames == 0) return 0;
     return static_cast<uint32_t>(std::max(static_cast<int>(std::bit_width(4 * bFrames + 7)), 4) - 4);
 }
@@ -53,7 +55,9 @@ uint32_t QorGopManager::ColocatedBytes(const Session& session) {
 QorGopManager::QorGopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink)
     : QorGopManagerBase(PlacesOf(session), session.longTermCount, session.field ? 2 : 1, firstIdrId, sink),
       session_(session),
-      bottomColocated_(session.field ? ColocatedBytes(session) : 0) {}
+      bottomColocated_(session.field ? ColocatedBytes(session) : 0) {
+    session_.mostWaiting -= session_.mostWaiting % fieldFactor_;
+}
 
 bool QorGopManager::Configure(const GopConfig& config) {
     if (config.bFrames > 0 && (!session_.allowsB || config.codesInOrder || config.refreshPeriod > 0)) {
@@ -63,8 +67,13 @@ bool QorGopManager::Configure(const GopConfig& config) {
     // From two B frames on pictures say what decoders forget: frames that nothing refers to would stay for
     // ever. And the numbers for the order of pictures would go back.
     const bool holdsMore = session_.references > 2 && config_.bFrames <= fieldFactor_;
-    const bool ordersAnew = config.codesInOrder != config_.codesInOrder;
-    state_.beginsAnew |= state_.pictures != 0 && (ordersAnew || (holdsMore && config.bFrames > fieldFactor_));
+    const bool ordersAnew = config.codesInOrder != config_.codesInOrder ||
+                            OrderBitsMinus4(config.bFrames) != OrderBitsMinus4(config_.bFrames);
+    // Those who were told that pictures come in order would show them so.
+    const bool reorders = config.hasNewHeaders && config_.bFrames == 0 && config.bFrames != 0;
+    state_.beginsAnew |=
+        state_.pictures != 0 && (ordersAnew || reorders || (holdsMore && config.bFrames > fieldFactor_));
+    state_.hasNewHeaders |= state_.pictures != 0 && config.hasNewHeaders;
     config_ = config;
     // A wave of refreshed columns that has begun ends with the new one, if there is any.
     state_.refreshRemaining = std::min(state_.refreshRemaining, config.refreshPeriod);
@@ -72,7 +81,7 @@ bool QorGopManager::Configure(const GopConfig& config) {
     if (session_.field) {
         for (uint32_t* const period : {&config_.bFrames, &config_.idrPeriod, &config_.iPeriod,
                                        &config_.countingPeriods[0], &config_.headerPeriod}) {
-            *period += *period % 2;
+            *period = RoundUpToEven(*period);
         }
     }
     state_.recounts = true;
@@ -80,15 +89,33 @@ bool QorGopManager::Configure(const GopConfig& config) {
 }
 
 bool QorGopManager::AddPicture(const PictureRequest& request) {
-    if (session_.field && state_.pictures != 0 && request.bottomField != state_.expectsBottom) return false;
+    const bool isInTurn =
+        !session_.field || state_.pictures == 0 || request.bottomField == state_.expectsBottom;
+    if (!isInTurn && !CanGiveUpField()) return false;
     if (!CodeDue() || !CodeWaiting(request)) return false;
     const Snapshot before = Save();
+    if (!isInTurn) GiveUpField();
     if (!Take(request)) {
         Restore(before);
         return false;
     }
     CodeDue();  // what fails now goes first the next time
     return true;
+}
+
+/// Whether the next frame may begin though the last one lacks a field. Only where no other picture needs
+/// that: the application can't have it back as decoders see it, and so may never get it taken.
+bool QorGopManager::CanGiveUpField() const {
+    return !IsFirstField() && state_.last == PictureType::Disposable && state_.queued == 0;
+}
+
+void QorGopManager::GiveUpField() {
+    uint32_t& remaining = state_.remaining[RemainingIndexOf(PictureType::Disposable, false)];
+    if (remaining != 0) --remaining;
+    state_.expectsBottom = !state_.expectsBottom;
+    state_.parity ^= 1;
+    ++state_.pictures;
+    ++state_.order;
 }
 
 /// Codes what waits but must come before the picture. The engine has it then, whatever becomes of the
@@ -112,13 +139,21 @@ bool QorGopManager::CodeWaiting(const PictureRequest& request) {
 PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
     const uint32_t n = state_.pictures;
     PictureType type = PictureType::Automatic;
-    if (IsDue(n, config_.headerPeriod)) request.insertsHeaders = request.insertsMoreHeaders = true;
+    bool beginsWave = request.refresh && config_.refreshPeriod != 0;
     const auto startPeriod = [&](PictureType first) {
         type = first;
         state_.refreshRemaining = n == 0 ? 0 : config_.refreshPeriod;
+        beginsWave |= state_.refreshRemaining != 0;
     };
     if (IsDue(n, config_.iPeriod)) startPeriod(PictureType::I);
     if (IsDue(n, config_.idrPeriod)) startPeriod(PictureType::Idr);
+    // Whoever joins the stream where a wave of refreshed columns begins needs them, too.
+    if (beginsWave || IsDue(n, config_.headerPeriod))
+        request.insertsHeaders = request.insertsMoreHeaders = true;
+    if (state_.hasNewHeaders && (request.insertsHeaders || request.insertsMoreHeaders)) {
+        request.insertsHeaders = request.insertsMoreHeaders = false;
+        state_.beginsAnew = true;
+    }
 
     const bool isSecondField = session_.field && !IsFirstField();
     const bool followsDisposable = state_.last == PictureType::Disposable && state_.queued == 0;
@@ -138,7 +173,9 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
         if (request.beginsAnew) state_.refreshRemaining = 0;  // it takes the place of what would be refreshed
     } else if (state_.pendingType != 0 && !isSecondField) {
         const auto pending = static_cast<PictureType>(state_.pendingType);
-        const bool isPossible = pending != PictureType::B || config_.bFrames != 0;
+        const bool isPossible = pending == PictureType::B            ? config_.bFrames != 0
+                                : pending == PictureType::Disposable ? !request.isGivenBack
+                                                                     : true;
         if (isPossible) type = pending;
         state_.pendingType = 0;
         recounts = true;
@@ -154,10 +191,9 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
     }
     if (n == 0) {
         type = PictureType::Idr;
-        request.insertsHeaders = request.insertsMoreHeaders = true;
         recounts = true;
     } else if (session_.field && state_.order == 1) {
-        type = session_.secondFieldIsI ? PictureType::I : PictureType::P;
+        type = PictureType::P;
     } else if (followsDisposable) {
         // Both fields are. Order that follows from frame numbers doesn't allow two such frames in turn.
         if (isSecondField) {
@@ -166,6 +202,7 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
             type = PictureType::P;
         }
     }
+    if (type == PictureType::Idr) request.insertsHeaders = request.insertsMoreHeaders = true;
     return type;
 }
 
@@ -210,7 +247,8 @@ bool QorGopManager::WaitsForAnchor(PictureType type) const {
     if (session_.field && !IsFirstField()) {
         return state_.queued != 0 && state_.queue[state_.queued - 1].order + 1 == state_.order;
     }
-    return state_.queued < (type == PictureType::B ? kMaxQueue : config_.bFrames);
+    return state_.queued <
+           std::min(type == PictureType::B ? kMaxQueue : config_.bFrames, session_.mostWaiting);
 }
 
 bool QorGopManager::Queue(const PictureRequest& request) {
@@ -323,7 +361,7 @@ bool QorGopManager::SelectReferences(PictureRecord& record, References& referenc
             ShiftAnchors(parity, references);
             return true;
         case PictureType::P:
-            if (session_.field && state_.frames == 1 && !session_.secondFieldIsI) parity ^= 1;
+            if (session_.field && state_.frames == 1) parity ^= 1;
             ShiftAnchors(parity, references);
             if (!dpb_.longTermSet) {
                 references.list0 = state_.past[parity];
@@ -376,6 +414,7 @@ void QorGopManager::AfterPicture(const PictureRecord& record) {
     }
     if (record.type != PictureType::Disposable) dpb_.longTermSet = false;
     state_.last = record.type;
+    if (record.type == PictureType::Idr) state_.hasNewHeaders = false;
     if (session_.field) state_.parity ^= 1;
 }
 
@@ -404,13 +443,15 @@ bool QorGopManager::LookAhead(const PictureRequest& first, PictureType type) {
         coming = std::accumulate(state_.remaining.begin(), state_.remaining.end(), 0u);
         coming -= std::min(coming, state_.queued);
     }
-    for (uint32_t i = 0; i < coming; ++i) {
+    const uint32_t played = std::min(coming, kMostCountedAhead);
+    for (uint32_t i = 0; i < played; ++i) {
         if (!ahead.AddPicture(request)) return false;
         request.type = PictureType::Automatic;
         if (session_.field) request.bottomField = !request.bottomField;
     }
     state_.remaining = counter.counts;
     state_.remaining[2] += ahead.state_.queued;
+    ExtendCounts(state_.remaining, played, coming);
     return true;
 }
 

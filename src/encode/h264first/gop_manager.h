@@ -13,16 +13,17 @@ namespace mmd {
 /// All that a picture changes is flat, so looking ahead and undoing are copies.
 class QorGopManager final : public QorGopManagerBase {
 public:
-    static constexpr size_t kMaxQueue = 64;
+    static constexpr uint32_t kMaxQueue = 64;
 
     struct Session {
         uint32_t width = 0, height = 0;
         uint32_t pitch = 0;  ///< of the reference buffer
         bool field = false;
-        bool secondFieldIsI = false;
         bool allowsB = false;
         uint32_t references = 1;
         uint32_t longTermCount = 0;
+        /// Pictures that can wait for a later one. The engine has to have room for them all at once.
+        uint32_t mostWaiting = kMaxQueue;
     };
 
     QorGopManager(const Session& session, uint16_t firstIdrId, PictureSink& sink);
@@ -34,8 +35,8 @@ public:
     bool CanFlush() const override { return !session_.field || state_.queued == 0 || IsFirstField(); }
     uint32_t GetBFrameCount() const override { return config_.bFrames; }
 
-    /// What the engine is told of a number of B pictures.
-    static uint32_t FrameNumberBits(uint32_t bFrames);
+    /// How streams with so many B pictures in a row number their order: in so many bits, less four.
+    static uint32_t OrderBitsMinus4(uint32_t bFrames);
 
 private:
     struct Queued {
@@ -51,7 +52,8 @@ private:
         bool recounts = true;
         uint32_t refreshRemaining = 0, refreshCountdown = 0;
         uint32_t pendingType = 0;
-        bool beginsAnew = false;  ///< with the next frame
+        bool beginsAnew = false;     ///< with the next frame
+        bool hasNewHeaders = false;  ///< that decoders only take in front of an IDR picture
         bool expectsBottom = false;
         /// The first `due` of the queued pictures can be coded: what they need has been.
         std::array<Queued, kMaxQueue + 1> queue{};
@@ -75,6 +77,8 @@ private:
         state_ = snapshot.state;
     }
 
+    bool CanGiveUpField() const;
+    void GiveUpField();
     bool Take(const PictureRequest& request);
     PictureType ChooseType(PictureRequest& request, bool& recounts);
     bool WaitsForAnchor(PictureType type) const;

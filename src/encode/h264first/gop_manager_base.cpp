@@ -21,6 +21,13 @@ size_t RemainingIndexOf(PictureType type, bool refreshes) {
     return refreshes ? 3 : 1;
 }
 
+void ExtendCounts(std::array<uint32_t, 4>& counts, uint32_t played, uint32_t coming) {
+    if (played == 0) return;
+    for (uint32_t& count : counts) {
+        count += static_cast<uint32_t>(uint64_t{count} * (coming - played) / played);
+    }
+}
+
 QorGopManagerBase::QorGopManagerBase(const Places& places, uint32_t longTermCount, uint32_t fieldFactor,
                                      uint16_t firstIdrId, PictureSink& sink)
     : longTermCount_(longTermCount),

@@ -19,6 +19,7 @@ struct GopConfig {
     uint32_t refreshPeriod = 0;
     uint32_t refreshUnits = 0;  ///< of each picture
     bool refreshOverlaps = false;
+    bool hasNewHeaders = false;  ///< parameter sets from now on aren't those that decoders have
     uint32_t layers = 1;
     bool wholeUnits = false;  ///< periods count units of all layers that the session can have
 };
@@ -99,5 +100,9 @@ private:
 
 /// Which of the remaining counts a picture belongs to.
 size_t RemainingIndexOf(PictureType type, bool refreshes);
+
+/// Periods may be as long as they like. Only so many pictures are played through, the others will be alike.
+inline constexpr uint32_t kMostCountedAhead = 16384;
+void ExtendCounts(std::array<uint32_t, 4>& counts, uint32_t played, uint32_t coming);
 
 }  // namespace mmd

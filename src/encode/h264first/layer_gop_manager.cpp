@@ -41,19 +41,22 @@ bool Begins(uint32_t& counter, uint32_t period) {
 /// Sees how many pictures of each type and layer would be coded, up to a period of each layer.
 class LayerCounter final : public PictureSink {
 public:
-    explicit LayerCounter(const std::array<uint32_t, QorLayerGopManager::kMostLayers>& periods)
-        : periods_(periods) {}
+    explicit LayerCounter(const std::array<uint32_t, QorLayerGopManager::kMostLayers>& periods) {
+        std::ranges::transform(periods, periods_.begin(),
+                               [](uint32_t period) { return std::min(period, kMostCountedAhead); });
+    }
 
     bool Submit(const PictureRecord& picture) override {
         if (!IsFull(picture.layer)) ++counts[picture.layer][RemainingIndexOf(picture.type, false)];
         return true;
     }
     bool IsFull(uint32_t layer) const { return counts[layer][0] + counts[layer][1] >= periods_[layer]; }
+    uint32_t PlayedOf(uint32_t layer) const { return periods_[layer]; }
 
     std::array<std::array<uint32_t, 4>, QorLayerGopManager::kMostLayers> counts{};
 
 private:
-    const std::array<uint32_t, QorLayerGopManager::kMostLayers>& periods_;
+    std::array<uint32_t, QorLayerGopManager::kMostLayers> periods_{};
 };
 
 }  // namespace
@@ -72,6 +75,7 @@ QorLayerGopManager::QorLayerGopManager(const Session& session, uint16_t firstIdr
 
 bool QorLayerGopManager::Configure(const GopConfig& config) {
     if (config.layers == 0 || config.layers > session_.layers) return false;
+    state_.hasNewHeaders |= state_.pictures != 0 && config.hasNewHeaders;
     config_ = config;
     const uint32_t unit = UnitLength();
     config_.idrPeriod = static_cast<uint32_t>(DivideUp(config.idrPeriod, unit));
@@ -108,11 +112,15 @@ PictureType QorLayerGopManager::ChooseType(PictureRequest& request) {
         if (Begins(state_.iCounter, config_.iPeriod)) type = PictureType::I;
         if (Begins(state_.idrCounter, config_.idrPeriod)) type = PictureType::Idr;
     }
-    if (state_.position != 0) return type;
-
-    if (Begins(state_.headerCounter, config_.headerPeriod)) {
+    if (state_.position == 0 && Begins(state_.headerCounter, config_.headerPeriod)) {
         request.insertsHeaders = request.insertsMoreHeaders = true;
     }
+    if (state_.hasNewHeaders && (request.insertsHeaders || request.insertsMoreHeaders)) {
+        request.insertsHeaders = request.insertsMoreHeaders = false;
+        state_.wantsIdr = true;
+    }
+    if (state_.position != 0) return type;
+
     if (state_.wantsIdr || state_.pictures == 0) {
         type = PictureType::Idr;
         state_.wantsIdr = false;
@@ -121,8 +129,10 @@ PictureType QorLayerGopManager::ChooseType(PictureRequest& request) {
     if (type == PictureType::Idr) {
         request.insertsHeaders = request.insertsMoreHeaders = true;
         state_.frames = state_.order = 0;
+        state_.hasNewHeaders = false;
     }
-    const uint32_t period = config_.countingPeriods[config_.layers - 1] * (config_.layers > 1 ? 2 : 1);
+    const uint64_t period =
+        uint64_t{config_.countingPeriods[config_.layers - 1]} * (config_.layers > 1 ? 2 : 1);
     if (period != 0 && state_.pictures % period == 0) state_.recounts = true;
     if (session_.longTermCount == 0) request.longTermIndex = 0;
     return type;
@@ -271,6 +281,7 @@ bool QorLayerGopManager::LookAhead(const PictureRequest& first, const Snapshot& 
             if (session_.longTermCount != 0 && ahead.state_.position == 0) request.longTermIndex = 0;
         }
         state_.remaining[layer] = counter.counts[layer];
+        ExtendCounts(state_.remaining[layer], counter.PlayedOf(layer), config_.countingPeriods[layer]);
     }
     return true;
 }

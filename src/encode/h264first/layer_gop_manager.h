@@ -45,6 +45,7 @@ private:
         uint32_t idrCounter = 0, iCounter = 0;  ///< in units
         uint32_t headerCounter = 0;             ///< in patterns
         bool wantsIdr = false;
+        bool hasNewHeaders = false;  ///< that decoders only take in front of an IDR picture
         bool recounts = true;
         std::array<uint32_t, kMostLayers> slots{kNone, kNone, kNone, kNone};  ///< each layer's last reference
         std::array<std::array<uint32_t, 4>, kMostLayers> remaining{};

@@ -83,6 +83,7 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
         {1212, 5},  {1224, 2},  {1228, 2},  {1232, 2}, {1260, 1}, {1272, 4}, {1276, 6},  {1664, 23},
         {1668, 23}, {1672, 23}, {1676, 24}, {1692, 1}, {1696, 2}, {1700, 1}, {1704, 16}, {1708, 16}};
     for (const auto& [offset, value] : kVui) Set(offset, value);
+    Set(kHasTimingParam, 1);  // else nobody knows how long a recording is
     ComputeVui();
 
     const uint32_t periods[] = {Get(kIdrPeriodParam), Rate(kPeriodRate)};
@@ -115,12 +116,12 @@ void EncodeParams::SetDisplayDefaults(const ParamContext& context) {
     SetRate(kQpOffsetRate, 0);
     SetRate(kQpOffsetRate + 4, 0);
 
-    constexpr size_t kHasAspect = 1184, kAspect = 1188, kHasTiming = 1248;
+    constexpr size_t kAspect = kVuiParam + 4;
     const bool isUsualSize =
         (context.width == 1280 && context.height == 720) || (context.width == 1920 && context.height == 1080);
-    Set(kHasAspect, 1);
+    Set(kVuiParam, 1);
     Set(kAspect, isUsualSize);
-    Set(kHasTiming, 1);
+    Set(kHasTimingParam, 1);
     Set(kUnitsParam, context.rateDenominator);
     Set(kTimeScaleParam, 2 * context.rateNumerator);
     Set(kFixedRateParam, 1);
@@ -141,16 +142,18 @@ void EncodeParams::ComputeTargets(uint32_t block) {
 void EncodeParams::ComputeVui() {
     Set(kUnitsParam, Rate(kDenominatorRate));
     Set(kTimeScaleParam, 2 * Rate(kNumeratorRate));
+    // Data come in no faster than at the peak rate, which is the target where the rate is constant.
+    const auto inKilobits = [&](size_t offset) { return std::max(Rate(offset) >> 10, 1u) - 1; };
     for (size_t i = 0; i <= std::min(Get(kBufferCountParam), 31u); ++i) {
         constexpr size_t kBitrates = 1280, kBufferSizes = 1408, kConstantRates = 1536;
-        Set(kBitrates + 4 * i, (Rate(kBitrate) >> 10) - 1);
-        Set(kBufferSizes + 4 * i, (Rate(kBufferRate) >> 10) - 1);
+        Set(kBitrates + 4 * i, inKilobits(kPeakRate));
+        Set(kBufferSizes + 4 * i, inKilobits(kBufferRate));
         Set(kConstantRates + 4 * i, Rate(kMethodRate) == kConstant);
     }
 }
 
 void EncodeParams::ComputeDelays() {
-    const uint32_t kilobits = Rate(kBitrate) / 1000, buffer = Rate(kBufferRate) / 1000;
+    const uint32_t kilobits = Rate(kPeakRate) / 1000, buffer = Rate(kBufferRate) / 1000;
     const double unit = kilobits == 0 ? 0 : buffer * double{kTicks} / (uint64_t{kilobits} * 64);
     const uint32_t fullness = std::min(Rate(kFullnessRate), 64u);
     for (size_t i = 0; i <= std::min(Get(kBufferCountParam), 31u); ++i) {

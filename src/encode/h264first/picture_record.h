@@ -27,6 +27,8 @@ struct PictureRequest {
     std::array<bool, 3> referenceUse{};
     bool direct = false;  ///< coded by itself, outside of the stream's order
     bool refresh = false;
+    bool isGivenBack =
+        false;  ///< as decoders see it, which the engine only knows of pictures that others need
 
     void BeginAnew() {
         type = PictureType::Idr;

@@ -306,7 +306,7 @@ void QorRingEngine::Reclaim() {
 
 uint32_t QorRingEngine::FreeTaskCount() {
     Reclaim();
-    return static_cast<uint32_t>(tasks_.size() - 1 - (head_ - retired_));
+    return MostTasks() - static_cast<uint32_t>(head_ - retired_);
 }
 
 QorTask* QorRingEngine::AcquireTask() {

@@ -61,6 +61,8 @@ public:
     bool HasWaitingTasks() const { return submitted_ != head_; }
     /// Tasks that can be added before an output is released.
     uint32_t FreeTaskCount();
+    /// As many as there can ever be.
+    uint32_t MostTasks() const { return static_cast<uint32_t>(tasks_.size()) - 1; }
     /// The next task, to be filled and committed; null while there are as many as can be.
     QorTask* AcquireTask();
     /// Sends the task as soon as the engine has room for its output. A failure takes it back, with all that

@@ -199,7 +199,9 @@ std::unique_ptr<QorGopManagerBase> QorSession::MakeGopManager(uint16_t firstIdrI
                                    .field = request_.field,
                                    .allowsB = codesB_,
                                    .references = references_,
-                                   .longTermCount = request_.longTermCount},
+                                   .longTermCount = request_.longTermCount,
+                                   // with the later picture
+                                   .mostWaiting = engine_->MostTasks() - 1},
             firstIdrId, static_cast<PictureSink&>(*this));
     }
     auto gop = std::make_unique<QorLayerGopManager>(
@@ -352,6 +354,7 @@ Status QorSession::SetParams(EncodeParams params) {
         merged.SetChanged(merged.Changed() & ~kAllGroups);
         params_.wasSent = true;
         GopConfig config = merged.MakeGopConfig(params_);
+        config.hasNewHeaders = !merged.HasSameHeaders(values_);
         if (defers) {
             config.layers = layerGop_->GetLayerCount();
             config.wholeUnits = layerGop_->CountsWholeUnits();
@@ -376,7 +379,7 @@ bool QorSession::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const
 }
 
 Status QorSession::PrepareReferences(const Picture& picture, PictureRequest& request) {
-    const bool isMarked = picture.input->GetStateFlagB() || skipsPictures_;
+    const bool isMarked = picture.input->GetStateFlagB() || protectsPictures_;
     // Pictures that wait refer to those that there are.
     const bool changes = isMarked != engine_->HasMarkedReferences();
     if (changes && gop_->CanFlush() && !gop_->Flush(false, false)) return Status::Failed;
@@ -399,7 +402,7 @@ bool QorSession::CanCode(const Picture& picture) const {
 Status QorSession::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting) {
     const InputPicture::Use use{.view = picture.view,
                                 .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayKeepInput),
-                                .isMarked = skipsPictures_ && !HasLayers()};
+                                .isMarked = protectsPictures_ && !HasLayers()};
     Status status = waiting.input.Take(*source_, *picture.input, use);
     for (const Picture::Map& map : picture.maps) {
         if (status == Status::Ok) status = waiting.input.AddMap(*source_, map.kind, map.values);
@@ -444,6 +447,7 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     if (status != Status::Ok) return status;
     frameId = request.frameId = waiting.frameId;
     request.bottomField = picture.view == PlaneRole::BottomField;
+    request.isGivenBack = picture.reconstructed != nullptr;
 
     waiting_.push_back(std::move(waiting));
     if (gop_->AddPicture(request)) return Status::Ok;
@@ -538,7 +542,8 @@ Status QorSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, boo
     }
     if (status != Status::Ok || !outputs.data()) return status;
     for (const QorOutput& output : outputs.first(count)) {
-        if (output.status >= QorOutput::kFirstClass) skipsPictures_ = output.status == QorOutput::kThirdClass;
+        if (output.status >= QorOutput::kFirstClass)
+            protectsPictures_ = output.status == QorOutput::kThirdClass;
     }
     return status;
 }

@@ -77,6 +77,7 @@ public:
     Status ReleaseOutputs(uint32_t frameId) override;
 
 protected:
+    uint32_t Demand() const;
     Status Open(EngineKind engine) { return OpenStream(engine, Demand()); }
     Status StartEngine(const QorRingEngine::Session& session);
     void SendEnd();
@@ -95,7 +96,6 @@ private:
 
     EncodeMode Mode() const { return HasLayers() ? EncodeMode::Layers : EncodeMode::Full; }
     EngineKind ChooseEngine() const;
-    uint32_t Demand() const;
     bool Validate();
     bool ValidateFull(uint32_t& leastReferences);
     bool ValidateLayers();
@@ -120,9 +120,9 @@ private:
     const std::function<void()> onPicture_;
     uint32_t references_ = 0;
     bool codesB_ = false;
-    bool skipsPictures_ = false;  ///< what the engine said about the last output
-    bool needsIdr_ = false;       ///< nothing may be taken from the references before such a picture
-    bool missesStart_ = false;    ///< the engine may not know the stream
+    bool protectsPictures_ = false;  ///< what the engine said about the last output
+    bool needsIdr_ = false;          ///< nothing may be taken from the references before such a picture
+    bool missesStart_ = false;       ///< the engine may not know the stream
     bool missesSettings_ = false;
     uint32_t sentGroups_ = 0;  ///< of the settings, that the engine has got
     std::vector<Waiting> waiting_;

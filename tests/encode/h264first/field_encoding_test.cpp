@@ -2,6 +2,7 @@
 #include <array>
 #include <cstddef>
 #include <gtest/gtest.h>
+#include <map>
 #include <vector>
 
 #include "encode/film.h"
@@ -26,16 +27,17 @@ public:
           surface_(dx9.CreateSurface({.width = kWidth, .height = kHeight})) {}
 
     uint32_t Add(VideoEncoder::Type type = VideoEncoder::Type::Automatic, bool ends = false) {
-        constexpr uint32_t kTop = 2, kEncode = 13, kHasEnd = 1 << 2;
-        ApplicationRecord picture(
-            72, {{4, kHasEnd}, {12, kTop + next_ % 2}, {16, static_cast<uint32_t>(type)}, {28, ends}});
-        ApplicationRecord items(32, {{0, 1}, {16, 2}}), in(24, {{8, 2}}), out(64);
-        items.Put(8, picture.Address());
-        in.Put(16, items.Address());
-        const uint32_t status = encoder.Command(kEncode, &in, &out, std::span(&surface_, 1));
+        using enum VideoEncoder::Part;
+        uint32_t frameId = 0;
+        const uint32_t status = encoder.Encode(surface_,
+                                               {.type = type,
+                                                .ends = ends,
+                                                .part = next_ % 2 == 0 ? TopField : BottomField,
+                                                .reconstructed = reconstructed},
+                                               &frameId);
         if (status == 0) {
-            ++next_;
-            given.push_back(out.Get(8));
+            places[frameId] = next_++;
+            given.push_back(frameId);
         }
         Collect();
         return status;
@@ -53,9 +55,14 @@ public:
         }
     }
 
+    /// Goes on with the next frame.
+    void LeaveOutField() { ++next_; }
+
     VideoEncoder encoder;
+    sim::SurfaceHandle reconstructed{};  // where the next fields are to be given back
     std::vector<uint32_t> given, coded;
-    std::vector<bool> needed;  // whether other pictures may refer to those that were coded
+    std::map<uint32_t, uint32_t> places;  // of those that were given, counted in fields
+    std::vector<bool> needed;             // whether other pictures may refer to those that were coded
 
 private:
     const sim::SurfaceHandle surface_;
@@ -71,12 +78,17 @@ TEST(FieldEncoding, ServesRandomRequests) {
         SCOPED_TRACE(seed);
         encode_test::Dice dice(seed);
         sim::Testbed bed;
-        Fields fields(bed.OpenDx9());
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        Fields fields(dx9);
+        const sim::SurfaceHandle reconstructed = dx9.CreateSurface({.width = kWidth, .height = kHeight});
         const bool refuses = seed % 2 != 0;
         constexpr uint32_t kBFrames = 1 << 7;
         const auto settings = [&] {
-            return ApplicationRecord(
-                132, {{4, kBFrames}, {12, 1}, {32, dice.Up(3) * 6}, {36, dice.Up(2) * 5}, {112, dice.Up(4)}});
+            return ApplicationRecord(132, {{4, kBFrames},
+                                           {12, 1},
+                                           {32, dice.Up(3) * 6},
+                                           {36, dice.Up(2) * 5},
+                                           {112, dice.Up(dice.Chance(20) ? 64 : 4)}});
         };
         ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings()), 0u);
         for (int i = 0; i < 40; ++i) {
@@ -88,7 +100,17 @@ TEST(FieldEncoding, ServesRandomRequests) {
                                             LockAllocation};
                 bed.faults.Fail(kCalls[dice.Up(3)], 1, static_cast<int>(dice.Up(8)));
             }
+            fields.reconstructed = dice.Chance(40) ? reconstructed : sim::SurfaceHandle{};
             uint32_t status = fields.Add(type, i == 39);
+            if (status != 0 && fields.reconstructed.resource != 0) {
+                // A field that nobody needs can't be given back.
+                fields.reconstructed = {};
+                if (!refuses && i % 2 != 0 && i != 39 && dice.Chance(50)) {
+                    fields.LeaveOutField();
+                    continue;
+                }
+                status = fields.Add(type, i == 39);
+            }
             for (int again = 0; refuses && status != 0 && again < 4; ++again)
                 status = fields.Add(type, i == 39);
             ASSERT_EQ(status, 0u) << i;
@@ -101,10 +123,11 @@ TEST(FieldEncoding, ServesRandomRequests) {
         EXPECT_EQ(fields.encoder.Finish(), 0u);
         for (int i = 0; i < 3; ++i) fields.Collect();
         ASSERT_EQ(fields.coded.size(), fields.given.size());
-        for (size_t i = 0; i < fields.coded.size(); i += 2) {
-            const auto frame = std::ranges::find(fields.given, fields.coded[i]);
-            ASSERT_TRUE(frame != fields.given.end() && (frame - fields.given.begin()) % 2 == 0) << i;
-            EXPECT_EQ(fields.coded[i + 1], *(frame + 1)) << "both fields of a frame come together";
+        for (size_t i = 0; i < fields.coded.size(); ++i) {
+            const uint32_t place = fields.places.at(fields.coded[i]);
+            if (place % 2 == 0) continue;
+            ASSERT_GT(i, 0u);
+            EXPECT_EQ(fields.places.at(fields.coded[i - 1]), place - 1) << "both fields come together";
         }
     }
 }
@@ -121,6 +144,26 @@ TEST(FieldEncoding, LetsSingleFramesBeDropped) {
         }
         EXPECT_EQ(fields.needed, (std::vector<bool>{true, true, false, false, true, true, true, true}));
     }
+}
+
+/// The engine gives back what it keeps for other pictures, and nothing else.
+TEST(FieldEncoding, GoesOnWhereFieldsAreGivenBack) {
+    using enum VideoEncoder::Type;
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    Fields fields(dx9);
+    const sim::SurfaceHandle reconstructed = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    fields.reconstructed = reconstructed;
+    for (const VideoEncoder::Type type : {Automatic, Disposable, Automatic, Automatic}) {
+        EXPECT_EQ(fields.Add(type), 0u) << "the type is meant for the next frame, which can't have it";
+    }
+    fields.reconstructed = {};
+    EXPECT_EQ(fields.Add(Disposable), 0u);
+    fields.reconstructed = reconstructed;
+    EXPECT_EQ(fields.Add(), VideoEncoder::kFailed);
+    fields.LeaveOutField();
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(fields.Add(), 0u) << i;
+    EXPECT_EQ(fields.needed, (std::vector<bool>{true, true, true, true, false, true, true, true, true}));
 }
 
 TEST(FieldEncoding, BeginsAnewWithTheFrameBehindALostField) {

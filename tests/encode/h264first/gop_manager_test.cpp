@@ -55,6 +55,15 @@ TEST(GopManager, CountsTheComingFields) {
     EXPECT_EQ(coded.frames.size(), 30u);
 }
 
+/// Only some of them are played through.
+TEST(GopManager, CountsTheComingPicturesOfLongPeriods) {
+    Coded coded;
+    QorGopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);
+    ASSERT_TRUE(manager.Configure({.idrPeriod = 8, .countingPeriods = {800'000}, .counts = true}));
+    ASSERT_TRUE(manager.AddPicture({}));
+    EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{100'000, 700'000, 0, 0}));
+}
+
 TEST(GopManager, CountsToTheSameEndWhenAnApplicationAsksForAType) {
     Coded coded;
     QorGopManager manager({.width = 64, .height = 64, .pitch = 256}, 0, coded);

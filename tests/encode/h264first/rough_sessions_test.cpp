@@ -37,10 +37,13 @@ ApplicationRecord RateSettings(uint32_t method, uint32_t period) {
                                    {44, 1'000'000}});
 }
 
-/// What can go wrong around a session.
+/// What can go wrong around a session. An application may also be slow to take what is ready.
 struct Trouble {
-    bool refusals, lag, stops;
+    bool refusals, lag, stops, isSlow;
 };
+
+/// Most streams have few B pictures in a row, some have more than the engine can report at once.
+uint32_t ChooseBFrames(Dice& dice) { return dice.Chance(20) ? 15 + dice.Up(49) : dice.Up(4); }
 
 template <typename Device>
 void ChangeSettings(StreamFilm<Device>& film, const VideoEncoder::Properties& stream, Dice& dice) {
@@ -48,7 +51,7 @@ void ChangeSettings(StreamFilm<Device>& film, const VideoEncoder::Properties& st
     if (kind == 0) {
         const bool isPlain = stream.layers == 0 && stream.longTerm == 0;
         const bool refreshes = isPlain && dice.Chance(20);
-        const uint32_t bFrames = isPlain && !refreshes ? dice.Up(4) : 0;
+        const uint32_t bFrames = isPlain && !refreshes ? ChooseBFrames(dice) : 0;
         constexpr uint32_t kBFrames = 1 << 7, kRefresh = 1 << 6;
         film.encoder.SetParameters(VideoEncoder::kPictures,
                                    ApplicationRecord(132, {{4, kBFrames | kRefresh},
@@ -94,6 +97,7 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
     StreamFilm film(device, stream);
     ASSERT_TRUE(film.encoder);
     film.endsSurfaces = dice.Chance(30);
+    const sim::SurfaceHandle reconstructed = device.CreateSurface({.width = kWidth, .height = kHeight});
     uint32_t accepted = 0;
     for (int i = 0; i < 70; ++i) {
         if (trouble.lag && dice.Chance(10)) bed.gpu.Hold();
@@ -112,8 +116,11 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
         } else if (longTerm != 0 && layers == 0 && request.type == Type::P && dice.Chance(50)) {
             request.useOnly = 1u << dice.Up(longTerm - 1);
         }
+        if (request.type != Type::Disposable && dice.Chance(10)) request.reconstructed = reconstructed;
+        film.collects = !trouble.isSlow || dice.Chance(40);
         accepted += film.Add(request) == 0;
     }
+    film.collects = true;
     bed.gpu.Release();
     bed.faults = {};
     for (int i = 0; i < 4; ++i) film.Collect();
@@ -128,10 +135,14 @@ TEST(RoughSessions, GiveWhatTheyAccept) {
     for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         Dice dice(seed);
-        const Trouble trouble{.refusals = dice.Chance(50), .lag = dice.Chance(50), .stops = dice.Chance(30)};
+        const Trouble trouble{.refusals = dice.Chance(50),
+                              .lag = dice.Chance(50),
+                              .stops = dice.Chance(30),
+                              .isSlow = dice.Chance(30)};
         // An engine that stopped reads pictures again, and the application has drawn others by then.
         const char* const copies = trouble.stops ? "1" : "0";
         sim::Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))},
+                                       {"QorNumFeedbackH264Full", dice.Chance(25) ? "4" : "16"},
                                        {"QorEnableYUVCopy", copies},
                                        {"QorForceYUVCopyEnable", copies}}});
         auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
@@ -296,17 +307,6 @@ TEST(RoughSessions, OutliveNewReferences) {
     }
 }
 
-/// Encodes a picture and has the engine write what decoders will see of it.
-uint32_t EncodeWithReconstructed(VideoEncoder& encoder, Type type, sim::SurfaceHandle picture,
-                                 sim::SurfaceHandle reconstructed) {
-    ApplicationRecord record(72, {{12, 1}, {16, static_cast<uint32_t>(type)}}),
-        items(48, {{0, 1}, {16, 2}, {32, 5}}), in(24, {{8, 3}}), out(64);
-    items.Put(8, record.Address());
-    in.Put(16, items.Address());
-    const std::array surfaces{picture, reconstructed};
-    return encoder.Command(13, &in, &out, surfaces);
-}
-
 /// Where the surface can't take it, the picture is refused. Those that wait for later ones would stay in
 /// their way.
 TEST(RoughSessions, RefuseReconstructedPicturesThatFitNowhere) {
@@ -322,12 +322,11 @@ TEST(RoughSessions, RefuseReconstructedPicturesThatFitNowhere) {
             surfaces.push_back(dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format}));
         }
         for (const sim::SurfaceHandle surface : surfaces) {
-            EXPECT_EQ(EncodeWithReconstructed(film.encoder, Type::Automatic, picture, surface),
-                      VideoEncoder::kFailed);
+            EXPECT_EQ(film.encoder.Encode(picture, {.reconstructed = surface}), VideoEncoder::kFailed);
         }
         for (int i = 0; i < 6; ++i) EXPECT_EQ(film.Add(), 0u) << i;
         EXPECT_TRUE(film.HasAll());
-        EXPECT_EQ(EncodeWithReconstructed(film.encoder, Type::Automatic, picture, picture), 0u);
+        EXPECT_EQ(film.encoder.Encode(picture, {.reconstructed = picture}), 0u);
     }
 }
 
@@ -375,6 +374,23 @@ TEST(RoughSessions, LoseNothingWhenMemoryRunsShort) {
     attack("wireless ", [&](sim::Testbed& bed, size_t nth) {
         return EncodeWithoutMemory(bed.OpenDx11(), wireless, 0, nth);
     });
+}
+
+/// The engine has room for 15 pictures, or fewer where settings say so.
+TEST(RoughSessions, HaveAnyNumberOfBPicturesInARow) {
+    for (const char* const reports : {"16", "4", "2"}) {
+        for (const bool asksInTurn : {false, true}) {
+            SCOPED_TRACE(reports);
+            sim::Testbed bed({.settings = {{"QorNumFeedbackH264Full", reports}}});
+            StreamFilm film(bed.OpenDx9());
+            ASSERT_EQ(
+                film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, asksInTurn ? 1 : 64)),
+                0u);
+            for (int i = 0; i < 40; ++i)
+                ASSERT_EQ(film.Add({.type = asksInTurn && i != 0 ? Type::B : Type::Automatic}), 0u) << i;
+            EXPECT_TRUE(film.HasAll());
+        }
+    }
 }
 
 TEST(RoughSessions, TakeAnyPeriodOfRateControl) {

@@ -94,6 +94,14 @@ TEST(SessionCommands, KeepSettingsWhenAStreamTurnsToFields) {
     EXPECT_EQ(application.Read(kGetRate, 12), kRate);
 }
 
+TEST(SessionCommands, KeepLongPeriodsOfRateControl) {
+    Application application;
+    constexpr uint32_t kPeriod = 18'000;
+    ASSERT_EQ(
+        application.encoder.SetParameters(VideoEncoder::kRate, RateSettings(1'000'000, {{28, kPeriod}})), 0u);
+    EXPECT_EQ(application.Read(kGetRate, 28), kPeriod);
+}
+
 TEST(SessionCommands, ServeOldApplicationsWithLayers) {
     Application application;
     ASSERT_EQ(application.Speak(3), 0u);

@@ -47,7 +47,7 @@ public:
         }
         if (status == 0) given_[frameId] = frame;
         if (endsSurfaces) device_.DestroySurface(surface_);
-        Collect();
+        if (collects) Collect();
         return status;
     }
     void Collect() {
@@ -142,6 +142,7 @@ public:
 
     sim::VideoEncoder encoder;
     std::vector<uint32_t> types;   // in coding order: 0 IDR, 1 I, 2 P, 3 B
+    bool collects = true;          // what is ready, with each picture
     bool endsSurfaces = false;     // once their pictures were accepted
     bool marksSurfaces = false;    // those that are made from now on
     size_t failingAllocation = 0;  // of the library, in each picture until one has failed
