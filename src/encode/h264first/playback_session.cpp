@@ -28,13 +28,28 @@ Status QorPlaybackSession::Init() {
     request_.width = recorded[0];
     request_.height = recorded[1];
     request_.field = recorded[2] == 1;
-    if (request_.width == 0 || request_.width > At<uint32_t>(caps_, kMaxWidthCaps) || request_.height == 0 ||
-        request_.height > At<uint32_t>(caps_, kMaxHeightCaps)) {
-        return Status::Failed;
-    }
-
+    if (!Validate()) return Status::Failed;
     constexpr EngineKind kEngine{4};
-    if (const Status status = Open(kEngine); status != Status::Ok) return status;
+    const Status status = Open(kEngine);
+    return status == Status::Ok ? Begin() : status;
+}
+
+Status QorPlaybackSession::ReInitialize(const Request& request) {
+    SendEnd();
+    engine_.reset();
+    request_ = request;
+    if (!Validate()) return Status::Failed;
+    const Status status = stream_->SetDemand(Demand());
+    return status == Status::Ok ? Begin() : status;
+}
+
+bool QorPlaybackSession::Validate() const {
+    return request_.width != 0 && request_.width <= At<uint32_t>(caps_, kMaxWidthCaps) &&
+           request_.height != 0 && request_.height <= At<uint32_t>(caps_, kMaxHeightCaps) &&
+           request_.rateNumerator != 0 && request_.rateDenominator != 0;
+}
+
+Status QorPlaybackSession::Begin() {
     const Status status = StartEngine({.width = request_.width,
                                        .height = request_.height,
                                        .field = request_.field,

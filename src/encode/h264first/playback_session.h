@@ -12,11 +12,14 @@ public:
     ~QorPlaybackSession() override;
 
     Status Init() override;
-    Status ReInitialize(const Request&) override { return Status::Failed; }  // the recording is what it is
+    /// The recording goes on, with the next stream that it has.
+    Status ReInitialize(const Request& request) override;
     Status SetParams(EncodeParams) override { return Status::Ok; }
     Status Encode(const Picture& picture, uint32_t& frameId) override;
 
 private:
+    bool Validate() const;
+    Status Begin();
     Status PlayPackage(uint32_t& frameId);
 
     QorPlayback playback_;

@@ -44,7 +44,16 @@ struct Folder {
 };
 
 std::string NameOf(const char* kind, size_t number) {
-    return std::string(kind) + "_00000" + std::to_string(number) + ".bin";
+    return std::string(kind) + (number < 10 ? "_00000" : "_0000") + std::to_string(number) + ".bin";
+}
+
+/// Has the stream begin anew.
+uint32_t BeginAnew(sim::VideoEncoder& encoder) {
+    constexpr uint32_t kReInitialize = 17;
+    sim::ApplicationRecord stream(60, {{8, kWidth}, {12, kHeight}, {16, 77}, {20, 40}, {24, 30}, {28, 1}}),
+        in(24, {{8, 1}}), out(24);
+    in.Put(16, stream.Address());
+    return encoder.Command(kReInitialize, &in, &out);
 }
 
 /// What names memory in the packets of a recorded submission.
@@ -93,6 +102,9 @@ TEST(Playback, GivesTheRecordedStream) {
             sim::VideoEncoder encoder(device, {.width = kWidth, .height = kHeight});
             const sim::SurfaceHandle surface = device.CreateSurface({.width = kWidth, .height = kHeight});
             for (uint32_t i = 0; i < kPictures; ++i) {
+                if (i == kPictures / 2) {
+                    ASSERT_EQ(BeginAnew(encoder), 0u);
+                }
                 sim::DrawFrame(device.View(surface), DrawPicture(i, kWidth, kHeight));
                 ASSERT_EQ(encoder.Encode(surface), 0u);
                 recorded.push_back(Collect(encoder));
@@ -121,6 +133,9 @@ TEST(Playback, GivesTheRecordedStream) {
     sim::VideoEncoder encoder(device, {});
     ASSERT_TRUE(encoder) << encoder.Result();
     for (uint32_t i = 0; i < kPictures; ++i) {
+        if (i == kPictures / 2) {
+            ASSERT_EQ(BeginAnew(encoder), 0u);
+        }
         ASSERT_EQ(encoder.Encode({}), 0u) << i;
         EXPECT_TRUE(Collect(encoder) == recorded[i]) << i;
     }
