@@ -221,18 +221,12 @@ struct Known {
 };
 bool IsNew(const Shown& shown) { return shown.chip.family >= 143; }
 constexpr Known kKnown[] = {
-    {"Direct3D 9 takes all films for those from 16 to 235",
-     [](const Shown& shown) { return !shown.IsDx11() && shown.film.codes.isFull; }},
     {"zoomed films lie beside their place",
      [](const Shown& shown) { return shown.film.place.destination.left < 0; }},
     {"chroma of packed films lies too far to the right",
      [](const Shown& shown) { return shown.film.format == sim::kYuy2; }},
     {"so does that of others on the newest GPUs",
      [](const Shown& shown) { return IsNew(shown) && shown.film.codes.siting == FilmCodes::Siting::Left; }},
-    {"RGB under a text changes its colours",
-     [](const Shown& shown) {
-         return shown.way == Way::BlitUnderText9 && shown.film.format == sim::kXrgb8888;
-     }},
     {"light that changes as frames are composed is that of desktops",
      [](const Shown& shown) { return shown.way == Way::PqOutput11 && shown.chip.family < 130; }},
 };

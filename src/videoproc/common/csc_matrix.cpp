@@ -197,6 +197,19 @@ CscMatrix CscMatrix::InFullRgb() const {
     return full;
 }
 
+CscMatrix CscMatrix::FromFullYuv() const {
+    constexpr float kBlack = 16, kGrey = 128, kLuma = 219.0f / 255, kChroma = 224.0f / 255;
+    CscMatrix full = *this;
+    for (Row& row : full.rows_) {
+        row[3] += (row[0] * kBlack + (row[1] + row[2]) * kGrey * (1 - kChroma)) / 255;
+        row[0] *= kLuma;
+        row[1] *= kChroma;
+        row[2] *= kChroma;
+    }
+    full.offsets_[0] = (offsets_[0] + kBlack) / kLuma;
+    return full;
+}
+
 CscMatrix CscMatrix::For(const VideoSurface& surface) const {
     const SurfaceFormat format = surface.GetFormat();
     // What displays get as whole elements may have any depth.

@@ -86,6 +86,8 @@ public:
 
     /// The same for RGB of the full range, if this one ends at 16 and 235.
     CscMatrix InFullRgb() const;
+    /// The same for YUV that begins with 0 and ends with 255, to RGB.
+    CscMatrix FromFullYuv() const;
     /// The same for YUV as the surface holds it: 1 isn't the same code in eight and in ten bits.
     CscMatrix For(const VideoSurface& surface) const;
     /// As the host wants to know it for its own copies of YUV.

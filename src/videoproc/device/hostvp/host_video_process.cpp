@@ -67,6 +67,7 @@ public:
           stages_(stages),
           target_(target),
           params_(params),
+          isFull_(HasFullYuv(params)),
           matrix_(FindMatrix(target, params)),
           hasBeenShown_(!params.pictures.empty() && ComesFromBlit(*params.Current().surface)),
           getsRangeLast_(params.getsRangeLast),
@@ -79,7 +80,7 @@ public:
             !IsPlainRgb(target.GetFormat()) || GetOutputGamma(device) == 1)
             return;
         // Programs raise RGB to the display's gamma after they convert it.
-        matrix_ = CscMatrix(device, full, AdjustmentOf(params));
+        matrix_ = ForPicture(CscMatrix(device, full, AdjustmentOf(params)));
         getsRangeLast_ = true;
     }
 
@@ -102,6 +103,7 @@ private:
             status = stages_.rates.Convert(picture.surface, ShownPicture(params_), rates_);
         if (status == Status::Ok) status = LeaveOthersOut(picture);
         if (status == Status::Ok) status = Enlarge(picture);
+        if (status == Status::Ok && !params_.overlays.empty()) status = SettleColors(picture);
         if (status != Status::Ok) return status;
         const bool blendsInYuv = !params_.overlays.empty() && IsPlainRgb(target_.GetFormat()) &&
                                  !stages_.light.IsNeeded(target_, *picture.surface, params_.light);
@@ -121,13 +123,22 @@ private:
     static ColorAdjustment AdjustmentOf(const BltParams& params) {
         return {.application = &params.colors, .usesUserColors = true};
     }
-    static CscMatrix FindMatrix(const VideoSurface& target, const BltParams& params) {
+    static bool HasFullYuv(const BltParams& params) {
+        return !params.light.source && !params.pictures.empty() &&
+               params.Current().format.range == RgbRange::Full &&
+               IsYuv(params.Current().surface->GetFormat());
+    }
+    CscMatrix FindMatrix(const VideoSurface& target, const BltParams& params) const {
         const ColorAdjustment adjustment = AdjustmentOf(params);
         if (params.light.source) return {target.Device(), params.light.source->ToRgb(), adjustment};
         const PictureFormat had = params.pictures.empty() ? PictureFormat() : params.Current().format;
-        return {params.pictures.empty() ? target : *params.Current().surface, adjustment, params.format.range,
-                had.matrix != TransferMatrix::Unspecified ? had.matrix : params.format.matrix};
+        return ForPicture({params.pictures.empty() ? target : *params.Current().surface, adjustment,
+                           params.format.range,
+                           had.matrix != TransferMatrix::Unspecified ? had.matrix : params.format.matrix});
     }
+    CscMatrix ForPicture(const CscMatrix& usual) const { return isFull_ ? usual.FromFullYuv() : usual; }
+    /// For what lies over the picture and beside it.
+    CscMatrix PlainMatrix() const { return CscMatrix(matrix_.Conversion()); }
     bool IsPictureShown() const {
         return !params_.pictures.empty() && !IsEmpty(params_.Current().destination) &&
                !IsEmpty(params_.Current().source);
@@ -135,7 +146,8 @@ private:
     /// RGB comes out adjusted by its matrix.
     bool AdjustsYuv() const {
         constexpr ColorControls kNotGiven{.contrast = 0, .saturation = 0};
-        return !ShowsRgb(target_) && params_.colors != kNotGiven && params_.colors != ColorControls{};
+        return !areColorsSettled_ && !ShowsRgb(target_) && params_.colors != kNotGiven &&
+               params_.colors != ColorControls{};
     }
 
     /// The frame that is due, if the sample has fields, and less noise.
@@ -192,6 +204,29 @@ private:
                 enlarged, ReadSuperResolution(settings, enlarged.GetWidth(), ratio, params_.format.range));
         picture = {&enlarged, all};
         return status;
+    }
+
+    /// Texts share the matrix of the picture, but neither its range nor what adjusts it.
+    Status SettleColors(Picture& picture) {
+        const SurfaceFormat format = picture.surface->GetFormat();
+        const bool toRgb = ShowsRgb(target_);
+        if (stages_.light.IsNeeded(target_, *picture.surface, params_.light)) return Status::Ok;
+        ColorControls colors = toRgb          ? ColorsOf(device_, AdjustmentOf(params_))
+                               : AdjustsYuv() ? params_.colors
+                                              : ColorControls{};
+        if (toRgb) {
+            colors.brightness *= colors.contrast;  // which comes last there
+            matrix_ = PlainMatrix();
+        }
+        areColorsSettled_ = true;
+        constexpr float kLuma = 219.0f / 255, kChroma = 224.0f / 255;
+        if (toRgb && isFull_) {
+            colors.brightness += 16 * kLuma * colors.contrast;
+            colors.contrast *= kLuma;
+            colors.saturation *= kChroma / kLuma;
+        }
+        const bool isKnown = IsTwoPlane420(format) || format == YUY2 || format == UYVY;
+        return isKnown && colors != ColorControls{} ? Adjust(picture, colors) : Status::Ok;
     }
 
     /// One overlay and nothing special: a single draw does all. It has no filters, so pictures that would get
@@ -321,16 +356,11 @@ private:
         }
         return Status::Ok;
     }
-    /// It is adjusted like the picture, as overlays are.
+    /// Bars stay black, whatever adjusts the picture.
     uint32_t BackgroundFor(const VideoSurface& surface) const {
-        const SurfaceFormat format = surface.GetFormat();
-        if (HoldsYuv(surface))
-            return &surface == &target_ && AdjustsYuv()
-                       ? AdjustPackedColor(params_.background, params_.colors)
-                       : params_.background;
-        if (format == R16G16B16A16F)
-            return CscMatrix(ColorConversion::Bt709ToRgb).ConvertPacked(params_.background);
-        return matrix_.ConvertPacked(params_.background);
+        if (HoldsYuv(surface)) return params_.background;
+        return (surface.GetFormat() == R16G16B16A16F ? CscMatrix(ColorConversion::Bt709ToRgb) : PlainMatrix())
+            .ConvertPacked(params_.background);
     }
 
     Status Copy(VideoSurface& target, Picture picture, const SurfaceRect& to) {
@@ -350,15 +380,19 @@ private:
             if (!isScaled && picture.surface->GetFormat() == target.GetFormat() &&
                 HasWholeWords(target, to, picture.source))
                 return AdjustColors(target, *picture.surface, to, picture.source, params_.colors);
-            const Status status = Adjust(picture);
+            const Status status = Adjust(picture, params_.colors);
             if (status != Status::Ok) return status;
         }
         if (ScaleWell(target, picture, to, isScaled) == Status::Ok) return Status::Ok;
         if (IsPacked(target) && IsPacked(*picture.surface) && TakesOverlays(target.GetFormat()) &&
             !HasWholeWords(target, to, picture.source))
             return LayPixels(target, picture, to);
-        if (&target != stages_.colors.get())
-            return BlitSurface(target, *picture.surface, to, picture.source, {.matrix = &matrix_});
+        if (&target != stages_.colors.get()) {
+            // RGB that is YUV for a while gets its own colours back.
+            const bool comesBack = &target != &target_ && IsRgb(picture.surface->GetFormat());
+            const CscMatrix matrix = comesBack ? CscMatrix(InverseOf(matrix_.Conversion())) : matrix_;
+            return BlitSurface(target, *picture.surface, to, picture.source, {.matrix = &matrix});
+        }
         // The host would make RGB of it.
         return ConvertToRgb(target, *picture.surface, to, picture.source, {.matrix = &keepsYuv_, .gamma = 1});
     }
@@ -382,7 +416,7 @@ private:
         const bool endsWithWord = isEven(to.right) || to.right == static_cast<float>(target.GetWidth());
         return IsTwoPlane420(target.GetFormat()) || (isEven(to.left) && endsWithWord && isEven(from.left));
     }
-    Status Adjust(Picture& picture) {
+    Status Adjust(Picture& picture, const ColorControls& colors) {
         VideoSurface &source = *picture.surface, *&adjusted = picture.surface;
         const Status status = KeepRoom(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(),
                                        source.GetFormat(), HasMark(target_, source));
@@ -391,7 +425,7 @@ private:
         adjusted->SetChromaSiting(source.GetChromaSiting());
         // Filters also read what lies around the part that is shown.
         const SurfaceRect all = WholeRect(source);
-        return AdjustColors(*adjusted, source, all, all, params_.colors);
+        return AdjustColors(*adjusted, source, all, all, colors);
     }
     bool IsFilterForced() const {
         return device_.Adapter().GetSettings().IsOn(Setting::ToneMapper_Enable) || params_.light.stream;
@@ -424,7 +458,9 @@ private:
     Stages& stages_;
     VideoSurface& target_;
     const BltParams& params_;
+    const bool isFull_;  ///< the picture's YUV begins with 0
     CscMatrix matrix_;
+    bool areColorsSettled_ = false;
     const CscMatrix keepsYuv_ = CscMatrix::KeepingYuv();
     const bool hasBeenShown_;  ///< by a blit that has improved the picture
     bool getsRangeLast_;

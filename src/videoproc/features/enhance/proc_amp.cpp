@@ -126,22 +126,6 @@ Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, cons
     return Run(launch, target, source, to);
 }
 
-uint32_t AdjustPackedColor(uint32_t color, const ColorControls& colors) {
-    const float angle = colors.hue * std::numbers::pi_v<float> / 180;
-    const float sine = std::sin(angle), cosine = std::cos(angle);
-    const float strength = colors.contrast * colors.saturation;
-    const auto part = [color](uint32_t shift, float zero) {
-        return static_cast<float>(color >> shift & 0xFF) - zero;
-    };
-    const float y = part(16, 16), u = part(8, 128), v = part(0, 128);
-    const auto pack = [](float value, uint32_t shift) {
-        return static_cast<uint32_t>(std::clamp(value + 0.5f, 0.0f, 255.0f)) << shift;
-    };
-    return (color & 0xFF000000) | pack(y * colors.contrast + 16 + colors.brightness, 16) |
-           pack((cosine * u + sine * v) * strength + 128, 8) |
-           pack((cosine * v - sine * u) * strength + 128, 0);
-}
-
 namespace {
 
 /// Programs that draw don't filter packed pixels. The smaller one of both pictures is adjusted.

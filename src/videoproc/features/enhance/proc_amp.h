@@ -11,9 +11,6 @@ namespace mmd {
 Status AdjustColors(VideoSurface& target, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const ColorControls& colors);
 
-/// The same for one colour: Y, U and V from the third byte down.
-uint32_t AdjustPackedColor(uint32_t color, const ColorControls& colors);
-
 // The parts of it, for one plane. Rectangles count its elements.
 Status AdjustLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const ColorControls& colors);

@@ -113,11 +113,13 @@ TEST(FilmBlits, KeepTheirColorsAroundATextOnEachGpu) {
                 Blit withText = film;
                 withText.hasText = true;
                 // Y, U and V are rounded before they become RGB.
-                const int allowed = format == XRGB8888 ? 2 : 1;
+                const int allowed = format != XRGB8888 ? 1 : film.isAdjusted ? 3 : 2;
                 const int changes =
                     CountChanges(Show(bed, format, film), Show(bed, format, withText), allowed);
                 EXPECT_GT(changes, kText / 2);
-                EXPECT_LE(changes, format == XRGB8888 ? 3 * kText : kText * 3 / 2);
+                // The brightest of adjusted films leave the range that they have under a text.
+                const int clipped = film.isAdjusted && format == XRGB8888 ? kWidth * kHeight / 20 : 0;
+                EXPECT_LE(changes, clipped + (format == XRGB8888 ? 3 * kText : kText * 3 / 2));
             }
     }
 }

@@ -193,14 +193,16 @@ TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
                         EXPECT_EQ(status, Status::Ok);
                         if (status != Status::Ok) continue;
                         const auto expect = [&](uint32_t x, uint32_t y, Color wanted) {
-                            if (isAdjusted) wanted = Adjust(wanted, kAdjusted);
                             if (IsRgb(to)) wanted = ToRgb(wanted);
                             const Color got = bed.PixelAt(*target, x, y);
                             for (size_t i = 0; i < 3; ++i)
                                 EXPECT_NEAR(got[i], wanted[i], 3) << x << ' ' << y << " part " << i;
                         };
-                        expect(40, 40, kPicture);
-                        expect(90, 60, kPicture);
+                        const Color film = isAdjusted ? Adjust(kPicture, kAdjusted) : kPicture;
+                        expect(40, 40, film);
+                        expect(90, 60, film);
+                        // Nobody wants grey bars.
+                        expect(4, 4, {16, 128, 128});
                         if (texts != 0) expect(56, 70, kText);
                     }
         }
