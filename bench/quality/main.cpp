@@ -1,0 +1,362 @@
+// What the features of video processing do to films of photographs, whose truth is known: a table of how near
+// pictures come to it, in dB, before and after. `--help` tells what may be chosen.
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <functional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "bench/quality/damage.h"
+#include "bench/quality/photograph.h"
+#include "bench/quality/scenes.h"
+#include "bench/quality/screening.h"
+#include "demo/picture_file.h"
+
+namespace quality {
+namespace {
+
+using namespace mmd;
+
+constexpr char kHelp[] =
+    "mmd_quality [OPTION...] [WORD...]\n"
+    "Measures those features and films whose names hold all words, or else all of them.\n"
+    "  --photos FOLDER    films of its JPEG files; without it, of drawn textures\n"
+    "  --gpu 120,130      on these families; also --gpu all\n"
+    "  --set NAME=VALUE   a setting of the computer, for all films\n"
+    "  --plain            without the settings that switch the features on\n"
+    "  --chroma           compares the colours in place of luma\n"
+    "  --each             a line for each photograph\n"
+    "  --write FOLDER     the last picture of each film as it should be, as it was, and as it is shown\n";
+
+/// What a film goes through, and how it is shown.
+enum class Way : uint8_t { Frames, Fields, FilmInFields, Between, Enlarged, Reduced };
+
+struct Spoiled {
+    const char* name;
+    sim::Frame (*spoil)(sim::Frame frame, uint32_t picture);
+};
+constexpr Spoiled kClean{"clean", [](sim::Frame frame, uint32_t) { return frame; }};
+constexpr Spoiled kSoft{"softened", [](sim::Frame frame, uint32_t) { return Soften(std::move(frame)); }};
+template <int kSigma>
+sim::Frame WithNoise(sim::Frame frame, uint32_t picture) {
+    return AddNoise(std::move(frame), kSigma, picture);
+}
+template <int kCoarseness>
+sim::Frame Coded(sim::Frame frame, uint32_t) {
+    return CodeCoarsely(std::move(frame), kCoarseness);
+}
+template <int kLevels>
+sim::Frame InLevels(sim::Frame frame, uint32_t) {
+    return DropLevels(std::move(frame), kLevels);
+}
+
+struct Feature {
+    const char* name;
+    Way way;
+    const char* setting = nullptr;  ///< which switches it on
+    std::vector<Spoiled> damages{kClean};
+    int before = 6;  ///< pictures that aren't measured, as the feature has yet to learn
+};
+const Feature kFeatures[] = {
+    {"deinterlacing", Way::Fields},
+    {.name = "film in fields", .way = Way::FilmInFields, .before = 70},
+    {"denoising",
+     Way::Frames,
+     "Denoise_ENABLE_DEF",
+     {kClean, {"noise 4", WithNoise<4>}, {"noise 11", WithNoise<11>}}},
+    {"sharpening", Way::Frames, "Detail_ENABLE_DEF", {kClean, kSoft}},
+    {"frames in between", Way::Between, "FrameRateConv_ENABLE_DEF"},
+    {"enlarging twice", Way::Enlarged},
+    {"shrinking to half", Way::Reduced},
+    {"deblocking",
+     Way::Frames,
+     "Deblocking_ENABLE_DEF",
+     {kClean, {"coded 2", Coded<2>}, {"coded 4", Coded<4>}, {"coded 8", Coded<8>}}},
+    {"ringing",
+     Way::Frames,
+     "MosquitoNoiseRemoval_ENABLE_DEF",
+     {kClean, {"coded 2", Coded<2>}, {"coded 4", Coded<4>}}},
+    {"false contours", Way::Frames, "FalseContour_ENABLE_DEF", {kClean, {"64 levels", InLevels<64>}}},
+};
+
+struct Material {
+    const char* name;
+    Motion motion;
+};
+constexpr Material kMaterials[] = {{"still", Motion::Still},      {"slow pan", Motion::SlowPan},
+                                   {"fast pan", Motion::FastPan}, {"zoom", Motion::Zoom},
+                                   {"layers", Motion::Layers},    {"cuts", Motion::Cuts}};
+
+struct Options {
+    std::vector<Photograph> photographs{};
+    std::vector<sim::Chip> chips{sim::kChip120, sim::kChip130, sim::kChip143};
+    Settings settings{};
+    std::vector<std::string> words{};
+    std::filesystem::path folder{};
+    bool comparesChroma = false, showsEach = false, isPlain = false;
+};
+
+/// In dB, up to that of pictures that differ in one pixel of a hundred by one.
+double Likeness(const sim::Frame& a, const sim::Frame& b, bool comparesChroma) {
+    constexpr double kLeast = 0.01;
+    double sum = 0, count = 0;
+    for (size_t plane = comparesChroma ? 1 : 0; plane < (comparesChroma ? 3 : 1); ++plane) {
+        for (size_t i = 0; i < a.planes[plane].size(); ++i) {
+            const int difference = a.planes[plane][i] - b.planes[plane][i];
+            sum += difference * difference;
+        }
+        count += static_cast<double>(a.planes[plane].size());
+    }
+    return 10 * std::log10(255.0 * 255 / (sum / count + kLeast));
+}
+
+/// Without any filter.
+sim::Frame Resize(const sim::Frame& from, uint32_t width, uint32_t height) {
+    sim::Frame to{.width = width, .height = height, .planes = {}};
+    for (size_t plane = 0; plane < 3; ++plane) {
+        const uint32_t part = plane == 0 ? 1 : 2;
+        for (uint32_t y = 0; y < height / part; ++y)
+            for (uint32_t x = 0; x < width / part; ++x)
+                to.planes[plane].push_back(
+                    from.planes[plane][size_t{y * from.height / height} * (from.width / part) +
+                                       x * from.width / width]);
+    }
+    return to;
+}
+
+struct Shot {
+    sim::Frame truth, before, after;
+};
+using Judge = std::function<void(const Shot& shot)>;
+
+void ShowFrames(Screening& screening, const Scene& scene, const Spoiled& damage, int before,
+                const Judge& judge) {
+    constexpr int kMeasured = 8;
+    for (int picture = 0; picture < before + kMeasured; ++picture) {
+        const sim::Frame truth = scene.At(picture),
+                         spoiled = damage.spoil(truth, static_cast<uint32_t>(picture));
+        screening.Add(spoiled);
+        const sim::Frame shown = screening.Show();
+        if (picture >= before) judge({truth, spoiled, shown});
+    }
+}
+
+void ShowSizes(Screening& screening, const Scene& scene, Screening::Size film, Screening::Size shown,
+               const Judge& judge) {
+    for (int picture = 0; picture < 3; ++picture) {
+        const sim::Frame truth = scene.At(picture, shown.width, shown.height),
+                         small = scene.At(picture, film.width, film.height);
+        screening.Add(small);
+        judge({truth, Resize(small, shown.width, shown.height), screening.Show()});
+    }
+}
+
+/// `timeOf` tells which picture of the scene a field shows.
+void ShowFields(Screening& screening, const Scene& scene, int before,
+                const std::function<double(int)>& timeOf, const Judge& judge) {
+    constexpr int kMeasured = 10;
+    sim::Frame last;
+    for (int picture = 0; picture < before + kMeasured; ++picture) {
+        const std::array truths{scene.At(timeOf(2 * picture)), scene.At(timeOf(2 * picture + 1))};
+        const sim::Frame joined = JoinFields(truths[0], truths[1]);
+        screening.Add(joined);
+        for (int field = 0; field < 2 && picture > 0; ++field) {
+            const sim::Frame shown = screening.ShowField(field != 0);
+            if (picture > before) judge({scene.At(timeOf(2 * (picture - 1) + field)), last, shown});
+        }
+        last = joined;
+    }
+}
+
+/// Twice as many frames as the film has. Converters show them two pictures late; without one, the present
+/// picture comes again.
+void ShowBetween(Screening& screening, const Scene& scene, int before, const Judge& judge) {
+    constexpr int kMeasured = 8;
+    for (int picture = 0; picture < before + kMeasured; ++picture) {
+        screening.Add(scene.At(picture));
+        for (uint32_t phase = 1; phase <= 2; ++phase) {
+            const sim::Frame shown = screening.Show({.cadence = Cadence::TwoForOne, .phase = phase});
+            if (phase != 2 || picture < before) continue;
+            const sim::Frame present = scene.At(picture);
+            if (shown == present)
+                judge({scene.At(picture + 0.5), present, shown});
+            else
+                judge({scene.At(picture - 1.5), scene.At(picture - 2), shown});
+        }
+    }
+}
+
+void Show(const sim::Chip& chip, const Settings& settings, const Feature& feature, const Spoiled& damage,
+          const Scene& scene, const Judge& judge) {
+    constexpr Screening::Size kWhole{Scene::kWidth, Scene::kHeight},
+        kHalf{Scene::kWidth / 2, Scene::kHeight / 2};
+    const Screening::Size film = feature.way == Way::Enlarged ? kHalf : kWhole,
+                          shown = feature.way == Way::Reduced ? kHalf : kWhole;
+    Screening screening(chip, settings, film, shown);
+    switch (feature.way) {
+        case Way::Frames:
+            return ShowFrames(screening, scene, damage, feature.before, judge);
+        case Way::Fields:
+            return ShowFields(
+                screening, scene, feature.before, [](int field) { return field / 2.0; }, judge);
+        case Way::FilmInFields:
+            // Each picture lasts for three fields, then for two.
+            return ShowFields(
+                screening, scene, feature.before,
+                [](int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }, judge);
+        case Way::Between:
+            return ShowBetween(screening, scene, feature.before, judge);
+        case Way::Enlarged:
+        case Way::Reduced:
+            return ShowSizes(screening, scene, film, shown, judge);
+    }
+}
+
+struct Result {
+    double before = 0, after = 0;
+    int count = 0;
+
+    void Add(double wasLike, double isLike) {
+        before += wasLike;
+        after += isLike;
+        ++count;
+    }
+    double Before() const { return before / count; }
+    double After() const { return after / count; }
+};
+
+void Write(const std::filesystem::path& folder, std::string name, const Shot& shot) {
+    std::ranges::replace(name, ' ', '_');
+    std::filesystem::create_directories(folder);
+    WritePicture(folder / (name + "_truth.png"), shot.truth, {});
+    WritePicture(folder / (name + "_before.png"), shot.before, {});
+    WritePicture(folder / (name + "_after.png"), shot.after, {});
+}
+
+void Measure(const Options& options, const Feature& feature, const Material& material,
+             const Spoiled& damage) {
+    const std::string film = std::string(material.name) + ", " + damage.name;
+    const std::string name = std::string(feature.name) + " " + film;
+    if (!std::ranges::all_of(options.words,
+                             [&](const std::string& word) { return name.find(word) != std::string::npos; }))
+        return;
+    Settings settings = options.settings;
+    const auto set = [&](const std::string& setting, const char* value) {
+        if (std::ranges::find(settings, setting, &Settings::value_type::first) == settings.end())
+            settings.emplace_back(setting, value);
+    };
+    if (feature.setting && !options.isPlain) set(feature.setting, "1");
+    set("Denoise_ENABLE_DEF", "0");  // on unless the user says no
+    for (const sim::Chip& chip : options.chips) {
+        Result all;
+        double least = 1000;
+        std::string worst;
+        const auto print = [&](const std::string& what, const Result& result, const std::string& remark) {
+            std::printf("| %-17s | %-22s | %u | %5.1f | %5.1f | %s |\n", feature.name, what.c_str(),
+                        chip.family, result.Before(), result.After(), remark.c_str());
+            std::fflush(stdout);
+        };
+        for (size_t i = 0; i < options.photographs.size(); ++i) {
+            const std::string& photograph = options.photographs[i].name;
+            Result result;
+            Shot last;
+            Show(chip, settings, feature, damage, Scene(options.photographs, i, material.motion),
+                 [&](const Shot& shot) {
+                     result.Add(Likeness(shot.truth, shot.before, options.comparesChroma),
+                                Likeness(shot.truth, shot.after, options.comparesChroma));
+                     last = shot;
+                 });
+            all.Add(result.Before(), result.After());
+            if (result.After() - result.Before() < least) {
+                least = result.After() - result.Before();
+                worst = photograph;
+            }
+            if (options.showsEach) print(film, result, photograph);
+            if (!options.folder.empty())
+                Write(options.folder, name + " " + std::to_string(chip.family) + " " + photograph, last);
+        }
+        std::array<char, 16> gain{};
+        std::snprintf(gain.data(), gain.size(), "%+.1f ", least);
+        print(film, all, gain.data() + worst);
+    }
+}
+
+std::vector<std::string> Split(const std::string& list) {
+    std::vector<std::string> parts;
+    for (size_t begin = 0; begin <= list.size();) {
+        const size_t end = std::min(list.find(',', begin), list.size());
+        parts.push_back(list.substr(begin, end - begin));
+        begin = end + 1;
+    }
+    return parts;
+}
+
+void ChooseChips(Options& options, const std::string& families) {
+    options.chips.clear();
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const std::string& family : Split(families))
+            if (family == "all" || family == std::to_string(chip.family)) options.chips.push_back(chip);
+    if (options.chips.empty()) throw std::runtime_error("no GPU of the family " + families);
+}
+
+Options ReadOptions(int count, char** arguments) {
+    Options options;
+    for (int i = 1; i < count; ++i) {
+        const std::string word = arguments[i];
+        const auto value = [&]() -> std::string {
+            if (++i == count) throw std::runtime_error(word + " needs a value");
+            return arguments[i];
+        };
+        if (word == "--photos") {
+            options.photographs = LoadPhotographs(value());
+        } else if (word == "--gpu") {
+            ChooseChips(options, value());
+        } else if (word == "--set") {
+            const std::string setting = value();
+            const size_t end = setting.find('=');
+            if (end == std::string::npos) throw std::runtime_error(setting + " has no value");
+            options.settings.emplace_back(setting.substr(0, end), setting.substr(end + 1));
+        } else if (word == "--plain") {
+            options.isPlain = true;
+        } else if (word == "--chroma") {
+            options.comparesChroma = true;
+        } else if (word == "--each") {
+            options.showsEach = true;
+        } else if (word == "--write") {
+            options.folder = value();
+        } else if (word.starts_with("--")) {
+            throw std::runtime_error(kHelp);
+        } else {
+            options.words.push_back(word);
+        }
+    }
+    if (options.photographs.empty())
+        for (uint32_t kind = 0; kind < 3; ++kind) options.photographs.push_back(DrawTexture(kind));
+    return options;
+}
+
+}  // namespace
+
+void MeasureAll(int count, char** arguments) {
+    const Options options = ReadOptions(count, arguments);
+    std::printf("| feature | film | GPU | nothing | now | least gain |\n|---|---|---|---|---|---|\n");
+    for (const Feature& feature : kFeatures)
+        for (const Material& material : kMaterials)
+            for (const Spoiled& damage : feature.damages) Measure(options, feature, material, damage);
+}
+
+}  // namespace quality
+
+int main(int count, char** arguments) try {
+    quality::MeasureAll(count, arguments);
+    return 0;
+} catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+}

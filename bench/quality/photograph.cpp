@@ -1,0 +1,143 @@
+#include "photograph.h"
+
+#include <algorithm>
+#include <cmath>
+#include <csetjmp>
+#include <cstdio>
+#include <jpeglib.h>
+#include <memory>
+#include <stdexcept>
+
+namespace quality {
+namespace {
+
+/// The decoder gives up by leaving it.
+struct Reader {
+    jpeg_decompress_struct state{};
+    jpeg_error_mgr errors{};
+    std::jmp_buf exit{};
+
+    Reader() {
+        state.err = jpeg_std_error(&errors);
+        state.client_data = this;
+        errors.error_exit = [](j_common_ptr info) {
+            std::longjmp(static_cast<Reader*>(info->client_data)->exit, 1);
+        };
+        errors.output_message = [](j_common_ptr) {};
+        jpeg_create_decompress(&state);
+    }
+    Reader(const Reader&) = delete;
+    Reader& operator=(const Reader&) = delete;
+    ~Reader() { jpeg_destroy_decompress(&state); }
+};
+
+struct Pixels {
+    uint32_t width = 0, height = 0;
+    std::vector<uint8_t> bytes{};  ///< Y, U and V of each
+};
+
+bool Read(std::FILE* file, Pixels& pixels) {
+    Reader reader;
+    jpeg_decompress_struct& state = reader.state;
+    if (setjmp(reader.exit) != 0) return false;
+    jpeg_stdio_src(&state, file);
+    jpeg_read_header(&state, TRUE);
+    state.out_color_space = JCS_YCbCr;
+    jpeg_start_decompress(&state);
+    if (state.output_components != 3) return false;
+    pixels.width = state.output_width;
+    pixels.height = state.output_height;
+    pixels.bytes.resize(size_t{3} * pixels.width * pixels.height);
+    while (state.output_scanline < state.output_height) {
+        JSAMPROW row = &pixels.bytes[size_t{3} * pixels.width * state.output_scanline];
+        jpeg_read_scanlines(&state, &row, 1);
+    }
+    return true;
+}
+
+/// Each new pixel is the mean of what it covers.
+Photograph Reduce(const Pixels& pixels) {
+    Photograph photograph;
+    photograph.width = Photograph::kWidth;
+    photograph.height = pixels.height * photograph.width / pixels.width;
+    const double ratio = double{1} * pixels.width / photograph.width;
+    // By whole pixels: photographs are several times as large, or else not worth the effort.
+    const auto edge = [&](uint32_t i, uint32_t end) {
+        return std::min(static_cast<uint32_t>(std::lround(i * ratio)), end - 1);
+    };
+    for (size_t plane = 0; plane < 3; ++plane) {
+        const float scale = (plane == 0 ? 219.0f : 224.0f) / 255,
+                    offset = plane == 0 ? 16 : 128 - 128 * scale;
+        for (uint32_t y = 0; y < photograph.height; ++y)
+            for (uint32_t x = 0; x < photograph.width; ++x) {
+                const uint32_t left = edge(x, pixels.width), top = edge(y, pixels.height),
+                               right = std::max(edge(x + 1, pixels.width), left + 1),
+                               bottom = std::max(edge(y + 1, pixels.height), top + 1);
+                uint32_t sum = 0;
+                for (uint32_t v = top; v < bottom; ++v)
+                    for (uint32_t u = left; u < right; ++u)
+                        sum += pixels.bytes[3 * (size_t{v} * pixels.width + u) + plane];
+                photograph.planes[plane].push_back(offset +
+                                                   scale * static_cast<float>(sum) /
+                                                       static_cast<float>((right - left) * (bottom - top)));
+            }
+    }
+    return photograph;
+}
+
+/// From 0 to 1, and nowhere like anywhere else.
+float Noise(float x, float y, uint32_t kind) {
+    const auto corner = [kind](int32_t column, int32_t row) {
+        uint32_t hash = static_cast<uint32_t>(column) * 0x9E3779B9u ^
+                        static_cast<uint32_t>(row) * 0x85EBCA6Bu ^ kind * 0xC2B2AE35u;
+        hash = (hash ^ hash >> 15) * 0x2C1B3C6Du;
+        return static_cast<float>((hash ^ hash >> 13) & 0xFFFF) / 65535;
+    };
+    const float left = std::floor(x), top = std::floor(y);
+    const auto smooth = [](float t) { return t * t * (3 - 2 * t); };
+    const float u = smooth(x - left), v = smooth(y - top);
+    const auto column = static_cast<int32_t>(left), row = static_cast<int32_t>(top);
+    const float above = std::lerp(corner(column, row), corner(column + 1, row), u);
+    const float below = std::lerp(corner(column, row + 1), corner(column + 1, row + 1), u);
+    return std::lerp(above, below, v);
+}
+
+}  // namespace
+
+std::vector<Photograph> LoadPhotographs(const std::filesystem::path& folder) {
+    std::vector<std::filesystem::path> paths;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        if (entry.path().extension() == ".jpg") paths.push_back(entry.path());
+    std::ranges::sort(paths);
+    std::vector<Photograph> photographs;
+    for (const auto& path : paths) {
+        const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"),
+                                                                   std::fclose);
+        Pixels pixels;
+        if (!file || !Read(file.get(), pixels) || pixels.width < Photograph::kWidth) continue;
+        photographs.push_back(Reduce(pixels));
+        photographs.back().name = path.stem();
+    }
+    if (photographs.empty()) throw std::runtime_error("no photographs in " + folder.string());
+    return photographs;
+}
+
+Photograph DrawTexture(uint32_t kind) {
+    Photograph picture{.name = "texture " + std::to_string(kind + 1), .width = Photograph::kWidth};
+    picture.height = picture.width * 3 / 4;
+    for (uint32_t y = 0; y < picture.height; ++y)
+        for (uint32_t x = 0; x < picture.width; ++x) {
+            const auto u = static_cast<float>(x), v = static_cast<float>(y);
+            // Stones: each has a shade and a grain of its own, as some are smooth.
+            const float shape = Noise(u / 90, v / 70, kind) + Noise(u / 37, v / 41, kind + 9) / 2;
+            const float stone = std::floor(6 * shape), roughness = Noise(stone * 7, 0, kind + 1);
+            const float grain = Noise(u / 2.6f, v / 2.6f, kind + 2) + Noise(u / 6, v / 6, kind + 3) - 1;
+            const float light = 60 + 110 * Noise(stone * 3, 5, kind + 4) + 30 * Noise(u / 300, v / 200, kind);
+            picture.planes[0].push_back(std::clamp(light + 90 * roughness * grain, 16.0f, 235.0f));
+            picture.planes[1].push_back(108 + 40 * Noise(stone * 5, 2, kind + 5));
+            picture.planes[2].push_back(108 + 40 * Noise(stone * 5, 8, kind + 6));
+        }
+    return picture;
+}
+
+}  // namespace quality

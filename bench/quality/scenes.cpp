@@ -1,0 +1,147 @@
+#include "scenes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+#include "demo/words.h"
+
+namespace quality {
+namespace {
+
+/// The part of a photograph that fills a picture, in its pixels.
+struct Part {
+    double left, top, width, height;
+};
+
+/// The photograph's pixels that make one of the film's, with their weights.
+struct Taps {
+    int32_t first = 0;
+    std::vector<float> weights{};
+};
+
+std::vector<Taps> FindTaps(double begin, double size, uint32_t count) {
+    constexpr double kLobes = 2;
+    const double step = size / count, stretch = std::max(step, 1.0);
+    std::vector<Taps> all(count);
+    for (uint32_t i = 0; i < count; ++i) {
+        const double middle = begin + (i + 0.5) * step - 0.5;
+        Taps& taps = all[i];
+        taps.first = static_cast<int32_t>(std::ceil(middle - kLobes * stretch));
+        double sum = 0;
+        std::vector<double> weights;
+        for (int32_t place = taps.first; place <= middle + kLobes * stretch; ++place) {
+            const double t = std::numbers::pi * (place - middle) / stretch;
+            weights.push_back(std::abs(t) < 1e-9 ? 1 : std::sin(t) / t * std::sin(t / kLobes) / (t / kLobes));
+            sum += weights.back();
+        }
+        for (const double weight : weights) taps.weights.push_back(static_cast<float>(weight / sum));
+    }
+    return all;
+}
+
+std::vector<float> Take(const Photograph& from, size_t plane, const Part& part, uint32_t width,
+                        uint32_t height) {
+    const auto last = [](uint32_t size) { return static_cast<int32_t>(size) - 1; };
+    const std::vector<Taps> columns = FindTaps(part.left, part.width, width),
+                            rows = FindTaps(part.top, part.height, height);
+    const int32_t top = rows.front().first,
+                  bottom = rows.back().first + static_cast<int32_t>(rows.back().weights.size());
+    std::vector<float> narrow(size_t{width} * static_cast<size_t>(bottom - top)), out(size_t{width} * height);
+    for (int32_t y = top; y < bottom; ++y) {
+        const float* const row =
+            &from.planes[plane]
+                        [size_t{from.width} * static_cast<size_t>(std::clamp(y, 0, last(from.height)))];
+        for (uint32_t x = 0; x < width; ++x) {
+            float sum = 0;
+            int32_t place = columns[x].first;
+            for (const float weight : columns[x].weights)
+                sum += weight * row[std::clamp(place++, 0, last(from.width))];
+            narrow[size_t{width} * static_cast<size_t>(y - top) + x] = sum;
+        }
+    }
+    for (uint32_t y = 0; y < height; ++y) {
+        const float* row = &narrow[size_t{width} * static_cast<size_t>(rows[y].first - top)];
+        for (const float weight : rows[y].weights) {
+            for (uint32_t x = 0; x < width; ++x) out[size_t{width} * y + x] += weight * row[x];
+            row += width;
+        }
+    }
+    return out;
+}
+
+/// There and back within the range.
+double Swing(double way, double range) {
+    const double place = std::fmod(std::abs(way), 2 * range);
+    return place < range ? place : 2 * range - place;
+}
+
+/// A camera's view of a photograph that is twice as fine as the film. Speeds are in the film's pixels.
+Part See(const Photograph& photograph, double time, double speedX, double speedY, double zoom = 0) {
+    constexpr double kFiner = 2;
+    const double size = kFiner * (1 - Swing(time * zoom, 0.4));
+    const Part seen{0, 0, Scene::kWidth * size, Scene::kHeight * size};
+    const double roomX = photograph.width - Scene::kWidth * kFiner,
+                 roomY = std::max(photograph.height - Scene::kHeight * kFiner, 1.0);
+    const bool isZoom = zoom != 0;
+    return {isZoom ? (photograph.width - seen.width) / 2 : Swing(kFiner * speedX * time, roomX),
+            isZoom ? (photograph.height - seen.height) / 2 : Swing(kFiner * speedY * time, roomY), seen.width,
+            seen.height};
+}
+
+}  // namespace
+
+sim::Frame Scene::At(double time, uint32_t width, uint32_t height) const {
+    constexpr int kScene = 6;  // pictures between two cuts
+    const auto photograph = [&](size_t i) -> const Photograph& {
+        return photographs_[(first_ + i) % photographs_.size()];
+    };
+    const Photograph& main = photograph(motion_ == Motion::Cuts ? static_cast<size_t>(time) / kScene : 0);
+    Part part{};
+    switch (motion_) {
+        case Motion::Still:
+            part = See(main, 0, 0, 0);
+            break;
+        case Motion::SlowPan:
+        case Motion::Cuts:
+            part = See(main, time, 1.35, 0.4);
+            break;
+        case Motion::FastPan:
+            part = See(main, time, 9.3, 2.2);
+            break;
+        case Motion::Zoom:
+            part = See(main, time, 0, 0, 0.006);
+            break;
+        case Motion::Layers:
+            part = See(main, time, 3.2, 0.7);
+            break;
+    }
+    sim::Frame frame{.width = width, .height = height, .planes = {}};
+    for (size_t plane = 0; plane < 3; ++plane) {
+        const uint32_t columns = plane == 0 ? width : width / 2, rows = plane == 0 ? height : height / 2;
+        std::vector<float> values = Take(main, plane, part, columns, rows);
+        if (motion_ == Motion::Layers) {
+            // A disc with another photograph goes the other way, and a text stands still.
+            const double scale = double{kWidth} / columns, discX = 120 + Swing(4.6 * time, 400), discY = 150;
+            const Part there{300 - 2 * discX, 100, 2.0 * kWidth, 2.0 * kHeight};
+            const std::vector<float> other = Take(photograph(1), plane, there, columns, rows);
+            for (uint32_t y = 0; y < rows; ++y)
+                for (uint32_t x = 0; x < columns; ++x) {
+                    const double u = (x + 0.5) * scale, v = (y + 0.5) * scale;
+                    float& value = values[size_t{columns} * y + x];
+                    const double inside = 95 - std::hypot(u - discX, v - discY);
+                    const auto share = static_cast<float>(std::clamp(inside / scale + 0.5, 0.0, 1.0));
+                    value = std::lerp(value, other[size_t{columns} * y + x], share);
+                    if (IsInk("ALL OF THIS MOVES, BUT NOT ME", 3, static_cast<int32_t>(u) - 60,
+                              static_cast<int32_t>(v) - 310))
+                        value = plane == 0 ? 225 : 128;
+                }
+        }
+        for (const float value : values)
+            frame.planes[plane].push_back(static_cast<uint16_t>(std::clamp(std::lround(value), 0L, 255L)));
+    }
+    return frame;
+}
+
+}  // namespace quality

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "photograph.h"
+#include "simulator/player/frame.h"
+
+namespace quality {
+
+/// How a film of photographs moves.
+enum class Motion : uint8_t { Still, SlowPan, FastPan, Zoom, Layers, Cuts };
+
+/// A film whose truth is known at any time and in any size.
+class Scene {
+public:
+    static constexpr uint32_t kWidth = 640, kHeight = 360;
+
+    /// The first photograph, or what follows it where more than one is needed.
+    Scene(std::span<const Photograph> photographs, size_t first, Motion motion)
+        : photographs_(photographs), first_(first), motion_(motion) {}
+
+    /// `time` counts the pictures of a progressive film.
+    sim::Frame At(double time, uint32_t width = kWidth, uint32_t height = kHeight) const;
+
+private:
+    const std::span<const Photograph> photographs_;
+    const size_t first_;
+    const Motion motion_;
+};
+
+}  // namespace quality

@@ -1,0 +1,96 @@
+#include "screening.h"
+
+#include <stdexcept>
+
+#include "capability/cap_manager.h"
+#include "capability/cap_manager_strategy.h"
+#include "frontend/d3d9/dx9_surface.h"
+#include "gpu/packet_writer.h"
+#include "gpu/resource_module.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/thread_pool.h"
+#include "videoproc/device/hostvp/stream_description.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace quality {
+
+using namespace mmd;
+
+namespace {
+
+constexpr int64_t kPictureTime = 333'667;
+
+}  // namespace
+
+Screening::Screening(const sim::Chip& chip, const Settings& settings, Size film, Size shown)
+    : bed_({.chip = chip, .settings = settings}), shown_(shown) {
+    const SurfaceRequest visible{.heapType = HeapType::Visible};
+    Status status = CreateSurface(device_, target_, shown.width, shown.height, SurfaceFormat::NV12, visible);
+    for (OwnedSurface& picture : pictures_)
+        if (status == Status::Ok)
+            status = CreateSurface(device_, picture, film.width, film.height, SurfaceFormat::NV12, visible);
+    if (status != Status::Ok) throw std::runtime_error("the library makes no surfaces");
+    device_.Adapter().Strategy().AddHoldReference();
+}
+
+Screening::~Screening() { device_.Adapter().Strategy().ReleaseHoldReference(); }
+
+sim::SurfaceView Screening::View(const VideoSurface& surface) {
+    const auto& own = static_cast<const Dx9VideoSurface&>(surface);
+    return dx9_.View({own.Resource(), own.Subresource()});
+}
+
+void Screening::Add(const sim::Frame& picture) {
+    const sim::SurfaceView view = View(*pictures_[static_cast<size_t>(count_++) % pictures_.size()]);
+    const auto& [luma, u, v] = picture.planes;
+    for (uint32_t y = 0; y < picture.height; ++y)
+        for (uint32_t x = 0; x < picture.width; ++x) {
+            view.Row(0, y)[x] = std::byte(luma[y * picture.width + x]);
+            if (y % 2 == 0)
+                view.Row(1, y / 2)[x] = std::byte((x % 2 == 0 ? u : v)[(y * picture.width / 2 + x) / 2]);
+        }
+}
+
+BltSample Screening::SampleOf(int64_t picture, HostSampleFormat fields) const {
+    VideoSurface& surface = *pictures_[static_cast<size_t>(picture) % pictures_.size()];
+    BltSample sample{.start = (picture + 1) * kPictureTime,
+                     .end = (picture + 2) * kPictureTime,
+                     .surface = &surface,
+                     .source = WholeRect(surface),
+                     .destination = WholeRect(*target_)};
+    sample.format.fields = fields;
+    return sample;
+}
+
+sim::Frame Screening::Show(const RateConversion& rates) {
+    BltParams params{.target = WholeRect(*target_), .time = count_ * kPictureTime, .rates = rates};
+    AddSamples(params, {SampleOf(count_ - 1, HostSampleFormat::Progressive)});
+    return Blit(std::move(params));
+}
+
+sim::Frame Screening::ShowField(bool isSecond) {
+    constexpr uint32_t kBest = 5;  // of the processors
+    BltParams params{.target = WholeRect(*target_),
+                     .time = (count_ - 1) * kPictureTime + (isSecond ? kPictureTime / 2 : 0),
+                     .processor = kBest};
+    std::vector<BltSample> samples;
+    for (int64_t picture = std::max<int64_t>(count_ - 3, 0); picture < count_; ++picture)
+        samples.push_back(SampleOf(picture, HostSampleFormat::EvenFieldFirst));
+    AddSamples(params, samples, 1);
+    return Blit(std::move(params));
+}
+
+sim::Frame Screening::Blit(BltParams params) {
+    // What may run follows from what is shown.
+    AdapterCore& adapter = device_.Adapter();
+    adapter.Strategy().SetStreamInfoDX9(device_, DescribeStreams(params, *target_));
+    adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);
+    adapter.Manager().RefreshFeatureTable(device_.SerialNumber(), 1);
+    adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);
+    if (process_.Blt(*target_, params) != Status::Ok) throw std::runtime_error("a picture can't be shown");
+    device_.MainWriter()->SubmitAndTime();
+    return sim::ReadFrame(View(*target_), shown_.width, shown_.height);
+}
+
+}  // namespace quality

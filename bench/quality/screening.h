@@ -1,0 +1,52 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/frame.h"
+#include "videoproc/device/hostvp/host_video_process.h"
+
+namespace quality {
+
+using Settings = std::vector<std::pair<std::string, std::string>>;
+
+/// An application that shows a film with a video processor, on a computer of its own.
+class Screening {
+public:
+    struct Size {
+        uint32_t width = 0, height = 0;
+    };
+
+    Screening(const sim::Chip& chip, const Settings& settings, Size film, Size shown);
+    Screening(const Screening&) = delete;
+    Screening& operator=(const Screening&) = delete;
+    ~Screening();
+
+    /// Hands over the film's next picture.
+    void Add(const sim::Frame& picture);
+    /// The last one as it is shown, or with `rates` what lies between earlier ones.
+    sim::Frame Show(const mmd::RateConversion& rates = {});
+    /// One of the fields of the picture before the last one, as a frame.
+    sim::Frame ShowField(bool isSecond);
+
+private:
+    sim::SurfaceView View(const mmd::VideoSurface& surface);
+    sim::Frame Blit(mmd::BltParams params);
+    mmd::BltSample SampleOf(int64_t picture, mmd::HostSampleFormat fields) const;
+
+    sim::Testbed bed_;
+    sim::Dx9Device& dx9_ = bed_.OpenDx9();
+    mmd::MmdDeviceBase& device_ = *dx9_.Library();
+    const Size shown_;
+    std::array<mmd::OwnedSurface, 8> pictures_;
+    mmd::OwnedSurface target_;
+    mmd::HostVideoProcess process_{device_};
+    int64_t count_ = 0;  ///< of pictures
+};
+
+}  // namespace quality
