@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "simulator/bitstream/av1_numbers.h"
+#include "simulator/bitstream/av1_references.h"
 #include "simulator/bitstream/av1_syntax.h"
 #include "simulator/bitstream/fields.h"
 
@@ -17,7 +18,7 @@ public:
     bool Run() {
         FrameHeader& h = header_;
         bool shows = h.existing.has_value();
-        coder_.Flag(shows);
+        if (!sequence_.isStill) coder_.Flag(shows);
         if (shows) {
             uint32_t slot = h.existing.value_or(0);
             coder_.Bits(slot, 3);
@@ -31,7 +32,7 @@ public:
         } else if (!References()) {
             return false;
         }
-        if (h.noCdfUpdate) {
+        if (h.noCdfUpdate || sequence_.isStill) {
             h.noCdfUpdateAtEnd = true;
         } else {
             coder_.Flag(h.noCdfUpdateAtEnd);
@@ -74,8 +75,11 @@ public:
 private:
     void Start() {
         FrameHeader& h = header_;
-        coder_.Bits(h.type, 2);
-        coder_.Flag(h.shown);
+        if (!sequence_.isStill) {
+            coder_.Bits(h.type, 2);
+            coder_.Flag(h.shown);
+            if (h.shown && sequence_.timing) coder_.Skip(sequence_.timing->presentationBits);
+        }
         if (h.shown) {
             h.showable = h.type != FrameType::Key;
         } else {
@@ -100,9 +104,12 @@ private:
         } else {
             h.integerVectors = sequence_.integerVectors != 0;
         }
+        coder_.Skip(sequence_.frameIdBits);
         hasOwnSize_ = h.width != sequence_.maxWidth || h.height != sequence_.maxHeight;
         if (h.type == FrameType::Switch) {
             hasOwnSize_ = true;
+        } else if (sequence_.isStill) {
+            hasOwnSize_ = false;
         } else {
             coder_.Flag(hasOwnSize_);
         }
@@ -111,6 +118,11 @@ private:
             h.primaryReference = FrameHeader::kNoReference;
         } else {
             coder_.Bits(h.primaryReference, 3);
+        }
+        if (sequence_.timing) {
+            bool hasTimes = false;
+            coder_.Flag(hasTimes);
+            if (hasTimes) coder_.Skip(sequence_.timing->models * sequence_.timing->removalBits);
         }
         if (h.type == FrameType::Switch || isStart) {
             h.refreshedSlots = 0xFF;
@@ -160,9 +172,15 @@ private:
         FrameHeader& h = header_;
         bool isShort = false;
         if (sequence_.orderHintBits != 0) coder_.Flag(isShort);
-        if (isShort) return false;
+        if (isShort) {
+            uint32_t last = 0, golden = 0;
+            coder_.Bits(last, 3);
+            coder_.Bits(golden, 3);
+            h.references = FindReferences(last, golden, h.orderHint, sequence_.orderHintBits, slots_);
+        }
         for (uint32_t& slot : h.references) {
-            coder_.Bits(slot, 3);
+            if (!isShort) coder_.Bits(slot, 3);
+            coder_.Skip(sequence_.frameIdDeltaBits);
             if (!slots_[slot]) return false;
         }
         bool found = false;
@@ -250,8 +268,7 @@ private:
             const uint32_t area = least > 0 ? rows * columns >> (least + 1) : rows * columns;
             list(tiles.rows, rows, std::max(area / *std::ranges::max_element(tiles.columns), 1u));
         }
-        const uint32_t bits = Log2Up(1, static_cast<uint32_t>(tiles.columns.size())) +
-                              Log2Up(1, static_cast<uint32_t>(tiles.rows.size()));
+        const uint32_t bits = tiles.NumberBits();
         if (bits == 0) {
             tiles.contextTile = 0;
             return;
@@ -444,9 +461,7 @@ private:
     }
 
     int32_t Distance(uint32_t from, uint32_t to) const {
-        const auto half = int32_t{1} << (sequence_.orderHintBits - 1);
-        const int32_t difference = static_cast<int32_t>(from) - static_cast<int32_t>(to);
-        return (difference & (half - 1)) - (difference & half);
+        return DistanceOfHints(from, to, sequence_.orderHintBits);
     }
     /// Whether there are the two references that skipped blocks would use.
     bool MaySkip() const {
@@ -579,12 +594,25 @@ private:
     bool hasOwnSize_ = false;
 };
 
+/// Other headers are damaged.
+bool IsSound(const FrameHeader& header) {
+    constexpr uint32_t kLargestSide = 8192;
+    constexpr size_t kMostTiles = 64;
+    constexpr std::array<size_t, 3> kMostPoints{14, 10, 10};
+    for (size_t i = 0; i < kMostPoints.size(); ++i) {
+        if (header.grain.points[i].size() > kMostPoints[i]) return false;
+    }
+    return header.width <= kLargestSide && header.height <= kLargestSide &&
+           header.tiles.columns.size() <= kMostTiles && header.tiles.rows.size() <= kMostTiles;
+}
+
 }  // namespace
 
 std::optional<ReadFrame> ReadHeader(ByteView payload, const SequenceHeader& sequence, const Slots& slots) {
     FieldReader in(payload);
     ReadFrame frame;
     if (!FrameCoder(in, sequence, slots, frame.header).Run() || in.Overrun()) return {};
+    if (!frame.header.existing && !IsSound(frame.header)) return {};
     frame.bytes = (in.Position() + 7) / 8;
     return frame;
 }

@@ -7,43 +7,66 @@
 namespace sim::av1 {
 namespace {
 
-bool CodeSequence(auto& coder, SequenceHeader& sequence) {
-    bool off = false;
-    coder.Bits(sequence.profile, 3);
-    coder.Skip(1);  // still picture
-    coder.Flag(off);
-    if (off) return false;  // the short header of a still picture
-    coder.Flag(off);
-    if (off) return false;  // timing
-    bool delays = false;
-    coder.Flag(delays);
+/// The result tells how long the delays of buffers are, which follow for some ways to play the stream.
+uint32_t CodeTiming(auto& coder, SequenceHeader& sequence) {
+    coder.Skip(32 + 32);
+    bool isRegular = false, hasModel = false;
+    coder.Flag(isRegular);
+    if (isRegular) {
+        uint32_t zeros = 0;
+        for (bool one = true; coder.Flag(one), !one && zeros < 32;) ++zeros;
+        coder.Skip(zeros);
+    }
+    coder.Flag(hasModel);
+    if (!hasModel) return 0;
+    uint32_t delayBits = 0, removalBits = 0, presentationBits = 0;
+    coder.Bits(delayBits, 5);
+    coder.Skip(32);
+    coder.Bits(removalBits, 5);
+    coder.Bits(presentationBits, 5);
+    sequence.timing = {0, removalBits + 1, isRegular ? 0 : presentationBits + 1};
+    return delayBits + 1;
+}
+
+/// The ways to play a stream. False when they differ in their layers.
+bool CodeOperatingPoints(auto& coder, SequenceHeader& sequence) {
+    bool hasTiming = false, hasDelays = false;
+    coder.Flag(hasTiming);
+    const uint32_t delayBits = hasTiming ? CodeTiming(coder, sequence) : 0;
+    coder.Flag(hasDelays);
     uint32_t points = 0;
     coder.Bits(points, 5);
     for (uint32_t i = 0; i <= points; ++i) {
         uint32_t layers = 0, level = 0;
         coder.Bits(layers, 12);
+        if (layers != 0) return false;
         coder.Bits(level, 5);
         if (level > 7) coder.Skip(1);
-        bool delay = false;
-        if (delays) coder.Flag(delay);
-        if (delay) coder.Skip(4);
-        if (layers != 0) return false;
+        bool hasModel = false, hasDelay = false;
+        if (sequence.timing) coder.Flag(hasModel);
+        if (hasModel) {
+            coder.Skip(2 * delayBits + 1);
+            ++sequence.timing->models;
+        }
+        if (hasDelays) coder.Flag(hasDelay);
+        if (hasDelay) coder.Skip(4);
     }
-    uint32_t widthBits = sequence.widthBits - 1, heightBits = sequence.heightBits - 1;
-    coder.Bits(widthBits, 4);
-    coder.Bits(heightBits, 4);
-    sequence.widthBits = widthBits + 1;
-    sequence.heightBits = heightBits + 1;
-    uint32_t width = sequence.maxWidth - 1, height = sequence.maxHeight - 1;
-    coder.Bits(width, sequence.widthBits);
-    coder.Bits(height, sequence.heightBits);
-    sequence.maxWidth = width + 1;
-    sequence.maxHeight = height + 1;
-    coder.Flag(off);
-    if (off) return false;  // frame numbers
-    coder.Flag(sequence.largeSuperblocks);
-    coder.Flag(sequence.filterIntra);
-    coder.Flag(sequence.intraEdgeFilter);
+    return true;
+}
+
+void CodeFrameIds(auto& coder, SequenceHeader& sequence) {
+    bool hasIds = sequence.frameIdBits != 0;
+    coder.Flag(hasIds);
+    if (!hasIds) return;
+    uint32_t deltaBits = sequence.frameIdDeltaBits - 2,
+             more = sequence.frameIdBits - sequence.frameIdDeltaBits - 1;
+    coder.Bits(deltaBits, 4);
+    coder.Bits(more, 3);
+    sequence.frameIdDeltaBits = deltaBits + 2;
+    sequence.frameIdBits = sequence.frameIdDeltaBits + more + 1;
+}
+
+void CodeInterTools(auto& coder, SequenceHeader& sequence) {
     coder.Flag(sequence.interintra);
     coder.Flag(sequence.maskedCompound);
     coder.Flag(sequence.warpedMotion);
@@ -74,6 +97,33 @@ bool CodeSequence(auto& coder, SequenceHeader& sequence) {
         coder.Bits(bits, 3);
         sequence.orderHintBits = bits + 1;
     }
+}
+
+/// False for what no engine decodes.
+bool CodeSequence(auto& coder, SequenceHeader& sequence) {
+    coder.Bits(sequence.profile, 3);
+    coder.Skip(1);  // one picture, which may have a long header, too
+    coder.Flag(sequence.isStill);
+    if (sequence.isStill) {
+        coder.Skip(5);  // the level
+    } else if (!CodeOperatingPoints(coder, sequence)) {
+        return false;
+    }
+    uint32_t widthBits = sequence.widthBits - 1, heightBits = sequence.heightBits - 1;
+    coder.Bits(widthBits, 4);
+    coder.Bits(heightBits, 4);
+    sequence.widthBits = widthBits + 1;
+    sequence.heightBits = heightBits + 1;
+    uint32_t width = sequence.maxWidth - 1, height = sequence.maxHeight - 1;
+    coder.Bits(width, sequence.widthBits);
+    coder.Bits(height, sequence.heightBits);
+    sequence.maxWidth = width + 1;
+    sequence.maxHeight = height + 1;
+    if (!sequence.isStill) CodeFrameIds(coder, sequence);
+    coder.Flag(sequence.largeSuperblocks);
+    coder.Flag(sequence.filterIntra);
+    coder.Flag(sequence.intraEdgeFilter);
+    if (!sequence.isStill) CodeInterTools(coder, sequence);
     coder.Flag(sequence.superResolution);
     coder.Flag(sequence.cdef);
     coder.Flag(sequence.restoration);
@@ -149,19 +199,30 @@ ByteList WriteSequence(const SequenceHeader& sequence) {
     return out.Bytes();
 }
 
-std::vector<ByteView> SplitTiles(ByteView group, const Tiles& tiles) {
-    const size_t count = tiles.Count();
-    if (count > 1 && !group.empty()) group = group.subspan(1);  // says that all tiles are there
-    std::vector<ByteView> parts;
-    while (parts.size() + 1 < count && group.size() >= tiles.sizeBytes) {
+TileGroup SplitTiles(ByteView group, const Tiles& tiles) {
+    const uint32_t all = static_cast<uint32_t>(tiles.Count()), bits = tiles.NumberBits();
+    uint32_t first = 0, last = all - 1;
+    if (all > 1) {
+        FieldReader in(group);
+        bool isPart = false;
+        in.Flag(isPart);
+        if (isPart) {
+            in.Bits(first, bits);
+            in.Bits(last, bits);
+        }
+        group = group.subspan(std::min((in.Position() + 7) / 8, group.size()));
+    }
+    TileGroup part{first, {}};
+    if (last >= all || first > last) return part;
+    for (; first < last && group.size() >= tiles.sizeBytes; ++first) {
         size_t length = 1;
         for (uint32_t i = 0; i < tiles.sizeBytes; ++i) length += std::to_integer<size_t>(group[i]) << 8 * i;
         group = group.subspan(tiles.sizeBytes);
-        parts.push_back(group.first(std::min(length, group.size())));
-        group = group.subspan(parts.back().size());
+        part.tiles.push_back(group.first(std::min(length, group.size())));
+        group = group.subspan(part.tiles.back().size());
     }
-    parts.push_back(group);
-    return parts;
+    part.tiles.push_back(group);
+    return part;
 }
 
 }  // namespace sim::av1

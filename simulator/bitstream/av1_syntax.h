@@ -14,7 +14,17 @@ inline constexpr size_t kSlots = 8, kReferences = 7, kSegments = 8, kFeatures = 
 enum class FrameType : uint32_t { Key, Inter, IntraOnly, Switch };
 
 struct SequenceHeader {
+    /// Numbers in the frames that only tell when a decoder has to be ready.
+    struct Timing {
+        uint32_t models = 0, removalBits = 0, presentationBits = 0;
+
+        bool operator==(const Timing&) const = default;
+    };
+
     uint32_t profile = 0;
+    bool isStill = false;  // one picture, whose headers are short
+    std::optional<Timing> timing;
+    uint32_t frameIdBits = 0, frameIdDeltaBits = 0;  // 0: frames have no numbers
     uint32_t maxWidth = 0, maxHeight = 0;
     uint32_t widthBits = 16, heightBits = 16;  // with which frames say their sizes
     bool largeSuperblocks = false, filterIntra = false, intraEdgeFilter = false, interintra = false,
@@ -36,6 +46,10 @@ struct Tiles {
     uint32_t sizeBytes = 4;  // of the numbers that tell how long tiles are
 
     size_t Count() const { return columns.size() * rows.size(); }
+    /// With which a header names one of them.
+    uint32_t NumberBits() const {
+        return WidthFor(static_cast<uint32_t>(columns.size())) + WidthFor(static_cast<uint32_t>(rows.size()));
+    }
 };
 
 struct Quantizer {
@@ -151,7 +165,10 @@ std::optional<ReadFrame> ReadHeader(ByteView payload, const SequenceHeader& sequ
 /// The header up to the tiles.
 ByteList WriteHeader(const FrameHeader& header, const SequenceHeader& sequence, const Slots& slots);
 
-/// The tiles of a group that holds all of a frame.
-std::vector<ByteView> SplitTiles(ByteView group, const Tiles& tiles);
+struct TileGroup {
+    size_t first = 0;  // the number of its first tile in the frame
+    std::vector<ByteView> tiles;
+};
+TileGroup SplitTiles(ByteView group, const Tiles& tiles);
 
 }  // namespace sim::av1

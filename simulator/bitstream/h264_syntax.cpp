@@ -71,6 +71,28 @@ void WriteList(BitWriter& out, const std::array<uint8_t, kSize>& list) {
     }
 }
 
+void ReadOrderCycle(BitReader& in, SequenceSet& set) {
+    constexpr uint32_t kLongest = 255;
+    set.deltaOrderAlwaysZero = in.Flag();
+    set.orderOfNonReference = in.Signed();
+    set.orderOfBottomField = in.Signed();
+    set.orderCycle.resize(std::min(in.Unsigned(), kLongest));
+    for (int32_t& step : set.orderCycle) step = in.Signed();
+}
+
+/// Other sets are damaged.
+bool IsSound(const SequenceSet& set) {
+    constexpr uint32_t kMostMbs = 512, kMostReferences = 16, kWidestMinus4 = 12;
+    const auto leavesSome = [](uint32_t one, uint32_t other, uint32_t side) {
+        return one < side && other < side - one;
+    };
+    return set.widthInMbs - 1 < kMostMbs && set.heightInMapUnits - 1 < kMostMbs &&
+           leavesSome(set.cropLeft, set.cropRight, set.Width()) &&
+           leavesSome(set.cropTop, set.cropBottom, set.Height()) && set.referenceFrames <= kMostReferences &&
+           set.orderCountType <= 2 && set.log2MaxFrameNumMinus4 <= kWidestMinus4 &&
+           set.log2MaxOrderCountLsbMinus4 <= kWidestMinus4;
+}
+
 std::optional<SequenceSet> ReadSequenceSet(BitReader& in) {
     SequenceSet set;
     set.profile = in.Bits(8);
@@ -88,7 +110,7 @@ std::optional<SequenceSet> ReadSequenceSet(BitReader& in) {
     set.log2MaxFrameNumMinus4 = in.Unsigned();
     set.orderCountType = in.Unsigned();
     if (set.orderCountType == 0) set.log2MaxOrderCountLsbMinus4 = in.Unsigned();
-    if (set.orderCountType == 1) return {};
+    if (set.orderCountType == 1) ReadOrderCycle(in, set);
     set.referenceFrames = in.Unsigned();
     in.Skip(1);
     set.widthInMbs = in.Unsigned() + 1;
@@ -99,12 +121,12 @@ std::optional<SequenceSet> ReadSequenceSet(BitReader& in) {
     if (in.Flag()) {
         const uint32_t unitX = set.chromaFormat == 0 ? 1 : 2;
         const uint32_t unitY = (set.chromaFormat == 1 ? 2 : 1) * (set.frameMbsOnly ? 1 : 2);
-        in.Unsigned();
+        set.cropLeft = in.Unsigned() * unitX;
         set.cropRight = in.Unsigned() * unitX;
-        in.Unsigned();
+        set.cropTop = in.Unsigned() * unitY;
         set.cropBottom = in.Unsigned() * unitY;
     }
-    if (in.Overrun()) return {};
+    if (in.Overrun() || !IsSound(set)) return {};
     return set;
 }
 
@@ -228,10 +250,10 @@ std::optional<SliceHeader> ReadSliceHeader(ByteView unit, const SequenceSet& seq
         slice.orderCountLsb = in.Bits(sequence.log2MaxOrderCountLsbMinus4 + 4);
         if (picture.orderPresent && !slice.field) slice.deltaOrderBottom = in.Signed();
     } else if (sequence.orderCountType == 1 && !sequence.deltaOrderAlwaysZero) {
-        in.Signed();
-        if (picture.orderPresent && !slice.field) in.Signed();
+        slice.deltaOrder[0] = in.Signed();
+        if (picture.orderPresent && !slice.field) slice.deltaOrder[1] = in.Signed();
     }
-    if (picture.redundantCountPresent) in.Unsigned();
+    if (picture.redundantCountPresent) slice.redundantCount = in.Unsigned();
 
     const bool bipredictive = slice.type % 5 == 1;
     std::array<uint32_t, 2> active = picture.activeReferencesMinus1;

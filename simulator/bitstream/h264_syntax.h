@@ -48,11 +48,15 @@ struct SequenceSet {
     uint32_t log2MaxFrameNumMinus4 = 0;
     uint32_t orderCountType = 0, log2MaxOrderCountLsbMinus4 = 0;
     bool deltaOrderAlwaysZero = false;
+    /// By which order counts of type 1 grow with each reference picture, and what other pictures and bottom
+    /// fields add.
+    std::vector<int32_t> orderCycle;
+    int32_t orderOfNonReference = 0, orderOfBottomField = 0;
     uint32_t referenceFrames = 0;
     uint32_t widthInMbs = 0, heightInMapUnits = 0;
     bool frameMbsOnly = true, mbAdaptiveFields = false, direct8x8Inference = true;
-    /// Luma samples at the right and the lower edge that are not shown.
-    uint32_t cropRight = 0, cropBottom = 0;
+    /// Luma samples at the edges that are not shown.
+    uint32_t cropLeft = 0, cropTop = 0, cropRight = 0, cropBottom = 0;
 
     uint32_t Width() const { return widthInMbs * 16; }
     uint32_t Height() const { return heightInMapUnits * (frameMbsOnly ? 16 : 32); }
@@ -74,6 +78,14 @@ struct PictureSet {
 
 /// Tells the decoder to forget a reference picture, or to keep one for long.
 struct MarkingCommand {
+    enum Operation : uint32_t {
+        kForget = 1,
+        kForgetLongTerm,
+        kKeep,
+        kForgetLongTermFrom,  // an index on
+        kForgetAll,
+        kKeepCurrent
+    };
     uint32_t operation;
     uint32_t first, second;
 };
@@ -83,6 +95,8 @@ struct SliceHeader {
     bool field = false, bottomField = false;
     uint32_t idrId = 0, orderCountLsb = 0;
     int32_t deltaOrderBottom = 0;
+    std::array<int32_t, 2> deltaOrder{};  // of order counts of type 1
+    uint32_t redundantCount = 0;          // not 0: a spare copy
     bool longTermIdr = false;
     std::vector<MarkingCommand> marking;  // empty: the oldest short-term picture makes room
 

@@ -93,6 +93,20 @@ void WriteProfile(BitWriter& out) {
     out.Bits(186, 8);
 }
 
+/// Other sets are damaged.
+bool IsSound(const SequenceSet& set) {
+    constexpr uint32_t kLargestSide = 8192, kWidestMinus4 = 12, kLargestBlock = 6, kMostPictures = 16;
+    const auto leavesSome = [](uint32_t one, uint32_t other, uint32_t side) {
+        return one < side && other < side - one;
+    };
+    return set.width <= kLargestSide && set.height <= kLargestSide &&
+           leavesSome(set.cropLeft, set.cropRight, set.width) &&
+           leavesSome(set.cropTop, set.cropBottom, set.height) &&
+           set.log2MaxOrderCountLsbMinus4 <= kWidestMinus4 && set.maxPicturesMinus1 < kMostPictures &&
+           set.log2MinCodingBlockMinus3 <= kLargestBlock - 3 && set.log2DiffCodingBlock <= kLargestBlock &&
+           set.log2MinCodingBlockMinus3 + 3 + set.log2DiffCodingBlock <= kLargestBlock;
+}
+
 std::optional<SequenceSet> ReadSequenceSet(BitReader& in) {
     SequenceSet set;
     in.Skip(4);
@@ -107,9 +121,9 @@ std::optional<SequenceSet> ReadSequenceSet(BitReader& in) {
     if (in.Flag()) {
         const uint32_t unitX = set.chromaFormat == 1 || set.chromaFormat == 2 ? 2 : 1;
         const uint32_t unitY = set.chromaFormat == 1 ? 2 : 1;
-        in.Unsigned();
+        set.cropLeft = in.Unsigned() * unitX;
         set.cropRight = in.Unsigned() * unitX;
-        in.Unsigned();
+        set.cropTop = in.Unsigned() * unitY;
         set.cropBottom = in.Unsigned() * unitY;
     }
     set.bitDepthLumaMinus8 = in.Unsigned();
@@ -153,7 +167,7 @@ std::optional<SequenceSet> ReadSequenceSet(BitReader& in) {
     }
     set.temporalVectors = in.Flag();
     set.strongIntraSmoothing = in.Flag();
-    if (in.Overrun()) return {};
+    if (in.Overrun() || !IsSound(set)) return {};
     return set;
 }
 
@@ -217,7 +231,7 @@ UnitHeader::UnitHeader(ByteView unit) {
     BitReader in(unit);
     in.Skip(1);
     type = in.Bits(6);
-    in.Skip(6);
+    layer = in.Bits(6);
     temporalId = in.Bits(3) - 1;
 }
 

@@ -14,14 +14,18 @@ namespace sim::hevc {
 struct UnitHeader {
     static constexpr uint32_t kTrailing = 1;  // an ordinary picture that others may refer to
     static constexpr uint32_t kIdrWithLeading = 19, kIdr = 20;
-    static constexpr uint32_t kVideoSet = 32, kSequenceSet = 33, kPictureSet = 34;
+    static constexpr uint32_t kVideoSet = 32, kSequenceSet = 33, kPictureSet = 34, kSequenceEnd = 36;
 
-    uint32_t type, temporalId = 0;
+    uint32_t type, layer = 0, temporalId = 0;
 
     explicit UnitHeader(uint32_t unitType) : type(unitType) {}
     explicit UnitHeader(ByteView unit);
     bool IsSlice() const { return type < 10 || (type >= 16 && type <= 21); }
     bool IsIdr() const { return type == kIdrWithLeading || type == kIdr; }
+    /// Even in the middle of a stream nothing before it counts.
+    bool IsBrokenLink() const { return type >= 16 && type <= 18; }
+    /// A leading picture that may refer to pictures before the random access picture.
+    bool IsSkippedLeading() const { return type == 8 || type == 9; }
     /// Decoding can start here.
     bool IsRandomAccess() const { return type >= 16 && type <= 23; }
     /// Pictures of their own temporal layer do not refer to this one.
@@ -61,8 +65,8 @@ struct SequenceSet {
     uint32_t chromaFormat = 1, bitDepthLumaMinus8 = 0, bitDepthChromaMinus8 = 0;
     bool separateColorPlanes = false;
     uint32_t width = 0, height = 0;
-    /// Luma samples at the right and the lower edge that are not shown.
-    uint32_t cropRight = 0, cropBottom = 0;
+    /// Luma samples at the edges that are not shown.
+    uint32_t cropLeft = 0, cropTop = 0, cropRight = 0, cropBottom = 0;
     uint32_t log2MaxOrderCountLsbMinus4 = 0;
     uint32_t maxPicturesMinus1 = 0, maxReordered = 0;
     uint32_t log2MinCodingBlockMinus3 = 0, log2DiffCodingBlock = 0;

@@ -32,6 +32,10 @@ size_t NextMarker(ByteView bytes, size_t at) {
 
 }  // namespace
 
+bool FrameHeader::HalvesChroma() const {
+    return sampling.size() == 3 && sampling[1] == sampling[2] && sampling[0] == 2 * sampling[1];
+}
+
 std::optional<FrameHeader> ReadFrameHeader(ByteView image) {
     for (size_t at = NextMarker(image, 0); at < image.size();) {
         const uint8_t marker = ByteAt(image, at + 1);
@@ -40,6 +44,7 @@ std::optional<FrameHeader> ReadFrameHeader(ByteView image) {
             FrameHeader header{WordAt(image, at + 7), WordAt(image, at + 5), {}};
             const uint8_t components = ByteAt(image, at + 9);
             for (size_t i = 0; i < components; ++i) header.sampling.push_back(ByteAt(image, at + 11 + 3 * i));
+            if (header.width == 0 || header.height == 0 || components == 0) return {};
             return header;
         }
         at = NextMarker(image, at + 2 + (HasLength(marker) ? WordAt(image, at + 2) : 0));

@@ -24,6 +24,16 @@ void Append(ByteList& stream, const BitWriter& bits) {
 
 }  // namespace
 
+bool Sequence::IsSound() const {
+    constexpr uint32_t kLargestSide = 8192;
+    return width - 1 < kLargestSide && height - 1 < kLargestSide && chromaFormat == 1;
+}
+
+bool Picture::IsSound() const {
+    return type >= PictureType::Intra && type <= PictureType::Bidirectional &&
+           structure >= Structure::TopField && structure <= Structure::Frame;
+}
+
 StartCode CodeOf(ByteView unit) { return static_cast<StartCode>(unit[0]); }
 bool IsSlice(ByteView unit) { return CodeOf(unit) >= kFirstSlice && CodeOf(unit) <= kLastSlice; }
 
@@ -47,10 +57,22 @@ void ReadExtension(ByteView unit, Sequence& sequence) {
         sequence.chromaFormat = static_cast<uint8_t>(bits.Bits(2));
         sequence.width |= bits.Bits(2) << 12;
         sequence.height |= bits.Bits(2) << 12;
-    } else if (kind == kOfMatrices) {
-        if (const auto matrix = ReadMatrix(bits)) sequence.matrices.intra = matrix;
-        if (const auto matrix = ReadMatrix(bits)) sequence.matrices.inter = matrix;
+        sequence.isExtended = true;
     }
+    ReadExtension(unit, sequence.matrices);
+}
+
+void ReadExtension(ByteView unit, Matrices& matrices) {
+    BitReader bits(unit.subspan(1));
+    if (bits.Bits(4) != kOfMatrices) return;
+    if (const auto matrix = ReadMatrix(bits)) matrices.intra = matrix;
+    if (const auto matrix = ReadMatrix(bits)) matrices.inter = matrix;
+}
+
+bool IsClosedGroup(ByteView unit) {
+    BitReader bits(unit.subspan(1));
+    bits.Skip(25);  // its time
+    return bits.Flag();
 }
 
 Picture ReadPicture(ByteView unit) {

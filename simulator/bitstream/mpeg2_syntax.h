@@ -33,7 +33,11 @@ struct Sequence {
     uint32_t width = 0, height = 0;
     bool progressive = false;
     uint8_t chromaFormat = 1;
+    bool isExtended = false;  // else this is MPEG-1
     Matrices matrices;
+
+    /// Whether an engine can decode its pictures.
+    bool IsSound() const;
 };
 
 /// A frame or a field.
@@ -50,6 +54,8 @@ struct Picture {
     bool intraVlcFormat = false;
     bool alternateScan = false;
     bool progressive = false;
+
+    bool IsSound() const;
 };
 
 /// Units begin with the last byte of their start code.
@@ -62,6 +68,9 @@ Sequence ReadSequence(ByteView unit);
 void ReadExtension(ByteView unit, Sequence& sequence);
 Picture ReadPicture(ByteView unit);
 void ReadExtension(ByteView unit, Picture& picture);
+void ReadExtension(ByteView unit, Matrices& matrices);
+/// Whether the pictures behind this header of a group refer to none before it.
+bool IsClosedGroup(ByteView unit);
 
 /// With start codes and extensions.
 void Write(ByteList& stream, const Sequence& sequence);

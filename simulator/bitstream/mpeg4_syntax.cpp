@@ -79,6 +79,13 @@ std::optional<Layer> ReadLayer(ByteView unit) {
     return layer;
 }
 
+uint32_t ReadGroup(ByteView unit) {
+    BitReader bits(unit.subspan(1));
+    const uint32_t hours = bits.Bits(5), minutes = bits.Bits(6);
+    bits.Skip(1);
+    return (60 * hours + minutes) * 60 + bits.Bits(6);
+}
+
 Picture ReadPicture(ByteView unit, const Layer& layer) {
     BitReader bits(unit.subspan(1));
     Picture picture;

@@ -9,7 +9,7 @@
 namespace sim::mpeg4 {
 
 /// The byte behind 00 00 01.
-enum StartCode : uint8_t { kObject = 0x00, kLayer = 0x20, kPicture = 0xB6 };
+enum StartCode : uint8_t { kObject = 0x00, kLayer = 0x20, kLastLayer = 0x2F, kGroup = 0xB3, kPicture = 0xB6 };
 
 enum class PictureType : uint8_t { Intra, Predicted, Bidirectional, Sprite };
 
@@ -34,7 +34,7 @@ struct Layer {
 
 struct Picture {
     PictureType type = PictureType::Intra;
-    uint32_t seconds = 0;  // since the last picture that is no B picture
+    uint32_t seconds = 0;  // since the time of the group or of the last picture that is no B picture
     uint32_t ticks = 0;
     bool coded = true;  // otherwise it repeats the last one
     bool roundingType = false;
@@ -48,6 +48,8 @@ struct Picture {
 /// Units begin with the last byte of their start code. Nothing for a layer with other tools.
 std::optional<Layer> ReadLayer(ByteView unit);
 Picture ReadPicture(ByteView unit, const Layer& layer);
+/// The time at which a group starts, in seconds.
+uint32_t ReadGroup(ByteView unit);
 
 /// With the start codes in front of it.
 void Write(ByteList& stream, const Layer& layer);

@@ -12,6 +12,11 @@ namespace sim::vp9 {
 struct Size {
     uint32_t width = 0, height = 0;
 
+    /// Whether a picture may have it; others are damaged.
+    bool IsSound() const {
+        constexpr uint32_t kLargestSide = 8192;
+        return width - 1 < kLargestSide && height - 1 < kLargestSide;
+    }
     bool operator==(const Size&) const = default;
 };
 

@@ -114,47 +114,46 @@ void DescribeGrain(const av1::FilmGrain& grain, mmd::HostAv1Parameters::FilmGrai
 Av1Clip::Av1Clip(const std::vector<ByteView>& packets) {
     slots_.fill(kNoPicture);
     for (const ByteView packet : packets) {
-        for (const av1::Unit& unit : av1::SplitUnits(packet)) {
-            switch (unit.type) {
-                case av1::Unit::Sequence: {
-                    const auto sequence = av1::ReadSequence(unit.payload);
-                    if (!sequence) throw std::runtime_error("unknown kind of sequence");
-                    sequence_ = *sequence;
-                    break;
-                }
-                case av1::Unit::Header:
-                    TakeHeader(unit.payload);
-                    break;
-                case av1::Unit::Frame:
-                    TakeTiles(unit.payload.subspan(TakeHeader(unit.payload)));
-                    break;
-                case av1::Unit::TileGroup:
-                    TakeTiles(unit.payload);
-                    break;
-                default:
-                    break;
-            }
-        }
+        for (const av1::Unit& unit : av1::SplitUnits(packet)) Take(unit);
+        if (inFrame_) DropFrame();
     }
+    if (order_.empty()) throw std::runtime_error("no AV1 picture that could be read");
     PlaceInSurfaces(pictures_, order_);
 }
 
+void Av1Clip::Take(const av1::Unit& unit) {
+    switch (unit.type) {
+        case av1::Unit::Sequence:
+            sequence_ = av1::ReadSequence(unit.payload);
+            break;
+        case av1::Unit::Header:
+            TakeHeader(unit.payload);
+            break;
+        case av1::Unit::Frame:
+            TakeTiles(unit.payload.subspan(TakeHeader(unit.payload)));
+            break;
+        case av1::Unit::TileGroup:
+            TakeTiles(unit.payload);
+            break;
+        default:
+            break;
+    }
+}
+
 size_t Av1Clip::TakeHeader(ByteView payload) {
+    if (inFrame_ || !sequence_) return 0;  // a header may come again between the tiles
     av1::Slots slots;
     std::ranges::transform(slots_, slots.begin(), [this](size_t slot) {
         return slot == kNoPicture ? nullptr : &pictures_[slot].header;
     });
-    const auto frame = av1::ReadHeader(payload, sequence_, slots);
-    if (!frame) throw std::runtime_error("damaged frame header");
+    const auto frame = av1::ReadHeader(payload, *sequence_, slots);
+    if (!frame) return 0;
     if (frame->header.existing) {
-        const size_t shown = slots_[*frame->header.existing];
-        if (shown == kNoPicture) throw std::runtime_error("nothing there to show");
-        order_.push_back(shown);
-        if (pictures_[shown].header.type == av1::FrameType::Key) slots_.fill(shown);
+        Show(*frame->header.existing);
         return frame->bytes;
     }
     Picture picture;
-    picture.sequence = sequence_;
+    picture.sequence = *sequence_;
     picture.header = frame->header;
     picture.slots = slots_;
     const size_t index = pictures_.size();
@@ -163,21 +162,39 @@ size_t Av1Clip::TakeHeader(ByteView payload) {
     }
     if (frame->header.shown) order_.push_back(index);
     pictures_.push_back(std::move(picture));
+    inFrame_ = true;
     return frame->bytes;
 }
 
+void Av1Clip::Show(uint32_t slot) {
+    const size_t shown = slots_[slot];
+    if (shown == kNoPicture) return;
+    order_.push_back(shown);
+    if (pictures_[shown].header.type == av1::FrameType::Key) slots_.fill(shown);
+}
+
+/// Of which some tiles are missing.
+void Av1Clip::DropFrame() {
+    slots_ = pictures_.back().slots;
+    pictures_.pop_back();
+    if (!order_.empty() && order_.back() == pictures_.size()) order_.pop_back();
+    inFrame_ = false;
+}
+
 void Av1Clip::TakeTiles(ByteView group) {
-    if (pictures_.empty()) throw std::runtime_error("the clip starts inside a picture");
+    if (!inFrame_) return;
     Picture& picture = pictures_.back();
     const size_t columns = picture.header.tiles.columns.size();
-    for (const ByteView tile : av1::SplitTiles(group, picture.header.tiles)) {
-        const size_t number = picture.tiles.size();
+    const auto [first, tiles] = av1::SplitTiles(group, picture.header.tiles);
+    for (size_t i = 0; i < tiles.size(); ++i) {
+        const size_t number = first + i;
         picture.tiles.push_back({.offset = static_cast<uint32_t>(picture.tileData.size()),
-                                 .bytes = static_cast<uint32_t>(tile.size()),
+                                 .bytes = static_cast<uint32_t>(tiles[i].size()),
                                  .row = static_cast<uint16_t>(number / columns),
                                  .column = static_cast<uint16_t>(number % columns)});
-        picture.tileData.insert(picture.tileData.end(), tile.begin(), tile.end());
+        picture.tileData.insert(picture.tileData.end(), tiles[i].begin(), tiles[i].end());
     }
+    inFrame_ = first + tiles.size() < picture.header.tiles.Count();
 }
 
 mmd::HostAv1Parameters Av1Clip::Describe(size_t index) const {

@@ -8,7 +8,7 @@
 
 namespace sim {
 
-/// The counterpart of H264Clip for AV1.
+/// The counterpart of H264Clip for AV1. Frames that refer to others which the stream lacks are left out.
 class Av1Clip {
 public:
     static constexpr size_t kNoPicture = SIZE_MAX;
@@ -33,14 +33,18 @@ public:
     mmd::HostAv1Parameters Describe(size_t picture) const;
 
 private:
+    void Take(const av1::Unit& unit);
     /// The result is the header's length.
     size_t TakeHeader(ByteView payload);
+    void Show(uint32_t slot);
     void TakeTiles(ByteView group);
+    void DropFrame();
 
     std::vector<Picture> pictures_;
     std::vector<size_t> order_;
     std::array<size_t, av1::kSlots> slots_;
-    av1::SequenceHeader sequence_;
+    std::optional<av1::SequenceHeader> sequence_;
+    bool inFrame_ = false;  // some of whose tiles are still to come
 };
 
 }  // namespace sim

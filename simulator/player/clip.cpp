@@ -1,5 +1,6 @@
 #include "simulator/player/clip.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "mmd/guid.h"
@@ -21,16 +22,27 @@ using mmd::operator""_guid;
 constexpr ReportLayout kH264Report{.bytes = 12, .surface = 4, .status = 8};
 constexpr ReportLayout kHevcReport{.bytes = 8, .surface = 2, .status = 4};
 
-constexpr VideoStream kH264{.profile = "1b81be68-a0c7-11d3-b984-00c04f2e73c5"_guid, .report = kH264Report};
-constexpr VideoStream kHevc{.profile = "5b11d51b-2f4c-4452-bcc3-09f2a1160cc0"_guid, .report = kHevcReport};
-constexpr VideoStream kTenBitHevc{
-    .profile = "107af0e0-ef1a-4d19-aba8-67a163073d13"_guid, .format = kP010, .report = kHevcReport};
+constexpr VideoStream kH264{
+    .profile = "1b81be68-a0c7-11d3-b984-00c04f2e73c5"_guid, .report = kH264Report, .hasShortSlices = true};
+constexpr VideoStream kHevc{
+    .profile = "5b11d51b-2f4c-4452-bcc3-09f2a1160cc0"_guid, .report = kHevcReport, .hasShortSlices = true};
+constexpr VideoStream kTenBitHevc{.profile = "107af0e0-ef1a-4d19-aba8-67a163073d13"_guid,
+                                  .format = kP010,
+                                  .report = kHevcReport,
+                                  .hasShortSlices = true};
 constexpr ReportLayout kVp9Report{.bytes = 10, .surface = 4, .status = 6};
-constexpr VideoStream kVp9{.profile = "463707f8-a1d0-4585-876d-83aa6d60b89e"_guid, .report = kVp9Report};
-constexpr VideoStream kTenBitVp9{
-    .profile = "a4c749ef-6ecf-48aa-8448-50a7a1165ff7"_guid, .format = kP010, .report = kVp9Report};
+constexpr VideoStream kVp9{.profile = "463707f8-a1d0-4585-876d-83aa6d60b89e"_guid,
+                           .report = kVp9Report,
+                           .mayGrow = true,
+                           .hasShortSlices = true};
+constexpr VideoStream kTenBitVp9{.profile = "a4c749ef-6ecf-48aa-8448-50a7a1165ff7"_guid,
+                                 .format = kP010,
+                                 .report = kVp9Report,
+                                 .mayGrow = true,
+                                 .hasShortSlices = true};
 constexpr VideoStream kAv1{.profile = "b8be4ccb-cf53-46ba-8d59-d6b8a6da5d2a"_guid,
-                           .report = {.bytes = 45, .surface = 37, .status = 41}};
+                           .report = {.bytes = 45, .surface = 37, .status = 41},
+                           .mayGrow = true};
 constexpr VideoStream kJpeg{.profile = "d1c20509-ae7b-4e72-ae3b-49f88d58992f"_guid};
 
 constexpr VideoStream kMpeg2{.profile = "ee27417f-5e28-4e65-beea-1d26b508adc9"_guid};
@@ -47,61 +59,81 @@ ByteList BytesOf(const auto& records) {
 }
 ByteList BytesOfOne(const auto& record) { return BytesOf(std::span(&record, 1)); }
 
+/// Surfaces consist of whole pairs of rows and columns.
+Clip::Picture Place(const PlannedPicture& place, uint32_t width, uint32_t height, PictureBuffers buffers) {
+    return {place, width + width % 2, height + height % 2, width, height, std::move(buffers)};
+}
+
+/// Without the edges that the stream says aren't shown.
+template <typename Sequence>
+Clip::Picture Crop(Clip::Picture picture, const Sequence& sequence) {
+    picture.shownLeft = sequence.cropLeft;
+    picture.shownTop = sequence.cropTop;
+    picture.shownWidth -= sequence.cropLeft + sequence.cropRight;
+    picture.shownHeight -= sequence.cropTop + sequence.cropBottom;
+    return picture;
+}
+
+/// 4:2:0 with 8 bits, or with up to so many.
+template <typename Sequence>
+void ExpectSamples(const Sequence& sequence, uint32_t mostBits) {
+    if (sequence.chromaFormat != 1) throw std::runtime_error("no engine decodes this chroma format");
+    if (8 + std::max(sequence.bitDepthLumaMinus8, sequence.bitDepthChromaMinus8) > mostBits) {
+        throw std::runtime_error("no engine decodes so many bits");
+    }
+}
+
 Clip OpenH264(ByteView stream) {
     Clip clip{kH264, {}, {}};
     const H264Clip film(stream);
     for (const H264Clip::Picture& picture : film.Pictures()) {
         const H264Records records = DescribePicture(film, clip.pictures.size());
         const h264::SequenceSet& sequence = picture.sequence;
-        clip.pictures.push_back({picture,
-                                 sequence.Width(),
-                                 sequence.Height(),
-                                 sequence.Width() - sequence.cropRight,
-                                 sequence.Height() - sequence.cropBottom,
-                                 {{BufferKind::Parameters, BytesOfOne(records.parameters)},
-                                  {BufferKind::Matrices, BytesOfOne(records.matrices)},
-                                  {BufferKind::Bitstream, records.bitstream},
-                                  {BufferKind::SliceControl, BytesOf(records.slices)}}});
+        ExpectSamples(sequence, 8);
+        clip.pictures.push_back(Crop(Place(picture, sequence.Width(), sequence.Height(),
+                                           {{BufferKind::Parameters, BytesOfOne(records.parameters)},
+                                            {BufferKind::Matrices, BytesOfOne(records.matrices)},
+                                            {BufferKind::Bitstream, records.bitstream},
+                                            {BufferKind::SliceControl, BytesOf(records.slices)}}),
+                                     sequence));
     }
     return clip;
 }
 
 Clip OpenHevc(ByteView stream) {
     const HevcClip film(stream);
-    Clip clip{film.Pictures().at(0).sequence.bitDepthLumaMinus8 == 0 ? kHevc : kTenBitHevc, {}, {}};
+    const auto isDeep = [](const HevcClip::Picture& picture) {
+        return std::max(picture.sequence.bitDepthLumaMinus8, picture.sequence.bitDepthChromaMinus8) > 0;
+    };
+    Clip clip{isDeep(film.Pictures()[0]) ? kTenBitHevc : kHevc, {}, {}};
     for (const HevcClip::Picture& picture : film.Pictures()) {
         const HevcRecords records = DescribePicture(film, clip.pictures.size());
         const hevc::SequenceSet& sequence = picture.sequence;
-        clip.pictures.push_back({picture,
-                                 sequence.width,
-                                 sequence.height,
-                                 sequence.width - sequence.cropRight,
-                                 sequence.height - sequence.cropBottom,
-                                 {{BufferKind::Parameters, BytesOfOne(records.parameters)},
-                                  {BufferKind::Matrices, BytesOfOne(records.matrices)},
-                                  {BufferKind::Bitstream, records.bitstream},
-                                  {BufferKind::SliceControl, BytesOf(records.slices)}}});
+        ExpectSamples(sequence, clip.stream.format == kP010 ? 10 : 8);
+        clip.pictures.push_back(Crop(Place(picture, sequence.width, sequence.height,
+                                           {{BufferKind::Parameters, BytesOfOne(records.parameters)},
+                                            {BufferKind::Matrices, BytesOfOne(records.matrices)},
+                                            {BufferKind::Bitstream, records.bitstream},
+                                            {BufferKind::SliceControl, BytesOf(records.slices)}}),
+                                     sequence));
     }
     return clip;
 }
 
 Clip OpenJpeg(ByteView stream) {
-    constexpr uint8_t kBothHalved = 0x22;
     Clip clip{kJpeg, {}, {}};
     for (const ByteView image : jpeg::SplitImages(stream)) {
-        const jpeg::FrameHeader header = jpeg::ReadFrameHeader(image).value();
-        if (header.sampling.at(0) != kBothHalved) clip.stream.format = kYuy2;
-        const mmd::HostMjpegParameters parameters{.widthMinus1 = static_cast<uint16_t>(header.width - 1),
-                                                  .heightMinus1 = static_cast<uint16_t>(header.height - 1)};
-        const PlannedPicture place{.shown = clip.pictures.size(), .surface = 0};
-        clip.pictures.push_back({place,
-                                 header.width,
-                                 header.height,
-                                 header.width,
-                                 header.height,
-                                 {{BufferKind::Parameters, BytesOfOne(parameters)},
-                                  {BufferKind::Bitstream, {image.begin(), image.end()}}}});
+        const auto header = jpeg::ReadFrameHeader(image);
+        if (!header) continue;
+        if (!header->HalvesChroma()) clip.stream.format = kYuy2;
+        const mmd::HostMjpegParameters parameters{.widthMinus1 = static_cast<uint16_t>(header->width - 1),
+                                                  .heightMinus1 = static_cast<uint16_t>(header->height - 1)};
+        clip.pictures.push_back(Place({.shown = clip.pictures.size(), .surface = 0}, header->width,
+                                      header->height,
+                                      {{BufferKind::Parameters, BytesOfOne(parameters)},
+                                       {BufferKind::Bitstream, {image.begin(), image.end()}}}));
     }
+    if (clip.pictures.empty()) throw std::runtime_error("no JPEG image that could be read");
     return clip;
 }
 
@@ -109,35 +141,31 @@ Clip OpenMpeg2(ByteView stream) {
     Clip clip{kMpeg2, {}, {}};
     const Mpeg2Clip film(stream);
     for (const Mpeg2Clip::Picture& picture : film.Pictures()) {
-        const size_t index = clip.pictures.size();
-        const Mpeg2Records records = DescribePicture(film, index);
-        const auto& [width, height] = std::pair(picture.sequence.width, picture.sequence.height);
+        const Mpeg2Records records = DescribePicture(film, clip.pictures.size());
         PictureBuffers buffers{{BufferKind::Parameters, BytesOfOne(records.parameters)}};
         if (records.matrices.isNew != std::array<uint8_t, 4>{}) {
             buffers.push_back({BufferKind::Matrices, BytesOfOne(records.matrices)});
         }
         buffers.push_back({BufferKind::Bitstream, records.bitstream});
         buffers.push_back({BufferKind::SliceControl, BytesOf(records.slices)});
-        clip.pictures.push_back({picture, width, height, width, height, std::move(buffers)});
-        // A frame of two fields is shown when it has both.
-        clip.order.resize(std::max(clip.order.size(), picture.shown + 1));
-        clip.order[picture.shown] = index;
+        clip.pictures.push_back(
+            Place(picture, picture.sequence.width, picture.sequence.height, std::move(buffers)));
     }
     return clip;
 }
 
 Clip OpenMpeg4(ByteView stream) {
-    Clip clip{kMpeg4, {}, {}};
     const Mpeg4Clip film(stream);
+    Clip clip{kMpeg4, {}, film.Order()};
     for (const Mpeg4Clip::Picture& picture : film.Pictures()) {
         const Mpeg4Records records = DescribePicture(film, clip.pictures.size());
-        const auto& [width, height] = std::pair(picture.layer.width, picture.layer.height);
         PictureBuffers buffers{{BufferKind::Parameters, BytesOfOne(records.parameters)},
                                {BufferKind::Bitstream, records.bitstream}};
         if (records.matrices.isNew != std::array<uint8_t, 4>{}) {
             buffers.insert(buffers.begin() + 1, {BufferKind::Matrices, BytesOfOne(records.matrices)});
         }
-        clip.pictures.push_back({picture, width, height, width, height, std::move(buffers)});
+        clip.pictures.push_back(
+            Place(picture, picture.layer.width, picture.layer.height, std::move(buffers)));
     }
     return clip;
 }
@@ -175,41 +203,39 @@ Clip OpenAv1(ByteView stream) {
     Clip clip{kAv1, {}, film.Order()};
     if (film.Pictures().at(0).sequence.bitDepth > 8) clip.stream.format = kP010;
     for (const Av1Clip::Picture& picture : film.Pictures()) {
-        const auto& [width, height] = std::pair(picture.header.width, picture.header.height);
-        clip.pictures.push_back({picture,
-                                 width,
-                                 height,
-                                 width,
-                                 height,
-                                 {{BufferKind::Parameters, BytesOfOne(film.Describe(clip.pictures.size()))},
-                                  {BufferKind::Bitstream, picture.tileData},
-                                  {BufferKind::SliceControl, BytesOf(picture.tiles)}}});
+        clip.pictures.push_back(
+            Place(picture, picture.header.width, picture.header.height,
+                  {{BufferKind::Parameters, BytesOfOne(film.Describe(clip.pictures.size()))},
+                   {BufferKind::Bitstream, picture.tileData},
+                   {BufferKind::SliceControl, BytesOf(picture.tiles)}}));
     }
     return clip;
 }
 
 Clip OpenVp9(ByteView stream) {
     const Vp9Clip film(SplitPackets(stream));
-    Clip clip{film.Pictures().at(0).header.bitDepth == 8 ? kVp9 : kTenBitVp9, {}, film.Order()};
+    const uint32_t bitDepth = film.Pictures()[0].header.bitDepth == 8 ? 8 : 10;
+    Clip clip{bitDepth == 8 ? kVp9 : kTenBitVp9, {}, film.Order()};
     for (const Vp9Clip::Picture& picture : film.Pictures()) {
         const vp9::Size size = picture.header.size;
+        if (picture.header.bitDepth != bitDepth || picture.header.profile % 2 != 0) {
+            throw std::runtime_error("no engine decodes these samples");
+        }
         const mmd::HostShortSlice whole{.bytes = static_cast<uint32_t>(picture.frame.size())};
-        clip.pictures.push_back({picture,
-                                 size.width,
-                                 size.height,
-                                 size.width,
-                                 size.height,
-                                 {{BufferKind::Parameters, BytesOfOne(film.Describe(clip.pictures.size()))},
-                                  {BufferKind::Bitstream, {picture.frame.begin(), picture.frame.end()}},
-                                  {BufferKind::SliceControl, BytesOfOne(whole)}}});
+        clip.pictures.push_back(
+            Place(picture, size.width, size.height,
+                  {{BufferKind::Parameters, BytesOfOne(film.Describe(clip.pictures.size()))},
+                   {BufferKind::Bitstream, {picture.frame.begin(), picture.frame.end()}},
+                   {BufferKind::SliceControl, BytesOfOne(whole)}}));
     }
     return clip;
 }
 
 }  // namespace
 
-Clip OpenClip(const std::string& name) {
-    const ByteList stream = LoadClip(name);
+Clip OpenClip(const std::string& name) { return OpenClip(name, LoadClip(name)); }
+
+Clip OpenClip(const std::string& name, ByteView stream) {
     const auto open = name.ends_with(".h264")    ? OpenH264
                       : name.ends_with(".hevc")  ? OpenHevc
                       : name.ends_with(".mjpeg") ? OpenJpeg

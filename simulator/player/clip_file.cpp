@@ -1,5 +1,7 @@
 #include "simulator/player/clip_file.h"
 
+#include <algorithm>
+#include <array>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -8,6 +10,22 @@
 #include "clip_folder.h"
 
 namespace sim {
+namespace {
+
+/// Samples of one byte or two from the start of the data, which then begin behind them.
+std::vector<uint16_t> TakePlane(ByteView& data, size_t samples, size_t sampleBytes) {
+    const ByteView from = data.first(samples * sampleBytes);
+    data = data.subspan(from.size());
+    std::vector<uint16_t> plane(samples);
+    if (sampleBytes == sizeof(uint16_t)) {
+        std::memcpy(plane.data(), from.data(), from.size());
+    } else {
+        std::ranges::transform(from, plane.begin(), [](std::byte b) { return std::to_integer<uint16_t>(b); });
+    }
+    return plane;
+}
+
+}  // namespace
 
 ByteList LoadClip(const std::string& name) {
     const auto path = std::filesystem::path(kClipFolder) / name;
@@ -28,6 +46,23 @@ std::vector<ByteView> SplitPackets(ByteView stream) {
         stream = stream.subspan(sizeof length + length);
     }
     return packets;
+}
+
+std::vector<Frame> LoadPictures(const std::string& name) {
+    const ByteList file = LoadClip(name + ".pictures");
+    std::vector<Frame> frames;
+    for (ByteView rest = file; !rest.empty();) {
+        std::array<uint32_t, 5> head{};
+        std::memcpy(head.data(), rest.data(), sizeof head);
+        rest = rest.subspan(sizeof head);
+        const auto [width, height, chromaWidth, chromaHeight, sampleBytes] = head;
+        const size_t luma = size_t{width} * height, chroma = size_t{chromaWidth} * chromaHeight;
+        frames.push_back({width,
+                          height,
+                          {TakePlane(rest, luma, sampleBytes), TakePlane(rest, chroma, sampleBytes),
+                           TakePlane(rest, chroma, sampleBytes)}});
+    }
+    return frames;
 }
 
 }  // namespace sim

@@ -1,9 +1,21 @@
 #include "simulator/player/clip_player.h"
 
+#include <algorithm>
+
 namespace sim {
+namespace {
+
+/// Of the pictures for which the decoder is opened.
+uint32_t SizeOf(const Clip& clip, uint32_t Clip::Picture::*side) {
+    return clip.stream.mayGrow ? std::ranges::max(clip.pictures, {}, side).*side : clip.pictures[0].*side;
+}
+
+}  // namespace
 
 ClipPlayer::ClipPlayer(std::unique_ptr<VideoPath> path, const Clip& clip)
-    : clip_(clip), decoder_(std::move(path), clip.stream, clip.pictures[0].width, clip.pictures[0].height) {}
+    : clip_(clip),
+      decoder_(std::move(path), clip.stream, SizeOf(clip, &Clip::Picture::width),
+               SizeOf(clip, &Clip::Picture::height)) {}
 
 ClipPlayer::~ClipPlayer() {
     for (const Target& target : targets_) {
@@ -34,6 +46,11 @@ SurfaceHandle ClipPlayer::NextTarget() {
     return target.surface;
 }
 
+uint32_t ClipPlayer::DecodeNext() {
+    const SurfaceHandle target = NextTarget();
+    return decoder_.Decode(target, clip_.pictures[next_++].buffers);
+}
+
 uint32_t ClipPlayer::DecodeNext(std::span<const PictureBuffers> calls) {
     const SurfaceHandle target = NextTarget();
     ++next_;
@@ -50,7 +67,7 @@ std::vector<Frame> ClipPlayer::Show() {
 
 Frame ClipPlayer::Read(const Clip::Picture& picture) {
     const SurfaceView view = decoder_.Device().View(targets_[picture.surface].surface);
-    return ReadFrame(view, picture.shownWidth, picture.shownHeight);
+    return ReadFrame(view, picture.shownWidth, picture.shownHeight, picture.shownLeft, picture.shownTop);
 }
 
 void ClipPlayer::Rewind() { next_ = shown_ = 0; }

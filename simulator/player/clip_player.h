@@ -32,7 +32,7 @@ public:
     /// Where the next picture goes.
     SurfaceHandle NextTarget();
     /// 0 or the host's error code. Either way the picture's turn is over.
-    uint32_t DecodeNext() { return DecodeNext(std::span(&Next().buffers, 1)); }
+    uint32_t DecodeNext();
     /// With other buffers than the clip's own.
     uint32_t DecodeNext(std::span<const PictureBuffers> calls);
     /// The next pictures to be shown, as far as they are decoded. Waits for the GPU.

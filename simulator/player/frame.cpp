@@ -25,29 +25,31 @@ void AppendWords(std::vector<uint16_t>& plane, std::span<const std::byte> row, s
 
 }  // namespace
 
-Frame ReadFrame(const SurfaceView& surface, uint32_t width, uint32_t height) {
+Frame ReadFrame(const SurfaceView& surface, uint32_t width, uint32_t height, uint32_t left, uint32_t top) {
     const uint32_t format = surface.layout.format;
     if (format != kNv12 && format != kP010 && format != kYuy2) {
         throw std::runtime_error("no decoder writes this format");
     }
     Frame frame{width, height, {}};
-    const size_t samples = size_t{width} * height;
-    frame.planes[0].reserve(samples);
-    for (auto& plane : std::span(frame.planes).last(2)) plane.reserve(samples / (format == kYuy2 ? 2 : 4));
+    const uint32_t pairs = (width + 1) / 2;
+    frame.planes[0].reserve(size_t{width} * height);
+    for (auto& plane : std::span(frame.planes).last(2)) {
+        plane.reserve(size_t{pairs} * (format == kYuy2 ? height : (height + 1) / 2));
+    }
     if (format == kYuy2) {
-        for (uint32_t y = 0; y < height; ++y) {
+        for (uint32_t y = top; y < top + height; ++y) {
             const std::span row = surface.Row(0, y);
-            Append(frame.planes[0], row, width, 0, 2);
-            Append(frame.planes[1], row, width / 2, 1, 4);
-            Append(frame.planes[2], row, width / 2, 3, 4);
+            Append(frame.planes[0], row, width, 2 * left, 2);
+            Append(frame.planes[1], row, pairs, 2 * left + 1, 4);
+            Append(frame.planes[2], row, pairs, 2 * left + 3, 4);
         }
         return frame;
     }
     const auto append = format == kP010 ? AppendWords : Append;
-    for (uint32_t y = 0; y < height; ++y) append(frame.planes[0], surface.Row(0, y), width, 0, 1);
-    for (uint32_t y = 0; y < height / 2; ++y) {
-        append(frame.planes[1], surface.Row(1, y), width / 2, 0, 2);
-        append(frame.planes[2], surface.Row(1, y), width / 2, 1, 2);
+    for (uint32_t y = top; y < top + height; ++y) append(frame.planes[0], surface.Row(0, y), width, left, 1);
+    for (uint32_t y = top / 2; y < top / 2 + (height + 1) / 2; ++y) {
+        append(frame.planes[1], surface.Row(1, y), pairs, left, 2);
+        append(frame.planes[2], surface.Row(1, y), pairs, left + 1, 2);
     }
     return frame;
 }

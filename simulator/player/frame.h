@@ -16,7 +16,9 @@ struct Frame {
     bool operator==(const Frame&) const = default;
 };
 
-/// The part of a surface that a player shows. Packed surfaces give planes with half the columns for chroma.
-Frame ReadFrame(const SurfaceView& surface, uint32_t width, uint32_t height);
+/// The part of a surface that a player shows, from an even row and column on. Packed surfaces give planes
+/// with half the columns for chroma.
+Frame ReadFrame(const SurfaceView& surface, uint32_t width, uint32_t height, uint32_t left = 0,
+                uint32_t top = 0);
 
 }  // namespace sim

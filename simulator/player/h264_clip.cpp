@@ -1,6 +1,7 @@
 #include "simulator/player/h264_clip.h"
 
 #include <algorithm>
+#include <numeric>
 #include <stdexcept>
 
 #include "simulator/bitstream/nal_units.h"
@@ -8,146 +9,163 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t kForgetAll = 5;
-
-uint32_t MaxFrameNum(const h264::SequenceSet& sequence) { return 16u << sequence.log2MaxFrameNumMinus4; }
-
-/// Short-term pictures from before frame_num wrapped count as negative.
-int32_t PictureNumber(const H264Clip::Reference& reference, const H264Clip::Picture& current) {
-    const auto number = static_cast<int32_t>(reference.frameNum);
-    return reference.frameNum > current.firstSlice.frameNum
-               ? number - static_cast<int32_t>(MaxFrameNum(current.sequence))
-               : number;
+/// Whether a slice belongs to another picture than the one before it.
+bool StartsPicture(const H264Clip::Picture& next, const H264Clip::Picture& last) {
+    const h264::SliceHeader &slice = next.firstSlice, &before = last.firstSlice;
+    return slice.firstMb == 0 || slice.frameNum != before.frameNum || slice.field != before.field ||
+           slice.bottomField != before.bottomField || next.idr != last.idr || slice.idrId != before.idrId ||
+           next.reference != last.reference || slice.orderCountLsb != before.orderCountLsb ||
+           slice.deltaOrder != before.deltaOrder;
 }
+
+/// Whether the picture completes the frame that the last one began.
+bool CompletesFrame(const H264Clip::Picture& next, const H264Clip::Picture& last) {
+    const h264::SliceHeader &slice = next.firstSlice, &before = last.firstSlice;
+    return slice.field && before.field && !last.isSecondField && slice.bottomField != before.bottomField &&
+           slice.frameNum == before.frameNum && !next.idr;
+}
+
+uint32_t FieldsOf(const h264::SliceHeader& slice) { return !slice.field ? 3 : slice.bottomField ? 2 : 1; }
 
 }  // namespace
 
 H264Clip::H264Clip(ByteView stream) {
     h264::ParameterSets sets;
     for (ByteView unit : SplitUnits(stream)) {
-        const h264::UnitHeader header(unit[0]);
-        if (!header.IsSlice()) {
+        if (h264::UnitHeader(unit[0]).IsSlice()) {
+            Take(unit, sets);
+        } else {
             sets.Take(unit);
-            continue;
         }
-        const bool first = std::to_integer<uint32_t>(unit[1]) & 0x80;  // macroblock 0
-        if (first) {
-            if (!pictures_.empty()) Mark(pictures_.back());
-            Begin(unit, sets);
-        }
-        if (pictures_.empty()) throw std::runtime_error("the clip starts inside a picture");
-        Picture& picture = pictures_.back();
-        const auto slice = h264::ReadSliceHeader(unit, picture.sequence, picture.set);
-        if (!slice) throw std::runtime_error("damaged slice");
-        picture.intra &= slice->IsIntra();
-        picture.slices.push_back(unit);
     }
+    if (pictures_.empty()) throw std::runtime_error("no H.264 picture that could be read");
     const std::vector<PlannedPicture> places = PlanSurfaces(times_);
-    for (size_t i = 0; i < pictures_.size(); ++i) static_cast<PlannedPicture&>(pictures_[i]) = places[i];
+    for (size_t i = 0; i < pictures_.size(); ++i) {
+        static_cast<PlannedPicture&>(pictures_[i]) = places[frameOf_[i]];
+    }
 }
 
-void H264Clip::Begin(ByteView unit, const h264::ParameterSets& sets) {
+void H264Clip::Take(ByteView unit, const h264::ParameterSets& sets) {
     const h264::UnitHeader header(unit[0]);
     const h264::PictureSet* set = sets.FindPicture(h264::ReadPictureSetId(unit));
     const h264::SequenceSet* sequence = set ? sets.FindSequence(set->sequence) : nullptr;
-    if (!sequence) throw std::runtime_error("slice without parameter sets");
+    const auto slice = sequence ? h264::ReadSliceHeader(unit, *sequence, *set) : std::nullopt;
+    if (!slice || slice->redundantCount != 0) return;
     Picture picture;
-    picture.sequence = *sequence;
-    picture.set = *set;
-    picture.firstSlice = h264::ReadSliceHeader(unit, *sequence, *set).value_or(h264::SliceHeader{});
-    if (picture.firstSlice.field) throw std::runtime_error("single fields are not read");
+    picture.firstSlice = *slice;
     picture.idr = header.type == h264::UnitType::IdrSlice;
     picture.reference = header.referenceIdc != 0;
-    if (picture.idr) {
-        memory_.clear();
-        ++period_;
+    if (!last_ || StartsPicture(picture, *last_)) {
+        picture.sequence = *sequence;
+        picture.set = *set;
+        last_ = picture;
+        isLeftOut_ = !Begin(std::move(picture));
     }
-    picture.references = memory_;
-    for (const Reference& reference : memory_) times_[reference.picture].lastUse = pictures_.size();
-    CountOrder(picture, header);
-    times_.push_back({period_, std::min(picture.orderCount[0], picture.orderCount[1]), pictures_.size()});
-    pictures_.push_back(std::move(picture));
+    if (isLeftOut_) return;
+    pictures_.back().intra &= slice->IsIntra();
+    pictures_.back().slices.push_back(unit);
 }
 
-void H264Clip::CountOrder(Picture& picture, h264::UnitHeader unit) {
+bool H264Clip::Begin(Picture picture) {
+    if (!pictures_.empty() && !isLeftOut_) {
+        Mark();
+        picture.isSecondField = CompletesFrame(picture, pictures_.back());
+    }
+    if (picture.idr) {
+        memory_.Clear();
+        ++period_;
+    }
+    picture.references = memory_.References();
+    CountOrder(picture);
+    if (!CanStartWith(picture)) return false;
+    if (!picture.isSecondField) {
+        const auto& [top, bottom] = picture.orderCount;
+        const int32_t order = !picture.firstSlice.field        ? std::min(top, bottom)
+                              : picture.firstSlice.bottomField ? bottom
+                                                               : top;
+        times_.push_back({period_, order, times_.size()});
+    }
+    for (const Reference& reference : picture.references) {
+        times_[frameOf_[reference.picture]].lastUse = times_.size() - 1;
+    }
+    frameOf_.push_back(times_.size() - 1);
+    pictures_.push_back(std::move(picture));
+    return true;
+}
+
+bool H264Clip::CanStartWith(const Picture& picture) {
+    const int32_t order = picture.orderCount[picture.firstSlice.bottomField];
+    if (picture.idr) {
+        start_ = INT32_MIN;
+    } else if (picture.references.empty()) {
+        if (!picture.firstSlice.IsIntra()) return false;
+        start_ = order;
+    }
+    return order >= start_;
+}
+
+void H264Clip::CountOrder(Picture& picture) {
     const h264::SliceHeader& slice = picture.firstSlice;
-    if (picture.idr) frameNumOffset_ = 0, orderHigh_ = 0, orderLow_ = 0;
-    if (picture.sequence.orderCountType == 0) {
-        const int32_t range = 16 << picture.sequence.log2MaxOrderCountLsbMinus4;
+    const h264::SequenceSet& sequence = picture.sequence;
+    if (picture.idr) frameNumOffset_ = lastFrameNum_ = 0, orderHigh_ = orderLow_ = 0;
+    std::array<int32_t, 2> counts{};
+    if (sequence.orderCountType == 0) {
+        const int32_t range = 16 << sequence.log2MaxOrderCountLsbMinus4;
         const auto low = static_cast<int32_t>(slice.orderCountLsb);
         int32_t high = orderHigh_;
         if (low < orderLow_ && orderLow_ - low >= range / 2) high += range;
         if (low > orderLow_ && low - orderLow_ > range / 2) high -= range;
-        picture.orderCount = {high + low, high + low + slice.deltaOrderBottom};
-        if (unit.referenceIdc != 0) orderHigh_ = high, orderLow_ = low;
+        counts = {high + low, high + low + slice.deltaOrderBottom};
+        if (picture.reference) orderHigh_ = high, orderLow_ = low;
     } else {
-        if (!picture.idr && lastFrameNum_ > slice.frameNum) frameNumOffset_ += MaxFrameNum(picture.sequence);
-        const auto count = static_cast<int32_t>(2 * (frameNumOffset_ + slice.frameNum));
-        picture.orderCount.fill(unit.referenceIdc == 0 ? count - 1 : count);
+        if (lastFrameNum_ > slice.frameNum) frameNumOffset_ += 16u << sequence.log2MaxFrameNumMinus4;
+        uint32_t number = frameNumOffset_ + slice.frameNum;
+        if (sequence.orderCountType == 2) {
+            counts.fill(static_cast<int32_t>(2 * number) - !picture.reference);
+        } else {
+            const std::vector<int32_t>& cycle = sequence.orderCycle;
+            if (cycle.empty() || (!picture.reference && number > 0)) number = cycle.empty() ? 0 : number - 1;
+            int32_t count = picture.reference ? 0 : sequence.orderOfNonReference;
+            if (number > 0) {
+                const auto rounds = static_cast<int32_t>((number - 1) / cycle.size());
+                const auto rest = static_cast<ptrdiff_t>((number - 1) % cycle.size());
+                count += rounds * std::accumulate(cycle.begin(), cycle.end(), 0);
+                count = std::accumulate(cycle.begin(), cycle.begin() + rest + 1, count);
+            }
+            count += slice.deltaOrder[0];
+            counts = {count, count + sequence.orderOfBottomField + slice.deltaOrder[1]};
+        }
     }
     lastFrameNum_ = slice.frameNum;
+    if (picture.isSecondField) {
+        picture.orderCount = pictures_.back().orderCount;
+        picture.orderCount[slice.bottomField] = counts[slice.bottomField];
+    } else {
+        picture.orderCount = counts;
+    }
 }
 
-/// Runs when all slices of the picture were read.
-void H264Clip::Mark(const Picture& picture) {
+/// Runs when all slices of the last picture were read.
+void H264Clip::Mark() {
+    const Picture& picture = pictures_.back();
     if (!picture.reference) return;
+    const size_t index = pictures_.size() - 1;
     const h264::SliceHeader& slice = picture.firstSlice;
-    Reference self{pictures_.size() - 1, slice.longTermIdr, slice.longTermIdr ? 0 : slice.frameNum};
-    if (!picture.idr && slice.marking.empty() &&
-        memory_.size() >= std::max(picture.sequence.referenceFrames, 1u)) {
-        const auto oldest = std::ranges::min_element(memory_, {}, [&](const Reference& r) {
-            return r.longTerm ? INT32_MAX : PictureNumber(r, picture);
-        });
-        memory_.erase(oldest);
-    }
-    for (const h264::MarkingCommand& command : slice.marking) {
-        Apply(command, picture);
-        if (command.operation == 6) self.longTerm = true, self.frameNum = command.first;
-        if (command.operation == kForgetAll) {
-            self.frameNum = 0;
-            lastFrameNum_ = frameNumOffset_ = 0;
-            orderHigh_ = 0;
-            orderLow_ = picture.orderCount[0] - std::min(picture.orderCount[0], picture.orderCount[1]);
-        }
-    }
-    memory_.push_back(self);
-}
-
-void H264Clip::Apply(const h264::MarkingCommand& command, const Picture& picture) {
-    const auto forgetLongTerm = [this](auto condition) {
-        std::erase_if(memory_, [&](const Reference& r) { return r.longTerm && condition(r.frameNum); });
+    const auto forgetsAll = [](const h264::MarkingCommand& command) {
+        return command.operation == h264::MarkingCommand::kForgetAll;
     };
-    const auto number =
-        static_cast<int32_t>(picture.firstSlice.frameNum) - static_cast<int32_t>(command.first) - 1;
-    const auto isNamed = [&](const Reference& r) {
-        return !r.longTerm && PictureNumber(r, picture) == number;
-    };
-    switch (command.operation) {
-        case 1:
-            std::erase_if(memory_, isNamed);
-            break;
-        case 2:
-            forgetLongTerm([&](uint32_t index) { return index == command.first; });
-            break;
-        case 3: {
-            forgetLongTerm([&](uint32_t index) { return index == command.second; });
-            const auto named = std::ranges::find_if(memory_, isNamed);
-            if (named != memory_.end()) named->longTerm = true, named->frameNum = command.second;
-            break;
-        }
-        case 4:
-            forgetLongTerm([&](uint32_t index) { return index >= command.first; });
-            break;
-        case kForgetAll:
-            memory_.clear();
-            ++period_;
-            break;
-        case 6:
-            forgetLongTerm([&](uint32_t index) { return index == command.first; });
-            break;
-        default:
-            throw std::runtime_error("unknown marking command");
+    auto orderCount = picture.orderCount;
+    if (std::ranges::any_of(slice.marking, forgetsAll)) {
+        // Pictures behind this one count from it.
+        lastFrameNum_ = frameNumOffset_ = 0;
+        orderHigh_ = 0;
+        const int32_t first = slice.field ? orderCount[slice.bottomField] : std::ranges::min(orderCount);
+        for (int32_t& count : orderCount) count -= first;
+        orderLow_ = slice.bottomField ? 0 : orderCount[0];
+        times_.back() = {++period_, 0, times_.back().lastUse};
     }
+    memory_.Take({index - picture.isSecondField, picture.idr, FieldsOf(slice), orderCount}, slice,
+                 picture.sequence);
 }
 
 }  // namespace sim

@@ -1,20 +1,18 @@
 #pragma once
 
-#include "simulator/bitstream/h264_syntax.h"
+#include <climits>
+
+#include "simulator/player/h264_memory.h"
 #include "simulator/player/surface_plan.h"
 
 namespace sim {
 
 /// An H.264 stream read the way a player reads it before it hands pictures to a decoder: headers parsed,
-/// order counts derived, references tracked. Frames only; both fields of an interlaced frame may share its
-/// slices.
+/// order counts derived, references tracked. The fields of a frame that are coded apart are pictures of their
+/// own with one place. What is damaged or refers to something that was cut off is left out.
 class H264Clip {
 public:
-    struct Reference {
-        size_t picture;  // index into Pictures()
-        bool longTerm;
-        uint32_t frameNum;  // or the index of a long-term picture
-    };
+    using Reference = H264Memory::Reference;
 
     struct Picture : PlannedPicture {
         h264::SequenceSet sequence;
@@ -22,6 +20,7 @@ public:
         h264::SliceHeader firstSlice;
         std::vector<ByteView> slices;  // whole units without start codes; they point into the stream
         bool idr = false, reference = false, intra = true;
+        bool isSecondField = false;
         std::array<int32_t, 2> orderCount{};  // of the top and the bottom field
         std::vector<Reference> references;    // all that are still in memory, needed or not
     };
@@ -33,17 +32,22 @@ public:
     const std::vector<Picture>& Pictures() const { return pictures_; }
 
 private:
-    void Begin(ByteView unit, const h264::ParameterSets& sets);
-    void CountOrder(Picture& picture, h264::UnitHeader unit);
-    void Mark(const Picture& picture);
-    void Apply(const h264::MarkingCommand& command, const Picture& picture);
+    void Take(ByteView unit, const h264::ParameterSets& sets);
+    bool Begin(Picture picture);
+    bool CanStartWith(const Picture& picture);
+    void CountOrder(Picture& picture);
+    void Mark();
 
     std::vector<Picture> pictures_;
-    std::vector<PictureTimes> times_;
-    std::vector<Reference> memory_;  // reference pictures, the oldest first
+    std::vector<PictureTimes> times_;  // of frames
+    std::vector<size_t> frameOf_;      // for each picture
+    H264Memory memory_;
     uint32_t period_ = 0;
     int32_t orderHigh_ = 0, orderLow_ = 0;  // of the last reference picture
     uint32_t frameNumOffset_ = 0, lastFrameNum_ = 0;
+    std::optional<Picture> last_;  // of the stream, which may be left out
+    bool isLeftOut_ = false;
+    int32_t start_ = INT32_MIN;  // pictures shown before this one belong to what was cut off
 };
 
 }  // namespace sim

@@ -14,7 +14,8 @@ void FillSets(const H264Clip::Picture& picture, mmd::HostH264Parameters& paramet
     parameters.widthInMbsMinus1 = static_cast<uint16_t>(sequence.widthInMbs - 1);
     parameters.heightInMbsMinus1 = static_cast<uint16_t>(sequence.Height() / 16 - 1);
     parameters.referenceFrames = narrow(sequence.referenceFrames);
-    parameters.flags = {.mbAdaptiveFields = sequence.mbAdaptiveFields,
+    parameters.flags = {.fieldPicture = picture.firstSlice.field,
+                        .mbAdaptiveFields = sequence.mbAdaptiveFields,
                         .chromaFormat = static_cast<uint16_t>(sequence.chromaFormat & 3),
                         .isReference = picture.reference,
                         .constrainedIntra = set.constrainedIntra,
@@ -53,8 +54,8 @@ void FillReferences(const H264Clip& clip, const H264Clip::Picture& picture,
         parameters.references.at(i) = {.index = static_cast<uint8_t>(source.surface & 0x7F),
                                        .mark = reference.longTerm};
         parameters.frameNums[i] = static_cast<uint16_t>(reference.frameNum);
-        parameters.referenceOrderCounts[i] = source.orderCount;
-        parameters.usedForReference |= 3U << 2 * i;
+        parameters.referenceOrderCounts[i] = reference.orderCounts;
+        parameters.usedForReference |= reference.fields << 2 * i;
     }
 }
 
@@ -69,7 +70,8 @@ H264Records DescribePicture(const H264Clip& clip, size_t index) {
     constexpr uint16_t kInStreamOrder = 3;
     parameters.zigZagLists = kInStreamOrder;
     parameters.feedbackNumber = static_cast<uint32_t>(index + 1);
-    parameters.picture = {.index = static_cast<uint8_t>(picture.surface & 0x7F), .mark = 0};
+    parameters.picture = {.index = static_cast<uint8_t>(picture.surface & 0x7F),
+                          .mark = picture.firstSlice.bottomField};
     parameters.orderCounts = picture.orderCount;
     parameters.frameNum = static_cast<uint16_t>(picture.firstSlice.frameNum);
     records.matrices = {picture.set.scaling.lists4x4, picture.set.scaling.lists8x8};

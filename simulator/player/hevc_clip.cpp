@@ -1,6 +1,7 @@
 #include "simulator/player/hevc_clip.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <stdexcept>
 
 #include "simulator/bitstream/nal_units.h"
@@ -10,69 +11,94 @@ namespace sim {
 HevcClip::HevcClip(ByteView stream) {
     hevc::ParameterSets sets;
     for (ByteView unit : SplitUnits(stream)) {
-        if (!hevc::UnitHeader(unit).IsSlice()) {
+        const hevc::UnitHeader header(unit);
+        if (header.layer != 0) continue;  // the first layer is a film of its own
+        if (header.type == hevc::UnitHeader::kSequenceEnd) isCut_ = true;
+        if (header.IsSlice()) {
+            Take(unit, sets);
+        } else {
             sets.Take(unit);
-            continue;
         }
-        const ByteList payload = Unescape(unit);
-        const bool first = payload.size() > 2 && std::to_integer<uint32_t>(payload[2]) & 0x80;
-        if (first) Begin(payload, sets);
-        if (pictures_.empty()) throw std::runtime_error("the clip starts inside a picture");
-        Picture& picture = pictures_.back();
-        const auto slice = hevc::ReadSliceHeader(payload, picture.sequence, picture.set);
-        if (!slice) throw std::runtime_error("damaged slice");
-        picture.intra &= slice->dependent || slice->type == hevc::SliceHeader::kI;
-        picture.slices.push_back(unit);
     }
+    if (pictures_.empty()) throw std::runtime_error("no HEVC picture that could be read");
     const std::vector<PlannedPicture> places = PlanSurfaces(times_);
     for (size_t i = 0; i < pictures_.size(); ++i) static_cast<PlannedPicture&>(pictures_[i]) = places[i];
 }
 
-void HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
+void HevcClip::Take(ByteView unit, const hevc::ParameterSets& sets) {
+    const ByteList payload = Unescape(unit);
+    const bool first = payload.size() > 2 && std::to_integer<uint32_t>(payload[2]) & 0x80;
+    if (first) inPicture_ = Begin(payload, sets);
+    if (!inPicture_) return;
+    Picture& picture = pictures_.back();
+    const auto slice = hevc::ReadSliceHeader(payload, picture.sequence, picture.set);
+    if (!slice) return;
+    picture.intra &= slice->dependent || slice->type == hevc::SliceHeader::kI;
+    picture.slices.push_back(unit);
+}
+
+/// False when the picture is left out.
+bool HevcClip::Begin(ByteView payload, const hevc::ParameterSets& sets) {
     const hevc::UnitHeader unit(payload);
     const hevc::PictureSet* set = sets.FindPicture(hevc::ReadPictureSetId(payload));
     const hevc::SequenceSet* sequence = set ? sets.FindSequence(set->sequence) : nullptr;
-    if (!sequence) throw std::runtime_error("slice without parameter sets");
+    const auto slice = sequence ? hevc::ReadSliceHeader(payload, *sequence, *set) : std::nullopt;
+    if (!slice || (isCut_ && !unit.IsRandomAccess()) || (skipsLeading_ && unit.IsSkippedLeading())) {
+        return false;
+    }
     Picture picture;
     picture.sequence = *sequence;
     picture.set = *set;
-    picture.firstSlice = hevc::ReadSliceHeader(payload, *sequence, *set).value_or(hevc::SliceHeader{});
+    picture.firstSlice = *slice;
     picture.idr = unit.IsIdr();
     picture.randomAccess = unit.IsRandomAccess();
-    if (picture.idr) {
-        anchor_ = 0;
-        ++period_;
-    } else {
-        const int32_t range = 16 << sequence->log2MaxOrderCountLsbMinus4;
-        const auto low = static_cast<int32_t>(picture.firstSlice.orderCountLsb);
-        const int32_t lastLow = anchor_ & (range - 1);
-        picture.orderCount = anchor_ - lastLow + low;
-        if (low < lastLow && lastLow - low >= range / 2) picture.orderCount += range;
-        if (low > lastLow && low - lastLow > range / 2) picture.orderCount -= range;
+    if (picture.randomAccess) {
+        skipsLeading_ = isCut_ || picture.idr || unit.IsBrokenLink();
+        if (skipsLeading_) {
+            anchor_ = 0;
+            memory_.clear();
+            ++period_;
+        }
+        isCut_ = false;
     }
-    if (unit.temporalId == 0 && !unit.IsSublayerNonReference() && !unit.IsLeading()) {
-        anchor_ = picture.orderCount;
-    }
+    picture.orderCount = CountOrder(picture, unit);
     FindReferences(picture);
     for (const Reference& reference : picture.references)
         times_[reference.picture].lastUse = pictures_.size();
     memory_ = picture.references;
     memory_.push_back({pictures_.size(), picture.orderCount, false, false});
-    times_.push_back({period_, picture.orderCount, pictures_.size()});
+    times_.push_back({period_, picture.orderCount, pictures_.size(), slice->output});
     pictures_.push_back(std::move(picture));
+    return true;
 }
 
+int32_t HevcClip::CountOrder(const Picture& picture, const hevc::UnitHeader& unit) {
+    if (picture.idr) return 0;
+    const int32_t range = 16 << picture.sequence.log2MaxOrderCountLsbMinus4;
+    const auto low = static_cast<int32_t>(picture.firstSlice.orderCountLsb);
+    if (picture.randomAccess && skipsLeading_) return anchor_ = low;
+    const int32_t lastLow = anchor_ & (range - 1);
+    int32_t count = anchor_ - lastLow + low;
+    if (low < lastLow && lastLow - low >= range / 2) count += range;
+    if (low > lastLow && low - lastLow > range / 2) count -= range;
+    if (unit.temporalId == 0 && !unit.IsSublayerNonReference() && !unit.IsLeading()) anchor_ = count;
+    return count;
+}
+
+/// Where a damaged stream lacks a picture, the nearest one stands in for it.
 void HevcClip::FindReferences(Picture& picture) {
+    constexpr size_t kMostReferences = 15;
     if (picture.idr) return;
     const auto find = [&](int32_t orderCount, int32_t mask, bool longTerm, bool used) {
-        for (Reference reference : memory_) {
-            if ((reference.orderCount & mask) != (orderCount & mask)) continue;
-            reference.longTerm = longTerm;
-            reference.used = used;
-            picture.references.push_back(reference);
-            return;
+        const auto isNamed = [=](const Reference& r) { return (r.orderCount & mask) == (orderCount & mask); };
+        auto named = std::ranges::find_if(memory_, isNamed);
+        if (named == memory_.end() && used) {
+            named = std::ranges::min_element(memory_, {}, [orderCount](const Reference& reference) {
+                return std::abs(int64_t{reference.orderCount} - orderCount);
+            });
         }
-        if (used) throw std::runtime_error("a picture refers to one that the clip lacks");
+        if (named == memory_.end() || picture.references.size() == kMostReferences) return;
+        picture.references.push_back({named->picture, named->orderCount, longTerm, used});
     };
     for (const auto& entry : picture.firstSlice.references.entries) {
         find(picture.orderCount + entry.delta, -1, false, entry.used);

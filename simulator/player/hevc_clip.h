@@ -5,7 +5,8 @@
 
 namespace sim {
 
-/// The counterpart of H264Clip for HEVC.
+/// The counterpart of H264Clip for HEVC. Pictures that refer to others which the stream lacks are left out
+/// at its start and behind a cut.
 class HevcClip {
 public:
     struct Reference {
@@ -31,7 +32,9 @@ public:
     const std::vector<Picture>& Pictures() const { return pictures_; }
 
 private:
-    void Begin(ByteView payload, const hevc::ParameterSets& sets);
+    void Take(ByteView unit, const hevc::ParameterSets& sets);
+    bool Begin(ByteView payload, const hevc::ParameterSets& sets);
+    int32_t CountOrder(const Picture& picture, const hevc::UnitHeader& unit);
     void FindReferences(Picture& picture);
 
     std::vector<Picture> pictures_;
@@ -39,6 +42,8 @@ private:
     std::vector<Reference> memory_;
     uint32_t period_ = 0;
     int32_t anchor_ = 0;  // order count from which the next one's high bits follow
+    bool isCut_ = true;   // nothing before the next picture counts
+    bool skipsLeading_ = false, inPicture_ = false;
 };
 
 }  // namespace sim

@@ -98,7 +98,8 @@ void FillReferences(const HevcClip& clip, const HevcClip::Picture& picture,
         const size_t kind = reference.longTerm                          ? kLongTerm
                             : reference.orderCount < picture.orderCount ? kEarlier
                                                                         : kLater;
-        parameters.usedReferences[kind].at(counts[kind]++) = static_cast<uint8_t>(i);
+        auto& used = parameters.usedReferences[kind];
+        if (counts[kind] < used.size()) used[counts[kind]++] = static_cast<uint8_t>(i);
     }
 }
 

@@ -1,21 +1,34 @@
 #include "simulator/player/mpeg2_clip.h"
 
+#include <algorithm>
+#include <stdexcept>
+
 #include "simulator/bitstream/nal_units.h"
 
 namespace sim {
+namespace {
+
+/// Whether a field completes the frame that the last picture began.
+bool CompletesFrame(const Mpeg2Clip::Picture& next, const Mpeg2Clip::Picture& last) {
+    using enum mpeg2::Structure;
+    const mpeg2::Structure structure = next.header.structure, before = last.header.structure;
+    return structure != Frame && before != Frame && structure != before && !last.isSecondField;
+}
+
+}  // namespace
 
 Mpeg2Clip::Mpeg2Clip(ByteView stream) {
     Read(stream);
     Plan();
+    if (pictures_.empty()) throw std::runtime_error("no MPEG-2 picture that could be read");
 }
 
 void Mpeg2Clip::Read(ByteView stream) {
-    mpeg2::Sequence sequence;
-    uint32_t period = 0;
-    bool inPicture = false;
+    std::optional<mpeg2::Sequence> sequence;
+    bool inPicture = false, isClosed = false;
     for (const ByteView unit : SplitMpegUnits(stream)) {
         if (mpeg2::IsSlice(unit)) {
-            pictures_.at(pictures_.size() - 1).slices.push_back(unit);
+            if (inPicture && unit.size() > 1) pictures_.back().slices.push_back(unit);
             continue;
         }
         switch (mpeg2::CodeOf(unit)) {
@@ -24,24 +37,27 @@ void Mpeg2Clip::Read(ByteView stream) {
                 inPicture = false;
                 break;
             case mpeg2::kGroup:
-                ++period;
+                isClosed = mpeg2::IsClosedGroup(unit);
                 inPicture = false;
                 break;
             case mpeg2::kExtension:
                 if (inPicture) {
                     mpeg2::ReadExtension(unit, pictures_.back().header);
-                } else {
-                    mpeg2::ReadExtension(unit, sequence);
+                    mpeg2::ReadExtension(unit, pictures_.back().sequence.matrices);
+                    sequence->matrices = pictures_.back().sequence.matrices;
+                } else if (sequence) {
+                    mpeg2::ReadExtension(unit, *sequence);
                 }
                 break;
-            case mpeg2::kPicture: {
-                Picture& picture = pictures_.emplace_back();
-                picture.sequence = sequence;
-                picture.header = mpeg2::ReadPicture(unit);
-                periods_.push_back(period);
-                inPicture = true;
+            case mpeg2::kPicture:
+                inPicture = sequence.has_value();
+                if (!inPicture) break;
+                if (!sequence->isExtended) throw std::runtime_error("MPEG-1 is not played");
+                pictures_.push_back({});
+                pictures_.back().sequence = *sequence;
+                pictures_.back().header = mpeg2::ReadPicture(unit);
+                pictures_.back().inClosedGroup = isClosed;
                 break;
-            }
             default:
                 break;
         }
@@ -49,41 +65,39 @@ void Mpeg2Clip::Read(ByteView stream) {
 }
 
 void Mpeg2Clip::Plan() {
-    std::vector<PictureTimes> frames;
+    MpegFrames frames;
+    std::vector<Picture> sound;
     std::vector<size_t> frameOf;
-    std::vector<std::optional<size_t>> forward, backward;  // frames that each frame refers to
-    std::optional<size_t> older, newer;
-    const Picture* firstField = nullptr;
+    std::vector<MpegFrames::References> references;
     for (Picture& picture : pictures_) {
-        const bool isField = picture.header.structure != mpeg2::Structure::Frame;
-        picture.isSecondField = isField && firstField != nullptr;
-        firstField = isField && !picture.isSecondField ? &picture : nullptr;
+        const mpeg2::PictureType type = picture.header.type;
+        if (picture.slices.empty() || !picture.header.IsSound() || !picture.sequence.IsSound()) continue;
+        const bool isBetween = type == mpeg2::PictureType::Bidirectional;
+        picture.isSecondField = !sound.empty() && CompletesFrame(picture, sound.back());
         if (!picture.isSecondField) {
-            const size_t frame = frames.size();
-            const size_t index = frameOf.size();
-            frames.push_back(
-                {periods_[index], static_cast<int32_t>(picture.header.temporalReference), frame});
-            const bool isBetween = picture.header.type == mpeg2::PictureType::Bidirectional;
-            forward.push_back(isBetween ? older : newer);
-            backward.push_back(isBetween ? newer : std::nullopt);
-            for (const auto& reference : {forward.back(), backward.back()}) {
-                if (reference) frames[*reference].lastUse = frame;
-            }
-            if (!isBetween) {
-                older = newer;
-                newer = frame;
-            }
+            const auto sizeOf = [](const Picture& of) {
+                return std::pair(of.sequence.width, of.sequence.height);
+            };
+            if (!sound.empty() && sizeOf(picture) != sizeOf(sound.back())) frames.Forget();
+            MpegFrames::References needed = frames.ReferencesOf(isBetween);
+            if (isBetween && picture.inClosedGroup && !needed.forward) needed.forward = needed.backward;
+            if (type != mpeg2::PictureType::Intra && !needed.forward) continue;
+            references.push_back(needed);
+            frames.Add(isBetween);
         }
-        frameOf.push_back(frames.size() - 1);
+        frameOf.push_back(references.size() - 1);
+        sound.push_back(std::move(picture));
     }
+    pictures_ = std::move(sound);
 
-    const std::vector<PlannedPicture> places = PlanSurfaces(frames);
+    const std::vector<PlannedPicture> places = frames.Plan();
     for (size_t i = 0; i < pictures_.size(); ++i) {
         Picture& picture = pictures_[i];
         static_cast<PlannedPicture&>(picture) = places[frameOf[i]];
         if (picture.header.type == mpeg2::PictureType::Intra) continue;
-        if (const auto frame = forward[frameOf[i]]) picture.forward = places[*frame].surface;
-        if (const auto frame = backward[frameOf[i]]) picture.backward = places[*frame].surface;
+        const auto& [forward, backward] = references[frameOf[i]];
+        if (forward) picture.forward = places[*forward].surface;
+        if (backward) picture.backward = places[*backward].surface;
     }
 }
 

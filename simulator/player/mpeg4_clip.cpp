@@ -6,52 +6,69 @@
 
 namespace sim {
 
+/// When the last two pictures that are no B pictures are shown, in ticks, and the second from which the next
+/// ones count.
+struct Mpeg4Clip::Clock {
+    int64_t older = 0, newer = 0;
+    int64_t second = 0, lastSecond = 0;
+
+    int64_t TimeOf(const mpeg4::Picture& picture, const mpeg4::Layer& layer) {
+        int64_t start = lastSecond;
+        if (picture.type != mpeg4::PictureType::Bidirectional) {
+            lastSecond = second;
+            start = second;
+            second += picture.seconds;
+        }
+        return (start + picture.seconds) * layer.timeResolution + picture.ticks;
+    }
+};
+
 Mpeg4Clip::Mpeg4Clip(ByteView stream) {
     std::optional<mpeg4::Layer> layer;
-    std::vector<PictureTimes> times;
-    std::vector<std::pair<std::optional<size_t>, std::optional<size_t>>> references;
-    std::optional<size_t> older, newer;  // the last two pictures that others may refer to
-    uint32_t seconds = 0, lastSeconds = 0;
+    Clock clock;
     for (const ByteView unit : SplitMpegUnits(stream)) {
         const auto code = std::to_integer<uint8_t>(unit[0]);
-        if (code == mpeg4::kLayer) layer = mpeg4::ReadLayer(unit);
-        if (code != mpeg4::kPicture) continue;
-        if (!layer) throw std::runtime_error("a layer with tools that no clip should have");
-        Picture& picture = pictures_.emplace_back();
-        picture.layer = *layer;
-        picture.header = mpeg4::ReadPicture(unit, *layer);
-        picture.data = unit;
-        const size_t index = times.size();
-        const bool isBetween = picture.header.type == mpeg4::PictureType::Bidirectional;
-        if (!isBetween) {
-            lastSeconds = seconds;
-            seconds += picture.header.seconds;
-        }
-        const uint32_t second = isBetween ? lastSeconds + picture.header.seconds : seconds;
-        const auto time = static_cast<int32_t>(second * layer->timeResolution + picture.header.ticks);
-        times.push_back({0, time, index});
-        references.emplace_back(isBetween ? older : newer, isBetween ? newer : std::nullopt);
-        if (picture.header.type == mpeg4::PictureType::Intra) references.back() = {};
-        for (const auto& reference : {references.back().first, references.back().second}) {
-            if (reference) times[*reference].lastUse = index;
-        }
-        if (isBetween) {
-            picture.distance = static_cast<uint32_t>(time - times[*older].orderCount);
-            picture.referenceDistance =
-                static_cast<uint32_t>(times[*newer].orderCount - times[*older].orderCount);
-        } else {
-            older = newer;
-            newer = index;
-        }
+        if (code >= mpeg4::kLayer && code <= mpeg4::kLastLayer) layer = mpeg4::ReadLayer(unit);
+        if (code == mpeg4::kGroup) clock.second = clock.lastSecond = mpeg4::ReadGroup(unit);
+        if (code == mpeg4::kPicture && layer) Take(unit, *layer, clock);
     }
+    if (pictures_.empty()) throw std::runtime_error("no MPEG-4 picture that could be read");
 
-    const std::vector<PlannedPicture> places = PlanSurfaces(times);
+    const std::vector<PlannedPicture> places = frames_.Plan();
     for (size_t i = 0; i < pictures_.size(); ++i) {
         static_cast<PlannedPicture&>(pictures_[i]) = places[i];
-        const auto& [forward, backward] = references[i];
+        const auto& [forward, backward] = references_[i];
         if (forward) pictures_[i].forward = places[*forward].surface;
         if (backward) pictures_[i].backward = places[*backward].surface;
     }
+}
+
+void Mpeg4Clip::Take(ByteView unit, const mpeg4::Layer& layer, Clock& clock) {
+    using enum mpeg4::PictureType;
+    Picture picture{{}, layer, mpeg4::ReadPicture(unit, layer), unit, {}, {}};
+    const bool isBetween = picture.header.type == Bidirectional;
+    const int64_t time = clock.TimeOf(picture.header, layer);
+    if (!picture.header.coded) {
+        // One of the last picture's own time only fills the place of a B picture that came with that.
+        if (!isBetween && time > clock.newer) frames_.Repeat();
+        return;
+    }
+    if (picture.header.type == Sprite) throw std::runtime_error("MPEG-4 sprites are not played");
+    MpegFrames::References references = frames_.ReferencesOf(isBetween);
+    if (picture.header.type == Intra) references = {};
+    if (isBetween) {
+        // Else it lacks what it lies between.
+        if (!references.forward || time <= clock.older || time >= clock.newer) return;
+        picture.distance = static_cast<uint32_t>(time - clock.older);
+        picture.referenceDistance = static_cast<uint32_t>(clock.newer - clock.older);
+    } else {
+        if (picture.header.type == Predicted && !references.forward) return;
+        clock.older = clock.newer;
+        clock.newer = time;
+    }
+    frames_.Add(isBetween);
+    references_.push_back(references);
+    pictures_.push_back(picture);
 }
 
 }  // namespace sim

@@ -4,11 +4,12 @@
 #include <vector>
 
 #include "simulator/bitstream/mpeg4_syntax.h"
-#include "simulator/player/surface_plan.h"
+#include "simulator/player/mpeg_frames.h"
 
 namespace sim {
 
-/// An MPEG-4 stream read the way a player reads it before it hands pictures to a decoder.
+/// An MPEG-4 stream read the way a player reads it before it hands pictures to a decoder. Pictures that
+/// aren't coded show the last one again. What is damaged is left out.
 class Mpeg4Clip {
 public:
     struct Picture : PlannedPicture {
@@ -25,9 +26,16 @@ public:
 
     /// In decoding order.
     const std::vector<Picture>& Pictures() const { return pictures_; }
+    /// The pictures as they are shown.
+    std::vector<size_t> Order() const { return frames_.Order(); }
 
 private:
+    struct Clock;
+    void Take(ByteView unit, const mpeg4::Layer& layer, Clock& clock);
+
     std::vector<Picture> pictures_;
+    std::vector<MpegFrames::References> references_;
+    MpegFrames frames_;
 };
 
 }  // namespace sim

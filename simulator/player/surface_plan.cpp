@@ -1,16 +1,24 @@
 #include "simulator/player/surface_plan.h"
 
 #include <algorithm>
-#include <numeric>
+#include <set>
 #include <tuple>
 
 namespace sim {
 
 std::vector<PlannedPicture> PlanSurfaces(const std::vector<PictureTimes>& pictures) {
-    std::vector<size_t> order(pictures.size()), lastUse(pictures.size());
-    std::iota(order.begin(), order.end(), size_t{0});
-    std::ranges::sort(order, {},
-                      [&](size_t i) { return std::tuple(pictures[i].period, pictures[i].orderCount); });
+    constexpr size_t kMostWaiting = 16;  // for pictures that come later; what waits longer is damaged
+    std::vector<size_t> order, lastUse(pictures.size());
+    std::set<std::tuple<uint32_t, int32_t, size_t>> waiting;
+    const auto showNext = [&] {
+        order.push_back(std::get<size_t>(*waiting.begin()));
+        waiting.erase(waiting.begin());
+    };
+    for (size_t i = 0; i < pictures.size(); ++i) {
+        if (pictures[i].isShown) waiting.emplace(pictures[i].period, pictures[i].orderCount, i);
+        if (waiting.size() > kMostWaiting) showNext();
+    }
+    while (!waiting.empty()) showNext();
     std::ranges::transform(pictures, lastUse.begin(), &PictureTimes::lastUse);
     return PlanSurfaces(order, lastUse);
 }
@@ -40,8 +48,12 @@ std::vector<PlannedPicture> PlanSurfaces(std::span<const size_t> order, std::spa
 }
 
 std::vector<size_t> OrderOf(std::span<const PlannedPicture> places) {
-    std::vector<size_t> order(places.size());
-    for (size_t i = 0; i < places.size(); ++i) order[places[i].shown] = i;
+    std::vector<size_t> order;
+    for (size_t i = 0; i < places.size(); ++i) {
+        if (places[i].shown == PlannedPicture::kNever) continue;
+        order.resize(std::max(order.size(), places[i].shown + 1));
+        order[places[i].shown] = i;
+    }
     return order;
 }
 

@@ -12,6 +12,7 @@ struct PictureTimes {
     uint32_t period = 0;     // order counts start anew with each
     int32_t orderCount = 0;  // output order within the period
     size_t lastUse = 0;      // the last picture, in decoding order, that may refer to this one
+    bool isShown = true;
 };
 
 struct PlannedPicture {
@@ -38,7 +39,7 @@ void PlaceInSurfaces(std::vector<Picture>& pictures, std::span<const size_t> ord
     const std::vector<PlannedPicture> places = PlanSurfaces(order, lastUse);
     for (size_t i = 0; i < pictures.size(); ++i) static_cast<PlannedPicture&>(pictures[i]) = places[i];
 }
-/// The pictures as they are shown, none twice.
+/// The pictures as they are shown, none twice. One that shares its place with the next is part of it.
 std::vector<size_t> OrderOf(std::span<const PlannedPicture> places);
 
 }  // namespace sim

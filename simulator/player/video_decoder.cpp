@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "simulator/gpu/engines/message_view.h"
+#include "simulator/player/split_calls.h"
 
 namespace sim {
 
@@ -14,6 +15,16 @@ VideoDecoder::VideoDecoder(std::unique_ptr<VideoPath> path, const VideoStream& s
 VideoDecoder::~VideoDecoder() {
     path_->Close();
     for (const auto& [kind, buffer] : buffers_) path_->DestroySurface(buffer);
+}
+
+uint32_t VideoDecoder::Decode(SurfaceHandle target, const PictureBuffers& buffers) {
+    const auto bitstream = std::ranges::find(buffers, BufferKind::Bitstream, &PictureBuffer::kind);
+    const auto buffer = buffers_.find(BufferKind::Bitstream);
+    if (stream_.hasShortSlices && bitstream != buffers.end() && buffer != buffers_.end()) {
+        const size_t capacity = path_->View(buffer->second).bytes.size();
+        if (bitstream->data.size() > capacity) return Decode(target, SplitCalls(buffers, capacity));
+    }
+    return Decode(target, std::span(&buffers, 1));
 }
 
 uint32_t VideoDecoder::Decode(SurfaceHandle target, std::span<const PictureBuffers> calls) {

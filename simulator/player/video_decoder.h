@@ -45,9 +45,7 @@ public:
     explicit operator bool() const { return Handle() != 0; }
 
     /// All steps for a picture, whose buffers may come in several calls.
-    uint32_t Decode(SurfaceHandle target, const PictureBuffers& buffers) {
-        return Decode(target, std::span(&buffers, 1));
-    }
+    uint32_t Decode(SurfaceHandle target, const PictureBuffers& buffers);
     uint32_t Decode(SurfaceHandle target, std::span<const PictureBuffers> calls);
 
     uint32_t Begin(SurfaceHandle target);

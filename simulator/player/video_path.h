@@ -34,6 +34,8 @@ struct VideoStream {
     mmd::Guid profile;
     uint32_t format = kNv12;  ///< of the decode targets
     ReportLayout report{};
+    bool mayGrow = false;  ///< pictures refer to smaller ones, so that the decoder needs room for the largest
+    bool hasShortSlices = false;  ///< large pictures may go through the decoder's buffers in several calls
 };
 
 /// An application's way to a device and its decoder, through either host. Operations answer 0 or the host's

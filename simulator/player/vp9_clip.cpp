@@ -10,6 +10,7 @@ Vp9Clip::Vp9Clip(const std::vector<ByteView>& packets) {
     for (const ByteView packet : packets) {
         for (const ByteView frame : vp9::SplitFrames(packet)) Take(frame);
     }
+    if (order_.empty()) throw std::runtime_error("no VP9 picture that could be read");
     PlaceInSurfaces(pictures_, order_);
 }
 
@@ -21,12 +22,16 @@ void Vp9Clip::Take(ByteView frame) {
     Picture picture;
     picture.header = last_;
     const auto headerBytes = vp9::ReadHeader(frame, sizes, picture.header);
-    if (!headerBytes) throw std::runtime_error("damaged frame header");
+    if (!headerBytes) return;
     const vp9::FrameHeader& header = picture.header;
     if (header.existing) {
-        if (slots_[*header.existing] == kNoPicture) throw std::runtime_error("nothing there to show");
+        if (slots_[*header.existing] == kNoPicture) return;
         order_.push_back(slots_[*header.existing]);
         lastShown_ = true;
+        return;
+    }
+    const auto isThere = [this](uint32_t slot) { return slots_[slot] != kNoPicture; };
+    if (!header.size.IsSound() || (!header.IsIntra() && !std::ranges::all_of(header.references, isThere))) {
         return;
     }
     picture.headerBytes = *headerBytes;

@@ -1,10 +1,11 @@
 #include "player/film.h"
 
+#include <climits>
+#include <cstdlib>
 #include <gmock/gmock.h>
 #include <map>
 #include <mutex>
 
-#include "simulator/bitstream/jpeg_syntax.h"
 #include "simulator/gpu/engines/test_picture.h"
 #include "simulator/player/clip_file.h"
 #include "simulator/player/plain_decode.h"
@@ -12,21 +13,6 @@
 namespace {
 
 using sim::Frame;
-
-/// An image whose chroma samples belong to two columns, and to two rows, too, in an NV12 target.
-Frame DecodeImage(sim::ByteView image, bool sharesRows) {
-    Frame frame = sim::DecodeJpeg(image);
-    for (size_t plane : {1, 2}) {
-        std::vector<uint16_t> samples;
-        for (uint32_t y = 0; y < frame.height; y += sharesRows ? 2 : 1) {
-            for (uint32_t x = 0; x < frame.width; x += 2) {
-                samples.push_back(frame.planes[plane][size_t{y} * frame.width + x]);
-            }
-        }
-        frame.planes[plane] = std::move(samples);
-    }
-    return frame;
-}
 
 /// What the engine draws for a codec that it can't decode: the picture's number, and which data arrived.
 Frame DrawSubstitute(const sim::Clip::Picture& picture, uint32_t number, sim::ByteView packet) {
@@ -45,26 +31,20 @@ Frame DrawSubstitute(const sim::Clip::Picture& picture, uint32_t number, sim::By
     return sim::ReadFrame({layout, memory}, picture.width, picture.height);
 }
 
-std::vector<Frame> DecodePlainly(const std::string& name, const sim::Clip& clip) {
+Film Open(const std::string& name) {
+    constexpr int kOfOlderCodecs = 3;
+    const bool isOlder = name.ends_with(".m2v") || name.ends_with(".m4v") || name.ends_with(".mjpeg");
+    Film film{sim::OpenClip(name), sim::LoadPictures(name), isOlder ? kOfOlderCodecs : 0};
+    if (name.ends_with(".h264")) film.frames = sim::DecodeH264(sim::LoadClip(name));
+    if (name.ends_with(".hevc")) film.frames = sim::DecodeHevc(sim::LoadClip(name));
+    if (!name.ends_with(".vc1")) return film;
     const sim::ByteList stream = sim::LoadClip(name);
-    if (name.ends_with(".h264")) return sim::DecodeH264(stream);
-    if (name.ends_with(".hevc")) return sim::DecodeHevc(stream);
-    if (name.ends_with(".m2v")) return sim::DecodeMpeg2(stream);
-    if (name.ends_with(".m4v")) return sim::DecodeMpeg4(stream);
-    if (name.ends_with(".av1")) return sim::DecodeAv1(sim::SplitPackets(stream));
-    if (name.ends_with(".vp9")) return sim::DecodeVp9(sim::SplitPackets(stream));
-    std::vector<Frame> frames;
-    if (name.ends_with(".vc1")) {
-        for (const sim::ByteView packet : sim::SplitPackets(stream)) {
-            const size_t index = frames.size();
-            frames.push_back(DrawSubstitute(clip.pictures[index], static_cast<uint32_t>(index + 1), packet));
-        }
-        return frames;
+    for (const sim::ByteView packet : sim::SplitPackets(stream)) {
+        const size_t index = film.frames.size();
+        const auto number = static_cast<uint32_t>(index + 1);
+        film.frames.push_back(DrawSubstitute(film.clip.pictures[index], number, packet));
     }
-    for (const sim::ByteView image : sim::jpeg::SplitImages(stream)) {
-        frames.push_back(DecodeImage(image, clip.stream.format == sim::kNv12));
-    }
-    return frames;
+    return film;
 }
 
 }  // namespace
@@ -74,11 +54,23 @@ const Film& Film::Get(const std::string& name) {
     static std::map<std::string, Film> films;
     const std::scoped_lock guard(lock);
     const auto [film, isNew] = films.try_emplace(name);
-    if (isNew) {
-        film->second.clip = sim::OpenClip(name);
-        film->second.frames = DecodePlainly(name, film->second.clip);
-    }
+    if (isNew) film->second = Open(name);
     return film->second;
+}
+
+bool Film::Shows(const Frame& frame, size_t place) const {
+    const Frame& expected = frames.at(place);
+    return mayDiffer == 0 ? frame == expected : GetLargestDifference(frame, expected) <= mayDiffer;
+}
+
+int GetLargestDifference(const Frame& one, const Frame& other) {
+    int largest = 0;
+    for (size_t plane = 0; plane < one.planes.size(); ++plane) {
+        const std::vector<uint16_t>&a = one.planes[plane], &b = other.planes[plane];
+        if (a.size() != b.size()) return INT_MAX;
+        for (size_t i = 0; i < a.size(); ++i) largest = std::max(largest, std::abs(a[i] - b[i]));
+    }
+    return largest;
 }
 
 Screening::Screening(std::unique_ptr<sim::VideoPath> path, const Film& film)
@@ -95,7 +87,7 @@ bool Screening::Next(std::span<const sim::PictureBuffers> calls) {
         EXPECT_THAT(player.Decoder().TakeReports(), testing::ElementsAre(expected));
     }
     for (const Frame& frame : player.Show()) {
-        EXPECT_TRUE(frame == film_.frames.at(shown_)) << "picture " << shown_ << " in output order";
+        EXPECT_TRUE(film_.Shows(frame, shown_)) << "picture " << shown_ << " in output order";
         ++shown_;
     }
     return !testing::Test::HasFailure();

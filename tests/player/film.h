@@ -23,14 +23,21 @@ inline constexpr FilmOfCodec kFilmOfEachCodec[] = {{"h264_main.h264"},
                                                    {"vp9_main.vp9", sim::kChip143},
                                                    {"av1_main.av1", sim::kChip146}};
 
-/// A clip, and its pictures as a plain decode gives them.
+/// A clip, and its pictures as its coder or another decoder than the engine's has them.
 struct Film {
     /// One of the build's clips, read once for all tests.
     static const Film& Get(const std::string& name);
 
+    /// Whether this is the film's picture at a place in output order. Decoders of the older codecs may round
+    /// in their own ways, and pictures that refer to others carry that on.
+    bool Shows(const sim::Frame& frame, size_t place) const;
+
     sim::Clip clip;
     std::vector<sim::Frame> frames;  ///< in output order
+    int mayDiffer = 0;               ///< by so much in each sample
 };
+
+int GetLargestDifference(const sim::Frame& one, const sim::Frame& other);
 
 /// Plays a film and expects each picture to be right and to be reported once.
 class Screening {

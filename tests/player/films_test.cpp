@@ -15,7 +15,7 @@ using sim::Testbed;
 /// The engine takes its messages in another form on each, and buffers in a table on the last one.
 constexpr sim::Chip kForms[] = {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146};
 
-TEST(Films, EqualAPlainDecode) {
+TEST(Films, ComeOutAsCoded) {
     for (const char* name : {"h264_baseline.h264",   "h264_main.h264",           "h264_high.h264",
                              "h264_cavlc.h264",      "h264_references.h264",     "h264_sizes.h264",
                              "hevc_main.hevc",       "hevc_lists.hevc",          "hevc_default_lists.hevc",
@@ -26,7 +26,8 @@ TEST(Films, EqualAPlainDecode) {
                              "vp9_main.vp9",         "vp9_segments.vp9",         "vp9_sizes.vp9",
                              "vp9_resilient.vp9",    "vp9_ten_bits.vp9",         "av1_main.av1",
                              "av1_grain.av1",        "av1_super_resolution.av1", "av1_matrices.av1",
-                             "av1_ten_bits.av1",     "av1_monochrome.av1"}) {
+                             "av1_ten_bits.av1",     "av1_monochrome.av1",       "av1_tile_groups.av1",
+                             "av1_still.av1",        "jpeg_422_rows.mjpeg",      "mpeg4_packed.m4v"}) {
         const Film& film = Film::Get(name);
         bool wasOnDx11 = false;
         for (const sim::Chip& chip : kForms) {
@@ -92,9 +93,9 @@ TEST(Films, RecoverAfterALostPicture) {
             for (sim::Frame& frame : player.Show()) frames.push_back(std::move(frame));
         }
         ASSERT_EQ(frames.size(), film.frames.size());
-        EXPECT_TRUE(frames.front() == film.frames.front());
-        EXPECT_FALSE(frames[2] == film.frames[2]);
-        EXPECT_TRUE(frames.back() == film.frames.back()) << "there was a key picture";
+        EXPECT_TRUE(film.Shows(frames.front(), 0));
+        EXPECT_FALSE(film.Shows(frames[2], 2));
+        EXPECT_TRUE(film.Shows(frames.back(), frames.size() - 1)) << "there was a key picture";
     }
 }
 
@@ -107,16 +108,6 @@ TEST(Films, PlayWithPrivateParameters) {
             ExpectFilm(bed.OpenDx9(), film);
         }
     }
-}
-
-int GetLargestDifference(const sim::Frame& one, const sim::Frame& other) {
-    int largest = 0;
-    for (size_t plane = 0; plane < one.planes.size(); ++plane) {
-        for (size_t i = 0; i < one.planes[plane].size(); ++i) {
-            largest = std::max(largest, std::abs(one.planes[plane][i] - other.planes[plane][i]));
-        }
-    }
-    return largest;
 }
 
 TEST(Films, OfMacroblocksComeClose) {

@@ -143,7 +143,7 @@ private:
         size_t shown = 0;
         const auto show = [&] {
             for (const sim::Frame& frame : player.Show()) {
-                EXPECT_TRUE(frame == film_.frames.at(shown)) << "picture " << shown << " in output order";
+                EXPECT_TRUE(film_.Shows(frame, shown)) << "picture " << shown << " in output order";
                 ++shown;
             }
         };

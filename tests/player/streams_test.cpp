@@ -194,7 +194,7 @@ TEST(Streams, WaitForABusyEngine) {
         std::set<uint32_t> surfaces;
         for (const auto& picture : std::views::reverse(film.clip.pictures)) {
             if (!surfaces.insert(picture.surface).second) continue;
-            EXPECT_TRUE(player.Read(picture) == film.frames[picture.shown]);
+            EXPECT_TRUE(film.Shows(player.Read(picture), picture.shown));
         }
         EXPECT_FALSE(player.Decoder().TakeReports().empty());
     }

@@ -21,6 +21,8 @@ public:
         config.g_timebase = {1, 25};
         config.g_threads = 1;
         config.g_lag_in_frames = settings.lookahead;
+        config.g_limit = static_cast<unsigned>(film.pictures);
+        config.g_error_resilient = settings.errorResilient;
         config.rc_end_usage = AOM_Q;
         config.monochrome = settings.monochrome;
         config.kf_max_dist = settings.keyDistance;

@@ -13,15 +13,34 @@ void CopyPlane(const std::vector<uint16_t>& samples, int width, uint8_t* plane, 
     }
 }
 
-void Append(Bytes& stream, const x264_nal_t* units, int bytes) {
+std::vector<uint16_t> ReadPlane(const uint8_t* plane, int stride, int width, int height) {
+    std::vector<uint16_t> samples;
+    for (int y = 0; y < height; ++y)
+        samples.insert(samples.end(), plane + y * stride, plane + y * stride + width);
+    return samples;
+}
+
+/// The picture as the encoder sees it in the end. Its chroma samples take turns.
+YuvPicture Read(const x264_image_t& image, const Film& film) {
+    YuvPicture picture{film.width, film.height, (film.width + 1) / 2, (film.height + 1) / 2, {}, {}, {}};
+    picture.y = ReadPlane(image.plane[0], image.i_stride[0], film.width, film.height);
+    const std::vector<uint16_t> pairs =
+        ReadPlane(image.plane[1], image.i_stride[1], 2 * picture.chromaWidth, picture.chromaHeight);
+    for (size_t i = 0; i < pairs.size(); ++i) (i % 2 == 0 ? picture.u : picture.v).push_back(pairs[i]);
+    return picture;
+}
+
+void Take(CodedFilm& coded, const Film& film, const x264_nal_t* units, int bytes, const x264_picture_t& out) {
     if (bytes < 0) throw std::runtime_error("x264 refused a picture");
+    if (bytes == 0) return;
     // The units of one call lie behind each other in memory.
-    if (bytes > 0) stream.insert(stream.end(), units[0].p_payload, units[0].p_payload + bytes);
+    coded.stream.insert(coded.stream.end(), units[0].p_payload, units[0].p_payload + bytes);
+    coded.pictures.at(static_cast<size_t>(out.i_pts)) = Read(out.img, film);
 }
 
 }  // namespace
 
-Bytes CodeH264(const Film& film, const Options& options) {
+CodedFilm CodeH264(const Film& film, const Options& options) {
     x264_param_t parameters;
     x264_param_default_preset(&parameters, "medium", nullptr);
     parameters.i_width = film.width;
@@ -31,11 +50,13 @@ Bytes CodeH264(const Film& film, const Options& options) {
     // One thread and plain code give the same clip on every machine.
     parameters.i_threads = 1;
     parameters.b_cpu_independent = 1;
+    parameters.b_full_recon = 1;
     ForEachOption(options, [&](const std::string& name, const std::string& value) {
         if (x264_param_parse(&parameters, name.c_str(), value.c_str()) != 0) {
             throw std::runtime_error("x264 does not know " + name + "=" + value);
         }
     });
+
     // OpenH264, which plays the decode engine, draws some B pictures wrongly that use the smallest parts.
     if (parameters.i_bframe > 0) {
         parameters.analyse.inter &=
@@ -46,7 +67,8 @@ Bytes CodeH264(const Film& film, const Options& options) {
     if (!encoder) throw std::runtime_error("x264 refused " + film.title);
     x264_picture_t in, out;
     x264_picture_alloc(&in, X264_CSP_I420, film.width, film.height);
-    Bytes stream;
+    CodedFilm coded;
+    coded.pictures.resize(static_cast<size_t>(film.pictures));
     x264_nal_t* units = nullptr;
     int count = 0;
     for (int picture = 0; picture < film.pictures; ++picture) {
@@ -56,13 +78,13 @@ Bytes CodeH264(const Film& film, const Options& options) {
         CopyPlane(yuv.v, yuv.chromaWidth, in.img.plane[2], in.img.i_stride[2]);
         in.i_pts = picture;
         const int bytes = x264_encoder_encode(encoder, &units, &count, &in, &out);
-        Append(stream, units, bytes);
+        Take(coded, film, units, bytes, out);
     }
     while (x264_encoder_delayed_frames(encoder) > 0) {
         const int bytes = x264_encoder_encode(encoder, &units, &count, nullptr, &out);
-        Append(stream, units, bytes);
+        Take(coded, film, units, bytes, out);
     }
     x264_picture_clean(&in);
     x264_encoder_close(encoder);
-    return stream;
+    return coded;
 }

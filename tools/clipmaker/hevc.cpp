@@ -21,9 +21,32 @@ Bytes Plane(const std::vector<uint16_t>& samples, int bitDepth) {
     return bytes;
 }
 
+std::vector<uint16_t> ReadPlane(const void* plane, int stride, int width, int height, int bitDepth) {
+    std::vector<uint16_t> samples;
+    for (int y = 0; y < height; ++y) {
+        const auto* const row = static_cast<const uint8_t*>(plane) + ptrdiff_t{y} * stride;
+        for (int x = 0; x < width; ++x) {
+            samples.push_back(bitDepth > 8 ? static_cast<uint16_t>(row[2 * x] | row[2 * x + 1] << 8)
+                                           : row[x]);
+        }
+    }
+    return samples;
+}
+
+/// The picture as the encoder sees it in the end.
+YuvPicture Read(const x265_picture& out, const Film& film, int bitDepth) {
+    YuvPicture picture{film.width, film.height, (film.width + 1) / 2, (film.height + 1) / 2, {}, {}, {}};
+    std::vector<uint16_t>* const planes[] = {&picture.y, &picture.u, &picture.v};
+    for (int i = 0; i < 3; ++i) {
+        *planes[i] = ReadPlane(out.planes[i], out.stride[i], i == 0 ? picture.width : picture.chromaWidth,
+                               i == 0 ? picture.height : picture.chromaHeight, bitDepth);
+    }
+    return picture;
+}
+
 }  // namespace
 
-Bytes CodeHevc(const Film& film, int bitDepth, const Options& options) {
+CodedFilm CodeHevc(const Film& film, int bitDepth, const Options& options) {
     const x265_api* api = x265_api_get(bitDepth);
     if (!api) throw std::runtime_error("x265 lacks this bit depth");
     x265_param* parameters = api->param_alloc();
@@ -44,13 +67,22 @@ Bytes CodeHevc(const Film& film, int bitDepth, const Options& options) {
 
     x265_encoder* encoder = api->encoder_open(parameters);
     if (!encoder) throw std::runtime_error("x265 refused " + film.title);
-    Bytes stream;
+    CodedFilm coded;
+    coded.pictures.resize(static_cast<size_t>(film.pictures));
     x265_nal* units = nullptr;
     uint32_t count = 0;
     api->encoder_headers(encoder, &units, &count);
-    Append(stream, units, count);
+    Append(coded.stream, units, count);
     x265_picture* in = api->picture_alloc();
     api->picture_init(parameters, in);
+    x265_picture* out = api->picture_alloc();
+    const auto encode = [&](x265_picture* picture) {
+        const int pictures = api->encoder_encode(encoder, &units, &count, picture, out);
+        if (pictures < 0) throw std::runtime_error("x265 refused a picture");
+        Append(coded.stream, units, count);
+        if (pictures > 0) coded.pictures.at(static_cast<size_t>(out->pts)) = Read(*out, film, bitDepth);
+        return pictures > 0;
+    };
     const int sampleBytes = bitDepth > 8 ? 2 : 1;
     for (int picture = 0; picture < film.pictures; ++picture) {
         const YuvPicture yuv = film.Draw(picture).Yuv(bitDepth);
@@ -61,14 +93,13 @@ Bytes CodeHevc(const Film& film, int bitDepth, const Options& options) {
         }
         in->bitDepth = bitDepth;
         in->pts = picture;
-        if (api->encoder_encode(encoder, &units, &count, in, nullptr) < 0) {
-            throw std::runtime_error("x265 refused a picture");
-        }
-        Append(stream, units, count);
+        encode(in);
     }
-    while (api->encoder_encode(encoder, &units, &count, nullptr, nullptr) > 0) Append(stream, units, count);
+    while (encode(nullptr)) {
+    }
+    api->picture_free(out);
     api->picture_free(in);
     api->encoder_close(encoder);
     api->param_free(parameters);
-    return stream;
+    return coded;
 }

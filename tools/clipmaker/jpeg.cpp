@@ -4,7 +4,7 @@
 
 #include "coders.h"
 
-Bytes CodeJpeg(const Film& film, int horizontal, int vertical) {
+Bytes CodeJpeg(const Film& film, JpegSampling luma, JpegSampling chroma) {
     jpeg_compress_struct encoder;
     jpeg_error_mgr errors;
     encoder.err = jpeg_std_error(&errors);
@@ -21,8 +21,10 @@ Bytes CodeJpeg(const Film& film, int horizontal, int vertical) {
         encoder.in_color_space = JCS_RGB;
         jpeg_set_defaults(&encoder);
         jpeg_set_quality(&encoder, 90, TRUE);
-        encoder.comp_info[0].h_samp_factor = horizontal;
-        encoder.comp_info[0].v_samp_factor = vertical;
+        for (int i = 0; i < 3; ++i) {
+            encoder.comp_info[i].h_samp_factor = (i == 0 ? luma : chroma).horizontal;
+            encoder.comp_info[i].v_samp_factor = (i == 0 ? luma : chroma).vertical;
+        }
         jpeg_start_compress(&encoder, TRUE);
         while (encoder.next_scanline < encoder.image_height) {
             JSAMPROW row = rgb.data() + static_cast<size_t>(encoder.next_scanline) * film.width * 3;

@@ -1,10 +1,14 @@
+#include <algorithm>
+#include <array>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <future>
 #include <iostream>
+#include <span>
 
 #include "coders.h"
+#include "decoders.h"
 
 namespace {
 
@@ -12,7 +16,7 @@ namespace fs = std::filesystem;
 
 struct Clip {
     std::string file;
-    std::function<Bytes()> make;
+    std::function<CodedFilm()> make;
 };
 
 /// A list of numbers that grow towards the high frequencies, in raster order.
@@ -26,15 +30,16 @@ std::string Ramp(int side, int first, int step) {
 
 /// A film whose picture size changes at a key picture, and back.
 template <typename Code>
-Bytes CodeSizes(const std::string& title, Code code) {
+CodedFilm CodeSizes(const std::string& title, Code code) {
     const Film films[] = {
         {title, Harbour, 320, 180, 6}, {title, Street, 640, 360, 6}, {title, TestCard, 320, 180, 6}};
-    Bytes stream;
+    CodedFilm whole;
     for (const Film& film : films) {
-        const Bytes part = code(film);
-        stream.insert(stream.end(), part.begin(), part.end());
+        const CodedFilm part = code(film);
+        whole.stream.insert(whole.stream.end(), part.stream.begin(), part.stream.end());
+        whole.pictures.insert(whole.pictures.end(), part.pictures.begin(), part.pictures.end());
     }
-    return stream;
+    return whole;
 }
 
 /// Frames, then frames of two pictures each, then frames again. Half the height is no number of whole blocks.
@@ -44,6 +49,16 @@ Bytes CodeMpeg2Mixture() {
     for (const Bytes& part : {CodeMpeg2({"MPEG2 FRAMES", Street, 320, 200, 6}, options, false),
                               CodeMpeg2Fields({"MPEG2 FIELDS", Harbour, 320, 200, 4}, "-b 4000 -q 4"),
                               CodeMpeg2({"MPEG2 FRAMES AGAIN", TestCard, 320, 200, 6}, options, false)}) {
+        stream.insert(stream.end(), part.begin(), part.end());
+    }
+    return stream;
+}
+
+/// Two films of two groups; each begins at the same time.
+CodedFilm CodePackedMpeg4() {
+    Bytes stream;
+    for (const Scene scene : {Street, Harbour}) {
+        const Bytes part = CodeMpeg4({"MPEG4 PACKED", scene, 160, 96, 16}, {.bPictures = 2, .packed = true});
         stream.insert(stream.end(), part.begin(), part.end());
     }
     return stream;
@@ -157,11 +172,15 @@ std::vector<Clip> Clips(const fs::path& folder) {
          }},
         {"jpeg_420.mjpeg",
          [] {
-             return CodeJpeg({"JPEG 420", Street, 640, 360, 6}, 2, 2);
+             return CodeJpeg({"JPEG 420", Street, 640, 360, 6}, {2, 2});
          }},
         {"jpeg_422.mjpeg",
          [] {
-             return CodeJpeg({"JPEG 422", TestCard, 320, 180, 4}, 2, 1);
+             return CodeJpeg({"JPEG 422", TestCard, 320, 180, 4}, {2, 1});
+         }},
+        {"jpeg_422_rows.mjpeg",
+         [] {
+             return CodeJpeg({"JPEG 422 ROWS", TestCard, 160, 96, 1}, {2, 2}, {1, 2});
          }},
         {"mpeg2_main.m2v",
          [] {
@@ -194,6 +213,7 @@ std::vector<Clip> Clips(const fs::path& folder) {
              return CodeMpeg4({"MPEG4 INTERLACED", Street, 320, 192, 12},
                               {.bPictures = 2, .interlaced = true});
          }},
+        {"mpeg4_packed.m4v", CodePackedMpeg4},
         {"vc1_noise.vc1", MakeNoise},
         {"vp9_main.vp9",
          [] {
@@ -206,9 +226,9 @@ std::vector<Clip> Clips(const fs::path& folder) {
          }},
         {"vp9_sizes.vp9",
          [] {
-             return CodeVp9({{"VP9 SIZES", Harbour, 640, 360, 6},
-                             {"VP9 SIZES", Street, 320, 180, 6},
-                             {"VP9 SIZES", TestCard, 480, 272, 6}},
+             return CodeVp9({{"VP9 SIZES", Harbour, 320, 180, 6},
+                             {"VP9 SIZES", Street, 640, 360, 6},
+                             {"VP9 SIZES", TestCard, 479, 269, 6}},
                             {});
          }},
         {"vp9_resilient.vp9",
@@ -243,6 +263,18 @@ std::vector<Clip> Clips(const fs::path& folder) {
                             {.options = "cpu-used=4 cq-level=30 enable-qm=1 qm-min=2 qm-max=12 aq-mode=1 "
                                         "enable-chroma-deltaq=1 sb-size=64"});
          }},
+        {"av1_tile_groups.av1",
+         [] {
+             return CodeAv1({"AV1 TILE GROUPS", Street, 320, 180, 6},
+                            {.options = "cpu-used=6 cq-level=34 tile-columns=1 tile-rows=1 num-tile-groups=2 "
+                                        "timing-info=model",
+                             .lookahead = 0,
+                             .errorResilient = true});
+         }},
+        {"av1_still.av1",
+         [] {
+             return CodeAv1({"AV1 STILL", Harbour, 321, 181, 1}, {.options = "cpu-used=6 cq-level=30"});
+         }},
         {"av1_monochrome.av1",
          [] {
              return CodeAv1({"AV1 MONOCHROME", TestCard, 320, 180, 8},
@@ -256,10 +288,31 @@ std::vector<Clip> Clips(const fs::path& folder) {
     };
 }
 
-void Write(const fs::path& path, const Bytes& bytes) {
-    std::ofstream file(path, std::ios::binary);
+void Write(std::ofstream& file, const auto& values) {
+    const auto bytes = std::as_bytes(std::span(values));
     file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-    if (!file.flush()) throw std::runtime_error("cannot write " + path.string());
+}
+
+/// The stream, and beside it the pictures that it must give: for each its size, that of its colours' planes
+/// and the bytes of a sample, then the planes.
+void Write(const fs::path& path, CodedFilm film) {
+    std::ofstream stream(path, std::ios::binary);
+    Write(stream, film.stream);
+    if (film.pictures.empty()) film.pictures = Decode(path.extension(), film.stream);
+    std::ofstream pictures(path.string() + ".pictures", std::ios::binary);
+    for (const YuvPicture& picture : film.pictures) {
+        const bool isDeep = std::ranges::max(picture.y) > UINT8_MAX;
+        Write(pictures, std::array{picture.width, picture.height, picture.chromaWidth, picture.chromaHeight,
+                                   isDeep ? 2 : 1});
+        for (const auto* const plane : {&picture.y, &picture.u, &picture.v}) {
+            if (isDeep) {
+                Write(pictures, *plane);
+            } else {
+                Write(pictures, Bytes(plane->begin(), plane->end()));
+            }
+        }
+    }
+    if (!stream.flush() || !pictures.flush()) throw std::runtime_error("cannot write " + path.string());
 }
 
 }  // namespace

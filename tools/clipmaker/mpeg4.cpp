@@ -33,7 +33,7 @@ Bytes CodeMpeg4(const Film& film, const Mpeg4Tools& tools) {
     create.max_bframes = tools.bPictures;
     create.bquant_ratio = 150;
     create.max_key_interval = 12;
-    create.global = XVID_GLOBAL_CLOSED_GOP;
+    create.global = XVID_GLOBAL_CLOSED_GOP | (tools.packed ? XVID_GLOBAL_PACKED : 0);
     if (xvid_encore(nullptr, XVID_ENC_CREATE, &create, nullptr) < 0) {
         throw std::runtime_error("xvidcore refused " + film.title);
     }

@@ -1,0 +1,43 @@
+#include <cstdint>
+#include <iterator>
+
+#include "decoders.h"
+
+extern "C" {
+#include <mpeg2dec/mpeg2.h>
+}
+
+namespace {
+
+YuvPicture Copy(const mpeg2_sequence_t& sequence, uint8_t* const* planes) {
+    const auto width = static_cast<int>(sequence.picture_width),
+               height = static_cast<int>(sequence.picture_height);
+    YuvPicture picture{width, height, (width + 1) / 2, (height + 1) / 2, {}, {}, {}};
+    const auto copy = [](const uint8_t* plane, unsigned stride, int columns, int rows) {
+        std::vector<uint16_t> samples;
+        for (int y = 0; y < rows; ++y, plane += stride) samples.insert(samples.end(), plane, plane + columns);
+        return samples;
+    };
+    picture.y = copy(planes[0], sequence.width, width, height);
+    picture.u = copy(planes[1], sequence.chroma_width, picture.chromaWidth, picture.chromaHeight);
+    picture.v = copy(planes[2], sequence.chroma_width, picture.chromaWidth, picture.chromaHeight);
+    return picture;
+}
+
+}  // namespace
+
+std::vector<YuvPicture> DecodeMpeg2(Bytes stream) {
+    // The library hands out the last pictures at this code, which many films lack.
+    constexpr uint8_t kEnd[]{0, 0, 1, 0xB7};
+    stream.insert(stream.end(), std::begin(kEnd), std::end(kEnd));
+    mpeg2dec_t* const decoder = mpeg2_init();
+    const mpeg2_info_t& info = *mpeg2_info(decoder);
+    mpeg2_buffer(decoder, stream.data(), stream.data() + stream.size());
+    std::vector<YuvPicture> film;
+    for (mpeg2_state_t state{}; (state = mpeg2_parse(decoder)) != STATE_BUFFER;) {
+        const bool isEnd = state == STATE_SLICE || state == STATE_END || state == STATE_INVALID_END;
+        if (isEnd && info.display_fbuf) film.push_back(Copy(*info.sequence, info.display_fbuf->buf));
+    }
+    mpeg2_close(decoder);
+    return film;
+}
