@@ -47,6 +47,19 @@ TEST(FeatureTable, TheUserMixesSharpnessAndColor) {
     EXPECT_TRUE(computer.table.GetUserChoices().cameraShake);
 }
 
+/// No row of the simple panel tells how strong these are.
+TEST(FeatureTable, TheSimplePanelKeepsTheStrengthsOfTheSettings) {
+    Computer computer(
+        {.chip = sim::kChip120, .settings = {{"Deblocking_DEF", "80"}, {"Fleshtone_DEF", "30"}}});
+    for (const uint32_t preset : {0u, 1u << 4, 1u}) {
+        if (preset != 0) computer.Choose("Preset", {.option = preset});
+        EXPECT_EQ(computer.table.GetStrengths().deblocking, 80) << preset;
+        EXPECT_EQ(computer.table.GetStrengths().fleshtone, 30) << preset;
+        EXPECT_GT(computer.table.GetStrengths().vibranceScale, 0)
+            << "also a profile's contrast needs a share";
+    }
+}
+
 /// There is less time for details while motion is smoothed.
 TEST(FeatureTable, FilmsStaySharpWhileTheirMotionIsSmoothed) {
     for (const uint32_t revision : {20, 40}) {

@@ -8,6 +8,7 @@
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/byte_rows.h"
 #include "simulator/gpu/programs/program_lists.h"
+#include "simulator/gpu/programs/surroundings.h"
 #include "simulator/gpu/shading/draw.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
@@ -19,34 +20,6 @@ namespace {
 
 constexpr uint32_t kPixels = 4;
 
-struct Range {
-    int least = 255;
-    int most = 0;
-
-    void Add(int value) {
-        least = std::min(least, value);
-        most = std::max(most, value);
-    }
-};
-
-struct Around {
-    Range range;
-    float mean = 0;
-};
-
-Around LookAround(const ByteRows& source, int64_t x, int64_t y) {
-    Around around;
-    int sum = 0;
-    for (int64_t row = y - 1; row <= y + 1; ++row)
-        for (int64_t column = x - 1; column <= x + 1; ++column) {
-            const int value = source.At(column, row);
-            around.range.Add(value);
-            sum += value;
-        }
-    around.mean = float(sum) / 9;
-    return around;
-}
-
 /// The limits of what is added, in steps of 255.
 struct Limits {
     float zeroCrossing;
@@ -55,13 +28,13 @@ struct Limits {
     float gain;
 };
 
-/// `map` is what lies around less the pixel.
-uint8_t Enhance(int pixel, float map, const Range& range, const Limits& limits) {
-    if (limits.gain <= 0 || std::fabs(map) * limits.gain < limits.zeroCrossing) return uint8_t(pixel);
-    const float spread = float(range.most - range.least), widened = limits.overshoot * spread;
-    const float weight = spread > limits.edge ? limits.edge / spread : 1;
-    const float value = std::clamp(float(pixel) - limits.gain * weight * map, float(range.least) - widened,
-                                   float(range.most) + widened);
+/// `map` is what lies around less the pixel. Small differences count less and less, as they may be noise.
+uint8_t Enhance(int pixel, float map, int least, int most, const Limits& limits) {
+    const float change = limits.gain * map, spread = float(most - least), widened = limits.overshoot * spread;
+    const float certainty = 2 * std::fabs(change) / std::max(limits.zeroCrossing, 0.01f);
+    const float weight = std::min(certainty, 1.0f) * (spread > limits.edge ? limits.edge / spread : 1);
+    const float value =
+        std::clamp(float(pixel) - weight * change, float(least) - widened, float(most) + widened);
     return uint8_t(std::lround(std::clamp(value, 0.0f, 255.0f)));
 }
 
@@ -82,13 +55,16 @@ public:
 
     void operator()(const Span& span) const {
         if (!source_.Has(span.y)) return;
+        const uint32_t first = kPixels * span.x;
         const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), map_.Width()});
-        for (uint32_t x = kPixels * span.x; x < last; ++x) {
-            const Around around = LookAround(source_, x, span.y);
-            const float map = kIsLarge ? Filter(x, span.y) : around.mean - float(source_[span.y][x]);
+        if (first >= last) return;
+        const Surroundings around(source_, first, span.y, last - first);
+        for (uint32_t x = first; x < last; ++x) {
+            const auto& [least, most, difference, softness] = around[x - first];
+            const float map = softness == 0 ? 0 : softness * (kIsLarge ? Filter(x, span.y) : difference);
             map_[span.y][x] = uint8_t(int8_t(std::lround(std::clamp(map, -127.0f, 127.0f))));
-            most_[span.y][x] = uint8_t(around.range.most);
-            least_[span.y][x] = uint8_t(around.range.least);
+            most_[span.y][x] = most;
+            least_[span.y][x] = least;
         }
     }
 
@@ -127,7 +103,7 @@ public:
         const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), target_.Width()});
         for (uint32_t x = kPixels * span.x; x < last; ++x)
             target_[span.y][x] = Enhance(source_[span.y][x], float(int8_t(map_[span.y][x])),
-                                         {least_[span.y][x], most_[span.y][x]}, limits_);
+                                         least_[span.y][x], most_[span.y][x], limits_);
     }
 
 private:
@@ -150,10 +126,11 @@ public:
         const uint32_t first = kPixels * from.x;
         const uint32_t last = std::min(first + kPixels * span.count, source_.Width());
         uint8_t* const out = target_[span.y] + kPixels * size_t{span.x};
+        if (first >= last) return;
+        const Surroundings surroundings(source_, first, from.y, last - first);
         for (uint32_t x = first; x < last; ++x) {
-            const Around around = LookAround(source_, x, from.y);
-            const int pixel = source_[from.y][x];
-            out[x - first] = Enhance(pixel, around.mean - float(pixel), around.range, limits_);
+            const auto& [least, most, difference, softness] = surroundings[x - first];
+            out[x - first] = Enhance(source_[from.y][x], softness * difference, least, most, limits_);
         }
     }
 

@@ -161,7 +161,9 @@ ListedFeatureTable::Answers VqFeatureTableB::MakeAnswers() const {
         .denoise = static_cast<float>(block.denoiseStrength),
         .detail = static_cast<float>(block.detailStrength),
         .colorVibrance = static_cast<float>(block.vibranceStrength),
+        .fleshtone = static_cast<float>(block.fleshtoneStrength),
         .mosquitoNoise = static_cast<float>(block.mosquitoStrength),
+        .deblocking = static_cast<float>(block.deblockStrength),
         .falseContour = static_cast<float>(settings_.GetValue(Setting::FalseContourStrength_DEF)),
         .staticGamma = static_cast<float>(block.staticGamma),
         .frameRateConversion = 1};
@@ -182,7 +184,8 @@ ListedFeatureTable::Answers VqFeatureTableB::MakeAnswers() const {
         strengths.mosquitoNoise = sharpness.mosquitoNoise;
         strengths.falseContour = sharpness.falseContour;
         strengths.detail = sharpness.detail;
-        strengths.vibranceScale = color.scale;
+        // Where the user has none of this, a profile's contrast keeps its usual share.
+        if (mixture.color != 0) strengths.vibranceScale = color.scale;
         strengths.colorVibrance = color.strength;
         strengths.colorStretch.fill({static_cast<float>(usualAngle), color.strength});
 

@@ -50,9 +50,8 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
                                                 settings.Tuned("ZeroCrossingHigh", 25.0f / 255)),
                         .edgeStrength = between(settings.Tuned("EdgeStrengthLow", 40.0f / 255),
                                                 settings.Tuned("EdgeStrengthHigh", 1.0f / 3)),
-                        .overshoot = level > kLowest
-                                         ? between(settings.Tuned("OvershootLow", 0.1f), highOvershoot)
-                                         : highOvershoot / 2,
+                        .overshoot = std::max(between(settings.Tuned("OvershootLow", 0.1f), highOvershoot),
+                                              highOvershoot / 2),
                         .gain = between(lowGain, settings.Tuned("DetailGainHigh", 6.0f))};
 
     // What other features take away comes back here.

@@ -68,6 +68,40 @@ TEST(DetailEnhancer, MakesTexturesStandOutAndKeepsFlatAreasAndEdges) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
+/// Waves in all directions; the finer, the weaker, as in photographs.
+float Grain(int x, int y) {
+    float value = 120;
+    for (int wave = 0; wave < 24; ++wave) {
+        const float length = 0.2f + 0.11f * static_cast<float>(wave), angle = 2.4f * static_cast<float>(wave);
+        value += 7 / std::sqrt(length) *
+                 std::sin(length * (std::cos(angle) * static_cast<float>(x) +
+                                    std::sin(angle) * static_cast<float>(y)) +
+                          angle * angle);
+    }
+    return std::clamp(value, 0.0f, 255.0f);
+}
+float SoftGrain(int x, int y) {
+    float sum = 0;
+    for (int i = -1; i <= 1; ++i)
+        for (int j = -1; j <= 1; ++j)
+            sum += static_cast<float>((2 - std::abs(i)) * (2 - std::abs(j))) * Grain(x + i, y + j);
+    return sum / 16;
+}
+
+TEST(DetailEnhancer, BringsSoftPicturesBackAndLeavesSharpOnesAlone) {
+    DetailBed bed(sim::kChip130);
+    const OwnedSurface sharp = bed.Draw(Grain), soft = bed.Draw(SoftGrain),
+                       target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    DetailEnhancer enhancer(bed.device);
+    for (const bool looksFurther : {false, true}) {
+        enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}, .looksFurther = looksFurther});
+        ASSERT_EQ(enhancer.Run(bed.Step(*target, *soft)), Status::Ok);
+        EXPECT_GT(bed.Likeness(*target, *sharp), bed.Likeness(*soft, *sharp) + 2) << looksFurther;
+        ASSERT_EQ(enhancer.Run(bed.Step(*target, *sharp)), Status::Ok);
+        EXPECT_GT(bed.Likeness(*target, *sharp), 45) << looksFurther;
+    }
+}
+
 TEST(DetailEnhancer, FitsItsLimitsToLevelAndScaling) {
     DetailBed bed(sim::kChip130);
     const FeatureSettings settings(bed.device);
@@ -79,6 +113,8 @@ TEST(DetailEnhancer, FitsItsLimitsToLevelAndScaling) {
     EXPECT_NEAR(most.zeroCrossing, 25.0f / 255, 1e-4f);
     EXPECT_NEAR(least.edgeStrength, 40.0f / 255, 1e-4f);
     EXPECT_NEAR(most.gain / least.gain, 2, 1e-3f);
+    for (const float level : {0.09f, 0.3f, 0.6f})
+        EXPECT_GE(find(level + 0.1f, hd, hd).overshoot, find(level, hd, hd).overshoot) << level;
     EXPECT_NEAR(find(0.05f, hd, hd).gain / most.gain, 1.25f / 6, 1e-3f);
     EXPECT_NEAR(find(1, {0, 0, 2560, 1440}, hd).gain / most.gain, 0.7f, 1e-3f);
     EXPECT_EQ(find(1, {0, 0, 25600, 720}, hd).gain, 0);
