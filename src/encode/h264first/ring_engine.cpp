@@ -309,6 +309,12 @@ uint32_t QorRingEngine::FreeTaskCount() {
     return MostTasks() - static_cast<uint32_t>(head_ - retired_);
 }
 
+void QorRingEngine::StopPairing() {
+    if (!HasWaitingTasks() || submitted_ != retired_) return;
+    alternates_ = true;
+    if (Submit() != Status::Ok) TracePoint(TraceCategory::Encoding);
+}
+
 QorTask* QorRingEngine::AcquireTask() {
     if (FreeTaskCount() == 0) return nullptr;
     QorTask& task = TaskAt(head_);

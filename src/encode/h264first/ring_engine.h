@@ -59,6 +59,8 @@ public:
 
     /// Whether tasks wait until there is room for their output.
     bool HasWaitingTasks() const { return submitted_ != head_; }
+    /// No second picture will come before the one that waits for it is done.
+    void StopPairing();
     /// Tasks that can be added before an output is released.
     uint32_t FreeTaskCount();
     /// As many as there can ever be.

@@ -328,10 +328,17 @@ Status QorSession::MakeUpForLoss() {
     return Status::Ok;
 }
 
+/// Whether the engine can take all pictures that wait, and a task more.
+bool QorSession::HasRoom() {
+    if (gop_->QueuedPictureCount() < engine_->FreeTaskCount()) return true;
+    engine_->StopPairing();
+    return false;
+}
+
 Status QorSession::SetParams(EncodeParams params) {
     if (!gop_) return Status::Failed;
     if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
-    if (gop_->QueuedPictureCount() + 1 > engine_->FreeTaskCount()) return Status::Busy;
+    if (!HasRoom()) return Status::Busy;
     if (!params.Validate(params_)) return Status::Failed;
     // New layers come with a later picture, where a pattern begins.
     const bool defers = (params.Changed() | values_.Changed()) & kLayerGroup && DefersLayers(params);
@@ -417,7 +424,7 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     if ((values_.Changed() & kAllGroups) != 0) {
         if (const Status status = SetParams(values_); status != Status::Ok) return status;
     }
-    if (gop_->QueuedPictureCount() + 1 > engine_->FreeTaskCount()) return Status::Busy;
+    if (!HasRoom()) return Status::Busy;
     if ((picture.reconstructed || picture.hasDirectSurfaces) && config_.makesRecordings)
         return Status::Failed;
     if (picture.hasDirectSurfaces && HasLayers()) return Status::Failed;

@@ -104,6 +104,7 @@ private:
     std::unique_ptr<QorGopManagerBase> MakeGopManager(uint16_t firstIdrId);
     Status SendStart();
     Status MakeUpForLoss();
+    bool HasRoom();
     /// Whether the number of layers can't change now.
     bool DefersLayers(const EncodeParams& params) const;
     bool CanCode(const Picture& picture) const;

@@ -393,6 +393,19 @@ TEST(RoughSessions, HaveAnyNumberOfBPicturesInARow) {
     }
 }
 
+/// Settings may have pictures go to the engine in pairs. There isn't always room for a second one.
+TEST(RoughSessions, GoOnWherePicturesWaitForOthers) {
+    sim::Testbed bed({.settings = {{"QorNumFeedbackH264Full", "4"},
+                                   {"QorForceDualTaskSubmitStart", "1"},
+                                   {"QorForceDualTaskSubmitEnd", "20"}}});
+    StreamFilm film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, 2)), 0u);
+    for (int i = 0; i < 30; ++i) {
+        for (int again = 0; film.Add() != 0; ++again) ASSERT_LT(again, 2) << i;
+    }
+    EXPECT_TRUE(film.HasAll());
+}
+
 TEST(RoughSessions, TakeAnyPeriodOfRateControl) {
     for (const uint32_t layers : {0, 4}) {
         sim::Testbed bed;

@@ -17,6 +17,7 @@
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/video_encoder.h"
 #include "support/failing_heap.h"
+#include "support/strict_h264.h"
 
 namespace mmd::encode_test {
 
@@ -54,10 +55,7 @@ public:
         for (sim::VideoEncoder::Output& output : encoder.Take()) {
             // It comes again when the library never heard that it was taken.
             if (output.status != 1 || std::ranges::find(coded_, output.frameId) != coded_.end()) continue;
-            if (output.type == 0 || streams_.empty()) {  // decoders begin anew
-                if (headers_.empty()) headers_ = HeadersOf(output.data);
-                streams_.push_back(headers_);
-            }
+            if (output.type == 0 || streams_.empty()) streams_.emplace_back();  // decoders begin anew
             streams_.back().insert(streams_.back().end(), output.data.begin(), output.data.end());
             types.push_back(output.type);
             coded_.push_back(output.frameId);
@@ -170,6 +168,10 @@ private:
         if (coded_.size() != given_.size()) {
             return testing::AssertionFailure() << coded_.size() << " of " << given_.size() << " pictures";
         }
+        sim::ByteList all;
+        for (const sim::ByteList& stream : streams_) all.insert(all.end(), stream.begin(), stream.end());
+        const strict::Faults faults = strict::h264::Read(all).faults;
+        if (!faults.empty()) return testing::AssertionFailure() << faults[0];
         return testing::AssertionSuccess();
     }
     uint32_t OrderOf(sim::ByteView picture) {
@@ -184,20 +186,9 @@ private:
         }
         return 0;
     }
-    /// The units in front of a picture, which only the first one has.
-    static sim::ByteList HeadersOf(sim::ByteView picture) {
-        sim::ByteList headers;
-        for (const sim::ByteView unit : sim::SplitUnits(picture)) {
-            if (sim::h264::UnitHeader(unit[0]).IsSlice()) break;
-            headers.insert(headers.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
-            headers.insert(headers.end(), unit.begin(), unit.end());
-        }
-        return headers;
-    }
 
     Device& device_;
     const sim::VideoEncoder::Properties properties_;
-    sim::ByteList headers_;
     sim::SurfaceHandle surface_;
     uint32_t number_ = 0;
     std::map<uint32_t, sim::Frame> given_;
