@@ -98,13 +98,27 @@ uint32_t VideoEncoder::Encode(SurfaceHandle picture, const Request& request, uin
                                   {48, request.keepAs.value_or(0)},
                                   {60, 1},
                                   {68, request.refreshes}});
-    const std::array surfaces{picture, request.reconstructed};
-    const size_t count = picture.resource == 0 ? 0 : request.reconstructed.resource == 0 ? 1 : 2;
-    ApplicationRecord items(48, {{0, 1}, {16, 2}, {32, 5}}), in(24, {{8, static_cast<uint32_t>(1 + count)}}),
-        out(64);
+    ApplicationRecord map(24, {{8, static_cast<uint32_t>(request.map.size())}, {12, 1}});
+    map.Put(16, request.map.data());
+    constexpr uint32_t kPicture = 1, kInput = 2, kReconstructed = 5, kMap = 6;
+    ApplicationRecord items(64, {{0, kPicture}}), in(24), out(64);
     items.Put(8, record.Address());
-    in.Put(16, items.Address());
-    const uint32_t status = Command(kEncode, &in, &out, std::span(surfaces).first(count));
+    std::vector<SurfaceHandle> surfaces;
+    uint32_t count = 1;
+    const auto add = [&](uint32_t item, const void* address) {
+        items.Put(size_t{16} * count, item).Put(size_t{16} * count + 8, address);
+        ++count;
+    };
+    const auto addSurface = [&](uint32_t item, SurfaceHandle surface) {
+        if (surface.resource == 0) return;
+        add(item, nullptr);
+        surfaces.push_back(surface);
+    };
+    addSurface(kInput, picture);
+    addSurface(kReconstructed, request.reconstructed);
+    if (!request.map.empty()) add(kMap, map.Address());
+    in.Put(8, count).Put(16, items.Address());
+    const uint32_t status = Command(kEncode, &in, &out, surfaces);
     if (frameId) *frameId = out.Get(8);
     return status;
 }

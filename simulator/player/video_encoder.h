@@ -67,8 +67,9 @@ public:
         bool ends = false;                  ///< no picture comes after it
         Part part = Part::Frame;
         bool insertsHeaders = false;
-        bool refreshes = false;         ///< a wave of refreshed columns begins
-        SurfaceHandle reconstructed{};  ///< gets the picture as decoders will see it
+        bool refreshes = false;            ///< a wave of refreshed columns begins
+        SurfaceHandle reconstructed{};     ///< gets the picture as decoders will see it
+        std::span<const std::byte> map{};  ///< a quantiser for each macroblock
     };
     struct Output {
         uint32_t frameId = 0, status = 0, type = 0;

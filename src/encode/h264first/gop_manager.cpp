@@ -93,7 +93,7 @@ bool QorGopManager::AddPicture(const PictureRequest& request) {
         !session_.field || state_.pictures == 0 || request.bottomField == state_.expectsBottom;
     if (!isInTurn && !CanGiveUpField()) return false;
     if (!CodeDue() || !CodeWaiting(request)) return false;
-    const Snapshot before = Save();
+    const std::optional<Snapshot> before = Save();
     if (!isInTurn) GiveUpField();
     if (!Take(request)) {
         Restore(before);
@@ -122,14 +122,17 @@ void QorGopManager::GiveUpField() {
 /// picture.
 bool QorGopManager::CodeWaiting(const PictureRequest& request) {
     if (state_.queued == 0) return true;
-    const Snapshot before = Save();
+    const Plan plan = state_;
     PictureRequest next = request;
     bool recounts = false;
     const PictureType type = ChooseType(next, recounts);
-    Restore(before);
-    if (request.endFlagA && session_.field && state_.queued % 2 != 0 && !CodeWaitingField()) {
-        Restore(before);
-        return false;
+    static_cast<Plan&>(state_) = plan;
+    if (request.endFlagA && session_.field && state_.queued % 2 != 0) {
+        const std::optional<Snapshot> before = Save();
+        if (!CodeWaitingField()) {
+            Restore(before);
+            return false;
+        }
     }
     const bool isNeeded = type != PictureType::Idr && type != PictureType::Disposable;
     return isNeeded || Flush(false, false);
@@ -275,7 +278,7 @@ void QorGopManager::MakeDue(bool endFlagA, bool endFlagB) {
 bool QorGopManager::CodeDue() {
     while (state_.due != 0) {
         const Queued& next = state_.queue[0];
-        const Snapshot before = Save();
+        const std::optional<Snapshot> before = Save();
         const bool refreshes = state_.refreshRemaining > 0;
         if (!Emit(next.request, next.order, refreshes ? PictureType::P : next.type)) {
             Restore(before);
@@ -432,7 +435,7 @@ bool QorGopManager::LookAhead(const PictureRequest& first, PictureType type) {
     if (!config_.counts) return true;
     PictureCounter counter;
     QorGopManager ahead = *this;
-    ahead.config_.counts = false;
+    ahead.config_.counts = ahead.canGoBack_ = false;
     ahead.sink_ = &counter;
     PictureRequest request;
     request.type = type;

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "encode/h264first/gop_manager_base.h"
 
@@ -44,15 +45,19 @@ private:
         uint32_t order = 0;
         PictureType type = PictureType::B;
     };
-    struct State {
+    /// What the choice of a type changes.
+    struct Plan {
+        bool recounts = true;
+        uint32_t refreshRemaining = 0;
+        uint32_t pendingType = 0;
+        bool beginsAnew = false;  ///< with the next frame
+    };
+    struct State : Plan {
         uint32_t pictures = 0;  ///< since the start
         uint32_t order = 0;     ///< of the next picture to be shown
         uint32_t frames = 0;    ///< references since the last IDR picture
         std::array<uint32_t, 4> remaining{};
-        bool recounts = true;
-        uint32_t refreshRemaining = 0, refreshCountdown = 0;
-        uint32_t pendingType = 0;
-        bool beginsAnew = false;     ///< with the next frame
+        uint32_t refreshCountdown = 0;
         bool hasNewHeaders = false;  ///< that decoders only take in front of an IDR picture
         bool expectsBottom = false;
         /// The first `due` of the queued pictures can be coded: what they need has been.
@@ -71,10 +76,14 @@ private:
 
     static Places PlacesOf(const Session& session);
     static uint32_t ColocatedBytes(const Session& session);
-    Snapshot Save() const { return {dpb_, state_}; }
-    void Restore(const Snapshot& snapshot) {
-        dpb_ = snapshot.dpb;
-        state_ = snapshot.state;
+    std::optional<Snapshot> Save() const {
+        if (!canGoBack_) return {};
+        return Snapshot{dpb_, state_};
+    }
+    void Restore(const std::optional<Snapshot>& snapshot) {
+        if (!snapshot) return;
+        dpb_ = snapshot->dpb;
+        state_ = snapshot->state;
     }
 
     bool CanGiveUpField() const;
@@ -98,6 +107,7 @@ private:
     Session session_;
     GopConfig config_;
     uint32_t bottomColocated_;
+    bool canGoBack_ = true;  ///< who only looks ahead needn't, which saves much copying
     State state_;
 };
 

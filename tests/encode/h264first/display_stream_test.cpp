@@ -15,6 +15,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
 #include "simulator/player/video_encoder.h"
+#include "support/strict_h264.h"
 
 namespace mmd::display_stream_test {
 namespace {
@@ -186,6 +187,7 @@ TEST(DisplayStream, HasVideoAndSound) {
                 }
                 if (kind.hasVideo) {
                     ExpectDisplay(sim::DecodeH264(video), kPictures);
+                    EXPECT_EQ(strict::h264::Read(video).faults, strict::Faults{});
                 } else {
                     EXPECT_TRUE(video.empty());
                 }

@@ -98,6 +98,7 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
     ASSERT_TRUE(film.encoder);
     film.endsSurfaces = dice.Chance(30);
     const sim::SurfaceHandle reconstructed = device.CreateSurface({.width = kWidth, .height = kHeight});
+    const std::vector<std::byte> map(kWidth / 16 * kHeight / 16, std::byte{30});
     uint32_t accepted = 0;
     for (int i = 0; i < 70; ++i) {
         if (trouble.lag && dice.Chance(10)) bed.gpu.Hold();
@@ -117,6 +118,7 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
             request.useOnly = 1u << dice.Up(longTerm - 1);
         }
         if (request.type != Type::Disposable && dice.Chance(10)) request.reconstructed = reconstructed;
+        if (dice.Chance(10)) request.map = map;
         film.collects = !trouble.isSlow || dice.Chance(40);
         accepted += film.Add(request) == 0;
     }
@@ -124,7 +126,10 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
     bed.gpu.Release();
     bed.faults = {};
     for (int i = 0; i < 4; ++i) film.Collect();
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(film.Add(), 0u) << "the session is dead";
+    for (int i = 0; i < 3; ++i) {
+        film.Collect();  // the engine goes on once there is room for its reports
+        EXPECT_EQ(film.Add(), 0u) << "the session is dead";
+    }
     EXPECT_GT(accepted, 20u);
     EXPECT_TRUE(film.HasAll());
 }

@@ -111,6 +111,16 @@ TEST(StreamHeaders, TellOfSizeTimeColoursAndBuffers) {
         EXPECT_NEAR(static_cast<double>(buffer.bitRate), 2'000'000, 1024)
             << "some pictures come at the peak rate";
         EXPECT_FALSE(buffer.isConstant);
+        const auto& messages = stream.pictures[0].messages;
+        const auto first =
+            std::ranges::find(messages, strict::h264::kBufferingPeriod, &strict::Message::type);
+        ASSERT_NE(first, messages.end());
+        sim::BitReader period(first->payload);
+        period.Unsigned();
+        const double ticks = period.Bits(24) + period.Bits(24);
+        EXPECT_NEAR(ticks / 90'000 * static_cast<double>(buffer.bitRate),
+                    static_cast<double>(buffer.bufferBits), 2000)
+            << "as long as the buffer takes to fill up";
     }
 }
 
