@@ -97,6 +97,7 @@ std::vector<Frame> DecodeMpeg(MpegRequest::Kind kind, ByteView stream) {
 std::vector<Frame> DecodeH264(ByteView stream) {
     H264Decoder decoder;
     ByteList picture;
+    ByteView sequenceSet;
     bool hasSlice = false;
     for (ByteView unit : SplitUnits(stream)) {
         const h264::UnitHeader header(unit[0]);
@@ -106,7 +107,11 @@ std::vector<Frame> DecodeH264(ByteView stream) {
             picture.clear();
             hasSlice = false;
         }
-        if (header.type == h264::UnitType::SequenceSet) decoder.Flush();
+        // Streams may repeat their set. Another one begins another stream.
+        if (header.type == h264::UnitType::SequenceSet && !std::ranges::equal(unit, sequenceSet)) {
+            decoder.Flush();
+            sequenceSet = unit;
+        }
         picture.insert(picture.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
         picture.insert(picture.end(), unit.begin(), unit.end());
         hasSlice |= header.IsSlice();

@@ -115,6 +115,9 @@ public:
             stream.insert(stream.end(), output->data.begin(), output->data.end());
         }
     }
+    /// The next picture is left out.
+    void Skip() { ++number_; }
+    std::vector<sim::Frame> Decode(sim::ByteView other) const { return codec_.decode(other); }
     /// The last picture that was accepted isn't to be shown.
     void ForgetLast() { given_.pop_back(); }
     /// Whether a decoder shows all pictures that were accepted, in their order.

@@ -150,7 +150,7 @@ void CheckPromises(UnitReader& reader, const SequenceSet& set) {
     reader.Demand(left + right < set.width && top + bottom < set.height, "a window without a picture");
 }
 
-SequenceSet ReadSequenceSet(UnitReader& reader) {
+SequenceSet ReadSequence(UnitReader& reader) {
     SequenceSet set;
     reader.Skip(16 + 4);
     set.layers = reader.Bits(3) + 1;
@@ -321,7 +321,7 @@ void StreamReader::TakeVideoSet(sim::ByteView unit) {
 void StreamReader::TakeSequenceSet(sim::ByteView unit) {
     UnitReader reader = ReaderOf(unit, "sequence set");
     reader.Demand(hasVideoSet_, "no video set before it");
-    SequenceSet set = ReadSequenceSet(reader);
+    SequenceSet set = ReadSequence(reader);
     set.unit.assign(unit.begin(), unit.end());
     const auto known = sequences_.find(set.id);
     if (known != sequences_.end() && known->second.unit != set.unit) changed_.insert(set.id);
@@ -552,6 +552,12 @@ Stream Read(sim::ByteView stream) {
     StreamReader reader;
     for (const sim::ByteView unit : sim::SplitUnits(stream)) reader.Take(unit);
     return reader.Finish();
+}
+
+SequenceSet ReadSequenceSet(sim::ByteView unit, Faults& faults) {
+    UnitReader reader(unit, "sequence set", faults);
+    reader.Demand(TypeOf(unit) == kSequenceSet, "another unit");
+    return ReadSequence(reader);
 }
 
 sim::ByteList DropLayers(sim::ByteView stream, uint32_t layer) {

@@ -92,6 +92,8 @@ struct Stream {
 };
 
 Stream Read(sim::ByteView stream);
+/// One set alone, as encoders hand it out.
+SequenceSet ReadSequenceSet(sim::ByteView unit, Faults& faults);
 /// What is left when nobody wants the temporal layers above `layer`.
 sim::ByteList DropLayers(sim::ByteView stream, uint32_t layer);
 

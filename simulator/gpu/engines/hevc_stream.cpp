@@ -113,7 +113,9 @@ private:
         for (size_t plane = 0; plane < 3; ++plane)
             Load(picture_.input, plane, x, y, size, true, blocks[plane]);
         if (!picture_.isIntra) {
-            const bool skips = EqualsReference(x, y, size, blocks);
+            const uint32_t column = x / kLargest;
+            const bool isFresh = column >= picture_.freshFrom && column < picture_.freshEnd;
+            const bool skips = !isFresh && EqualsReference(x, y, size, blocks);
             coder_.Bit(contexts_.skip[CountAround(x, y, [](const Cell& around) { return !around.isIntra; })],
                        skips);
             if (skips) {

@@ -25,6 +25,7 @@ struct HevcBlocks {
     bool tellsQuantizer = false;
     std::array<int32_t, 2> chromaQuantizer{};  // offsets of Cb, Cr
     bool constrainedIntra = false;
+    uint32_t freshFrom = 0, freshEnd = 0;  // columns of 64 samples that take nothing from other pictures
     /// When the output has no room for everything, details go.
     size_t mostBytes = SIZE_MAX;
 

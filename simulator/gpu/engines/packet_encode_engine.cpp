@@ -18,7 +18,7 @@ namespace sim {
 /// The numbers of the packets that the engine acts on; 0: there is none.
 struct PacketEncodeEngine::Dialect {
     bool isDecode = false, isOwn = false;
-    uint32_t headerUnit = 0, sliceHeader = 0, picture = 0, references = 0;
+    uint32_t headerUnit = 0, sliceHeader = 0, picture = 0, refresh = 0, references = 0;
     uint32_t output = 0, feedback = 0, feedbackSections = 0;
     uint32_t codingTools = 0, deblocking = 0, rateMethod = 0, rateOptions = 0;
     uint32_t codedPicture = 0x10000003;
@@ -29,6 +29,7 @@ namespace {
 
 using Dialect = PacketEncodeEngine::Dialect;
 using Stream = PacketEncodeEngine::Stream;
+using Manner = PacketEncodeEngine::Manner;
 
 /// Numbers that mean the same to all engines.
 enum PacketNumber : uint32_t {
@@ -46,6 +47,7 @@ enum PacketNumber : uint32_t {
 constexpr Dialect kEncodeDialect{.headerUnit = 10,
                                  .sliceHeader = 11,
                                  .picture = 15,
+                                 .refresh = 16,
                                  .references = 17,
                                  .output = 18,
                                  .feedback = 21,
@@ -58,6 +60,7 @@ constexpr Dialect kEncodeDialect{.headerUnit = 10,
 constexpr Dialect kEarlyEncodeDialect{.headerUnit = 32,
                                       .sliceHeader = 10,
                                       .picture = 11,
+                                      .refresh = 12,
                                       .references = 13,
                                       .output = 14,
                                       .feedback = 16,
@@ -71,6 +74,7 @@ constexpr Dialect kDecodeDialect{.isDecode = true,
                                  .headerUnit = 19,
                                  .sliceHeader = 11,
                                  .picture = 12,
+                                 .refresh = 15,
                                  .references = 16,
                                  .output = 17,
                                  .feedback = 18,
@@ -86,6 +90,7 @@ constexpr Dialect kOwnDialect{.isDecode = true,
                               .isOwn = true,
                               .sliceHeader = 12,
                               .picture = 13,
+                              .refresh = 16,
                               .references = 18,
                               .output = 19,
                               .feedback = 20,
@@ -100,8 +105,8 @@ constexpr Dialect kOwnDialect{.isDecode = true,
 /// One run of the engine: a picture, or the begin or end of a session.
 class EncodeRun {
 public:
-    EncodeRun(Work& work, const Dialect& dialect, Stream& stream)
-        : work_(work), dialect_(dialect), stream_(stream) {}
+    EncodeRun(Work& work, const Dialect& dialect, Stream& stream, const Manner& manner)
+        : work_(work), dialect_(dialect), stream_(stream), manner_(manner) {}
 
     void Take(const EnginePacket& packet);
     void Code();
@@ -141,6 +146,7 @@ private:
                   bool isIntra) const;
     void CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const Pictures& pictures,
                   bool isIntra) const;
+    bool IsDisposable(bool isH264) const;
     void GiveCoded(const PictureMemory& coded) const;
     void Put(uint32_t most);
     bool ReportPiece(uint32_t piece);
@@ -148,7 +154,9 @@ private:
     Work& work_;
     const Dialect& dialect_;
     Stream& stream_;
+    const Manner manner_;
     uint32_t number_ = 0, records_ = 0;
+    std::array<uint32_t, 2> refreshed_{};  // columns, from the first to before the second
     std::span<const uint32_t> slice_, picture_, pool_, codedPicture_;
     uint64_t analysis_ = 0;
     RgbInput rgb_;
@@ -172,7 +180,7 @@ void EncodeRun::Take(const EnginePacket& packet) {
         if (words[0] != 4 * (work_.GetDwords().size() - packet.dword))
             Complain(words[0], "the task's length");
         number_ = words[1];
-        records_ = words[2];
+        records_ = std::min(words[2], manner_.mostReports);
     } else if (is(kFrameSizePacket, 6)) {
         TakeFrameSize(words);
     } else if (is(kLayersPacket, 1)) {
@@ -199,6 +207,8 @@ void EncodeRun::Take(const EnginePacket& packet) {
         slice_ = words;
     } else if (is(dialect_.picture, 11)) {
         picture_ = words;
+    } else if (is(dialect_.refresh, 3)) {
+        refreshed_ = {words[1], words[0] != 0 ? words[1] + words[2] : 0};
     } else if (is(dialect_.references, 2)) {
         pool_ = words;
     } else if (is(dialect_.codedPicture, 6)) {
@@ -244,6 +254,7 @@ void EncodeRun::TakeHeaderUnit(std::span<const uint32_t> words) {
     }
     if (const hevc::SequenceSet* sequence = sets.FindSequence(0)) {
         stream_.hasTenBits = sequence->bitDepthLumaMinus8 == 2;
+        stream_.orderBits = sequence->log2MaxOrderCountLsbMinus4 + 4;
     }
     if (const hevc::PictureSet* picture = sets.FindPicture(0)) {
         stream_.tellsQuantizer = picture->qpDelta;
@@ -326,15 +337,28 @@ void EncodeRun::Code() {
     if (coded.luma.empty() || coded.chroma.empty() || (!isIntra && reference.luma.empty())) return;
 
     const SliceHeaderPacket header(slice_, dialect_.isDecode);
+    ++stream_.pictures;
+    const bool isSpared = !isIntra && manner_.sparesEach != 0 && stream_.pictures % manner_.sparesEach == 0;
+    // Decoders go on showing what they have.
+    if (isSpared && IsDisposable(header.IsH264())) return GiveCoded(reference);
+    const Pictures pictures{isSpared ? reference : input, coded, reference};
     BitWriter out;
     if (header.IsH264()) {
-        CodeH264(out, header, {input, coded, reference}, isIntra);
+        CodeH264(out, header, pictures, isIntra);
     } else {
-        CodeHevc(out, header, {input, coded, reference}, isIntra);
+        CodeHevc(out, header, pictures, isIntra);
     }
     GiveCoded(coded);
     AppendUnit(units_, out.Bytes());
     Put(MostBytes());
+}
+
+/// Whether no other picture refers to this one.
+bool EncodeRun::IsDisposable(bool isH264) const {
+    const uint32_t unit = slice_[0] >> 24;
+    if (isH264) return unit >> 5 == 0;
+    const uint32_t type = unit >> 1;
+    return type < 16 && type % 2 == 0;
 }
 
 /// Who wants it gets the picture as decoders show it.
@@ -373,6 +397,8 @@ void EncodeRun::CodeH264(BitWriter& out, const SliceHeaderPacket& header, const 
                                  .isArithmetic = stream_.isArithmetic,
                                  .arithmeticTable = stream_.arithmeticTable,
                                  .constrainedIntra = stream_.constrainedIntra,
+                                 .freshFrom = refreshed_[0],
+                                 .freshEnd = refreshed_[1],
                                  .mostBytes = picture_[1] - std::min<size_t>(units_.size() + 4, picture_[1])};
     blocks.Write(out);
 }
@@ -381,8 +407,9 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
                          bool isIntra) const {
     constexpr int32_t kToQuantizer = HevcBlocks::kQuantizer - 26;
     using Gap = SliceHeaderPacket::Gap;
+    // The decode engine doesn't get the parameter sets.
     const bool hasLongOrders = stream_.layers == 4 && !dialect_.isOwn;
-    HevcSliceFormat format{.orderBits = hasLongOrders ? 5u : 4u,
+    HevcSliceFormat format{.orderBits = stream_.orderBits.value_or(hasLongOrders ? 5 : 4),
                            .referenceSets = 1u << (std::clamp(stream_.layers, 1u, 4u) - 1)};
     size_t begin = 0, end = 0;  // of the part that only the first slice of a picture has
     header.Write(out, [&](Gap gap) {
@@ -431,6 +458,8 @@ void EncodeRun::CodeHevc(BitWriter& out, const SliceHeaderPacket& header, const 
                             .tellsQuantizer = stream_.tellsQuantizer,
                             .chromaQuantizer = stream_.chromaQuantizer,
                             .constrainedIntra = stream_.constrainedIntra,
+                            .freshFrom = refreshed_[0],
+                            .freshEnd = refreshed_[1],
                             .mostBytes = MostBytes()};
     blocks.Write(out);
 }
@@ -532,7 +561,7 @@ void PacketEncodeEngine::Run(Work& work) {
     if (!dialect) return work.Report(FaultKind::BadMessage, session.payload[0], "no such version");
     if (left_ == 0) return;
     const std::pair key{work.GetSubmission().context, AddressIn(session.payload, dialect->isDecode ? 2 : 1)};
-    EncodeRun run(work, *dialect, streams_[key]);
+    EncodeRun run(work, *dialect, streams_[key], manner_);
     for (const EnginePacket& packet : std::span(packets).subspan(start + 1)) {
         work.SetPosition(packet.dword);
         if (packet.type == dialect->encode) {

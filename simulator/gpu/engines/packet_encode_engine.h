@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <map>
+#include <optional>
 #include <utility>
 
 #include "simulator/gpu/engines/first_encode_engine.h"
@@ -21,6 +22,16 @@ public:
     /// After so many pictures the engine stops: it reports nothing any more.
     void StopAfter(uint32_t pictures) { left_ = pictures; }
 
+    /// What engines may do though nobody asks for it.
+    struct Manner {
+        /// Spares the bits of each so many-th picture: it is left out, or repeats the one that it refers to
+        /// where others refer to it.
+        uint32_t sparesEach = 0;
+        uint32_t mostReports = UINT32_MAX;  // about a picture, though there may be more
+    };
+    /// To be changed while the engine has no work.
+    void SetManner(const Manner& manner) { manner_ = manner; }
+
     struct Dialect;
     /// What the engine knows of a session, from one task to the next.
     struct Stream {
@@ -32,6 +43,8 @@ public:
         bool constrainedIntra = false, tellsQuantizer = false, hasTenBits = false;
         std::array<int32_t, 2> chromaQuantizer{};
         bool deblocks = true;
+        std::optional<uint32_t> orderBits{};
+        uint32_t pictures = 0;
         uint32_t written = 0;  // where the next output goes
     };
 
@@ -39,6 +52,7 @@ private:
     FirstEncodeEngine first_;
     std::map<std::pair<uint64_t, uint64_t>, Stream> streams_;  // by context and the session's buffer
     std::atomic<uint32_t> left_ = UINT32_MAX;
+    Manner manner_;
 };
 
 }  // namespace sim

@@ -7,6 +7,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -38,14 +39,15 @@ private:
 }  // namespace
 
 Status CopyPicture(MmdDeviceBase& device, VideoSurface& copy, VideoSurface& picture, uint32_t width,
-                   uint32_t height) {
+                   uint32_t height, const CscMatrix* fromRgb) {
     GpuJobContext& context = device.MainWriter()->Context();
     const std::array used{&copy, &picture};
     if (const Status status = context.MakeResident(used, &picture); status != Status::Ok) return status;
     const SurfaceRect part{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const CopyWork work(context, copy, picture);
     const SequenceWatch watch(device);
-    const Status status = device.GetBlitModule().Blit(copy, picture, part, part);
+    const Status status = fromRgb ? BlitSurface(copy, picture, part, part, {.matrix = fromRgb})
+                                  : device.GetBlitModule().Blit(copy, picture, part, part);
     device.MainWriter()->SubmitAndTime();  // before the encoder reads it
     return watch.Judge(status);
 }

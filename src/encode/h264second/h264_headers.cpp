@@ -8,7 +8,27 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kSequenceSet = 0x67, kPictureSet = 0x68, kDelimiter = 9, kPrefix = 14;
+constexpr uint32_t kSequenceSet = 0x67, kPictureSet = 0x68, kInformation = 6, kDelimiter = 9, kPrefix = 14;
+
+/// What a stream may promise besides its profile. Applications choose it, yet not everything is true.
+uint32_t ConstraintsOf(const H264SetRecord& sets) {
+    enum Promise : uint32_t {
+        kBaseline = 0x80,
+        kMain = 0x40,
+        kExtended = 0x20,
+        kLowestLevelPlus = 0x10,
+        kOnlyFrames = 0x08,
+        kNoPairs = 0x04
+    };
+    constexpr uint32_t kBaselineProfile = 66, kHighProfile = 100, kLevelOfPlus = 11;
+    uint32_t kept = kMain;
+    if (!sets.arithmeticCoding) kept |= kExtended;
+    if (!sets.arithmeticCoding && sets.framesOnly) kept |= kBaseline;
+    if (sets.level == kLevelOfPlus && sets.profile != kHighProfile) kept |= kLowestLevelPlus;
+    if (sets.profile != kBaselineProfile) kept |= kNoPairs;
+    if (sets.profile != kBaselineProfile && sets.framesOnly) kept |= kOnlyFrames;
+    return sets.constraints & kept;
+}
 
 bool TellsChromaFormat(uint32_t profile) {
     constexpr std::array<uint32_t, 10> kProfiles{100, 110, 122, 244, 44, 83, 86, 118, 128, 138};
@@ -73,7 +93,7 @@ void WriteMarking(HeaderBits& out, const H264SliceRecord& slice) {
 NalUnit WriteH264SequenceSet(const H264SetRecord& sets) {
     NalWriter out(kSequenceSet, 1);
     out.Bits(sets.profile, 8);
-    out.Bits(sets.constraints, 8);
+    out.Bits(ConstraintsOf(sets), 8);
     out.Bits(sets.level, 8);
     out.Unsigned(0);
     if (TellsChromaFormat(sets.profile)) {
@@ -124,6 +144,14 @@ NalUnit WriteH264Delimiter(bool isIntra) {
     NalWriter out(kDelimiter, 1);
     out.Bits(isIntra ? 0 : 1, 3);
     return out.Close();
+}
+
+NalUnit WriteH264RecoveryPoint(uint32_t frames) {
+    constexpr uint32_t kMessage = 6;
+    HeaderBits payload;
+    payload.Unsigned(frames);
+    payload.Bits(0, 4);  // nearly exact, nothing broken, no slice groups
+    return WriteMessage(kInformation, 1, kMessage, payload);
 }
 
 NalUnit WriteH264Prefix(bool isIdr, bool isReference, uint32_t temporalId) {

@@ -52,6 +52,8 @@ struct H264SliceRecord {
 NalUnit WriteH264SequenceSet(const H264SetRecord& sets);
 NalUnit WriteH264PictureSet(const H264SetRecord& sets);
 NalUnit WriteH264Delimiter(bool isIntra);
+/// Players can join the stream here: the frame that many numbers on is whole.
+NalUnit WriteH264RecoveryPoint(uint32_t frames);
 /// Tells the temporal layer of the unit behind it.
 NalUnit WriteH264Prefix(bool isIdr, bool isReference, uint32_t temporalId);
 /// False when the header is longer than engines take.

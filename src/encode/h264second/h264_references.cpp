@@ -1,6 +1,7 @@
 #include "encode/h264second/h264_references.h"
 
 #include <algorithm>
+#include <bit>
 #include <span>
 #include <utility>
 
@@ -29,15 +30,18 @@ std::span<const PatternPosition> PatternOf(uint32_t layers) {
     return kPatterns[layers - 1];
 }
 
+/// What a picture becomes: intra, or predicted in one of two ways.
+enum PictureType : uint32_t { kIntra = 0, kPredicted = 1, kSecondPredicted = 2 };
+
 uint32_t TypeFor(uint32_t request) {
     switch (request) {
         case H264PictureRequest::kIntra:
-            return 0;
+            return kIntra;
         case H264PictureRequest::kSecondKind:
         case H264PictureRequest::kSecondKindToo:
-            return 2;
+            return kSecondPredicted;
         default:
-            return 1;
+            return kPredicted;
     }
 }
 
@@ -54,7 +58,13 @@ H264Frames::H264Frames(const H264ReferenceSettings& settings, uint32_t activeLay
 uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
     constexpr uint32_t kUsualBits = 4, kMoreBits = 8;
     const bool mayStay = settings.longTermCount != 0 || settings.referenceFrames >= 1u << kUsualBits;
-    return mayStay ? kMoreBits : kUsualBits;
+    const uint32_t bits = mayStay ? kMoreBits : kUsualBits;
+    // Who joins the stream has to count through a wave.
+    if (settings.refresh.waves == 0) return bits;
+    constexpr uint32_t kMostBits = 16;
+    const uint64_t numbers =
+        uint64_t{settings.refresh.waveLength} * PatternOf(settings.temporalLayers).back().number;
+    return std::clamp(static_cast<uint32_t>(std::bit_width(numbers)), bits, kMostBits);
 }
 
 uint32_t H264Frames::PlacesFor(const H264ReferenceSettings& settings) {
@@ -67,6 +77,11 @@ void H264Frames::Release(int32_t& place) {
     place = kNone;
 }
 
+void H264Frames::LeaveMark(const H264PictureRequest& request) {
+    if (!request.marksLongTerm || TypeFor(request.type) != kSecondPredicted) return;
+    if (request.longTermIndex < longTermFilled_) longTermTarget_ = request.longTermIndex;
+}
+
 std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     const uint32_t wantedLayers = std::clamp(request.activeLayers, 1u, settings_.temporalLayers);
     const bool changesLayers = wantedLayers != layers_ && PatternOf(layers_)[position_].layer == 0;
@@ -77,7 +92,7 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
         longTermTarget_ = request.longTermIndex;
     }
     const uint32_t type = TypeFor(request.type);
-    if (request.marksLongTerm && type == 2) return {};
+    if (request.marksLongTerm && type == kSecondPredicted) return {};
 
     H264Picture picture;
     picture.type = type;
@@ -88,7 +103,7 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     if (request.type == H264PictureRequest::kIdr) schedule_.Request();
     if (request.dropsReferences) DropReferences(request);
 
-    picture.isRefreshPoint = schedule_.IsDue(request.frameNumber, PatternOf(layers_)[position_].layer == 0);
+    picture.isRefreshPoint = schedule_.IsDue(request.frameNumber);
     H264SliceRecord& slice = picture.slice;
     slice.isIdr = picture.isRefreshPoint &&
                   (settings_.refresh.waves == 0 || schedule_.IsRequested() || schedule_.IsFirst());
@@ -105,13 +120,18 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
     slice.isReference = position.isReference;
     slice.frameNumber = baseNumber_ + position.number;
     slice.order = baseOrder_ + position.order;
-    slice.idrId = idrIds_.Next();
+    slice.idrId = idrId_;
     if (picture.type != 0) FindReference(request, picture);
     slice.isIntra = picture.type == 0;
     stored_[picture.place] = {.type = picture.type, .frameNumber = slice.frameNumber, .order = slice.order};
     if (position.isReference) Mark(picture);
-    picture.refresh = schedule_.NextColumns();
-    schedule_.Advance(request.frameNumber, picture.isRefreshPoint, slice.isIdr);
+    const bool isInFirstLayer = position.layer == 0;
+    if (const auto wave = schedule_.BeginningWave(); wave && isInFirstLayer && !slice.isIdr) {
+        const uint32_t numbers = (*wave - 1) * PatternOf(layers_).back().number;
+        if (numbers < 1u << NumberBitsFor(settings_)) picture.wholeAfter = numbers;
+    }
+    picture.refresh = schedule_.NextColumns(isInFirstLayer);
+    schedule_.Advance(request.frameNumber, picture.isRefreshPoint, slice.isIdr, isInFirstLayer);
     Advance(picture);
     if (changesLayers) layers_ = wantedLayers;
     return picture;
@@ -199,7 +219,7 @@ void H264Frames::ForgetShortTerm(H264SliceRecord& slice, bool needsRoom) {
 }
 
 void H264Frames::Advance(const H264Picture& picture) {
-    idrIds_.Advance(picture.slice.isIdr);
+    if (picture.slice.isIdr) ++idrId_;
     const size_t last = PatternOf(layers_).size() - 1;
     if (position_ == last) {
         for (size_t i = 0; i < last; ++i) Release(held_[i]);
@@ -247,7 +267,7 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     slice.isIdr = isIdr;
     slice.field = request.field;
     slice.frameNumber = fields_ / 2;
-    slice.idrId = idrIds_.Next();
+    slice.idrId = idrId_;
     slice.order = fields_;
     if (picture.type != 0) FindReference(picture);
     slice.isIntra = picture.type == 0;
@@ -257,7 +277,7 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
                        .order = fields_,
                        .givenNumber = request.frameNumber};
 
-    idrIds_.Advance(isIdr);
+    if (isIdr) ++idrId_;
     if (isIdr && settings_.refresh.byNumber) lastIdrNumber_ = request.frameNumber;
     if (!settings_.refresh.byNumber && settings_.refresh.period != 0)
         sinceIdr_ = (sinceIdr_ + 1) % settings_.refresh.period;

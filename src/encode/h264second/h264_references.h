@@ -59,18 +59,8 @@ struct H264Picture {
     int32_t longTermIndex = -1;
     uint32_t longTermMask = 0;
     RefreshSchedule::Columns refresh{};
-};
-
-/// Numbers of IDR pictures. One that follows another must have another number, also where decoders never got
-/// what was between them.
-class IdrIds {
-public:
-    uint32_t Next() const { return next_; }
-    void Advance(bool wasIdr) { next_ = (wasIdr ? next_ + 1 : first_) & 0xFFFF; }
-    void BeginAnew() { first_ = next_ = (first_ + 0x100) & 0xFFFF; }
-
-private:
-    uint32_t first_ = 0, next_ = 0;
+    /// The frame that many numbers on is whole again, also for those who join the stream here.
+    std::optional<uint32_t> wholeAfter{};
 };
 
 /// Frames that refer back in up to four temporal layers, and to long-term pictures.
@@ -84,13 +74,12 @@ public:
     /// Decoders tell the frames that they keep by their numbers, of which each must be another one.
     static uint32_t NumberBitsFor(const H264ReferenceSettings& settings);
 
+    /// A picture that can't become a long-term one is refused, and leaves its mark to the next one.
+    void LeaveMark(const H264PictureRequest& request);
     /// Empty when the request can't be met.
     std::optional<H264Picture> Next(const H264PictureRequest& request);
     /// The next picture begins the stream once more.
-    void BeginAnew() {
-        schedule_.BeginAnew();
-        idrIds_.BeginAnew();
-    }
+    void BeginAnew() { schedule_.BeginAnew(); }
 
 private:
     static constexpr size_t kPlaces = 17, kLongTerm = 16, kPositions = 9;
@@ -125,7 +114,7 @@ private:
     uint32_t shortTermCount_ = 0;
     std::optional<uint32_t> longTermTarget_;  ///< of the next picture of the lowest layer
     RefreshSchedule schedule_;
-    IdrIds idrIds_;
+    uint16_t idrId_ = 0;  ///< each IDR picture has another one, whatever is left out between them
 };
 
 /// Fields, each predicted from the one of its parity in the last frame or from an IDR field.
@@ -137,10 +126,7 @@ public:
 
     std::optional<H264Picture> Next(const H264PictureRequest& request);
     /// The next picture begins the stream once more.
-    void BeginAnew() {
-        pictures_ = 0;
-        idrIds_.BeginAnew();
-    }
+    void BeginAnew() { pictures_ = 0; }
 
 private:
     struct Stored {
@@ -161,7 +147,7 @@ private:
     bool wantsIdr_ = false;     ///< of the next frame
     H264SliceRecord::Field firstField_{};  ///< of the stream's first frame
     uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0;
-    IdrIds idrIds_;
+    uint16_t idrId_ = 0;  ///< each IDR picture has another one, whatever is left out between them
 };
 
 }  // namespace mmd

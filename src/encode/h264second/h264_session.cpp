@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "encode/framework/h264_levels.h"
 #include "encode/packets/kel_encode_config.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -80,7 +81,12 @@ KelH264Session::KelH264Session(MmdDeviceBase& device, const Place& place)
 }
 
 void KelH264Session::BeginAnew() {
-    std::visit([](auto& order) { order.BeginAnew(); }, *order_);
+    std::visit([](auto& order) { order.BeginAnew(); }, *state_.order);
+}
+
+void KelH264Session::KeepState() {
+    if (auto* const frames = std::get_if<H264Frames>(&*state_.order)) frames->LeaveMark(Request());
+    kept_ = state_;
 }
 
 FrameSize KelH264Session::SizeOfFrames() const {
@@ -97,15 +103,13 @@ H264SetRecord KelH264Session::Sets() const {
     const FrameSize size = SizeOfFrames();
     const uint32_t reordered = values.Value(kBPictureCount);
     const bool codesFields = values.Value(kFieldCoding) != 0;
-    // A field refers to one of the frame before its own.
-    constexpr uint32_t kLeastOfFields = 2;
     return {.profile = values.Value(kProfileIdc),
             .constraints = values.Value(kConstraintFlags),
-            .level = values.Value(kLevelIdc),
+            .level = LevelOfStream(),
             .orderType = values.Value(kPocType),
             .log2OrderRangeMinus4 = OrderRangeFor(reordered),
             .frameNumberBits = H264Frames::NumberBitsFor(ReferenceSettings()),
-            .referenceFrames = std::max(values.Value(kNumRefFrames), codesFields ? kLeastOfFields : 0),
+            .referenceFrames = ReferenceFrames(),
             .temporalLayers = values.Value(kTemporalLayerCount),
             .width = size.width,
             .height = size.height,
@@ -115,7 +119,30 @@ H264SetRecord KelH264Session::Sets() const {
             .arithmeticCoding = values.Value(kCabacEntropyCoding) != 0,
             .implicitWeights = reordered != 0 && values.Value(kWeightedBipredMode) == 2,
             .constrainedIntra = values.Value(kConstrainedIntraPred) != 0,
-            .usability = Usability()};
+            .usability = UsabilityOfStream()};
+}
+
+uint32_t KelH264Session::LevelOfStream() const {
+    const PropertyGraph& values = Properties();
+    const FrameSize size = SizeOfFrames();
+    const uint32_t frame = size.width / kMacroblock * (size.height / kMacroblock) * LinesPerRow();
+    const uint32_t level = values.Value(kLevelIdc);
+    LevelNeeds needs{.frameMacroblocks = frame, .storedFrames = ReferenceFrames()};
+    // Some applications have reasons to sign fast films as slower ones.
+    if (!values.IsChosen(kLevelIdc)) {
+        needs.secondMacroblocks = DivideUp(uint64_t{frame} * values.Value(kFrameRateNum),
+                                           values.Value(kFrameRateDen) * LinesPerRow());
+    }
+    if (const uint32_t enough = LevelFor(needs, level); enough != 0) return enough;
+    constexpr uint32_t kHighest = 52;
+    needs.secondMacroblocks = 0;
+    return LevelFor(needs, kHighest);
+}
+
+uint32_t KelH264Session::ReferenceFrames() const {
+    // A field refers to one of the frame before its own.
+    const uint32_t least = Properties().Value(kFieldCoding) != 0 ? 2 : 0;
+    return std::max(Properties().Value(kNumRefFrames), least);
 }
 
 std::optional<NalUnit> KelH264Session::ParameterSet(HeaderUnit unit) {
@@ -142,6 +169,7 @@ H264ReferenceSettings KelH264Session::ReferenceSettings() const {
                         .numberPeriod = values.Value(kIdrFrameNumberPeriod),
                         .waves = values.Value(kIntraRefreshMode),
                         .waveLength = values.Value(kIntraRefreshPeriod),
+                        .layerStep = 1u << (values.Value(kTemporalLayerCount) - 1),
                         .columns = SizeOfFrames().width / kMacroblock,
                         .overlaps = values.Value(kDisableDeblocking) == 0}};
 }
@@ -149,19 +177,24 @@ H264ReferenceSettings KelH264Session::ReferenceSettings() const {
 Status KelH264Session::BeginStream() {
     // Properties can be asked for everywhere, but only encode engines know the codec.
     if (Dialect().IsDecodeEngine()) return Status::NotSupported;
-    sets_ = Sets();
-    sequenceSet_ = WriteH264SequenceSet(sets_);
-    pictureSet_ = WriteH264PictureSet(sets_);
+    H264SetRecord& sets = state_.sets;
+    sets = Sets();
+    if (sets.level == 0) return Status::NotSupported;
+    // No player takes such streams for what they are.
+    constexpr uint32_t kBaseline = 66;
+    if (sets.profile == kBaseline && (sets.arithmeticCoding || !sets.framesOnly)) return Status::NotSupported;
+    state_.sequenceSet = WriteH264SequenceSet(sets);
+    pictureSet_ = WriteH264PictureSet(sets);
     repeatMode_ = Properties().Value(kHeaderRepeatMode);
     const H264ReferenceSettings settings = ReferenceSettings();
-    if (!sets_.framesOnly) {
-        order_ = H264Fields(settings);
+    if (!sets.framesOnly) {
+        state_.order = H264Fields(settings);
         return CreatePool(H264Fields::kPlaces);
     }
     // More pictures than decoders keep would break the stream.
     const uint32_t places = H264Frames::PlacesFor(settings);
-    if (places > sets_.referenceFrames + 1) return Status::NotSupported;
-    order_ = H264Frames(settings, Properties().Value(kActiveTemporalLayers));
+    if (places > sets.referenceFrames + 1) return Status::NotSupported;
+    state_.order = H264Frames(settings, Properties().Value(kActiveTemporalLayers));
     return CreatePool(places);
 }
 
@@ -171,7 +204,7 @@ Status KelH264Session::CreatePool(uint32_t pictures) {
     needs.hasSmaller = needs.size.analysis != 0;
     if (config.option121Supported && Properties().Value(kRateControlOption121) != 0) {
         needs.hasSmaller = true;
-        const uint64_t step = sets_.framesOnly ? 4 : 1;
+        const uint64_t step = state_.sets.framesOnly ? 4 : 1;
         const auto blocksOf = [step](uint32_t width, uint32_t height) {
             return AlignUp(DivideUp(width, kMacroblock) * DivideUp(height, kMacroblock), step);
         };
@@ -227,7 +260,7 @@ void KelH264Session::WriteTuning(IbBuilder& packets) {
 H264PictureRequest KelH264Session::Request() const {
     const PropertyGraph& values = Properties();
     auto field = H264SliceRecord::Field::None;
-    if (!sets_.framesOnly) {
+    if (!state_.sets.framesOnly) {
         const bool isBottom = values.Value(kPictureFlag90) != 0;
         field = isBottom ? H264SliceRecord::Field::Bottom : H264SliceRecord::Field::Top;
     }
@@ -241,10 +274,20 @@ H264PictureRequest KelH264Session::Request() const {
             .field = field};
 }
 
+bool KelH264Session::RenewSequenceSet() {
+    const std::optional<VideoUsability::Timing> timing = state_.sets.usability.timing;
+    const std::optional<VideoUsability::Signal> signal = state_.sets.usability.signal;
+    const H264SetRecord sets = Sets();
+    if (sets.usability.timing == timing && sets.usability.signal == signal) return false;
+    state_.sets = sets;
+    state_.sequenceSet = WriteH264SequenceSet(sets);
+    return true;
+}
+
 void KelH264Session::WriteUnits(EncodeTask& task, bool repeatsSets) {
     // The engine puts the units in front of frames only.
     const auto write = [&](HeaderUnit kind, const NalUnit& unit) {
-        if (sets_.framesOnly) {
+        if (state_.sets.framesOnly) {
             task.Packets().WriteHeaderUnit(kind, unit.Bytes());
         } else {
             task.AddHeader(unit.Bytes());
@@ -253,7 +296,7 @@ void KelH264Session::WriteUnits(EncodeTask& task, bool repeatsSets) {
     if (Properties().Value(kInsertAud) != 0)
         write(HeaderUnit::Delimiter, WriteH264Delimiter(picture_.type == 0));
     if (!repeatsSets) return;
-    write(HeaderUnit::SequenceSet, sequenceSet_);
+    write(HeaderUnit::SequenceSet, state_.sequenceSet);
     write(HeaderUnit::PictureSet, pictureSet_);
 }
 
@@ -261,19 +304,24 @@ void KelH264Session::WriteHeaders(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
     const H264PictureRequest request = Request();
     const std::optional<H264Picture> picture =
-        std::visit([&request](auto& order) { return order.Next(request); }, *order_);
+        std::visit([&request](auto& order) { return order.Next(request); }, *state_.order);
     if (!picture) return packets.Refuse();
     picture_ = *picture;
     H264SliceRecord& slice = picture_.slice;
     task.picture = {.type = picture_.type,
+                    .isEntry = slice.isIdr,
                     .code = slice.isIdr,
                     .layer = picture_.temporalLayer,
                     .longTermIndex = picture_.longTermIndex,
                     .longTermMask = picture_.longTermMask};
 
     const bool isRepeatPoint = repeatMode_ == 1 ? picture_.isRefreshPoint : repeatMode_ == 2 && slice.isIdr;
-    WriteUnits(task, picture_.isFirst || isRepeatPoint || Properties().Value(kPictureFlag94) != 0);
-    if (sets_.temporalLayers > 1 && sets_.framesOnly) {
+    const bool isNew = slice.isIdr && RenewSequenceSet();
+    WriteUnits(task, picture_.isFirst || isNew || isRepeatPoint || Properties().Value(kPictureFlag94) != 0);
+    if (picture_.wholeAfter) {
+        packets.WriteHeaderUnit(HeaderUnit::Other, WriteH264RecoveryPoint(*picture_.wholeAfter).Bytes());
+    }
+    if (state_.sets.temporalLayers > 1 && state_.sets.framesOnly) {
         const NalUnit prefix = WriteH264Prefix(slice.isIdr, slice.isReference, picture_.temporalLayer);
         packets.WriteHeaderUnit(HeaderUnit::Prefix, prefix.Bytes());
     }
@@ -283,9 +331,9 @@ void KelH264Session::WriteHeaders(EncodeTask& task) {
     slice.alphaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingAlphaOffsetDiv2));
     slice.betaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingBetaOffsetDiv2));
     SliceTemplate header;
-    if (!WriteH264SliceHeader(sets_, slice, header)) return packets.Refuse();
+    if (!WriteH264SliceHeader(state_.sets, slice, header)) return packets.Refuse();
     packets.WriteSliceHeader(header);
-    if (sets_.framesOnly) {
+    if (state_.sets.framesOnly) {
         const auto& [mode, first, columns] = picture_.refresh;
         packets.Write(Packet::IntraRefresh, {mode, first, columns});
     }

@@ -32,22 +32,32 @@ private:
     void WriteHeaders(EncodeTask& task) override;
     void WriteTuning(IbBuilder& packets) override;
     void WritePicture(EncodeTask& task) override;
-    void KeepState() override { kept_ = order_; }
-    void RestoreState() override { order_ = kept_; }
+    void KeepState() override;
+    void RestoreState() override { state_ = kept_; }
     void BeginAnew() override;
 
     FrameSize SizeOfFrames() const;
     H264SetRecord Sets() const;
+    /// As the application says, unless decoders need more; 0 when none has enough.
+    uint32_t LevelOfStream() const;
+    uint32_t ReferenceFrames() const;
     H264ReferenceSettings ReferenceSettings() const;
     H264PictureRequest Request() const;
     Status CreatePool(uint32_t pictures);
     /// Delimiter and parameter sets.
     void WriteUnits(EncodeTask& task, bool repeatsSets);
+    /// An IDR picture may tell anew what has changed meanwhile. False if that is nothing.
+    bool RenewSequenceSet();
 
-    H264SetRecord sets_;
-    NalUnit sequenceSet_, pictureSet_;
+    /// What pictures change.
+    struct State {
+        std::optional<PictureOrder> order;
+        H264SetRecord sets;
+        NalUnit sequenceSet;
+    };
+    State state_, kept_;
+    NalUnit pictureSet_;
     uint32_t repeatMode_ = 0;
-    std::optional<PictureOrder> order_, kept_;
     H264Picture picture_;
 };
 

@@ -75,9 +75,11 @@ constexpr auto WithHevcCommonProperties(const std::array<Property, kCount>& own)
 
 template <class P>
 inline constexpr PropertyRule kHevcRules[] = {
-    {.id = P::kPictureWidth, .bounds = BoundHevcSide<P::kLevel, P::kPictureHeight>},
-    {.id = P::kPictureHeight, .bounds = BoundHevcSide<P::kLevel, P::kPictureWidth>},
-    {.id = P::kLevel, .allows = FitsHevcLevel<P::kPictureWidth, P::kPictureHeight>},
+    {.id = P::kPictureWidth,
+     .bounds = BoundHevcSide<P::kLevel, P::kPictureHeight, kHevcColumnStep, kHevcRowStep>},
+    {.id = P::kPictureHeight,
+     .bounds = BoundHevcSide<P::kLevel, P::kPictureWidth, kHevcRowStep, kHevcColumnStep>},
+    {.id = P::kLevel, .allows = HoldsHevcPicture<P::kPictureWidth, P::kPictureHeight>},
 };
 
 /// Without those whose meaning differs.
@@ -105,6 +107,10 @@ constexpr HevcSession::Ids HevcCommonIds() {
     ids.cbQuantizer = P::kCbQpOffset;
     ids.crQuantizer = P::kCrQpOffset;
     ids.rateMethod = P::kRateControlMode;
+    ids.rateNumerator = P::kFrameRateNumerator;
+    ids.rateDenominator = P::kFrameRateDenominator;
+    ids.targetRate = P::kTargetBitrate;
+    ids.peakRate = P::kPeakBitrate;
     ids.layers = P::kTemporalLayerCount;
     ids.activeLayers = P::kActiveTemporalLayers;
     ids.longTermSlots = P::kLongTermSlotCount;

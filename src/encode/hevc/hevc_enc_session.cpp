@@ -53,7 +53,7 @@ HevcReferences::Settings HevcEncSession::ReferenceSettings() const {
     settings.isOwnInterface = true;
     settings.refresh.overlaps = true;
     // Intra pictures behind the first are IDR pictures on request only.
-    if (settings.idrInterval != 0) settings.idrInterval = UINT32_MAX;
+    settings.idrInterval = 0;
     return settings;
 }
 

@@ -237,30 +237,34 @@ bool WriteHevcSliceHeader(const HevcSetRecord& sets, const HevcSliceRecord& slic
     return header.Close(out);
 }
 
+NalUnit WriteHevcRecoveryPoint(uint32_t orders) {
+    constexpr uint32_t kMessage = 6;
+    HeaderBits payload;
+    payload.Signed(static_cast<int32_t>(orders));
+    payload.Bits(0, 2);  // nearly exact, and nothing broken
+    return WriteMessage(HeaderOf(kInformation), 2, kMessage, payload);
+}
+
 NalUnit WriteHevcMasteringDisplay(const HevcMasteringDisplay& display) {
-    constexpr uint32_t kMessage = 137, kBytes = 24;
-    NalWriter out(HeaderOf(kInformation), 2);
-    out.Bits(kMessage, 8);
-    out.Bits(kBytes, 8);
+    constexpr uint32_t kMessage = 137;
+    HeaderBits payload;
     for (size_t i = 0; i < 3; ++i) {
-        out.Bits(display.primaryX[i], 16);
-        out.Bits(display.primaryY[i], 16);
+        payload.Bits(display.primaryX[i], 16);
+        payload.Bits(display.primaryY[i], 16);
     }
-    out.Bits(display.whiteX, 16);
-    out.Bits(display.whiteY, 16);
-    out.Bits(display.maxLuminance, 32);
-    out.Bits(display.minLuminance, 32);
-    return out.Close();
+    payload.Bits(display.whiteX, 16);
+    payload.Bits(display.whiteY, 16);
+    payload.Bits(display.maxLuminance, 32);
+    payload.Bits(display.minLuminance, 32);
+    return WriteMessage(HeaderOf(kInformation), 2, kMessage, payload);
 }
 
 NalUnit WriteHevcContentLight(const HevcContentLight& light) {
-    constexpr uint32_t kMessage = 144, kBytes = 4;
-    NalWriter out(HeaderOf(kInformation), 2);
-    out.Bits(kMessage, 8);
-    out.Bits(kBytes, 8);
-    out.Bits(light.brightest, 16);
-    out.Bits(light.brightestMean, 16);
-    return out.Close();
+    constexpr uint32_t kMessage = 144;
+    HeaderBits payload;
+    payload.Bits(light.brightest, 16);
+    payload.Bits(light.brightestMean, 16);
+    return WriteMessage(HeaderOf(kInformation), 2, kMessage, payload);
 }
 
 }  // namespace mmd

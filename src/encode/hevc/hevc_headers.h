@@ -64,6 +64,9 @@ NalUnit WriteHevcDelimiter(bool isIntra, uint32_t layer);
 /// False when the header is longer than engines take.
 bool WriteHevcSliceHeader(const HevcSetRecord& sets, const HevcSliceRecord& slice, SliceTemplate& out);
 
+/// Players can join the stream here: the picture that many orders on is whole.
+NalUnit WriteHevcRecoveryPoint(uint32_t orders);
+
 /// The display for which a film was made, in the units of the stream.
 struct HevcMasteringDisplay {
     std::array<uint32_t, 3> primaryX{}, primaryY{};

@@ -43,6 +43,13 @@ uint32_t HevcReferences::KindFor(uint32_t request) const {
     }
 }
 
+void HevcReferences::LeaveMark(const Request& request) {
+    if (request.type == Request::kOtherPredicted && request.keepAs &&
+        *request.keepAs < settings_.longTermSlots) {
+        state_.keepAs = request.keepAs;
+    }
+}
+
 Status HevcReferences::Decide(const Request& request, Picture& picture) {
     picture = {};
     if (request.keepAs) {
@@ -59,15 +66,16 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     }
 
     const bool beganAtFirstLayer = LayerAt(state_.position) == 0;
-    picture.startsPeriod = state_.schedule.IsDue(request.number, beganAtFirstLayer);
+    picture.startsPeriod = state_.schedule.IsDue(request.number);
     const bool refreshes =
         settings_.refresh.waves != 0 && !state_.schedule.IsRequested() && !state_.schedule.IsFirst();
     const bool isReference =
         LayerAt(state_.position) == 0 || LayerAt(state_.position) + 1 < state_.activeLayers;
     bool isKept = isReference;
     if (picture.startsPeriod && !refreshes) {
-        const bool isIdr =
-            state_.schedule.IsRequested() || (settings_.idrInterval != 0 && state_.idrCounter == 0);
+        // Behind another recording a stream that went on with its orders would be shown in a wrong one.
+        const bool isIdr = state_.schedule.IsFirst() || state_.schedule.IsRequested() ||
+                           (settings_.idrInterval != 0 && state_.idrCounter == 0);
         picture.kind = 0;
         picture.type = isIdr ? HevcPictureType::Idr : HevcPictureType::RandomAccess;
         BeginPattern(isIdr);
@@ -90,8 +98,14 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     picture.slot = FreeSlot();
     state_.slots[picture.slot] = {.isUsed = isKept, .order = picture.order};
     if (isKept) Keep(picture);
-    picture.refresh = state_.schedule.NextColumns();
-    state_.schedule.Advance(request.number, picture.startsPeriod, picture.type == HevcPictureType::Idr);
+    const bool isInFirstLayer = picture.layer == 0;
+    if (const auto wave = state_.schedule.BeginningWave(); wave && isInFirstLayer && picture.kind != 0) {
+        const auto orders = static_cast<uint32_t>(HevcLayers::Of(settings_.layers).positions.size());
+        picture.wholeAfter = (*wave - 1) * orders;
+    }
+    picture.refresh = state_.schedule.NextColumns(isInFirstLayer);
+    state_.schedule.Advance(request.number, picture.startsPeriod, picture.type == HevcPictureType::Idr,
+                            isInFirstLayer);
     Advance(picture);
     return Status::Ok;
 }

@@ -55,6 +55,8 @@ public:
         std::optional<uint32_t> longTermReference;  ///< what it is predicted from, if it could be chosen
         bool startsPeriod = false;
         RefreshSchedule::Columns refresh{};
+        /// The picture that many orders on is whole again, also for those who join the stream here.
+        std::optional<uint32_t> wholeAfter{};
     };
 
     explicit HevcReferences(const Settings& settings) : settings_(settings) {
@@ -62,6 +64,8 @@ public:
         state_.schedule = RefreshSchedule(settings.refresh);
     }
 
+    /// A picture that can't become a long-term one is refused, and leaves its mark to the next one.
+    void LeaveMark(const Request& request);
     /// A refused request may leave things half done: put the state back then.
     Status Decide(const Request& request, Picture& picture);
     /// The next picture begins the stream once more.

@@ -2,12 +2,13 @@
 
 #include <bit>
 
+#include "encode/hevc/hevc_levels.h"
 #include "services/bytes.h"
 
 namespace mmd {
 namespace {
 
-constexpr uint32_t kTreeBlock = 64, kRowStep = 16;
+constexpr uint32_t kTreeBlock = 64;
 constexpr std::array kSetKinds{HeaderUnit::VideoSet, HeaderUnit::SequenceSet, HeaderUnit::PictureSet};
 
 NalUnit WriteSet(HeaderUnit kind, const HevcSetRecord& sets) {
@@ -30,7 +31,7 @@ void HevcSession::WriteLayersAndSlices(IbBuilder& packets) {
 }
 
 FrameSize HevcSession::SizeOfFrames() const {
-    FrameSize size = FrameSize::Of(Value(ids_.width), Value(ids_.height), kTreeBlock, kRowStep);
+    FrameSize size = FrameSize::Of(Value(ids_.width), Value(ids_.height), kHevcColumnStep, kHevcRowStep);
     size.codesHevc = true;
     return size;
 }
@@ -39,7 +40,7 @@ HevcSetRecord HevcSession::Sets() const {
     const FrameSize size = SizeOfFrames();
     const auto offset = [this](uint8_t id) { return static_cast<int32_t>(Value(id)); };
     return {.tier = Value(ids_.tier),
-            .level = Value(ids_.level),
+            .level = LevelOfStream(),
             .width = size.width,
             .height = size.height,
             .cropRight = size.addedColumns / 2,
@@ -58,7 +59,22 @@ HevcSetRecord HevcSession::Sets() const {
             .betaOffsetDiv2 = offset(ids_.betaOffset),
             .tcOffsetDiv2 = offset(ids_.tcOffset),
             .log2MergeLevelMinus2 = static_cast<uint32_t>(std::countr_zero(Value(ids_.mergeLevel))) - 2,
-            .usability = Usability()};
+            .usability = UsabilityOfStream()};
+}
+
+uint32_t HevcSession::LevelOfStream() const {
+    const FrameSize size = SizeOfFrames();
+    HevcLevelNeeds needs{.width = size.width,
+                         .height = size.height,
+                         .keptPictures = ReferenceSettings().Slots(),
+                         .isHighTier = Value(ids_.tier) != 0};
+    if (Properties().IsChosen(ids_.level)) return HevcLevelFor(needs, Value(ids_.level));
+    needs.secondSamples = DivideUp(uint64_t{size.width} * size.height * Value(ids_.rateNumerator),
+                                   std::max(1u, Value(ids_.rateDenominator)));
+    // Without control nobody knows the rate of bits.
+    if (Value(ids_.rateMethod) != 0)
+        needs.kilobits = std::max(Value(ids_.targetRate), Value(ids_.peakRate)) / 1000;
+    return HevcLevelFor(needs, 0);
 }
 
 HevcReferences::Settings HevcSession::ReferenceSettings() const {
@@ -71,6 +87,7 @@ HevcReferences::Settings HevcSession::ReferenceSettings() const {
                         .numberPeriod = Value(ids_.numberPeriod),
                         .waves = Value(ids_.refreshMode),
                         .waveLength = Value(ids_.refreshPeriod),
+                        .layerStep = 1u << (Value(ids_.layers) - 1),
                         .columns = SizeOfFrames().width / kTreeBlock,
                         .overlaps = Value(ids_.deblockingDisabled) == 0}};
 }
@@ -86,14 +103,39 @@ Status HevcSession::BeginStream() {
     constexpr uint32_t kMostPictures = 16;
     if (settings.Slots() > kMostPictures || settings.activeLayers > settings.layers)
         return Status::NotSupported;
-    sets_ = Sets();
-    for (size_t i = 0; i < units_.size(); ++i) units_[i] = WriteSet(kSetKinds[i], sets_);
+    state_ = {};
+    MakeSets();
     references_.emplace(settings);
     return CreateReferences({.size = SizeOfFrames(),
-                             .sampleBytes = sets_.hasTenBits ? 2u : 1u,
+                             .sampleBytes = state_.sets.hasTenBits ? 2u : 1u,
                              .pictures = settings.Slots(),
                              .hasSmaller = HasSmallerPictures(),
                              .statisticsBytes = StatisticsBytes()});
+}
+
+void HevcSession::KeepState() {
+    references_->LeaveMark(Request());
+    kept_ = state_;
+    keptReferences_ = references_->GetState();
+}
+
+void HevcSession::RestoreState() {
+    state_ = kept_;
+    references_->SetState(keptReferences_);
+}
+
+void HevcSession::MakeSets() {
+    state_.sets = Sets();
+    for (size_t i = 0; i < kSetKinds.size(); ++i) state_.units[i] = WriteSet(kSetKinds[i], state_.sets);
+}
+
+void HevcSession::RenewSets() {
+    const std::optional<VideoUsability::Timing> timing = state_.sets.usability.timing;
+    const std::optional<VideoUsability::Signal> signal = state_.sets.usability.signal;
+    const VideoUsability present = UsabilityOfStream();
+    if (present.timing == timing && present.signal == signal) return;
+    MakeSets();
+    state_.owesSets = true;
 }
 
 HevcReferences::Request HevcSession::Request() const {
@@ -114,14 +156,16 @@ void HevcSession::WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& un
     }
 }
 
-void HevcSession::WriteParameterSets(EncodeTask& task) const {
+void HevcSession::WriteParameterSets(EncodeTask& task) {
     constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
     const uint32_t mode = Value(ids_.repeatMode);
-    const bool isFirst = kept_.schedule.IsFirst();
-    if (isFirst || Value(ids_.repeatsSets) != 0 || (mode == kEachPeriod && picture_.startsPeriod) ||
-        (mode == kEachIdr && picture_.type == HevcPictureType::Idr)) {
-        for (size_t i = 0; i < units_.size(); ++i) WriteUnit(task, kSetKinds[i], units_[i]);
-    }
+    state_.owesSets |= keptReferences_.schedule.IsFirst() || Value(ids_.repeatsSets) != 0 ||
+                       (mode == kEachPeriod && picture_.startsPeriod) ||
+                       (mode == kEachIdr && picture_.type == HevcPictureType::Idr);
+    // Pictures of upper layers may be dropped, and the sets with them.
+    if (!state_.owesSets || picture_.layer != 0) return;
+    for (size_t i = 0; i < kSetKinds.size(); ++i) WriteUnit(task, kSetKinds[i], state_.units[i]);
+    state_.owesSets = false;
 }
 
 void HevcSession::WriteHeaders(EncodeTask& task) {
@@ -130,8 +174,12 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
         return packets.Refuse(status);
     }
     constexpr uint32_t kNoLongTerm = 0xFFFF;
+    const bool isEntry =
+        picture_.type == HevcPictureType::Idr || picture_.type == HevcPictureType::RandomAccess;
+    if (isEntry) RenewSets();
     task.picture = {
         .type = picture_.kind,
+        .isEntry = isEntry,
         .code = static_cast<uint32_t>(picture_.type),
         .layer = picture_.layer,
         .longTermIndex = picture_.longTermIndex ? static_cast<int32_t>(*picture_.longTermIndex) : -1,
@@ -140,6 +188,10 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
         WriteUnit(task, HeaderUnit::Delimiter, WriteHevcDelimiter(picture_.kind == 0, picture_.layer));
     }
     WriteParameterSets(task);
+    const uint32_t orders = 1u << (state_.sets.orderBits - 1);  // that players can look ahead
+    if (picture_.wholeAfter && *picture_.wholeAfter < orders) {
+        WriteUnit(task, HeaderUnit::Other, WriteHevcRecoveryPoint(*picture_.wholeAfter));
+    }
     WriteInformation(task);
 
     SliceTemplate header;
@@ -152,7 +204,7 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
                                 .longTermCount = picture_.longTermCount,
                                 .arithmeticTable = Value(ids_.arithmeticTable),
                                 .mergeCandidates = Value(ids_.mergeCandidates)};
-    if (!WriteHevcSliceHeader(sets_, slice, header)) return packets.Refuse();
+    if (!WriteHevcSliceHeader(state_.sets, slice, header)) return packets.Refuse();
     packets.WriteSliceHeader(header);
     const bool isOwnInterface = Dialect().Engine() == PacketEngine::DecodeOwn;
     if (!isOwnInterface) WriteReferencePool(packets, Pool());

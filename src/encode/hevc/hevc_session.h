@@ -22,7 +22,7 @@ public:
         uint8_t asymmetricPartitions, strongSmoothing, constrainedIntra, mergeLevel;
         uint8_t arithmeticTable, mergeCandidates;
         uint8_t filtersAcrossSlices, deblockingDisabled, betaOffset, tcOffset, cbQuantizer, crQuantizer;
-        uint8_t rateMethod;
+        uint8_t rateMethod, rateNumerator, rateDenominator, targetRate, peakRate;
         uint8_t layers, activeLayers, longTermSlots;
         uint8_t intraByNumber, idrInterval, intraPeriod, numberPeriod, repeatMode, refreshMode, refreshPeriod;
         // Of each picture.
@@ -49,8 +49,8 @@ protected:
 
     Status BeginStream() override;
     void WriteHeaders(EncodeTask& task) override;
-    void KeepState() override { kept_ = references_->GetState(); }
-    void RestoreState() override { references_->SetState(kept_); }
+    void KeepState() override;
+    void RestoreState() override;
     void BeginAnew() override { references_->BeginAnew(); }
 
     /// These parts of the configuration, where the engine doesn't have them.
@@ -64,13 +64,23 @@ protected:
 
 private:
     HevcReferences::Request Request() const;
-    void WriteParameterSets(EncodeTask& task) const;
+    uint32_t LevelOfStream() const;
+    void MakeSets();
+    /// A picture with which decoders begin may tell anew what has changed meanwhile.
+    void RenewSets();
+    void WriteParameterSets(EncodeTask& task);
+
+    /// What pictures change besides their references.
+    struct State {
+        HevcSetRecord sets;
+        std::array<NalUnit, 3> units;  ///< of the sets
+        bool owesSets = false;         ///< with the next picture that has a place for them
+    };
 
     const Ids& ids_;
-    HevcSetRecord sets_;
-    std::array<NalUnit, 3> units_;  ///< of the sets
+    State state_, kept_;
     std::optional<HevcReferences> references_;
-    HevcReferences::State kept_;
+    HevcReferences::State keptReferences_;
     HevcReferences::Picture picture_;
 };
 

@@ -1,6 +1,8 @@
 #include "encode/hevc/kel_hevc_session.h"
 
+#include <algorithm>
 #include <array>
+#include <bit>
 
 #include "encode/hevc/hevc_common_properties.h"
 #include "encode/hevc/kel_hevc_properties.h"
@@ -86,6 +88,15 @@ HevcSetRecord KelHevcSession::Sets() const {
     HevcSetRecord sets = HevcSession::Sets();
     sets.hasTenBits = HasTenBits();
     if (sets.layers == kMostLayers) sets.orderBits = 5;
+    // Who joins a stream that is refreshed bit by bit has to look ahead through a wave. The decode engine
+    // wants short orders.
+    const RefreshSchedule::Settings refresh = ReferenceSettings().refresh;
+    if (refresh.waves != 0 && !Dialect().IsDecodeEngine()) {
+        constexpr uint32_t kMostBits = 16;
+        const uint64_t orders = uint64_t{refresh.waveLength - 1} * refresh.layerStep;
+        const auto ofWave = static_cast<uint32_t>(std::bit_width(orders)) + 1;
+        sets.orderBits = std::clamp(ofWave, sets.orderBits, kMostBits);
+    }
     sets.sampleOffsets = Value(kSaoDisabled) == 0;
     sets.transformSkip = Device().Get<KelEncodeConfig>().generationD;
     sets.variesQuantizer |= Value(kQpMapMode) != 0 || Value(kAdaptiveQp) == 1;
@@ -130,9 +141,13 @@ ClientStatus KelHevcSession::SetDisplayMetadata(uint32_t kind, uint32_t mode, Cl
 
 void KelHevcSession::WriteInformation(EncodeTask& task) {
     if (Dialect().Engine() == PacketEngine::KelB) return;  // which has no place for it
-    const bool isIdr = Picture().type == HevcPictureType::Idr;
+    const HevcReferences::Picture& picture = Picture();
+    // Pictures of upper layers may be dropped, and what they say with them.
+    if (picture.layer != 0) return;
+    const bool isEntry =
+        picture.type == HevcPictureType::Idr || picture.type == HevcPictureType::RandomAccess;
     const auto write = [&](HeaderUnit kind, const std::optional<Message>& message) {
-        if (message && (isIdr || !message->onlyWithIdr)) WriteUnit(task, kind, message->unit);
+        if (message && (isEntry || !message->onlyAtEntries)) WriteUnit(task, kind, message->unit);
     };
     write(HeaderUnit::MasteringDisplay, masteringDisplay_);
     write(HeaderUnit::ContentLight, contentLight_);

@@ -14,10 +14,10 @@ public:
     ClientStatus SetDisplayMetadata(uint32_t kind, uint32_t mode, ClientRecord values) override;
 
 private:
-    /// A message about the film, which goes with every picture or with IDR pictures only.
+    /// A message about the film, which goes with every picture or only with those where players can begin.
     struct Message {
         NalUnit unit;
-        bool onlyWithIdr = false;
+        bool onlyAtEntries = false;
     };
 
     HevcSetRecord Sets() const override;

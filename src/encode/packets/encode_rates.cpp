@@ -63,7 +63,9 @@ void EncodeRates::WriteLayerRate(IbBuilder& packets, uint32_t layer) const {
     const uint64_t target = read(properties_.target, layer);
     const bool isConstant = packets.Dialect().Engine() != PacketEngine::DecodeOwn &&
                             graph_.Value(properties_.method) == kConstantRate;
-    const uint64_t peak = isConstant ? target : read(properties_.peak, layer);
+    uint64_t peak = read(properties_.peak, layer);
+    // Who has only named a target wants to get it.
+    if (isConstant || (peak < target && !graph_.IsChosen(properties_.peak, layer))) peak = target;
     uint64_t numerator = read(properties_.numerator, layer);
     uint64_t denominator = read(properties_.denominator, layer);
     if (numerator == 0) numerator = kUsualFrameRate;

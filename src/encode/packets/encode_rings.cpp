@@ -47,14 +47,27 @@ std::optional<FeedbackRecord> EncodeRings::Peek() const {
 }
 
 void EncodeRings::Take() {
-    const uint32_t read = Index(kRead).load(std::memory_order_relaxed);
-    // The count and the index change one after the other: `CountWritten` looks for that.
+    const uint32_t read = Index(kRead).load(std::memory_order_relaxed) % sizes_.records;
+    // Whoever no longer finds the report has to find this.
+    if (Word(read, FeedbackRecord::kIsLast) == 1) lastReported_ = Word(read, FeedbackRecord::kTask);
     Index(kRead).store((read + 1) % sizes_.records, std::memory_order_release);
-    ++taken_;
 }
 
-uint64_t EncodeRings::Written() const {
-    return missed_ + CountWritten(taken_, Index(kWritten), sizes_.records);
+uint32_t EncodeRings::Word(uint32_t place, FeedbackRecord::Word word) const {
+    std::byte* const report = reports_ + kRingHeaderBytes + size_t{place} * sizes_.recordBytes;
+    return std::atomic_ref(*reinterpret_cast<uint32_t*>(report + word * sizeof(uint32_t)))
+        .load(std::memory_order_acquire);
+}
+
+bool EncodeRings::IsReported(uint32_t task) const {
+    // The engine works in order. Where it writes a report anew while this looks, that is about a later task.
+    const uint32_t written = Index(kWritten).load(std::memory_order_acquire) % sizes_.records;
+    uint32_t place = Index(kRead).load(std::memory_order_acquire) % sizes_.records;
+    for (; place != written; place = (place + 1) % sizes_.records) {
+        const auto age = static_cast<int32_t>(Word(place, FeedbackRecord::kTask) - task);
+        if (age > 0 || (age == 0 && Word(place, FeedbackRecord::kIsLast) == 1)) return true;
+    }
+    return static_cast<int32_t>(lastReported_ - task) >= 0;
 }
 
 std::span<std::byte> EncodeRings::Piece(uint32_t offset, uint32_t bytes,

@@ -46,10 +46,8 @@ public:
     /// The oldest report that was not taken yet.
     std::optional<FeedbackRecord> Peek() const;
     void Take();
-    /// So many reports will never come. From now on they count as written.
-    void Miss(uint64_t reports) { missed_ += reports; }
-    /// All reports that the engine has ever written. Any thread may ask.
-    uint64_t Written() const;
+    /// Whether the engine has reported all about a task, in however many pieces. Any thread may ask.
+    bool IsReported(uint32_t task) const;
 
     /// Bytes of the output; copied to `joined` when they go on at the ring's start. Empty for places that the
     /// ring doesn't have.
@@ -57,12 +55,14 @@ public:
 
 private:
     std::atomic_ref<uint32_t> Index(size_t which) const;
+    /// A word of a report that the engine may be about to write.
+    uint32_t Word(uint32_t place, FeedbackRecord::Word word) const;
 
     Sizes sizes_;
     OwnedSurface feedback_, output_;
     std::byte* reports_ = nullptr;
     std::byte* pictures_ = nullptr;
-    std::atomic<uint64_t> taken_ = 0, missed_ = 0;
+    std::atomic<uint32_t> lastReported_ = 0;  ///< the last task whose reports were all taken
 };
 
 }  // namespace mmd

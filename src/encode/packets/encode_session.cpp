@@ -1,11 +1,13 @@
 #include "encode/packets/encode_session.h"
 
+#include <algorithm>
 #include <mutex>
 #include <new>
 
 #include "encode/framework/undo.h"
 #include "encode/packets/kel_encode_config.h"
 #include "encode/packets/picture_packets.h"
+#include "encode/packets/rgb_colors.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
@@ -30,6 +32,21 @@ bool CopiesInput(MmdDeviceBase& device, const EncodeSession::Place& place, uint3
 
 }  // namespace
 
+/// Whether the engine knows the session.
+enum class EncodeSession::Acquaintance : uint8_t {
+    Told,  ///< the first picture will show whether it has understood
+    Proven,
+    Lost,  ///< it has to be told once more
+};
+
+/// What an output, or its lack, means for the stream.
+enum class EncodeSession::Fate : uint8_t {
+    Good,
+    Broken,       ///< needs a picture that was lost before
+    Lost,         ///< what comes behind it needs a new begin
+    SessionLost,  ///< the same, and the engine doesn't know the session
+};
+
 struct EncodeSession::Run {
     Run(EncodeSession& session, uint32_t width, uint32_t height)
         : copies(session.device_, width, height),
@@ -44,13 +61,11 @@ struct EncodeSession::Run {
     bool copiesInput = false;
     std::optional<EncodeTask::Context> context;
     std::optional<CompletionWorker> worker;
-    uint64_t promisedRecords = 0;  ///< by all tasks that were sent
-    ConfigParts sentAtStart{};     ///< parts that the engine needn't get
-    uint32_t lastPicture = 0;      ///< that was accepted
-    uint32_t lastBroken = 0;       ///< all up to this one need a picture that the engine has lost
-    uint32_t startTask = 0;        ///< with which the engine learns of the session
-    bool knowsSession = false;     ///< the engine has coded a picture of it
-    bool missesStart = false;      ///< the engine has to learn of it once more
+    ConfigParts sentAtStart{};    ///< parts that the engine needn't get
+    uint32_t lastPicture = 0;     ///< that was accepted
+    uint32_t lastBroken = 0;      ///< all up to this one need a picture that the engine has lost
+    uint32_t startTask = 0;       ///< with which the engine learns of the session; 0: it never reports that
+    Acquaintance acquaintance{};  ///< the engine's with the session
     EncodeTaskPool<EncodeTask> pool;
     EncodeTaskQueue<EncodeTask> queue;
 };
@@ -169,8 +184,8 @@ Status EncodeSession::StartRun() try {
                                              .streamId = stream_.Id(),
                                              .log = log_ ? &*log_ : nullptr});
     if (onPicture_) {
-        EncodeRings& rings = run->rings;
-        run->worker.emplace([&rings](uint64_t records) { return rings.Written() >= records; },
+        const EncodeRings& rings = run->rings;
+        run->worker.emplace([&rings](uint64_t task) { return rings.IsReported(static_cast<uint32_t>(task)); },
                             [onPicture = onPicture_](uint64_t) { onPicture(); },
                             [&context = *run->context] { return context.IsEngineIdle(); });
         if (!run->worker->Start()) return Status::OutOfMemory;
@@ -192,6 +207,7 @@ Status EncodeSession::StartRun() try {
 }
 
 Status EncodeSession::StartEngine() {
+    run_->acquaintance = Acquaintance::Told;
     if (place_.packets == PacketEngine::DecodeOwn) return SendUntracked(Packet::StartSession);
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Start);
     if (!task) return Status::Failed;
@@ -204,7 +220,7 @@ Status EncodeSession::StartEngine() {
 Status EncodeSession::StartEngineAnew() {
     Properties().Sent() = run_->sentAtStart;
     const Status status = StartEngine();
-    run_->missesStart = status != Status::Ok;
+    if (status != Status::Ok) run_->acquaintance = Acquaintance::Lost;
     return status;
 }
 
@@ -246,7 +262,7 @@ void EncodeSession::EndRun() {
 }
 
 Status EncodeSession::Encode(uint32_t& number) {
-    if (run_->missesStart && StartEngineAnew() != Status::Ok) return Status::Failed;
+    if (run_->acquaintance == Acquaintance::Lost && StartEngineAnew() != Status::Ok) return Status::Failed;
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Picture);
     if (!task) return Status::Failed;
     number = task->Number();
@@ -265,6 +281,36 @@ bool EncodeSession::HoldsPicture(const VideoSurface& surface, uint32_t linesPerR
            surface.GetHeight() >= Properties().Value(interface_.height) * linesPerRow;
 }
 
+VideoUsability EncodeSession::UsabilityOfStream() const {
+    VideoUsability usability = usability_;
+    const PropertyGraph& values = Properties();
+    if (!usability.timing) usability.timing = TimingOfRate();
+    const VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
+    if (!usability.signal && picture && IsPlainRgb(picture->GetFormat())) {
+        usability.signal =
+            SignalOfRgb(values.Value(interface_.width), values.Value(interface_.height) * LinesPerRow());
+    }
+    return usability;
+}
+
+std::optional<VideoUsability::Timing> EncodeSession::TimingOfRate() const {
+    // Each layer has the rate up to its own.
+    VideoUsability::Timing timing{};
+    for (uint32_t layer = 0; layer < PropertyGraph::kLayers; ++layer) {
+        const uint32_t pictures = Properties().Value(interface_.rates.numerator, layer);
+        const uint32_t seconds = std::max(1u, Properties().Value(interface_.rates.denominator, layer));
+        if (layer != 0 && !Properties().IsChosen(interface_.rates.numerator, layer)) continue;
+        if (uint64_t{pictures} * timing.unitsInTick >= uint64_t{timing.timeScale} * seconds) {
+            timing.timeScale = pictures;
+            timing.unitsInTick = seconds;
+        }
+    }
+    if (!timing.IsKnown()) return {};
+    // In H.264 a tick is a field.
+    if (!interface_.codesHevc && LinesPerRow() == 1) timing.timeScale *= 2;
+    return timing;
+}
+
 SurfaceFormat EncodeSession::FormatOfStream() const {
     constexpr uint32_t kTenBits = 1;
     const std::optional<uint8_t> depth = interface_.tuning ? interface_.tuning->outputDepth : std::nullopt;
@@ -274,11 +320,12 @@ SurfaceFormat EncodeSession::FormatOfStream() const {
 SurfaceFormat EncodeSession::FormatToRead(SurfaceFormat format) const {
     if (run_->copiesInput) return FormatOfStream();
     const bool readsBothDepths = place_.packets == PacketEngine::KelC || place_.packets == PacketEngine::KelD;
-    // Unless it is to convert pictures, the engine takes their samples for as deep as the stream's.
-    if (!readsBothDepths || !IsTwoPlane420(format) || Properties().Value(interface_.tuning->usage) != 0) {
-        return format;
-    }
+    if (!readsBothDepths || Properties().Value(interface_.tuning->usage) != 0) return format;
     const SurfaceFormat ofStream = FormatOfStream();
+    // The engine converts RGB in its own way, and doesn't know what the stream says.
+    if (IsPlainRgb(format)) return usability_.signal ? ofStream : format;
+    // It takes the samples of other pictures for as deep as the stream's.
+    if (!IsTwoPlane420(format)) return format;
     return IsNv12Layout(format) == IsNv12Layout(ofStream) ? format : ofStream;
 }
 
@@ -290,8 +337,9 @@ Status EncodeSession::ChooseInput(EncodeTask& task) {
     task.isConverted = !run_->copiesInput && format != picture->GetFormat();
     const bool isReadable = !run_->copiesInput && !task.isConverted;
     if (isReadable && run_->queue.HasRoomFor(task)) return Status::Ok;
-    task.copy = run_->copies.Make(*picture, format);
-    task.input = task.copy.Surface();
+    const ColorConversion fromRgb = ConversionOfRgb(usability_, Properties().Value(interface_.width),
+                                                    Properties().Value(interface_.height) * LinesPerRow());
+    task.input = task.Keep(run_->copies.MakePicture(*picture, format, fromRgb));
     return task.input ? Status::Ok : Status::Failed;
 }
 
@@ -301,8 +349,6 @@ Status EncodeSession::Submit(std::unique_ptr<EncodeTask> task) {
         Write(*task);
         status = task->Packets().Result();
     }
-    // Nobody keeps the other surfaces for a task that waits.
-    if (status == Status::Ok && task->usesOthers && !run_->queue.HasRoomFor(*task)) status = Status::Busy;
     if (status != Status::Ok) {
         run_->pool.Recycle(std::move(task));
         return status;
@@ -350,18 +396,24 @@ void EncodeSession::WriteRings(IbBuilder& packets) const {
 
 Status EncodeSession::Send(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
-    const std::span surfaces(&task.input, task.input ? 1 : 0);
+    for (const auto& [packet, surface] : task.written) {
+        if (!surface) packets.TakeBack(packet);
+    }
+    // Graphics works for the engine on what it reads: the picture, unless that is a copy, and all copies.
+    std::array<VideoSurface*, 1 + EncodeTask::kMostCopies> surfaces{task.input};
+    size_t count = task.input ? 1 : 0;
+    for (const AllocationRef& copy : task.copies) {
+        if (copy.Surface() != task.input) surfaces[count++] = copy.Surface();
+    }
     if (run_->worker) run_->worker->Reserve();
     Status status = Status::Failed;
     {
         const std::scoped_lock lock(run_->sessionBufferLock);
-        status = submitter_.Send(packets.Words(), packets.Addresses(), surfaces);
+        status = submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count));
     }
     if (status != Status::Ok) return status;
     run_->context->lastSent = task.Number();
-    run_->promisedRecords += task.ExpectedRecords();
-    if (run_->worker && task.GetKind() == EncodeTask::Kind::Picture)
-        run_->worker->Push(run_->promisedRecords);
+    if (run_->worker && task.GetKind() == EncodeTask::Kind::Picture) run_->worker->Push(task.Number());
     return Status::Ok;
 }
 
@@ -373,23 +425,36 @@ Status EncodeSession::SendUntracked(Packet work) {
     return status == Status::Ok ? submitter_.Send(packets.Words(), packets.Addresses(), {}) : status;
 }
 
+EncodeSession::Fate EncodeSession::FateOf(TaskProgress progress, const EncodeOutput& output) const {
+    if (output.task == run_->startTask) return Fate::SessionLost;
+    if (output.task <= run_->lastBroken) return Fate::Broken;
+    // Rate control may leave out any picture but those with which decoders begin.
+    const bool isLost = progress == TaskProgress::Failed || (output.isLeftOut && output.picture.isEntry);
+    if (!isLost) return Fate::Good;
+    const bool isNews = run_->startTask == 0 && run_->acquaintance != Acquaintance::Proven;
+    return isNews ? Fate::SessionLost : Fate::Lost;
+}
+
+void EncodeSession::BreakOff(Fate fate) {
+    run_->lastBroken = run_->lastPicture;
+    Properties().Sent() = run_->sentAtStart;  // some of it may be lost, too
+    BeginAnew();
+    if (fate == Fate::SessionLost) run_->acquaintance = Acquaintance::Lost;
+}
+
 TaskProgress EncodeSession::Poll(EncodeOutput& output) {
     for (;;) {
         const TaskProgress progress = run_->queue.WaitOne(output);
         if (progress == TaskProgress::Waiting) return progress;
-        const bool isBroken = output.task <= run_->lastBroken;
-        const bool isLostStart = progress == TaskProgress::Failed && output.task == run_->startTask;
-        run_->knowsSession |= progress == TaskProgress::Output && output.isLast;
-        if (isLostStart || (progress == TaskProgress::Failed && !isBroken)) {
-            run_->lastBroken = run_->lastPicture;
-            Properties().Sent() = run_->sentAtStart;  // some of it may be lost, too
-            BeginAnew();
-            // Not every engine reports about the start.
-            run_->missesStart |= isLostStart || (run_->startTask == 0 && !run_->knowsSession);
+        const Fate fate = FateOf(progress, output);
+        if (fate == Fate::Good) {
+            run_->acquaintance = Acquaintance::Proven;
+            return progress;
         }
-        if (isLostStart) continue;
-        if (progress == TaskProgress::Failed || !isBroken) return progress;
-        if (output.isLast) return TaskProgress::Failed;
+        if (fate != Fate::Broken) BreakOff(fate);
+        // A picture fails once, with its last piece.
+        const bool isOver = progress == TaskProgress::Failed || output.isLast;
+        if (isOver && output.task != run_->startTask) return TaskProgress::Failed;
     }
 }
 
@@ -406,9 +471,16 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
     if (!surface || (isPicture && !HoldsPicture(*surface, 1)) ||
         (isWritten && !isOfStream(surface->GetFormat()))) {
         task.Packets().Refuse();
+        return surface;
     }
-    task.usesOthers = true;
-    return surface;
+    if (isWritten || packet == Packet::WrittenBuffer) {
+        task.written.push_back({packet, surface});
+        return surface;
+    }
+    if (run_->queue.HasRoomFor(task)) return surface;
+    VideoSurface* const copy = task.Keep(run_->copies.Make(*surface));
+    if (!copy) task.Packets().Refuse(Status::Failed);
+    return copy;
 }
 
 void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const {

@@ -115,11 +115,14 @@ protected:
     /// For encode engines: rings for pictures of that many bytes.
     EncodeRings::Sizes RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const;
     const EncodeRings::Sizes& Rings() const;
-    const VideoUsability& Usability() const { return usability_; }
+    /// What the application has said, and what is known besides.
+    VideoUsability UsabilityOfStream() const;
 
 private:
     /// All that exists only while the session runs.
     struct Run;
+    enum class Acquaintance : uint8_t;
+    enum class Fate : uint8_t;
 
     Status StartRun();
     Status StartEngine();
@@ -133,6 +136,7 @@ private:
     void Write(EncodeTask& task);
     void WriteRings(IbBuilder& packets) const;
     void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const;
+    std::optional<VideoUsability::Timing> TimingOfRate() const;
     bool HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const;
     /// Of the samples that the engine codes. Where it takes copies only, they are in it.
     SurfaceFormat FormatOfStream() const;
@@ -141,6 +145,9 @@ private:
     Status ChooseInput(EncodeTask& task);
     Status Submit(std::unique_ptr<EncodeTask> task);
     Status Send(EncodeTask& task);
+    Fate FateOf(TaskProgress progress, const EncodeOutput& output) const;
+    /// Pictures on their way are broken, and the next one begins the stream once more.
+    void BreakOff(Fate fate);
     /// A task that the engine doesn't report about.
     Status SendUntracked(Packet work);
 

@@ -14,6 +14,10 @@ constexpr size_t kKelUnusedBytes = 8, kDecodeUnusedBytes = 9;
 constexpr size_t kHasStatistics = 9, kStatistics = 10;
 constexpr size_t kEncodeTime = 78, kMode = 79;
 
+bool HasData(const FeedbackRecord& record) {
+    return record[FeedbackRecord::kHasData] == 1 && record[FeedbackRecord::kBytes] != 0;
+}
+
 /// Ends a piece with a unit of HEVC that means nothing.
 void WriteFiller(std::span<std::byte> unit) {
     constexpr std::array<std::byte, 6> kBegin{{{}, {}, {}, std::byte{1}, std::byte{0x4C}, std::byte{1}}};
@@ -82,8 +86,6 @@ void EncodeTask::Collect() {
             const bool isWrong =
                 record && static_cast<int32_t>((*record)[FeedbackRecord::kTask] - context_.lastSent) > 0;
             if (isWrong) context_.rings.Take();
-            context_.rings.Miss(expectedRecords_ -
-                                std::min<size_t>(records_.size() + isWrong, expectedRecords_));
             break;
         }
         context_.rings.Take();
@@ -93,26 +95,28 @@ void EncodeTask::Collect() {
     heldRecords_ = 0;
     heldBytes_ = 0;
     for (const FeedbackRecord& record : records_) {
-        if (record[FeedbackRecord::kHasData] == 1) heldBytes_ += record[FeedbackRecord::kBytes];
+        if (HasData(record)) heldBytes_ += record[FeedbackRecord::kBytes];
     }
 }
 
 std::span<std::byte> EncodeTask::PieceOf(const FeedbackRecord& record) {
-    if (record[FeedbackRecord::kHasData] != 1) return {};
+    if (!HasData(record)) return {};
     return context_.rings.Piece(record[FeedbackRecord::kOffset], record[FeedbackRecord::kBytes], joined_);
 }
 
 TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     Collect();
-    output = {.task = number_, .picture = picture};
-    if (isLost_ && nextRecord_ == records_.size())
+    const bool hasData = std::ranges::any_of(records_, HasData);
+    output = {.task = number_, .isLeftOut = IsComplete() && !hasData, .picture = picture};
+    if (isLost_ && (nextRecord_ == records_.size() || !hasData))
         return kind_ == Kind::End ? TaskProgress::Done : TaskProgress::Failed;
     if (records_.empty()) return TaskProgress::Waiting;
     if (kind_ != Kind::Picture) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
-    if (IsComplete() && heldBytes_ == 0) return TaskProgress::Failed;  // the engine couldn't code it
+    // Headers of pictures that are left out would stand alone.
+    if (!hasData && !output.isLeftOut) return TaskProgress::Waiting;
     const PacketDialect& dialect = context_.dialect;
     const bool isOwnInterface = dialect.Engine() == PacketEngine::DecodeOwn;
-    if (!headerIsOut_ && !header_.empty()) {
+    if (!headerIsOut_ && !header_.empty() && hasData) {
         headerIsOut_ = true;
         output.data = header_;
         output.isFirst = true;
@@ -123,9 +127,7 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
 
     const FeedbackRecord& record = records_[nextRecord_];
     std::span<std::byte> piece = PieceOf(record);
-    if (piece.empty() && record[FeedbackRecord::kHasData] == 1 && record[FeedbackRecord::kBytes] != 0) {
-        return TaskProgress::Failed;  // such a place the ring doesn't have
-    }
+    if (piece.empty() && HasData(record)) return TaskProgress::Failed;  // such a place the ring doesn't have
     const uint32_t unused = record[dialect.IsDecodeEngine() ? kDecodeUnusedBytes : kKelUnusedBytes];
     piece = piece.first(piece.size() - std::min<size_t>(unused, piece.size()));
     if (dialect.IsDecodeEngine()) {
@@ -137,7 +139,7 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     }
     output.data = piece;
     output.isFirst =
-        header_.empty() && (isOwnInterface ? nextRecord_ == 0 : record[FeedbackRecord::kIsFirst] == 1);
+        !headerIsOut_ && (isOwnInterface ? nextRecord_ == 0 : record[FeedbackRecord::kIsFirst] == 1);
     output.isLast = record[FeedbackRecord::kIsLast] == 1;
     output.tag = 1;
     if (!dialect.IsDecodeEngine() && record[kHasStatistics] == 1) {
@@ -158,9 +160,10 @@ bool EncodeTask::IsIdle() {
 }
 
 void EncodeTask::Release() {
-    copy.Release();
+    copies.clear();
+    written.clear();
     input = nullptr;
-    isConverted = usesOthers = false;
+    isConverted = false;
 }
 
 }  // namespace mmd

@@ -19,8 +19,9 @@ namespace mmd {
 
 /// What a session has made of a picture.
 struct PictureDecision {
-    uint32_t type = 0;  ///< 0 intra, 1 and 2 predicted
-    uint32_t code = 0;  ///< the codec's own: 1 for an H.264 IDR picture, an HEVC picture's place
+    uint32_t type = 0;     ///< 0 intra, 1 and 2 predicted
+    bool isEntry = false;  ///< decoders can begin with it
+    uint32_t code = 0;     ///< the codec's own: 1 for an H.264 IDR picture, an HEVC picture's place
     uint32_t layer = 0;
     int32_t longTermIndex = -1;  ///< that the picture was given
     uint32_t longTermMask = 0;   ///< of what it is predicted from
@@ -35,6 +36,7 @@ struct EncodeOutput {
     std::optional<std::array<uint32_t, 2>> statistics{};
     uint32_t encodeTime = 0;  ///< microseconds, of the decode engine
     bool mode = false;
+    bool isLeftOut = false;  ///< the engine has written nothing for the picture
     PictureDecision picture{};
 };
 
@@ -72,9 +74,23 @@ public:
 
     PictureDecision picture;
     VideoSurface* input = nullptr;  ///< what the engine reads; only until the task is sent
-    AllocationRef copy;             ///< where that isn't the application's own surface
-    bool isConverted = false;       ///< the copy has the stream's depth, and the picture another one
-    bool usesOthers = false;        ///< the engine also reads or writes other surfaces of the application
+    /// Of what the application may change before the engine reads it: the picture, another one, and two
+    /// buffers.
+    static constexpr size_t kMostCopies = 4;
+    std::vector<AllocationRef> copies;
+    bool isConverted = false;  ///< a copy has the stream's depth, and the picture another one
+    /// Keeps a copy for the engine. Null when there is none.
+    VideoSurface* Keep(AllocationRef copy) {
+        if (!copy) return nullptr;
+        copies.push_back(std::move(copy));
+        return copies.back().Surface();
+    }
+    /// What the engine writes besides the stream. It may end while the task waits.
+    struct WrittenSurface {
+        Packet packet;
+        Ref<VideoSurface> surface;
+    };
+    std::vector<WrittenSurface> written;
 
     // For the queue.
     Status Prepare(uint32_t number, Kind kind);

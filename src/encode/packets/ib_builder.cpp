@@ -43,6 +43,21 @@ void IbBuilder::Write(Packet packet, std::span<const PacketField> fields) {
     }
 }
 
+void IbBuilder::TakeBack(Packet packet) {
+    const uint32_t type = dialect_.FormOf(packet).type;
+    for (size_t at = 0; at < used_; at += words_[at] / sizeof(uint32_t)) {
+        const std::span whole = std::span(words_).subspan(at, words_[at] / sizeof(uint32_t));
+        if (whole[1] == type) std::ranges::fill(whole.subspan(kHeaderWords), 0);
+    }
+    size_t kept = 0;
+    for (size_t i = 0; i < addressCount_; ++i) {
+        if (users_[i] == packet) continue;
+        users_[kept] = users_[i];
+        addresses_[kept++] = addresses_[i];
+    }
+    addressCount_ = kept;
+}
+
 void IbBuilder::Begin(const TaskBegin& begin) {
     status_ = Status::Ok;
     used_ = addressCount_ = 0;

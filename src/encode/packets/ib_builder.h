@@ -58,6 +58,8 @@ public:
     void Write(Packet packet, std::initializer_list<PacketField> fields = {}) {
         Write(packet, std::span(fields.begin(), fields.size()));
     }
+    /// The surface that an optional packet names has ended: the engine hears that there is none.
+    void TakeBack(Packet packet);
     void WriteHeaderUnit(HeaderUnit unit, std::span<const std::byte> bytes);
     void WriteSliceHeader(const SliceTemplate& header);
 

@@ -7,27 +7,33 @@
 #include "encode/framework/allocation_pool.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
+#include "videoproc/common/csc_matrix.h"
 
 namespace mmd {
 
-/// Copies pictures that the engine can't read where they are, or that the application may change before it
-/// does.
+/// Copies what the engine can't read where it is, or what the application may change before it does.
 class InputCopies {
 public:
+    /// The size of the stream's pictures.
     InputCopies(MmdDeviceBase& device, uint32_t width, uint32_t height)
         : device_(device), width_(width), height_(height) {}
 
-    /// Empty when there is no memory or no way from one format to the other.
-    AllocationRef Make(VideoSurface& picture, SurfaceFormat format);
+    /// As much of a picture as the stream shows; `fromRgb` is for those in RGB. Empty when there is no memory
+    /// or no way from one format to the other.
+    AllocationRef MakePicture(VideoSurface& picture, SurfaceFormat format, ColorConversion fromRgb);
+    /// All of a surface that holds something else.
+    AllocationRef Make(VideoSurface& surface);
 
 private:
     struct Pool {
+        uint32_t width, height;
         SurfaceFormat format;
         bool isMarked;  ///< as pictures that the host has marked
         std::unique_ptr<AllocationPool> surfaces;
     };
 
-    AllocationPool& PoolFor(SurfaceFormat format, bool isMarked);
+    AllocationPool& PoolFor(uint32_t width, uint32_t height, SurfaceFormat format, bool isMarked);
+    AllocationRef Copy(AllocationPool& pool, VideoSurface& surface, const CscMatrix* fromRgb);
 
     MmdDeviceBase& device_;
     const uint32_t width_, height_;

@@ -23,4 +23,16 @@ NalUnit NalWriter::Close() {
     return unit;
 }
 
+NalUnit WriteMessage(uint32_t header, uint32_t headerBytes, uint32_t type, HeaderBits payload) {
+    if (payload.Position() % 8 != 0) {
+        payload.Flag(true);
+        payload.AlignTo(8);
+    }
+    NalWriter out(header, headerBytes);
+    out.Bits(type, 8);
+    out.Bits(static_cast<uint32_t>(payload.Bytes().size()), 8);
+    for (const uint8_t byte : payload.Bytes()) out.Bits(byte, 8);
+    return out.Close();
+}
+
 }  // namespace mmd

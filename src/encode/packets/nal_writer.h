@@ -40,4 +40,7 @@ private:
     const uint32_t headerBytes_;
 };
 
+/// A unit with one supplemental message. `header`: the unit's, of so many bytes.
+NalUnit WriteMessage(uint32_t header, uint32_t headerBytes, uint32_t type, HeaderBits payload);
+
 }  // namespace mmd

@@ -11,13 +11,19 @@ namespace {
 
 constexpr auto kFirstEncodeEngine = static_cast<EngineKind>(4);
 
-/// A part of what streams tell about showing their pictures; without values it is left out.
+/// A part of what streams tell about showing their pictures; without values it is left out. With values that
+/// no player knows, some would show nothing.
 template <typename T>
-void SetUsabilityPart(std::optional<T>& part, ClientRecord values, size_t bytes = sizeof(T)) {
-    part.reset();
-    if (!values) return;
-    part.emplace();
-    values.CopyTo(std::as_writable_bytes(std::span(&*part, 1)).first(bytes));
+ClientStatus SetUsabilityPart(std::optional<T>& part, ClientRecord values, size_t bytes = sizeof(T)) {
+    std::optional<T> wanted;
+    if (values) {
+        values.CopyTo(std::as_writable_bytes(std::span(&wanted.emplace(), 1)).first(bytes));
+        if constexpr (requires { wanted->IsKnown(); }) {
+            if (!wanted->IsKnown()) return ClientStatus::InvalidArgument;
+        }
+    }
+    part = wanted;
+    return ClientStatus::Ok;
 }
 
 }  // namespace
@@ -120,26 +126,20 @@ ClientStatus PacketEncodeExtension::SetUsability(EncodeClient& client, ClientRec
     VideoUsability& usability = client.session->Usability();
     switch (part) {
         case kAspectRatio:
-            SetUsabilityPart(usability.aspectRatio, values);
-            break;
+            return SetUsabilityPart(usability.aspectRatio, values);
         case kOverscan:
-            SetUsabilityPart(usability.overscan, values);
-            break;
+            return SetUsabilityPart(usability.overscan, values);
         case kSignal:
-            SetUsabilityPart(usability.signal, values);
-            break;
+            return SetUsabilityPart(usability.signal, values);
         case kChromaLocation:
-            SetUsabilityPart(usability.chromaLocation, values);
-            break;
+            return SetUsabilityPart(usability.chromaLocation, values);
         case kWindow:
-            SetUsabilityPart(usability.displayWindow, values);
-            break;
+            return SetUsabilityPart(usability.displayWindow, values);
         default:
             constexpr size_t kH264Timing = 12;
-            SetUsabilityPart(usability.timing, values,
-                             interface_.codesHevc ? sizeof(VideoUsability::Timing) : kH264Timing);
+            return SetUsabilityPart(usability.timing, values,
+                                    interface_.codesHevc ? sizeof(VideoUsability::Timing) : kH264Timing);
     }
-    return ClientStatus::Ok;
 }
 
 ClientStatus PacketEncodeExtension::SetDisplayMetadata(EncodeClient& client, ClientRecord command) const {

@@ -105,7 +105,10 @@ ClientStatus PropertyGraph::Set(uint32_t id, const PropertyValue& value) {
     Slot& slot = entry.slots[layer];
     const bool isHandle = property.type == PropertyType::Handle;
     const uint64_t number = isHandle ? value.value : static_cast<uint32_t>(value.value);
-    if (description_.ignoresEqualValues && !isHandle && number == slot.value) return ClientStatus::Ok;
+    if (description_.ignoresEqualValues && !isHandle && number == slot.value) {
+        slot.isChosen = true;
+        return ClientStatus::Ok;
+    }
     // A value that the others don't allow is one that some rule would choke on.
     if (!Fits(property, number, true)) return ClientStatus::InvalidArgument;
     const uint64_t old = std::exchange(slot.value, number);
@@ -117,6 +120,7 @@ ClientStatus PropertyGraph::Set(uint32_t id, const PropertyValue& value) {
         return ClientStatus::InvalidArgument;
     }
     slot.extra = value.extra;
+    slot.isChosen = true;
     sent_.Remove(slot.readers);
     return ClientStatus::Ok;
 }
@@ -158,6 +162,10 @@ bool PropertyGraph::TakeDue(ConfigPart part) {
 
 uint64_t PropertyGraph::Wide(uint8_t id, uint32_t layer) const {
     return entries_[places_[id] - 1u].slots[layer].value;
+}
+
+bool PropertyGraph::IsChosen(uint8_t id, uint32_t layer) const {
+    return entries_[places_[id] - 1u].slots[layer].isChosen;
 }
 
 uint32_t PropertyReader::operator()(uint8_t id, uint32_t layer) const {

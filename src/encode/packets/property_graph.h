@@ -109,6 +109,8 @@ public:
     // For the session. The property exists, in that layer.
     uint32_t Value(uint8_t id, uint32_t layer = 0) const { return static_cast<uint32_t>(Wide(id, layer)); }
     uint64_t Wide(uint8_t id, uint32_t layer = 0) const;
+    /// Whether the value is the application's own.
+    bool IsChosen(uint8_t id, uint32_t layer = 0) const;
 
     /// Most properties can't be changed meanwhile.
     void SetRunning(bool running) { isRunning_ = running; }
@@ -125,6 +127,7 @@ private:
     struct Slot {
         uint64_t value = 0, extra = 0;
         ConfigParts readers{};
+        bool isChosen = false;
     };
     struct Entry {
         Property property;

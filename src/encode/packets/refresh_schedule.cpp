@@ -4,16 +4,16 @@
 
 namespace mmd {
 
-bool RefreshSchedule::IsDue(uint32_t number, bool isInFirstLayer) {
+bool RefreshSchedule::IsDue(uint32_t number) {
     if (pictures_ == 0) return true;
-    if (isRequested_ && isInFirstLayer) {
+    if (isRequested_) {
         wasRequested_ = true;
         return true;
     }
     if (settings_.byNumber) {
         if (number - lastNumber_ < settings_.numberPeriod) return false;
         // No wave ends before all is refreshed.
-        if (wasRequested_ || sinceRefresh_ >= settings_.waveLength) sinceRefresh_ = 0;
+        if (wasRequested_ || turns_ >= settings_.waveLength) sinceRefresh_ = turns_ = 0;
     } else if (settings_.period == 0 || sinceRefresh_ != 0) {
         return false;
     }
@@ -21,35 +21,53 @@ bool RefreshSchedule::IsDue(uint32_t number, bool isInFirstLayer) {
     return true;
 }
 
-RefreshSchedule::Columns RefreshSchedule::NextColumns() {
-    constexpr uint32_t kOff = 0, kColumns = 2;
-    constexpr uint32_t kOneEachPeriod = 1, kAlways = 2;
+uint32_t RefreshSchedule::Length() const {
+    if (settings_.byNumber || settings_.period == 0) return settings_.waveLength;
+    return std::clamp(settings_.period / settings_.layerStep, 1u, settings_.waveLength);
+}
+
+bool RefreshSchedule::Refreshes() const {
+    constexpr uint32_t kOneEachPeriod = 1;
+    if (settings_.waves != kOneEachPeriod) return settings_.waves != 0;
+    return !wasRequested_ && turns_ < Length();
+}
+
+std::optional<uint32_t> RefreshSchedule::BeginningWave() const {
+    const uint32_t length = Length(), end = sinceRefresh_ + (length - 1) * settings_.layerStep;
+    const bool isCut = !settings_.byNumber && settings_.period != 0 && end >= settings_.period;
+    if (!Refreshes() || turns_ % length != 0 || isCut) return {};
+    return length;
+}
+
+RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) {
+    constexpr uint32_t kOff = 0, kColumns = 2, kAlways = 2;
     const uint32_t period = settings_.byNumber ? 0 : settings_.period;
-    const uint32_t length = period == 0 ? settings_.waveLength : std::min(settings_.waveLength, period);
-    const uint32_t step = settings_.byNumber || period != 0 ? sinceRefresh_ : pictures_;
-    bool refreshes = settings_.waves != 0;
-    if (settings_.waves == kOneEachPeriod) {
-        refreshes = !wasRequested_ && step < length;
-    } else if (settings_.waves == kAlways) {
+    const uint32_t length = Length();
+    const bool refreshes = Refreshes() && isInFirstLayer;
+    if (settings_.waves == kAlways) {
         if (isRequested_) wasRequested_ = false;
-        if (length < period && (step + 1) % period == 0) isRequested_ = true;
+        if (length < period && (sinceRefresh_ + 1) % period == 0) isRequested_ = true;
     }
     const uint32_t overlap = settings_.overlaps ? 1 : 0;
     if (!refreshes) return {kOff, 0, overlap};
-    const uint32_t turn = step % length;  // until the next refresh the waves follow each other
+    const uint32_t turn = turns_ % length;  // until the next refresh the waves follow each other
     const uint32_t each = settings_.columns / length, first = each * turn;
     const bool takesRest = turn + 1 == length && settings_.columns % length != 0;
     return {kColumns, first, takesRest ? settings_.columns - first : each + overlap};
 }
 
-void RefreshSchedule::Advance(uint32_t number, bool wasDue, bool wasIdr) {
+void RefreshSchedule::Advance(uint32_t number, bool wasDue, bool wasIdr, bool wasInFirstLayer) {
     if (wasDue && settings_.byNumber) lastNumber_ = number;
     if (wasIdr) {
         isRequested_ = false;
         sinceRefresh_ = 0;
+        if (HasPeriods()) turns_ = 0;
     }
     ++sinceRefresh_;
-    if (!settings_.byNumber && settings_.period != 0) sinceRefresh_ %= settings_.period;
+    if (wasInFirstLayer) ++turns_;
+    if (!settings_.byNumber && settings_.period != 0 && sinceRefresh_ % settings_.period == 0) {
+        sinceRefresh_ = turns_ = 0;
+    }
     ++pictures_;
 }
 

@@ -1,5 +1,8 @@
 #include "encode/packets/tuning_table.h"
 
+#include <algorithm>
+#include <span>
+
 namespace mmd {
 namespace {
 
@@ -11,56 +14,61 @@ constexpr std::array<uint32_t, 9> kUsageCodes{0, 4, 5, 6, 1, 2, 3, 7, 8};
 constexpr uint32_t kFirstWideUsage = 4;
 constexpr std::array<uint32_t, 9> kTableUsageCodes{0, 1, 2, 3, 4, 8, 6, 7, 5};
 
-/// Pictures with few special wishes.
-std::optional<uint32_t> ChoosePlain(uint32_t depth, uint32_t outputDepth) {
-    if (depth == 1) return 2;
-    if (depth != 0) return kNone;
-    if (outputDepth == 1) return kUnsupported;
-    return outputDepth == 0 ? 2 : kNone;
-}
-
+/// Which table the wishes of an HEVC stream lead to: the first row that fits, or else none.
 struct HevcChoice {
-    uint32_t select, flag, depth, outputSelect, outputDepth, lastFlag;
+    static constexpr uint32_t kAny = UINT32_MAX;
+
+    uint32_t flag = kAny, select = kAny, depth = kAny;
+    uint32_t outputSelect = kAny, outputDepth = kAny, lastFlag = kAny;
+    std::optional<uint32_t> table = kNone;
+
+    constexpr bool Fits(const HevcChoice& wish) const {
+        const auto fits = [](uint32_t own, uint32_t wanted) { return own == kAny || own == wanted; };
+        return fits(flag, wish.flag) && fits(select, wish.select) && fits(depth, wish.depth) &&
+               fits(outputSelect, wish.outputSelect) && fits(outputDepth, wish.outputDepth) &&
+               fits(lastFlag, wish.lastFlag);
+    }
 };
 
-std::optional<uint32_t> ChooseNarrow(const HevcChoice& c) {
-    if (c.flag == 0) return c.select == 4 && c.outputSelect == 0 ? 1 : kNone;
-    if (c.select == 0) {
-        if (c.outputSelect == 4) return kUnsupported;
-        return c.outputSelect == 0 ? ChoosePlain(c.depth, c.outputDepth) : std::optional(kNone);
-    }
-    if (c.select != 4) return kNone;
-    if (c.outputSelect == 0 || (c.outputSelect == 4 && c.outputDepth == 1)) return 1;
-    return kUnsupported;
-}
+constexpr uint32_t kAny = HevcChoice::kAny;
 
-std::optional<uint32_t> ChooseWide(const HevcChoice& c) {
-    const uint32_t last = c.lastFlag != 0 ? 1 : 0;
-    const auto otherwise = [&]() -> std::optional<uint32_t> {
-        return c.outputSelect == 4 && c.outputDepth == 0 ? kUnsupported : std::optional(kNone);
-    };
-    if (c.select == 2 && c.depth == 2) {
-        if (c.outputSelect == 4) return last != 0 ? 7 : 5;
-        if (c.outputSelect != 0) return kNone;
-        return c.outputDepth == 0 ? 3 : c.outputDepth == 1 ? 2 : kNone;
-    }
-    if (c.select == 4 && c.depth == 2) {
-        if (c.outputSelect == 4 && c.outputDepth == 1) return 6;
-        if (c.outputSelect != 0) return kNone;
-        if (c.outputDepth == 1) return kUnsupported;
-        return c.outputDepth == 0 ? 6 : kNone;
-    }
-    if (c.select == 0) {
-        if (c.outputSelect == 0) return ChoosePlain(c.depth, c.outputDepth);
-        if (c.outputSelect != 4) return kNone;
-        if (c.depth == 0 && c.outputDepth == 1) return 10 + last;
-        return kUnsupported;
-    }
-    if (c.select == 4) {
-        if (c.outputSelect == 0) return 3;
-        return c.outputSelect == 4 && c.outputDepth == 1 ? 8 + last : kNone;
-    }
-    return otherwise();
+constexpr HevcChoice kNarrowChoices[] = {
+    {0, 4, kAny, 0, kAny, kAny, 1},
+    {0},
+    {kAny, 0, kAny, 4, kAny, kAny, kUnsupported},
+    {kAny, 0, 0, 0, 0, kAny, 2},
+    {kAny, 0, 0, 0, 1, kAny, kUnsupported},
+    {kAny, 0, 1, 0, kAny, kAny, 2},
+    {kAny, 4, kAny, 0, kAny, kAny, 1},
+    {kAny, 4, kAny, 4, 1, kAny, 1},
+    {kAny, 4, kAny, kAny, kAny, kAny, kUnsupported},
+};
+
+constexpr HevcChoice kWideChoices[] = {
+    {kAny, 0, 0, 0, 0, kAny, 2},
+    {kAny, 0, 0, 0, 1, kAny, kUnsupported},
+    {kAny, 0, 1, 0, kAny, kAny, 2},
+    {kAny, 0, 0, 4, 1, 0, 10},
+    {kAny, 0, 0, 4, 1, 1, 11},
+    {kAny, 0, kAny, 4, kAny, kAny, kUnsupported},
+    {kAny, 2, 2, 0, 0, kAny, 3},
+    {kAny, 2, 2, 0, 1, kAny, 2},
+    {kAny, 2, 2, 4, kAny, 0, 5},
+    {kAny, 2, 2, 4, kAny, 1, 7},
+    {kAny, 4, 2, 0, 0, kAny, 6},
+    {kAny, 4, 2, 0, 1, kAny, kUnsupported},
+    {kAny, 4, 2, 4, 1, kAny, 6},
+    {kAny, 4, 2},
+    {kAny, 4, kAny, 0, kAny, kAny, 3},
+    {kAny, 4, kAny, 4, 1, 0, 8},
+    {kAny, 4, kAny, 4, 1, 1, 9},
+    {kAny, 4},
+    {kAny, kAny, kAny, 4, 0, kAny, kUnsupported},
+};
+
+std::optional<uint32_t> TableFor(const HevcChoice& wish, std::span<const HevcChoice> rows) {
+    const auto row = std::ranges::find_if(rows, [&wish](const HevcChoice& each) { return each.Fits(wish); });
+    return row == rows.end() ? kNone : row->table;
 }
 
 }  // namespace
@@ -79,13 +87,13 @@ std::optional<uint32_t> ChooseH264Table(const PropertyGraph& graph, const Tuning
 std::optional<uint32_t> ChooseHevcTable(const PropertyGraph& graph, const TuningProperties& properties) {
     const uint32_t usage = kUsageCodes[graph.Value(properties.usage)];
     if (usage == 0) return kNone;
-    const HevcChoice choice{.select = graph.Value(properties.select),
-                            .flag = graph.Value(properties.secondFlag),
+    const HevcChoice choice{.flag = graph.Value(properties.secondFlag),
+                            .select = graph.Value(properties.select),
                             .depth = graph.Value(properties.depth),
                             .outputSelect = graph.Value(properties.outputSelect),
                             .outputDepth = properties.outputDepth ? graph.Value(*properties.outputDepth) : 0,
                             .lastFlag = graph.Value(properties.lastFlag)};
-    return usage < kFirstWideUsage ? ChooseNarrow(choice) : ChooseWide(choice);
+    return usage < kFirstWideUsage ? TableFor(choice, kNarrowChoices) : TableFor(choice, kWideChoices);
 }
 
 Status TuningTable::Load(MmdDeviceBase& device, const PropertyGraph& graph,

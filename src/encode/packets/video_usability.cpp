@@ -1,9 +1,34 @@
 #include "encode/packets/video_usability.h"
 
 namespace mmd {
+namespace {
+
+constexpr uint32_t kOwnRatio = 255;
+
+/// The codes of colours begin with 1; 3 is kept for later everywhere.
+constexpr bool IsColorCode(uint32_t code, uint32_t last) { return code != 0 && code != 3 && code <= last; }
+
+}  // namespace
+
+bool VideoUsability::AspectRatio::IsKnown() const {
+    constexpr uint32_t kLastRatio = 16;
+    return code == kOwnRatio ? width != 0 && height != 0 && (width | height) <= 0xFFFF : code <= kLastRatio;
+}
+
+bool VideoUsability::Signal::IsKnown() const {
+    constexpr uint32_t kLastFormat = 5, kLastPrimaries = 12, kFurtherPrimaries = 22;
+    constexpr uint32_t kLastTransfer = 18, kLastMatrix = 14;
+    if (format > kLastFormat) return false;
+    return hasColors == 0 || ((IsColorCode(primaries, kLastPrimaries) || primaries == kFurtherPrimaries) &&
+                              IsColorCode(transfer, kLastTransfer) && IsColorCode(matrix, kLastMatrix));
+}
+
+bool VideoUsability::ChromaLocation::IsKnown() const {
+    constexpr uint32_t kLastPlace = 5;
+    return topField <= kLastPlace && bottomField <= kLastPlace;
+}
 
 void VideoUsability::WriteSignal(HeaderBits& out) const {
-    constexpr uint32_t kOwnRatio = 255;
     out.Flag(aspectRatio.has_value());
     if (aspectRatio) {
         out.Bits(aspectRatio->code, 8);

@@ -27,7 +27,7 @@ struct Conversion {
 // The offsets of YUV count steps of 255.
 constexpr float kTenBits = 255.0f / 1023;
 
-constexpr std::array<Conversion, 19> kConversions{{
+constexpr std::array<Conversion, 20> kConversions{{
     {{-16, -128, -128},
      {{{1.1643835f, 0, 1.5960271f}, {1.1643835f, -0.3917616f, -0.812968f}, {1.1643835f, 2.017231f, 0}}}},
     {{0, -128, -128},
@@ -65,13 +65,15 @@ constexpr std::array<Conversion, 19> kConversions{{
     {{0, 0.5f, 0.5f}, {{{0.114f, 0.5f, -0.0813f}, {0.587f, -0.3313f, -0.4187f}, {0.299f, -0.1687f, 0.5f}}}},
     {{-0.0731f, 0.5f, 0.5f},
      {{{0.1327f, 0.5822f, -0.0947f}, {0.6835f, -0.3858f, -0.4875f}, {0.3482f, -0.1964f, 0.5822f}}}},
+    {{0, 0.5f, 0.5f},
+     {{{0.0722f, 0.5f, -0.0458f}, {0.7152f, -0.3854f, -0.4542f}, {0.2126f, -0.1146f, 0.5f}}}},
 }};
 
 constexpr bool IsToRgb(ColorConversion conversion) { return conversion < RgbToBt709; }
 
 constexpr bool IsFullRange(ColorConversion conversion) {
     return conversion == FullBt2020ToRgb || conversion == RgbToFullBt2020 || conversion == FullBt601ToRgb ||
-           conversion == RgbToFullBt601;
+           conversion == RgbToFullBt601 || conversion == RgbToFullBt709;
 }
 
 ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {

@@ -33,6 +33,7 @@ enum class ColorConversion : uint8_t {
     RgbToFullBt2020,
     RgbToFullBt601,
     StudioRgbToFullBt601,
+    RgbToFullBt709,
 };
 
 /// The way back; conversions without one are their own.

@@ -124,7 +124,8 @@ TEST(EncoderInterface, TellsDecodersHowToShowItsStream) {
         const std::pair<uint64_t, const uint32_t*> arguments{part, values};
         return encoder.Command(kSetUsability, arguments);
     };
-    const auto expectSet = [&](const VideoUsability& usability) {
+    const auto expectSet = [&](VideoUsability usability) {
+        if (!usability.timing) usability.timing = {.unitsInTick = 1, .timeScale = 60, .fixedRate = 0};
         std::array<std::byte, 256> set;
         uint32_t size = set.size();
         const std::array<void*, 2> arguments{set.data(), &size};
@@ -136,12 +137,12 @@ TEST(EncoderInterface, TellsDecodersHowToShowItsStream) {
                                                        .usability = usability});
         EXPECT_TRUE(std::ranges::equal(std::span(set).first(size), expected.Bytes()));
     };
-    const std::array<uint32_t, 6> values{255, 1, 2, 3, 4, 5};
-    const VideoUsability parts[] = {{.aspectRatio = VideoUsability::AspectRatio{255, 1, 2}},
-                                    {.overscan = 255},
-                                    {.signal = VideoUsability::Signal{255, 1, 2, 3, 4, 5}},
-                                    {.chromaLocation = VideoUsability::ChromaLocation{255, 1}},
-                                    {.timing = VideoUsability::Timing{255, 1, 2}}};
+    const std::array<uint32_t, 6> values{5, 1, 2, 4, 5, 6};
+    const VideoUsability parts[] = {{.aspectRatio = VideoUsability::AspectRatio{5, 1, 2}},
+                                    {.overscan = 5},
+                                    {.signal = VideoUsability::Signal{5, 1, 2, 4, 5, 6}},
+                                    {.chromaLocation = VideoUsability::ChromaLocation{5, 1}},
+                                    {.timing = VideoUsability::Timing{5, 1, 2}}};
     for (uint32_t part = 0; part < std::size(parts); ++part) {
         SCOPED_TRACE(part);
         EXPECT_EQ(say(part, values.data()), 0u);
@@ -178,6 +179,45 @@ TEST(EncoderInterface, WeighsSpeedAgainstQuality) {
     EXPECT_EQ(encoder.Command(kSetPreset, 7u), Status::kInvalid);
     EXPECT_EQ(encoder.Set(H264Property::kEncodeParam83, 3), 0u);
     expectOnly(kValues);
+}
+
+/// A picture of another kind can't be kept for long, and is refused. The next one is kept in its place.
+TEST(EncoderInterface, KeepsTheMarkOfARefusedPicture) {
+    struct Case {
+        const Subject& subject;
+        uint32_t count, marks, index, type, outputIndex;
+    };
+    const Case cases[] = {
+        {kSubjects[0], encode_test::H264::kLongTermRefCount, encode_test::H264::kMarkLongTermRef,
+         encode_test::H264::kLongTermRefIndex, encode_test::H264::kPictureTypeRequest, 102},
+        {kSubjects[1], encode_test::Kel::kLongTermSlotCount, encode_test::Kel::kMarkLongTerm,
+         encode_test::Kel::kLongTermSlotIndex, encode_test::Kel::kPictureTypeRequest, 106},
+    };
+    for (const auto& [subject, count, marks, index, type, outputIndex] : cases) {
+        SCOPED_TRACE(subject.name);
+        Bed bed(subject);
+        PropertyEncoder encoder(bed.dx9, subject.interface);
+        SetSize(encoder, subject);
+        ASSERT_EQ(encoder.Set(count, 2), 0u);
+        ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
+        encoder.SetSurface(subject.surfaces[0], bed.surface);
+        const auto encode = [&] {
+            EXPECT_EQ(encoder.Encode(), 0u);
+            PropertyEncoder::Value keptAs;
+            EXPECT_TRUE(encoder.Poll());
+            EXPECT_EQ(encoder.Get(outputIndex, keptAs), 0u);
+            return static_cast<int32_t>(keptAs.value);
+        };
+        for (int i = 0; i < 3; ++i) encode();
+        encoder.Set(marks, 1);
+        encoder.Set(index, 1);
+        encoder.Set(type, 4);
+        EXPECT_EQ(encoder.Encode(), Status::kFailed);
+        encoder.Set(marks, 0);
+        encoder.Set(type, 0);
+        EXPECT_EQ(encode(), 1);
+        EXPECT_EQ(encode(), -1);
+    }
 }
 
 TEST(EncoderInterface, AllocatesNothingOnceSteady) {

@@ -105,6 +105,8 @@ struct Outcome {
 bool Change(Bed& bed, PropertyEncoder& encoder, uint32_t id) {
     PropertyEncoder::Value value;
     if (encoder.Get(id, value) == Status::kNotAllowed) return encoder.SetSurface(id, bed.surface) == 0;
+    const auto telling = bed.subject.telling.find(id);
+    if (telling != bed.subject.telling.end()) return encoder.Set(id, telling->second) == 0;
     const Allowed allowed = Ask(encoder, id, false);
     std::vector<uint64_t> others = allowed.values;
     if (allowed.isRange) others = {allowed.values[0], static_cast<uint32_t>(allowed.values[0] + 1)};

@@ -4,10 +4,12 @@
 #include <utility>
 #include <vector>
 
+#include "encode/film.h"
 #include "encode/framework/encode_extension.h"
 #include "encode/h264second/h264_properties.h"
 #include "mmd/extension_records.h"
 #include "platform/sync.h"
+#include "simulator/gpu/engines/packet_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
@@ -93,6 +95,28 @@ TEST(EncoderNotices, MayEndTheirSessionOnNewerEngines) {
         leaver.returned.Reset();
         leaver.gone.Reset();
     }
+}
+
+/// Engines may write fewer reports about a picture than they could, and be busy with the next one.
+TEST(EncoderNotices, AreNotLateWhereReportsAreFew) {
+    constexpr uint32_t kMostPieces = 4;
+    sim::Testbed bed({.chip = sim::kChip143});
+    encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed).SetManner({.mostReports = 1});
+    sim::Dx9Device& device = bed.OpenDx9();
+    platform::Signal isTold{false};
+    const PropertyEncoder::Callback callback{
+        &isTold, [](void* context) { static_cast<platform::Signal*>(context)->Set(); }};
+    PropertyEncoder encoder(device, PropertyEncoder::Interface::KelH264, 0, &callback);
+    encoder.Set(H264Property::kWidth, 320);
+    encoder.Set(H264Property::kHeight, 240);
+    ASSERT_EQ(encoder.Set(H264Property::kSequenceOption13, kMostPieces), 0u);
+    ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
+    encoder.SetSurface(H264Property::kInputSurface, device.CreateSurface({.width = 320, .height = 240}));
+    bed.gpu.Hold();
+    for (int i = 0; i < 2; ++i) ASSERT_EQ(encoder.Encode(), 0u);
+    EXPECT_TRUE(bed.gpu.RunNext());
+    EXPECT_TRUE(isTold.Wait(ms(5000))) << "of the first, before the second";
+    bed.gpu.Release();
 }
 
 TEST(EncoderNotices, MayEndTheSessionOfAnExternalEncoder) {

@@ -40,9 +40,10 @@ struct Subject {
     std::optional<uint32_t> silent;  ///< tells the application something and can't be set
     std::vector<uint32_t> surfaces;  ///< that each picture needs
     Steps size;
-    std::set<uint32_t> tied;              ///< to others, besides their own bounds
-    std::optional<uint32_t> layerSelect;  ///< says whose values others are
-    std::set<uint32_t> unread;            ///< which nobody asks for
+    std::set<uint32_t> tied;                 ///< to others, besides their own bounds
+    std::optional<uint32_t> layerSelect;     ///< says whose values others are
+    std::set<uint32_t> unread;               ///< which nobody asks for
+    std::map<uint32_t, uint64_t> telling{};  ///< values that matter, where the first ones don't
     /// What has to be set for a property to matter.
     std::map<uint32_t, Steps> needs;
 };
@@ -60,6 +61,7 @@ inline const Subject kSubjects[] = {
      .layerSelect = H264::kLayerSelect,
      .unread = {H264::kSequenceOption17, H264::kOption39, H264::kChromaQpOffset, H264::kSecondChromaQpOffset,
                 H264::kPictureFlag95, H264::kLayerSetupOption125, H264::kLayerSetupFlag126},
+     .telling = {{H264::kConstraintFlags, 12}},
      .needs = {{H264::kIdrFrameNumberPeriod,
                 {{0, H264::kIdrPeriodMode, 1},
                  {0, H264::kIdrFrameNumberPeriod, 9},
@@ -103,6 +105,7 @@ inline const Subject kSubjects[] = {
            {{0, Kel::kIntraByFrameNumber, 1}, {0, Kel::kFrameNumberPeriod, 9}, {3, Kel::kFrameNumber, 2}}},
           {Kel::kFrameNumber,
            {{0, Kel::kIntraByFrameNumber, 1}, {0, Kel::kFrameNumberPeriod, 2}, {3, Kel::kFrameNumber, 2}}},
+          {Kel::kIdrInterval, {{0, Kel::kIntraPeriod, 3}}},
           {Kel::kHeaderRepeatMode, {{3, Kel::kPictureTypeRequest, 1}}},
           {Kel::kActiveTemporalLayers, {{0, Kel::kTemporalLayerCount, 2}}},
           {Kel::kMarkLongTerm, {{0, Kel::kLongTermSlotCount, 2}}},
@@ -132,7 +135,9 @@ inline const Subject kSubjects[] = {
      .size = {{0, Own::kPictureWidth, 256}, {0, Own::kPictureHeight, 144}},
      .tied = {},
      .layerSelect = Own::kLayerSelect,
-     .unread = {Own::kReserved6, Own::kReserved18, Own::kReserved22, Own::kReserved23, Own::kPictureFlag95},
+     .unread = {Own::kReserved6, Own::kIdrControl, Own::kReserved18, Own::kReserved22, Own::kReserved23,
+                Own::kPictureFlag95},
+     .telling = {{Own::kLevel, 93}},
      .needs =
          {{Own::kIntraPeriodTime,
            {{0, Own::kIntraPeriodByTime, 1}, {0, Own::kIntraPeriodTime, 9}, {3, Own::kPictureTimestamp, 2}}},

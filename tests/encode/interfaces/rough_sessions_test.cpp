@@ -1,0 +1,305 @@
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <gtest/gtest.h>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "encode/film.h"
+#include "encode/h264second/h264_properties.h"
+#include "encode/hevc/hevc_enc_properties.h"
+#include "encode/hevc/kel_hevc_properties.h"
+#include "simulator/gpu/engines/packet_encode_engine.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/plain_decode.h"
+#include "simulator/player/property_encoder.h"
+#include "support/strict_h264.h"
+#include "support/strict_hevc.h"
+
+namespace mmd::rough_sessions_test {
+namespace {
+
+using encode_test::kHeight;
+using encode_test::kWidth;
+using sim::PropertyEncoder;
+using H264 = H264Property;
+using Kel = KelHevcProperty;
+using Own = HevcEncProperty;
+
+/// An encoder with the properties that make its life hard; 0 for those that it lacks.
+struct Encoder {
+    const char* name;
+    PropertyEncoder::Interface interface;
+    sim::Chip chip;
+    uint32_t width, height, input, type, layers, activeLayers, refreshMode, refreshPeriod;
+    uint32_t pieces = 0;  ///< the most reports about a picture
+    uint32_t references = 0, reordered = 0, codesFields = 0, isBottom = 0;
+    uint32_t written = 0, read = 0, readBuffer = 0, mapMode = 0, map = 0;
+    uint32_t writesBuffer = 0, writtenBuffer = 0;
+};
+
+constexpr Encoder H264On(const char* name, sim::Chip chip) {
+    return {.name = name,
+            .interface = PropertyEncoder::Interface::KelH264,
+            .chip = chip,
+            .width = H264::kWidth,
+            .height = H264::kHeight,
+            .input = H264::kInputSurface,
+            .type = H264::kPictureTypeRequest,
+            .layers = H264::kTemporalLayerCount,
+            .activeLayers = H264::kActiveTemporalLayers,
+            .refreshMode = H264::kIntraRefreshMode,
+            .refreshPeriod = H264::kIntraRefreshPeriod,
+            .pieces = H264::kSequenceOption13,
+            .references = H264::kNumRefFrames,
+            .reordered = H264::kBPictureCount,
+            .codesFields = H264::kFieldCoding,
+            .isBottom = H264::kPictureFlag90,
+            .written = H264::kPictureBuffer92,
+            .read = H264::kPictureBuffer131,
+            .readBuffer = H264::kPictureBuffer105,
+            .mapMode = H264::kPictureOption107,
+            .map = H264::kPictureBuffer106,
+            .writesBuffer = H264::kPictureOption130,
+            .writtenBuffer = H264::kPictureBuffer129};
+}
+
+constexpr Encoder HevcOn(const char* name, sim::Chip chip) {
+    return {.name = name,
+            .interface = PropertyEncoder::Interface::KelHevc,
+            .chip = chip,
+            .width = Kel::kPictureWidth,
+            .height = Kel::kPictureHeight,
+            .input = Kel::kInputPicture,
+            .type = Kel::kPictureTypeRequest,
+            .layers = Kel::kTemporalLayerCount,
+            .activeLayers = Kel::kActiveTemporalLayers,
+            .refreshMode = Kel::kRefreshMode,
+            .refreshPeriod = Kel::kRefreshPeriod,
+            .pieces = Kel::kSequenceValue14,
+            .written = Kel::kPictureHandle96,
+            .read = Kel::kPictureHandle131,
+            .readBuffer = Kel::kPictureHandle109,
+            .mapMode = Kel::kQpMapMode,
+            .map = Kel::kQpMapBuffer,
+            .writesBuffer = Kel::kPictureFlag130,
+            .writtenBuffer = Kel::kPictureHandle129};
+}
+
+const Encoder kEncoders[] = {
+    H264On("H.264, first engine", sim::ChipFor(142, 1)),
+    H264On("H.264, second engine", sim::kChip143),
+    H264On("H.264, third engine", sim::kChip146),
+    HevcOn("HEVC, first engine", sim::ChipFor(142, 1)),
+    HevcOn("HEVC, second engine", sim::kChip143),
+    HevcOn("HEVC, third engine", sim::kChip146),
+    HevcOn("HEVC, decode engine", sim::kChip141),
+    {.name = "HEVC, decode engine's own interface",
+     .interface = PropertyEncoder::Interface::DecodeEngineHevc,
+     .chip = sim::kChip141,
+     .width = Own::kPictureWidth,
+     .height = Own::kPictureHeight,
+     .input = Own::kInputPicture,
+     .type = Own::kPictureTypeRequest,
+     .layers = Own::kTemporalLayerCount,
+     .activeLayers = Own::kActiveTemporalLayers,
+     .refreshMode = Own::kRefreshMode,
+     .refreshPeriod = Own::kRefreshPeriod,
+     .written = Own::kSecondPicture},
+};
+
+/// An application that hardly looks after its outputs, on an engine that does as it likes.
+template <typename Device>
+class Session : encode_test::Dice {
+public:
+    Session(const Encoder& encoder, sim::Testbed& bed, Device& device, sim::PacketEncodeEngine& engine,
+            uint32_t seed)
+        : Dice(seed), ids_(encoder), bed_(bed), device_(device), encoder_(device, encoder.interface) {
+        isH264_ = encoder.interface == PropertyEncoder::Interface::KelH264;
+        codesFields_ = encoder.codesFields != 0 && seed % 3 == 2;
+        manner_ = {.sparesEach = Chance(50) && !codesFields_ ? 2 + Up(5) : 0, .mostReports = 1 + Up(3)};
+        engine.SetManner(manner_);
+        pictures_.resize(kSurfaces);
+        for (auto& [surface, isFree] : pictures_) surface = Create(sim::kNv12);
+        map_ = Create(sim::kArgb8888);
+        buffer_ = Create(sim::kArgb8888);
+        read_ = Create(sim::kNv12);
+    }
+    ~Session() {
+        for (const sim::SurfaceHandle surface : surfaces_) device_.DestroySurface(surface);
+    }
+
+    void Run(uint32_t pictures) {
+        Start();
+        for (uint32_t i = 0; i < pictures && !testing::Test::HasFailure(); ++i) {
+            if (Chance(15)) bed_.gpu.Hold();
+            if (Chance(20)) bed_.gpu.RunNext();
+            if (Chance(15)) bed_.gpu.Release();
+            Encode(i);
+            if (Chance(60)) Collect();
+        }
+        bed_.gpu.Release();
+        Collect();
+        Check();
+        EXPECT_EQ(encoder_.SetState(PropertyEncoder::kIdle), 0u);
+    }
+
+private:
+    static constexpr size_t kSurfaces = 40;
+
+    struct Expected {
+        uint32_t number = 0;
+        size_t surface = 0;
+        sim::Frame frame;
+        bool hasData = false, isOut = false;
+    };
+
+    sim::SurfaceHandle Create(uint32_t format) {
+        surfaces_.push_back(device_.CreateSurface({.width = kWidth, .height = kHeight, .format = format}));
+        return surfaces_.back();
+    }
+    void Start() {
+        const auto set = [this](uint32_t property, uint64_t value) {
+            if (property == 0) return;
+            EXPECT_EQ(encoder_.Set(property, value), 0u) << property << " to " << value;
+        };
+        set(ids_.width, kWidth);
+        set(ids_.height, codesFields_ ? kHeight / 2 : kHeight);
+        if (codesFields_) {
+            set(ids_.codesFields, 1);
+        } else {
+            const uint32_t layers = Chance(50) ? 1 : 1 + Up(3);
+            set(ids_.references, 4);
+            set(ids_.layers, layers);
+            set(ids_.activeLayers, 1 + Up(layers - 1));
+            if (layers == 1 && Chance(30)) {
+                set(ids_.refreshMode, 1 + Up(1));
+                set(ids_.refreshPeriod, 1 + Up(7));
+            }
+        }
+        // Not every engine has these.
+        if (ids_.pieces != 0) encoder_.Set(ids_.pieces, 1 + Up(3));
+        if (ids_.reordered != 0) encoder_.Set(ids_.reordered, Chance(50) ? 0 : Up(20));
+        ASSERT_EQ(encoder_.SetState(PropertyEncoder::kRunning), 0u);
+    }
+    void ChooseSurfaces() {
+        const auto give = [this](uint32_t property, sim::SurfaceHandle surface, uint32_t percent) {
+            if (property == 0) return;
+            encoder_.SetSurface(property, Chance(percent) ? surface : sim::SurfaceHandle{});
+        };
+        if (written_.resource != 0 && Chance(20)) {
+            // Also while the engine has yet to write it.
+            encoder_.SetSurface(ids_.written, {});
+            std::erase_if(surfaces_,
+                          [this](const auto& surface) { return surface.resource == written_.resource; });
+            device_.DestroySurface(written_);
+            written_ = {};
+        }
+        if (written_.resource == 0 && ids_.written != 0) written_ = Create(sim::kNv12);
+        give(ids_.written, written_, 60);
+        give(ids_.read, read_, 20);
+        give(ids_.readBuffer, buffer_, 20);
+        give(ids_.map, map_, 100);
+        give(ids_.writtenBuffer, buffer_, 100);
+        if (ids_.mapMode != 0) encoder_.Set(ids_.mapMode, Up(1));
+        if (ids_.writesBuffer != 0) encoder_.Set(ids_.writesBuffer, Up(1));
+    }
+    void Encode(uint32_t index) {
+        const auto free = std::ranges::find(pictures_, true, &Picture::isFree);
+        if (free == pictures_.end()) return bed_.gpu.Release(), Collect();
+        ChooseSurfaces();
+        encoder_.Set(ids_.type, Chance(90) ? 0 : Up(3));
+        if (ids_.isBottom != 0) encoder_.Set(ids_.isBottom, codesFields_ && index % 2 != 0);
+        const sim::Frame frame = encode_test::DrawPicture(index);
+        sim::DrawFrame(device_.View(free->surface), frame);
+        encoder_.SetSurface(ids_.input, free->surface);
+        uint32_t number = 0;
+        ASSERT_EQ(encoder_.Encode(&number), 0u) << "picture " << index;
+        ASSERT_TRUE(expected_.empty() || number > expected_.back().number);
+        free->isFree = false;
+        expected_.push_back({number, static_cast<size_t>(free - pictures_.begin()), frame});
+    }
+    void Collect() {
+        while (auto output = encoder_.Poll()) {
+            const auto next = std::ranges::find(expected_, false, &Expected::isOut);
+            ASSERT_NE(next, expected_.end()) << "more than was accepted";
+            ASSERT_EQ(output->picture, next->number);
+            next->hasData |= !output->data.empty();
+            next->isOut = output->isLast;
+            if (output->isLast) pictures_[next->surface].isFree = true;
+            stream_.insert(stream_.end(), output->data.begin(), output->data.end());
+        }
+    }
+    void Check() {
+        size_t leftOut = 0;
+        for (const Expected& picture : expected_) {
+            ASSERT_TRUE(picture.isOut) << "picture " << picture.number << " never came";
+            leftOut += !picture.hasData;
+        }
+        EXPECT_TRUE(leftOut == 0 || manner_.sparesEach != 0);
+        const strict::Faults faults =
+            isH264_ ? strict::h264::Read(stream_).faults : strict::hevc::Read(stream_).faults;
+        for (const std::string& fault : faults) ADD_FAILURE() << fault;
+        if (codesFields_) return;  // which no decoder at hand shows
+
+        const std::vector<sim::Frame> shown = isH264_ ? sim::DecodeH264(stream_) : sim::DecodeHevc(stream_);
+        ASSERT_EQ(shown.size(), expected_.size() - leftOut);
+        auto frame = shown.begin();
+        for (size_t i = 0; i < expected_.size(); ++i) {
+            if (!expected_[i].hasData) continue;
+            const bool maySpare = manner_.sparesEach != 0 && (i + 1) % manner_.sparesEach == 0;
+            const auto begin =
+                maySpare ? expected_.begin() : expected_.begin() + static_cast<std::ptrdiff_t>(i);
+            const auto end = expected_.begin() + static_cast<std::ptrdiff_t>(i) + 1;
+            EXPECT_NE(std::find_if(begin, end, [&](const Expected& own) { return own.frame == *frame; }), end)
+                << "picture " << i << " is another one";
+            ++frame;
+        }
+    }
+
+    struct Picture {
+        sim::SurfaceHandle surface;
+        bool isFree = true;
+    };
+
+    const Encoder& ids_;
+    sim::Testbed& bed_;
+    Device& device_;
+    PropertyEncoder encoder_;
+    bool isH264_ = false, codesFields_ = false;
+    sim::PacketEncodeEngine::Manner manner_;
+    std::vector<sim::SurfaceHandle> surfaces_;
+    std::vector<Picture> pictures_;
+    sim::SurfaceHandle written_{}, read_{}, map_{}, buffer_{};
+    std::vector<Expected> expected_;
+    sim::ByteList stream_;
+};
+
+template <typename Device>
+void RunSessions(Device& (*open)(sim::Testbed& bed)) {
+    const auto [first, end] = encode_test::RandomSeeds(3);
+    for (const Encoder& encoder : kEncoders) {
+        SCOPED_TRACE(encoder.name);
+        sim::Testbed bed({.chip = encoder.chip, .settings = {{"HevcEncEnable", "1"}}});
+        auto& engine = encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed);
+        Device& device = open(bed);
+        for (uint32_t seed = first; seed < end && !testing::Test::HasFailure(); ++seed) {
+            SCOPED_TRACE(seed);
+            Session<Device>(encoder, bed, device, engine, seed).Run(24);
+        }
+    }
+}
+
+/// Whatever is late or missing, each picture comes out once and in order, and players show it.
+TEST(RoughSessions, LoseNoPictureOnDirect3D9) {
+    RunSessions<sim::Dx9Device>([](sim::Testbed& bed) -> sim::Dx9Device& { return bed.OpenDx9(); });
+}
+TEST(RoughSessions, LoseNoPictureOnDirect3D11) {
+    RunSessions<sim::Dx11Device>([](sim::Testbed& bed) -> sim::Dx11Device& { return bed.OpenDx11(); });
+}
+
+}  // namespace
+}  // namespace mmd::rough_sessions_test

@@ -1,0 +1,368 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <gtest/gtest.h>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "encode/film.h"
+#include "encode/interfaces/subjects.h"
+#include "simulator/bitstream/nal_units.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/plain_decode.h"
+#include "simulator/player/property_encoder.h"
+#include "support/strict_h264.h"
+#include "support/strict_hevc.h"
+
+// What the streams of the newer encoders tell players, as the standards have it.
+
+namespace mmd::stream_promises_test {
+namespace {
+
+using encode_test::H264;
+using encode_test::Kel;
+using encode_test::kHeight;
+using encode_test::kWidth;
+using encode_test::Own;
+using sim::PropertyEncoder;
+
+enum H264Command : uint32_t { kWriteH264Set = 11, kSetH264Usability = 16 };
+enum HevcCommand : uint32_t { kWriteHevcSet = 12, kSetHevcUsability = 17, kSetDisplayMetadata = 18 };
+enum UsabilityPart : uint64_t { kAspectRatio = 0, kSignal = 2, kChromaLocation = 3, kH264Timing = 4 };
+
+void ExpectNone(const strict::Faults& faults) {
+    for (const std::string& fault : faults) ADD_FAILURE() << fault;
+}
+
+template <size_t kWords>
+uint32_t SetUsability(PropertyEncoder& encoder, uint32_t command, uint64_t part,
+                      const std::array<uint32_t, kWords>& values) {
+    struct {
+        uint64_t part;
+        const void* values;
+    } const arguments{part, values.data()};
+    return encoder.Command(command, arguments);
+}
+
+sim::ByteList WriteSet(PropertyEncoder& encoder, uint32_t command) {
+    sim::ByteList set(1024);
+    auto size = static_cast<uint32_t>(set.size());
+    const std::array<void*, 2> arguments{set.data(), &size};
+    EXPECT_EQ(encoder.Command(command, arguments), 0u);
+    set.resize(size);
+    return set;
+}
+
+class H264Film : public encode_test::PropertyFilm {
+public:
+    template <typename Device>
+    explicit H264Film(Device& device)
+        : PropertyFilm(device, {PropertyEncoder::Interface::KelH264, H264::kWidth, H264::kHeight,
+                                H264::kInputSurface, sim::DecodeH264}) {}
+};
+class HevcFilm : public encode_test::PropertyFilm {
+public:
+    template <typename Device>
+    explicit HevcFilm(Device& device)
+        : PropertyFilm(device, {PropertyEncoder::Interface::KelHevc, Kel::kPictureWidth, Kel::kPictureHeight,
+                                Kel::kInputPicture, sim::DecodeHevc}) {}
+};
+
+struct Case {
+    const char* name;
+    std::vector<std::pair<uint32_t, uint32_t>> settings;
+    uint32_t level;
+    double rate;
+};
+
+TEST(StreamPromises, OfH264AreKept) {
+    using P = H264;
+    const Case cases[] = {
+        {"usual", {}, 41, 30},
+        {"fast", {{P::kFrameRateNum, 60}}, 42, 60},
+        {"not quite as fast", {{P::kFrameRateNum, 30000}, {P::kFrameRateDen, 1001}}, 41, 30 / 1.001},
+        {"very fast", {{P::kFrameRateNum, 240}}, 52, 240},
+        {"baseline", {{P::kProfileIdc, 66}}, 41, 30},
+        {"with all promises", {{P::kProfileIdc, 100}, {P::kConstraintFlags, 255}}, 41, 30},
+        {"fields",
+         {{P::kHeight, 544}, {P::kLevelIdc, 32}, {P::kFieldCoding, 1}, {P::kFrameRateNum, 50}},
+         40,
+         25},
+        {"small fields with all promises",
+         {{P::kWidth, 320}, {P::kHeight, 112}, {P::kConstraintFlags, 255}, {P::kFieldCoding, 1}},
+         41,
+         15},
+    };
+    sim::Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    for (const auto& [name, settings, level, rate] : cases) {
+        SCOPED_TRACE(name);
+        PropertyEncoder encoder(dx9, PropertyEncoder::Interface::KelH264);
+        for (const auto& [id, value] : settings) ASSERT_EQ(encoder.Set(id, value), 0u) << id;
+        const sim::ByteList unit = WriteSet(encoder, kWriteH264Set);
+        strict::Faults faults;
+        const auto set = strict::h264::ReadSequenceSet(sim::SplitUnits(unit).at(0), faults);
+        ExpectNone(faults);
+        EXPECT_EQ(set.level, level);
+        EXPECT_NEAR(set.usability->PicturesPerSecond().value_or(0), rate, 0.001);
+    }
+}
+
+TEST(StreamPromises, OfHevcAreKept) {
+    using P = Kel;
+    const Case cases[] = {
+        {"usual", {}, 120, 30},
+        {"fast", {{P::kFrameRateNumerator, 60}}, 123, 60},
+        {"small", {{P::kPictureWidth, 640}, {P::kPictureHeight, 360}}, 63, 30},
+        {"with more bits", {{P::kRateControlMode, 1}, {P::kPeakBitrate, 15'000'000}}, 123, 30},
+        {"in the high tier", {{P::kTier, 1}, {P::kPictureWidth, 640}, {P::kPictureHeight, 360}}, 120, 30},
+        {"chosen", {{P::kLevel, 153}}, 153, 30},
+        {"chosen, with many pictures to keep",
+         {{P::kPictureWidth, 1280}, {P::kPictureHeight, 704}, {P::kLevel, 93}, {P::kLongTermSlotCount, 8}},
+         120,
+         30},
+    };
+    sim::Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    for (const auto& [name, settings, level, rate] : cases) {
+        SCOPED_TRACE(name);
+        PropertyEncoder encoder(dx9, PropertyEncoder::Interface::KelHevc);
+        for (const auto& [id, value] : settings) ASSERT_EQ(encoder.Set(id, value), 0u) << id;
+        const sim::ByteList unit = WriteSet(encoder, kWriteHevcSet);
+        strict::Faults faults;
+        const auto set = strict::hevc::ReadSequenceSet(sim::SplitUnits(unit).at(0), faults);
+        ExpectNone(faults);
+        EXPECT_EQ(set.level, level);
+        EXPECT_NEAR(set.usability->PicturesPerSecond().value_or(0), rate, 0.001);
+    }
+}
+
+TEST(StreamPromises, AreRefusedWherePlayersDoNotKnowThem) {
+    sim::Testbed bed({.chip = sim::kChip146});
+    PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::KelH264);
+    const auto set = [&](uint64_t part, const std::array<uint32_t, 6>& values) {
+        return SetUsability(encoder, kSetH264Usability, part, values);
+    };
+    EXPECT_EQ(set(kAspectRatio, {99}), PropertyEncoder::kInvalid);
+    EXPECT_EQ(set(kAspectRatio, {255, 0, 1}), PropertyEncoder::kInvalid);
+    EXPECT_EQ(set(kAspectRatio, {255, 4, 3}), 0u);
+    EXPECT_EQ(set(kSignal, {6}), PropertyEncoder::kInvalid);
+    EXPECT_EQ(set(kSignal, {5, 0, 1, 3, 1, 1}), PropertyEncoder::kInvalid);
+    EXPECT_EQ(set(kSignal, {5, 0, 1, 9, 16, 9}), 0u);
+    EXPECT_EQ(set(kChromaLocation, {6, 0}), PropertyEncoder::kInvalid);
+    EXPECT_EQ(set(kH264Timing, {0, 60}), PropertyEncoder::kInvalid);
+    const sim::ByteList unit = WriteSet(encoder, kWriteH264Set);
+    strict::Faults faults;
+    const auto sequence = strict::h264::ReadSequenceSet(sim::SplitUnits(unit).at(0), faults);
+    ExpectNone(faults);
+    EXPECT_EQ(sequence.usability->aspectRatio.width, 4u) << "what was refused changes nothing";
+    EXPECT_EQ(sequence.usability->signal.transfer, 16u);
+
+    ASSERT_EQ(encoder.Set(H264::kProfileIdc, 66), 0u);
+    ASSERT_EQ(encoder.Set(H264::kCabacEntropyCoding, 1), 0u);
+    EXPECT_EQ(encoder.SetState(PropertyEncoder::kRunning), PropertyEncoder::kFailed) << "no such Baseline";
+}
+
+/// Sets, messages and key pictures are wanted all the time, also in front of pictures that are dropped.
+TEST(StreamPromises, HoldWithoutUpperLayers) {
+    constexpr uint32_t kPictures = 34;
+    sim::Testbed bed({.chip = sim::kChip146});
+    H264Film h264(bed.OpenDx9());
+    ASSERT_EQ(h264.encoder.Set(H264::kNumRefFrames, 4), 0u);
+    HevcFilm hevc(bed.OpenDx9());
+    const std::array<uint32_t, 2> light{1000, 400};
+    struct {
+        uint64_t kind;
+        const void* values;
+        uint64_t onlyAtEntries = 0;
+    } const metadata{1, light.data()};
+    ASSERT_EQ(hevc.encoder.Command(kSetDisplayMetadata, metadata), 0u);
+    for (const auto& [encoder, layers, active] :
+         {std::tuple(&h264.encoder, H264::kTemporalLayerCount + 0, H264::kActiveTemporalLayers + 0),
+          {&hevc.encoder, Kel::kTemporalLayerCount + 0, Kel::kActiveTemporalLayers + 0}}) {
+        ASSERT_EQ(encoder->Set(static_cast<uint32_t>(layers), 4), 0u);
+        ASSERT_EQ(encoder->Set(static_cast<uint32_t>(active), 4), 0u);
+        ASSERT_EQ(encoder->SetState(PropertyEncoder::kRunning), 0u);
+    }
+    for (uint32_t i = 0; i < kPictures; ++i) {
+        const bool isKey = i == 5 || i == 6 || i == 21;
+        h264.encoder.Set(H264::kPictureFlag94, 1);  // repeats the sets
+        h264.encoder.Set(H264::kPictureTypeRequest, isKey);
+        hevc.encoder.Set(Kel::kRepeatHeaders, 1);
+        hevc.encoder.Set(Kel::kPictureTypeRequest, isKey);
+        ASSERT_EQ(h264.Add(), 0u);
+        ASSERT_EQ(hevc.Add(), 0u);
+    }
+    EXPECT_TRUE(h264.ShowsAll());
+    EXPECT_TRUE(hevc.ShowsAll());
+    const auto h264Pictures = strict::h264::Read(h264.stream).pictures;
+    const auto hevcPictures = strict::hevc::Read(hevc.stream).pictures;
+    ASSERT_EQ(h264Pictures.size(), kPictures);
+    ASSERT_EQ(hevcPictures.size(), kPictures);
+    for (const uint32_t key : {5u, 6u, 21u}) {
+        EXPECT_TRUE(h264Pictures[key].isIdr) << "at once: " << key;
+        EXPECT_EQ(hevcPictures[key].type, strict::hevc::kIdr) << "at once: " << key;
+    }
+    for (uint32_t layer = 0; layer < 4; ++layer) {
+        SCOPED_TRACE(layer);
+        const auto isKept = [layer](const auto& picture) { return picture.layer <= layer; };
+        const sim::ByteList less264 = strict::h264::DropLayers(h264.stream, layer),
+                            lessHevc = strict::hevc::DropLayers(hevc.stream, layer);
+        ExpectNone(strict::h264::Read(less264).faults);
+        ExpectNone(strict::hevc::Read(lessHevc).faults);
+        EXPECT_EQ(std::ssize(sim::DecodeH264(less264)), std::ranges::count_if(h264Pictures, isKept));
+        EXPECT_EQ(std::ssize(sim::DecodeHevc(lessHevc)), std::ranges::count_if(hevcPictures, isKept));
+    }
+}
+
+/// Who joins a stream in a wave sees all of it behind that. Another film's first pictures stand for what he
+/// lacks.
+template <typename Film>
+void JoinAtWave(uint32_t mode, uint32_t length, uint32_t layerCount, uint32_t activeLayers,
+                const auto& findWaves) {
+    constexpr uint32_t kWave = 4;  // pictures of the first layer
+    const sim::Chip chips[] = {sim::ChipFor(142, 1), sim::kChip143, sim::kChip146};
+    for (const auto& [layers, step] : {std::pair(1u, 1u), {3u, 4u}}) {
+        const sim::Chip& chip = chips[layers % std::size(chips)];
+        SCOPED_TRACE(std::to_string(layers) + " layers on " + std::to_string(chip.family));
+        sim::Testbed bed({.chip = chip});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        Film film(dx9), other(dx9);
+        for (Film* const each : {&other, &film}) {
+            if (layerCount == H264::kTemporalLayerCount) each->encoder.Set(H264::kNumRefFrames, 4);
+            ASSERT_EQ(each->encoder.Set(mode, 2), 0u);
+            ASSERT_EQ(each->encoder.Set(length, kWave), 0u);
+            ASSERT_EQ(each->encoder.Set(layerCount, layers), 0u);
+            ASSERT_EQ(each->encoder.Set(activeLayers, layers), 0u);
+            ASSERT_EQ(each->encoder.SetState(PropertyEncoder::kRunning), 0u);
+        }
+        for (uint32_t i = 0; i < 77; ++i) other.Skip();  // its pictures are other ones
+        const uint32_t begin = kWave * step, whole = (2 * kWave - 1) * step, end = 3 * kWave * step;
+        for (uint32_t i = 0; i < begin; ++i) ASSERT_EQ(other.Add(), 0u);
+        sim::ByteList joined = other.stream;
+        size_t joinedAt = 0;
+        for (uint32_t i = 0; i < end; ++i) {
+            ASSERT_EQ(film.Add(), 0u);
+            if (i + 1 == begin) joinedAt = film.stream.size();
+        }
+        EXPECT_EQ(findWaves(film.stream, layers), (std::vector<uint32_t>{begin, 2 * begin}));
+        joined.insert(joined.end(), film.stream.begin() + static_cast<std::ptrdiff_t>(joinedAt),
+                      film.stream.end());
+        const std::vector<sim::Frame> shown = film.Decode(joined), expected = film.Decode(film.stream);
+        ASSERT_EQ(shown.size(), end);
+        EXPECT_NE(shown[begin], expected[begin]) << "or the test shows nothing";
+        for (size_t i = whole; i < end; ++i) EXPECT_EQ(shown[i], expected[i]) << i;
+    }
+}
+
+template <typename Pictures, typename Point>
+std::vector<uint32_t> WavesIn(const Pictures& pictures, Point point, uint32_t length) {
+    std::vector<uint32_t> waves;
+    for (uint32_t i = 0; i < pictures.size(); ++i) {
+        if (!(pictures[i].*point)) continue;
+        EXPECT_EQ(static_cast<uint32_t>(*(pictures[i].*point)), length) << "until the wave's last picture";
+        waves.push_back(i);
+    }
+    return waves;
+}
+
+TEST(StreamPromises, LetPlayersJoinH264AtWaves) {
+    const auto find = [](const sim::ByteList& stream, uint32_t layers) {
+        const auto [pictures, faults] = strict::h264::Read(stream);
+        ExpectNone(faults);
+        return WavesIn(pictures, &strict::h264::Picture::recoveryFrames, layers == 1 ? 3 : 6);
+    };
+    JoinAtWave<H264Film>(H264::kIntraRefreshMode, H264::kIntraRefreshPeriod, H264::kTemporalLayerCount,
+                         H264::kActiveTemporalLayers, find);
+}
+
+TEST(StreamPromises, LetPlayersJoinHevcAtWaves) {
+    const auto find = [](const sim::ByteList& stream, uint32_t layers) {
+        const auto [pictures, faults] = strict::hevc::Read(stream);
+        ExpectNone(faults);
+        return WavesIn(pictures, &strict::hevc::Picture::recoveryOrders, layers == 1 ? 3 : 12);
+    };
+    JoinAtWave<HevcFilm>(Kel::kRefreshMode, Kel::kRefreshPeriod, Kel::kTemporalLayerCount,
+                         Kel::kActiveTemporalLayers, find);
+}
+
+/// With key pictures on request only, and a message that goes with them.
+TEST(StreamPromises, LetHevcRecordingsFollowEachOther) {
+    sim::Testbed bed({.chip = sim::kChip146});
+    HevcFilm film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.Set(Kel::kIdrInterval, 0), 0u);
+    ASSERT_EQ(film.encoder.Set(Kel::kIntraPeriod, 4), 0u);
+    const std::array<uint32_t, 2> light{1000, 400};
+    struct {
+        uint64_t kind;
+        const void* values;
+        uint64_t onlyAtEntries = 1;
+    } const metadata{1, light.data()};
+    ASSERT_EQ(film.encoder.Command(kSetDisplayMetadata, metadata), 0u);
+    for (int recording = 0; recording < 3; ++recording) {
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        for (int i = 0; i < 7; ++i) ASSERT_EQ(film.Add(), 0u);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kIdle), 0u);
+    }
+    EXPECT_TRUE(film.ShowsAll());
+    const auto [pictures, faults] = strict::hevc::Read(film.stream);
+    ExpectNone(faults);
+    for (const auto& picture : pictures) EXPECT_EQ(picture.messages.size(), picture.IsRandomAccess());
+}
+
+/// Pictures of one colour, as the stream says that RGB was changed.
+TEST(StreamPromises, OfColoursHoldForRgb) {
+    constexpr double kRed = 200, kGreen = 60, kBlue = 30;  // as `DrawTwoColors` draws on the left
+    struct Colours {
+        const char* name;
+        std::optional<std::array<uint32_t, 6>> signal;
+        double red, blue;
+        bool isFull;
+        uint32_t matrix;
+    };
+    const Colours cases[] = {
+        {"nothing said", {}, 0.299, 0.114, false, 6},
+        {"BT.709", std::array<uint32_t, 6>{5, 0, 1, 1, 1, 1}, 0.2126, 0.0722, false, 1},
+        {"BT.709 of full range", std::array<uint32_t, 6>{5, 1, 1, 1, 1, 1}, 0.2126, 0.0722, true, 1},
+        {"BT.601 of full range", std::array<uint32_t, 6>{5, 1, 1, 6, 6, 6}, 0.299, 0.114, true, 6},
+        {"BT.2020", std::array<uint32_t, 6>{5, 0, 1, 9, 14, 9}, 0.2627, 0.0593, false, 9},
+    };
+    for (const auto& [chip, usage] : {std::pair(sim::kChip146, 0u), {sim::kChip142, 1u}}) {
+        sim::Testbed bed({.chip = chip});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        const sim::SurfaceHandle picture =
+            dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
+        encode_test::DrawTwoColors(dx9.View(picture));
+        for (const auto& [name, signal, red, blue, isFull, matrix] : cases) {
+            SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family));
+            H264Film film(dx9);
+            ASSERT_EQ(film.encoder.Set(H264::kUsageMode, usage), 0u);
+            if (signal) {
+                ASSERT_EQ(SetUsability(film.encoder, kSetH264Usability, kSignal, *signal), 0u);
+            }
+            ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+            ASSERT_EQ(film.encoder.SetSurface(H264::kInputSurface, picture), 0u);
+            ASSERT_EQ(film.encoder.Encode(), 0u);
+            film.Collect();
+            const auto [pictures, faults] = strict::h264::Read(film.stream);
+            ExpectNone(faults);
+            ASSERT_EQ(pictures.size(), 1u);
+            EXPECT_EQ(pictures[0].sequence.usability->signal.matrix, matrix);
+            EXPECT_EQ(pictures[0].sequence.usability->signal.isFullRange, isFull);
+
+            const double luma = red * kRed + (1 - red - blue) * kGreen + blue * kBlue;
+            const double scale = isFull ? 1 : 219.0 / 255, chromaScale = isFull ? 1 : 224.0 / 255;
+            const std::vector<sim::Frame> shown = sim::DecodeH264(film.stream);
+            ASSERT_EQ(shown.size(), 1u);
+            EXPECT_NEAR(shown[0].planes[0][0], (isFull ? 0 : 16) + scale * luma, 2);
+            EXPECT_NEAR(shown[0].planes[1][0], 128 + chromaScale * (kBlue - luma) / 2 / (1 - blue), 2);
+            EXPECT_NEAR(shown[0].planes[2][0], 128 + chromaScale * (kRed - luma) / 2 / (1 - red), 2);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::stream_promises_test
