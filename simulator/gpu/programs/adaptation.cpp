@@ -18,72 +18,85 @@ namespace {
 
 constexpr uint32_t kBlock = 8;
 
-int StepAt(const ByteRows& plane, int64_t x, int64_t y, bool isDown) {
-    return std::abs(plane.At(x, y) - plane.At(x - !isDown, y - isDown));
-}
-
 // Blocks.
 
-/// Adds 1 for each line and block whose edge is a step that its surroundings haven't, 2 for a large one.
+/// What the slopes on both sides leave of the step from the pixel before.
+float JumpAt(const ByteRows& plane, int64_t x, int64_t y, bool isDown) {
+    const auto at = [&](int64_t i) { return isDown ? plane.At(x, y + i) : plane.At(x + i, y); };
+    return float(3 * (at(0) - at(-1)) - (at(1) - at(-2))) / 2;
+}
+
+/// Counts by how much jumps between blocks are larger than those inside them, a quarter for each level.
+/// Things in the picture have as many of either kind.
 void CountBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows luma = a.Plane(0);
     const std::span count = a.Values<uint32_t>(0, 1);
     if (!a.Reach(kBlock, 1)) return;
+    constexpr float kLevels = 4, kMost = 40;
+    const auto jumpAt = [&](uint32_t x, uint32_t y) {
+        return std::min(std::fabs(JumpAt(luma, x, y, false)), kMost);
+    };
+    float sum = 0;
     for (uint32_t y = a.part.top; y < std::min(a.part.bottom, luma.Height()); ++y)
-        for (uint32_t x = a.part.left + kBlock; x < std::min(a.part.right, luma.Width()); x += kBlock) {
-            const int step = StepAt(luma, x, y, false);
-            const int around = std::max(StepAt(luma, x - 1, y, false), StepAt(luma, x + 1, y, false));
-            if (step > around + 1) count[0] += step > 2 * around + 6 ? 2 : 1;
-        }
+        for (uint32_t x = a.part.left + kBlock; x < std::min(a.part.right, luma.Width()); x += kBlock)
+            sum += jumpAt(x, y) - (jumpAt(x + 3, y) + jumpAt(x - 3, y)) / 2;
+    count[0] += uint32_t(std::max(sum / kLevels, 0.0f));
 }
 
-/// For each block the mean steps at its left and its upper edge, and the largest that may be smoothed.
+/// For each block by how much jumps at its left and its upper edge are larger than those inside, and the
+/// largest that the user wants smoothed.
 void MeasureBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows luma = a.Plane(0, a.part.sourcePitch);
     const uint32_t across = a.part.Width() / kBlock, down = a.part.Height() / kBlock;
-    std::array<std::span<float>, 4> maps;  // limits, then steps
+    std::array<std::span<float>, 4> maps;  // limits, then jumps
     for (uint32_t i = 0; i < 4; ++i) maps[i] = a.Values<float>(1 + i, size_t{across} * down);
     const float strength = a.Number(0);
     if (!a.AreValid()) return;
-    for (uint32_t block = 0; block < across * down; ++block)
-        for (uint32_t isDown = 0; isDown < 2; ++isDown) {
-            const uint32_t x = a.part.left + block % across * kBlock,
-                           y = a.part.top + block / across * kBlock;
-            float edge = 0, inside = 0;
-            for (uint32_t i = 0; i < kBlock; ++i) {
-                const uint32_t atX = isDown ? x + i : x, atY = isDown ? y : y + i;
-                edge += float(StepAt(luma, atX, atY, isDown)) / kBlock;
-                for (uint32_t k = 2; k < kBlock - 1; ++k)
-                    inside += float(StepAt(luma, isDown ? atX : x + k, isDown ? y + k : atY, isDown)) / 40;
+    constexpr std::array<uint32_t, 2> kInside{2, 5};
+    ForEachBand(down, a.part.Width() * kBlock, [&](uint32_t firstRow, uint32_t lastRow) {
+        for (uint32_t block = firstRow * across; block < lastRow * across; ++block)
+            for (uint32_t isDown = 0; isDown < 2; ++isDown) {
+                const uint32_t x = a.part.left + block % across * kBlock,
+                               y = a.part.top + block / across * kBlock;
+                float larger = 0;
+                for (uint32_t i = 0; i < kBlock; ++i) {
+                    const auto jumpAt = [&](uint32_t place) {
+                        return std::fabs(
+                            JumpAt(luma, x + (isDown ? i : place), y + (isDown ? place : i), isDown != 0));
+                    };
+                    larger += jumpAt(0);
+                    for (const uint32_t place : kInside) larger -= jumpAt(place) / kInside.size();
+                }
+                const bool isPictureEdge = isDown ? block < across : block % across == 0;
+                maps[2 + isDown][block] = isPictureEdge ? 0 : larger / kBlock;
+                maps[isDown][block] = 2 + strength / 2;
             }
-            const bool isPictureEdge = isDown ? block < across : block % across == 0;
-            maps[2 + isDown][block] = isPictureEdge ? 0 : std::max(edge - inside, 0.0f);
-            maps[isDown][block] = 2 + strength * 0.3f;
-        }
+    });
 }
 
-/// 1 for edges like those of the blocks around, 0 for those of things in the picture.
+/// How large jumps between blocks may be to be no things in the picture: some times the usual one around, or
+/// 0 where there is none.
 void CompareBlockEdges(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const auto across = int(a.part.Width()), down = int(a.part.Height());
     const size_t blocks = size_t(across) * size_t(down);
-    for (uint32_t i = 0; i < 2; ++i) {
-        const std::span steps = a.Values<float>(i, blocks);
-        const std::span isArtefact = a.Values<float>(2 + i, blocks);
-        if (!a.AreValid()) return;
-        for (int block = 0; block < int(blocks); ++block) {
-            std::array<float, 9> around;
-            for (int k = 0; k < 9; ++k) {
-                const int x = std::clamp(block % across + k % 3 - 1, 0, across - 1);
-                const int y = std::clamp(block / across + k / 3 - 1, 0, down - 1);
-                around[size_t(k)] = steps[size_t(y * across + x)];
-            }
-            std::ranges::nth_element(around, around.begin() + 4);
-            isArtefact[size_t(block)] =
-                steps[size_t(block)] > 0.5f && steps[size_t(block)] < 3 * around[4] + 2;
+    const std::array jumps{a.Values<float>(0, blocks), a.Values<float>(1, blocks)};
+    const std::array largest{a.Values<float>(2, blocks), a.Values<float>(3, blocks)};
+    if (!a.AreValid()) return;
+    constexpr int kAround = 2, kSide = 2 * kAround + 1;
+    constexpr float kMost = 20, kLeast = 0.5f, kFactor = 3;
+    for (int block = 0; block < int(blocks); ++block) {
+        float usual = 0;
+        for (int k = 0; k < kSide * kSide; ++k) {
+            const int x = std::clamp(block % across + k % kSide - kAround, 0, across - 1);
+            const int y = std::clamp(block / across + k / kSide - kAround, 0, down - 1);
+            for (const std::span<float> jump : jumps)
+                usual += std::clamp(jump[size_t(y * across + x)], -kMost, kMost) / (2 * kSide * kSide);
         }
+        for (const std::span<float> most : largest)
+            most[size_t(block)] = usual < kLeast ? 0 : kFactor * usual;
     }
 }
 
@@ -93,6 +106,7 @@ void CopyBothPlanes(const Dispatch& dispatch) {
     chroma.top /= 2;
     chroma.toTop /= 2;
     chroma.bottom = (chroma.bottom + 1) / 2;
+    chroma.right += chroma.right % 2;  // whole pairs
     const auto copy = [](const uint8_t* from, uint8_t* to, uint32_t count) { std::copy_n(from, count, to); };
     const ByteRows from = a.Plane(0, a.part.sourcePitch), to = a.Plane(1, a.part.targetPitch);
     const ByteRows fromPairs = a.Plane(2, uint32_t(a.Number(0))), toPairs = a.Plane(3, uint32_t(a.Number(1)));
@@ -101,14 +115,15 @@ void CopyBothPlanes(const Dispatch& dispatch) {
     ForEachPartRow(chroma, fromPairs, toPairs, copy);
 }
 
-/// Smooths two pixels on each side of an edge.
+/// Bends three pixels on each side of an edge towards each other, the less the larger the jump is.
 void SmoothEdge(const ByteRows& plane, int64_t x, int64_t y, int64_t right, int64_t down, float limit) {
-    if (x < 2 * right || y < 2 * down) return;
+    if (x < 3 * right || y < 3 * down) return;
     const auto at = [&](int64_t i) -> uint8_t& { return plane[y + i * down][x + i * right]; };
-    const float step = float(at(0)) - float(at(-1));
-    if (std::abs(step) > limit) return;
-    constexpr std::array kParts{0.125f, 0.375f, -0.375f, -0.125f};
-    for (int64_t i = -2; i < 2; ++i) at(i) = ToByte(float(at(i)) + step * kParts[size_t(i + 2)]);
+    const float jump = float(3 * (at(0) - at(-1)) - (at(1) - at(-2))) / 2;
+    const float part = std::min(2 - std::fabs(jump) / limit, 1.0f);
+    if (part <= 0) return;
+    constexpr std::array kParts{0.1f, 0.2f, 0.4f, -0.4f, -0.2f, -0.1f};
+    for (int64_t i = -3; i < 3; ++i) at(i) = ToByte(float(at(i)) + part * jump * kParts[size_t(i + 3)]);
 }
 
 template <bool kIsDown>
@@ -117,20 +132,21 @@ void SmoothBlockEdges(const Dispatch& dispatch) {
     const ByteRows luma = a.Plane(0, a.part.targetPitch), chroma = a.Plane(1, uint32_t(a.Number(0)));
     const uint32_t across = a.part.Width() / kBlock, down = a.part.Height() / kBlock;
     const std::span limits = a.Values<float>(2, size_t{across} * down);
-    const std::span isArtefact = a.Values<float>(3, size_t{across} * down);
+    const std::span largest = a.Values<float>(3, size_t{across} * down);
     if (!a.AreValid()) return;
     for (uint32_t block = 0; block < across * down; ++block) {
-        if (isArtefact[block] == 0) continue;
+        const float limit = std::min(limits[block], largest[block]);
+        if (limit <= 0) continue;
         const uint32_t column = block % across, row = block / across;
         const int64_t x = a.part.left + column * kBlock, y = a.part.top + row * kBlock;
         for (int64_t i = 0; i < int64_t{kBlock}; ++i)
-            SmoothEdge(luma, kIsDown ? x + i : x, kIsDown ? y : y + i, !kIsDown, kIsDown, limits[block]);
+            SmoothEdge(luma, kIsDown ? x + i : x, kIsDown ? y : y + i, !kIsDown, kIsDown, limit);
         if ((kIsDown ? row : column) % 2 != 0) continue;  // blocks of chroma are as large as four
         for (int64_t i = 0; i < int64_t{kBlock}; ++i)
             if (kIsDown)
-                SmoothEdge(chroma, x + i, y / 2, 0, 1, limits[block]);
+                SmoothEdge(chroma, x + i, y / 2, 0, 1, limit);
             else
-                SmoothEdge(chroma, x + i % 2, y / 2 + i / 2, 2, 0, limits[block]);
+                SmoothEdge(chroma, x + i % 2, y / 2 + i / 2, 2, 0, limit);
     }
 }
 

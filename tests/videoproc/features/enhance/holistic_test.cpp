@@ -45,6 +45,43 @@ TEST(HaBlockinessAnalyzer, SmoothsBlocksTheMoreTheStrongerItIs) {
     }
 }
 
+/// Blocks lie where the picture has them, whatever part of it is shown.
+TEST(HaBlockinessAnalyzer, SoftensStrongBlocksAlsoInCrops) {
+    FeatureBed bed(sim::kChip120);
+    const BlockScene scene(bed, 8);
+    const OwnedSurface target = bed.Target();
+    // From one block to the next, by how much the steps differ from those of the scene.
+    const auto blocks = [&](const VideoSurface& picture) {
+        float sum = 0;
+        for (uint32_t x = 32; x < 144; x += 8)
+            for (uint32_t y = 32; y < 160; ++y)
+                sum += std::fabs(float(bed.At(picture, 0, x, y) - bed.At(picture, 0, x - 1, y)) -
+                                 float(Scene(x, y) - Scene(x - 1, y)));
+        return sum;
+    };
+    for (const float edge : {0.0f, 4.0f, 13.0f}) {
+        const SurfaceRect part{edge, edge, FeatureBed::kWidth - edge, FeatureBed::kHeight - edge};
+        HaBlockinessAnalyzer analyzer(bed.device);
+        ASSERT_EQ(analyzer.Analyze(*scene.picture, part, 0.5f), Status::Ok);
+        ASSERT_EQ(analyzer.Run(*target, *scene.picture, part), Status::Ok);
+        EXPECT_LT(blocks(*target), blocks(*scene.picture) / 3) << edge;
+    }
+}
+
+TEST(HaBlockinessAnalyzer, KeepsTheLastColorOfOddPictures) {
+    FeatureBed bed(sim::kChip120);
+    constexpr uint32_t kOdd = FeatureBed::kWidth - 1;
+    const OwnedSurface source = bed.Make(kOdd, FeatureBed::kHeight, SurfaceFormat::NV12),
+                       target = bed.Make(kOdd, FeatureBed::kHeight, SurfaceFormat::NV12);
+    for (uint32_t y = 0; y < FeatureBed::kHeight / 2; ++y)
+        for (uint32_t x = 0; x <= kOdd; ++x) bed.Row(*source, 1, y)[x] = std::byte(x % 2 == 0 ? 90 : 170);
+    HaBlockinessAnalyzer analyzer(bed.device);
+    ASSERT_EQ(analyzer.Analyze(*source, WholeRect(*source), 0.5f), Status::Ok);
+    ASSERT_EQ(analyzer.Run(*target, *source, WholeRect(*source)), Status::Ok);
+    EXPECT_EQ(bed.At(*target, 1, kOdd - 1, 5), 90);
+    EXPECT_EQ(bed.At(*target, 1, kOdd, 5), 170);
+}
+
 TEST(HaBlockinessAnalyzer, FindsItsStrengthInThePictures) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target();

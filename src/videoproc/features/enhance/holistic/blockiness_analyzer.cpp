@@ -11,6 +11,19 @@
 #include "videoproc/scaling/bicubic_scaler.h"
 
 namespace mmd {
+namespace {
+
+/// Begins where a block of the picture does.
+programs::PlanePart FromWholeBlocks(programs::PlanePart part) {
+    constexpr uint32_t kBlock = 8;
+    for (uint32_t programs::PlanePart::*const edge :
+         {&programs::PlanePart::left, &programs::PlanePart::top, &programs::PlanePart::toLeft,
+          &programs::PlanePart::toTop})
+        part.*edge -= part.*edge % kBlock;
+    return part;
+}
+
+}  // namespace
 
 BlockMaps HaBlockinessAnalyzer::Maps() const {
     const auto plane = [this](size_t i) { return maps_[i]->MainPlane(); };
@@ -38,7 +51,7 @@ Status HaBlockinessAnalyzer::Analyze(VideoSurface& source, const SurfaceRect& ar
                                      std::optional<float> strength, bool isRepeated) {
     const PerfScope section(device_, 37);
     const HwSurface& luma = *source.MainPlane();
-    const programs::PlanePart part = FindPlanePart(luma, area);
+    const programs::PlanePart part = FromWholeBlocks(FindPlanePart(luma, area));
     if (strength) {
         Restart();
         strength_ = static_cast<uint32_t>(*strength * 100 + 0.5f);
@@ -69,7 +82,7 @@ Status HaBlockinessAnalyzer::Run(VideoSurface& target, VideoSurface& source, con
     const PerfScope section(device_, 37);
     const PicturePlanes from{*source.MainPlane(), *FindPlane(source, 1)};
     const PicturePlanes to{*target.MainPlane(), *FindPlane(target, 1)};
-    const programs::PlanePart part = FindPlanePart(from.luma, to.luma, area);
+    const programs::PlanePart part = FromWholeBlocks(FindPlanePart(from.luma, to.luma, area));
     Status status = CopyPicturePart(to, from, part);
     if (ShowsDebugText(device_))
         DrawDebugTextOnPlane(device_, to.luma,
