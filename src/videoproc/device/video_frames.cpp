@@ -1,7 +1,10 @@
 #include "videoproc/device/video_frames.h"
 
-#include <utility>
+#include <algorithm>
 
+#include "platform/clock.h"
+#include "videoproc/features/enhance/fields/vp_cadence_stage.h"
+#include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -17,17 +20,26 @@ Status VideoFrames::Replace(VideoSurface*& picture, const VideoTime& shown) {
         const Status status = Keep(*picture, shown);
         if (status != Status::Ok) return status;
     }
-    constexpr uint32_t kWithPrevious = 2;
+    constexpr uint32_t kWithNeighbours = 5;  // as far as they are there
     PcomStream stream{.fields = shown.part == Frame      ? HostSampleFormat::Progressive
                                 : shown.part == OddField ? HostSampleFormat::OddFieldFirst
                                                          : HostSampleFormat::EvenFieldFirst,
                       .showsOddField = shown.part == OddField,
-                      .deinterlacer = kWithPrevious,
+                      .deinterlacer = kWithNeighbours,
                       .rates = shown.rates};
     PcomStream::View& view = stream.views[0];
     view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
-    if (hasTimes && HasPrevious(*picture))
-        view.past.push_back({kept_[1].surface.get(), kept_[1].start, kept_[1].end});
+    const auto pictureOf = [](const Kept& kept) {
+        return PcomStream::Picture{kept.surface.get(), kept.start, kept.end};
+    };
+    const size_t due = hasTimes && WaitsForNext() ? 1 : 0;
+    if (due == 1) {
+        view.surface = kept_[1].surface.get();
+        view.start = kept_[1].start;
+        view.end = kept_[1].end;
+        view.future.push_back(pictureOf(kept_[0]));
+    }
+    if (hasTimes && GoesOn(due)) view.past.push_back(pictureOf(kept_[due + 1]));
     const Status status = process_->Prepare(stream, 0, {});
     if (status == Status::Ok) picture = view.surface;
     return status;
@@ -41,7 +53,8 @@ void VideoFrames::Release() {
 Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;
     if (isSecondField) return Status::Ok;
-    std::swap(kept_[0], kept_[1]);
+    std::ranges::rotate(kept_, kept_.end() - 1);
+    lastCame_ = platform::Ticks();
     // Packed pictures get their planes later, field by field.
     const SurfaceFormat format =
         picture.GetFormat() == SurfaceFormat::YUY2 ? SurfaceFormat::YUY2 : SurfaceFormat::NV12;
@@ -56,11 +69,18 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     return status;
 }
 
-bool VideoFrames::HasPrevious(const VideoSurface& picture) const {
-    const Kept& previous = kept_[1];
-    return previous.surface && previous.end <= kept_[0].start &&
-           previous.surface->GetWidth() == picture.GetWidth() &&
-           previous.surface->GetHeight() == picture.GetHeight();
+bool VideoFrames::GoesOn(size_t index) const {
+    const Kept &picture = kept_[index], &previous = kept_[index + 1];
+    return previous.surface && previous.end <= picture.start &&
+           previous.surface->GetWidth() == picture.surface->GetWidth() &&
+           previous.surface->GetHeight() == picture.surface->GetHeight();
+}
+
+bool VideoFrames::WaitsForNext() const {
+    if (FindDeinterlacing(FeatureSettings(device_)) < DeintMode::MA2 || !GoesOn(0) || !GoesOn(1))
+        return false;
+    // Menus stand still after their last picture.
+    return platform::Ticks() - lastCame_ < 2 * (kept_[0].end - kept_[0].start);
 }
 
 }  // namespace mmd

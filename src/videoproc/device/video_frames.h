@@ -21,7 +21,8 @@ struct VideoTime {
 };
 
 /// Makes frames of a video that is handed over picture by picture, as good as the GPU's features have them.
-/// Keeps the picture before, which the host may overwrite, as long as they have fields.
+/// As long as they have fields, it keeps the last pictures, which the host may overwrite. Good deinterlacers
+/// also look at the picture that follows, so films come one picture later then.
 class VideoFrames {
 public:
     explicit VideoFrames(MmdDeviceBase& device) : device_(device), process_(std::in_place, device) {}
@@ -40,11 +41,15 @@ private:
     };
 
     Status Keep(VideoSurface& picture, const VideoTime& shown);
-    bool HasPrevious(const VideoSurface& picture) const;
+    /// Whether two pictures follow each other, the one of this index and that before.
+    bool GoesOn(size_t index) const;
+    /// Whether the picture before the last one is due.
+    bool WaitsForNext() const;
 
     MmdDeviceBase& device_;
     std::optional<StreamProcess> process_;
-    std::array<Kept, 2> kept_;  ///< copies of the present picture and of the one before
+    std::array<Kept, 3> kept_;  ///< copies, the last one first
+    int64_t lastCame_ = 0;      ///< in ticks
 };
 
 }  // namespace mmd

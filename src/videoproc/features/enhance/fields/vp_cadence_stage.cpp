@@ -52,6 +52,13 @@ Status TakeOut(const HwSurface& plane, const HwSurface& field) {
 
 }  // namespace
 
+DeintMode FindDeinterlacing(const FeatureSettings& settings) {
+    const UserChoices& user = settings.Choices();
+    if (!user.isDeinterlaceAutomatic && user.deinterlaceMethod == 0) return DeintMode::None;
+    const uint32_t modes = settings.Tuned("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
+    return TuneMode(ModeOf(modes), settings);
+}
+
 bool LooksForFilm(const FeatureSettings& settings, MmdDeviceBase& device) {
     return CadenceDetector::IsAvailable(device) &&
            (settings.Tuned("FindFilm24", false) || settings.Tuned("FindFilm30", false));
@@ -72,9 +79,8 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBa
     const bool isUnknown = knowsFilm && params.rates.cadence == Cadence::None;
     const bool finds24 = isUnknown && settings.Tuned("FindFilm24", false);
     const bool finds30 = isUnknown && settings.Tuned("FindFilm30", false);
-    const uint32_t mode = settings.Tuned("DeinterlaceMethod", settings.Modes(VqFeature::Deinterlace));
     const bool isWanted = (settings.Modes(VqFeature::Pulldown) & 1) != 0;
-    return {.deinterlacing = TuneMode(ModeOf(mode), settings),
+    return {.deinterlacing = FindDeinterlacing(settings),
             .findsFilm = knowsFilm && (isWanted || finds24 || finds30),
             .finds24 = finds24,
             .finds30 = finds30,
@@ -99,7 +105,8 @@ void VpCadenceStage::FollowTime(const BltSample& sample) {
 Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
                                const CadenceSettings& settings) {
     const BltSample& sample = params.Current();
-    const bool hasFields = params.ShowsField(), findsFilm = settings.finds24 || settings.finds30;
+    const bool hasFields = params.ShowsField() && settings.deinterlacing != DeintMode::None,
+               findsFilm = settings.finds24 || settings.finds30;
     // Packed frames stay as they are. On some targets the same film has planes, and goes on there. Targets of
     // earlier blits have been through all this, and may be shown while the film goes on.
     const bool isPlain = (!findsFilm && !KnowsPlanesOf(picture->GetFormat())) || ComesFromBlit(*picture);

@@ -11,8 +11,11 @@
 
 namespace mmd {
 
+/// The best way to make frames of fields that may run. None if the user wants them to stay together.
+DeintMode FindDeinterlacing(const FeatureSettings& settings);
+
 struct CadenceSettings {
-    DeintMode deinterlacing = DeintMode::Bob;  ///< the best one that may run
+    DeintMode deinterlacing = DeintMode::Bob;
     bool findsFilm = false;
     // Film among whole frames.
     bool finds24 = false;
