@@ -1,18 +1,22 @@
 #include "videoproc/device/region_splitter.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 namespace mmd {
 namespace {
 
+/// Places of layers in their list, in its order.
+using Chosen = std::vector<uint32_t>;
+
 /// The coordinates at which layers begin or end, in order.
-std::vector<int32_t> EdgesOf(std::span<const PcomLayer> layers, int32_t PixelRect::*begin,
-                             int32_t PixelRect::*end) {
+std::vector<int32_t> EdgesOf(std::span<const PcomLayer> layers, const Chosen& chosen,
+                             int32_t PixelRect::*begin, int32_t PixelRect::*end) {
     std::vector<int32_t> edges;
-    for (const PcomLayer& layer : layers) {
-        if (layer.destination.IsEmpty()) continue;
-        edges.push_back(layer.destination.*begin);
-        edges.push_back(layer.destination.*end);
+    for (const uint32_t i : chosen) {
+        edges.push_back(layers[i].destination.*begin);
+        edges.push_back(layers[i].destination.*end);
     }
     std::ranges::sort(edges);
     edges.erase(std::ranges::unique(edges).begin(), edges.end());
@@ -20,49 +24,65 @@ std::vector<int32_t> EdgesOf(std::span<const PcomLayer> layers, int32_t PixelRec
 }
 
 /// The layers that are seen in an area which each layer covers wholly or not at all, the lowest first.
-std::vector<uint32_t> VisibleIn(std::span<const PcomLayer> layers, const PixelRect& area) {
-    std::vector<uint32_t> visible;
-    for (size_t i = layers.size(); i-- > 0;) {
-        if (!layers[i].destination.Contains(area)) continue;
-        visible.push_back(static_cast<uint32_t>(i));
-        if (layers[i].IsOpaque()) break;
+Chosen VisibleIn(std::span<const PcomLayer> layers, const Chosen& chosen, const PixelRect& area) {
+    Chosen visible;
+    for (size_t next = chosen.size(); next-- > 0;) {
+        const PcomLayer& layer = layers[chosen[next]];
+        if (!layer.destination.Contains(area)) continue;
+        visible.push_back(chosen[next]);
+        if (layer.IsOpaque()) break;
     }
     std::ranges::reverse(visible);
     return visible;
 }
 
-/// Lengthens a region that ends where this one begins, and shows the same over the same columns.
-bool JoinAbove(std::vector<PcomRegion>& regions, const PcomRegion& region) {
-    const auto above = std::ranges::find_if(regions, [&](const PcomRegion& other) {
-        return other.area.bottom == region.area.top && other.area.left == region.area.left &&
-               other.area.right == region.area.right && other.layers == region.layers;
-    });
-    if (above == regions.end()) return false;
-    above->area.bottom = region.area.bottom;
-    return true;
+/// The regions between two lines where layers begin or end.
+std::vector<PcomRegion> SplitBand(std::span<const PcomLayer> layers, const Chosen& chosen, int32_t top,
+                                  int32_t bottom) {
+    const std::vector<int32_t> columns = EdgesOf(layers, chosen, &PixelRect::left, &PixelRect::right);
+    std::vector<PcomRegion> band;
+    for (size_t column = 0; column + 1 < columns.size(); ++column) {
+        const PixelRect area{columns[column], top, columns[column + 1], bottom};
+        PcomRegion region{area, VisibleIn(layers, chosen, area)};
+        if (!band.empty() && band.back().layers == region.layers)
+            band.back().area.right = area.right;
+        else
+            band.push_back(std::move(region));
+    }
+    return band;
 }
 
 }  // namespace
 
 std::vector<PcomRegion> SplitRegions(std::span<const PcomLayer> layers) {
-    const std::vector<int32_t> columns = EdgesOf(layers, &PixelRect::left, &PixelRect::right);
-    const std::vector<int32_t> rows = EdgesOf(layers, &PixelRect::top, &PixelRect::bottom);
+    Chosen shown;
+    for (uint32_t i = 0; i < layers.size(); ++i)
+        if (!layers[i].destination.IsEmpty()) shown.push_back(i);
+    const std::vector<int32_t> rows = EdgesOf(layers, shown, &PixelRect::top, &PixelRect::bottom);
     std::vector<PcomRegion> regions;
+    std::vector<size_t> above;  // the regions of the last band, from left to right
     for (size_t row = 0; row + 1 < rows.size(); ++row) {
-        std::vector<PcomRegion> band;
-        for (size_t column = 0; column + 1 < columns.size(); ++column) {
-            const PixelRect area{columns[column], rows[row], columns[column + 1], rows[row + 1]};
-            PcomRegion region{area, VisibleIn(layers, area)};
-            if (band.empty() && region.layers.empty()) continue;  // left of all layers
-            if (!band.empty() && band.back().layers == region.layers)
-                band.back().area.right = area.right;
+        Chosen chosen;
+        std::ranges::copy_if(shown, std::back_inserter(chosen), [&](uint32_t i) {
+            const PixelRect& area = layers[i].destination;
+            return area.top <= rows[row] && area.bottom >= rows[row + 1];
+        });
+        std::vector<size_t> present;
+        auto next = above.begin();
+        for (PcomRegion& region : SplitBand(layers, chosen, rows[row], rows[row + 1])) {
+            // One that shows the same over the same columns goes on.
+            next = std::find_if(next, above.end(),
+                                [&](size_t i) { return regions[i].area.left >= region.area.left; });
+            const bool goesOn = next != above.end() && regions[*next].area.left == region.area.left &&
+                                regions[*next].area.right == region.area.right &&
+                                regions[*next].layers == region.layers;
+            present.push_back(goesOn ? *next : regions.size());
+            if (goesOn)
+                regions[*next].area.bottom = region.area.bottom;
             else
-                band.push_back(std::move(region));
+                regions.push_back(std::move(region));
         }
-        if (!band.empty() && band.back().layers.empty()) band.pop_back();  // right of them
-        for (PcomRegion& region : band) {
-            if (!JoinAbove(regions, region)) regions.push_back(std::move(region));
-        }
+        above = std::move(present);
     }
     return regions;
 }
