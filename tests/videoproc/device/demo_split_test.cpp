@@ -1,8 +1,13 @@
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <string>
 
 #include "mmd/extension_records.h"
+#include "mmd/logo_file.h"
 #include "mmd/vq_feature_records.h"
 #include "platform/clock.h"
 #include "services/driver_escapes.h"
@@ -32,8 +37,9 @@ sim::HostDescription ComputerFor(const char* demo, bool hasProfile) {
 /// An application whose user wants more contrast, and to see what that is good for.
 struct Screen {
     explicit Screen(const char* demo, bool hasProfile = false, uint32_t format = sim::kNv12)
-        : bed(ComputerFor(demo, hasProfile)),
-          window(dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format})) {
+        : Screen(ComputerFor(demo, hasProfile), hasProfile, format) {}
+    Screen(const sim::HostDescription& host, bool hasProfile, uint32_t format)
+        : bed(host), window(dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format})) {
         if (hasProfile) PostChange();
         EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
         HostExtensionTarget target{request.extension, window.resource, window.subresource};
@@ -105,6 +111,36 @@ TEST(DemoSplit, ShowsTheUsersColorsInTheBetterHalfAlone) {
     for (int i = 0; i < 6; ++i) screen.Show();
     EXPECT_EQ(green(100), left);
     EXPECT_GT(green(500), right + 20);
+}
+
+/// In the corner of the better half, in the same picture.
+TEST(DemoSplit, ShowsItsSignOnEachTarget) {
+    std::string name = std::filesystem::temp_directory_path() / "demoXXXXXX";
+    const std::filesystem::path folder = std::string(mkdtemp(name.data())) + "/";
+    constexpr uint32_t kHeaders = 54, kSide = 40;
+    std::string bitmap(kHeaders + 3 * kSide * kSide, '\xFF');  // white
+    const auto put = [&](size_t at, uint32_t value) { std::memcpy(&bitmap[at], &value, sizeof(value)); };
+    put(18, kSide);
+    put(22, kSide);
+    put(28, 24);
+    std::ofstream(folder / kDemoLogoFile, std::ios::binary) << bitmap;
+    struct Target {
+        uint32_t format, pixel, part;
+        int white;  // luma, or blue
+    };
+    for (const auto& [format, pixel, part, white] : {Target{sim::kNv12, 1, 0, 235},
+                                                     {sim::kYuy2, 2, 0, 235},
+                                                     {sim::kAyuv, 4, 2, 235},
+                                                     {sim::kXrgb8888, 4, 0, 255}}) {
+        sim::HostDescription host = ComputerFor("2", false);
+        host.machine.systemDirectory = folder;
+        Screen split(host, false, format);
+        std::ranges::fill(split.dx9.View(split.window).bytes, std::byte{});
+        split.Show();
+        EXPECT_NEAR(split.At(pixel * (kWidth - 3) + part, 3), white, 2) << format;
+        EXPECT_LT(split.At(pixel * (kWidth - 3) + part, 60), 200) << format;
+    }
+    std::filesystem::remove_all(folder);
 }
 
 TEST(DemoSplit, FramesTheBetterHalfWithTheApplicationsOwnSettings) {

@@ -1,5 +1,7 @@
 #include "videoproc/device/hostvp/demo_logo.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <vector>
@@ -45,13 +47,55 @@ struct DemoBitmap {
     }
 };
 
+/// The logo's format for a target; others have none.
+SurfaceFormat FormFor(SurfaceFormat target) {
+    using enum SurfaceFormat;
+    switch (target) {
+        case XRGB8888:
+        case ARGB8888:
+        case NV12:
+            return XRGB8888;
+        case YUY2:
+        case AYUV8888:
+            return target;
+        default:
+            return Invalid;
+    }
+}
+
+/// `color`: blue, green, red.
+void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat format,
+              const CscMatrix& toYuv) {
+    if (format == SurfaceFormat::XRGB8888) {
+        std::memcpy(row + size_t{4} * x, color, 3);
+        return;
+    }
+    const auto part = [color](size_t i) { return std::to_integer<uint32_t>(color[i]); };
+    const uint32_t yuv = toYuv.ConvertPacked(part(2) << 16 | part(1) << 8 | part(0));
+    const std::byte y{static_cast<uint8_t>(yuv >> 16)}, u{static_cast<uint8_t>(yuv >> 8)},
+        v{static_cast<uint8_t>(yuv)};
+    if (format == SurfaceFormat::AYUV8888) {
+        const std::array pixel{v, u, y, std::byte{0xFF}};
+        std::ranges::copy(pixel, row + size_t{4} * x);
+        return;
+    }
+    // A pair has the colour of its right pixel.
+    std::byte* const pair = row + size_t{4} * (x / 2);
+    pair[x % 2 * 2] = y;
+    pair[1] = u;
+    pair[3] = v;
+}
+
 }  // namespace
 
-bool DemoLogo::Load() {
-    if (logo_ || isMissing_) return logo_ != nullptr;
+bool DemoLogo::LoadFor(const VideoSurface& target) {
+    const SurfaceFormat format = FormFor(target.GetFormat());
+    if (format == SurfaceFormat::Invalid || isMissing_) return false;
+    if (logo_ && logo_->GetFormat() == format) return true;
+    logo_.reset();
     DemoBitmap bitmap;
     isMissing_ = !bitmap.Read();
-    if (isMissing_ || CreateSurface(device_, logo_, bitmap.width, bitmap.height, SurfaceFormat::XRGB8888,
+    if (isMissing_ || CreateSurface(device_, logo_, bitmap.width, bitmap.height, format,
                                     {.heapType = HeapType::Dynamic}) != Status::Ok)
         return false;
     SurfaceLock lock(*logo_, VideoSurface::kWriteOnly);
@@ -59,11 +103,12 @@ bool DemoLogo::Load() {
         logo_.reset();
         return false;
     }
+    const CscMatrix toYuv(ColorConversion::RgbToBt601);
     const HwSurface& plane = *logo_->MainPlane();
+    const size_t rowBytes = size_t{plane.pitch} * plane.bytesPerElement;
     for (uint32_t y = 0; y < bitmap.height; ++y)
         for (uint32_t x = 0; x < bitmap.width; ++x)
-            std::memcpy(plane.cpuAddress + size_t{4} * (size_t{y} * plane.pitch + x),
-                        bitmap.Row(y) + size_t{3} * x, 3);
+            PutPixel(plane.cpuAddress + y * rowBytes, x, bitmap.Row(y) + size_t{3} * x, format, toYuv);
     return true;
 }
 
@@ -82,7 +127,7 @@ Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
                                         SurfaceRect{middle, area.bottom - kLine, area.right, area.bottom}})
             FillSurfaceRect(target, line, color);
     }
-    if (status != Status::Ok || !Load()) return status;
+    if (status != Status::Ok || !LoadFor(target)) return status;
     const auto logoWidth = static_cast<float>(logo_->GetWidth());
     const float drawn = width >= kLeastWidth ? logoWidth : width * kShare;
     const float height = drawn / logoWidth * static_cast<float>(logo_->GetHeight());

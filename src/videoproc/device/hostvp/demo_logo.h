@@ -15,7 +15,8 @@ public:
     Status Draw(VideoSurface& target, const SurfaceRect& area);
 
 private:
-    bool Load();
+    /// In a form that the target takes.
+    bool LoadFor(const VideoSurface& target);
 
     MmdDeviceBase& device_;
     OwnedSurface logo_;

@@ -4,6 +4,7 @@
 #include "capability/cap_manager_strategy.h"
 #include "capability/engine/capability_engine.h"
 #include "capability/vq_feature_table.h"
+#include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
@@ -78,6 +79,8 @@ Status DemoSplit::Compare(VideoSurface& target, const BltParams& params, Mode mo
     if (usual != Status::Ok || plain != Status::Ok) return usual != Status::Ok ? usual : plain;
     if (mode == Mode::Split && logo_.Draw(target, params.target) != Status::Ok)
         TracePoint(TraceCategory::VideoProcessing);
+    // The picture may be shown at once.
+    if (mode == Mode::Split) device_.MainWriter()->SubmitAndTime();
     return Status::Ok;
 }
 
