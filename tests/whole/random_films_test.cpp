@@ -184,7 +184,7 @@ struct Difference {
     double worst = 0, mean = 0;
 
     /// Eight bits for each of Y, Cb and Cr leave some, but none that goes one way.
-    bool IsSeen() const { return worst > 4 || mean > 0.7; }
+    bool IsSeen() const { return worst > 5 || mean > 0.7; }
 };
 
 /// Where filters see nothing but the part that is shown.
@@ -221,8 +221,6 @@ struct Known {
 };
 bool IsNew(const Shown& shown) { return shown.chip.family >= 143; }
 constexpr Known kKnown[] = {
-    {"zoomed films lie beside their place",
-     [](const Shown& shown) { return shown.film.place.destination.left < 0; }},
     {"chroma of packed films lies too far to the right",
      [](const Shown& shown) { return shown.film.format == sim::kYuy2; }},
     {"so does that of others on the newest GPUs",

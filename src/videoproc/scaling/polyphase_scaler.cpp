@@ -126,8 +126,12 @@ struct PolyphaseScaler::Request {
 
     const HwSurface& Source(size_t plane) const { return *FindPlane(source, plane); }
     const HwSurface& Target(size_t plane) const { return *FindPlane(destination, plane); }
-    /// Rectangles may be empty, or have their edges the wrong way round.
+    /// Rectangles may be empty, or have their edges the wrong way round. Programs count the source's pixels
+    /// in integers, so a part that begins between two would be shown beside its place.
     bool HasPlace() const {
+        constexpr float kExact = 1.0f / 32;
+        const auto isWhole = [](float edge) { return std::fabs(edge - std::trunc(edge)) < kExact; };
+        if (!isWhole(from.left) || !isWhole(from.top)) return false;
         const auto isRatio = [](float value) { return value > 0 && std::isfinite(value); };
         return size[0] >= 1 && size[1] >= 1 && std::ranges::all_of(ratio, isRatio);
     }
