@@ -45,7 +45,7 @@ CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExten
                                At<CompositionOpened>(call, sizeof(CompositionOpening)));
         case CompositionFunction::SetOutput: {
             const auto& output = At<CompositionOutput>(call);
-            return SetTarget(output, output.surface != 0 && !surfaces.empty() ? surfaces[0] : nullptr);
+            return SetTarget(output, output.surface != 0 && !found.empty() ? found[0] : nullptr);
         }
         case SetStreams:
         case SetSecondStreams:
@@ -99,8 +99,9 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
     return result;
 }
 
-CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output, VideoSurface* target) {
-    if (!overlay_.IsOpen()) return session_.SetOutput(output, target);
+CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output, Dx9VideoSurface* target) {
+    if (!overlay_.IsOpen())
+        return session_.SetOutput(output, target, {.beginsWithRed = target && target->BeginsWithRed()});
     if (output.surface != 0) return CompositionResult::Invalid;
     VideoSurface* const next = overlay_.NextSurface();
     CompositionOutput plain = output;

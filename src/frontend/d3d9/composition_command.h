@@ -21,7 +21,7 @@ private:
     CompositionResult Run(CompositionCall& call, const HostExtensionBlit& blit);
     CompositionResult Describe(CompositionQuery& query);
     CompositionResult OpenSession(const CompositionOpening& opening, CompositionOpened& opened);
-    CompositionResult SetTarget(const CompositionOutput& output, VideoSurface* target);
+    CompositionResult SetTarget(const CompositionOutput& output, Dx9VideoSurface* target);
     CompositionResult Compose(const CompositionRequest& request);
     CompositionResult Finish();
 

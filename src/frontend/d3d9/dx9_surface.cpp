@@ -48,6 +48,7 @@ enum HostAllocationFlags : uint32_t {
 };
 
 /// The host's memory pools: 1 for system memory, 5 for the host's choice.
+constexpr uint32_t kAbgr2101010 = 31;
 constexpr HeapType kHeapOfPool[] = {HeapType::HostsChoice, HeapType::System, HeapType::Video,
                                     HeapType::Video,       HeapType::Upload, HeapType::HostsChoice};
 
@@ -197,7 +198,8 @@ Dx9VideoSurface::Dx9VideoSurface(MmdDeviceBase& device, const HostCreateArgument
     : VideoSurface(device, allocation.width, allocation.height, SurfaceFormatFromD3dFormat(arguments.format)),
       resource_(allocation.resource),
       subresource_(subresource),
-      hasAddress_(kHeapOfPool[arguments.pool] != HeapType::System) {
+      hasAddress_(kHeapOfPool[arguments.pool] != HeapType::System),
+      beginsWithRed_(arguments.format == kAbgr2101010) {
     constexpr uint32_t kDecodes = HostCreateArguments::kDecodeTarget | HostCreateArguments::kCompressedBuffer;
     const Settings& settings = device.Adapter().GetSettings();
     decodes_ = arguments.flags & kDecodes;

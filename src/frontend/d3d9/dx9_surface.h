@@ -36,6 +36,8 @@ public:
     uint32_t Subresource() const { return subresource_; }
     /// Engines can't reach an application's system memory.
     bool HasAddress() const { return hasAddress_; }
+    /// In RGB of ten bits, where most surfaces begin with blue.
+    bool BeginsWithRed() const { return beginsWithRed_; }
     /// Null until `EnsureAuxObject`.
     HostObjectPair* AuxObject() const { return auxObject_.get(); }
 
@@ -77,6 +79,7 @@ private:
     const HostHandle resource_;
     const uint32_t subresource_;
     const bool hasAddress_;
+    const bool beginsWithRed_;
     std::optional<HostHandle> allocation_;
     std::unique_ptr<HostObjectPair> auxObject_;
     bool sharedReleased_ = false;

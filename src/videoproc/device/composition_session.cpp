@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "capability/cap_manager.h"
 #include "capability/cap_manager_strategy.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/queue_pause.h"
@@ -17,7 +18,9 @@
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/device/region_splitter.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/stereo_output.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -67,7 +70,6 @@ std::array<size_t, 2> ViewsFor(uint32_t flags) {
 
 /// By this the capability manager decides what improves the videos.
 StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& target) {
-    constexpr uint32_t kPlainDeinterlacing = 2;
     StreamDescriptor streams;
     streams.outputKind = IsRgb(target.GetFormat()) ? OutputKind::Rgb : OutputKind::Yuv;
     for (const std::optional<size_t>& video : layers.videos) {
@@ -83,7 +85,9 @@ StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& ta
     streams.isInternetVideo = marks.isInternetVideo;
     streams.isBypassed = marks.isReady;
     const auto& time = layers.times[main];
-    if (time && time->part != VideoTime::Part::Frame) streams.deinterlaceMode = kPlainDeinterlacing;
+    if (time && time->part != VideoTime::Part::Frame)
+        streams.deinterlaceMode =
+            HighestDeinterlacing(target.Device().Adapter().Manager().QueryAvailable(VqFeature::Deinterlace));
     return streams;
 }
 
@@ -109,6 +113,24 @@ PcomStreamInfo MeasureLoad(const ViewLayers& layers) {
         if (showsOthers) load.substreamTarget += area;
     }
     return load;
+}
+
+/// In which a frame for an output is composed. Invalid if none can be made for it.
+SurfaceFormat ComposedFormatFor(const VideoSurface& target) {
+    using enum SurfaceFormat;
+    const SurfaceFormat output = target.GetFormat();
+    if (ComposedTargetOf(output) != programs::ComposedTarget::Other) return output;
+    switch (output) {
+        case YUY2:
+        case AYUV8888:
+            return NV12;
+        case YV12:  // kernels can't write it
+            return UsesKernels(target.Device()) ? Invalid : NV12;
+        case AYUV2101010:  // the display's own
+            return output;
+        default:
+            return Invalid;
+    }
 }
 
 bool MakesStudioRgb(const CscMatrix& matrix) { return ToFullRgb(matrix.Conversion()) != matrix.Conversion(); }
@@ -172,17 +194,20 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     if (IsStereo() && (output.flags & kViews) == 0) return Invalid;
     if (display.isFull) return QueueIsFull;
     if (!target) return Invalid;
+    const SurfaceFormat composed = ComposedFormatFor(*target);
+    if (composed == SurfaceFormat::Invalid) return NotSupported;
     outputFlags_ = output.flags;
     rateStrength_ = output.rateStrength > 0 ? std::min(output.rateStrength, 1.0f) : 0;  // may be no number
     output_ = target;
     secondOutput_ = display.second;
     rotation_ = display.rotation;
+    beginsWithRed_ = display.beginsWithRed;
     PixelRect desktop = WholeOf(*target);
     if (rotation_ % 180 != 0) std::swap(desktop.right, desktop.bottom);
     target_ = Intersect(ToPixelRect(output.target), desktop);
     place_ = TurnWithin(*target, target_, rotation_);
     views_ = {};
-    intake_.BeginFrame(target_, ComposedTargetOf(target->GetFormat()) == programs::ComposedTarget::Rgb);
+    intake_.BeginFrame(target_, IsRgb(composed));
     state_ = State::HasOutput;
     return Ok;
 }
@@ -204,13 +229,28 @@ CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
     device_.GetPerfMonitor().BeginFrame();
     CompositionResult result = Ok;
     if ((request.flags & CompositionRequest::kDrawsNothing) == 0 && !target_.IsEmpty()) {
-        VideoSurface* const target = output_.Get();
-        result = !target ? Refused : IsStereo() ? ComposeStereo(*target) : ComposeView(0, *target);
+        result = ComposeFrame();
     }
     device_.GetPerfMonitor().EndFrame();
     views_ = {};
     state_ = result == Ok ? State::Composed : State::Failed;
     return result;
+}
+
+CompositionResult CompositionSession::ComposeFrame() {
+    VideoSurface* const output = output_.Get();
+    if (!output) return Refused;
+    const SurfaceFormat format = ComposedFormatFor(*output);
+    const bool isCopied = format != output->GetFormat();
+    if (isCopied && KeepSurface(device_, composed_, *output, format) != Status::Ok) return OutOfMemory;
+    VideoSurface& target = isCopied ? *composed_ : *output;
+    const CompositionResult result = IsStereo() ? ComposeStereo(target) : ComposeView(0, target);
+    if (result != Ok || !isCopied) return result;
+    const SequenceWatch watch(device_);
+    const SurfaceRect place = ToSurfaceRect(place_);
+    const Status status = BlitSurface(*output, target, place, place);
+    device_.MainWriter()->SubmitAndTime();
+    return watch.Judge(status) == Status::Ok ? Ok : Refused;
 }
 
 void CompositionSession::EndVideos() {
@@ -222,6 +262,7 @@ void CompositionSession::ReleaseSurfaces() {
     output_ = {};
     secondOutput_ = {};
     pictures_ = {};
+    composed_.reset();
     EndVideos();
     intake_.Release();
     if (state_ != State::Created) state_ = State::Opened;
@@ -261,7 +302,10 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         }
         shown.push_back(layer);
     }
-    return composer_.Compose(shown, target) == Status::Ok ? Ok : Refused;
+    TargetColors colors{.tenBitsBeginWithRed = beginsWithRed_};
+    // Whoever shows the frame takes its colours for those of its size.
+    if (IsTwoPlane420(target.GetFormat())) colors.toYuv = InverseOf(PictureColors::UsualFor(target).ToRgb());
+    return composer_.Compose(shown, target, colors) == Status::Ok ? Ok : Refused;
 }
 
 void CompositionSession::MakeFrames(size_t view) {
@@ -314,7 +358,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
     if (status == Status::Ok && !isLikeViews) {
         const PcomLayer layer{
             .kind = PcomLayer::Kind::Plane, .surface = combined.get(), .source = to, .destination = place_};
-        status = composer_.Compose({&layer, 1}, target);
+        status = composer_.Compose({&layer, 1}, target, {.tenBitsBeginWithRed = beginsWithRed_});
     }
     device_.MainWriter()->SubmitAndTime();
     return watch.Judge(status) == Status::Ok ? Ok : Refused;

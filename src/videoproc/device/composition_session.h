@@ -20,6 +20,7 @@ struct CompositionDisplay {
     VideoSurface* second = nullptr;  ///< for the other eye, where each has a picture of its own
     uint32_t rotation = 0;           ///< clockwise, in degrees; places are those of the upright desktop
     bool isFull = false;             ///< too many frames wait
+    bool beginsWithRed = false;      ///< in RGB of ten bits
 };
 
 /// Composes frames for hosts that open a video processor and then, for each frame, set the output, hand over
@@ -62,6 +63,8 @@ private:
     bool HasFrame() const { return state_ >= State::HasOutput && state_ <= State::Failed; }
 
     bool IsStereo() const { return (opening_.flags & CompositionOpening::kStereo) != 0; }
+    /// The whole frame, on the output or on what becomes a copy for it.
+    CompositionResult ComposeFrame();
     CompositionResult ComposeView(size_t view, VideoSurface& target);
     /// Tells the capability manager what is about to be shown.
     void Announce(const ViewLayers& layers, const VideoSurface& target);
@@ -86,6 +89,8 @@ private:
     std::array<ViewLayers, 2> views_;
     std::array<VideoFrames, 3> frames_;     ///< of each view's main video, and of the one above it
     std::array<OwnedSurface, 3> pictures_;  ///< of both eyes, and of what they are combined to
+    OwnedSurface composed_;                 ///< for outputs of formats in which nothing is composed
+    bool beginsWithRed_ = false;
 };
 
 }  // namespace mmd

@@ -372,6 +372,7 @@ Status ReportPrograms(const Job& job) {
 
 /// Lays all further pictures over each other. Behind their number, the words describe each as a stream.
 Status Compose(const Job& job) {
+    if (ComposedTargetOf(job[0].GetFormat()) == programs::ComposedTarget::Other) return Status::NotSupported;
     constexpr size_t kFirst = 2;
     const std::span pictures = job.surfaces.subspan(1);
     const auto streams = std::as_bytes(job.words.subspan(kFirst));

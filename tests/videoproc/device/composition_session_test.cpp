@@ -1,6 +1,7 @@
 #include "videoproc/device/composition_session.h"
 
 #include <cmath>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <random>
 #include <set>
@@ -12,11 +13,13 @@
 #include "gpu/decode_stream_info.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
+#include "platform/clock.h"
 #include "power/decode_power_queue.h"
 #include "power/event_dispatcher.h"
 #include "services/thread_pool.h"
 #include "support/failing_heap.h"
 #include "videoproc/device/frame_bed.h"
+#include "videoproc/launchers/kernel_launch.h"
 
 namespace mmd::composition_session_test {
 namespace {
@@ -439,6 +442,83 @@ TEST(CompositionSession, MakesFramesOfFields) {
                     }
         }
     }
+}
+
+/// Lines that differ would flicker if each field became a frame of its own.
+TEST(CompositionSession, KeepsTheLinesOfStillScenes) {
+    constexpr int64_t kPicture = 400'000;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        SCOPED_TRACE(chip.family);
+        SessionBed bed(chip);
+        platform::ManualClock clock;
+        VideoSurface& video = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, SurfaceFormat::NV12));
+        const auto paint = [&](int even, int odd) {
+            for (uint32_t y = 0; y < FrameBed::kHeight; ++y)
+                std::ranges::fill(bed.Row(video, 0, y), std::byte(y % 2 == 0 ? even : odd));
+            for (uint32_t y = 0; y < FrameBed::kHeight / 2; ++y)
+                std::ranges::fill(bed.Row(video, 1, y), std::byte{128});
+        };
+        const auto show = [&](int64_t picture, uint32_t field) {
+            Stream& stream = bed.Add(&video, kAll, Stream::kMainVideo);
+            stream.field = field;
+            stream.flags = Stream::kHasTimes;
+            stream.startTime = uint64_t(picture * kPicture);
+            stream.endTime = uint64_t((picture + 1) * kPicture);
+            EXPECT_EQ(bed.Compose(), Ok);
+            clock.Advance(platform::ms(20));
+            return std::array{bed.PixelAt(bed.target, 30, 20)[0], bed.PixelAt(bed.target, 30, 21)[0]};
+        };
+        paint(60, 200);
+        for (int64_t picture = 1; picture < 10; ++picture)
+            for (const uint32_t field : {1u, 2u}) {
+                const auto [even, odd] = show(picture, field);
+                if (picture < 5) continue;
+                EXPECT_NEAR(even, 51, 2) << picture << ", " << field;
+                EXPECT_NEAR(odd, 214, 2) << picture << ", " << field;
+            }
+        // The last picture comes, too, though none follows it.
+        paint(235, 235);
+        for (int i = 0; i < 10; ++i) show(10, 2);
+        EXPECT_NEAR(show(10, 2)[1], 255, 2);
+    }
+}
+
+TEST(CompositionSession, ComposesForOutputsOfOtherFormats) {
+    using enum SurfaceFormat;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146})
+        for (const SurfaceFormat format : {RGB565, YUY2, YV12, AYUV8888, UYVY, RGB2101010}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(format));
+            SessionBed bed(chip);
+            VideoSurface& output = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
+            const CompositionResult result =
+                bed.session.SetOutput({.target = kAll}, &output, {.beginsWithRed = true});
+            const bool isKnown =
+                format != UYVY && format != RGB565 && (format != YV12 || !UsesKernels(bed.device));
+            ASSERT_EQ(result, isKnown ? Ok : NotSupported);
+            if (result != Ok) continue;
+            bed.Add(&bed.Video(126), kAll, Stream::kMainVideo);
+            bed.Add(&bed.Plane(kRed), {32, 16, 64, 48}, Stream::kPlane);
+            ASSERT_EQ(bed.SetStreams(), Ok);
+            ASSERT_EQ(bed.session.Blt({}), Ok);
+            const auto wordAt = [&](uint32_t x, uint32_t bytes) {
+                uint32_t word = 0;
+                std::memcpy(&word, &bed.Row(output, 0, 24)[size_t{x} * bytes], bytes);
+                return word;
+            };
+            // Grey, and red beside it.
+            const auto lumaAt = [&](uint32_t x) {
+                return format == AYUV8888 ? int(wordAt(x, 4) >> 16 & 0xFF)
+                       : format == YUY2   ? int(wordAt(x, 2) & 0xFF)
+                                          : int(wordAt(x, 1));
+            };
+            if (format == RGB2101010) {
+                EXPECT_NEAR(wordAt(10, 4) & 0x3FF, 513, 4);
+                EXPECT_EQ(wordAt(50, 4) & 0x3FFFFFFF, 0x3FFu);
+            } else {
+                EXPECT_NEAR(lumaAt(10), 126, 1);
+                EXPECT_NEAR(lumaAt(50), 81, 2);
+            }
+        }
 }
 
 TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
