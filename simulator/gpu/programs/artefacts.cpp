@@ -18,6 +18,11 @@ namespace {
 constexpr int kEdge = 40;     // a step in brightness that rings
 constexpr int kSimilar = 16;  // blocks of one area
 
+// Smooth areas with too few levels are even but for steps between two of them.
+constexpr float kLargestStep = 12;
+constexpr float kManySteps = 0.75f;
+constexpr float kMostChange = 4;  // half a step
+
 /// Numbers in memory, row by row.
 class Map {
 public:
@@ -115,19 +120,16 @@ public:
     void operator()(const Span& span) const {
         if (int64_t{span.y} >= height_) return;
         for (int64_t x = span.x; x < std::min<int64_t>(span.x + span.count, width_); ++x) {
-            float range = 0, step = 0, ringing = 0;
-            int count = 0;
+            float step = 0, ringing = 0;
             for (int64_t row = std::max<int64_t>(span.y, 1) - 1;
                  row <= std::min<int64_t>(span.y + 1, height_ - 1); ++row)
                 for (int64_t column = std::max<int64_t>(x, 1) - 1;
-                     column <= std::min<int64_t>(x + 1, width_ - 1); ++column, ++count) {
-                    range += ranges_.Get(column, row);
+                     column <= std::min<int64_t>(x + 1, width_ - 1); ++column) {
                     step += steps_.Get(column, row);
                     ringing += steps_.Get(column, row) > 0 ? 1.0f : 0;
                 }
-            range /= float(count);
             step /= std::max(ringing, 1.0f);
-            blurred_.Set(x, span.y, range);
+            blurred_.Set(x, span.y, ShareOfSteps(x, span.y));
             // The edge itself stays.
             const bool rings = step > 0 && ranges_.Get(x, span.y) <= kEdge;
             alpha_.Set(x, span.y, rings ? weights_.Get(int64_t(std::min(step, 255.0f)), 0) * slider_ : 0);
@@ -136,6 +138,22 @@ public:
     }
 
 private:
+    /// Of the blocks around that may belong to a smooth area.
+    float ShareOfSteps(int64_t x, int64_t y) const {
+        constexpr int64_t kReach = 3;
+        if (ranges_.Get(x, y) > kLargestStep) return 1;
+        int steps = 0, count = 0;
+        for (int64_t row = std::max<int64_t>(y - kReach, 0);
+             row <= std::min<int64_t>(y + kReach, height_ - 1); ++row)
+            for (int64_t column = std::max<int64_t>(x - kReach, 0);
+                 column <= std::min<int64_t>(x + kReach, width_ - 1); ++column) {
+                const float range = ranges_.Get(column, row);
+                steps += range > 0 && range <= kLargestStep;
+                count += range <= kLargestStep;
+            }
+        return float(steps) / float(count);
+    }
+
     const int32_t width_, height_;
     const float slider_;
     const Map ranges_, steps_, blurred_, alpha_, delta_, weights_;
@@ -148,29 +166,39 @@ public:
           height_(a["height"]),
           from_(a["pIn"], 2 * uint32_t(int32_t(a["stride0"]))),
           to_(a["pOut"], a["stride"]),
-          ranges_(a["pMap"], a["mapStride"]) {}
+          contours_(a["pMap"], a["mapStride"]) {}
 
     void operator()(const Span& span) const {
         if (int64_t{span.y} >= height_ || !from_.Has(span.y)) return;
-        for (int64_t x = span.x; x < std::min<int64_t>(span.x + span.count, width_); ++x) {
-            float sum = 0, weights = 0;
-            for (int64_t i = 0; i < 9; ++i) {
-                const int64_t column = std::clamp<int64_t>(x + i % 3 - 1, 0, width_ - 1);
-                const int64_t row = std::clamp<int64_t>(int64_t{span.y} + i / 3 - 1, 0, height_ - 1);
-                const int value = from_[row][2 * column];
-                if (std::abs(value - from_[span.y][2 * x]) > kSimilar) continue;
-                const float weight = 1 / (1 + std::fabs(ranges_.Get(column, row) - ranges_.Get(x, span.y)));
-                sum += weight * float(value);
-                weights += weight;
-            }
-            to_.Set(x, span.y, sum / weights);
-        }
+        for (int64_t x = span.x; x < std::min<int64_t>(span.x + span.count, width_); ++x)
+            to_.Set(x, span.y, Smooth(x, span.y));
     }
 
 private:
+    /// Over a wide area where contours are, as they lie far from each other.
+    float Smooth(int64_t x, int64_t y) const {
+        const bool hasContours = contours_.Get(x, y) < kManySteps;
+        const int64_t reach = hasContours ? 8 : 1;
+        const int64_t across = std::min({reach, x, width_ - 1 - x}),
+                      down = std::min({reach, y, height_ - 1 - y});
+        const auto fits = [&](int64_t column, int64_t row) {
+            return std::abs(from_[row][2 * column] - from_[y][2 * x]) <= kSimilar &&
+                   (!hasContours || contours_.Get(column, row) < kManySteps);
+        };
+        int sum = from_[y][2 * x], count = 1;
+        // Blocks count together with those on the other side, so that slopes stay.
+        for (int64_t i = 0; i <= down; ++i)
+            for (int64_t j = i == 0 ? 1 : -across; j <= across; ++j) {
+                if (!fits(x + j, y + i) || !fits(x - j, y - i)) continue;
+                sum += from_[y + i][2 * (x + j)] + from_[y - i][2 * (x - j)];
+                count += 2;
+            }
+        return float(sum) / float(count);
+    }
+
     const int32_t width_, height_;
     const ByteRows from_;
-    const Map to_, ranges_;
+    const Map to_, contours_;
 };
 
 class RemoveRinging {
@@ -180,6 +208,7 @@ public:
           small_(a["inScaled"]),
           target_(a["outputImage"]),
           dither_(a["pDitheringBuf"], 16),
+          contours_(a["pFCMap"], a["mapStride"]),
           alpha_(a["pAlphaMNRMap"], a["mapStride"]),
           delta_(a["pDeltaMNRMap"], a["mapStride"]),
           strength_(a["strength"]) {}
@@ -192,9 +221,13 @@ public:
             const auto pixel = float(source_[span.y][x]);
             const int64_t column = x / kBlock, row = span.y / kBlock;
             const float alpha = alpha_.Get(column, row), delta = delta_.Get(column, row);
-            const float change = std::clamp(Upscaled(x, span.y) - pixel, -delta, delta);
-            const float added =
-                change == 0 || alpha == 0 ? 0 : strength_ * alpha * change + dither_.Get(x % 16, span.y % 16);
+            const float change = Upscaled(x, span.y) - pixel;
+            const float noise = dither_.Get(x % 16, span.y % 16);
+            float added = alpha * std::clamp(change, -delta, delta);
+            if (added != 0) added += noise;
+            const float isFlat = std::clamp(4 * (kManySteps - contours_.Get(column, row)), 0.0f, 1.0f);
+            if (const float most = strength_ * isFlat * kMostChange; most > 0)
+                added = std::clamp(change, -most, most) + noise;
             target_[span.y][x] = uint8_t(std::lround(std::clamp(pixel + added, 0.0f, 255.0f)));
         }
     }
@@ -225,8 +258,8 @@ private:
     }
 
     const ByteRows source_, small_, target_;
-    const Map dither_, alpha_, delta_;
-    const float strength_;
+    const Map dither_, contours_, alpha_, delta_;
+    const float strength_;  // against contours
 };
 
 // The drawn programs. Each texel is a pixel of luma.

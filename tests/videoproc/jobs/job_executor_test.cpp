@@ -393,15 +393,19 @@ TEST(JobExecutor, ChangesChroma) {
 TEST(JobExecutor, SharpensAsToldByTheFirstWord) {
     JobBed bed(sim::kChip120);
     const OwnedSurface edge = bed.Plain(NV12, 90), target = bed.Plain(NV12, 7);
-    for (uint32_t y = 0; y < kHeight; ++y)
-        std::ranges::fill(bed.Row(*edge, 0, y).subspan(32), std::byte{105});
+    for (uint32_t y = 0; y < kHeight; ++y) {
+        const std::span<std::byte> row = bed.Row(*edge, 0, y);
+        std::ranges::fill(row.subspan(32), std::byte{120});
+        std::ranges::copy(std::array{std::byte{92}, std::byte{100}, std::byte{110}, std::byte{118}},
+                          &row[30]);
+    }
     const auto heightOfEdge = [&](float strength) {
         EXPECT_EQ(bed.Run(52, {target.get(), edge.get()}, {Bits(strength)}), Status::Ok);
         EXPECT_EQ(bed.At(*target, 0, 10, 9), 90);
         return bed.At(*target, 0, 32, 9) - bed.At(*target, 0, 31, 9);
     };
-    EXPECT_EQ(heightOfEdge(0), 15);
-    EXPECT_GT(heightOfEdge(4), 15);
+    EXPECT_EQ(heightOfEdge(0), 10);
+    EXPECT_GT(heightOfEdge(4), 10);
 }
 
 /// No other program may take the place of the one that is asked for.

@@ -96,9 +96,8 @@ bool MosquitoNoiseReducer::Prepare(const EnhancementRequest& request) {
 }
 
 void MosquitoNoiseReducer::Use(uint32_t ringing, uint32_t contours) {
-    // The programs multiply both, so one that is off mustn't switch the other one off.
-    ringing_ = ringing != 0 ? ringing : contours;
-    contours_ = contours != 0 ? contours : 100;
+    ringing_ = ringing;
+    contours_ = contours;
 }
 
 Status MosquitoNoiseReducer::EnsureMaps(const HwSurface& luma) {

@@ -160,6 +160,24 @@ TEST(MosquitoNoiseReducer, StrongerLevelsLeaveLessRinging) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
+/// A sky of which too few levels are left, above fine grain.
+TEST(MosquitoNoiseReducer, FillsUpSmoothAreasWithTooFewLevels) {
+    DetailBed bed(sim::kChip120);
+    const auto sky = [](int x, int y) {
+        return y < 60 ? 60 + 0.3f * static_cast<float>(x + y) : Grain(x, y);
+    };
+    const OwnedSurface truth = bed.Draw(sky), target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const OwnedSurface picture = bed.Draw([&](int x, int y) {
+        const float luma = sky(x, y);
+        return y < 60 ? 4 * std::floor(luma / 4) + 2 : luma;
+    });
+    MosquitoNoiseReducer reducer(bed.device);
+    reducer.Use(0, 50);
+    ASSERT_EQ(reducer.Run(bed.Step(*target, *picture)), Status::Ok);
+    EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*picture, *truth) + 2);
+    for (const uint32_t x : {0u, 40u, 90u}) EXPECT_EQ(bed.At(*target, 0, x, 80), bed.At(*picture, 0, x, 80));
+}
+
 TEST(LegacyDetailEnhancer, DrawsDetailsOnOlderGpus) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
         DetailBed bed(chip);
