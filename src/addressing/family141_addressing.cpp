@@ -34,8 +34,9 @@ bool Family141Addressing::InitFromRegisters(const SurfaceAddressingCreateInput& 
 }
 
 uint64_t Family141Addressing::GetMaxBaseAlignment() const {
-    constexpr uint32_t kStandard64kSpread = 25;
-    return GetBlockAlignment(kStandard64kSpread);
+    uint32_t most = kPartlyResidentAlignment;
+    for (uint32_t mode = 0; mode < kSwizzleModeCount; ++mode) most = std::max(most, GetBlockAlignment(mode));
+    return most;
 }
 
 uint32_t Family141Addressing::GetBlockAlignment(uint32_t swizzleMode) const {

@@ -65,6 +65,7 @@ private:
     XorBits GetXorBits(uint32_t swizzleMode) const;
     bool CanDisplay(uint32_t swizzleMode, uint32_t bitsPerElement) const;
     uint32_t GetBlockAlignment(uint32_t swizzleMode) const;
+    static constexpr uint32_t kPartlyResidentAlignment = 65536;
 
     /// Where an element's metadata lies, in units of four bits. The number of its metadata block fills the
     /// address bits that no coordinate feeds: those above the row, and before them `gapBits` below the pipes.

@@ -35,7 +35,7 @@ AddressingStatus Family141Addressing::LayOut(const SwizzledSurface& surface, Swi
     }
     if (flags.stereo && layout.equationIndex == kNoEquation) return AddressingStatus::Failure;
 
-    const uint32_t minBaseAlign = flags.partiallyResident ? 65536 : 0;
+    const uint32_t minBaseAlign = flags.partiallyResident ? kPartlyResidentAlignment : 0;
     const uint32_t blockLog2 = BlockLog2(surface.swizzleMode);
     if (blockLog2 == 8) {
         LayOutFlat(surface, layout.pitch, layout);

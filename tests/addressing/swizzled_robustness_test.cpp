@@ -63,6 +63,7 @@ TEST(SwizzledRobustness, AnyRequestGetsAnAnswer) {
                 AddressingStatus::Success) {
                 ASSERT_EQ(library->ComputeSurfaceInfo(surface, layout), AddressingStatus::Success);
                 ASSERT_LT(offset, layout.surfaceSize);
+                ASSERT_LE(layout.baseAlign, library->GetMaxBaseAlignment());
                 ++answered;
             }
 
