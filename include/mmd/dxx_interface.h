@@ -32,7 +32,9 @@ struct DxxRuntimeCallbacks {
     uint32_t (*DestroyResource)(HostHandle device, HostHandle resource){};
     uint32_t (*LockAllocation)(HostHandle device, const DxxLockRequest* request, DxxLockedMemory* memory,
                                uint32_t flags){};
-    uint32_t (*UnlockAllocation)(HostHandle device, const DxxUnlockRequest* request){};
+    /// `flags` are those of the host's own call, where that led to this one.
+    uint32_t (*UnlockAllocation)(HostHandle device, const DxxUnlockRequest* request, uint32_t flags,
+                                 uint32_t reserved){};
     /// `data` is null, but for the context that copies use.
     uint32_t (*CreateContext)(HostHandle device, const DxxContextRequest* request, DxxCreatedObject* created,
                               const void* data){};
@@ -47,8 +49,10 @@ struct DxxRuntimeCallbacks {
     uint32_t (*AddAllocationRef)(HostHandle device, const DxxAllocationRef* reference){};
 
     Unused unused21[5]{};
-    uint32_t (*Blt)(HostHandle device, const DxxBltRecord* blit){};
-    uint32_t (*ColorFill)(HostHandle device, const DxxFillRecord* fill){};
+    /// These two also get the library's names of the surfaces, and the part to fill as it was asked for.
+    uint32_t (*Blt)(HostHandle device, const DxxBltRecord* blit, Ticket destination, Ticket source){};
+    uint32_t (*ColorFill)(HostHandle device, const DxxFillRecord* fill, Ticket surface,
+                          const std::array<float, 4>* edges){};
     uint32_t (*QueryContext)(HostHandle device, const DxxContextQuery* query, DxxContextInfo* info){};
     Unused unused29[2]{};
     uint32_t (*MakeResident)(HostHandle device, const DxxResidency* residency){};

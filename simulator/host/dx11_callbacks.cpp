@@ -134,7 +134,7 @@ uint32_t LockAllocation(Dx11Device& device, const mmd::DxxLockRequest* request, 
     return Answer(memory->data != nullptr);
 }
 
-uint32_t UnlockAllocation(Dx11Device& device, const mmd::DxxUnlockRequest* request) {
+uint32_t UnlockAllocation(Dx11Device& device, const mmd::DxxUnlockRequest* request, uint32_t, uint32_t) {
     if (!IsWhole(device, request)) return kFailure;
     const SurfaceHandle surface = Resolve(device, request->allocation, request->slice);
     return Answer(surface && device.GetHost().allocations.Unlock(surface));
@@ -145,8 +145,22 @@ mmd::HostRect RectOf(const mmd::DxxBox& box) {
     return {edge(box.left), edge(box.top), edge(box.right), edge(box.bottom)};
 }
 
-uint32_t Blt(Dx11Device& device, const mmd::DxxBltRecord* blit) {
+/// The library names each surface twice: by the host's handle, and by the ticket that the host has for its
+/// resource. Further slices have tickets of their own.
+bool IsNamedAlike(Dx11Device& device, SurfaceHandle surface, mmd::Ticket ticket) {
+    const mmd::Ticket* const known = device.PlaceOf(surface.resource);
+    const bool isRight = surface.subresource == 0 ? known && *known == ticket : ticket != mmd::Ticket::None;
+    if (isRight) return true;
+    device.GetHost().journal.Misuse("a surface under the name of another");
+    return false;
+}
+
+uint32_t Blt(Dx11Device& device, const mmd::DxxBltRecord* blit, mmd::Ticket destinationTicket,
+             mmd::Ticket sourceTicket) {
     if (!IsWhole(device, blit)) return kFailure;
+    for (const auto& [side, ticket] :
+         {std::pair{blit->destination, destinationTicket}, {blit->source, sourceTicket}})
+        if (!IsNamedAlike(device, Resolve(device, side.allocation, side.slice), ticket)) return kFailure;
     const auto view = [&](const mmd::DxxBltRecord::Side& side) {
         return device.GetHost().allocations.View(Resolve(device, side.allocation, side.slice));
     };
@@ -155,8 +169,10 @@ uint32_t Blt(Dx11Device& device, const mmd::DxxBltRecord* blit) {
                   Copy(*destination, RectOf(*blit->destination.box), *source, RectOf(*blit->source.box)));
 }
 
-uint32_t ColorFill(Dx11Device& device, const mmd::DxxFillRecord* fill) {
-    if (!IsWhole(device, fill)) return kFailure;
+uint32_t ColorFill(Dx11Device& device, const mmd::DxxFillRecord* fill, mmd::Ticket ticket,
+                   const std::array<float, 4>* edges) {
+    if (!IsWhole(device, fill) || !edges) return kFailure;
+    if (!IsNamedAlike(device, Resolve(device, fill->allocation, fill->slice), ticket)) return kFailure;
     const auto surface = device.GetHost().allocations.View(Resolve(device, fill->allocation, fill->slice));
     if (!surface) return kFailure;
     const auto part = [&](size_t index) { return static_cast<uint32_t>(fill->color[index] * 255 + 0.5f); };

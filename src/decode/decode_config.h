@@ -52,7 +52,8 @@ struct DecodeConfig {
     };
     bool Tosses(TossPoint point) const { return tossPoints & point; }
 
-    /// Halves of the statistics on pictures: without both there are files, but no records in them.
+    /// Halves of the statistics on pictures. With the first alone, only those pictures have a record whose
+    /// reports nobody has asked for by the decoder's end; with the second alone, none has.
     enum StatisticsSwitch : uint32_t { kBeginsRecords = 1, kCompletesRecords = 2 };
 
     /// What a device starts with.

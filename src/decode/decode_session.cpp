@@ -106,7 +106,7 @@ void DecodeSession::StartStatistics() {
 
 void DecodeSession::FinishStatistics() {
     if (!statistics_) return;
-    decoder_->FlushStatistics();
+    decoder_->FlushStatistics(*statistics_);
     decoder_->SetStatistics(nullptr);
     statistics_.reset();
 }

@@ -337,11 +337,16 @@ DecodeCaps::Traits DecodeCaps::ReadTraits(GpuVariant variant, const Settings& se
     ApplyAdapter(traits, variant, info);
     ApplyCodecSettings(traits, settings);
     ApplyMemory(traits, settings, info.GetMemorySize());
+    // There, hosts of Direct3D 9 leave the layout of targets to the library, and those of Direct3D 11 have
+    // their own.
+    const bool dependsOnHost = info.GetFamilyId() == 135, isDx11 = info.GetFrontEnd() == FrontEnd::Direct3d11;
+    if (dependsOnHost && isDx11)
+        traits.tiling = {kEngineTiling.luma, kEngineTiling.chroma, kPlainTiling.mode};
     // These GPUs know one tiling only.
     const bool hasFixedTiling = info.GetFamilyId() == 110 || info.GetFamilyId() == 125;
     if (!hasFixedTiling) ApplyTilingSettings(traits, settings);
     traits.tilingOverride = OverrideOf(settings, Setting::HWWim_OverrideTiling);
-    if (!traits.tilingOverride && info.UsesDefaultTiling()) traits.tilingOverride = 1;
+    if (!traits.tilingOverride && dependsOnHost && !isDx11) traits.tilingOverride = 1;
     if (const auto ratio = settings.GetText(TextSetting::WimDownsamplingRatio)) {
         traits.downsamplingRatio = ToNumber(*ratio);
     }

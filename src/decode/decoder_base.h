@@ -64,7 +64,7 @@ public:
 
     /// The engine's reports feed a file of statistics. The flush adds those on the last pictures.
     void SetStatistics(DecodeStatsWriter* statistics) { feedback_.SetStatistics(statistics); }
-    void FlushStatistics() { feedback_.FlushStatistics(); }
+    void FlushStatistics(DecodeStatsWriter& statistics) { feedback_.FlushStatistics(statistics); }
 
     /// Takes what the engine has reported so far.
     Status CollectFeedback();

@@ -170,12 +170,12 @@ void FeedbackQueue::SetStatistics(DecodeStatsWriter* statistics) {
     if (statistics) layout_.RequestStatistics();
 }
 
-void FeedbackQueue::FlushStatistics() {
-    for (size_t i = 0; statistics_ && i < count_; ++i) {
+void FeedbackQueue::FlushStatistics(DecodeStatsWriter& statistics) {
+    for (size_t i = 0; i < count_; ++i) {
         const Slot& slot = slots_[IndexOf(i)];
         const SurfaceLock lock(*slot.buffer);
         if (lock.Result() != Status::Ok) return;
-        statistics_->Complete(slot.picture.target, lock.Bytes().first(layout_.Template().size()));
+        statistics.Complete(slot.picture.target, lock.Bytes().first(layout_.Template().size()));
     }
 }
 

@@ -70,7 +70,7 @@ public:
     /// Gets all reports from now on; null ends that.
     void SetStatistics(DecodeStatsWriter* statistics);
     /// Hands it those on the pictures that are still in the queue, and waits for the engine.
-    void FlushStatistics();
+    void FlushStatistics(DecodeStatsWriter& statistics);
     void DropNewest();
 
 private:

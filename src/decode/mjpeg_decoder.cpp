@@ -51,7 +51,7 @@ void MjpegDecoder::Tables::Assign(std::span<const JpegSegment> segments) {
 
 MjpegDecoder::MjpegDecoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, EngineCodec::MotionJpeg, width, height) {
-    bitstreamSizes_.maximum = 7'077'888;
+    bitstreamSizes_.maximum = std::max(7'077'888u, environment.caps.GetBitstreamSize());
     reportsStatus_ = false;
     shortTargetDescription_ = environment.caps.Has(DecodeFeature::ShortTargetDescription);
 }

@@ -28,7 +28,7 @@ std::unique_ptr<DecoderBase> CreateVp9Decoder(const DecodeEnvironment& environme
 
 Vp9Decoder::Vp9Decoder(const DecodeEnvironment& environment, bool isTenBit, uint32_t width, uint32_t height)
     : VldDecoderBase(environment, EngineCodec::Vp9, width, height), isTenBit_(isTenBit) {
-    bitstreamSizes_.maximum = 7'077'888;
+    bitstreamSizes_.maximum = std::max(7'077'888u, environment.caps.GetBitstreamSize());
     if (isTenBit) targetGranularity_ = environment.caps.GetTenBitTargetGranularity();
     AddPictureBuffer(DecodeBuffer::Probabilities, std::as_bytes(std::span(&buffer_, 1)));
 }

@@ -56,9 +56,9 @@ uint32_t AdapterCore::ForwardGetCaps(AdapterCore* adapter, const HostCapsRequest
     return adapter ? AnswerCapsQuery(*adapter, request) : kInvalidCall;
 }
 
-AdapterCore::AdapterCore() : AdapterCore(StrategyKind::Direct) {}
+AdapterCore::AdapterCore() : AdapterCore(FrontEnd::Direct3d9) {}
 
-AdapterCore::AdapterCore(StrategyKind strategyKind) : strategyKind_(strategyKind) {}
+AdapterCore::AdapterCore(FrontEnd frontEnd) : frontEnd_(frontEnd) {}
 
 AdapterCore::~AdapterCore() {
     if (strategy_) strategy_->Shutdown();
@@ -84,7 +84,7 @@ Status AdapterCore::Initialize(const HostAdapterRecordA& a, const HostAdapterRec
 
     if (!settings_.Load(a.TextAt(0xE8, 256))) return Status::Failed;
     if (settings_.IsOn(Setting::EnableUnderlayEmulation)) record.underlaySupported = true;
-    info_ = std::make_unique<AdapterInfo>(record, a, b);
+    info_ = std::make_unique<AdapterInfo>(record, a, b, frontEnd_);
     return CreateServices(record);
 }
 
@@ -109,10 +109,6 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     variant_ = *variant;
 
     manager_ = CreateCapManager();
-    constexpr uint32_t kSmallestThreadedClass = 50;
-    if (systemInfo_->GetCapabilityClass() < kSmallestThreadedClass || CapManager::UsesRirEngine(*this)) {
-        strategyKind_ = StrategyKind::Direct;
-    }
     strategy_ = CreateStrategy();
     if (const Status status = strategy_->Initialize(); status != Status::Ok) {
         TracePoint(TraceCategory::Objects);
@@ -146,8 +142,14 @@ std::unique_ptr<SystemInfo> AdapterCore::CreateSystemInfo() { return std::make_u
 
 std::unique_ptr<CapManager> AdapterCore::CreateCapManager() { return std::make_unique<CapManager>(); }
 
+/// Requests reach the capability manager at once, but for newer GPUs of the older engine on Direct3D 11.
 std::unique_ptr<CapManagerStrategy> AdapterCore::CreateStrategy() {
-    return std::make_unique<CapManagerStrategy>(*this, ChooseStrategy(settings_, strategyKind_));
+    constexpr uint32_t kSmallestThreadedClass = 50;
+    const bool isThreaded = frontEnd_ == FrontEnd::Direct3d11 &&
+                            systemInfo_->GetCapabilityClass() >= kSmallestThreadedClass &&
+                            !CapManager::UsesRirEngine(*this);
+    const StrategyKind usual = isThreaded ? StrategyKind::Threaded : StrategyKind::Direct;
+    return std::make_unique<CapManagerStrategy>(*this, ChooseStrategy(settings_, usual));
 }
 
 ActivitySource& AdapterCore::Activity() const { return *powerQueue_; }

@@ -27,8 +27,8 @@ class SystemInfo;
 class ThreadPool;
 class TweakParameters;
 class VqFeatureTable;
+enum class FrontEnd : uint8_t;
 enum class GpuVariant : uint8_t;
-enum class StrategyKind : uint32_t;
 struct AdapterHwRecord;
 struct HostCapsRequest;
 
@@ -42,9 +42,8 @@ public:
     static void Close(AdapterCore* adapter);
     static uint32_t ForwardGetCaps(AdapterCore* adapter, const HostCapsRequest* request);
 
-    /// Requests reach the capability manager at once.
     AdapterCore();
-    explicit AdapterCore(StrategyKind strategyKind);
+    explicit AdapterCore(FrontEnd frontEnd);
     AdapterCore(const AdapterCore&) = delete;
     AdapterCore& operator=(const AdapterCore&) = delete;
     virtual ~AdapterCore();
@@ -92,7 +91,7 @@ private:
     void CreateBackgroundServices();
 
     std::atomic<uint32_t> holders_ = 1;
-    StrategyKind strategyKind_;
+    const FrontEnd frontEnd_;
     GpuVariant variant_{};
     bool hostHardwareFlag_ = false;
     std::array<std::pair<uint32_t, uint32_t>, 18> cachedClocks_{};

@@ -7,8 +7,8 @@
 namespace mmd {
 
 AdapterInfo::AdapterInfo(const AdapterHwRecord& record, const HostAdapterRecordA& a,
-                         const HostAdapterRecordB& b)
-    : record_(record), recordA_(a), recordB_(b) {
+                         const HostAdapterRecordB& b, FrontEnd frontEnd)
+    : record_(record), frontEnd_(frontEnd), recordA_(a), recordB_(b) {
     platform::ProcessInfo process = platform::CurrentProcess();
     processId_ = process.id;
     processImagePath_ = std::move(process.imagePath);

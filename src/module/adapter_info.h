@@ -17,6 +17,9 @@ namespace mmd {
 class MmdDeviceBase;
 enum class EngineKind : uint32_t;
 
+/// Which kind of host has opened the adapter.
+enum class FrontEnd : uint8_t { Direct3d9, Direct3d11 };
+
 /// Clocks in units of 10 kHz.
 struct EngineClocks {
     uint32_t engine = 0;
@@ -59,7 +62,8 @@ struct FirmwareInfo {
 /// the kernel-mode driver; an empty answer means that it refused. Any thread may ask.
 class AdapterInfo {
 public:
-    AdapterInfo(const AdapterHwRecord& record, const HostAdapterRecordA& a, const HostAdapterRecordB& b);
+    AdapterInfo(const AdapterHwRecord& record, const HostAdapterRecordA& a, const HostAdapterRecordB& b,
+                FrontEnd frontEnd = FrontEnd::Direct3d9);
     AdapterInfo(const AdapterInfo&) = delete;
     AdapterInfo& operator=(const AdapterInfo&) = delete;
 
@@ -97,10 +101,7 @@ public:
         return GetEngineRecord(pipe).missing & DisplayPipe::kJpegDecoder;
     }
 
-    // Tiling.
-    static constexpr uint32_t GetDefaultLumaTileFormat() { return 1; }
-    static constexpr uint32_t GetDefaultChromaTileFormat() { return 7; }
-    bool UsesDefaultTiling() const { return record_.familyId == 135; }
+    FrontEnd GetFrontEnd() const { return frontEnd_; }
 
     // The hardware record's further fields; AdapterHwRecord tells what is known of them.
     uint32_t GetHwWord4() const { return record_.hwWord4; }
@@ -254,6 +255,7 @@ private:
     uint32_t GetTargetArea() const;
 
     const AdapterHwRecord record_;
+    const FrontEnd frontEnd_;
     const HostAdapterRecordA recordA_;
     const HostAdapterRecordB recordB_;
     uint32_t processId_;

@@ -84,6 +84,19 @@ TEST_F(LogFiles, HoldStatisticsOfEachPicture) {
     }
 }
 
+/// A decoder that keeps no reports on the way still has those on its last pictures.
+TEST_F(LogFiles, HoldStatisticsOfTheLastPicturesAlone) {
+    {
+        sim::Testbed bed(With(sim::kChip130, {{"GetVS", "0x5A3C9603"}}));
+        sim::ClipPlayer player(bed.OpenDx9(), Film::Get("h264_main.h264").clip);
+        EXPECT_EQ(player.Decoder().Decode(player.NextTarget(), player.Next().buffers), 0u);
+    }
+    ASSERT_EQ(Names().size(), 1u);
+    const auto records = Decipher(Read(Names()[0]));
+    ASSERT_EQ(records.size(), 1u);
+    EXPECT_EQ(records[0][3], 1u) << "the engine's number of the picture";
+}
+
 TEST_F(LogFiles, HoldWhatWentThroughTheEngine) {
     const Film& film = Film::Get("h264_baseline.h264");
     {

@@ -1,6 +1,7 @@
 #include "frontend/d3d11/dxx_blit_module.h"
 
 #include <algorithm>
+#include <array>
 
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
@@ -37,7 +38,9 @@ Status DxxBlitModule::HostBlt(VideoSurface& destination, VideoSurface& source,
     const DxxBox to = BoxOf(destinationRect), from = BoxOf(sourceRect);
     const DxxBltRecord record{.destination = SideOf(destination, to), .source = SideOf(source, from)};
     const auto blt = device_.Callbacks().Blt;
-    return blt && blt(device_.HostDevice(), &record) == 0 ? Status::Ok : Status::Failed;
+    const bool isDone =
+        blt && blt(device_.HostDevice(), &record, destination.GetTicket(), source.GetTicket()) == 0;
+    return isDone ? Status::Ok : Status::Failed;
 }
 
 Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
@@ -48,8 +51,10 @@ Status DxxBlitModule::HostColorFill(VideoSurface& surface, const SurfaceRect& re
                                .slice = target.SliceIndex(),
                                .box = &box,
                                .color = {part(16), part(8), part(0), part(24)}};
+    const std::array edges{rect.left, rect.top, rect.right, rect.bottom};
     const auto fill = device_.Callbacks().ColorFill;
-    return fill && fill(device_.HostDevice(), &record) == 0 ? Status::Ok : Status::Failed;
+    const bool isDone = fill && fill(device_.HostDevice(), &record, surface.GetTicket(), &edges) == 0;
+    return isDone ? Status::Ok : Status::Failed;
 }
 
 bool DxxBlitModule::EnsureContext(const void* data) {

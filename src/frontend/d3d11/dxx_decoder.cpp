@@ -56,8 +56,10 @@ public:
 
 private:
     Status Tell(Status (DxxResidencyModule::*operation)(EngineKind, std::span<const ResidentSurface>) const) {
-        const ResidentSurface entry{surface_.Get()};
-        return entry.surface ? (residency_.*operation)(engine_, {&entry, 1}) : Status::Ok;
+        const DxxVideoSurface* const surface = surface_.Get();
+        if (!surface) return Status::Ok;
+        const ResidentSurface entry{surface, surface->SliceIndex()};
+        return (residency_.*operation)(engine_, {&entry, 1});
     }
 
     const DxxResidencyModule& residency_;

@@ -28,7 +28,7 @@ struct AdapterLetGo {
 std::unique_ptr<DxxDevice> DxxDevice::Create(const DxxDeviceArgs& args,
                                              const DxxRuntimeCallbacks& callbacks) {
     if (!args.recordA || !args.recordB) return nullptr;
-    const std::unique_ptr<AdapterCore, AdapterLetGo> adapter(new AdapterCore(StrategyKind::Threaded));
+    const std::unique_ptr<AdapterCore, AdapterLetGo> adapter(new AdapterCore(FrontEnd::Direct3d11));
     if (adapter->Initialize(*args.recordA, *args.recordB) != Status::Ok) return nullptr;
     auto device = std::make_unique<DxxDevice>(*adapter, args, callbacks);
     if (device->Init() != Status::Ok) return nullptr;

@@ -163,10 +163,10 @@ Status DxxVideoSurface::Lock(uint32_t flags) {
     return Status::Ok;
 }
 
-Status DxxVideoSurface::Unlock(uint32_t) {
+Status DxxVideoSurface::Unlock(uint32_t hostFlags) {
     if (!locked_) return Status::Failed;
     const DxxUnlockRequest request{.allocation = ArrayAllocation(), .slice = sliceIndex_};
-    Host().Callbacks().UnlockAllocation(device_.HostDevice(), &request);
+    Host().Callbacks().UnlockAllocation(device_.HostDevice(), &request, hostFlags, 0);
     ClearPlaneCpuAddresses();
     locked_ = false;
     return Status::Ok;

@@ -127,7 +127,8 @@ TEST(DxxDevice, DecodesIntoTheSlicesOfOneResource) {
 
 /// The host may lay them out like any others.
 TEST(DxxDevice, DecodesIntoTargetsForUnderlays) {
-    for (const sim::Chip& chip : {sim::kChip130, sim::kChip141, sim::kChip143, sim::kChip146}) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::ChipFor(135, 1), sim::ChipFor(135, 33), sim::kChip135,
+                                  sim::kChip141, sim::kChip143, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Testbed bed({.chip = chip});
         sim::Dx11Device& device = bed.OpenDx11();
