@@ -18,7 +18,11 @@ public:
     PostedLevel(DecodePowerTimer& timer, MmdDeviceBase& device, DecodePowerLevel level)
         : PoolTask(&device), timer_(timer), device_(device), level_(level) {}
 
-    void Run() override { timer_.ChangeLevel(std::unique_lock(timer_.lock_), device_, level_); }
+    /// Only the last level that was asked for counts.
+    void Run() override {
+        std::unique_lock lock(timer_.lock_);
+        if (level_ == timer_.requested_) timer_.ChangeLevel(std::move(lock), device_, level_);
+    }
 
 private:
     DecodePowerTimer& timer_;

@@ -87,6 +87,13 @@ std::unique_ptr<PoolTask> BlockingQueue::Take(const void* owner) {
     return Unlink(*link);
 }
 
+size_t BlockingQueue::Count(const void* owner) {
+    const std::scoped_lock lock(mutex_);
+    size_t count = 0;
+    for (const PoolTask* task = first_.get(); task; task = task->next_.get()) count += task->Owner() == owner;
+    return count;
+}
+
 std::unique_ptr<PoolTask> BlockingQueue::Unlink(std::unique_ptr<PoolTask>& link) {
     std::unique_ptr<PoolTask> task = std::move(link);
     if (!task) return nullptr;

@@ -51,6 +51,7 @@ public:
     /// During a turn: the first queued task, or the first of `owner`.
     std::unique_ptr<PoolTask> Take();
     std::unique_ptr<PoolTask> Take(const void* owner);
+    size_t Count(const void* owner);
 
 private:
     std::unique_ptr<PoolTask> Unlink(std::unique_ptr<PoolTask>& link);

@@ -134,10 +134,13 @@ void ThreadPool::PurgeAll(WorkerKind kind) {
     }
 }
 
+/// Tasks that arrive meanwhile wait for their worker: a busy owner would never let the caller go.
 void ThreadPool::Flush(WorkerKind kind, const void* owner) {
     Worker& worker = WorkerOf(kind);
     const std::scoped_lock turn(worker.queue);
-    while (const auto task = worker.queue.Take(owner)) worker.Run(*task);
+    for (size_t left = worker.queue.Count(owner); left > 0; --left) {
+        if (const auto task = worker.queue.Take(owner)) worker.Run(*task);
+    }
 }
 
 void ThreadPool::MoveTasks(WorkerKind from, WorkerKind to, const void* owner) {

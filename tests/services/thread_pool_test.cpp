@@ -148,6 +148,19 @@ TEST_F(ThreadPoolTest, FlushRunsOneOwnersTasksEvenDuringAPause) {
     EXPECT_EQ(Remaining(WorkerKind::CapabilityRequests), "B");
 }
 
+TEST_F(ThreadPoolTest, FlushLeavesWhatArrivesMeanwhile) {
+    pool_->Pause(WorkerKind::CapabilityRequests);
+    int runs = 0;
+    std::function<void()> renew = [&] {
+        ++runs;
+        pool_->Push(WorkerKind::CapabilityRequests, std::make_unique<CallTask>(Owner('A'), renew));
+    };
+    renew();
+    pool_->Flush(WorkerKind::CapabilityRequests, Owner('A'));
+    EXPECT_EQ(runs, 2);
+    pool_->PurgeAll(WorkerKind::CapabilityRequests);
+}
+
 TEST_F(ThreadPoolTest, PurgeCancelsOneOwnersTasksOrAll) {
     Push(WorkerKind::Events, "ABAB");
     pool_->Purge(WorkerKind::Events, Owner('A'));

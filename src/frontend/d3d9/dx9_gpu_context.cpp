@@ -146,6 +146,7 @@ void Dx9GpuContext::Commit() {
     const auto commit = Host().HostCommitCommandBuffer;
     if (!commit) {
         TracePoint(TraceCategory::Commands);
+        DropBuffer();  // nothing will run
         return;
     }
     commit(device_.HostDevice(), context_, pending_);
@@ -204,9 +205,13 @@ void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
             known = host.HostAddAllocationRefEx(device, &reference) != 0 && known;
         }
     } else if (host.HostAddAllocationRef) {
-        known = host.HostAddAllocationRef(device, context_, NextDword(), relocation.allocation,
-                                          relocation.lowValue, relocation.lowKind, relocation.lastValue,
-                                          relocation.lowDword) != 0;
+        const auto name = [&](uint32_t value, uint32_t kind, uint32_t dword) {
+            return host.HostAddAllocationRef(device, context_, NextDword(), relocation.allocation, value,
+                                             kind, relocation.lastValue, dword) != 0;
+        };
+        known = name(relocation.lowValue, relocation.lowKind, relocation.lowDword);
+        if (relocation.highKind != 0)
+            known = name(relocation.highValue, relocation.highKind, relocation.highDword) && known;
     }
     if (known) return;
     DropBuffer();  // the GPU would read or write anywhere

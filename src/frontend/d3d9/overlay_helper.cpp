@@ -216,7 +216,7 @@ OverlayHelper::Answer OverlayHelper::Hide() {
     if (IsHostMode()) {
         HostDestroyOverlayRecord record{hostOverlay_};
         const auto destroy = Host().HostDestroyOverlay;
-        if (destroy && destroy(device_.HostDevice(), &record) != 0) return Answer::Failed;
+        if (!destroy || destroy(device_.HostDevice(), &record) != 0) return Answer::Failed;
         isShown_ = false;
         state_.flip = 0;
         return Answer::Done;

@@ -173,7 +173,11 @@ TEST(Dx9GpuContext, NamesAllocationsToEveryHost) {
     }
     Host().HostAddAllocationRefEx = nullptr;
     EXPECT_THAT(send().low, isHalf(0x100, 65, 6));
-    bed.gpu.TakeFaults();  // the oldest hosts know low halves only
+    // The oldest hosts know one half at a time.
+    const std::vector<sim::Relocation>& halves = bed.journal.submissions.back().references;
+    ASSERT_EQ(halves.size(), 2u);
+    EXPECT_THAT(halves[1].low, isHalf(3, 105, 7));
+    bed.gpu.TakeFaults();  // the simulated GPU wants both at once
 }
 
 TEST(Dx9GpuContext, TellsTheEngineWhatChanged) {
