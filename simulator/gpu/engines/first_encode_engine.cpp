@@ -131,6 +131,8 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
         return false;
     };
     group.kind = packet.type == kPicture ? kPicture : std::max<uint32_t>(group.kind, 1);
+    constexpr uint32_t kOfSettings = 4;
+    if (stopped_ && packet.type >> 24 == kOfSettings) return;  // they come again, behind the pictures before them
     switch (packet.type) {
         case kReferences:
             if (needs(2)) group.references = AddressIn(words, 0);

@@ -312,7 +312,9 @@ bool EncodeParams::HasSameHeaders(const EncodeParams& other) const {
     const auto isSame = [&](size_t first, size_t end) {
         return std::ranges::equal(Bytes(first, end - first), other.Bytes(first, end - first));
     };
-    return isSame(kVuiParam, kBufferCountParam) && isSame(kBufferModelEndParam, kHrdParam) &&
+    return isSame(kVuiParam, kUnitsParam) && isSame(kHasBufferModelParam, kBufferCountParam) &&
+           isSame(kBufferModelEndParam, kHrdParam) &&
+           (Get(kHasTimingParam) == 0 || isSame(kUnitsParam, kHasBufferModelParam)) &&
            (Get(kHasBufferModelParam) == 0 || isSame(kBufferCountParam, kBufferModelEndParam));
 }
 

@@ -205,7 +205,9 @@ PictureType QorGopManager::ChooseType(PictureRequest& request, bool& recounts) {
             type = PictureType::P;
         }
     }
-    if (type == PictureType::Idr) request.insertsHeaders = request.insertsMoreHeaders = true;
+    if (type == PictureType::Idr && state_.refreshRemaining == 0) {
+        request.insertsHeaders = request.insertsMoreHeaders = true;
+    }
     return type;
 }
 

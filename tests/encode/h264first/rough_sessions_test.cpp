@@ -24,11 +24,11 @@ using sim::ApplicationRecord;
 using sim::VideoEncoder;
 using Type = VideoEncoder::Type;
 
-ApplicationRecord RateSettings(uint32_t method, uint32_t period) {
+ApplicationRecord RateSettings(uint32_t method, uint32_t period, uint32_t picturesPerSecond = 30) {
     return ApplicationRecord(100, {{8, method},
                                    {12, 1'000'000},
                                    {16, 1'500'000},
-                                   {20, 30},
+                                   {20, picturesPerSecond},
                                    {24, 1},
                                    {28, period},
                                    {32, 26},
@@ -65,7 +65,9 @@ void ChangeSettings(StreamFilm<Device>& film, const VideoEncoder::Properties& st
     } else if (kind == 1) {
         constexpr std::array<uint32_t, 3> kMethods{0, 3, 4};
         const uint32_t method = kMethods[dice.Up(2)];
-        film.encoder.SetParameters(VideoEncoder::kRate, RateSettings(method, 1 + dice.Up(40)));
+        const uint32_t picturesPerSecond = dice.Chance(50) ? 30 : 60;
+        film.encoder.SetParameters(VideoEncoder::kRate,
+                                   RateSettings(method, 1 + dice.Up(40), picturesPerSecond));
     } else {
         const ApplicationRecord pattern(60, {{4, 1}, {12, dice.Up(stream.layers - 1)}, {52, dice.Up(1)}});
         film.encoder.SetParameters(VideoEncoder::kLayers, pattern);
@@ -119,6 +121,7 @@ void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
         }
         if (request.type != Type::Disposable && dice.Chance(10)) request.reconstructed = reconstructed;
         if (dice.Chance(10)) request.map = map;
+        request.insertsHeaders = dice.Chance(10);
         film.collects = !trouble.isSlow || dice.Chance(40);
         accepted += film.Add(request) == 0;
     }

@@ -26,6 +26,7 @@ enum UsabilityField : size_t {
     kFullRange = 40,
     kColours = 44,
     kPrimaries = 48,
+    kTiming = 72,
     kBuffer = 88,
     kRestriction = 512,
     kBuffered = 540,
@@ -145,6 +146,7 @@ TEST(StreamHeaders, ChangeInFrontOfIdrPicturesAlone) {
             TellingFilm film({.width = kWidth, .height = kHeight, .layers = layers});
             const ApplicationRecord settings(132, {{12, 1}, {32, 0}, {40, asks ? 0 : 3}});
             ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+            ASSERT_EQ(film.Tell({{kTiming, 1}}), 0u);
             film.Add(5);
             film.SetRate(60, 1);
             film.Add(1, {.insertsHeaders = asks});
