@@ -106,9 +106,11 @@ CompositionResult CompositionCommand::SetTarget(const CompositionOutput& output,
     VideoSurface* const next = overlay_.NextSurface();
     CompositionOutput plain = output;
     plain.flags &= ~uint32_t{CompositionOutput::kInterlaced};
-    const CompositionResult result = session_.SetOutput(
-        plain, next,
-        {.second = overlay_.NextSurface(true), .rotation = overlay_.GetRotation(), .isFull = !next});
+    const CompositionResult result = session_.SetOutput(plain, next,
+                                                        {.second = overlay_.NextSurface(true),
+                                                         .rotation = overlay_.GetRotation(),
+                                                         .isFull = !next,
+                                                         .isDeep = isDeep_});
     if (result != CompositionResult::Ok) return result;
     constexpr uint32_t kFieldBits = CompositionOutput::kInterlaced | CompositionOutput::kNotInterlaced;
     OverlayPresentation presentation{.isInterlaced =

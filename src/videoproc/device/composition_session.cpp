@@ -116,18 +116,17 @@ PcomStreamInfo MeasureLoad(const ViewLayers& layers) {
 }
 
 /// In which a frame for an output is composed. Invalid if none can be made for it.
-SurfaceFormat ComposedFormatFor(const VideoSurface& target) {
+SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
     using enum SurfaceFormat;
     const SurfaceFormat output = target.GetFormat();
     if (ComposedTargetOf(output) != programs::ComposedTarget::Other) return output;
     switch (output) {
-        case YUY2:
         case AYUV8888:
+            return isDeep ? output : NV12;
+        case YUY2:
             return NV12;
         case YV12:  // kernels can't write it
             return UsesKernels(target.Device()) ? Invalid : NV12;
-        case AYUV2101010:  // the display's own
-            return output;
         default:
             return Invalid;
     }
@@ -194,7 +193,7 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     if (IsStereo() && (output.flags & kViews) == 0) return Invalid;
     if (display.isFull) return QueueIsFull;
     if (!target) return Invalid;
-    const SurfaceFormat composed = ComposedFormatFor(*target);
+    const SurfaceFormat composed = ComposedFormatFor(*target, display.isDeep);
     if (composed == SurfaceFormat::Invalid) return NotSupported;
     outputFlags_ = output.flags;
     rateStrength_ = output.rateStrength > 0 ? std::min(output.rateStrength, 1.0f) : 0;  // may be no number
@@ -202,6 +201,7 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     secondOutput_ = display.second;
     rotation_ = display.rotation;
     beginsWithRed_ = display.beginsWithRed;
+    isDeep_ = display.isDeep;
     PixelRect desktop = WholeOf(*target);
     if (rotation_ % 180 != 0) std::swap(desktop.right, desktop.bottom);
     target_ = Intersect(ToPixelRect(output.target), desktop);
@@ -240,7 +240,7 @@ CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
 CompositionResult CompositionSession::ComposeFrame() {
     VideoSurface* const output = output_.Get();
     if (!output) return Refused;
-    const SurfaceFormat format = ComposedFormatFor(*output);
+    const SurfaceFormat format = ComposedFormatFor(*output, isDeep_);
     const bool isCopied = format != output->GetFormat();
     if (isCopied && KeepSurface(device_, composed_, *output, format) != Status::Ok) return OutOfMemory;
     VideoSurface& target = isCopied ? *composed_ : *output;

@@ -21,6 +21,7 @@ struct CompositionDisplay {
     uint32_t rotation = 0;           ///< clockwise, in degrees; places are those of the upright desktop
     bool isFull = false;             ///< too many frames wait
     bool beginsWithRed = false;      ///< in RGB of ten bits
+    bool isDeep = false;             ///< pixels with luma and chroma have ten bits for each
 };
 
 /// Composes frames for hosts that open a video processor and then, for each frame, set the output, hand over
@@ -91,6 +92,7 @@ private:
     std::array<OwnedSurface, 3> pictures_;  ///< of both eyes, and of what they are combined to
     OwnedSurface composed_;                 ///< for outputs of formats in which nothing is composed
     bool beginsWithRed_ = false;
+    bool isDeep_ = false;
 };
 
 }  // namespace mmd
