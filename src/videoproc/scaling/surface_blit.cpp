@@ -61,8 +61,9 @@ private:
     }
     BlitParts& Parts() const { return source_.Device().Get<BlitParts>(); }
     bool Shrinks() const {
-        return from_.right - from_.left > to_.right - to_.left ||
-               from_.bottom - from_.top > to_.bottom - to_.top;
+        float width = to_.right - to_.left, height = to_.bottom - to_.top;
+        if (options_.rotation % 180 != 0) std::swap(width, height);
+        return from_.right - from_.left > width || from_.bottom - from_.top > height;
     }
     /// GPUs without these programs have their usual filters.
     bool ShrinksByPhases() const {

@@ -105,7 +105,8 @@ Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const S
     if (source.GetFormat() != NV12 || (format != NV12 && format != YV12 && format != YUY2))
         return Status::Failed;
     const PerfScope scope(device_, 27);
-    Status status = Prepare(to, from);
+    const bool isTurned = rotation % 180 != 0;
+    Status status = Prepare(to, from, isTurned);
     if (status != Status::Ok) return status;
 
     Shown picture{&source, from};
@@ -117,14 +118,14 @@ Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const S
     const Shown target{&destination, to}, scaled{scaled_.get(), All(*scaled_)};
     if (status == Status::Ok)
         status = ScalePicture(scaled, format == NV12 ? target : scaled, picture, *mainWeights_, rotation);
-    return status == Status::Ok ? Finish(target) : status;
+    return status == Status::Ok ? Finish(target, isTurned) : status;
 }
 
-Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from) {
+Status VpScalePass::Prepare(const SurfaceRect& to, const SurfaceRect& from, bool isTurned) {
     const std::array<float, 2> oldSize{from.right - from.left, from.bottom - from.top};
     const std::array<float, 2> newSize{to.right - to.left, to.bottom - to.top};
     if (!(oldSize[0] >= 1 && oldSize[1] >= 1 && newSize[0] >= 1 && newSize[1] >= 1)) return Status::Failed;
-    const std::array<float, 2> ratios{oldSize[0] / newSize[0], oldSize[1] / newSize[1]};
+    const std::array<float, 2> ratios{oldSize[0] / newSize[isTurned], oldSize[1] / newSize[!isTurned]};
     const bool isNew = ratios != std::array{filters_[0].ratio, filters_[1].ratio};
     if (isNew) {
         filters_ = {FilterFor(ratios[0]), FilterFor(ratios[1])};
@@ -209,13 +210,13 @@ Status VpScalePass::ScalePicture(const Shown& luma, const Shown& chroma, const S
     return status == Status::Ok ? scale(passes::kScaleChromaByPhases, chroma, 1) : status;
 }
 
-Status VpScalePass::Finish(const Shown& to) {
+Status VpScalePass::Finish(const Shown& to, bool isTurned) {
     const TweakParameters& tweaks = device_.Adapter().Tweaks();
     const HwSurface &luma = *PlaneOf(*scaled_, 0), &chroma = *PlaneOf(*scaled_, 1);
     const ConstantRegister constants[] = {
         Pair(0, 1 / static_cast<float>(luma.width), 1 / static_cast<float>(luma.height)),
-        Pair(1, tweaks.GetFloat("VpScaleSharpnessX", filters_[0].sharpness),
-             tweaks.GetFloat("VpScaleSharpnessY", filters_[1].sharpness))};
+        Pair(1, tweaks.GetFloat("VpScaleSharpnessX", filters_[isTurned].sharpness),
+             tweaks.GetFloat("VpScaleSharpnessY", filters_[!isTurned].sharpness))};
     const HwSurface& target = *PlaneOf(*to.surface, 0);
     PassWork work{.targets = {&target},
                   .images = {&luma},

@@ -36,16 +36,16 @@ private:
 
     static Filter FilterFor(float ratio);
     /// Makes the surfaces in between, and computes the weights if the ratios are new.
-    Status Prepare(const SurfaceRect& to, const SurfaceRect& from);
+    Status Prepare(const SurfaceRect& to, const SurfaceRect& from, bool isTurned);
     Status WriteWeights(OwnedSurface& weights, size_t step);
     /// Luma and chroma may go to different surfaces.
     Status ScalePicture(const Shown& luma, const Shown& chroma, const Shown& from,
                         const VideoSurface& weights, uint32_t rotation);
     /// Sharpens the scaled picture into its destination.
-    Status Finish(const Shown& to);
+    Status Finish(const Shown& to, bool isTurned);
 
     MmdDeviceBase& device_;
-    std::array<Filter, 2> filters_{};  ///< across and down
+    std::array<Filter, 2> filters_{};  ///< across and down the source
     OwnedSurface half_;                ///< after the first step
     OwnedSurface scaled_;              ///< before it is sharpened
     OwnedSurface firstWeights_;

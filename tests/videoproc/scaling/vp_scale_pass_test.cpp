@@ -53,6 +53,20 @@ TEST(VpScalePass, KeepsPicturesInPlaceAtAllRatios) {
     }
 }
 
+/// Lines of one pixel get lost where filters take a turned picture for a smaller one.
+TEST(VpScalePass, KeepsFineLinesOfTurnedPictures) {
+    constexpr uint32_t kAcross = 96, kDown = 32;
+    ScaleBed bed;
+    const OwnedSurface source = bed.MakePicture(kAcross, kDown),
+                       target = bed.Make(kDown, kAcross, SurfaceFormat::NV12);
+    const auto lumaAt = [](uint32_t x) { return x % 8 == 0 ? 200 : 60; };
+    for (uint32_t y = 0; y < kDown; ++y)
+        for (uint32_t x = 0; x < kAcross; ++x) bed.Row(*source, 0, y)[x] = std::byte(lumaAt(x));
+    const SurfaceRect from{0, 0, kAcross, kDown}, to{0, 0, kDown, kAcross};
+    ASSERT_EQ(bed.scaler.Run(*target, *source, to, from, 90), Status::Ok);
+    for (uint32_t y = 8; y < kAcross - 8; ++y) EXPECT_NEAR(bed.At(*target, 0, 16, y), lumaAt(y), 3) << y;
+}
+
 /// Their last chroma belongs to a single line.
 TEST(VpScalePass, KeepsChromaOfOddTargetsInPlace) {
     constexpr float kHadRows = 32, kLines = 13;
