@@ -83,7 +83,10 @@ Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
     if (device_.Get<PcomShaderManager>().HasProgram(passes::kNv12ToYuy2.shader))
         return work.Draw(passes::kNv12ToYuy2, {.targets = {&target}, .images = {&luma, &chroma}});
     if (work.rotation != 0) return Status::Failed;
-    const ConverterPlace place(work.to, work.from, luma.width, luma.height);
+    ConverterPlace place(work.to, work.from, luma.width, luma.height);
+    // The last pixel of an odd width shares its word with one that isn't shown, but holds half its colour.
+    const uint32_t width = work.destination.GetWidth();
+    if (width % 2 != 0 && work.to.right == static_cast<float>(width)) ++place.size[0];
     return KernelLaunch(device_, kKernel)
         .Image(luma, ZupChannelOrder::R)
         .Image(chroma, ZupChannelOrder::RG)

@@ -383,6 +383,19 @@ TEST(SurfaceBlit, WeavesFields) {
     EXPECT_EQ(WeaveFields(view(frame), view(top), view(bottom), all, {0, 0, 8, 8}), Status::Failed);
 }
 
+TEST(SurfaceBlit, ColorsTheLastPixelOfOddWidths) {
+    constexpr uint32_t kOdd = 33;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        BlitBed bed(chip);
+        const OwnedSurface source = bed.MakePlain(NV12, {40, 50, 60}, kOdd, 16),
+                           target = bed.Make(kOdd, 16, YUY2);
+        EXPECT_EQ(BlitSurface(*target, *source), Status::Ok);
+        const std::array last{bed.At(*target, 0, 64, 3), bed.At(*target, 0, 65, 3),
+                              bed.At(*target, 0, 67, 3)};
+        EXPECT_EQ(last, (std::array{40, 50, 60})) << chip.family;
+    }
+}
+
 TEST(SurfaceBlit, LeavesTheRestToTheHost) {
     BlitBed bed(sim::kChip146);
     const OwnedSurface source = bed.Make(kWidth, kHeight, X8), target = bed.Make(kWidth, kHeight, X8);
