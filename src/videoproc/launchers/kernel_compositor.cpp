@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "gpu/packet_writer.h"
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
 #include "programs/kernels/compositions.h"
@@ -63,6 +64,13 @@ void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInpu
         launch.Image(first, ZupChannelOrder::R, input.SizeOf(first))
             .Image(chroma, ZupChannelOrder::RG, input.SizeOf(chroma));
     }
+}
+
+/// Tells tools that the step raises videos to the display's gamma.
+void Tag(const ComposeStep& step) {
+    constexpr uint32_t kGammaTag = 25;
+    if (step.layers.videos != 0 && step.GetCurve().exponent != 1)
+        step.target->Device().MainWriter()->MarkRegisterDirty(kGammaTag);
 }
 
 float PartOf(uint8_t value) { return static_cast<float>(value) / 255; }
@@ -203,6 +211,7 @@ bool KernelCompositor::Knows(const ComposeStep& step) const {
 Status KernelCompositor::Draw(std::span<const ComposeStep> steps) {
     Status result = Status::Ok;
     for (const ComposeStep& step : steps) {
+        Tag(step);
         for (const ComposePlace& place : step.places) {
             const Status status = DrawPlace(step, place);
             if (result == Status::Ok) result = status;

@@ -136,7 +136,7 @@ inline constexpr ShaderPass kAdjustChroma{37, 0, Centre, {kOwnIfScaled, kOwnIfSc
 inline constexpr ShaderPass kAdjustWords{38, 0, Corner, {kWord}, {kWordOut}};
 constexpr ShaderPass RemapChroma(uint32_t shader) {  // 30, 53 or 54
     const PassImage table = In(R8G8, Nearest, kTwice);
-    if (shader == 30) return {shader, 0, Corner, {kWord, table}, {kWordOut}};
+    if (shader == 30) return {shader, 19, Corner, {kWord, table}, {kWordOut}};
     if (shader == 53) return {shader, 0, Corner, {kWord, kWord, table}, {kWordOut}};
     return {shader, 0, Corner, {kWord, table, kWord}, {kWordOut}};
 }

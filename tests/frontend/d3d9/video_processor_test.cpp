@@ -242,6 +242,19 @@ TEST(VideoProcessor, PutsPackedPicturesAtAnyPixel) {
                 }
 }
 
+/// A user who wants no deinterlacing sees both fields at once.
+TEST(VideoProcessor, LeavesFieldsTogetherForWhoWantsIt) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        Player player(chip, processor::kWithNeighbours, kXrgb,
+                      {{"DI_METHOD", "0"}, {"DeintAutoDetect_DEF", "0"}, {"DeintMethod_DEF", "0"}});
+        player.Add(player.MakeVideo([](uint32_t line) { return line % 2 == 0 ? 60 : 200; }), kAll,
+                   HostSampleFormat::EvenFieldFirst);
+        ASSERT_EQ(player.Show(), 0u);
+        ExpectNear(player.At(20, 10), {51, 51, 51});
+        ExpectNear(player.At(20, 11), {214, 214, 214});
+    }
+}
+
 TEST(VideoProcessor, KeepsTheLinesOfStillScenes) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
         Player player(chip, processor::kWithNeighbours);
