@@ -26,6 +26,7 @@
 #include "services/trace.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/device/caps/processor_caps.h"
+#include "videoproc/device/frame_facts.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -42,7 +43,7 @@ using programs::LightCurve;
 constexpr std::array<std::optional<PictureColors>, 20> kSpaces{
     PictureColors{Matrix::Bt709},
     PictureColors{Matrix::Bt709, false, LightCurve::Linear},
-    PictureColors{Matrix::Bt601},
+    PictureColors{Matrix::Bt601, true},
     std::nullopt,
     std::nullopt,
     PictureColors{Matrix::FullBt601},
@@ -136,17 +137,13 @@ private:
 
 }  // namespace
 
-std::optional<PictureColors> ProcessorColors::Find(bool isYuv, const ProcessorColors& output) const {
+std::optional<PictureColors> ProcessorColors::Find(bool isYuv) const {
     if (kind == Kind::Bits) {
         constexpr uint32_t kBt709 = 0x4, kRange = 0x30, kFullYuv = 0x20;
-        const bool isStudio = IsStudioRgb() || output.IsStudioRgb();
-        if (isYuv && (value & kRange) == kFullYuv) return PictureColors{Matrix::FullBt601, isStudio};
-        return PictureColors{(value & kBt709) != 0 ? Matrix::Bt709 : Matrix::Bt601, isStudio};
+        if (isYuv && (value & kRange) == kFullYuv) return PictureColors{Matrix::FullBt601, IsStudioRgb()};
+        return PictureColors{(value & kBt709) != 0 ? Matrix::Bt709 : Matrix::Bt601, IsStudioRgb()};
     }
-    if (kind == Kind::None || value >= kSpaces.size() || !kSpaces[value]) return {};
-    PictureColors colors = *kSpaces[value];
-    if (colors.matrix != Matrix::Bt2020) colors.isStudio = output.IsStudioRgb();
-    return colors;
+    return kind == Kind::Space && value < kSpaces.size() ? kSpaces[value] : std::nullopt;
 }
 
 bool ProcessorColors::IsStudioRgb() const {
@@ -155,7 +152,7 @@ bool ProcessorColors::IsStudioRgb() const {
 }
 
 bool ProcessorColors::IsPq() const {
-    const std::optional<PictureColors> colors = kind == Kind::Space ? Find(false, *this) : std::nullopt;
+    const std::optional<PictureColors> colors = kind == Kind::Space ? Find(false) : std::nullopt;
     return colors && colors->curve == LightCurve::Pq;
 }
 
@@ -304,10 +301,9 @@ bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
 }
 
 bool VideoProcessor::KeepsColors(const VideoSurface& input, const VideoSurface& output) const {
-    const PictureColors had = streams[0].colors.Find(true, colors).value_or(PictureColors::UsualFor(input));
+    const PictureColors had = streams[0].colors.Find(true).value_or(PictureColors::UsualFor(input));
     const bool isPlain = had.Light() == PictureColors{}.Light();
-    const PictureColors shown =
-        colors.Find(true, colors).value_or(isPlain ? had : PictureColors::UsualFor(output));
+    const PictureColors shown = colors.Find(true).value_or(isPlain ? had : PictureColors::UsualFor(output));
     return had.matrix == shown.matrix && had.curve == shown.curve &&
            (had.matrix != Matrix::Bt2020 || had.isStudio == shown.isStudio);
 }
@@ -380,69 +376,40 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
 
 Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown,
                             const SurfaceRect& all, const std::array<float, 2>& scale) {
-    const bool isYuv = IsYuv(outputs[0]->GetFormat());
-    // The range of RGB says nothing of pictures that are YUV, nor of videos that stay so.
-    const auto ignoreRange = [](std::optional<PictureColors>& told) {
-        if (told && told->matrix != Matrix::Bt2020) told->isStudio = false;
-    };
-    std::optional<PictureColors> shownColors = colors.Find(isYuv, colors);
-    if (isYuv) ignoreRange(shownColors);
     std::vector<PcomStream> made;
-    std::vector<size_t> indices;
-    for (size_t i = 0; i < shown.size(); ++i) {
+    std::vector<uint32_t> indices;
+    for (uint32_t i = 0; i < shown.size(); ++i) {
         if (shown[i].isEnabled != 1) continue;
         const auto stream = MakeStream(streams[i], shown[i], all, scale);
         if (!stream) return Status::Failed;
         made.push_back(*stream);
         made.back().isMain = i == mainStream_;
-        if (isYuv && made.back().IsVideo()) ignoreRange(made.back().colors);
-        // The output's range also holds for videos that say nothing of their colours.
-        if (!isYuv && !made.back().colors && made.back().IsVideo() && colors.IsStudioRgb()) {
-            made.back().colors = PictureColors::UsualFor(*made.back().views[0].surface);
-            made.back().colors->isStudio = true;
-        }
-        // YUV may be adjusted again before it is shown.
-        if (!isYuv)
-            made.back().controls =
-                ColorsOf(device_, {.application = &stream->controls, .usesUserColors = true});
         indices.push_back(i);
     }
     for (VideoSurface* const output : outputs)
         if (output) PlaceChroma(*output, colors);
     const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;
-    // Half floats hold light itself, unless somebody says otherwise.
-    if (!shownColors && outputs[0]->GetFormat() == SurfaceFormat::R16G16B16A16F)
-        shownColors = PictureColors{Matrix::Bt709, false, LightCurve::Linear};
-    PcomFrame frame{.outputs = outputs,
-                    .target = constriction ? WithEdges(shownPart, all) : shownPart,
-                    .colors = shownColors,
-                    .display = light,
-                    .background = background || !IsVideoAlone(shown) ? background : PcomFrame::Background{},
-                    .streams = made,
-                    .tenBitsBeginWithRed = true};
+    const PcomFrame frame{
+        .outputs = outputs,
+        .target = constriction ? WithEdges(shownPart, all) : shownPart,
+        .colors = colors.Find(IsYuv(outputs[0]->GetFormat())),
+        .display = light,
+        .background = background || !IsVideoAlone(shown) ? background : PcomFrame::Background{},
+        .streams = made,
+        .tenBitsBeginWithRed = true};
     CapManagerStrategy& strategy = device_.Adapter().Strategy();
     // What holds for the main picture decides the range and the gamma of the frame's colours.
-    const auto selectMain = [&] { strategy.SelectStreamModes(mainStream_); };
-    selectMain();
-    if (made.size() == 1 && StreamProcess::FillsFrame(made[0], frame))
-        return ProcessOf(indices[0], 0).DrawAlone(made[0], frame);
-    // Where nobody tells the output's colours, a film alone keeps its own unless it gets other light. So it
-    // does beside others.
-    if (isYuv && !frame.colors && !made.empty() && made[0].IsVideo()) {
-        PictureColors own = made[0].colors.value_or(PictureColors::UsualFor(*made[0].views[0].surface));
-        const bool keepsLight = !StreamProcess::KnowsLight(device_);
-        if (keepsLight) own.curve = LightCurve::Usual;
-        if (keepsLight || own.Light() == PictureColors{}.Light()) frame.colors = own;
-    }
+    strategy.SelectStreamModes(mainStream_);
+    const FrameFacts facts = FactsOf(frame, device_);
     for (size_t i = 0; i < made.size(); ++i) {
-        strategy.SelectStreamModes(static_cast<uint32_t>(indices[i]));
+        strategy.SelectStreamModes(indices[i]);
         for (size_t view = 0; view < outputs.size() && made[i].views[view].surface; ++view) {
-            const Status status = ProcessOf(indices[i], view).Prepare(made[i], view, frame);
+            const Status status = ProcessOf(indices[i], view).Prepare(made[i], view, frame, facts);
             if (status != Status::Ok) return status;
         }
     }
-    selectMain();
-    return composer_.PrepareFrame(frame);
+    strategy.SelectStreamModes(mainStream_);
+    return composer_.PrepareFrame(frame, facts);
 }
 
 VideoProcessor::Input VideoProcessor::FindInput(const Ticket* place) const {
@@ -540,7 +507,7 @@ std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const
     PlaceChroma(input, stream.colors);
     PcomStream made{.views = {*left},
                     .destination = stream.destination ? Outward(Scaled(*stream.destination, scale)) : all,
-                    .colors = stream.colors.Find(IsYuv(input.GetFormat()), colors),
+                    .colors = stream.colors.Find(IsYuv(input.GetFormat())),
                     .light = stream.light,
                     .controls = {.brightness = ControlValue(stream, 0),
                                  .contrast = ControlValue(stream, 1),

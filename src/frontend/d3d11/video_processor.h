@@ -27,8 +27,8 @@ struct ProcessorColors {
     Kind kind = Kind::None;
     uint32_t value = 0;
 
-    /// Empty if the application says nothing. Pictures may have to become RGB from 16 to 235.
-    std::optional<PictureColors> Find(bool isYuv, const ProcessorColors& output) const;
+    /// Empty if the application says nothing.
+    std::optional<PictureColors> Find(bool isYuv) const;
     /// From 16 to 235.
     bool IsStudioRgb() const;
     bool IsPq() const;

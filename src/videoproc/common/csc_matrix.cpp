@@ -106,12 +106,15 @@ ColorControls ColorsOf(const MmdDeviceBase& device, const ColorAdjustment& adjus
                                                                       : ColorControls{};
 }
 
-RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted) {
+std::optional<RgbRange> UsersRange(const MmdDeviceBase& device) {
     const AdapterCore& adapter = device.Adapter();
     const uint32_t users = adapter.FeatureTable().GetDynamicRange();
-    if (users != 0 && (adapter.Manager().QueryCurrent(VqFeature::ColorRange) & 1) != 0)
-        return users == 1 ? RgbRange::Studio : RgbRange::Full;
-    return wanted == RgbRange::Unspecified ? RgbRange::Full : wanted;
+    if (users == 0 || (adapter.Manager().QueryCurrent(VqFeature::ColorRange) & 1) == 0) return {};
+    return users == 1 ? RgbRange::Studio : RgbRange::Full;
+}
+
+RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted) {
+    return UsersRange(device).value_or(wanted == RgbRange::Unspecified ? RgbRange::Full : wanted);
 }
 
 ColorConversion InverseOf(ColorConversion conversion) {

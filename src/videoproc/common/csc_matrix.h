@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "capability/vq_feature_table.h"
 #include "mmd/color_conversion.h"
@@ -44,6 +45,8 @@ ColorConversion ToFullRgb(ColorConversion conversion);
 
 /// Full is 0 to 255, Studio 16 to 235, and Narrow, which only video has, 48 to 208.
 enum class RgbRange : uint8_t { Unspecified, Full, Studio, Narrow };
+/// Of videos, if the user has chosen one.
+std::optional<RgbRange> UsersRange(const MmdDeviceBase& device);
 /// The range that the user chose, or else the wanted one.
 RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted);
 

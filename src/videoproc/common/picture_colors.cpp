@@ -37,10 +37,10 @@ PictureColors PictureColors::OnDisplay(const MmdDeviceBase& device) const {
     return shown;
 }
 
-PictureColors PictureColors::InFullRgb() const {
-    PictureColors full = *this;
-    if (matrix != Matrix::Bt2020) full.isStudio = false;
-    return full;
+PictureColors PictureColors::InRange(bool endsEarly) const {
+    PictureColors shown = *this;
+    if (matrix != Matrix::Bt2020) shown.isStudio = endsEarly;
+    return shown;
 }
 
 PictureLight PictureColors::Light() const {

@@ -32,8 +32,9 @@ struct PictureColors {
     ColorConversion ToRgb() const;
     /// As RGB on a display, whose range the user may choose.
     PictureColors OnDisplay(const MmdDeviceBase& device) const;
-    /// As RGB that has the full range, whatever it becomes later.
-    PictureColors InFullRgb() const;
+    /// As RGB that ends at 16 and 235, or has the full range.
+    PictureColors InRange(bool endsEarly) const;
+    PictureColors InFullRgb() const { return InRange(false); }
     PictureLight Light() const;
 };
 

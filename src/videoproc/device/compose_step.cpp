@@ -45,8 +45,14 @@ public:
 
     /// Draws layers that are seen together in these areas. Further ones may follow above them.
     void Add(const StepLayers& layers, const std::vector<PixelRect>& areas, bool isLast = true) {
+        if (isLast && layers.size() == 1 && layers[0] && IsCopy(*layers[0], areas))
+            return AddStep({.target = &target_, .inputs = {Describe(*layers[0])}, .isCopy = true}, layers,
+                           areas);
         const auto step = Describe(layers, target_);
-        if (step && (isLast || !intermediate_)) return AddStep(*step, layers, areas);
+        // Pixels that share their chroma each get the user's curve, which isn't that of their mean.
+        const bool meetsInPixels =
+            intermediate_ && step && step->layers.videos != 0 && ChangesBlendedColors(target_);
+        if (step && !meetsInPixels && (isLast || !intermediate_)) return AddStep(*step, layers, areas);
         // Two layers of a kind that every compositor blends tell whether it can do so here.
         const bool hasChroma =
             std::ranges::all_of(areas, [this](const PixelRect& area) { return HasOwnChroma(target_, area); });
@@ -96,6 +102,27 @@ public:
     std::vector<ComposeStep> Take() { return std::move(steps_); }
 
 private:
+    /// Whether the codes of the layer mean the same on the target, and all lie in the same places there.
+    bool IsCopy(const PcomLayer& layer, const std::vector<PixelRect>& areas) const {
+        if (layer.kind != PcomLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
+        const VideoSurface& picture = *layer.surface;
+        const bool isAlike = picture.GetFormat() == target_.GetFormat() &&
+                             picture.GetChromaSiting() == target_.GetChromaSiting() &&
+                             layer.light.IsLike(colors_.light) &&
+                             layer.matrix == CscMatrix(InverseOf(colors_.toYuv));
+        const bool hasCurve = colors_.light.curve == programs::LightCurve::Usual &&
+                              GetOutputCurve(target_.Device()).exponent != 1;
+        if (!isAlike || hasCurve || !layer.IsOpaque() || layer.rotation != 0 || layer.IsScaled())
+            return false;
+        return std::ranges::all_of(areas, [&](const PixelRect& area) {
+            const SurfaceRect from = layer.SourceOf(area);
+            const auto isOnPairs = [](float first, int32_t last) {
+                return std::fmod(first - static_cast<float>(last), 2.0f) == 0;
+            };
+            return HasOwnChroma(target_, area) && isOnPairs(from.left, area.left) &&
+                   isOnPairs(from.top, area.top);
+        });
+    }
     /// With the pixels beside the area that share their chroma with some of its own.
     static PixelRect OnPairs(const PixelRect& area) {
         return {area.left & ~1, area.top & ~1, area.right + (area.right & 1),

@@ -53,6 +53,7 @@ struct ComposeStep {
     bool tenBitsBeginWithRed = false;                     ///< in pictures that Direct3D 9 begins with blue
     ColorConversion toYuv = ColorConversion::RgbToBt709;  ///< for NV12 targets
     bool keepsGamma = false;                              ///< it has the display's, or light without any
+    bool isCopy = false;  ///< its only picture keeps its codes, also those beyond black and white
     std::vector<ComposePlace> places{};
 
     /// With which it draws videos.

@@ -33,6 +33,14 @@ SurfaceRect ToSurfaceRect(const PixelRect& rect) {
             static_cast<float>(rect.bottom)};
 }
 
+PixelRect ToPixels(const SurfaceRect& rect) {
+    // Far beyond any surface, and safe to subtract.
+    const auto whole = [](float value) {
+        return value == value ? static_cast<int32_t>(std::clamp(value, -1e6f, 1e6f)) : 0;
+    };
+    return {whole(rect.left), whole(rect.top), whole(rect.right), whole(rect.bottom)};
+}
+
 PcomLayer::Kind PcomLayer::KindOf(const VideoSurface& picture) {
     const SurfaceFormat format = picture.GetFormat();
     return IsTwoPlane420(format) || format == SurfaceFormat::YUY2 ? Kind::Video : Kind::Plane;

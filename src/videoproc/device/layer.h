@@ -29,6 +29,7 @@ struct PixelRect {
 
 PixelRect Intersect(const PixelRect& first, const PixelRect& second);
 SurfaceRect ToSurfaceRect(const PixelRect& rect);
+PixelRect ToPixels(const SurfaceRect& rect);
 
 /// A picture or a colour of a frame. Those that come later in a list lie above it.
 struct PcomLayer {

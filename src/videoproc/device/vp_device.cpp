@@ -10,6 +10,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "services/settings.h"
+#include "videoproc/device/frame_facts.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_compositor.h"
 #include "videoproc/scaling/picture_part.h"
@@ -37,14 +38,6 @@ PixelRect Join(const PixelRect& first, const PixelRect& second) {
             std::max(first.right, second.right), std::max(first.bottom, second.bottom)};
 }
 
-PixelRect ToPixels(const SurfaceRect& rect) {
-    // Far beyond any surface, and safe to subtract.
-    const auto whole = [](float value) {
-        return value == value ? static_cast<int32_t>(std::clamp(value, -1e6f, 1e6f)) : 0;
-    };
-    return {whole(rect.left), whole(rect.top), whole(rect.right), whole(rect.bottom)};
-}
-
 uint32_t ToByte(float part) { return static_cast<uint32_t>(std::clamp(part, 0.0f, 1.0f) * 255); }
 
 PcomLayer MakeBackground(const PcomFrame::Background& background, const PixelRect& area) {
@@ -56,26 +49,11 @@ PcomLayer MakeBackground(const PcomFrame::Background& background, const PixelRec
                      ToByte(color[2])};
 }
 
+constexpr uint32_t kBlack = 0xFF000000;
+
 /// Whether there is only a black background.
 bool IsBlack(std::span<const PcomLayer> layers) {
-    constexpr uint32_t kBlack = 0xFF000000;
     return layers.size() == 1 && layers[0].kind == PcomLayer::Kind::Color && layers[0].color == kBlack;
-}
-
-/// Pictures of half floats hold light itself, unless somebody says otherwise.
-PictureLight LightOf(const std::optional<PictureColors>& colors, const VideoSurface& surface) {
-    if (colors) return colors->Light();
-    const bool isLinear = surface.GetFormat() == SurfaceFormat::R16G16B16A16F;
-    return {.curve = isLinear ? programs::LightCurve::Linear : programs::LightCurve::Usual,
-            .gamut = Gamut::Bt709};
-}
-
-/// Who says nothing of the colours means those that are usual for the size.
-TargetColors ColorsOf(const PcomFrame& frame, const VideoSurface& target) {
-    const PictureColors colors = frame.colors.value_or(PictureColors::UsualFor(target));
-    return {.light = LightOf(frame.colors, target),
-            .tenBitsBeginWithRed = frame.tenBitsBeginWithRed,
-            .toYuv = InverseOf(colors.ToRgb())};
 }
 
 /// To whole elements of chroma, which pixels beside the layer share.
@@ -86,14 +64,23 @@ void Extend(PcomLayer& layer) {
     layer.destination = wider;
 }
 
-/// Empty if the frame shows nothing of it. `hasRange`: it becomes RGB whose range the user chooses.
+/// An application's own picture.
+PcomStream::Made AsTold(const PcomStream& stream, const PcomStream::View& view, const PcomFrame& frame,
+                        const FrameFacts& facts) {
+    return {.destination = stream.destination,
+            .colors = ColorsOf(stream, *view.surface),
+            .controls = stream.controls,
+            .range = PlanRange(FactsOf(stream, view, frame, facts), facts)};
+}
+
+/// Empty if the frame shows nothing of it.
 std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::View& view,
-                                   const PixelRect& area, bool hasRange) {
+                                   const PcomStream::Made& made, const PixelRect& area) {
     PcomLayer layer{
         .kind = PcomLayer::KindOf(*view.surface),
         .surface = view.surface,
         .source = view.source,
-        .destination = ToPixels(stream.destination),
+        .destination = ToPixels(made.destination),
         .wholeSource = view.source,
         .alpha = static_cast<uint8_t>(ToByte(stream.alpha.value_or(1))),
         .rotation = stream.rotation,
@@ -106,11 +93,10 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
                      static_cast<uint8_t>(ToByte((*stream.key)[1]))};
     if (!layer.ClipTo(area)) return {};
 
-    PictureColors colors = stream.colors.value_or(PictureColors::UsualFor(*view.surface));
-    const MmdDeviceBase& device = view.surface->Device();
-    colors = hasRange ? colors.OnDisplay(device) : colors.InFullRgb();
-    layer.matrix = CscMatrix(device, colors.ToRgb(), {.application = &stream.controls, .ignoresUser = true});
-    layer.light = LightOf(stream.colors, *view.surface);
+    const PictureColors colors = made.colors.InRange(made.range == StreamPlan::Range::ByMatrix);
+    layer.matrix = CscMatrix(view.surface->Device(), colors.ToRgb(),
+                             {.application = &made.controls, .ignoresUser = true});
+    layer.light = colors.Light();
     return layer;
 }
 
@@ -121,6 +107,16 @@ void ShowInstead(PcomLayer& layer, VideoSurface* picture, const SurfaceRect& par
     layer.source = {left + right, top + down, end + right, bottom + down};
     layer.surface = picture;
     layer.wholeSource = part;
+}
+
+Status CopyPictures(std::span<const ComposeStep> steps) {
+    for (const ComposeStep& step : steps)
+        for (const ComposePlace& place : step.places) {
+            const Status status = BlitSurface(*step.target, *step.inputs[0].surface,
+                                              ToSurfaceRect(place.area), place.sources[0]);
+            if (status != Status::Ok) return status;
+        }
+    return Status::Ok;
 }
 
 /// Other engines keep off the pictures of layers meanwhile, also where only parts of them are copied.
@@ -143,21 +139,6 @@ private:
 
 }  // namespace
 
-bool GetsRangeLast(const PcomStream& stream, const PcomFrame& frame) {
-    using enum PictureColors::Matrix;
-    const VideoSurface& output = *frame.outputs[0];
-    if (!stream.IsVideo() || stream.views[0].shape ||
-        ComposedTargetOf(output.GetFormat()) != programs::ComposedTarget::Rgb ||
-        LightOf(frame.colors, output).curve != programs::LightCurve::Usual)
-        return false;
-    // Videos of BT.2020 tell another range.
-    const bool isWide = stream.colors && stream.colors->matrix == Bt2020;
-    const PictureColors told = (isWide ? frame.colors : stream.colors).value_or(PictureColors{});
-    const bool isWanted = told.isStudio && told.matrix != Bt2020;
-    return (isWide || GetOutputCurve(output.Device()).exponent != 1) &&
-           RangeFor(output.Device(), isWanted ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
-}
-
 bool ComposesByKernels(const AdapterCore& adapter) {
     return adapter.GetSettings().GetValue(Setting::EnablePCOMShaders) == 1 ||
            adapter.Variant() >= GpuVariant::Gpu143a;
@@ -174,39 +155,53 @@ PcomVpDevice::PcomVpDevice(MmdDeviceBase& device, bool usesKernels)
     : device_(device), usesKernels_(usesKernels), compositor_(MakeCompositor(device, usesKernels)) {}
 
 Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
+    return PrepareFrame(frame, FactsOf(frame, device_));
+}
+
+Status PcomVpDevice::PrepareFrame(const PcomFrame& frame, const FrameFacts& facts) {
     if (!frame.outputs[0]) return Status::Failed;
+    const TargetColors colors{.light = facts.colors.Light(),
+                              .tenBitsBeginWithRed = frame.tenBitsBeginWithRed,
+                              .toYuv = InverseOf(facts.colors.ToRgb())};
     for (size_t eye = 0; eye < frame.outputs.size() && frame.outputs[eye]; ++eye) {
         VideoSurface& target = *frame.outputs[eye];
         const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(target)));
         if (area.IsEmpty()) continue;
-        const TargetColors colors = ColorsOf(frame, target);
-        const bool isRgb = !IsTwoPlane420(target.GetFormat());
         std::vector<PcomLayer> layers;
         if (frame.background) layers.push_back(MakeBackground(*frame.background, area));
         for (const PcomStream& stream : frame.streams) {
             const PcomStream::View& view = stream.views[eye];
             if (!view.surface) continue;
-            // What lies lowest has nothing to let through.
-            const bool isSolid = stream.alpha.value_or(1) >= 1 && !stream.key;
-            const bool isLimitedLast = (isSolid || !layers.empty()) && GetsRangeLast(stream, frame);
-            auto layer = MakeLayer(stream, view, area, isRgb && !isLimitedLast);
+            const PcomStream::Made made = view.made ? *view.made : AsTold(stream, view, frame, facts);
+            const auto layer = MakeLayer(stream, view, made, area);
             if (!layer) continue;
-            // Some kernels know other light only where nothing lies below. There films fade to black by
-            // themselves, and the grey comes above.
-            const bool isLightOfLowest =
-                !layer->light.IsLike(colors.light) && KernelCompositor::KnowsLight(device_);
-            const bool fadesAlone = isLightOfLowest && !stream.key && IsBlack(layers);
-            layer->replaces |= fadesAlone;
-            const bool isGreyAbove = isLimitedLast && isLightOfLowest && (isSolid || fadesAlone);
-            if (isLimitedLast && !isGreyAbove) layers.push_back(layer->LimitRange());
-            const Status status = AddLayers(layers, view, *layer, target, colors);
+            const Status status = AddStream(layers, view, *layer, made.range, target, colors);
             if (status != Status::Ok) return status;
-            if (isGreyAbove) layers.push_back(layer->LimitRangeFromAbove());
         }
         const Status status = Compose(layers, target, colors);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
+}
+
+Status PcomVpDevice::AddStream(std::vector<PcomLayer>& layers, const PcomStream::View& view, PcomLayer layer,
+                               StreamPlan::Range range, VideoSurface& target, const TargetColors& colors) {
+    const bool isLimitedLast = range == StreamPlan::Range::Last;
+    const bool isSolid = layer.alpha == 255 && !layer.key;
+    // What lies lowest fades to black.
+    if (isLimitedLast && !isSolid && layers.empty())
+        layers.push_back({.destination = layer.destination, .color = kBlack});
+    // Some kernels know other light only where nothing lies below. There films fade to black by themselves,
+    // and the grey comes above.
+    const bool isLightOfLowest = layer.kind == PcomLayer::Kind::Video && !layer.light.IsLike(colors.light) &&
+                                 KernelCompositor::KnowsLight(device_);
+    const bool fadesAlone = isLightOfLowest && !layer.key && IsBlack(layers);
+    layer.replaces |= fadesAlone;
+    const bool isGreyAbove = isLimitedLast && isLightOfLowest && (isSolid || fadesAlone);
+    if (isLimitedLast && !isGreyAbove) layers.push_back(layer.LimitRange());
+    const Status status = AddLayers(layers, view, layer, target, colors);
+    if (isGreyAbove) layers.push_back(layer.LimitRangeFromAbove());
+    return status;
 }
 
 Status PcomVpDevice::AddLayers(std::vector<PcomLayer>& layers, const PcomStream::View& view,
@@ -343,7 +338,16 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput outpu
         output.intermediate = intermediate_.get();
     }
     const std::vector<ComposeStep> steps = MakeComposeSteps(layers, output, compositor);
-    return steps.empty() && !layers.empty() ? Status::NotSupported : compositor.Draw(steps);
+    if (steps.empty() && !layers.empty()) return Status::NotSupported;
+    Status status = Status::Ok;
+    for (auto next = steps.begin(); next != steps.end() && status == Status::Ok;) {
+        const auto end = std::find_if(next, steps.end(),
+                                      [&](const ComposeStep& step) { return step.isCopy != next->isCopy; });
+        const std::span<const ComposeStep> alike(next, end);
+        status = next->isCopy ? CopyPictures(alike) : compositor.Draw(alike);
+        next = end;
+    }
+    return status;
 }
 
 Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers, size_t place, bool areMarked) {

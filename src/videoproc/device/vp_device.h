@@ -10,6 +10,7 @@
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
 #include "videoproc/device/compose_step.h"
+#include "videoproc/device/frame_plan.h"
 #include "videoproc/features/frc/rate_conversion.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
 
@@ -24,6 +25,13 @@ struct PcomStream {
         int64_t start = 0;
         int64_t end = 0;
     };
+    /// How a picture is composed that the library has made.
+    struct Made {
+        SurfaceRect destination{};
+        PictureColors colors{};
+        ColorControls controls{};  ///< that it still gets
+        StreamPlan::Range range{};
+    };
     struct View {
         VideoSurface* surface = nullptr;
         SurfaceRect source{};
@@ -32,6 +40,7 @@ struct PcomStream {
         /// The picture as it was before its light changed, if its luma or its own alpha tells where the
         /// surface shows.
         VideoSurface* shape = nullptr;
+        std::optional<Made> made{};   ///< without it, all is as the stream says
         std::vector<Picture> past{};  ///< the oldest first
         std::vector<Picture> future{};
     };
@@ -69,10 +78,6 @@ struct PcomFrame {
     bool tenBitsBeginWithRed = false;       ///< in RGB of ten bits
 };
 
-/// Whether somebody wants RGB from 16 to 235 of a video that gets this range only once all else is done.
-/// Programs that convert it raise RGB to the display's gamma afterwards, and know no such RGB of BT.2020.
-bool GetsRangeLast(const PcomStream& stream, const PcomFrame& frame);
-
 /// Others draw with shaders.
 bool ComposesByKernels(const AdapterCore& adapter);
 
@@ -83,11 +88,15 @@ public:
     PcomVpDevice(MmdDeviceBase& device, bool usesKernels);
 
     Status PrepareFrame(const PcomFrame& frame);
+    Status PrepareFrame(const PcomFrame& frame, const FrameFacts& facts);
     /// Draws ready layers.
     Status Compose(std::span<const PcomLayer> layers, VideoSurface& target, const TargetColors& colors = {});
 
 private:
-    /// Adds the layer of a stream, which may take several.
+    /// Adds a stream's layer, and what brings it into its range.
+    Status AddStream(std::vector<PcomLayer>& layers, const PcomStream::View& view, PcomLayer layer,
+                     StreamPlan::Range range, VideoSurface& target, const TargetColors& colors);
+    /// A layer may take several.
     Status AddLayers(std::vector<PcomLayer>& layers, const PcomStream::View& view, const PcomLayer& layer,
                      VideoSurface& target, const TargetColors& colors);
     /// Shaders don't know light. Where the GPU has kernels that do, these draw frames that need it.

@@ -179,7 +179,7 @@ void SetState(ProcessorApplication& app, const Mixture& mixture) {
     if (mixture.film.space) app.Set(&Table::SetColorSpace, 0u, *mixture.film.space);
     if (mixture.output.space) app.Set(&Table::SetOutputColorSpace, *mixture.output.space);
     if (mixture.size.part) app.Set(&Table::SetSourceRect, 0u, 1, &*mixture.size.part);
-    app.Set(&Table::SetAutoProcessing, 0u, 1);
+    for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
     app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
 }
 
@@ -207,7 +207,7 @@ class FilmsUnderText : public testing::TestWithParam<sim::Chip> {};
 
 /// A part of all mixtures is tried, or as many as MMD_MIXTURES says.
 TEST_P(FilmsUnderText, LookAsTheyDoAlone) {
-    constexpr double kVisible = 3, kDifferent = 0.4;  // which may only fall
+    constexpr double kVisible = 3, kMost = 6;
     constexpr size_t kUsual = kMixtures / 20,
                      kStep = 1031;  // which has no divisor in common with their number
     const char* const wanted = std::getenv("MMD_MIXTURES");
@@ -220,8 +220,9 @@ TEST_P(FilmsUnderText, LookAsTheyDoAlone) {
         if (change <= kVisible) continue;
         ++different;
         changed << GetParam().family << ": " << mixture << ": " << change << '\n';
+        EXPECT_LE(change, kMost) << mixture;
     }
-    EXPECT_LE(different, kDifferent * double(count)) << changed.str();
+    EXPECT_LE(different, count / 200) << changed.str();
 }
 
 INSTANTIATE_TEST_SUITE_P(Families, FilmsUnderText, testing::ValuesIn(sim::kChipOfEachFamily),

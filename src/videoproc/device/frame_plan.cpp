@@ -1,0 +1,83 @@
+#include "videoproc/device/frame_plan.h"
+
+#include "videoproc/device/compose_step.h"
+#include "videoproc/features/hdr/hdr_combined_filter.h"
+
+namespace mmd {
+namespace {
+
+using enum SurfaceFormat;
+using programs::LightCurve;
+
+bool IsWide(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
+bool IsPacked(SurfaceFormat format) { return format == YUY2 || format == UYVY; }
+bool IsRgbFrame(const FrameFacts& frame) {
+    return ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
+}
+bool IsBright(const FrameFacts& frame) { return frame.colors.curve != LightCurve::Usual; }
+
+/// Programs that change light know HLG on planes only.
+bool IsHlgRgb(const FrameFacts& frame) { return IsRgbFrame(frame) && frame.colors.curve == LightCurve::Hlg; }
+
+/// For films whose light becomes that of the frame. Planes have no room for light beyond white.
+SurfaceFormat FormatOfFitted(const StreamFacts& stream, const FrameFacts& frame) {
+    const bool isDeep = (frame.format == RGB2101010 || frame.format == R16G16B16A16F) && !IsHlgRgb(frame);
+    if (IsBright(frame)) return isDeep ? frame.format : P010;
+    // Programs that change light don't know the user's gamma.
+    if (frame.hasGamma || stream.hasKey || !IsRgbFrame(frame))
+        return isDeep || frame.format == P010 ? P010 : NV12;
+    return isDeep ? frame.format : frame.format == RGB2101010_XR_BIAS ? P010 : XRGB8888;
+}
+
+/// RGB stays what it is wherever programs can write such a surface.
+SurfaceFormat FormatOfRecoded(const FrameFacts& frame) {
+    if (IsHlgRgb(frame)) return RGB2101010;
+    if (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010 || frame.format == R16G16B16A16F)
+        return frame.format;
+    return IsBright(frame) || frame.format == P010 ? P010 : NV12;
+}
+
+/// For films that keep their light. The best filters make RGB of eight bits at once, from all of the chroma.
+SurfaceFormat FormatOfImproved(const StreamFacts& stream, const FrameFacts& frame) {
+    const bool isRgb = stream.isScaled && !stream.hasKey && !stream.hasOtherLight && !frame.hasGamma &&
+                       (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010_XR_BIAS);
+    if (isRgb) return XRGB8888;
+    const bool staysPacked = IsPacked(stream.format) && stream.format == frame.format;
+    return stream.format == P010 || staysPacked ? stream.format : NV12;
+}
+
+}  // namespace
+
+StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) {
+    using enum StreamPlan::Range;
+    if (!stream.isVideo || !IsRgbFrame(frame)) return Full;
+    // Of BT.2020, the colours tell another range.
+    const auto isStudio = [](const PictureColors& colors) { return colors.isStudio && !IsWide(colors); };
+    const RgbRange wanted =
+        isStudio(stream.colors) || isStudio(frame.colors) ? RgbRange::Studio : RgbRange::Full;
+    if (frame.usersRange.value_or(wanted) != RgbRange::Studio) return Full;
+    if (IsBright(frame)) return IsWide(stream.colors) ? Full : ByMatrix;
+    // Programs that convert films raise RGB to the user's gamma afterwards, and know no such RGB of BT.2020.
+    // Those that change light make RGB of the full range only, but for planes behind a key.
+    if (stream.hasOtherLight && stream.hasKey && frame.programs == LightPrograms::First) return ByMatrix;
+    return IsWide(stream.colors) || stream.hasOtherLight || frame.hasGamma ? Last : ByMatrix;
+}
+
+StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
+    using enum StreamPlan::Light;
+    StreamPlan plan{.range = PlanRange(stream, frame), .format = stream.format};
+    const bool changesLight = stream.hasOtherLight && frame.programs == LightPrograms::First;
+    // Packed pictures are only copied to packed frames.
+    const bool isAdjustedFirst = stream.isAdjusted && IsPacked(frame.format);
+    if (changesLight) {
+        plan.light = !stream.isVideo ? IsRecoded : stream.hasKey ? IsFittedBehindKey : IsFitted;
+        plan.format = stream.isVideo ? FormatOfFitted(stream, frame) : FormatOfRecoded(frame);
+    } else if (stream.isVideo && (stream.isScaled || stream.isImproved || isAdjustedFirst)) {
+        plan.format = FormatOfImproved(stream, frame);
+    } else {
+        plan.isReady = true;
+    }
+    return plan;
+}
+
+}  // namespace mmd

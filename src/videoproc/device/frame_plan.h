@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "gpu/surface_format.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/common/picture_colors.h"
+
+namespace mmd {
+
+/// When a GPU changes the light of pictures: before they are laid over each other, while they are, or never.
+enum class LightPrograms : uint8_t { None, First, Composing };
+
+/// What holds for all streams of a frame.
+struct FrameFacts {
+    SurfaceFormat format = SurfaceFormat::Invalid;  ///< Invalid: there is no output yet
+    PictureColors colors{};
+    LightPrograms programs{};
+    bool hasGamma = false;  ///< the user's
+    std::optional<RgbRange> usersRange{};
+};
+
+/// What an application says of a stream, and what features do for it.
+struct StreamFacts {
+    SurfaceFormat format = SurfaceFormat::Invalid;
+    PictureColors colors{};
+    bool isVideo = true;
+    bool hasKey = false;         ///< luma tells where it shows
+    bool hasOtherLight = false;  ///< than the frame, or more than its display shows
+    bool isScaled = false;
+    bool isImproved = false;  ///< by features, or it has fields
+    bool isAdjusted = false;
+};
+
+/// How a stream is made. Nothing here depends on what else its frame shows.
+struct StreamPlan {
+    enum class Light : uint8_t {
+        Stays,
+        IsFitted,           ///< to that of the frame
+        IsFittedBehindKey,  ///< the picture as it was then tells where the new one shows
+        IsRecoded,          ///< RGB keeps its tones
+    };
+    /// Who brings RGB into the range from 16 to 235, if it has to get there.
+    enum class Range : uint8_t {
+        Full,
+        ByMatrix,
+        Last,  ///< once all else is done
+    };
+
+    Light light{};
+    Range range{};
+    bool isReady = false;  ///< the application's own picture is composed
+    /// In which it is composed. A film that has become RGB is adjusted, and has the user's gamma.
+    SurfaceFormat format = SurfaceFormat::Invalid;
+
+    bool operator==(const StreamPlan&) const = default;
+};
+
+StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame);
+StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame);
+
+}  // namespace mmd
