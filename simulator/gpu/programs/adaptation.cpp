@@ -71,7 +71,7 @@ void MeasureBlockEdges(const Dispatch& dispatch) {
                 }
                 const bool isPictureEdge = isDown ? block < across : block % across == 0;
                 maps[2 + isDown][block] = isPictureEdge ? 0 : larger / kBlock;
-                maps[isDown][block] = 2 + strength / 2;
+                maps[isDown][block] = 1 + 0.35f * strength;
             }
     });
 }
@@ -383,14 +383,20 @@ void TakeSamples(const Dispatch& dispatch) {
     const ByteRows luma = a.Plane(0, a.part.sourcePitch);
     const std::span samples = a.Values<Sample>(1, kLines * kSamples);
     if (!a.AreValid() || a.part.Width() < kSamples) return;
-    for (uint32_t line = 0; line < kLines; ++line)
+    for (uint32_t line = 0; line < kLines; ++line) {
+        const uint32_t left = a.part.left + (a.part.Width() - kSamples) * (line % 4) / 3;
+        const uint8_t* const row = luma[a.part.top + a.part.Height() * line / kLines] + left;
+        std::array<float, kSamples> window;
+        float sum = 0;
         for (uint32_t i = 0; i < kSamples; ++i) {
-            const uint32_t left = (a.part.Width() - kSamples) * (line % 4) / 3;
-            const float window =
-                0.5f - 0.5f * std::cos(2 * std::numbers::pi_v<float> * (float(i) + 0.5f) / kSamples);
-            samples[line * kSamples + i] =
-                window * float(luma.At(a.part.left + left + i, a.part.top + a.part.Height() * line / kLines));
+            window[i] = 0.5f - 0.5f * std::cos(2 * std::numbers::pi_v<float> * (float(i) + 0.5f) / kSamples);
+            sum += window[i] * float(row[i]);
         }
+        // Brightness is no detail, but would look like the coarsest.
+        const float mean = sum / (kSamples / 2);
+        for (uint32_t i = 0; i < kSamples; ++i)
+            samples[line * kSamples + i] = window[i] * (float(row[i]) - mean);
+    }
 }
 
 /// Four spectra become one in each step. `factors` are those of all steps.

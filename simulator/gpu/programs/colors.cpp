@@ -168,9 +168,15 @@ void FindSkinColors(const Dispatch& dispatch) {
     };
     const float most = strength * std::clamp(1.5f - hue[0].error, 0.0f, 1.0f);
     const float natural = ColorPlace::Of(-16, 26).hue;
+    // Wood and sand have colours beside those of skin, and keep them.
+    const auto isNatural = [&](float at) {
+        constexpr float kFarthest = 12, kFading = 2;
+        return std::clamp((kFarthest - std::fabs(at - natural)) / kFading, 0.0f, 1.0f);
+    };
     for (uint32_t i = 0; i < table.size(); ++i) {
         const ColorPlace place = ColorPlace::Of(float(i % kBins) - 128, float(i / kBins) - 128);
-        const float part = most * bell(hue[0], place.hue) * bell(saturation[0], place.saturation);
+        const float part =
+            most * isNatural(place.hue) * bell(hue[0], place.hue) * bell(saturation[0], place.saturation);
         const float turn = part * (natural - place.hue) * programs::kSkinTurnsPerBin;
         table[i] = {ToByte(255 * part), ToByte(128 + turn)};
     }
@@ -196,6 +202,10 @@ void MakeSectorTables(const Dispatch& dispatch) {
             gain += weight * (sector.gain - 1);
             all += weight;
         }
+        // Where sectors meet, they share the colour.
+        const float share = std::max(all, 1.0f);
+        turn /= share;
+        gain = 1 + (gain - 1) / share;
         const float length = std::hypot(u, v) * gain;
         colors[i] = {ToByte(128 + length * std::cos(angle + turn)),
                      ToByte(128 + length * std::sin(angle + turn))};
@@ -255,7 +265,8 @@ void CorrectChroma(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const ByteRows luma = a.Plane(0), chroma = a.Plane(1), target = a.Plane(0, a.part.targetPitch);
     const float level = a.Number(0);
-    if (!a.Reach(4, 1)) return;
+    if (!a.Reach(4, 1) || a.part.right < 2) return;
+    const int64_t lastPair = (int64_t{a.part.right} - 2) / 2 * 2;
     ForEachBand(a.part.Height(), a.part.Width(), [&](uint32_t first, uint32_t last) {
         for (uint32_t y = a.part.top + first; y < a.part.top + last; ++y)
             for (uint32_t x = a.part.left; x < a.part.right && target.Has(y); ++x) {
@@ -263,11 +274,13 @@ void CorrectChroma(const Dispatch& dispatch) {
                 const int own = luma.At(column, 2 * y);
                 float sum = 0, weights = 0;
                 for (int64_t i = 0; i < 9; ++i) {
-                    const int64_t right = 2 * (i % 3 - 1), down = i / 3 - 1;
-                    const float difference = float(luma.At(column + right, 2 * (y + down)) - own);
+                    // What lies beside the picture in its memory has no colour.
+                    const int64_t pair = std::clamp<int64_t>(column + 2 * (i % 3 - 1), 0, lastPair),
+                                  row = std::clamp<int64_t>(y + i / 3 - 1, 0, int64_t{a.part.bottom} - 1);
+                    const float difference = float(luma.At(pair, 2 * row) - own);
                     const float weight =
                         i == 4 ? 1 : std::clamp(1 - std::abs(difference) / (4 * level + 1), 0.0f, 1.0f);
-                    sum += weight * float(chroma.At(x + right, y + down));
+                    sum += weight * float(chroma.At(pair + x % 2, row));
                     weights += weight;
                 }
                 target[y][x] = ToByte(level > 0 ? sum / weights : float(chroma.At(x, y)));

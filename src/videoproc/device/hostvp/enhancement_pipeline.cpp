@@ -50,7 +50,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
         ComesFromBlit(*blit.Current().surface))
         return Status::Ok;
     if (!clock_.GoesOn(blit.Current().start))
-        for (const auto& stage : stages_) stage->Restart();
+        for (const auto& stage : stages_) stage->Jump();
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
     const bool isRepeated = repetitions_.IsRepeated(blit);

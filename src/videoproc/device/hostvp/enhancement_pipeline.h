@@ -49,6 +49,9 @@ public:
     virtual Status Run(const EnhancementStep& step) = 0;
     /// The next picture has nothing to do with the last ones.
     virtual void Restart() {}
+    /// The film goes on elsewhere, or is shown in steps. Stages that know scenes by what is in them needn't
+    /// mind.
+    virtual void Jump() { Restart(); }
     /// The planes that `Run` writes; the others are copied.
     virtual EnhancedPlanes Writes() const { return EnhancedPlanes::All; }
 };

@@ -179,6 +179,55 @@ TEST(ColorEnhancer, ShowsTheSameOnASecondTarget) {
             shoot);
 }
 
+/// Brown wood lies beside skin on the wheel of colours.
+TEST(ColorEnhancer, LeavesWoodBrown) {
+    FeatureBed bed(sim::kChip120);
+    const OwnedSurface wood = bed.Paint([](uint32_t x, uint32_t) { return 70 + int(x % 40); },
+                                        [](uint32_t x, uint32_t y) {
+                                            return Pair(128 - 30 - int(x % 5), 128 + 26 + int((x + y) % 5));
+                                        }),
+                       target = bed.Target();
+    ColorEnhancer enhancer(bed.device);
+    for (int i = 0; i < 8; ++i)
+        ASSERT_EQ(enhancer.Process(*target, *wood, WholeRect(*wood), {.skin = 1}), Status::Ok);
+    EXPECT_GT(bed.Likeness(*target, *wood, 1), 45);
+}
+
+/// Whatever a colour's neighbours on the wheel are, less colour is no other colour.
+TEST(ColorEnhancer, TakesColorAwayDownToGrey) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface colors = bed.Paint([](uint32_t, uint32_t) { return 110; },
+                                          [](uint32_t x, uint32_t) {
+                                              const double angle = x * 0.04;
+                                              return Pair(128 + std::lround(40 * std::cos(angle)),
+                                                          128 + std::lround(40 * std::sin(angle)));
+                                          }),
+                       target = bed.Target();
+    std::array<SectorAdjustment, programs::kColorSectors> none;
+    none.fill({0, 0});
+    ColorEnhancer enhancer(bed.device);
+    ASSERT_EQ(enhancer.Process(*target, *colors, WholeRect(*colors), {.sectors = MakeOwnSectors(none)}),
+              Status::Ok);
+    for (uint32_t x = 0; x < FeatureBed::kWidth; x += 2) {
+        const int u = bed.At(*target, 1, x, 9) - 128, v = bed.At(*target, 1, x + 1, 9) - 128;
+        const int oldU = bed.At(*colors, 1, x, 9) - 128, oldV = bed.At(*colors, 1, x + 1, 9) - 128;
+        EXPECT_GE(u * oldU + v * oldV, -60) << x;
+    }
+}
+
+TEST(ChromaCorrector, KeepsTheColorsOfBothSides) {
+    FeatureBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Paint([](uint32_t, uint32_t) { return 100; },
+                                           [](uint32_t, uint32_t) { return Pair(90, 170); }),
+                       target = bed.Target();
+    const HwSurface &from = *FindPlane(*picture, 1), &to = *FindPlane(*target, 1);
+    ASSERT_EQ(
+        CorrectChroma(to, *picture->MainPlane(), from, FindPlanePart(from, to, WholeRect(*picture)), 10),
+        Status::Ok);
+    for (const uint32_t x : {0u, 1u, FeatureBed::kWidth - 2, FeatureBed::kWidth - 1})
+        EXPECT_EQ(bed.At(*target, 1, x, 7), x % 2 == 0 ? 90 : 170) << x;
+}
+
 TEST(ChromaCorrector, BringsColorsBackToTheirEdge) {
     FeatureBed bed(sim::kChip130);
     // Colour lies one pair beside the thing that it belongs to, and is noisy. The thing has a texture.

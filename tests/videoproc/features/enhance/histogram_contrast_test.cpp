@@ -166,8 +166,9 @@ TEST(HistogramContrast, BrightensByGammaAndKeepsGrey) {
 
 TEST(HistogramContrast, KnowsNothingOfOtherPictures) {
     ExpectOwnPicturesOnly(sim::kChip110, [](FeatureBed& bed) {
-        return [contrast = std::make_unique<HistogramContrast>(bed.device)](VideoSurface& to,
-                                                                            VideoSurface& from) {
+        auto contrast = std::make_unique<HistogramContrast>(bed.device);
+        contrast->Restart();
+        return [contrast = std::move(contrast)](VideoSurface& to, VideoSurface& from) {
             return contrast->Process(to, from, WholeRect(from), Settings(true));
         };
     });
@@ -186,6 +187,24 @@ TEST(HistogramContrast, ShowsANewStreamLikeTheFirstOne) {
     for (int i = 0; i < 5; ++i) show(used);
     used.Restart();
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(show(used) == show(fresh)) << i;
+}
+
+TEST(HistogramContrast, GoesOnInTheNextVideoProcessor) {
+    FeatureBed bed(sim::kChip110);
+    const OwnedSurface picture = bed.Dull(60, 160), target = bed.Target();
+    const auto show = [&](HistogramContrast& contrast) {
+        EXPECT_EQ(contrast.Process(*target, *picture, WholeRect(*picture), Settings(true)), Status::Ok);
+        return bed.BytesOf(*target);
+    };
+    std::vector<std::byte> last;
+    {
+        HistogramContrast contrast(bed.device);
+        const std::vector<std::byte> first = show(contrast);
+        for (int i = 0; i < 5; ++i) last = show(contrast);
+        EXPECT_FALSE(last == first);
+    }
+    HistogramContrast next(bed.device);
+    EXPECT_TRUE(show(next) == last);
 }
 
 TEST(HistogramContrast, ShowsTheSameOnASecondTarget) {

@@ -18,6 +18,7 @@ public:
         contrast_.Restart();
         drawn_.Restart();
     }
+    void Jump() override {}
 
 protected:
     ContrastStage(MmdDeviceBase& device, bool isForSteadyFilms)

@@ -76,7 +76,24 @@ float RaiseStudioLuma(float luma, float exponent) {
     return place <= 0 || place >= 1 ? luma : (std::pow(place, exponent) * kRange + kBlack) / 255;
 }
 
+/// What the device's last video processor left.
+struct ContrastRecord {
+    std::optional<ContrastCurve> curve;
+    std::array<uint32_t, 2> size{};
+};
+
 }  // namespace
+
+HistogramContrast::HistogramContrast(MmdDeviceBase& device) : device_(device), pyramid_(device) {
+    const auto& [curve, size] = device.Get<ContrastRecord>();
+    if (!curve) return;
+    curve_ = *curve;
+    size_ = size;
+}
+
+HistogramContrast::~HistogramContrast() {
+    if (size_[0] != 0) device_.Get<ContrastRecord>() = {curve_, size_};
+}
 
 HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& features, bool adjustsContrast,
                                                         float gamma) {

@@ -37,7 +37,12 @@ Status DrawWithChromaGain(const HwSurface& target, const HwSurface& source, cons
 /// Contrast and gamma for GPUs that draw. It follows the picture before.
 class HistogramContrast {
 public:
-    explicit HistogramContrast(MmdDeviceBase& device) : device_(device), pyramid_(device) {}
+    explicit HistogramContrast(MmdDeviceBase& device);
+    /// Players may make another video processor wherever the user seeks. It goes on with the last one's
+    /// curve.
+    ~HistogramContrast();
+    HistogramContrast(const HistogramContrast&) = delete;
+    HistogramContrast& operator=(const HistogramContrast&) = delete;
 
     /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
     /// Only the lumas of `shown` count, if there is such a part.

@@ -28,6 +28,7 @@ public:
         return analyzer_.Run(step.to, step.from, step.area);
     }
     void Restart() override { analyzer_.Restart(); }
+    void Jump() override {}
 
 private:
     MmdDeviceBase& device_;
