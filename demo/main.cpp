@@ -23,7 +23,6 @@
 #include "simulator/player/clip_file.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/macroblock_clip.h"
-#include "simulator/player/plain_decode.h"
 #include "steady_show.h"
 #include "test_bars.h"
 #include "window_show.h"
@@ -115,7 +114,7 @@ private:
 template <typename Device>
 std::vector<sim::Frame> Play(Device& device, const Film& film, const fs::path& folder) {
     fs::create_directories(folder);
-    const sim::Clip clip = film.isParsed ? sim::MakeMacroblockClip(sim::DecodeMpeg2(sim::LoadClip(film.clip)))
+    const sim::Clip clip = film.isParsed ? sim::MakeMacroblockClip(sim::LoadPictures(film.clip))
                                          : sim::OpenClip(film.clip);
     sim::ClipPlayer player(device, clip);
     const std::vector<sim::Frame> frames = player.Play();

@@ -330,9 +330,12 @@ void WritePictureSet(ByteList& stream, const PictureSet& set) {
     out.Flag(set.constrainedIntra);
     out.Flag(set.redundantCountPresent);
     out.Flag(set.transform8x8);
-    out.Flag(true);
-    for (const auto& list : set.scaling.lists4x4) WriteList(out, list);
-    for (size_t i = 0; set.transform8x8 && i < 2; ++i) WriteList(out, set.scaling.lists8x8[i]);
+    const bool scales = set.scaling != ScalingLists::Flat();
+    out.Flag(scales);
+    if (scales) {
+        for (const auto& list : set.scaling.lists4x4) WriteList(out, list);
+        for (size_t i = 0; set.transform8x8 && i < 2; ++i) WriteList(out, set.scaling.lists8x8[i]);
+    }
     out.Signed(set.chromaQpOffset[1]);
     out.Close();
     AppendUnit(stream, out.Bytes());

@@ -38,6 +38,7 @@ struct ScalingLists {
 
     /// No scaling: all factors are 16.
     static ScalingLists Flat();
+    bool operator==(const ScalingLists&) const = default;
 };
 
 struct SequenceSet {

@@ -128,8 +128,20 @@ void Write(ByteList& stream, const Sequence& sequence) {
     Append(stream, extension);
 }
 
-void WriteWithoutCode(ByteList& stream, const Picture& picture) {
+void WriteClosedGroup(ByteList& stream) {
+    BitWriter header;
+    header.Bits(0, 12);
+    header.Flag(true);
+    header.Bits(0, 12);
+    header.Flag(true);
+    header.Bits(0, 6);
+    AppendCode(stream, kGroup);
+    Append(stream, header);
+}
+
+void Write(ByteList& stream, const Picture& picture) {
     constexpr uint32_t kNoDelay = 0xFFFF, kNoOldCode = 7;
+    AppendCode(stream, kPicture);
     BitWriter header;
     header.Bits(picture.temporalReference, 10);
     header.Bits(static_cast<uint32_t>(picture.type), 3);

@@ -74,8 +74,9 @@ bool IsClosedGroup(ByteView unit);
 
 /// With start codes and extensions.
 void Write(ByteList& stream, const Sequence& sequence);
-/// Everything behind the picture's start code.
-void WriteWithoutCode(ByteList& stream, const Picture& picture);
+void Write(ByteList& stream, const Picture& picture);
+/// The header of a group that refers to no picture before it.
+void WriteClosedGroup(ByteList& stream);
 void AppendCode(ByteList& stream, StartCode code);
 
 }  // namespace sim::mpeg2

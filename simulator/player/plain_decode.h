@@ -10,11 +10,8 @@ namespace sim {
 /// Decode a whole stream the usual way, parameter sets included. Pictures come in output order.
 std::vector<Frame> DecodeH264(ByteView stream);
 std::vector<Frame> DecodeHevc(ByteView stream);
-std::vector<Frame> DecodeMpeg2(ByteView stream);
-std::vector<Frame> DecodeMpeg4(ByteView stream);
-/// The same from packets.
-std::vector<Frame> DecodeVp9(const std::vector<ByteView>& packets);
-std::vector<Frame> DecodeAv1(const std::vector<ByteView>& packets);
+/// In the order in which they are coded.
+std::vector<Frame> DecodeH264AsCoded(ByteView stream);
 /// One image; its chroma planes are as large as the luma plane, with samples repeated where they are shared.
 Frame DecodeJpeg(ByteView image);
 

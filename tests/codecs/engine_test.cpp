@@ -16,8 +16,6 @@ using sim::Allocation;
 using sim::ByteList;
 using sim::ByteView;
 using sim::Codec;
-using sim::DecodeH264;
-using sim::DecodeHevc;
 using sim::DecodeJpeg;
 using sim::Fault;
 using sim::FaultKind;
@@ -159,7 +157,8 @@ void ExpectFilm(const GpuModel& model, const std::string& name, const std::vecto
 
 TEST(DecodeEngine, DecodesFilmsOnEveryGeneration) {
     const ByteList h264 = sim::LoadClip("h264_baseline.h264"), hevc = sim::LoadClip("hevc_main10.hevc");
-    const std::vector<Frame> h264Frames = DecodeH264(h264), hevcFrames = DecodeHevc(hevc);
+    const std::vector<Frame> h264Frames = sim::LoadPictures("h264_baseline.h264"),
+                             hevcFrames = sim::LoadPictures("hevc_main10.hevc");
     for (const GpuModel& model : {kFixedForm, kItemForm, kTableForm}) {
         ExpectFilm<sim::H264Clip>(model, "H.264", h264Frames, h264);
         ExpectFilm<sim::HevcClip>(model, "HEVC", hevcFrames, hevc);
@@ -198,7 +197,7 @@ TEST(DecodeEngine, DrawsTestPicturesForOtherCodecs) {
         std::ranges::all_of(driver[kTarget].first(pitch), [](std::byte b) { return b == std::byte{0}; }));
 }
 
-TEST(DecodeEngine, DrawsSingleFieldsOfH264) {
+TEST(DecodeEngine, DrawsTestPicturesIntoFields) {
     const ByteList stream = sim::LoadClip("h264_interlaced.h264");
     const sim::H264Clip clip(stream);
     MessageContent content = Describe(clip, 0);
@@ -209,6 +208,8 @@ TEST(DecodeEngine, DrawsSingleFieldsOfH264) {
     slice.Unsigned(0);
     slice.Bits(0, clip.Pictures()[0].sequence.log2MaxFrameNumMinus4 + 4);
     slice.Bits(3, 2);  // a field, the bottom one
+    slice.Bits(static_cast<uint32_t>(clip.Pictures()[0].orderCount[1]),
+               clip.Pictures()[0].sequence.log2MaxOrderCountLsbMinus4 + 4);
     slice.Bits(0x55555555, 32);
     slice.Close();
     const ByteList bitstream = WriteBitstream({slice.Bytes()});
@@ -259,7 +260,7 @@ TEST(DecodeEngine, FillsScaledTargets) {
         Driver driver(model);
         const ByteList stream = sim::LoadClip("h264_baseline.h264");
         const sim::H264Clip clip(stream);
-        const Frame frame = DecodeH264(stream)[0];
+        const Frame frame = sim::LoadPictures("h264_baseline.h264")[0];
         const ByteList bitstream = WriteBitstream(clip.Pictures()[0].slices);
         driver.Open(Codec::H264Next);
         Fill(driver[kBitstream], bitstream);

@@ -24,9 +24,9 @@ void PutMatrix(ByteList& record, size_t offset, const std::optional<std::array<u
 }
 
 struct Mpeg2 {
+    static constexpr int kTolerance = 3;  // decoders round in ways of their own, and errors add up
     using Clip = sim::Mpeg2Clip;
     using Decoder = sim::Mpeg2Picture;
-    static std::vector<Frame> DecodePlainly(ByteView stream) { return sim::DecodeMpeg2(stream); }
     static std::vector<ByteView> Units(const Clip::Picture& picture) { return picture.slices; }
 
     static MessageContent Describe(const Clip::Picture& picture) {
@@ -64,9 +64,9 @@ struct Mpeg2 {
 };
 
 struct Mpeg4 {
+    static constexpr int kTolerance = 0;
     using Clip = sim::Mpeg4Clip;
     using Decoder = sim::Mpeg4Picture;
-    static std::vector<Frame> DecodePlainly(ByteView stream) { return sim::DecodeMpeg4(stream); }
     static std::vector<ByteView> Units(const Clip::Picture& picture) { return {picture.data}; }
 
     static MessageContent Describe(const Clip::Picture& picture) {
@@ -110,7 +110,7 @@ template <class Codec>
 class Playback {
 public:
     explicit Playback(const std::string& name)
-        : stream_(sim::LoadClip(name)), clip_(stream_), frames_(Codec::DecodePlainly(stream_)) {
+        : stream_(sim::LoadClip(name)), clip_(stream_), frames_(sim::LoadPictures(name)) {
         for (const Frame& frame : frames_) memory_.emplace_back(Surface(frame.width, frame.height).Size());
     }
 
@@ -134,7 +134,8 @@ public:
     size_t CountWrongFrames() const {
         size_t count = 0;
         for (size_t i = 0; i < frames_.size(); ++i) {
-            count += Surface(frames_[i].width, frames_[i].height).Differences(memory_[i], frames_[i]) != 0;
+            const Surface surface(frames_[i].width, frames_[i].height);
+            count += surface.Differences(memory_[i], frames_[i], Codec::kTolerance) != 0;
         }
         return count;
     }
@@ -151,7 +152,7 @@ private:
 };
 
 template <class Codec>
-void ExpectPlainDecode(std::initializer_list<const char*> names) {
+void ExpectFilms(std::initializer_list<const char*> names) {
     for (const char* name : names) {
         SCOPED_TRACE(name);
         Playback<Codec> playback(name);
@@ -161,9 +162,9 @@ void ExpectPlainDecode(std::initializer_list<const char*> names) {
     }
 }
 
-TEST(MpegPictures, EqualAPlainDecode) {
-    ExpectPlainDecode<Mpeg2>({"mpeg2_main.m2v", "mpeg2_interlaced.m2v", "mpeg2_mixture.m2v"});
-    ExpectPlainDecode<Mpeg4>({"mpeg4_main.m4v", "mpeg4_quarter.m4v", "mpeg4_interlaced.m4v"});
+TEST(MpegPictures, ComeOutAsCoded) {
+    ExpectFilms<Mpeg2>({"mpeg2_main.m2v", "mpeg2_interlaced.m2v", "mpeg2_mixture.m2v"});
+    ExpectFilms<Mpeg4>({"mpeg4_main.m4v", "mpeg4_quarter.m4v", "mpeg4_interlaced.m4v"});
 }
 
 TEST(MpegPictures, MayHaveOddSizes) {

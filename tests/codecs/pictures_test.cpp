@@ -12,8 +12,6 @@ namespace {
 using sim::ByteList;
 using sim::ByteView;
 using sim::Complaints;
-using sim::DecodeH264;
-using sim::DecodeHevc;
 using sim::DecodeTarget;
 using sim::Frame;
 using testing::ElementsAre;
@@ -23,21 +21,19 @@ using testing::IsEmpty;
 struct H264 {
     using Clip = sim::H264Clip;
     using Decoder = sim::H264Picture;
-    static std::vector<Frame> DecodePlainly(ByteView stream) { return DecodeH264(stream); }
 };
 
 struct Hevc {
     using Clip = sim::HevcClip;
     using Decoder = sim::HevcPicture;
-    static std::vector<Frame> DecodePlainly(ByteView stream) { return DecodeHevc(stream); }
 };
 
-/// Sends the pictures of a clip through messages and compares them with what a player would show.
+/// Sends the pictures of a clip through messages and compares them with what the coder had.
 template <class Codec>
 class Playback {
 public:
     explicit Playback(const std::string& name)
-        : stream_(sim::LoadClip(name)), clip_(stream_), frames_(Codec::DecodePlainly(stream_)) {}
+        : stream_(sim::LoadClip(name)), clip_(stream_), frames_(sim::LoadPictures(name)) {}
 
     enum class Outcome { Same, Different, None };
 
@@ -82,15 +78,16 @@ void ExpectSamePictures(const std::string& name, Form form) {
     EXPECT_THAT(playback.complaints, IsEmpty());
 }
 
-TEST(Pictures, H264ClipsEqualAPlainDecode) {
+TEST(Pictures, H264ComesOutAsCoded) {
     ExpectSamePictures<H264>("h264_baseline.h264", Form::Fixed);
     ExpectSamePictures<H264>("h264_main.h264", Form::Items);
     ExpectSamePictures<H264>("h264_high.h264", Form::Fixed);
     ExpectSamePictures<H264>("h264_cavlc.h264", Form::Items);
     ExpectSamePictures<H264>("h264_sizes.h264", Form::Fixed);
+    ExpectSamePictures<H264>("h264_interlaced.h264", Form::Items);
 }
 
-TEST(Pictures, HevcClipsEqualAPlainDecode) {
+TEST(Pictures, HevcComesOutAsCoded) {
     ExpectSamePictures<Hevc>("hevc_main.hevc", Form::Fixed);
     ExpectSamePictures<Hevc>("hevc_lists.hevc", Form::Items);
     ExpectSamePictures<Hevc>("hevc_default_lists.hevc", Form::Fixed);
@@ -212,17 +209,6 @@ TEST(Pictures, HevcGoesOnWithoutThePicturesItLacks) {
         EXPECT_EQ(playback.Send(i), leading ? Outcome::None : Outcome::Same) << "picture " << i;
     }
     EXPECT_THAT(playback.complaints, IsEmpty());
-}
-
-TEST(Pictures, InterlacedH264IsLeftToTestPictures) {
-    const ByteList stream = sim::LoadClip("h264_interlaced.h264");
-    const sim::H264Clip clip(stream);
-    const ByteList message = WriteMessage(Form::Fixed, Describe(clip, 0));
-    sim::H264Picture decoder;
-    Complaints complaints;
-    const ByteList bitstream = WriteBitstream(clip.Pictures()[0].slices);
-    EXPECT_FALSE(decoder.Decode(*sim::MessageView::Open(message), bitstream, {}, complaints));
-    EXPECT_THAT(complaints, IsEmpty());
 }
 
 }  // namespace

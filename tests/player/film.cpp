@@ -8,7 +8,6 @@
 
 #include "simulator/gpu/engines/test_picture.h"
 #include "simulator/player/clip_file.h"
-#include "simulator/player/plain_decode.h"
 
 namespace {
 
@@ -35,8 +34,6 @@ Film Open(const std::string& name) {
     constexpr int kOfOlderCodecs = 3;
     const bool isOlder = name.ends_with(".m2v") || name.ends_with(".m4v") || name.ends_with(".mjpeg");
     Film film{sim::OpenClip(name), sim::LoadPictures(name), isOlder ? kOfOlderCodecs : 0};
-    if (name.ends_with(".h264")) film.frames = sim::DecodeH264(sim::LoadClip(name));
-    if (name.ends_with(".hevc")) film.frames = sim::DecodeHevc(sim::LoadClip(name));
     if (!name.ends_with(".vc1")) return film;
     const sim::ByteList stream = sim::LoadClip(name);
     for (const sim::ByteView packet : sim::SplitPackets(stream)) {

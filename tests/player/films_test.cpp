@@ -18,6 +18,7 @@ constexpr sim::Chip kForms[] = {sim::kChip110, sim::kChip130, sim::kChip143, sim
 TEST(Films, ComeOutAsCoded) {
     for (const char* name : {"h264_baseline.h264",   "h264_main.h264",           "h264_high.h264",
                              "h264_cavlc.h264",      "h264_references.h264",     "h264_sizes.h264",
+                             "h264_interlaced.h264",
                              "hevc_main.hevc",       "hevc_lists.hevc",          "hevc_default_lists.hevc",
                              "hevc_references.hevc", "hevc_main10.hevc",         "jpeg_420.mjpeg",
                              "jpeg_422.mjpeg",       "mpeg2_main.m2v",           "mpeg2_interlaced.m2v",

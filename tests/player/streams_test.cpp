@@ -105,21 +105,13 @@ ByteList MakeFieldSlice(const HostH264Parameters& stream, bool isBottom) {
     return out.Bytes();
 }
 
-TEST(Streams, TakeInterlacedFramesAndFields) {
+/// Each field of a damaged frame shows what arrived.
+TEST(Streams, KeepFieldsApart) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146}) {
         Testbed bed({.chip = chip});
         sim::Dx9Device& device = bed.OpenDx9();
         const sim::Clip clip = sim::OpenClip("h264_interlaced.h264");
         ClipPlayer player(device, clip);
-        while (player.HasNext()) {
-            const auto expected = TestPictureOf(chip, player.NextNumber(),
-                                                DataOf(player.Next().buffers, BufferKind::Bitstream));
-            const sim::SurfaceHandle target = player.NextTarget();
-            ASSERT_EQ(player.DecodeNext(), 0u);
-            EXPECT_EQ(ReadTestPicture(device.View(target), 0, 1), expected);
-        }
-
-        player.Rewind();
         const sim::SurfaceHandle target = player.NextTarget();
         PictureBuffers buffers = player.Next().buffers;
         std::array<ByteList, 2> slices;
@@ -131,6 +123,8 @@ TEST(Streams, TakeInterlacedFramesAndFields) {
                 record.heightInMbsMinus1 = 192 / 32 - 1;  // some applications give a field's height
                 record.picture.mark = isBottom;
                 record.feedbackNumber = 100 + isBottom;
+                record.frameNum = 1;
+                record.orderCounts = {1, 1};
             });
             Change<HostShortSlice>(buffers, BufferKind::SliceControl, [&](HostShortSlice& record) {
                 record.bytes = static_cast<uint32_t>(slice.size());

@@ -57,12 +57,6 @@ CodedFilm CodeH264(const Film& film, const Options& options) {
         }
     });
 
-    // OpenH264, which plays the decode engine, draws some B pictures wrongly that use the smallest parts.
-    if (parameters.i_bframe > 0) {
-        parameters.analyse.inter &=
-            ~static_cast<unsigned>(X264_ANALYSE_PSUB16x16 | X264_ANALYSE_PSUB8x8 | X264_ANALYSE_BSUB16x16);
-    }
-
     x264_t* encoder = x264_encoder_open(&parameters);
     if (!encoder) throw std::runtime_error("x264 refused " + film.title);
     x264_picture_t in, out;

@@ -176,9 +176,7 @@ public:
         const auto picture = Decode(message, data, buffers, complaints);
         for (const std::string& complaint : complaints) buffers.Report(complaint);
 
-        // H.264 is decoded in frames only.
-        const Structure structure =
-            picture && IsH264(codec_) ? Structure::Frame : StructureOf(message, buffers, data);
+        const Structure structure = StructureOf(message, buffers, data);
         const auto linesOf = [structure](const DecodeTarget& target) {
             return structure == Structure::Frame ? target : target.Field(structure == Structure::BottomField);
         };

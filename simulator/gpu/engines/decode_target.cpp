@@ -51,6 +51,26 @@ void WriteRow(std::span<const uint16_t> row, std::byte* out, size_t step, size_t
 
 }  // namespace
 
+PlanarPicture PlanarPicture::Field(bool bottom) const {
+    PlanarPicture field = *this;
+    for (Plane& plane : field.planes) {
+        if (bottom) plane.samples = static_cast<const std::byte*>(plane.samples) + plane.stride;
+        plane.height = (plane.height + !bottom) / 2;
+        plane.stride *= 2;
+    }
+    return field;
+}
+
+PlanarPicture PlanarPicture::Crop(uint32_t width, uint32_t height) const {
+    PlanarPicture part = *this;
+    for (size_t i = 0; i < planes.size(); ++i) {
+        const uint32_t half = i > 0;
+        part.planes[i].width = std::min(planes[i].width, (width + half) >> half);
+        part.planes[i].height = std::min(planes[i].height, (height + half) >> half);
+    }
+    return part;
+}
+
 DecodeTarget::DecodeTarget(std::span<std::byte> buffer, const PlaneFields& fields, uint32_t width,
                            uint32_t height, uint32_t bitDepth)
     : packed_(fields.chromaOffset == 0 || fields.chromaOffset == fields.lumaOffset) {

@@ -18,6 +18,10 @@ struct PlanarPicture {
 
     uint32_t Width() const { return planes[0].width; }
     uint32_t Height() const { return planes[0].height; }
+    /// Every other line, from the first or from the second on.
+    PlanarPicture Field(bool bottom) const;
+    /// Without what lies behind these sides.
+    PlanarPicture Crop(uint32_t width, uint32_t height) const;
 };
 
 /// The surface that the decode engine writes: a plane of luma and one of interleaved chroma samples, or a

@@ -1,8 +1,6 @@
 #include "simulator/gpu/engines/h264_picture.h"
 
 #include <algorithm>
-#include <new>
-#include <wels/codec_api.h>
 
 #include "simulator/bitstream/nal_units.h"
 
@@ -13,15 +11,14 @@ constexpr size_t kH264RecordBytes = 1124, kScalingBytes = 224, kH264References =
 constexpr uint32_t kNoReference = 0xFF;
 
 /// Places in the picture record.
-constexpr size_t kSequenceFlags = 8, kPictureFlags = 12, kScaling4x4 = 36, kScaling8x8 = 132, kFrameNum = 260,
+constexpr size_t kSequenceFlags = 8, kPictureFlags = 12, kSliceGroupsMinus1 = 28, kScaling4x4 = 36, kScaling8x8 = 132, kFrameNum = 260,
                  kFrameNums = 264, kOrderCounts = 328, kH264ReferenceOrderCounts = 336, kH264Surface = 464,
-                 kReferenceCount = 468, kH264ReferenceList = 472, kUsedFlags = 1120;
+                 kReferenceCount = 468, kH264ReferenceList = 472, kNonExisting = 1116, kUsedFlags = 1120;
 
 h264::SequenceSet ReadH264Sequence(const MessageView& message, ByteView record) {
     const uint32_t flags = ReadU32(record, kSequenceFlags);
     h264::SequenceSet set;
-    // The decoder hands out pictures of this profile at once, whatever tools they use.
-    set.profile = 66;
+    set.profile = 100;
     set.chromaFormat = ReadU8(record, 16);
     set.bitDepthLumaMinus8 = ReadU8(record, 17);
     set.bitDepthChromaMinus8 = ReadU8(record, 18);
@@ -32,8 +29,9 @@ h264::SequenceSet ReadH264Sequence(const MessageView& message, ByteView record) 
     set.direct8x8Inference = flags & 1;
     set.frameMbsOnly = flags >> 2 & 1;
     set.deltaOrderAlwaysZero = flags >> 3 & 1;
+    set.mbAdaptiveFields = flags >> 1 & 1;
     set.widthInMbs = message.Width() / 16;
-    set.heightInMapUnits = message.Height() / 16;
+    set.heightInMapUnits = message.Height() / (set.frameMbsOnly ? 16 : 32);
     return set;
 }
 
@@ -78,11 +76,15 @@ bool IsSound(const h264::SequenceSet& sequence) {
     return std::max(sequence.log2MaxFrameNumMinus4, sequence.log2MaxOrderCountLsbMinus4) <= 12;
 }
 
-bool IsDecodable(const h264::SequenceSet& sequence, ByteView record) {
-    const uint32_t sliceGroupsMinus1 = ReadU8(record, 28);
-    return sequence.chromaFormat == 1 && sequence.bitDepthLumaMinus8 == 0 &&
-           sequence.bitDepthChromaMinus8 == 0 && sequence.frameMbsOnly && sliceGroupsMinus1 == 0 &&
-           sequence.widthInMbs > 0 && sequence.heightInMapUnits > 0;
+/// Nothing for what the engine decodes.
+std::optional<std::string> FindObstacle(const h264::SequenceSet& sequence, ByteView record) {
+    const uint32_t bits = 8 + std::max(sequence.bitDepthLumaMinus8, sequence.bitDepthChromaMinus8);
+    if (bits != 8) return "the engine decodes no H.264 with " + std::to_string(bits) + " bits";
+    if (sequence.chromaFormat != 1) return "the engine decodes only 4:2:0 pictures of H.264";
+    if (ReadU8(record, kSliceGroupsMinus1) != 0) return "the engine knows no slice groups";
+    if (sequence.orderCountType == 1) return "the engine can't count the order of pictures in cycles";
+    if (sequence.widthInMbs == 0 || sequence.heightInMapUnits == 0) return "the picture has no size";
+    return {};
 }
 
 void CheckSlice(ByteView record, const h264::SequenceSet& sequence, const h264::SliceHeader& slice,
@@ -91,33 +93,13 @@ void CheckSlice(ByteView record, const h264::SequenceSet& sequence, const h264::
         complaints.push_back("frame_num is not that of the slice");
     if (sequence.orderCountType != 0) return;
     const uint32_t range = 16u << sequence.log2MaxOrderCountLsbMinus4;
-    if ((ReadU32(record, kOrderCounts) & (range - 1)) != slice.orderCountLsb) {
+    const size_t place = kOrderCounts + (slice.bottomField ? 4 : 0);
+    if ((ReadU32(record, place) & (range - 1)) != slice.orderCountLsb) {
         complaints.push_back("the order count is not that of the slice");
     }
 }
 
 }  // namespace
-
-H264Picture::~H264Picture() { DestroyDecoder(); }
-
-void H264Picture::DestroyDecoder() {
-    if (!decoder_) return;
-    decoder_->Uninitialize();
-    WelsDestroyDecoder(decoder_);
-    decoder_ = nullptr;
-    sequenceSet_.clear();
-    pictureSets_.clear();
-}
-
-void H264Picture::CreateDecoder() {
-    if (WelsCreateDecoder(&decoder_) != 0) throw std::bad_alloc();
-    int quiet = WELS_LOG_QUIET;
-    decoder_->SetOption(DECODER_OPTION_TRACE_LEVEL, &quiet);
-    SDecodingParam parameters{};
-    parameters.eEcActiveIdc = ERROR_CON_DISABLE;
-    parameters.sVideoProperty.eVideoBsType = VIDEO_BITSTREAM_AVC;
-    decoder_->Initialize(&parameters);
-}
 
 std::optional<h264::SliceHeader> H264Picture::ReadSlice(const MessageView& message, ByteView bitstream) {
     const ByteView record = message.Record();
@@ -130,7 +112,7 @@ std::optional<h264::SliceHeader> H264Picture::ReadSlice(const MessageView& messa
 std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, ByteView bitstream,
                                                  ByteView matrices, Complaints& complaints) {
     const ByteView record = message.Record();
-    const h264::SequenceSet sequence = ReadH264Sequence(message, record);
+    h264::SequenceSet sequence = ReadH264Sequence(message, record);
     const std::vector<ByteView> slices = SplitSlices(bitstream);
     if (slices.empty()) return {};  // of a further view; the first one goes on
     if (!IsSound(sequence)) complaints.push_back("frame_num or the order count has more than 16 bits");
@@ -139,8 +121,8 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
         complaints.push_back("the first slice does not fit the message");
         return {};
     }
-    if (!IsDecodable(sequence, record)) {
-        waiting_ = true;
+    if (const auto obstacle = FindObstacle(sequence, record)) {
+        complaints.push_back(*obstacle);
         return {};
     }
     CheckSlice(record, sequence, *slice, complaints);
@@ -148,35 +130,48 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
                                                  record.subspan(kScaling4x4, kScalingBytes))) {
         complaints.push_back("the scaling lists are not those of the message");
     }
-    if (h264::UnitHeader(slices[0][0]).type == h264::UnitType::IdrSlice) {
-        waiting_ = false;
-        decoded_.clear();
-        DestroyDecoder();  // it would keep the scaling lists of the film before
+    // Fields don't say how frames of their stream are coded.
+    if (slice->field) {
+        sequence.mbAdaptiveFields = adaptsFrames_;
+    } else {
+        adaptsFrames_ = sequence.mbAdaptiveFields;
     }
-    waiting_ = waiting_ || !CheckReferences(record, complaints);
-    if (waiting_) return {};
-    const auto picture = Run(sequence, ReadH264Picture(record), slices);
-    waiting_ = !picture;
-    if (picture) Remember(record, *slice);
-    return picture;
+
+    const uint32_t surface = ReadU32(record, kH264Surface);
+    const uint8_t fields = !slice->field ? kBothFields : slice->bottomField ? kBottomField : kTopField;
+    const bool isSecondField = firstField_ == std::pair(surface, static_cast<uint8_t>(~fields & kBothFields));
+    if (h264::UnitHeader(slices[0][0]).type == h264::UnitType::IdrSlice && !isSecondField) decoded_.clear();
+    if (!isSecondField) decoded_.erase(surface);
+    firstField_.reset();
+    if (slice->field && !isSecondField) firstField_ = {surface, fields};
+    // The decoder also gets what can't be right, to know which pictures the stream goes on with.
+    const bool isComplete = CheckReferences(record, complaints);
+    if (!Run(sequence, ReadH264Picture(record), slices, isSecondField) || !isComplete) {
+        decoded_.erase(surface);
+        return {};
+    }
+    Remember(record, *slice, fields);
+    const PlanarPicture frame = images_[0].Planes();
+    return slice->field ? frame.Field(slice->bottomField) : frame;
 }
 
 bool H264Picture::CheckReferences(ByteView record, Complaints& complaints) const {
     uint32_t count = 0;
-    bool complete = true;
+    bool isComplete = true;
     for (uint32_t i = 0; i < kH264References; ++i) {
         const std::string name = "reference " + std::to_string(i);
         const uint32_t entry = ReadU8(record, kH264ReferenceList + i);
-        const uint32_t used = ReadU32(record, kUsedFlags) >> 2 * i & 3;
+        const uint32_t used = ReadU32(record, kUsedFlags) >> 2 * i & kBothFields;
         if (entry == kNoReference) {
             if (used != 0) complaints.push_back(name + " is marked as used and does not exist");
             continue;
         }
         ++count;
-        if (used != 3) complaints.push_back(name + " is not marked as used");
+        if (used == 0) complaints.push_back(name + " is not marked as used");
+        if (ReadU16(record, kNonExisting) >> i & 1) continue;  // the stream left its number out
         const auto known = decoded_.find(entry & 0x7F);
-        if (known == decoded_.end()) {
-            complete = false;
+        if (known == decoded_.end() || (used & ~known->second.fields) != 0) {
+            isComplete = false;
             continue;
         }
         const uint32_t frameNum = ReadU32(record, kFrameNums + 4 * i);
@@ -184,29 +179,37 @@ bool H264Picture::CheckReferences(ByteView record, Complaints& complaints) const
         if (!longTerm && frameNum != known->second.frameNum) {
             complaints.push_back(name + " has another frame_num than when it was decoded");
         }
-        const std::array order{ReadI32(record, kH264ReferenceOrderCounts + 8 * i),
-                               ReadI32(record, kH264ReferenceOrderCounts + 8 * i + 4)};
-        if (order != known->second.order) {
-            complaints.push_back(name + " has other order counts than when it was decoded");
+        for (uint32_t field = 0; field < 2; ++field) {
+            const int32_t order = ReadI32(record, kH264ReferenceOrderCounts + 8 * i + 4 * field);
+            if ((used >> field & 1) != 0 && order != known->second.order[field]) {
+                complaints.push_back(name + " has other order counts than when it was decoded");
+            }
         }
     }
     if (count != ReadU32(record, kReferenceCount)) complaints.push_back("the number of references is wrong");
-    return complete;
+    return isComplete;
 }
 
-void H264Picture::Remember(ByteView record, const h264::SliceHeader& slice) {
-    Counts counts{slice.frameNum, {ReadI32(record, kOrderCounts), ReadI32(record, kOrderCounts + 4)}};
-    constexpr uint32_t kForgetAll = 5;
-    if (std::ranges::any_of(slice.marking,
-                            [](const auto& command) { return command.operation == kForgetAll; })) {
-        const int32_t first = std::ranges::min(counts.order);
-        counts = {0, {counts.order[0] - first, counts.order[1] - first}};
+void H264Picture::Remember(ByteView record, const h264::SliceHeader& slice, uint8_t fields) {
+    Known& known = decoded_[ReadU32(record, kH264Surface)];
+    known.frameNum = slice.frameNum;
+    for (uint32_t field = 0; field < 2; ++field) {
+        if (fields >> field & 1) known.order[field] = ReadI32(record, kOrderCounts + 4 * field);
     }
-    decoded_[ReadU32(record, kH264Surface)] = counts;
+    known.fields |= fields;
+    constexpr uint32_t kForgetAll = 5;
+    if (std::ranges::none_of(slice.marking,
+                             [](const auto& command) { return command.operation == kForgetAll; })) {
+        return;
+    }
+    const int32_t first = known.fields == kBothFields ? std::ranges::min(known.order)
+                                                      : known.order[known.fields == kBottomField];
+    known.frameNum = 0;
+    for (int32_t& order : known.order) order -= first;
 }
 
-std::optional<PlanarPicture> H264Picture::Run(const h264::SequenceSet& sequence, h264::PictureSet set,
-                                              const std::vector<ByteView>& slices) {
+bool H264Picture::Run(const h264::SequenceSet& sequence, h264::PictureSet set,
+                      const std::vector<ByteView>& slices, bool isSecondField) {
     ByteList input, bytes;
     h264::WriteSequenceSet(bytes, sequence);
     if (bytes != sequenceSet_) {
@@ -225,24 +228,10 @@ std::optional<PlanarPicture> H264Picture::Run(const h264::SequenceSet& sequence,
         input.insert(input.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
         input.insert(input.end(), slice.begin(), slice.end());
     }
-
-    uint8_t* planes[3]{};
-    SBufferInfo info{};
-    if (!decoder_) CreateDecoder();
-    const DECODING_STATE state = decoder_->DecodeFrameNoDelay(
-        reinterpret_cast<const unsigned char*>(input.data()), static_cast<int>(input.size()), planes, &info);
-    if (state != dsErrorFree || info.iBufferStatus != 1) {
-        DestroyDecoder();  // what it remembers of the damage would spoil the next key picture
-        return {};
-    }
-    const SSysMEMBuffer& buffer = info.UsrData.sSystemBuffer;
-    const auto width = static_cast<uint32_t>(buffer.iWidth), height = static_cast<uint32_t>(buffer.iHeight);
-    const auto stride = static_cast<size_t>(buffer.iStride[0]),
-               chromaStride = static_cast<size_t>(buffer.iStride[1]);
-    return PlanarPicture{{{{planes[0], stride, width, height},
-                           {planes[1], chromaStride, width / 2, height / 2},
-                           {planes[2], chromaStride, width / 2, height / 2}}},
-                         8};
+    images_ = program_.Decode(DecoderRequest::H264Picture, input, isSecondField);
+    if (images_.size() == 1) return true;
+    sequenceSet_.clear();
+    return false;
 }
 
 }  // namespace sim

@@ -1,8 +1,6 @@
 #include "simulator/gpu/engines/hevc_picture.h"
 
 #include <algorithm>
-#include <libde265/de265.h>
-#include <new>
 
 #include "simulator/bitstream/nal_units.h"
 
@@ -128,9 +126,12 @@ bool IsSound(const hevc::SequenceSet& set) {
            set.height > 0 && set.width % (1u << log2Min) == 0 && set.height % (1u << log2Min) == 0;
 }
 
-bool IsDecodable(const hevc::SequenceSet& set) {
-    return set.chromaFormat == 1 && set.bitDepthLumaMinus8 == set.bitDepthChromaMinus8 &&
-           (set.bitDepthLumaMinus8 == 0 || set.bitDepthLumaMinus8 == 2);
+/// Nothing for what the engine decodes.
+std::optional<std::string> FindObstacle(const hevc::SequenceSet& set) {
+    if (set.chromaFormat != 1) return "the engine decodes only 4:2:0 pictures of HEVC";
+    const uint32_t bits = set.bitDepthLumaMinus8;
+    if (bits == set.bitDepthChromaMinus8 && (bits == 0 || bits == 2)) return {};
+    return "the engine decodes HEVC with 8 or 10 bits only";
 }
 
 /// What the decoder gets: order counts of one length, slices that bring their references along, and nothing
@@ -176,12 +177,6 @@ struct DecoderSets {
 
 }  // namespace
 
-HevcPicture::HevcPicture() : decoder_(de265_new_decoder()) {
-    if (!decoder_) throw std::bad_alloc();
-}
-
-HevcPicture::~HevcPicture() { de265_free_decoder(decoder_); }
-
 std::optional<PlanarPicture> HevcPicture::Decode(const MessageView& message, ByteView bitstream,
                                                  ByteView matrices, Complaints& complaints) {
     const ByteView record = message.Record();
@@ -201,13 +196,16 @@ std::optional<PlanarPicture> HevcPicture::Decode(const MessageView& message, Byt
     if (sequence.scalingEnabled) {
         if (matrices.size() < kMatrixBytes) complaints.push_back("the scaling lists are missing");
         set.scaling = ReadScaling(matrices, record);
-        // The decoder reads lists for 32 x 32 blocks wrongly, but has the usual ones built in.
-        set.scalingPresent = set.scaling != hevc::ScalingLists::Default();
+        set.scalingPresent = true;
     }
 
     std::vector<ByteView> units = SplitUnits(bitstream);
     std::erase_if(units, [](ByteView unit) { return unit.size() < 3 || !hevc::UnitHeader(unit).IsSlice(); });
-    if (units.empty() || !IsDecodable(sequence)) return {};
+    if (const auto obstacle = FindObstacle(sequence)) {
+        complaints.push_back(*obstacle);
+        return {};
+    }
+    if (units.empty()) return {};
     if (hevc::UnitHeader(units[0]).IsIdr()) decoded_.clear();
     const auto references = ReadReferences(record, complaints);
     if (!references) return {};
@@ -293,35 +291,14 @@ std::optional<hevc::SliceHeader> HevcPicture::ReadReferences(ByteView record, Co
     return result;
 }
 
-std::optional<PlanarPicture> HevcPicture::Run(const ByteList& sets, const ByteList& slices) {
-    const auto push = [this](const ByteList& bytes) {
-        de265_push_data(decoder_, bytes.data(), static_cast<int>(bytes.size()), 0, nullptr);
-    };
-    if (sets != sets_) push(sets_ = sets);
-    push(slices);
-    de265_push_end_of_frame(decoder_);
-    // Every call takes one unit; the one behind the last finishes the picture. There is always "more" to do.
-    const int units = de265_get_number_of_NAL_units_pending(decoder_);
-    for (int i = 0; i <= units && !de265_peek_next_picture(decoder_); ++i) {
-        if (!de265_isOK(de265_decode(decoder_, nullptr))) break;
-    }
-    const de265_image* image = de265_get_next_picture(decoder_);
-    if (!image) {
-        de265_reset(decoder_);
-        sets_.clear();
-        decoded_.clear();
-        return {};
-    }
-    PlanarPicture picture;
-    picture.bitDepth = static_cast<uint32_t>(de265_get_bits_per_pixel(image, 0));
-    for (int i = 0; i < 3; ++i) {
-        int stride = 0;
-        const uint8_t* samples = de265_get_image_plane(image, i, &stride);
-        picture.planes[static_cast<size_t>(i)] = {samples, static_cast<size_t>(stride),
-                                                  static_cast<uint32_t>(de265_get_image_width(image, i)),
-                                                  static_cast<uint32_t>(de265_get_image_height(image, i))};
-    }
-    return picture;
+std::optional<PlanarPicture> HevcPicture::Run(ByteList sets, const ByteList& slices) {
+    ByteList input;
+    if (sets != sets_) input = sets_ = std::move(sets);
+    input.insert(input.end(), slices.begin(), slices.end());
+    images_ = program_.Decode(DecoderRequest::HevcPicture, input);
+    if (images_.size() == 1) return images_[0].Planes();
+    sets_.clear();
+    return {};
 }
 
 }  // namespace sim

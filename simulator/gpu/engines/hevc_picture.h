@@ -1,10 +1,11 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "simulator/bitstream/hevc_syntax.h"
 #include "simulator/gpu/engines/complaints.h"
-#include "simulator/gpu/engines/decode_target.h"
+#include "simulator/gpu/engines/decoder_program.h"
 
 namespace sim {
 
@@ -12,11 +13,6 @@ namespace sim {
 /// message, so that a wrong field spoils the picture; the slices' data stay as they are.
 class HevcPicture {
 public:
-    HevcPicture();
-    ~HevcPicture();
-    HevcPicture(const HevcPicture&) = delete;
-    HevcPicture& operator=(const HevcPicture&) = delete;
-
     /// `matrices` are the scaling lists, which only some streams have. Nothing for what the decoder cannot do
     /// and for pictures that need one it never had. The planes live until the next call.
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream, ByteView matrices,
@@ -31,11 +27,12 @@ private:
     /// The order count and the references of a message, as a slice header names them. Nothing when a picture
     /// is missing, which is no fault of the message.
     std::optional<hevc::SliceHeader> ReadReferences(ByteView record, Complaints& complaints);
-    std::optional<PlanarPicture> Run(const ByteList& sets, const ByteList& slices);
+    std::optional<PlanarPicture> Run(ByteList sets, const ByteList& slices);
 
-    void* decoder_;
+    DecoderProgram program_;
     ByteList sets_;                      // as the decoder has them
     std::map<uint32_t, Known> decoded_;  // what each surface holds
+    std::vector<DecodedImage> images_;
 };
 
 }  // namespace sim

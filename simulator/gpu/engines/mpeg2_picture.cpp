@@ -3,6 +3,8 @@
 namespace sim {
 namespace {
 
+constexpr uint32_t k420 = 1;
+
 /// Places in the picture record.
 constexpr size_t kMpeg2Target = 0, kMpeg2Forward = 4, kMpeg2Backward = 8, kMpeg2HasMatrices = 12,
                  kMpeg2IntraMatrix = 16, kMpeg2InterMatrix = 80, kMpeg2ChromaFormat = 145, kMpeg2Type = 146,
@@ -31,15 +33,15 @@ mpeg2::Picture ReadMpeg2Picture(ByteView record) {
     return picture;
 }
 
-/// Every other line, from the first or from the second on.
-PlanarPicture TakeField(PlanarPicture frame, bool bottom) {
-    for (PlanarPicture::Plane& plane : frame.planes) {
-        if (bottom) plane.samples = static_cast<const std::byte*>(plane.samples) + plane.stride;
-        plane.height = (plane.height + !bottom) / 2;
-        plane.stride *= 2;
-    }
-    return frame;
+/// What the decoder takes for a frame, and then no longer waits for the second field of the last one.
+ByteList MakeEmptyFrame() {
+    ByteList stream;
+    mpeg2::Write(stream, mpeg2::Picture{});
+    return stream;
 }
+
+/// Frames and fields of a stream must agree on its size, whatever part of it their targets show.
+uint32_t InMacroblocks(uint32_t samples) { return (samples + 15) / 16 * 16; }
 
 }  // namespace
 
@@ -53,64 +55,55 @@ std::optional<PlanarPicture> Mpeg2Picture::Decode(const MessageView& message, By
         complaints.push_back("the picture has no known type or structure");
         return {};
     }
+    const uint32_t rows = message.Height();
     const mpeg2::Sequence sequence{
-        .width = message.Width(),
-        // Both fields have as many lines of chroma.
-        .height = isFrame ? message.Height() : (message.Height() + 1) / 2 * 4,
+        .width = InMacroblocks(message.Width()),
+        .height = InMacroblocks(isFrame ? rows : 2 * rows),
         .chromaFormat = static_cast<uint8_t>(ReadU8(record, kMpeg2ChromaFormat)),
         .matrices = {ReadMpeg2Matrix(record, ReadU8(record, kMpeg2HasMatrices), kMpeg2IntraMatrix),
                      ReadMpeg2Matrix(record, ReadU8(record, kMpeg2HasMatrices + 1), kMpeg2InterMatrix)}};
     if (sequence.width == 0 || sequence.height == 0) return {};
+    if (sequence.chromaFormat != k420) {
+        complaints.push_back("the engine decodes only 4:2:0 pictures of MPEG-2");
+        return {};
+    }
 
-    MpegRequest request{.kind = MpegRequest::Mpeg2Picture,
-                        .target = ReadU32(record, kMpeg2Target),
-                        .forward = ReadU32(record, kMpeg2Forward),
-                        .backward = ReadU32(record, kMpeg2Backward)};
-    request.isSecondField =
-        firstField_ && request.target == target_ && !isFrame && picture.structure != *firstField_;
-    // Surfaces with an odd number of lines show more of a field than of a frame.
-    const auto inMacroblocks = [](uint32_t samples) { return (samples + 15) / 16; };
-    const Size size{inMacroblocks(sequence.width), inMacroblocks(sequence.height)};
-    const auto isThere = [&](uint32_t surface) {
-        const auto frame = decoded_.find(surface);
-        return frame != decoded_.end() && frame->second == size;
-    };
-    // A second field may refer to the first one alone.
-    const bool needsForward = picture.type != mpeg2::PictureType::Intra && !request.isSecondField;
-    if (picture.type == mpeg2::PictureType::Predicted) request.backward = request.forward;
+    const uint32_t target = ReadU32(record, kMpeg2Target);
+    const bool isSecondField =
+        !isFrame && firstField_ && firstField_->first == target && firstField_->second != picture.structure;
+    const bool endsInTime = !firstField_ || isSecondField;
     firstField_.reset();
-    if (needsForward && !(isThere(request.forward) && isThere(request.backward))) {
-        decoded_.erase(request.target);
+    if (!isFrame && !isSecondField) firstField_ = {target, picture.structure};
+
+    const LastReferences::Names names{ReadU32(record, kMpeg2Forward), ReadU32(record, kMpeg2Backward)};
+    const bool isBidirectional = picture.type == mpeg2::PictureType::Bidirectional;
+    // A second field may refer to the first one alone.
+    const bool hasReferences = picture.type == mpeg2::PictureType::Intra || isSecondField ||
+                               (isBidirectional ? references_.AreBoth(names) : references_.IsLast(names));
+    if (!isSecondField) references_.Lose(target);
+    if (!endsInTime) program_.Decode(DecoderRequest::Mpeg2Picture, MakeEmptyFrame());
+    if (!hasReferences || !Run(sequence, picture, isSecondField, bitstream)) {
+        references_.Lose(target);
+        firstField_.reset();
         return {};
     }
-    const auto decoded = Run(request, sequence, picture, bitstream);
-    if (!decoded) {
-        decoded_.erase(request.target);
-        return {};
-    }
-    decoded_[request.target] = size;
-    target_ = request.target;
-    if (!isFrame && request.isSecondField == 0) firstField_ = picture.structure;
-    return decoded;
+    if (!isBidirectional && !isSecondField) references_.Add(target);
+    PlanarPicture frame = images_[0].Planes();
+    if (!isFrame) frame = frame.Field(picture.structure == mpeg2::Structure::BottomField);
+    return frame.Crop(message.Width(), rows);
 }
 
-std::optional<PlanarPicture> Mpeg2Picture::Run(const MpegRequest& request, const mpeg2::Sequence& sequence,
-                                               const mpeg2::Picture& picture, ByteView bitstream) {
-    const bool isFrame = picture.structure == mpeg2::Structure::Frame;
+bool Mpeg2Picture::Run(const mpeg2::Sequence& sequence, const mpeg2::Picture& picture, bool isSecondField,
+                       ByteView bitstream) {
     ByteList stream;
-    if (request.isSecondField == 0) {
+    if (!isSecondField) {
         mpeg2::Write(stream, sequence);
-        mpeg2::AppendCode(stream, mpeg2::kPicture);
+        mpeg2::WriteClosedGroup(stream);
     }
-    mpeg2::WriteWithoutCode(stream, picture);
+    mpeg2::Write(stream, picture);
     stream.insert(stream.end(), bitstream.begin(), bitstream.end());
-    // The last slice ends where the next code begins. Behind a first field that is the other one's.
-    const bool isFirstField = !isFrame && request.isSecondField == 0;
-    mpeg2::AppendCode(stream, isFirstField ? mpeg2::kPicture : mpeg2::kSequenceEnd);
-    images_ = program_.Decode(request, stream);
-    if (images_.empty()) return {};
-    const PlanarPicture frame = images_[0].Planes();
-    return isFrame ? frame : TakeField(frame, picture.structure == mpeg2::Structure::BottomField);
+    images_ = program_.Decode(DecoderRequest::Mpeg2Picture, stream, isSecondField);
+    return images_.size() == 1;
 }
 
 }  // namespace sim

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <map>
 #include <optional>
 
 #include "simulator/bitstream/mpeg2_syntax.h"
 #include "simulator/gpu/engines/complaints.h"
-#include "simulator/gpu/engines/mpeg_program.h"
+#include "simulator/gpu/engines/decoder_program.h"
+#include "simulator/gpu/engines/last_references.h"
 
 namespace sim {
 
@@ -19,20 +19,14 @@ public:
                                         Complaints& complaints);
 
 private:
-    std::optional<PlanarPicture> Run(const MpegRequest& request, const mpeg2::Sequence& sequence,
-                                     const mpeg2::Picture& picture, ByteView bitstream);
+    bool Run(const mpeg2::Sequence& sequence, const mpeg2::Picture& picture, bool isSecondField,
+             ByteView bitstream);
 
-    struct Size {
-        uint32_t width, height;
-        bool operator==(const Size&) const = default;
-    };
-
-    MpegProgram program_;
-    std::map<uint32_t, Size> decoded_;  // the frames that surfaces hold, by surface
-    /// Set while the other field of the last picture is missing.
-    std::optional<mpeg2::Structure> firstField_;
-    uint32_t target_ = 0;  // of the last picture
-    std::vector<MpegImage> images_;
+    DecoderProgram program_;
+    LastReferences references_;
+    /// Its surface, while the other field of the last picture is missing.
+    std::optional<std::pair<uint32_t, mpeg2::Structure>> firstField_;
+    std::vector<DecodedImage> images_;
 };
 
 }  // namespace sim

@@ -59,13 +59,6 @@ void CheckHeader(ByteView record, const mpeg4::Picture& picture, Complaints& com
 
 }  // namespace
 
-bool Mpeg4Picture::HasReferences(ByteView record, mpeg4::PictureType type) const {
-    const uint32_t forward = ReadU32(record, kMpeg4Forward), backward = ReadU32(record, kMpeg4Backward);
-    if (type == mpeg4::PictureType::Intra) return true;
-    if (type == mpeg4::PictureType::Bidirectional) return older_ == forward && newer_ == backward;
-    return newer_ == forward;
-}
-
 std::optional<PlanarPicture> Mpeg4Picture::Decode(const MessageView& message, ByteView bitstream,
                                                   Complaints& complaints) {
     const ByteView record = message.Record();
@@ -78,23 +71,27 @@ std::optional<PlanarPicture> Mpeg4Picture::Decode(const MessageView& message, By
     }
     const mpeg4::Picture picture = mpeg4::ReadPicture(units[0], layer);
     CheckHeader(record, picture, complaints);
-    if (!HasReferences(record, picture.type)) {
-        if (picture.type != mpeg4::PictureType::Bidirectional) older_ = newer_ = {};
-        return {};
-    }
-    ByteList stream;
-    mpeg4::Write(stream, layer);
+    const uint32_t target = ReadU32(record, kMpeg4Target);
+    const LastReferences::Names names{ReadU32(record, kMpeg4Forward), ReadU32(record, kMpeg4Backward)};
+    const bool isBidirectional = picture.type == mpeg4::PictureType::Bidirectional;
+    const bool hasReferences = picture.type == mpeg4::PictureType::Intra ||
+                               (isBidirectional ? references_.AreBoth(names) : references_.IsLast(names));
+    references_.Lose(target);
+    if (!hasReferences) return {};
+    // The decoder measures the distance between pictures anew behind each layer's header.
+    ByteList stream, header;
+    mpeg4::Write(header, layer);
+    if (header != layer_) stream = layer_ = header;
     constexpr std::byte kStartCode[]{std::byte{0}, std::byte{0}, std::byte{1}};
     stream.insert(stream.end(), std::begin(kStartCode), std::end(kStartCode));
     stream.insert(stream.end(), units[0].begin(), units[0].end());
-    images_ = program_.Decode({.kind = MpegRequest::Mpeg4Picture}, stream);
-    if (picture.type != mpeg4::PictureType::Bidirectional) {
-        older_ = newer_;
-        newer_ = ReadU32(record, kMpeg4Target);
+    images_ = program_.Decode(DecoderRequest::Mpeg4Picture, stream);
+    if (images_.size() != 1) {
+        layer_.clear();
+        return {};
     }
-    if (images_.size() == 1) return images_[0].Planes();
-    older_ = newer_ = {};
-    return {};
+    if (!isBidirectional) references_.Add(target);
+    return images_[0].Planes();
 }
 
 }  // namespace sim

@@ -4,7 +4,8 @@
 
 #include "simulator/bitstream/mpeg4_syntax.h"
 #include "simulator/gpu/engines/complaints.h"
-#include "simulator/gpu/engines/mpeg_program.h"
+#include "simulator/gpu/engines/decoder_program.h"
+#include "simulator/gpu/engines/last_references.h"
 
 namespace sim {
 
@@ -18,13 +19,10 @@ public:
                                         Complaints& complaints);
 
 private:
-    /// Whether the message names the pictures that the decoder would take.
-    bool HasReferences(ByteView record, mpeg4::PictureType type) const;
-
-    MpegProgram program_;
-    // The surfaces of the last pictures that others may refer to; nothing before there are any.
-    std::optional<uint32_t> older_, newer_;
-    std::vector<MpegImage> images_;
+    DecoderProgram program_;
+    ByteList layer_;  // the header as the decoder has it
+    LastReferences references_;
+    std::vector<DecodedImage> images_;
 };
 
 }  // namespace sim

@@ -89,17 +89,8 @@ public:
     testing::AssertionResult HasAll() {
         if (const testing::AssertionResult result = Finish(); !result) return result;
         size_t place = 0;
-        for (sim::ByteList stream : streams_) {
-            // Profiles without B pictures are shown as they are coded.
-            constexpr std::array kSequenceSet{std::byte{0}, std::byte{1}, std::byte{0x67}};
-            constexpr std::byte kBaseline{66};
-            for (auto rest = std::span(stream);;) {
-                const auto set = std::ranges::search(rest, kSequenceSet);
-                if (set.empty()) break;
-                *set.end() = kBaseline;
-                rest = {set.end(), rest.end()};
-            }
-            for (const sim::Frame& frame : sim::DecodeH264(stream)) {
+        for (const sim::ByteList& stream : streams_) {
+            for (const sim::Frame& frame : sim::DecodeH264AsCoded(stream)) {
                 if (place == coded_.size()) return testing::AssertionFailure() << "pictures too many";
                 if (frame != given_[coded_[place]]) {
                     return testing::AssertionFailure() << "picture " << coded_[place] << ", coded as number "

@@ -1,0 +1,114 @@
+#include <csignal>
+#include <cstring>
+#include <iostream>
+#include <optional>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "decoders.h"
+
+namespace {
+
+using sim::DecoderRequest;
+
+/// The other end of a decoder in the simulator.
+class Connection {
+public:
+    explicit Connection(int socket) : socket_(socket) {}
+
+    /// False when the other side has closed the socket.
+    bool Read(void* data, size_t bytes) const {
+        for (auto* at = static_cast<uint8_t*>(data); bytes > 0;) {
+            const ssize_t count = read(socket_, at, bytes);
+            if (count <= 0) return false;
+            at += count;
+            bytes -= static_cast<size_t>(count);
+        }
+        return true;
+    }
+
+    void Write(const void* data, size_t bytes) const {
+        for (const auto* at = static_cast<const uint8_t*>(data); bytes > 0;) {
+            const ssize_t count = write(socket_, at, bytes);
+            if (count <= 0) throw std::runtime_error("nobody reads the answer");
+            at += count;
+            bytes -= static_cast<size_t>(count);
+        }
+    }
+
+    void Answer(const std::vector<Picture>& pictures, const std::string& trouble = {}) const {
+        for (const Picture& picture : pictures) {
+            const sim::DecodedSize size{picture.width, picture.height, picture.bitDepth, 0};
+            Write(&size, sizeof(size));
+            Write(picture.samples.data(), picture.samples.size());
+        }
+        const sim::DecodedSize end{0, 0, 0, static_cast<uint32_t>(trouble.size())};
+        Write(&end, sizeof(end));
+        Write(trouble.data(), trouble.size());
+    }
+
+private:
+    const int socket_;
+};
+
+void Serve(const Connection& connection) {
+    std::optional<PictureDecoder> decoder;
+    std::optional<DecoderRequest::Kind> codec;
+    DecoderRequest request;
+    while (connection.Read(&request, sizeof(request))) {
+        Bytes stream(request.bytes);
+        if (!connection.Read(stream.data(), stream.size())) return;
+        try {
+            if (request.kind == DecoderRequest::H264FilmAsCoded) {
+                connection.Answer(DecodeInCodingOrder(std::move(stream)));
+            } else if (request.kind == DecoderRequest::H264Film || request.kind == DecoderRequest::HevcFilm) {
+                const bool isHevc = request.kind == DecoderRequest::HevcFilm;
+                connection.Answer(DecodeFilm(isHevc, std::move(stream)));
+            } else {
+                if (codec != request.kind) decoder.emplace(request.kind);
+                codec = request.kind;
+                connection.Answer({decoder->Decode(std::move(stream), request.isSecondField != 0)});
+            }
+        } catch (const Damage& damage) {
+            connection.Answer({}, damage.what());
+        }
+    }
+}
+
+/// The next connection that the simulator hands over; nothing when it has ended.
+std::optional<int> Accept() {
+    char byte = 0;
+    iovec content{&byte, 1};
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))];
+    msghdr message{};
+    message.msg_iov = &content;
+    message.msg_iovlen = 1;
+    message.msg_control = control;
+    message.msg_controllen = sizeof(control);
+    if (recvmsg(STDIN_FILENO, &message, 0) <= 0) return {};
+    const cmsghdr* const header = CMSG_FIRSTHDR(&message);
+    if (!header || header->cmsg_type != SCM_RIGHTS) return {};
+    int socket = -1;
+    std::memcpy(&socket, CMSG_DATA(header), sizeof(socket));
+    return socket;
+}
+
+}  // namespace
+
+/// Loading the libraries takes longer than decoding a short film, so all decoders of a simulator are copies of
+/// one process. They end with their connection, whatever becomes of the others.
+int main() try {
+    std::signal(SIGCHLD, SIG_IGN);
+    while (const std::optional<int> socket = Accept()) {
+        if (fork() == 0) {
+            close(STDIN_FILENO);
+            Serve(Connection(*socket));
+            return 0;
+        }
+        close(*socket);
+    }
+    return 0;
+} catch (const std::exception& error) {
+    std::cerr << "filmdecoder: " << error.what() << '\n';
+    return 1;
+}

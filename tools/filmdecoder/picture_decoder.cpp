@@ -1,0 +1,86 @@
+#include <cstdarg>
+#include <cstdio>
+
+#include "decoders.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavutil/pixdesc.h>
+}
+
+namespace {
+
+/// What the library complained of. It hands out damaged pictures and tells people only.
+std::string trouble;
+
+void NoteTrouble(void*, int level, const char* format, va_list values) {
+    if (level > AV_LOG_ERROR) return;
+    char text[256];
+    std::vsnprintf(text, sizeof(text), format, values);
+    trouble += text;
+}
+
+using Kind = sim::DecoderRequest::Kind;
+
+AVCodecID CodecOf(Kind kind) {
+    switch (kind) {
+        case Kind::H264Picture:
+            return AV_CODEC_ID_H264;
+        case Kind::HevcPicture:
+            return AV_CODEC_ID_HEVC;
+        case Kind::Mpeg1Picture:
+            return AV_CODEC_ID_MPEG1VIDEO;
+        case Kind::Mpeg2Picture:
+            return AV_CODEC_ID_MPEG2VIDEO;
+        case Kind::Mpeg4Picture:
+            return AV_CODEC_ID_MPEG4;
+        default:
+            return AV_CODEC_ID_NONE;
+    }
+}
+
+}  // namespace
+
+PictureDecoder::PictureDecoder(Kind kind)
+    : context_(avcodec_alloc_context3(avcodec_find_decoder(CodecOf(kind)))),
+      packet_(av_packet_alloc()),
+      output_(av_frame_alloc()),
+      target_(av_frame_alloc()),
+      takesLast_(kind == Kind::H264Picture) {
+    context_->opaque = this;
+    context_->thread_count = 1;
+    // The standard leaves some freedom here, and this is what most encoders of MPEG-4 expect.
+    if (kind == Kind::Mpeg4Picture) context_->idct_algo = FF_IDCT_XVID;
+    context_->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
+        const int result = avcodec_default_get_buffer2(context, frame, flags);
+        auto& decoder = *static_cast<PictureDecoder*>(context->opaque);
+        if (result < 0 || (decoder.isNew_ && !decoder.takesLast_)) return result;
+        av_frame_unref(decoder.target_);
+        decoder.isNew_ = true;
+        return av_frame_ref(decoder.target_, frame);
+    };
+    av_log_set_callback(NoteTrouble);
+    if (avcodec_open2(context_, nullptr, nullptr) < 0) throw std::runtime_error("no decoder");
+}
+
+PictureDecoder::~PictureDecoder() {
+    av_frame_free(&target_);
+    av_frame_free(&output_);
+    av_packet_free(&packet_);
+    avcodec_free_context(&context_);
+}
+
+Picture PictureDecoder::Decode(Bytes stream, bool isSecondField) {
+    const size_t size = stream.size();
+    stream.resize(size + AV_INPUT_BUFFER_PADDING_SIZE);
+    packet_->data = stream.data();
+    packet_->size = static_cast<int>(size);
+    isNew_ = false;
+    trouble.clear();
+    if (avcodec_send_packet(context_, packet_) < 0) trouble += "no picture";
+    while (avcodec_receive_frame(context_, output_) == 0) av_frame_unref(output_);
+    if (!target_->data[0] || !(isNew_ || isSecondField)) trouble += "nothing to decode";
+    if (!trouble.empty()) throw Damage(trouble);
+    // Its sides may still be those of whole blocks.
+    return Copy(*target_, context_->width, context_->height);
+}
