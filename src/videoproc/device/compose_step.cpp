@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
@@ -336,20 +337,22 @@ std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, con
         }
         return steps.Take();
     }
-    const std::vector<PcomRegion> regions = SplitRegions(layers);
-    std::vector<bool> isDone(regions.size());
-    for (size_t i = 0; i < regions.size(); ++i) {
-        if (isDone[i]) continue;
+    // Those that are seen in several places are drawn there at once.
+    struct Group {
         StepLayers seen;
-        for (const uint32_t layer : regions[i].layers) seen.push_back(&layers[layer]);
         std::vector<PixelRect> areas;
-        for (size_t k = i; k < regions.size(); ++k) {
-            if (regions[k].layers != regions[i].layers) continue;
-            isDone[k] = true;
-            areas.push_back(regions[k].area);
+    };
+    std::vector<Group> groups;
+    std::map<std::vector<uint32_t>, size_t> places;
+    for (const PcomRegion& region : SplitRegions(layers)) {
+        const auto [place, isNew] = places.try_emplace(region.layers, groups.size());
+        if (isNew) {
+            groups.emplace_back();
+            for (const uint32_t layer : region.layers) groups.back().seen.push_back(&layers[layer]);
         }
-        steps.Add(seen, areas);
+        groups[place->second].areas.push_back(region.area);
     }
+    for (const Group& group : groups) steps.Add(group.seen, group.areas);
     steps.BlendLast();
     return steps.Take();
 }
