@@ -22,7 +22,7 @@ struct Taps {
 };
 
 std::vector<Taps> FindTaps(double begin, double size, uint32_t count) {
-    constexpr double kLobes = 2;
+    constexpr double kLobes = 3;
     const double step = size / count, stretch = std::max(step, 1.0);
     std::vector<Taps> all(count);
     for (uint32_t i = 0; i < count; ++i) {

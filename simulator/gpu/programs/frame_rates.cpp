@@ -225,7 +225,6 @@ public:
     }
 
     void Run(int32_t left, int32_t top, int32_t right, int32_t bottom) const {
-        constexpr int32_t kSide = 4;
         if (right <= left || bottom <= top) return;
         const auto rows = uint32_t((bottom - top + kSide - 1) / kSide);
         ForEachBand(rows * 4, uint32_t(right - left) * 64, [&](uint32_t begin, uint32_t end) {
@@ -238,47 +237,62 @@ public:
     }
 
 private:
+    static constexpr int32_t kSide = 4;  ///< of a block
+
     struct Move {
-        Vector older, newer;  ///< from a pixel to where it was and will be
+        Vector older, newer;  ///< from a pixel to where it was and will be, in 1/128 pixel
+
+        bool operator==(const Move&) const = default;
     };
 
-    /// Leads from the older picture to the newer one, in 1/128 pixel.
+    /// Leads from the older picture to the newer one.
     Move MoveOf(const Vector& motion) const {
-        const auto pixels = [&](int16_t part, float share) {
-            return int16_t(std::lround(float(part) * share / kUnit));
+        const auto part = [](int16_t whole, float share) {
+            return int16_t(std::lround(float(whole) * share));
         };
-        return {{pixels(motion.x, -share_), pixels(motion.y, -share_)},
-                {pixels(motion.x, 1 - share_), pixels(motion.y, 1 - share_)}};
+        return {{part(motion.x, -share_), part(motion.y, -share_)},
+                {part(motion.x, 1 - share_), part(motion.y, 1 - share_)}};
+    }
+
+    static Vector ToPixels(const Vector& vector) {
+        const auto nearest = [](int16_t part) { return int16_t((part + kUnit / 2) >> 7); };
+        return {nearest(vector.x), nearest(vector.y)};
     }
 
     uint32_t Judge(int32_t x, int32_t y, const Move& move, uint32_t limit) const {
         constexpr int32_t kAround = 2, kSize = 8;
+        const Vector older = ToPixels(move.older), newer = ToPixels(move.newer);
         uint32_t sum = 0;
         for (int32_t v = y - kAround; v < y - kAround + kSize && sum < limit; ++v) {
             const int32_t first = x - kAround;
-            const bool isInside =
-                first + std::min(move.older.x, move.newer.x) >= 0 &&
-                first + kSize + std::max(move.older.x, move.newer.x) <= int32_t(luma_.older.Width());
+            const bool isInside = first + std::min(older.x, newer.x) >= 0 &&
+                                  first + kSize + std::max(older.x, newer.x) <= int32_t(luma_.older.Width());
             if (isInside) {
-                const uint8_t* const a = luma_.older[v + move.older.y] + first + move.older.x;
-                const uint8_t* const b = luma_.newer[v + move.newer.y] + first + move.newer.x;
+                const uint8_t* const a = luma_.older[v + older.y] + first + older.x;
+                const uint8_t* const b = luma_.newer[v + newer.y] + first + newer.x;
                 for (int32_t u = 0; u < kSize; ++u) sum += uint32_t(std::abs(a[u] - b[u]));
             } else {
                 for (int32_t u = first; u < first + kSize; ++u)
-                    sum += uint32_t(std::abs(luma_.older.At(u + move.older.x, v + move.older.y) -
-                                             luma_.newer.At(u + move.newer.x, v + move.newer.y)));
+                    sum += uint32_t(std::abs(luma_.older.At(u + older.x, v + older.y) -
+                                             luma_.newer.At(u + newer.x, v + newer.y)));
             }
         }
         return sum;
     }
 
-    void WriteBlock(int32_t left, int32_t top, int32_t right, int32_t bottom) const {
-        constexpr uint32_t kPixels = 64, kMuch = 20;
-        Move best{};
-        uint32_t least = UINT32_MAX;
+    bool SeemsStill(int32_t x, int32_t y) const {
         const auto scale = int32_t(luma_.newer.Width() / std::max(still_.Width(), 1u));
-        const bool isStill = usesStill_ && scale > 0 && still_.At(left / scale, top / scale) != 0;
-        if (!isStill && !isHopeless_) {
+        return usesStill_ && scale > 0 && still_.At(x / scale, y / scale) != 0;
+    }
+
+    void WriteBlock(int32_t left, int32_t top, int32_t right, int32_t bottom) const {
+        constexpr uint32_t kPixels = 64, kMuch = 20, kNothing = 16;
+        // Standing still has to fit best like any other way: slow and smooth things look much like it.
+        std::array<Move, 19> tried;
+        size_t count = 1;
+        Move best{};
+        uint32_t least = isHopeless_ ? 0 : Judge(left, top, best, UINT32_MAX);
+        if (!isHopeless_ && !(least <= kNothing && SeemsStill(left, top))) {
             const auto column =
                 int32_t(float(left) / float(luma_.newer.Width()) * blocks_[0] * float(forward_.Width()));
             const auto row =
@@ -288,6 +302,9 @@ private:
                     for (const bool isForward : {true, false}) {
                         const Vector vector = (isForward ? forward_ : backward_)(column + u, row + v);
                         const Move move = MoveOf(isForward ? vector * -1 : vector);
+                        const auto end = tried.begin() + count;
+                        if (std::find(tried.begin(), end, move) != end) continue;
+                        tried[count++] = move;
                         const uint32_t difference = Judge(left, top, move, least);
                         if (difference >= least) continue;
                         least = difference;
@@ -295,30 +312,98 @@ private:
                     }
         }
         // What only one picture shows comes from the nearer one.
-        const bool isOneSided = isHopeless_ || (!isStill && least > kPixels * kMuch);
+        const bool isOneSided = isHopeless_ || least > kPixels * kMuch;
         Write(luma_, left, top, right, bottom, 1, best, isOneSided);
         Write(chroma_, left, top / 2, right, (bottom + 1) / 2, 2, best, isOneSided);
     }
 
     void Write(const PlaneMix& plane, int32_t left, int32_t top, int32_t right, int32_t bottom, int32_t parts,
                const Move& move, bool isOneSided) const {
-        const auto halved = [&](const Vector& vector) {
-            // Chroma has half as many rows, and as many bytes in each.
-            return parts == 1 ? vector : Vector{int16_t(vector.x / 2 * 2), int16_t(vector.y / 2)};
-        };
-        const Vector older = halved(move.older), newer = halved(move.newer);
         const float share = isOneSided ? (share_ < 0.5f ? 0.0f : 1.0f) : share_;
-        // Beyond an edge its last pixel goes on, with both parts of its colour.
-        const auto at = [&](const ByteRows& rows, int32_t x, int32_t y) {
-            const int32_t last = int32_t(rows.Width()) - parts, part = x & (parts - 1);
-            return float(rows.At(x < 0 ? part : x > last ? last + part : x, y));
-        };
-        for (int32_t y = top; y < std::min(bottom, int32_t(plane.out.Height())); ++y)
-            for (int32_t x = left; x < std::min(right, int32_t(plane.out.Width())); ++x) {
-                const float a = at(plane.older, x + older.x, y + older.y),
-                            b = at(plane.newer, x + newer.x, y + newer.y);
-                plane.out[y][x] = uint8_t(a + share * (b - a) + 0.5f);
+        right = std::min(right, int32_t(plane.out.Width()));
+        bottom = std::min(bottom, int32_t(plane.out.Height()));
+        Samples older, newer;
+        const auto moved = [&](const Vector& vector) { return parts == 1 ? vector : vector / 2; };
+        if (share != 1) Take(older, plane.older, left, top, parts, moved(move.older));
+        if (share != 0) Take(newer, plane.newer, left, top, parts, moved(move.newer));
+        for (int32_t y = top; y < bottom; ++y)
+            for (int32_t x = left; x < right; ++x) {
+                const auto place = size_t((y - top) * kSide + x - left);
+                const float value = share == 1   ? newer[place]
+                                    : share == 0 ? older[place]
+                                                 : std::lerp(older[place], newer[place], share);
+                plane.out[y][x] = uint8_t(std::clamp(value + 0.5f, 0.0f, 255.0f));
             }
+    }
+
+    using Samples = std::array<float, kSide * kSide>;
+
+    /// A block's pixels from `by` away. Chroma has two parts in turn.
+    static void Take(Samples& samples, const ByteRows& from, int32_t left, int32_t top, int32_t parts,
+                     const Vector& by) {
+        constexpr int32_t kBefore = kTaps / 2 - 1, kMostParts = 2;
+        const int32_t right = by.x & (kUnit - 1), below = by.y & (kUnit - 1);
+        const int32_t x0 = left + (by.x >> 7) * parts - kBefore * parts, y0 = top + (by.y >> 7) - kBefore,
+                      width = kSide + (kTaps - 1) * parts, last = int32_t(from.Width()) - parts;
+        const auto mix = [](const Weights& weights, float* to, const auto* source, int32_t step) {
+            for (int32_t x = 0; x < kSide; ++x) {
+                float sum = 0;
+                for (int32_t i = 0; i < kTaps; ++i) sum += weights[size_t(i)] * float(source[x + i * step]);
+                to[x] = sum;
+            }
+        };
+        // Where a place lies in a line, the others around it aren't needed.
+        const int32_t begin = below == 0 ? kBefore : 0, end = kSide + (below == 0 ? kBefore : kTaps - 1);
+        std::array<float, (kSide + kTaps - 1) * kSide> lines;
+        for (int32_t y = begin; y < end; ++y) {
+            const uint8_t* row = from[y0 + y];
+            std::array<uint8_t, kSide + (kTaps - 1) * kMostParts> edge;
+            if (x0 >= 0 && x0 + width <= int32_t(from.Width())) {
+                row += x0;
+            } else {
+                // Beyond an edge its last pixel goes on, with both parts of its colour.
+                for (int32_t i = 0; i < width; ++i) {
+                    const int32_t x = x0 + i, part = x & (parts - 1);
+                    edge[size_t(i)] = row[x < 0 ? part : x > last ? last + part : x];
+                }
+                row = edge.data();
+            }
+            float* const line = &lines[size_t(y * kSide)];
+            if (right == 0)
+                std::copy_n(row + kBefore * parts, kSide, line);
+            else
+                mix(WeightsAt(right), line, row, parts);
+        }
+        for (int32_t y = 0; y < kSide; ++y) {
+            float* const to = &samples[size_t(y * kSide)];
+            if (below == 0)
+                std::copy_n(&lines[size_t((y + kBefore) * kSide)], kSide, to);
+            else
+                mix(WeightsAt(below), to, &lines[size_t(y * kSide)], kSide);
+        }
+    }
+
+    static constexpr int32_t kTaps = 6;
+    using Weights = std::array<float, kTaps>;
+
+    /// Of a sinc with three lobes, for a place between two pixels.
+    static const Weights& WeightsAt(int32_t place) {
+        static const std::array<Weights, kUnit> all = [] {
+            constexpr float kPi = 3.14159265f, kLobes = 3;
+            std::array<Weights, kUnit> made{};
+            made[0][kTaps / 2 - 1] = 1;
+            for (size_t i = 1; i < kUnit; ++i) {
+                float sum = 0;
+                for (size_t tap = 0; tap < kTaps; ++tap) {
+                    const float t = kPi * (float(tap) + 1 - kLobes - float(i) / kUnit);
+                    made[i][tap] = std::sin(t) * std::sin(t / kLobes) / (t * t);
+                    sum += made[i][tap];
+                }
+                for (float& weight : made[i]) weight /= sum;
+            }
+            return made;
+        }();
+        return all[size_t(place)];
     }
 
     const BlockField<Vector> forward_, backward_;

@@ -17,14 +17,15 @@ constexpr uint32_t kWidth = 320, kHeight = 192;
 struct Film {
     float panX = -6, panY = -2, discX = 4;
     float cut = 1000;  ///< the picture with which another film begins
+    float grain = 7, contrast = 1;
 
     uint8_t At(float time, float x, float y) const {
         const float right = x - kWidth / 2.0f - discX * time + 60, below = y - kHeight / 2.0f;
         const bool isDisc = right * right + below * below < 40 * 40;
         const float away = time >= cut ? 5000 : 0;
         const float u = away + (isDisc ? right : x - panX * time), v = isDisc ? below : y - panY * time;
-        return static_cast<uint8_t>(10 + 100 * FilmNoise(u / 7, v / 7) + 70 * FilmNoise(u / 23, v / 23) +
-                                    (isDisc ? 30 : 0) + (away != 0 ? 45 : 0));
+        const float light = 100 * FilmNoise(u / grain, v / grain) + 70 * FilmNoise(u / 23, v / 23);
+        return static_cast<uint8_t>(10 + contrast * light + (isDisc ? 30 : 0) + (away != 0 ? 45 : 0));
     }
 };
 
@@ -209,6 +210,22 @@ TEST(FrameRateConversion, FindsWhatLiesBetween) {
         }
         EXPECT_GT(gains[0] / between, 6);
         EXPECT_GT(gains[1] / between, 1.5);
+    }
+}
+
+/// Fine grain of little contrast looks much like a still picture.
+TEST(FrameRateConversion, FollowsSlowPans) {
+    constexpr Area kBesideDisc{180, 16, kWidth - 16, kHeight - 16};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
+        Converter converter(chip, Cadence::TwoForOne);
+        const Film film{.panX = -1.5f, .panY = 0.5f, .discX = 0, .grain = 2.5f, .contrast = 0.2f};
+        for (int frame = 0; frame < 24; ++frame) {
+            converter.Show(film);
+            const float time = static_cast<float>(converter.newest) - (frame % 2 == 0 ? 2 : 1.5f);
+            if (frame < 16) continue;
+            EXPECT_GT(converter.Quality(*converter.output, film, time, kBesideDisc), 51)
+                << chip.family << ", frame " << frame;
+        }
     }
 }
 
