@@ -46,7 +46,7 @@ inline constexpr KernelId kKernelNames[] = {
     {25, "DE_Enhancement", 15, 0, "12345"},
     {26, "DE_CalculateLoGandRange11x11SD", 14, 0, "12345"},
     {27, "Gamma", 16, 0, "12345"},
-    {28, "CalcDiffAndWave", 17, 0, "12345"},
+    {28, "CalcDiffAndWave", 17, 17, "1234567"},
     {29, "Detect", 18, 0, "12345"},
     {30, "MapBlur", 19, 0, "12345"},
     {31, "BLPF", 20, 0, "12345"},

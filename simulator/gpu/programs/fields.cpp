@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <vector>
 
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/byte_rows.h"
@@ -272,11 +273,36 @@ private:
     bool isOdd_ = false;
 };
 
-/// Counts words of a field that show combs between the lines of its neighbours: with either of them, and with
-/// the later one; and words where those differ.
+/// How far a line stands out from those above and below it, which belong to another field, for each word of
+/// it with those beside it.
+class Combs {
+public:
+    explicit Combs(uint32_t words) : pixels_(size_t{words} * kBytes + 2 * kBytes), words_(words) {}
+
+    void Measure(const uint8_t* line, const uint8_t* above, const uint8_t* below) {
+        for (uint32_t x = 0; x < words_ * kBytes; ++x) {
+            const int most = std::max(above[x], below[x]), least = std::min(above[x], below[x]);
+            pixels_[x + kBytes] = uint16_t(std::max({line[x] - most, least - line[x], 0}));
+        }
+    }
+    int operator[](uint32_t word) const {
+        int sum = 0;
+        for (uint32_t i = 0; i < 3 * kBytes; ++i) sum += pixels_[word * kBytes + i];
+        return sum;
+    }
+
+    static constexpr uint32_t kBytes = 4;
+
+private:
+    std::vector<uint16_t> pixels_;
+    const uint32_t words_;
+};
+
+/// Counts words of a field that show combs with both of its neighbours, words where those differ, and words
+/// that fit the earlier one much better than the later one. Fine detail stands out from both alike.
 void CountCombs(const Dispatch& dispatch) {
-    constexpr int kComb = 400, kMoving = 20;
-    constexpr uint32_t kBytes = 4;
+    constexpr int kComb = 20, kMoving = 20;
+    constexpr uint32_t kBytes = Combs::kBytes;
     const Arguments a(dispatch);
     const ByteRows previous(a["prev_"]), current(a["curr_"]), next(a["next_"]);
     const int32_t width = a["width"], lines = a["height"];
@@ -291,28 +317,29 @@ void CountCombs(const Dispatch& dispatch) {
     std::array<std::atomic<uint32_t>, 3> sums{};
     ForEachBand(uint32_t(std::max(lines, 0)), words, [&](uint32_t begin, uint32_t end) {
         std::array<uint32_t, 3> part{};
+        Combs withPrevious(words), withNext(words);
         for (uint32_t y = begin; y < end; ++y) {
             // The present line lies between two of the neighbours.
             const uint8_t* const line = current[2 * y + 1 - first];
             const int64_t above = first != 0 ? 2 * int64_t{y} - 1 : 2 * int64_t{y}, below = above + 2;
             if (!previous.Has(above) || !previous.Has(below)) continue;
-            const auto isComb = [&](const ByteRows& field, uint32_t x) {
-                return (line[x] - field[above][x]) * (line[x] - field[below][x]) > kComb;
-            };
+            withPrevious.Measure(line, previous[above], previous[below]);
+            withNext.Measure(line, next[above], next[below]);
             for (uint32_t word = 0; word < words; ++word) {
-                bool withPrevious = false, withNext = false, moves = false;
-                for (uint32_t x = kBytes * word; x < kBytes * (word + 1); ++x) {
-                    withPrevious |= isComb(previous, x);
-                    withNext |= isComb(next, x);
+                const int before = withPrevious[word], after = withNext[word];
+                bool moves = false;
+                for (uint32_t x = kBytes * word; x < kBytes * (word + 1); ++x)
                     moves |= std::abs(previous[above][x] - next[above][x]) > kMoving;
-                }
-                part[0] += withPrevious && withNext && moves ? 1 : 0;
+                part[0] += before > kComb && after > kComb && moves ? 1 : 0;
                 part[1] += moves ? 1 : 0;
-                part[2] += withNext ? 1 : 0;
+                part[2] += after > 2 * before + kComb ? 1 : 0;
             }
         }
         for (size_t i = 0; i < part.size(); ++i) sums[i] += part[i];
     });
+    // Of a few words that fit one field by chance, nothing may follow where many fit neither.
+    constexpr uint32_t kByChance = 8;
+    sums[2] += sums[0] / kByChance;
     for (size_t i = 0; i < counts.size(); ++i) counts[i] += sums[i];
     std::memcpy(output.memory.data(), counts.data(), sizeof(counts));
 }

@@ -50,9 +50,15 @@ TEST(CadencePatterns, GoOnFromKnownWindowsAlone) {
     EXPECT_FALSE(AcceptsRepeatSymbol(HistoryOf("pnpnpnpnp"), 'o'));
 }
 
+constexpr float kSand = 120;
+
 TEST(CadenceDetector, WeavesFilmToTheBit) {
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
+    for (const auto& [chip, grain] : {std::pair{sim::kChip110, 0.0f},
+                                      {sim::kChip130, kSand},
+                                      {sim::kChip141, 0.0f},
+                                      {sim::kChip143, kSand}}) {
         FilmBed bed(chip);
+        bed.grain = grain;
         CadenceDetector detector(bed.device);
         const OwnedSurface frame = bed.Make(FilmBed::kWidth, FilmBed::kHeight, SurfaceFormat::NV12);
         std::array<OwnedSurface, 3> pictures{bed.Pair(0), bed.Pair(1), bed.Pair(2)};
@@ -137,18 +143,21 @@ TEST(CadenceDetector, KnowsFilmsWhileTheGpuLags) {
 }
 
 TEST(CadenceDetector, LeavesVideoAlone) {
-    FilmBed bed(sim::kChip130);
-    CadenceDetector detector(bed.device);
-    const auto film = [&](int index) { return bed.Pan({2 * index, 2 * index + 1}); };
-    std::array<OwnedSurface, 3> pictures{film(0), film(1), film(2)};
-    for (int i = 3; i < 32; ++i) {
-        for (const bool isOdd : {false, true})
-            detector.Detect(
-                FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd));
-        EXPECT_EQ(detector.Match().type, 0u);
-        EXPECT_EQ(detector.Partner(), FilmPartner::None);
-        std::ranges::rotate(pictures, pictures.begin() + 1);
-        pictures[2] = film(i);
+    for (const float grain : {0.0f, kSand}) {
+        FilmBed bed(sim::kChip130);
+        bed.grain = grain;
+        CadenceDetector detector(bed.device);
+        const auto film = [&](int index) { return bed.Pan({2 * index, 2 * index + 1}); };
+        std::array<OwnedSurface, 3> pictures{film(0), film(1), film(2)};
+        for (int i = 3; i < 32; ++i) {
+            for (const bool isOdd : {false, true})
+                detector.Detect(
+                    FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd));
+            EXPECT_EQ(detector.Match().type, 0u);
+            EXPECT_EQ(detector.Partner(), FilmPartner::None);
+            std::ranges::rotate(pictures, pictures.begin() + 1);
+            pictures[2] = film(i);
+        }
     }
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "videoproc/features/enhance/field_bed.h"
+#include "videoproc/features/film_noise.h"
 
 namespace mmd {
 
@@ -21,8 +22,9 @@ struct FilmBed : FieldBed {
                 const std::span row = Row(*picture, plane, y);
                 for (uint32_t x = 0; x < kWidth; ++x) {
                     const auto place = static_cast<float>(x + 7 * static_cast<uint32_t>(times[y % 2]));
-                    row[x] =
-                        std::byte(std::lround(120 + 80 * std::sin(place / 6 + static_cast<float>(y) / 40)));
+                    const float fine = FilmNoise(place / 1.5f, static_cast<float>(y) / 1.5f) - 0.5f;
+                    const float wide = std::sin(place / 6 + static_cast<float>(y) / 40);
+                    row[x] = std::byte(std::lround(120 + (80 - grain / 2) * wide + grain * fine));
                 }
             }
         return picture;
@@ -31,6 +33,7 @@ struct FilmBed : FieldBed {
     OwnedSurface Pair(int index) { return Pan({FilmPictureOf(2 * index), FilmPictureOf(2 * index + 1)}); }
 
     static constexpr uint32_t kWidth = 512, kHeight = 96;
+    float grain = 0;  ///< as sand and grass have it
 };
 
 }  // namespace mmd

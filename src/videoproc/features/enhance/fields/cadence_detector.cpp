@@ -83,11 +83,18 @@ std::optional<FieldDifference> CadenceDetector::Measure(const FieldWindow& windo
     return FieldDifference{(*counts)[0], (*counts)[1], (*counts)[2]};
 }
 
-Status CadenceDetector::WeaveFields(VideoSurface& frame, const FieldWindow& window) const {
+Status CadenceDetector::WeaveFields(VideoSurface& frame, const FieldWindow& window) {
     SurfaceView* const present = window.At(0);
     SurfaceView* const partner = window.At(partner_ == FilmPartner::Next ? 1 : -1);
     SurfaceView* const target = frame.GetPlane(PlaneRole::Frame);
     if (partner_ == FilmPartner::None || !present || !partner || !target) return Status::NotSupported;
+    if (UsesKernels(device_)) {
+        // Between two equal neighbours nothing moves, so all their lines stay.
+        FieldWindow still{.isOdd = window.isOdd};
+        still.At(0) = present;
+        still.At(-1) = still.At(1) = partner;
+        return joiner_.Deinterlace(DeintMode::MA2, frame, still);
+    }
     SurfaceView &top = window.isOdd ? *partner : *present, &bottom = window.isOdd ? *present : *partner;
     const SurfaceRect all = WholeRect(frame);
     return ::mmd::WeaveFields(*target, top, bottom, all, all);

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "videoproc/features/enhance/fields/cadence_classifier.h"
+#include "videoproc/features/enhance/fields/deint_stage.h"
 #include "videoproc/features/enhance/fields/field_window.h"
 #include "videoproc/features/readback.h"
 
@@ -18,7 +19,7 @@ Status MeasureFields(MmdDeviceBase& device, const HwSurface& previous, const HwS
 /// Finds film among the fields of a stream, and puts its pictures together again. One object for a stream.
 class CadenceDetector {
 public:
-    explicit CadenceDetector(MmdDeviceBase& device) : device_(device), counts_(device) {}
+    explicit CadenceDetector(MmdDeviceBase& device) : device_(device), counts_(device), joiner_(device) {}
 
     static bool IsAvailable(MmdDeviceBase& device);
     /// Looks at the fields after the present one; the present one was looked at the time before.
@@ -26,7 +27,7 @@ public:
     FilmPartner Partner() const { return partner_; }
     const CadenceMatch& Match() const { return classifier_.Match(); }
     /// Weaves the present field and its partner into a frame. `NotSupported` if it has none.
-    Status WeaveFields(VideoSurface& frame, const FieldWindow& window) const;
+    Status WeaveFields(VideoSurface& frame, const FieldWindow& window);
     void Restart();
 
 private:
@@ -37,6 +38,7 @@ private:
 
     MmdDeviceBase& device_;
     Readback<Counts> counts_;
+    DeintStage joiner_;  ///< for GPUs that have no program to weave
     CadenceClassifier classifier_;
     FilmPartner partner_{};
     std::array<uint32_t, 2> size_{};
