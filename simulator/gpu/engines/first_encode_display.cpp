@@ -45,7 +45,8 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
     };
     const auto time = static_cast<uint32_t>(display.TimeOf(stream.shown));
     constexpr uint32_t kIdr = 3;
-    constexpr size_t kFirst = 1, kSecond = 2, kFilling = 5, kFirstTime = 11, kSecondTime = 13, kType = 15;
+    constexpr size_t kFirst = 1, kSecond = 2, kFirstPlace = 3, kFilling = 5, kSecondPlace = 7,
+                     kFirstTime = 11, kSecondTime = 13, kType = 15;
     ByteList samples;
     if (display.IsPacked()) {
         video = display.Pack(stream.shown, video, sound, filling);
@@ -54,8 +55,8 @@ void FirstEncodeEngine::CodeDisplay(Work& work, Stream& stream, const Group& gro
         for (const ByteList& block : sound) samples.insert(samples.end(), block.begin(), block.end());
     }
     if (!video.empty())
-        put(kFirst, 3, work.Resolve(group.output, group.outputBytes), stream.written[0], video);
-    put(kSecond, 7, stream.secondOutput, stream.secondWritten, samples);
+        put(kFirst, kFirstPlace, work.Resolve(group.output, group.outputBytes), stream.written[0], video);
+    put(kSecond, kSecondPlace, stream.secondOutput, stream.secondWritten, samples);
     record[kFilling] = filling;
     record[kFirstTime] = record[kSecondTime] = time;
     record[kType] = kIdr;

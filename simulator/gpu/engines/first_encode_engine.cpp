@@ -132,7 +132,8 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
     };
     group.kind = packet.type == kPicture ? kPicture : std::max<uint32_t>(group.kind, 1);
     constexpr uint32_t kOfSettings = 4;
-    if (stopped_ && packet.type >> 24 == kOfSettings) return;  // they come again, behind the pictures before them
+    if (stopped_ && packet.type >> 24 == kOfSettings)
+        return;  // they come again, behind the pictures before them
     switch (packet.type) {
         case kReferences:
             if (needs(2)) group.references = AddressIn(words, 0);
@@ -167,6 +168,7 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
             if (!needs(27)) break;
             stream.properties.references = words[22];
             stream.refreshedBlocks = words[11];
+            stream.hasB = words[19] != 0;
             break;
         case kRate: {
             constexpr uint32_t kConstant = 3;
@@ -250,6 +252,8 @@ void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& str
     if (picture.isIdr) stream.sinceBegin = 0;
     picture.messages.beginsPeriod = picture.isIdr;
     picture.messages.number = stream.sinceBegin++;
+    const uint32_t shownAt = stream.hasB ? picture.order + 1 : 0;
+    picture.messages.showDelay = shownAt - std::min(shownAt, picture.messages.number);
     stream.properties.messages = {stream.usability, stream.delays};
     const ByteList units = H264Coder::Code(properties, picture);
     if (!group.reconstructed.empty()) GiveReconstructed(work, stream, group, picture.coded);

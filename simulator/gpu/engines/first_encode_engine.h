@@ -46,6 +46,7 @@ private:
         bool isOfFields = false;                  // which are coded like frames of half the height
         uint32_t refreshedBlocks = 0;             // of each picture in a wave
         uint32_t nextFresh = 0;                   // column of the wave
+        bool hasB = false;                        // pictures, which are shown before others in front of them
         uint32_t constantBits = 0;                // that each picture is to have; 0: any number
         size_t referencePitch = 0;
         std::map<uint32_t, Kept> kept;      // by where it lies

@@ -83,8 +83,7 @@ void EncodeParams::SetStreamDefaults(const ParamContext& context) {
         {1212, 5},  {1224, 2},  {1228, 2},  {1232, 2}, {1260, 1}, {1272, 4}, {1276, 6},  {1664, 23},
         {1668, 23}, {1672, 23}, {1676, 24}, {1692, 1}, {1696, 2}, {1700, 1}, {1704, 16}, {1708, 16}};
     for (const auto& [offset, value] : kVui) Set(offset, value);
-    // Else nobody knows how long a recording is. Which rate all layers have together only the application
-    // knows.
+    // Recordings have no other clock. The rate of all layers together is the application's to tell.
     Set(kHasTimingParam, !hasLayers);
     ComputeVui();
 

@@ -27,8 +27,8 @@ struct PictureRequest {
     std::array<bool, 3> referenceUse{};
     bool direct = false;  ///< coded by itself, outside of the stream's order
     bool refresh = false;
-    bool isGivenBack =
-        false;  ///< as decoders see it, which the engine only knows of pictures that others need
+    /// The application wants it as decoders see it. The engine knows that of pictures that others need.
+    bool isGivenBack = false;
 
     void BeginAnew() {
         type = PictureType::Idr;
