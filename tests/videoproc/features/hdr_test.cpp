@@ -204,7 +204,7 @@ TEST(HdrBlit, ShowsLightOnBrightDisplays) {
             for (const uint32_t divisor : {1u, 2u, 16u}) cases.push_back({chip, colors, divisor});
     for (const auto& [chip, colors, divisor] : cases) {
         // Steps, where there are any, come to the same.
-        const bool isInSteps = chip.family == sim::kChip130.family && colors.curve == LightCurve::Pq;
+        const bool isInSteps = colors.curve == LightCurve::Pq;
         FilterBed bed(sim::HostDescription{.chip = chip,
                                            .settings = {{"HDREnableCombinedFilter", isInSteps ? "0" : "1"}}});
         const bool isHlg = colors.curve == LightCurve::Hlg;
@@ -287,6 +287,7 @@ TEST(HdrMetadata, IsIgnoredWhereNoScreenIsLikeThat) {
     constexpr struct {
         LuminanceRange told, used;
     } kCases[]{{{0.005f, 1000}, {0.005f, 1000}},
+               {{1.5f, 300}, {1.5f, 300}},
                {{0, 0}, {0, 4000}},
                {{500, 4000}, {0, 4000}},
                {{50, 1000}, {0, 1000}},

@@ -130,7 +130,7 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     // The more a picture shrinks across, the more of it the first step keeps in memory that is small.
     constexpr float kMostRatio = 60;
     const bool isAtOnce = toPlanes || settings.GetValue(Setting::HDREnableCombinedFilter) != 0 ||
-                          from.right - from.left > kMostRatio * (to.right - to.left);
+                          !HasHdrSteps(device_) || from.right - from.left > kMostRatio * (to.right - to.left);
     const Status status = isAtOnce ? RunAtOnce(conversion, mode == ToneMode::Display ? 1 : kPlainFactor)
                                    : RunInSteps(conversion, mode);
     constexpr uint32_t kShowsMetadata = 3;

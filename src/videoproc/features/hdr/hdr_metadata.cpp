@@ -28,8 +28,8 @@ constexpr std::array<HdrMetadata, 6> kDisplays{{
 
 /// Hosts that don't know hand over zeros, or anything. Settings may hold anything, too.
 LuminanceRange PossibleRange(const LuminanceRange& told, const LuminanceRange& usual) {
-    constexpr float kPeak = 10'000;  // nothing brighter has a code
-    constexpr float kDimmest = 10, kLeastContrast = 500;
+    constexpr float kPeak = 10'000;                      // nothing brighter has a code
+    constexpr float kDimmest = 10, kLeastContrast = 50;  // of a projector in daylight
     const float most = told.most >= kDimmest ? std::min(told.most, kPeak) : usual.most;
     const bool isBlack = told.least >= 0 && told.least * kLeastContrast <= most;
     return {isBlack ? told.least : usual.least, most};

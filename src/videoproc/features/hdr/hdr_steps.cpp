@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "gpu/surface_lock.h"
+#include "kernels/library/kernel_library.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -33,6 +34,12 @@ Status EnsureNumbers(MmdDeviceBase& device, OwnedSurface& memory, uint32_t width
 }
 
 }  // namespace
+
+bool HasHdrSteps(MmdDeviceBase& device) {
+    const KernelLibrary& kernels = device.Get<KernelLibrary>();
+    return std::ranges::all_of(std::array{66u, 104u, 105u, 106u, 107u},
+                               [&](uint32_t kernel) { return kernels.IsListed(kernel); });
+}
 
 Status HdrToRgbF16Converter::Run(const Work& work) {
     constexpr uint32_t kPlain = 66, kWithCurve = 104, kLines = 4, kAcross = 8, kDown = 16;

@@ -15,6 +15,9 @@ namespace mmd {
 
 struct HdrConversion;
 
+/// Newer GPUs only have the filter.
+bool HasHdrSteps(MmdDeviceBase& device);
+
 /// Makes light of a picture with two planes of ten bits, or what a plain display shows.
 class HdrToRgbF16Converter {
 public:
