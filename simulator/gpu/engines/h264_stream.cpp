@@ -54,6 +54,27 @@ Samples LoadSamples(const PictureMemory& picture, uint32_t column, uint32_t row,
     return block;
 }
 
+/// Chroma between its rows.
+Samples LoadShifted(const PictureMemory& picture, uint32_t column, uint32_t row, uint32_t width,
+                    uint32_t height, int32_t shift) {
+    Samples block;
+    uint8_t* next = block.data();
+    const int32_t lastRow = static_cast<int32_t>(height / 2) - 1, part = shift & 7;
+    ForSamples(column, row, [&](uint32_t plane, uint32_t x, uint32_t y) {
+        if (plane == 0) {
+            *next++ = H264SampleAt(picture, plane, std::min(x, width - 1), std::min(y, height - 1));
+            return;
+        }
+        const auto at = [&](int32_t line) {
+            const auto inside = static_cast<uint32_t>(std::clamp(line, 0, lastRow));
+            return int32_t{H264SampleAt(picture, plane, std::min(x, width / 2 - 1), inside)};
+        };
+        const int32_t line = static_cast<int32_t>(y) + (shift - part) / 8;
+        *next++ = static_cast<uint8_t>(((8 - part) * at(line) + part * at(line + 1) + 4) / 8);
+    });
+    return block;
+}
+
 /// What lies left of the macroblock, continued.
 Samples ContinueSamples(const PictureMemory& picture, uint32_t column, uint32_t row) {
     Samples block;
@@ -220,7 +241,9 @@ void H264Macroblocks::Write(BitWriter& out) const {
     std::vector<Kind> above(columns, Kind::Outside);
     const auto predict = [&](uint32_t column, uint32_t row) {
         const auto load = [&](size_t list) {
-            return LoadSamples(references[list], column, row, columns * kMacroblock, rows * kMacroblock);
+            const uint32_t codedWidth = columns * kMacroblock, codedHeight = rows * kMacroblock;
+            if (chromaShift == 0) return LoadSamples(references[list], column, row, codedWidth, codedHeight);
+            return LoadShifted(references[list], column, row, codedWidth, codedHeight, chromaShift);
         };
         Samples prediction = load(0);
         if (type == Type::B) {

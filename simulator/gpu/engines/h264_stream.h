@@ -18,7 +18,10 @@ struct H264Macroblocks {
     uint32_t width = 0, height = 0;  // what lies behind these edges repeats them
     PictureMemory input, coded;
     std::array<PictureMemory, 2> references;  // those that the type needs
-    bool isArithmetic = false;                // the slice has quantiser 0 then; not for B pictures
+    /// Eighths of a row by which chroma is taken from below: a bottom field has 2 in a top one, a top field
+    /// -2 in a bottom one.
+    int32_t chromaShift = 0;
+    bool isArithmetic = false;  // the slice has quantiser 0 then; not for B pictures
     uint32_t arithmeticTable = 0;
     bool constrainedIntra = false;
     uint32_t freshFrom = 0, freshEnd = 0;  // columns that take nothing from other pictures

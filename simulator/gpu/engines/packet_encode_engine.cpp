@@ -160,7 +160,7 @@ private:
     std::span<const uint32_t> slice_, picture_, pool_, codedPicture_;
     uint64_t analysis_ = 0;
     RgbInput rgb_;
-    uint32_t field_ = 0;
+    uint32_t field_ = 0, referenceField_ = 0;  // 1 top, 2 bottom
     bool fieldsAreStacked_ = false;
     ByteList units_;
     Feedback feedback_;
@@ -191,6 +191,7 @@ void EncodeRun::Take(const EnginePacket& packet) {
         stream_.arithmeticTable = words[2];
     } else if (is(kH264References, 3)) {
         field_ = words[0];
+        referenceField_ = words[packet.payload.size() > 4 ? 5 : 2];
         fieldsAreStacked_ = words[packet.payload.size() > 4 ? 2 : 1] == 1;
     } else if (is(dialect_.codingTools, 6)) {
         TakeCodingTools(words);
@@ -388,12 +389,15 @@ void EncodeRun::CodeH264(BitWriter& out, const SliceHeaderPacket& header, const 
         Complain(static_cast<uint64_t>(gap), "a gap that slices of H.264 don't have");
     });
     while (stream_.isArithmetic && out.Position() % 8 != 0) out.Flag(true);
+    const bool isOfOther = !isIntra && field_ != referenceField_;
+    const int32_t shift = !isOfOther ? 0 : field_ == 2 ? 2 : -2;
     const H264Macroblocks blocks{.type = isIntra ? H264Macroblocks::Type::I : H264Macroblocks::Type::P,
                                  .width = stream_.width - stream_.paddingRight,
                                  .height = stream_.height - stream_.paddingBottom,
                                  .input = pictures.input,
                                  .coded = pictures.coded,
                                  .references = {pictures.reference},
+                                 .chromaShift = shift,
                                  .isArithmetic = stream_.isArithmetic,
                                  .arithmeticTable = stream_.arithmeticTable,
                                  .constrainedIntra = stream_.constrainedIntra,

@@ -14,8 +14,6 @@ HevcEncConfig::HevcEncConfig(MmdDeviceBase& device) {
     isEnabled = settings.IsOn(Setting::HevcEncEnable);
     tellsSwizzleMode = gpu.GetFlag9();
     OverrideBy(settings, Setting::HevcEncWorstCaseNumOutputs, worstCaseOutputs);
-    usesModel = settings.IsOn(Setting::HevcEncEnableCmodel);
-    dumpsCommands = settings.IsOn(Setting::HevcEncEnableCommandDump);
     dumpsLog = settings.IsOn(Setting::HevcEncEnableLogDump);
     fixesChroma = settings.IsOn(Setting::HevcEncEnableChromaBugWA);
 }

@@ -13,8 +13,6 @@ struct HevcEncConfig {
     bool isEnabled = false;
     bool tellsSwizzleMode = false;  ///< with each picture
     uint32_t worstCaseOutputs = 8;  ///< pictures for which there is room in the output
-    bool usesModel = false;
-    bool dumpsCommands = false;
     bool dumpsLog = false;
     bool fixesChroma = false;
 };

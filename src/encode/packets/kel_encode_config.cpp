@@ -24,7 +24,6 @@ KelEncodeConfig::KelEncodeConfig(MmdDeviceBase& device) {
     generationD = chip.Has(ChipTrait::GenerationD);
     capsFlag13 = chip.Has(ChipTrait::CapsFlag13);
     firstRateLimit = chip.FirstRateLimit();
-    secondRateLimit = chip.SecondRateLimit();
     constexpr uint32_t kFirstWithOption121 = 2018;
     const uint32_t year = info.GetHwWord96();
     option121Supported =
@@ -49,8 +48,6 @@ KelEncodeConfig::KelEncodeConfig(MmdDeviceBase& device) {
     OverrideBy(settings, Setting::KelEnableZam2, generationC);
     OverrideBy(settings, Setting::KelEnableZam3, generationD);
     OverrideBy(settings, Setting::KelHevcNumWorstCaseOutputs, worstCaseOutputs);
-    measuresBits = settings.IsOn(Setting::KelEnableSMIBS);
-    dumpsCommands = settings.IsOn(Setting::KelEnableCommandDump);
     logDumpEnabled = settings.IsOn(Setting::KelEnableLogDump);
     OverrideBy(settings, Setting::KelHevcFeedbackRingSize, feedbackRingSize);
     OverrideBy(settings, Setting::KelEnableAsw, aswEnabled);

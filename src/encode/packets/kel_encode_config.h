@@ -29,11 +29,9 @@ struct KelEncodeConfig {
 
     uint32_t worstCaseOutputs = 3;  ///< pictures for which there is room in the output
     uint32_t feedbackRingSize = 16;
-    bool measuresBits = false;
-    bool dumpsCommands = false;
     bool logDumpEnabled = false;
     bool capsFlag13 = false;
-    uint32_t firstRateLimit = 0, secondRateLimit = 0;
+    uint32_t firstRateLimit = 0;
 
     bool option121Supported = false;
     bool uhdOption121 = true;

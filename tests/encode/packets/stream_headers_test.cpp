@@ -246,6 +246,28 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
     }
 }
 
+/// Such a field sees the other one's chroma between the rows, so that its edges can't just stay.
+TEST(StreamHeaders, FieldsOfOtherParityKeepTheirChroma) {
+    constexpr uint32_t kWidth = 320, kHeight = 192;
+    Picture reference(kWidth, kHeight);
+    reference.Draw(3);
+    for (const int32_t shift : {0, 2, -2}) {
+        SCOPED_TRACE(shift);
+        Picture coded(kWidth, kHeight);
+        sim::BitWriter slice;
+        const sim::H264Macroblocks blocks{.type = sim::H264Macroblocks::Type::P,
+                                          .width = kWidth,
+                                          .height = kHeight,
+                                          .input = reference.Memory(),
+                                          .coded = coded.Memory(),
+                                          .references = {reference.Memory()},
+                                          .chromaShift = shift};
+        blocks.Write(slice);
+        EXPECT_EQ(coded.chroma, reference.chroma);
+        EXPECT_EQ(slice.Bytes().size() > 1000, shift != 0) << "skips everything";
+    }
+}
+
 std::string Hex(const NalUnit& unit) {
     std::string text;
     for (const std::byte byte : unit.Bytes()) {
