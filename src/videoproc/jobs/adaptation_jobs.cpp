@@ -217,16 +217,26 @@ Status CountEdgesJob(const Job& job) {
 }
 
 constexpr JobRow kAdaptationRows[] = {
-    {72, JobCondition::None, 2, 0, CopyRowsJob},     {91, JobCondition::None, 2, 0, FlatChromaJob},
-    {92, JobCondition::None, 4, 7, SmoothChromaJob}, {87, JobCondition::None, 3, 6, FlatBlocksJob},
-    {88, JobCondition::None, 5, 7, SmoothAreasJob},  {90, JobCondition::None, 2, 4, SmoothBlocksJob},
-    {93, JobCondition::None, 5, 1, BlockEdgesJob},   {95, JobCondition::None, 4, 0, CopyPartJob},
-    {96, JobCondition::None, 4, 0, SmoothEdgesJob},  {97, JobCondition::None, 4, 0, SmoothEdgesJob},
-    {110, JobCondition::None, 3, 1, CombineJob},     {111, JobCondition::None, 3, 1, CombineJob},
-    {112, JobCondition::None, 2, 0, SamplesJob},     {113, JobCondition::None, 2, 0, SpectraJob},
-    {114, JobCondition::None, 2, 0, PowerJob},       {115, JobCondition::None, 3, 1, EdgesJob},
-    {116, JobCondition::None, 2, 4, SpreadJob},      {118, JobCondition::None, 5, 4, NoisyPixelsJob},
-    {119, JobCondition::None, 4, 1, AverageJob},     {130, JobCondition::None, 2, 0, CountEdgesJob},
+    {72, JobCondition::None, 2, 0, CopyRowsJob},
+    {91, JobCondition::None, 2, 0, FlatChromaJob},
+    {92, JobCondition::None, 4, 7, SmoothChromaJob, {.room = {{{2, kLevels}}}}},
+    {87, JobCondition::None, 3, 6, FlatBlocksJob},
+    {88, JobCondition::None, 5, 7, SmoothAreasJob, {.room = {{{2, kLevels}}}}},
+    {90, JobCondition::None, 2, 4, SmoothBlocksJob},
+    {93, JobCondition::None, 5, 1, BlockEdgesJob},
+    {95, JobCondition::None, 4, 0, CopyPartJob},
+    {96, JobCondition::None, 4, 0, SmoothEdgesJob},
+    {97, JobCondition::None, 4, 0, SmoothEdgesJob},
+    {110, JobCondition::None, 3, 1, CombineJob},
+    {111, JobCondition::None, 3, 1, CombineJob},
+    {112, JobCondition::None, 2, 0, SamplesJob, {.room = {{{0, kSpectra}}}}},
+    {113, JobCondition::None, 2, 0, SpectraJob, {.room = {{{0, kSpectra}, {1, kSpectra}}}}},
+    {114, JobCondition::None, 2, 0, PowerJob, {.room = {{{0, kLevels}, {1, kSpectra}}}}},
+    {115, JobCondition::None, 3, 1, EdgesJob},
+    {116, JobCondition::None, 2, 4, SpreadJob},
+    {118, JobCondition::None, 5, 4, NoisyPixelsJob},
+    {119, JobCondition::None, 4, 1, AverageJob},
+    {130, JobCondition::None, 2, 0, CountEdgesJob},
 };
 
 }  // namespace

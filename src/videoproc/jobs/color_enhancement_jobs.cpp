@@ -83,10 +83,29 @@ Status GammaJob(const Job& job) {
 }
 
 constexpr JobRow kColorEnhancementRows[] = {
-    {55, JobCondition::None, 2, 0, CountColorJob},     {56, JobCondition::None, 2, 1, PackCountsJob},
-    {57, JobCondition::None, 7, 1, LearnSkinJob},      {58, JobCondition::None, 5, 1, FindSkinJob},
-    {59, JobCondition::None, 7, 0, ChangeColorJob},    {60, JobCondition::None, 3, 0, SectorTablesJob},
-    {141, JobCondition::None, 2, 1, CorrectChromaJob}, {182, JobCondition::None, 6, 5, GammaJob},
+    {55, JobCondition::None, 2, 0, CountColorJob, {.room = {{{0, 3 * kLevels}}}}},
+    {56, JobCondition::None, 2, 1, PackCountsJob, {.room = {{{0, kLevels}, {1, 3 * kLevels}}}}},
+    {57,
+     JobCondition::None,
+     7,
+     1,
+     LearnSkinJob,
+     {.room = {{{0, kLevels}, {1, kLevels}, {2, kLevels}, {3, kLevels}}}}},
+    {58, JobCondition::None, 5, 1, FindSkinJob, {.room = {{{0, kColors}, {1, kLevels}}}}},
+    {59,
+     JobCondition::None,
+     7,
+     0,
+     ChangeColorJob,
+     {.room = {{{2, kColors}, {3, kColors}, {4, 2 * kColors}, {5, kSectors}}}}},
+    {60,
+     JobCondition::None,
+     3,
+     0,
+     SectorTablesJob,
+     {.room = {{{0, kColors}, {1, 2 * kColors}, {2, kSectors}}}}},
+    {141, JobCondition::None, 2, 1, CorrectChromaJob},
+    {182, JobCondition::None, 6, 5, GammaJob},
 };
 
 }  // namespace

@@ -105,16 +105,16 @@ Status Deinterlace(const Job& job) {
 
 using enum JobCondition;
 constexpr JobRow kFieldJobRows[] = {
-    {1, None, 6, 1, Deinterlace, 0, TellOfKernels},
-    {3, None, 6, 1, Deinterlace, 0, TellOfKernels},
-    {5, None, 2, 1, Deinterlace},
-    {22, None, 6, 1, Deinterlace, 0, TellOfKernels},
-    {28, None, 3, 1, Deinterlace},
-    {70, None, 5, 1, Deinterlace},
-    {343, None, 2, 1, Deinterlace},
-    {344, None, 6, 1, Deinterlace},
-    {345, None, 6, 1, Deinterlace},
-    {346, None, 6, 1, Deinterlace},
+    {1, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
+    {3, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
+    {5, None, 2, 1, Deinterlace, {.bytes = 2}},
+    {22, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
+    {28, None, 3, 1, Deinterlace, {.bytes = 2}},
+    {70, None, 5, 1, Deinterlace, {.bytes = 2}},
+    {343, None, 2, 1, Deinterlace, {.bytes = 1}},
+    {344, None, 6, 1, Deinterlace, {.bytes = 1}},
+    {345, None, 6, 1, Deinterlace, {.bytes = 1}},
+    {346, None, 6, 1, Deinterlace, {.bytes = 1}},
 };
 
 }  // namespace

@@ -128,7 +128,7 @@ constexpr uint16_t kFilterWords = sizeof(FilterWords) / sizeof(uint32_t);
 
 constexpr JobRow kHdrRows[] = {
     {201, JobCondition::None, 2, sizeof(ToneWords) / sizeof(uint32_t), MapTones},
-    {348, JobCondition::None, 2, 12, ToLight},
+    {348, JobCondition::None, 2, 12, ToLight, {.places = JobPlaces::WholeNumbers}},
     {351, JobCondition::None, 2, kFilterWords, FilterLight},
     {352, JobCondition::None, 2, kFilterWords, FilterLight},
     {353, JobCondition::None, 2, kFilterWords, FilterLight},

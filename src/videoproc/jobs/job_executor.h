@@ -1,8 +1,10 @@
 #pragma once
 
+#include <array>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "gpu/blit_module.h"
@@ -29,6 +31,25 @@ struct Job {
 /// When a row of the table serves: always, or only on devices that use kernels.
 enum class JobCondition : uint8_t { None, WithKernels };
 
+/// The numbers that tell the part to read and the place to write, with which some jobs' words begin.
+enum class JobPlaces : uint8_t { None, Numbers, WholeNumbers };
+
+/// What else a job asks of its caller.
+struct JobNeeds {
+    struct Room {
+        uint8_t surface = 0;
+        uint32_t bytes = 0;
+    };
+
+    std::optional<JobCondition> takesMoreIf{};  ///< then it leaves any further surfaces alone
+    uint8_t bytes = 0;                          ///< of its only word that it uses; 0 for all
+    JobPlaces places{};
+    std::array<Room, 4> room{};  ///< that its program takes whatever the size of the picture
+};
+/// Tables that programs share: of levels, of colours, of sectors of these, and of spectra.
+inline constexpr uint32_t kLevels = 256 * 4, kColors = 256 * 256 * 2, kSectors = 6 * 96,
+                          kSpectra = 128 * 256 * 8;
+
 struct JobRow {
     static constexpr uint8_t kCounted = 0xFF;
 
@@ -37,6 +58,7 @@ struct JobRow {
     uint8_t surfaces = 0;  ///< `kCounted`: the words tell
     uint16_t words = 0;    ///< that the job reads or writes
     Status (*run)(const Job&) = nullptr;
+    JobNeeds needs{};
     uint16_t pictureWords = 0;  ///< more of them for each surface but the first; the second word counts these
     void (*tell)(const Job&) = nullptr;  ///< writes what tools want to know, also when the job is refused
 };

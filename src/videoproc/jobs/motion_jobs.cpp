@@ -199,16 +199,25 @@ Status FusePicture(const Job& job) {
 
 using enum JobCondition;
 constexpr JobRow kMotionRows[] = {
-    {74, None, 3, 2, FindBlocks},         {75, None, 2, 0, ShowBlocks},
-    {76, None, 2, 0, WarpPicture},        {77, None, 2, 0, WarpPicture},
-    {78, None, 9, 0, FusePicture},        {79, None, 2, 0, WarpPicture},
-    {80, None, 9, 0, FusePicture},        {81, None, 9, 0, FusePicture},
-    {82, None, 2, 0, MeasurePictureRows}, {83, None, 2, 0, MeasurePictureColumns},
-    {84, None, 2, 5, MarkPictureLines},   {85, None, 3, 2, FindBlocks},
-    {120, None, 2, 0, MakeHalves},        {121, None, 2, 0, MakeDiagonal},
-    {122, None, 5, 0, MoveVectors},       {133, None, 1, 2, PlaceBlocks},
-    {134, None, 2, 4, PassBlocksOn},      {194, None, 9, 0, FusePicture},
-    {195, None, 9, 0, FusePicture},
+    {74, None, 3, 2, FindBlocks},
+    {75, None, 2, 0, ShowBlocks},
+    {76, None, 2, 0, WarpPicture, {.takesMoreIf = None}},
+    {77, None, 2, 0, WarpPicture, {.takesMoreIf = None}},
+    {78, None, 9, 0, FusePicture, {.takesMoreIf = None}},
+    {79, None, 2, 0, WarpPicture, {.takesMoreIf = None}},
+    {80, None, 9, 0, FusePicture, {.takesMoreIf = None}},
+    {81, None, 9, 0, FusePicture, {.takesMoreIf = None}},
+    {82, None, 2, 0, MeasurePictureRows},
+    {83, None, 2, 0, MeasurePictureColumns},
+    {84, None, 2, 5, MarkPictureLines},
+    {85, None, 3, 2, FindBlocks},
+    {120, None, 2, 0, MakeHalves},
+    {121, None, 2, 0, MakeDiagonal},
+    {122, None, 5, 0, MoveVectors},
+    {133, None, 1, 2, PlaceBlocks},
+    {134, None, 2, 4, PassBlocksOn},
+    {194, None, 9, 0, FusePicture, {.takesMoreIf = None}},
+    {195, None, 9, 0, FusePicture, {.takesMoreIf = None}},
 };
 
 }  // namespace

@@ -245,12 +245,12 @@ constexpr JobRow kRestorationRows[] = {
     {52, None, 2, 1, EnhanceDetail},
     {66, None, 2, 0, FindSteps},
     {67, None, 2, 0, LimitSteps},
-    {98, None, 3, 1, Spread},
-    {99, None, 3, 1, Spread},
+    {98, None, 3, 1, Spread, {.bytes = 1}},
+    {99, None, 3, 1, Spread, {.bytes = 1}},
     {100, None, 11, 1, JoinFiveFields},
     {101, None, 11, 1, JoinFiveFields},
-    {102, None, 5, 1, JoinFieldChroma},
-    {103, None, 3, 1, CountChanges},
+    {102, None, 5, 1, JoinFieldChroma, {.bytes = 1}},
+    {103, None, 3, 1, CountChanges, {.bytes = 1}},
     {127, None, 3, 0, ComparePictures},
     {128, None, 4, 0, SumLines},
     {129, None, 2, 1, FindLevel},
@@ -264,7 +264,7 @@ constexpr JobRow kRestorationRows[] = {
     {184, None, 6, 4, BlurMaps},
     {185, None, 3, 3, SmoothSmall},
     {186, None, 7, 2, TakeRingingAway},
-    {187, None, 4, 1, CompareFields},
+    {187, None, 4, 1, CompareFields, {.bytes = 1}},
 };
 
 }  // namespace
