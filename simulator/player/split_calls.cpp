@@ -7,7 +7,7 @@
 
 namespace sim {
 
-std::vector<PictureBuffers> SplitCalls(const PictureBuffers& picture, size_t capacity) {
+std::vector<PictureBuffers> SplitCalls(const PictureBuffers& picture, size_t mostBytes, size_t mostSlices) {
     using Slice = mmd::HostShortSlice;
     const ByteList& bitstream = std::ranges::find(picture, BufferKind::Bitstream, &PictureBuffer::kind)->data;
     const ByteList& control =
@@ -28,12 +28,12 @@ std::vector<PictureBuffers> SplitCalls(const PictureBuffers& picture, size_t cap
         std::memcpy(&slice, &control[at], sizeof slice);
         ByteView rest = ByteView(bitstream).subspan(slice.location, slice.bytes);
         for (bool isStart = true; !rest.empty(); isStart = false) {
-            if (data.size() == capacity ||
-                (isStart && !data.empty() && data.size() + rest.size() > capacity)) {
+            const bool isFull = data.size() == mostBytes || records.size() == mostSlices * sizeof(Slice);
+            if (isFull || (isStart && !data.empty() && data.size() + rest.size() > mostBytes)) {
                 finishCall();
                 calls.emplace_back();
             }
-            const ByteView part = rest.first(std::min(rest.size(), capacity - data.size()));
+            const ByteView part = rest.first(std::min(rest.size(), mostBytes - data.size()));
             rest = rest.subspan(part.size());
             const Slice record{.location = static_cast<uint32_t>(data.size()),
                                .bytes = static_cast<uint32_t>(part.size()),

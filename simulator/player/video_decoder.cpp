@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "mmd/picture_records.h"
 #include "simulator/gpu/engines/message_view.h"
 #include "simulator/player/split_calls.h"
 
@@ -18,11 +19,16 @@ VideoDecoder::~VideoDecoder() {
 }
 
 uint32_t VideoDecoder::Decode(SurfaceHandle target, const PictureBuffers& buffers) {
-    const auto bitstream = std::ranges::find(buffers, BufferKind::Bitstream, &PictureBuffer::kind);
-    const auto buffer = buffers_.find(BufferKind::Bitstream);
-    if (stream_.hasShortSlices && bitstream != buffers.end() && buffer != buffers_.end()) {
-        const size_t capacity = path_->View(buffer->second).bytes.size();
-        if (bitstream->data.size() > capacity) return Decode(target, SplitCalls(buffers, capacity));
+    const auto capacityOf = [this](BufferKind kind) {
+        const auto buffer = buffers_.find(kind);
+        return buffer == buffers_.end() ? SIZE_MAX : path_->View(buffer->second).bytes.size();
+    };
+    const auto isTooLarge = [&](const PictureBuffer& buffer) {
+        return buffer.data.size() > capacityOf(buffer.kind);
+    };
+    if (stream_.hasShortSlices && std::ranges::any_of(buffers, isTooLarge)) {
+        const size_t slices = capacityOf(BufferKind::SliceControl) / sizeof(mmd::HostShortSlice);
+        return Decode(target, SplitCalls(buffers, capacityOf(BufferKind::Bitstream), slices));
     }
     return Decode(target, std::span(&buffers, 1));
 }

@@ -16,19 +16,25 @@ using sim::Testbed;
 constexpr sim::Chip kForms[] = {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146};
 
 TEST(Films, ComeOutAsCoded) {
-    for (const char* name : {"h264_baseline.h264",   "h264_main.h264",           "h264_high.h264",
-                             "h264_cavlc.h264",      "h264_references.h264",     "h264_sizes.h264",
-                             "h264_interlaced.h264",
-                             "hevc_main.hevc",       "hevc_lists.hevc",          "hevc_default_lists.hevc",
-                             "hevc_references.hevc", "hevc_main10.hevc",         "jpeg_420.mjpeg",
-                             "jpeg_422.mjpeg",       "mpeg2_main.m2v",           "mpeg2_interlaced.m2v",
-                             "mpeg2_mixture.m2v",    "mpeg2_sizes.m2v",          "mpeg4_main.m4v",
-                             "mpeg4_quarter.m4v",    "mpeg4_interlaced.m4v",     "vc1_noise.vc1",
-                             "vp9_main.vp9",         "vp9_segments.vp9",         "vp9_sizes.vp9",
-                             "vp9_resilient.vp9",    "vp9_ten_bits.vp9",         "av1_main.av1",
-                             "av1_grain.av1",        "av1_super_resolution.av1", "av1_matrices.av1",
-                             "av1_ten_bits.av1",     "av1_monochrome.av1",       "av1_tile_groups.av1",
-                             "av1_still.av1",        "jpeg_422_rows.mjpeg",      "mpeg4_packed.m4v"}) {
+    for (const char* name : {"h264_baseline.h264",   "h264_main.h264",
+                             "h264_high.h264",       "h264_cavlc.h264",
+                             "h264_references.h264", "h264_sizes.h264",
+                             "h264_interlaced.h264", "hevc_main.hevc",
+                             "hevc_lists.hevc",      "hevc_default_lists.hevc",
+                             "hevc_references.hevc", "hevc_main10.hevc",
+                             "jpeg_420.mjpeg",       "jpeg_422.mjpeg",
+                             "mpeg2_main.m2v",       "mpeg2_interlaced.m2v",
+                             "mpeg2_mixture.m2v",    "mpeg2_sizes.m2v",
+                             "mpeg4_main.m4v",       "mpeg4_quarter.m4v",
+                             "mpeg4_interlaced.m4v", "vc1_noise.vc1",
+                             "vp9_main.vp9",         "vp9_segments.vp9",
+                             "vp9_sizes.vp9",        "vp9_resilient.vp9",
+                             "vp9_ten_bits.vp9",     "av1_main.av1",
+                             "av1_grain.av1",        "av1_super_resolution.av1",
+                             "av1_matrices.av1",     "av1_ten_bits.av1",
+                             "av1_monochrome.av1",   "av1_tile_groups.av1",
+                             "av1_still.av1",        "jpeg_422_rows.mjpeg",
+                             "mpeg4_packed.m4v"}) {
         const Film& film = Film::Get(name);
         bool wasOnDx11 = false;
         for (const sim::Chip& chip : kForms) {

@@ -10,6 +10,7 @@
 #include "simulator/bitstream/h264_syntax.h"
 #include "simulator/gpu/engines/message_view.h"
 #include "simulator/gpu/engines/test_picture.h"
+#include "simulator/player/split_calls.h"
 
 namespace mmd::streams_test {
 namespace {
@@ -70,6 +71,16 @@ TEST(Streams, TakeSlicesOneByOne) {
                              {BufferKind::Bitstream, {data.begin(), data.end()}}});
         }
         screening.Next(calls);
+    }
+}
+
+TEST(Streams, MayNeedSeveralCallsForAPicture) {
+    for (const char* name : {"h264_main.h264", "hevc_main.hevc"}) {
+        Testbed bed;
+        Screening screening(bed.OpenDx9(), Film::Get(name));
+        while (screening.player.HasNext() && !HasFailure()) {
+            screening.Next(sim::SplitCalls(screening.player.Next().buffers, 900, 2));
+        }
     }
 }
 

@@ -78,8 +78,8 @@ DecodeTarget::DecodeTarget(std::span<std::byte> buffer, const PlaneFields& field
     if (packed_) {
         const size_t pitch = size_t{2} * fields.lumaPitch;
         components_ = {Place(buffer, fields.lumaOffset, pitch, 2, columns, height),
-                       Place(buffer, fields.lumaOffset + uint64_t{1}, pitch, 4, columns / 2, height),
-                       Place(buffer, fields.lumaOffset + uint64_t{3}, pitch, 4, columns / 2, height)};
+                       Place(buffer, fields.lumaOffset + uint64_t{1}, pitch, 4, (columns + 1) / 2, height),
+                       Place(buffer, fields.lumaOffset + uint64_t{3}, pitch, 4, (columns + 1) / 2, height)};
         return;
     }
     if (fields.chromaOffset <= fields.lumaOffset || fields.lumaPitch == 0) return;

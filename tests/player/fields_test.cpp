@@ -1,0 +1,146 @@
+#include <gtest/gtest.h>
+
+#include "player/film.h"
+#include "simulator/bitstream/h264_syntax.h"
+#include "simulator/bitstream/nal_units.h"
+
+namespace mmd::fields_test {
+namespace {
+
+using sim::ByteList;
+using sim::Frame;
+
+constexpr uint32_t kWidth = 64, kHeight = 64, kBlocks = kWidth / 16 * (kHeight / 2 / 16);
+
+/// Codes the fields of H.264 frames one by one. No coder at hand does it, so these are simple ones: either
+/// their samples follow each other as they are, or each block repeats a field before it.
+class FieldCoder {
+public:
+    FieldCoder() {
+        sim::h264::SequenceSet sequence;
+        sequence.referenceFrames = 2;
+        sequence.widthInMbs = kWidth / 16;
+        sequence.heightInMapUnits = kHeight / 32;
+        sequence.frameMbsOnly = false;
+        sim::h264::WriteSequenceSet(stream, sequence);
+        sim::h264::PictureSet set;
+        set.deblockingControlPresent = true;
+        sim::h264::WritePictureSet(stream, set);
+    }
+
+    /// Every other line of the frame.
+    void CodeSamples(const Frame& frame, bool isBottom) {
+        sim::BitWriter out = Begin(7, isBottom, false);
+        for (uint32_t block = 0; block < kBlocks; ++block) {
+            constexpr uint32_t kAsTheyAre = 25;
+            out.Unsigned(kAsTheyAre);
+            out.Bits(0, static_cast<uint32_t>(-out.Position() % 8));
+            for (size_t plane = 0; plane < 3; ++plane) {
+                const uint32_t side = plane == 0 ? 16 : 8, columns = plane == 0 ? kWidth : kWidth / 2;
+                const uint32_t left = block % (kWidth / 16) * side, top = block / (kWidth / 16) * side;
+                for (uint32_t i = 0; i < side * side; ++i) {
+                    const uint32_t row = 2 * (top + i / side) + isBottom;
+                    out.Bits(frame.planes[plane][row * columns + left + i % side], 8);
+                }
+            }
+        }
+        Finish(out);
+    }
+    /// The last field of the same kind, or the first one of its own frame.
+    void Repeat(bool isBottom, bool ownFrame) {
+        sim::BitWriter out = Begin(5, isBottom, ownFrame);
+        out.Unsigned(kBlocks);
+        Finish(out);
+    }
+
+    ByteList stream;
+
+private:
+    bool IsFirst() const { return fields_ == 0; }
+
+    sim::BitWriter Begin(uint32_t type, bool isBottom, bool changesList) {
+        sim::BitWriter out;
+        out.Bits(IsFirst() ? 0x65 : 0x61, 8);
+        out.Unsigned(0);
+        out.Unsigned(type);
+        out.Unsigned(0);
+        out.Bits(fields_ / 2, 4);
+        out.Flag(true);
+        out.Flag(isBottom);
+        if (IsFirst()) out.Unsigned(0);
+        out.Bits(fields_, 4);  // in output order
+        if (type == 5) {
+            out.Flag(false);
+            out.Flag(changesList);
+            if (changesList) {
+                for (const uint32_t code : {0u, 0u, 3u})
+                    out.Unsigned(code);  // the field just before this one
+            }
+        }
+        out.Bits(0, IsFirst() ? 2 : 1);
+        out.Signed(0);
+        out.Unsigned(1);  // no deblocking
+        return out;
+    }
+    void Finish(sim::BitWriter& out) {
+        out.Close();
+        sim::AppendUnit(stream, out.Bytes());
+        ++fields_;
+    }
+
+    uint32_t fields_ = 0;
+};
+
+/// Colours are the same in all lines: those of the two fields lie at other heights, and a copy moves them.
+Frame Draw(uint32_t seed) {
+    Frame frame{kWidth, kHeight, {}};
+    for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
+        frame.planes[0].push_back(static_cast<uint16_t>(16 + (i * (seed + 3) + i / kWidth * 7) % 200));
+    }
+    for (uint32_t i = 0; i < kWidth * kHeight / 4; ++i) {
+        frame.planes[1].push_back(static_cast<uint16_t>(60 + i % (kWidth / 2) * (seed + 1)));
+        frame.planes[2].push_back(static_cast<uint16_t>(200 - i % (kWidth / 2) * (seed + 1)));
+    }
+    return frame;
+}
+
+/// Takes every other line from another frame, or from the lines above.
+void CopyField(Frame& to, const Frame& from, bool toBottom, bool fromBottom) {
+    for (size_t plane = 0; plane < 3; ++plane) {
+        const uint32_t columns = plane == 0 ? kWidth : kWidth / 2, rows = plane == 0 ? kHeight : kHeight / 2;
+        for (uint32_t y = 0; y < rows; y += 2) {
+            std::copy_n(&from.planes[plane][(y + fromBottom) * columns], columns,
+                        &to.planes[plane][(y + toBottom) * columns]);
+        }
+    }
+}
+
+TEST(Fields, OfH264ReferToEachOther) {
+    Film film;
+    FieldCoder coder;
+    const Frame first = Draw(1), third = Draw(2);
+    coder.CodeSamples(first, false);
+    coder.CodeSamples(first, true);
+    film.frames.push_back(first);
+
+    coder.Repeat(false, false);
+    coder.Repeat(true, true);
+    film.frames.push_back(first);
+    CopyField(film.frames.back(), first, true, false);
+
+    coder.CodeSamples(third, false);
+    coder.Repeat(true, false);
+    film.frames.push_back(third);
+    CopyField(film.frames.back(), film.frames[1], true, true);
+
+    film.clip = sim::OpenClip("fields.h264", coder.stream);
+    film.clip.stream.report = {};  // marks bottom fields
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
+        sim::Testbed bed({.chip = chip});
+        ExpectFilm(bed.OpenDx9(), film);
+        ExpectFilm(bed.OpenDx11(), film);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::fields_test
