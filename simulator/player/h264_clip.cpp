@@ -25,6 +25,9 @@ bool CompletesFrame(const H264Clip::Picture& next, const H264Clip::Picture& last
            slice.frameNum == before.frameNum && !next.idr;
 }
 
+/// Damaged streams count to anywhere.
+int32_t Wrap(int64_t count) { return static_cast<int32_t>(count); }
+
 uint32_t FieldsOf(const h264::SliceHeader& slice) { return !slice.field ? 3 : slice.bottomField ? 2 : 1; }
 
 }  // namespace
@@ -115,7 +118,7 @@ void H264Clip::CountOrder(Picture& picture) {
         int32_t high = orderHigh_;
         if (low < orderLow_ && orderLow_ - low >= range / 2) high += range;
         if (low > orderLow_ && low - orderLow_ > range / 2) high -= range;
-        counts = {high + low, high + low + slice.deltaOrderBottom};
+        counts = {high + low, Wrap(int64_t{high} + low + slice.deltaOrderBottom)};
         if (picture.reference) orderHigh_ = high, orderLow_ = low;
     } else {
         if (lastFrameNum_ > slice.frameNum) frameNumOffset_ += 16u << sequence.log2MaxFrameNumMinus4;
@@ -125,15 +128,15 @@ void H264Clip::CountOrder(Picture& picture) {
         } else {
             const std::vector<int32_t>& cycle = sequence.orderCycle;
             if (cycle.empty() || (!picture.reference && number > 0)) number = cycle.empty() ? 0 : number - 1;
-            int32_t count = picture.reference ? 0 : sequence.orderOfNonReference;
+            int64_t count = picture.reference ? 0 : sequence.orderOfNonReference;
             if (number > 0) {
-                const auto rounds = static_cast<int32_t>((number - 1) / cycle.size());
+                const auto rounds = static_cast<int64_t>((number - 1) / cycle.size());
                 const auto rest = static_cast<ptrdiff_t>((number - 1) % cycle.size());
-                count += rounds * std::accumulate(cycle.begin(), cycle.end(), 0);
+                count += rounds * std::accumulate(cycle.begin(), cycle.end(), int64_t{});
                 count = std::accumulate(cycle.begin(), cycle.begin() + rest + 1, count);
             }
             count += slice.deltaOrder[0];
-            counts = {count, count + sequence.orderOfBottomField + slice.deltaOrder[1]};
+            counts = {Wrap(count), Wrap(count + sequence.orderOfBottomField + slice.deltaOrder[1])};
         }
     }
     lastFrameNum_ = slice.frameNum;
@@ -160,7 +163,7 @@ void H264Clip::Mark() {
         lastFrameNum_ = frameNumOffset_ = 0;
         orderHigh_ = 0;
         const int32_t first = slice.field ? orderCount[slice.bottomField] : std::ranges::min(orderCount);
-        for (int32_t& count : orderCount) count -= first;
+        for (int32_t& count : orderCount) count = Wrap(int64_t{count} - first);
         orderLow_ = slice.bottomField ? 0 : orderCount[0];
         times_.back() = {++period_, 0, times_.back().lastUse};
     }

@@ -74,8 +74,8 @@ void H264Memory::Apply(const h264::MarkingCommand& command, const Newcomer& pict
     const auto number = [&](const Reference& reference) {
         return Unwrap(reference.codedFrameNum, slice.frameNum, maxFrameNum);
     };
-    const auto current = static_cast<int32_t>(slice.field ? 2 * slice.frameNum + 1 : slice.frameNum);
-    const PictureName shortTerm(current - static_cast<int32_t>(command.first) - 1, slice);
+    const uint32_t current = slice.field ? 2 * slice.frameNum + 1 : slice.frameNum;
+    const PictureName shortTerm(static_cast<int32_t>(current - command.first - 1), slice);
     switch (command.operation) {
         case kForget:
             forget(false, shortTerm, number);

@@ -107,8 +107,8 @@ void HevcClip::FindReferences(Picture& picture) {
     for (const auto& entry : picture.firstSlice.longTerm) {
         const auto low = static_cast<int32_t>(entry.orderCountLsb);
         if (entry.cycles) {
-            const int32_t high = picture.orderCount - (picture.orderCount & (range - 1));
-            find(high + low - static_cast<int32_t>(*entry.cycles) * range, -1, true, entry.used);
+            const int64_t high = picture.orderCount - (picture.orderCount & (range - 1));
+            find(static_cast<int32_t>(high + low - int64_t{*entry.cycles} * range), -1, true, entry.used);
         } else {
             find(low, range - 1, true, entry.used);
         }
