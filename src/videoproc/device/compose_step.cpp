@@ -23,17 +23,6 @@ using programs::ComposedTarget;
 /// A layer of a step: one of the frame's, or null for what the target holds.
 using StepLayers = std::vector<const PcomLayer*>;
 
-/// Whether no pixels beside the area share chroma with its own.
-bool HasOwnChroma(const VideoSurface& target, const PixelRect& area) {
-    const auto isWhole = [](int32_t edge, uint32_t size) {
-        return edge % 2 == 0 || static_cast<uint32_t>(edge) == size;
-    };
-    const uint32_t width = target.GetWidth(), height = target.GetHeight();
-    return ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12 ||
-           (isWhole(area.left, width) && isWhole(area.right, width) && isWhole(area.top, height) &&
-            isWhole(area.bottom, height));
-}
-
 class StepMaker {
 public:
     /// `hasCodes`: whether the target takes all that the steps leave there.
@@ -46,7 +35,7 @@ public:
 
     /// Draws layers that are seen together in these areas. Further ones may follow above them.
     void Add(const StepLayers& layers, const std::vector<PixelRect>& areas, bool isLast = true) {
-        if (isLast && layers.size() == 1 && layers[0] && IsCopy(*layers[0], areas))
+        if (isLast && layers.size() == 1 && layers[0] && (IsThere(*layers[0]) || IsCopy(*layers[0], areas)))
             return AddStep({.target = &target_, .inputs = {Describe(*layers[0])}, .isCopy = true}, layers,
                            areas);
         const auto step = Describe(layers, target_);
@@ -103,6 +92,12 @@ public:
     std::vector<ComposeStep> Take() { return std::move(steps_); }
 
 private:
+    /// Whether it is RGB that the target holds already.
+    bool IsThere(const PcomLayer& layer) const {
+        return layer.kind == PcomLayer::Kind::Plane && layer.surface == &target_ && layer.IsOpaque() &&
+               layer.rotation == 0 && layer.source == ToSurfaceRect(layer.destination) &&
+               layer.light.IsLike(colors_.light);
+    }
     /// Whether the codes of the layer mean the same on the target, and all lie in the same places there.
     bool IsCopy(const PcomLayer& layer, const std::vector<PixelRect>& areas) const {
         if (layer.kind != PcomLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
@@ -241,6 +236,16 @@ private:
 };
 
 }  // namespace
+
+bool HasOwnChroma(const VideoSurface& target, const PixelRect& area) {
+    const auto isWhole = [](int32_t edge, uint32_t size) {
+        return edge % 2 == 0 || static_cast<uint32_t>(edge) == size;
+    };
+    const uint32_t width = target.GetWidth(), height = target.GetHeight();
+    return ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12 ||
+           (isWhole(area.left, width) && isWhole(area.right, width) && isWhole(area.top, height) &&
+            isWhole(area.bottom, height));
+}
 
 OutputCurve ComposeStep::GetCurve() const {
     return keepsGamma ? OutputCurve{} : GetOutputCurve(target->Device());

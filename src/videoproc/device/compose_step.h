@@ -96,6 +96,9 @@ struct ComposeOutput {
     TargetColors colors{};
 };
 
+/// Whether no pixels beside the area share chroma with its own.
+bool HasOwnChroma(const VideoSurface& target, const PixelRect& area);
+
 /// Whether what the target holds would get the display's curve once more when pictures are laid over it: on
 /// two planes it counts as a video.
 bool ChangesBlendedColors(const VideoSurface& target);

@@ -5,6 +5,7 @@
 
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/settings.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/launchers/kernel_compositor.h"
@@ -19,6 +20,17 @@ using programs::LightCurve;
 LightPrograms ProgramsOf(MmdDeviceBase& device) {
     if (HdrCombinedFilter::IsThere(device)) return LightPrograms::First;
     return KernelCompositor::KnowsLight(device) ? LightPrograms::Composing : LightPrograms::None;
+}
+
+/// Turned pictures come one after the other, each over all of what the target holds.
+bool TakesFilmsFirst(const PcomFrame& frame, const MmdDeviceBase& device) {
+    if (device.Adapter().GetSettings().GetValue(Setting::VForcePCOMMultipass) == 1) return false;
+    return std::ranges::none_of(frame.streams, [&](const PcomStream& stream) {
+        return stream.rotation != 0 || std::ranges::any_of(stream.views, [&](const PcomStream::View& view) {
+                   return view.surface &&
+                          std::ranges::find(frame.outputs, view.surface) != frame.outputs.end();
+               });
+    });
 }
 
 /// Where nobody tells the colours of planes, they are those of the lowest film, unless its light is bright.
@@ -59,6 +71,7 @@ FrameFacts FactsOf(const PcomFrame& frame, MmdDeviceBase& device) {
             .colors = IsYuv(format) ? colors.InFullRgb() : colors,  // whose range says nothing of planes
             .programs = programs,
             .hasGamma = GetOutputCurve(device).exponent != 1,
+            .takesFilmsFirst = TakesFilmsFirst(frame, device),
             .usersRange = UsersRange(device)};
 }
 
@@ -102,6 +115,9 @@ StreamFacts FactsOf(const PcomStream& stream, const PcomStream::View& shown, con
     const PcomLayer layer{
         .source = place.source, .destination = ToPixels(place.destination), .rotation = stream.rotation};
     known.isScaled = !IsEmpty(place.source) && layer.IsScaled();
+    known.hasOwnPlace = !IsEmpty(place.source) && !stream.alpha && !stream.key &&
+                        shown.surface->GetChromaSiting() == frame.outputs[0]->GetChromaSiting() &&
+                        HasOwnChroma(*frame.outputs[0], layer.destination);
     return known;
 }
 

@@ -26,7 +26,8 @@ SurfaceFormat FormatOfFitted(const StreamFacts& stream, const FrameFacts& frame)
     // Programs that change light don't know the user's gamma.
     if (frame.hasGamma || stream.hasKey || !IsRgbFrame(frame))
         return isDeep || frame.format == P010 ? P010 : NV12;
-    return isDeep ? frame.format : frame.format == RGB2101010_XR_BIAS ? P010 : XRGB8888;
+    if (frame.format == RGB2101010_XR_BIAS) return P010;
+    return isDeep || stream.hasOwnPlace ? frame.format : XRGB8888;
 }
 
 /// RGB stays what it is wherever programs can write such a surface.
@@ -39,11 +40,25 @@ SurfaceFormat FormatOfRecoded(const FrameFacts& frame) {
 
 /// For films that keep their light. The best filters make RGB of eight bits at once, from all of the chroma.
 SurfaceFormat FormatOfImproved(const StreamFacts& stream, const FrameFacts& frame) {
-    const bool isRgb = stream.isScaled && !stream.hasKey && !stream.hasOtherLight && !frame.hasGamma &&
+    const bool isRgb = !stream.hasKey && !stream.hasOtherLight && !frame.hasGamma &&
                        (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010_XR_BIAS);
-    if (isRgb) return XRGB8888;
+    // Features and fields of packed films want planes.
+    if (isRgb && !(IsPacked(stream.format) && stream.isImproved)) return XRGB8888;
     const bool staysPacked = IsPacked(stream.format) && stream.format == frame.format;
     return stream.format == P010 || staysPacked ? stream.format : NV12;
+}
+
+/// Whether nothing is left to do with what the plan makes.
+bool IsFinal(const StreamPlan& plan, const StreamFacts& stream, const FrameFacts& frame) {
+    using enum StreamPlan::Light;
+    if (!frame.takesFilmsFirst || !stream.hasOwnPlace || plan.range == StreamPlan::Range::Last) return false;
+    if (IsRgbFrame(frame))
+        return plan.format == frame.format || (IsPlainRgb(plan.format) && IsPlainRgb(frame.format));
+    const bool hasCodes =
+        plan.light == IsFitted || (stream.colors.Light().IsLike(frame.colors.Light()) &&
+                                   stream.colors.InFullRgb().ToRgb() == frame.colors.ToRgb());
+    const bool isAdjusted = plan.light == IsFitted || !stream.isAdjusted || IsPacked(frame.format);
+    return plan.format == frame.format && hasCodes && isAdjusted && !frame.hasGamma;
 }
 
 }  // namespace
@@ -77,6 +92,8 @@ StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
     } else {
         plan.isReady = true;
     }
+    plan.isFinal =
+        !plan.isReady && (plan.light == Stays || plan.light == IsFitted) && IsFinal(plan, stream, frame);
     return plan;
 }
 

@@ -18,6 +18,8 @@ struct FrameFacts {
     PictureColors colors{};
     LightPrograms programs{};
     bool hasGamma = false;  ///< the user's
+    /// Whether films may be drawn to their places before all else is composed around and over them.
+    bool takesFilmsFirst = false;
     std::optional<RgbRange> usersRange{};
 };
 
@@ -31,6 +33,8 @@ struct StreamFacts {
     bool isScaled = false;
     bool isImproved = false;  ///< by features, or it has fields
     bool isAdjusted = false;
+    /// Whether nothing shows through, and its place on the frame shares no chroma with others.
+    bool hasOwnPlace = false;
 };
 
 /// How a stream is made. Nothing here depends on what else its frame shows.
@@ -53,6 +57,7 @@ struct StreamPlan {
     bool isReady = false;  ///< the application's own picture is composed
     /// In which it is composed. A film that has become RGB is adjusted, and has the user's gamma.
     SurfaceFormat format = SurfaceFormat::Invalid;
+    bool isFinal = false;  ///< the frame shows it as it is drawn, so that happens in its place
 
     bool operator==(const StreamPlan&) const = default;
 };

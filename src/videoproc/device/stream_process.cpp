@@ -73,6 +73,7 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
         params.light.source = known.colors.InRange(plan.range == StreamPlan::Range::ByMatrix);
         params.colors = std::exchange(shown.made->controls, {});
     }
+    if (plan.isFinal) return DrawInPlace(stream, view, frame, std::move(params));
     return Draw(stream, view, frame, plan.format, std::move(params), picture_);
 }
 
@@ -87,6 +88,17 @@ bool StreamProcess::IsImproved(const PcomStream& stream, const VideoSurface& pic
     const FeatureSettings settings(device_);
     return !staysPacked && (stream.rates.IsWanted() || LooksForFilm(settings, device_) ||
                             settings.ImprovesFrames() || SuperResolution::IsWanted(settings));
+}
+
+Status StreamProcess::DrawInPlace(PcomStream& stream, size_t view, const PcomFrame& frame, BltParams params) {
+    PcomStream::View& shown = stream.views[view];
+    const PicturePlace place = FindPlace(stream, shown, frame);
+    params.target = place.destination;
+    const Status status =
+        Run(*frame.outputs[view], stream, view, std::move(params), place.source, place.destination);
+    shown.surface = frame.outputs[view];
+    shown.source = shown.made->destination = place.destination;
+    return status;
 }
 
 Status StreamProcess::Draw(PcomStream& stream, size_t view, const PcomFrame& frame, SurfaceFormat format,

@@ -25,6 +25,8 @@ private:
     /// What is shown of a video, in the size and with the features that it gets, and in this format.
     Status Draw(PcomStream& stream, size_t view, const PcomFrame& frame, SurfaceFormat format,
                 BltParams params, OwnedSurface& kept);
+    /// The same at once where the frame shows it.
+    Status DrawInPlace(PcomStream& stream, size_t view, const PcomFrame& frame, BltParams params);
     /// Gives a video with a key the light of its frame.
     Status FitKeyed(PcomStream& stream, size_t view, const PcomFrame& frame, const FrameFacts& facts,
                     SurfaceFormat format, const ColorControls& controls);

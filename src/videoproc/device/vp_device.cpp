@@ -112,6 +112,9 @@ void ShowInstead(PcomLayer& layer, VideoSurface* picture, const SurfaceRect& par
 Status CopyPictures(std::span<const ComposeStep> steps) {
     for (const ComposeStep& step : steps)
         for (const ComposePlace& place : step.places) {
+            const bool isThere =
+                step.inputs[0].surface == step.target && place.sources[0] == ToSurfaceRect(place.area);
+            if (isThere) continue;
             const Status status = BlitSurface(*step.target, *step.inputs[0].surface,
                                               ToSurfaceRect(place.area), place.sources[0]);
             if (status != Status::Ok) return status;
@@ -173,8 +176,9 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame, const FrameFacts& fact
             const PcomStream::View& view = stream.views[eye];
             if (!view.surface) continue;
             const PcomStream::Made made = view.made ? *view.made : AsTold(stream, view, frame, facts);
-            const auto layer = MakeLayer(stream, view, made, area);
+            auto layer = MakeLayer(stream, view, made, area);
             if (!layer) continue;
+            if (view.surface == &target) layer->wholeSource = {};  // nothing is scaled there
             const Status status = AddStream(layers, view, *layer, made.range, target, colors);
             if (status != Status::Ok) return status;
         }

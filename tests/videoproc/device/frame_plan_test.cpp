@@ -11,7 +11,7 @@ using Matrix = PictureColors::Matrix;
 using Light = StreamPlan::Light;
 using Range = StreamPlan::Range;
 
-constexpr PictureColors kPlain{Matrix::Bt709}, kStudio{Matrix::Bt709, true},
+constexpr PictureColors kPlain{Matrix::Bt709}, kBt601{Matrix::Bt601}, kStudio{Matrix::Bt709, true},
     kPq{Matrix::Bt2020, true, LightCurve::Pq}, kHlg{Matrix::Bt2020, true, LightCurve::Hlg};
 constexpr auto kFirst = LightPrograms::First, kComposing = LightPrograms::Composing;
 
@@ -28,6 +28,14 @@ TEST(FramePlan, SaysHowAStreamIsMade) {
          {.format = NV12, .colors = kPlain, .isScaled = true},
          {XRGB8888, kPlain},
          {.format = XRGB8888}},
+        {"smaller, in a place of its own",
+         {.format = NV12, .colors = kPlain, .isScaled = true, .hasOwnPlace = true},
+         {.format = XRGB8888, .colors = kPlain, .takesFilmsFirst = true},
+         {.format = XRGB8888, .isFinal = true}},
+        {"smaller, with other codes",
+         {.format = NV12, .colors = kBt601, .isScaled = true, .hasOwnPlace = true},
+         {.format = NV12, .colors = kPlain, .takesFilmsFirst = true},
+         {.format = NV12}},
         {"behind a key",
          {.format = P010, .colors = kPlain, .hasKey = true, .isScaled = true},
          {ARGB8888},

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 #include "capability/vq_feature_table.h"
@@ -54,12 +53,7 @@ struct BltParams {
     PictureFormat format{};  ///< of the output
     /// What else is known about colours and light. It comes before what the format words say.
     HdrDescriptions light{};
-    bool getsRangeLast = false;  ///< the target's RGB ends at 16 and 235 once all else is done
     RateConversion rates{};
-    /// Of the picture, if the target is an intermediate one of which only that will be shown.
-    std::optional<SurfaceRect> part{};
-    /// Where the picture goes from such a target.
-    std::optional<PicturePlace> place{};
     std::vector<BltSample> pictures{};
     std::vector<BltSample> overlays{};
     /// A processor's place in the list that applications choose from: how much its deinterlacing needs.
@@ -79,9 +73,7 @@ struct BltParams {
 
     const BltSample& Current() const { return pictures[current]; }
     /// By which features tell how large the picture gets.
-    PicturePlace ShownPlace() const {
-        return place.value_or(PicturePlace{Current().source, Current().destination});
-    }
+    PicturePlace ShownPlace() const { return {Current().source, Current().destination}; }
     /// Or the whole picture, whatever it holds.
     bool ShowsField() const { return deinterlacer != 0; }
 };

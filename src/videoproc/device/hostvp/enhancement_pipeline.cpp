@@ -67,8 +67,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
 
     // Steady films are made of their last pictures, too, of which other parts may have been shown.
     const SurfaceRect all = WholeRect(*picture), area = choice.steadies ? all : FindArea(source, *picture);
-    const std::optional<SurfaceRect> part =
-        choice.steadies ? std::nullopt : FindPart(blit.part.value_or(source), *picture);
+    const std::optional<SurfaceRect> part = choice.steadies ? std::nullopt : FindPart(source, *picture);
     for (EnhancementStage* const stage : active) {
         const Status status = stage->Analyze(*picture, area);
         if (status != Status::Ok) return status;

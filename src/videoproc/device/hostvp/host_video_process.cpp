@@ -70,7 +70,6 @@ public:
           isFull_(HasFullYuv(params)),
           matrix_(FindMatrix(target, params)),
           hasBeenShown_(!params.pictures.empty() && ComesFromBlit(*params.Current().surface)),
-          getsRangeLast_(params.getsRangeLast),
           rates_(params.rates) {
         const ColorConversion full = ToFullRgb(matrix_.Conversion());
         // Under overlays, pictures of RGB are YUV for a while.
@@ -463,7 +462,7 @@ private:
     bool areColorsSettled_ = false;
     const CscMatrix keepsYuv_ = CscMatrix::KeepingYuv();
     const bool hasBeenShown_;  ///< by a blit that has improved the picture
-    bool getsRangeLast_;
+    bool getsRangeLast_ = false;
     RateConversion rates_;
 };
 
