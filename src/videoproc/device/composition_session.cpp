@@ -25,7 +25,7 @@
 namespace mmd {
 namespace {
 
-using enum CompositionResult;
+using Result = CompositionResult;
 using Opening = CompositionOpening;
 
 /// Stereo modes that combine both views into one picture.
@@ -166,35 +166,36 @@ CompositionSession::~CompositionSession() {
 }
 
 CompositionResult CompositionSession::Open(const Opening& opening, CompositionOpened& opened, bool hasPairs) {
-    if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Invalid;
+    if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Result::Invalid;
     const bool toHost = (opening.flags & Opening::kDrawsToHostSurfaces) != 0;
     const bool toOverlay = (opening.flags & Opening::kDrawsToOverlay) != 0;
-    if (toOverlay && !device_.Adapter().Info().GetHwFlag368()) return NotSupported;
-    if (toHost == toOverlay) return Invalid;
+    if (toOverlay && !device_.Adapter().Info().GetHwFlag368()) return Result::NotSupported;
+    if (toHost == toOverlay) return Result::Invalid;
     const bool isStereo = (opening.flags & Opening::kStereo) != 0;
     const bool needsPairs = isStereo && NeedsTwoPictures(opening.stereoMode);
-    if (isStereo && !needsPairs && !Combines(opening.stereoMode)) return NotSupported;
-    if ((opening.flags & Opening::kUnknown) != 0) return NotSupported;
-    if (needsPairs && !hasPairs) return Invalid;
-    if (toOverlay || (opening.flags & Opening::kTellsFlips) != 0) return NotSupported;
+    if (isStereo && !needsPairs && !Combines(opening.stereoMode)) return Result::NotSupported;
+    if ((opening.flags & Opening::kUnknown) != 0) return Result::NotSupported;
+    if (needsPairs && !hasPairs) return Result::Invalid;
+    if (toOverlay || (opening.flags & Opening::kTellsFlips) != 0) return Result::NotSupported;
     opening_ = opening;
     opened = {};
     rate_ = 0;
     state_ = State::Opened;
-    return Ok;
+    return Result::Ok;
 }
 
 CompositionResult CompositionSession::SetOutput(const CompositionOutput& output, VideoSurface* target,
                                                 const CompositionDisplay& display) {
-    if (output.size != sizeof(output)) return Invalid;
-    if (state_ != State::Opened && state_ != State::Composed && state_ != State::Failed) return Refused;
-    if ((output.flags & CompositionOutput::kInterlaced) != 0) return NotSupported;
+    if (output.size != sizeof(output)) return Result::Invalid;
+    if (state_ != State::Opened && state_ != State::Composed && state_ != State::Failed)
+        return Result::Refused;
+    if ((output.flags & CompositionOutput::kInterlaced) != 0) return Result::NotSupported;
     constexpr uint32_t kViews = CompositionOutput::kFirstView | CompositionOutput::kSecondView;
-    if (IsStereo() && (output.flags & kViews) == 0) return Invalid;
-    if (display.isFull) return QueueIsFull;
-    if (!target) return Invalid;
+    if (IsStereo() && (output.flags & kViews) == 0) return Result::Invalid;
+    if (display.isFull) return Result::QueueIsFull;
+    if (!target) return Result::Invalid;
     const SurfaceFormat composed = ComposedFormatFor(*target, display.isDeep);
-    if (composed == SurfaceFormat::Invalid) return NotSupported;
+    if (composed == SurfaceFormat::Invalid) return Result::NotSupported;
     outputFlags_ = output.flags;
     rateStrength_ = output.rateStrength > 0 ? std::min(output.rateStrength, 1.0f) : 0;  // may be no number
     output_ = target;
@@ -209,48 +210,49 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     views_ = {};
     intake_.BeginFrame(target_, IsRgb(composed));
     state_ = State::HasOutput;
-    return Ok;
+    return Result::Ok;
 }
 
 CompositionResult CompositionSession::SetStreams(CompositionStreams& streams, size_t view,
                                                  std::span<VideoSurface*> surfaces) {
-    if (streams.size != sizeof(streams)) return Invalid;
-    if (!HasFrame()) return Refused;
-    if (view >= views_.size()) return Invalid;
+    if (streams.size != sizeof(streams)) return Result::Invalid;
+    if (!HasFrame()) return Result::Refused;
+    if (view >= views_.size()) return Result::Invalid;
     const CompositionResult result = intake_.Take(streams, view, surfaces, views_[view]);
-    state_ = result == Ok ? State::HasStreams : State::Failed;
+    state_ = result == Result::Ok ? State::HasStreams : State::Failed;
     return result;
 }
 
 CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
-    if (request.size != sizeof(request)) return Invalid;
-    if (!HasFrame()) return Refused;
+    if (request.size != sizeof(request)) return Result::Invalid;
+    if (!HasFrame()) return Result::Refused;
     const BlitPause pause(device_);
     device_.GetPerfMonitor().BeginFrame();
-    CompositionResult result = Ok;
+    CompositionResult result = Result::Ok;
     if ((request.flags & CompositionRequest::kDrawsNothing) == 0 && !target_.IsEmpty()) {
         result = ComposeFrame();
     }
     device_.GetPerfMonitor().EndFrame();
     views_ = {};
-    state_ = result == Ok ? State::Composed : State::Failed;
+    state_ = result == Result::Ok ? State::Composed : State::Failed;
     return result;
 }
 
 CompositionResult CompositionSession::ComposeFrame() {
     VideoSurface* const output = output_.Get();
-    if (!output) return Refused;
+    if (!output) return Result::Refused;
     const SurfaceFormat format = ComposedFormatFor(*output, isDeep_);
     const bool isCopied = format != output->GetFormat();
-    if (isCopied && KeepSurface(device_, composed_, *output, format) != Status::Ok) return OutOfMemory;
+    if (isCopied && KeepSurface(device_, composed_, *output, format) != Status::Ok)
+        return Result::OutOfMemory;
     VideoSurface& target = isCopied ? *composed_ : *output;
     const CompositionResult result = IsStereo() ? ComposeStereo(target) : ComposeView(0, target);
-    if (result != Ok || !isCopied) return result;
+    if (result != Result::Ok || !isCopied) return result;
     const SequenceWatch watch(device_);
     const SurfaceRect place = ToSurfaceRect(place_);
     const Status status = BlitSurface(*output, target, place, place);
     device_.MainWriter()->SubmitAndTime();
-    return watch.Judge(status) == Status::Ok ? Ok : Refused;
+    return watch.Judge(status) == Status::Ok ? Result::Ok : Result::Refused;
 }
 
 void CompositionSession::EndVideos() {
@@ -284,7 +286,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
 
 CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
-    if (!layers.AreAllThere()) return Refused;
+    if (!layers.AreAllThere()) return Result::Refused;
     if (!layers.isReady) {
         Announce(layers, target);
         if (layers.rate > 0) rate_ = layers.rate;
@@ -305,7 +307,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     TargetColors colors{.tenBitsBeginWithRed = beginsWithRed_};
     // Whoever shows the frame takes its colours for those of its size.
     if (IsTwoPlane420(target.GetFormat())) colors.toYuv = InverseOf(PictureColors::UsualFor(target).ToRgb());
-    return composer_.Compose(shown, target, colors) == Status::Ok ? Ok : Refused;
+    return composer_.Compose(shown, target, colors) == Status::Ok ? Result::Ok : Result::Refused;
 }
 
 void CompositionSession::MakeFrames(size_t view) {
@@ -331,16 +333,16 @@ CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {
     if (!NeedsTwoPictures(opening_.stereoMode)) return CombineViews(target, views);
     VideoSurface* const second = secondOutput_.Get();
     const CompositionResult result = ComposeView(views[0], target);
-    return result != Ok ? result : second ? ComposeView(views[1], *second) : Refused;
+    return result != Result::Ok ? result : second ? ComposeView(views[1], *second) : Result::Refused;
 }
 
 CompositionResult CompositionSession::CombineViews(VideoSurface& target, const std::array<size_t, 2>& views) {
-    if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Rgb) return NotSupported;
+    if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Rgb) return Result::NotSupported;
     for (size_t eye = 0; eye < views.size(); ++eye) {
         if (KeepSurface(device_, pictures_[eye], target, SurfaceFormat::XRGB8888) != Status::Ok)
-            return OutOfMemory;
+            return Result::OutOfMemory;
         const CompositionResult result = ComposeView(views[eye], *pictures_[eye]);
-        if (result != Ok) return result;
+        if (result != Result::Ok) return result;
     }
     const SequenceWatch watch(device_);
     const SurfaceRect to = ToSurfaceRect(place_);
@@ -349,7 +351,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
     const bool isLikeViews = IsPlainRgb(target.GetFormat());
     OwnedSurface& combined = pictures_.back();
     if (!isLikeViews && KeepSurface(device_, combined, target, SurfaceFormat::XRGB8888) != Status::Ok)
-        return OutOfMemory;
+        return Result::OutOfMemory;
     const StereoPicture picture{
         isLikeViews ? target : *combined, *pictures_[0], *pictures_[1], to, start, start};
     Status status = opening_.stereoMode == kAnaglyph
@@ -361,7 +363,7 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
         status = composer_.Compose({&layer, 1}, target, {.tenBitsBeginWithRed = beginsWithRed_});
     }
     device_.MainWriter()->SubmitAndTime();
-    return watch.Judge(status) == Status::Ok ? Ok : Refused;
+    return watch.Judge(status) == Status::Ok ? Result::Ok : Result::Refused;
 }
 
 }  // namespace mmd
