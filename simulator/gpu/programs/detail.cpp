@@ -198,7 +198,9 @@ void AddBand(const Dispatch& dispatch) {
                 const float difference = pixel - float(sum) / (kSize * kSize);
                 const size_t place = size_t(y) * stride + size_t(x);
                 const float last = kReach == 1 ? pixel : ReadFloat(sums, place);
-                const float added = std::fabs(difference) < threshold ? difference * factor * strength : 0;
+                // It fades towards edges: one limit for all would leave dots along them.
+                const float part = std::fabs(difference) / std::max(threshold, 0.01f);
+                const float added = std::max(1 - part * part, 0.0f) * difference * factor * strength;
                 WriteFloat(sums, place, last + added);
             }
         }
