@@ -292,7 +292,7 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
         status = FindPath(features, settings, *luma, record, restarts);
     if (status == Status::Ok) status = KeepPictures(*luma);
     if (status == Status::Ok && refines) status = refinement_.ShowIn(*luma, settings.refinement.view);
-    if (status == Status::Ok && settings.view.isOn && levels_.finest != 0)
+    if (status == Status::Ok && settings.view.isOn)
         status = view_.Draw(picture, *stages_[levels_.finest].before->MainPlane(), *vectors->MainPlane(),
                             finest, settings.view);
     if (status != Status::Ok) isActive_ = false;

@@ -190,6 +190,25 @@ TEST(StabilizationFeature, SurvivesRefusals) {
     }
 }
 
+/// Also on small films, whose finest search is in the picture itself.
+TEST(StabilizationFeature, ShowsDevelopersItsBlocks) {
+    for (const int finest : {0, 1}) {
+        Cinema cinema(sim::kChip130);
+        const FeatureSettings features(cinema.device);
+        const ShakyFilm film{.shake = 0, .panX = 6};
+        StabilizerSettings settings = ReadMotionFieldSettings(features);
+        settings.levels.finest = finest;
+        settings.view = {true, 2, 25, 40};
+        for (int frame = 0; frame < 2; ++frame) {
+            const OwnedSurface picture = film.Draw(cinema, frame, kWidth, kHeight);
+            const std::vector<std::byte> before = cinema.BytesOf(*picture);
+            ASSERT_EQ(cinema.stabilizer.Process(*picture, features, settings, cinema.record, false),
+                      Status::Ok);
+            EXPECT_FALSE(cinema.BytesOf(*picture) == before) << finest;
+        }
+    }
+}
+
 /// Parts of a picture that move their own ways, to half a pixel.
 TEST(StabilizationFeature, TellsHowPartsMoved) {
     Cinema cinema(sim::kChip130);
