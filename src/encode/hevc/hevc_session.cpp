@@ -105,6 +105,12 @@ Status HevcSession::BeginStream() {
         return Status::NotSupported;
     state_ = {};
     MakeSets();
+    if (const auto& window = state_.sets.usability.displayWindow) {
+        const auto& [left, right, top, bottom] = *window;  // in units of two samples
+        const bool showsSomething = uint64_t{2} * left + uint64_t{2} * right < Value(ids_.width) &&
+                                    uint64_t{2} * top + uint64_t{2} * bottom < Value(ids_.height);
+        if (!showsSomething) return Status::NotSupported;
+    }
     references_.emplace(settings);
     return CreateReferences({.size = SizeOfFrames(),
                              .sampleBytes = state_.sets.hasTenBits ? 2u : 1u,

@@ -164,6 +164,14 @@ TEST(StreamPromises, AreRefusedWherePlayersDoNotKnowThem) {
     ASSERT_EQ(encoder.Set(H264::kProfileIdc, 66), 0u);
     ASSERT_EQ(encoder.Set(H264::kCabacEntropyCoding, 1), 0u);
     EXPECT_EQ(encoder.SetState(PropertyEncoder::kRunning), PropertyEncoder::kFailed) << "no such Baseline";
+
+    constexpr uint64_t kWindow = 4;
+    HevcFilm hevc(bed.OpenDx9());
+    for (const uint32_t right : {kWidth / 2, 4u}) {
+        const std::array<uint32_t, 4> window{0, right, 0, 0};
+        ASSERT_EQ(SetUsability(hevc.encoder, kSetHevcUsability, kWindow, window), 0u);
+        EXPECT_EQ(hevc.encoder.SetState(PropertyEncoder::kRunning) == 0, right == 4) << "nothing to show";
+    }
 }
 
 /// Sets, messages and key pictures are wanted all the time, also in front of pictures that are dropped.
