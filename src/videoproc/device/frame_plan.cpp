@@ -6,8 +6,9 @@
 namespace mmd {
 namespace {
 
-using enum SurfaceFormat;
 using programs::LightCurve;
+using SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::R16G16B16A16F, SurfaceFormat::RGB2101010,
+    SurfaceFormat::RGB2101010_XR_BIAS, SurfaceFormat::UYVY, SurfaceFormat::XRGB8888, SurfaceFormat::YUY2;
 
 bool IsWide(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
 bool IsPacked(SurfaceFormat format) { return format == YUY2 || format == UYVY; }
