@@ -117,6 +117,8 @@ TEST(FieldEncoding, ServesRandomRequests) {
             if (i % 2 != 0 && dice.Chance(10)) {
                 const uint32_t result = fields.encoder.SetParameters(VideoEncoder::kPictures, settings());
                 EXPECT_TRUE(result == 0 || refuses) << i;
+                // It has all that waited coded, more than the engine has room for at once.
+                for (int again = 0; again < 5; ++again) fields.Collect();
             }
         }
         bed.faults = {};
