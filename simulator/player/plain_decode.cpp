@@ -21,14 +21,13 @@ std::vector<uint16_t> CopyPlane(const void* samples, int stride, uint32_t width,
 
 std::vector<Frame> DecodeFilm(DecoderRequest::Kind kind, ByteView stream) {
     std::vector<Frame> frames;
-    for (const DecodedImage& image : DecoderProgram().Decode(kind, stream)) {
+    for (const DecodedImage& image : DecoderProgram().Decode({.kind = kind}, stream)) {
         Frame& frame = frames.emplace_back(Frame{image.width, image.height, {}});
         const PlanarPicture picture = image.Planes();
         for (size_t i = 0; i < frame.planes.size(); ++i) {
             const PlanarPicture::Plane& plane = picture.planes[i];
             const auto copy = image.bitDepth > 8 ? CopyPlane<uint16_t> : CopyPlane<uint8_t>;
-            frame.planes[i] =
-                copy(plane.samples, static_cast<int>(plane.stride), plane.width, plane.height);
+            frame.planes[i] = copy(plane.samples, static_cast<int>(plane.stride), plane.width, plane.height);
         }
     }
     return frames;

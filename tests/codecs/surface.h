@@ -11,7 +11,8 @@ public:
     sim::PlaneFields Fields() const;
     size_t Size() const { return size_t{pitch_} * rows_ * 3 / 2; }
 
-    /// How many samples of the part that is shown differ by more than `tolerance`, given the surface's memory.
+    /// How many samples of the part that is shown differ by more than `tolerance`, given the surface's
+    /// memory.
     size_t Differences(sim::ByteView memory, const sim::Frame& frame, int tolerance = 0) const;
 
 private:

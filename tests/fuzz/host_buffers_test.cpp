@@ -146,7 +146,7 @@ TEST(HostBuffers, OfHevcMayHoldAnything) {
 }
 
 TEST(HostBuffers, OfMpegAndVc1MayHoldAnything) {
-    for (const char* name : {"mpeg2_mixture.m2v", "mpeg4_quarter.m4v", "vc1_noise.vc1"}) {
+    for (const char* name : {"mpeg2_mixture.m2v", "mpeg4_quarter.m4v", "vc1_blocks.vc1"}) {
         Spoil(sim::OpenClip(name), {.chip = sim::kChip130});
         Spoil(sim::OpenClip(name), {.chip = sim::kChip142});
     }

@@ -6,42 +6,16 @@
 #include <map>
 #include <mutex>
 
-#include "simulator/gpu/engines/test_picture.h"
 #include "simulator/player/clip_file.h"
 
 namespace {
 
 using sim::Frame;
 
-/// What the engine draws for a codec that it can't decode: the picture's number, and which data arrived.
-Frame DrawSubstitute(const sim::Clip::Picture& picture, uint32_t number, sim::ByteView packet) {
-    constexpr uint8_t kVc1 = 1;
-    constexpr size_t kPadding = 128;
-    sim::ByteList data{std::byte{0}, std::byte{0}, std::byte{1}, std::byte{0x0D}};
-    data.insert(data.end(), packet.begin(), packet.end());
-    data.resize((data.size() + kPadding - 1) / kPadding * kPadding);
-
-    const sim::SurfaceLayout layout(sim::kNv12, picture.width, picture.height);
-    sim::ByteList memory(layout.Bytes());
-    const auto chroma = static_cast<uint32_t>(layout.planes[1].offset);
-    const sim::PlaneFields planes{layout.Pitch(), layout.Pitch() / 2, 0, chroma};
-    sim::TestPicture{kVc1, number, sim::Crc32(data)}.Draw(
-        sim::DecodeTarget(memory, planes, picture.width, picture.height));
-    return sim::ReadFrame({layout, memory}, picture.width, picture.height);
-}
-
 Film Open(const std::string& name) {
     constexpr int kOfOlderCodecs = 3;
     const bool isOlder = name.ends_with(".m2v") || name.ends_with(".m4v") || name.ends_with(".mjpeg");
-    Film film{sim::OpenClip(name), sim::LoadPictures(name), isOlder ? kOfOlderCodecs : 0};
-    if (!name.ends_with(".vc1")) return film;
-    const sim::ByteList stream = sim::LoadClip(name);
-    for (const sim::ByteView packet : sim::SplitPackets(stream)) {
-        const size_t index = film.frames.size();
-        const auto number = static_cast<uint32_t>(index + 1);
-        film.frames.push_back(DrawSubstitute(film.clip.pictures[index], number, packet));
-    }
-    return film;
+    return {sim::OpenClip(name), sim::LoadPictures(name), isOlder ? kOfOlderCodecs : 0};
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ inline constexpr FilmOfCodec kFilmOfEachCodec[] = {{"h264_main.h264"},
                                                    {"jpeg_420.mjpeg"},
                                                    {"mpeg2_main.m2v"},
                                                    {"mpeg4_main.m4v"},
-                                                   {"vc1_noise.vc1"},
+                                                   {"vc1_blocks.vc1"},
                                                    {"vp9_main.vp9", sim::kChip143},
                                                    {"av1_main.av1", sim::kChip146}};
 

@@ -26,7 +26,7 @@ TEST(Films, ComeOutAsCoded) {
                              "mpeg2_main.m2v",       "mpeg2_interlaced.m2v",
                              "mpeg2_mixture.m2v",    "mpeg2_sizes.m2v",
                              "mpeg4_main.m4v",       "mpeg4_quarter.m4v",
-                             "mpeg4_interlaced.m4v", "vc1_noise.vc1",
+                             "mpeg4_interlaced.m4v", "vc1_blocks.vc1",
                              "vp9_main.vp9",         "vp9_segments.vp9",
                              "vp9_sizes.vp9",        "vp9_resilient.vp9",
                              "vp9_ten_bits.vp9",     "av1_main.av1",
@@ -211,7 +211,7 @@ TEST(Films, PlayOnEveryGpuThatHasTheirCodec) {
     const std::pair<const char*, size_t> films[] = {
         {"h264_baseline.h264", 17}, {"hevc_default_lists.hevc", 12}, {"hevc_main10.hevc", 9},
         {"jpeg_420.mjpeg", 13},     {"mpeg2_mixture.m2v", 15},       {"mpeg4_quarter.m4v", 13},
-        {"vc1_noise.vc1", 15},      {"vp9_segments.vp9", 6},         {"vp9_ten_bits.vp9", 6},
+        {"vc1_blocks.vc1", 15},      {"vp9_segments.vp9", 6},         {"vp9_ten_bits.vp9", 6},
         {"av1_matrices.av1", 2},    {"av1_ten_bits.av1", 2}};
     for (const auto& [name, gpus] : films) {
         const Film& film = Film::Get(name);

@@ -90,7 +90,7 @@ TEST(Refusals, OfMemoryAtAnyStep) {
 
 /// Direct3D 9 hosts can't say that they have dropped commands.
 TEST(Refusals, OfAStreamsStart) {
-    for (const char* const name : {"mpeg4_main.m4v", "vc1_noise.vc1"}) {
+    for (const char* const name : {"mpeg4_main.m4v", "vc1_blocks.vc1"}) {
         SCOPED_TRACE(name);
         Testbed bed;
         bed.faults.Fail(Callback::CommitCommandBuffer);

@@ -154,7 +154,7 @@ TEST(Streams, TakeTurnsOnOneDevice) {
         sim::Dx9Device& device = bed.OpenDx9();
         std::list<Screening> screenings;
         for (const char* name : {"h264_main.h264", "hevc_main.hevc", "h264_sizes.h264", "hevc_main10.hevc",
-                                 "jpeg_420.mjpeg", "mpeg2_mixture.m2v", "mpeg4_main.m4v", "vc1_noise.vc1",
+                                 "jpeg_420.mjpeg", "mpeg2_mixture.m2v", "mpeg4_main.m4v", "vc1_blocks.vc1",
                                  "vp9_sizes.vp9", "av1_main.av1", "h264_main.h264"}) {
             const Film& film = Film::Get(name);
             if (sim::IsOffered(device, film.clip.stream)) screenings.emplace_back(device, film);

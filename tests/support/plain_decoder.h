@@ -11,8 +11,8 @@
 
 namespace mmd {
 
-/// A decoder for tests of what surrounds one. The simulated engine can't decode its codec, so it draws a
-/// `sim::TestPicture`, which tells what arrived.
+/// A decoder for tests of what surrounds one. Its messages lack what the simulated engine needs, so that
+/// draws a `sim::TestPicture`, which tells what arrived.
 class PlainDecoder final : public VldDecoderBase {
 public:
     static constexpr EngineCodec kCodec = EngineCodec::Vc1;

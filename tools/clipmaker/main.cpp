@@ -64,22 +64,6 @@ CodedFilm CodePackedMpeg4() {
     return stream;
 }
 
-/// There is no encoder for VC-1, but none is needed: the simulated engine only tells which data arrived. Each
-/// packet stands behind its length.
-Bytes MakeNoise() {
-    Bytes stream;
-    uint32_t state = 1;
-    for (uint32_t packet = 1; packet <= 12; ++packet) {
-        const uint32_t length = 150 * packet;
-        for (int byte = 0; byte < 4; ++byte) stream.push_back(static_cast<uint8_t>(length >> 8 * byte));
-        for (uint32_t i = 0; i < length; ++i) {
-            state = state * 1664525 + 1013904223;
-            stream.push_back(static_cast<uint8_t>(state >> 24));
-        }
-    }
-    return stream;
-}
-
 /// x265 reads its lists from a file: one for each transform size, prediction and plane.
 std::string WriteScalingLists(const fs::path& path) {
     std::ofstream file(path);
@@ -214,7 +198,7 @@ std::vector<Clip> Clips(const fs::path& folder) {
                               {.bPictures = 2, .interlaced = true});
          }},
         {"mpeg4_packed.m4v", CodePackedMpeg4},
-        {"vc1_noise.vc1", MakeNoise},
+        {"vc1_blocks.vc1", [] { return CodeVc1(12); }},
         {"vp9_main.vp9",
          [] {
              return CodeVp9({{"VP9 MAIN", Street, 640, 360, 24}}, {.hiddenLayers = 1, .log2TileColumns = 1});

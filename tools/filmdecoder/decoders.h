@@ -28,7 +28,15 @@ Picture Copy(const struct AVFrame& frame, int width, int height);
 /// Decodes one stream picture by picture. Each comes out at once, whatever others are shown before it.
 class PictureDecoder {
 public:
-    explicit PictureDecoder(sim::DecoderRequest::Kind kind);
+    /// What a stream may need before its first picture.
+    struct Start {
+        sim::DecoderRequest::Kind kind{};
+        uint32_t width = 0, height = 0;
+        Bytes header{};
+        bool operator==(const Start&) const = default;
+    };
+
+    explicit PictureDecoder(const Start& start);
     ~PictureDecoder();
     PictureDecoder(const PictureDecoder&) = delete;
     PictureDecoder& operator=(const PictureDecoder&) = delete;

@@ -31,10 +31,11 @@ void Split(AVCodecID codec, Bytes stream, const std::function<void(const uint8_t
 }  // namespace
 
 std::vector<Picture> DecodeInCodingOrder(Bytes stream) {
-    PictureDecoder decoder(sim::DecoderRequest::H264Picture);
+    PictureDecoder decoder({.kind = sim::DecoderRequest::H264Picture});
     std::vector<Picture> film;
-    Split(AV_CODEC_ID_H264, std::move(stream),
-          [&](const uint8_t* data, int bytes) { film.push_back(decoder.Decode({data, data + bytes}, false)); });
+    Split(AV_CODEC_ID_H264, std::move(stream), [&](const uint8_t* data, int bytes) {
+        film.push_back(decoder.Decode({data, data + bytes}, false));
+    });
     return film;
 }
 

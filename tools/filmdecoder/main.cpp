@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <csignal>
 #include <cstring>
 #include <iostream>
@@ -53,7 +54,7 @@ private:
 
 void Serve(const Connection& connection) {
     std::optional<PictureDecoder> decoder;
-    std::optional<DecoderRequest::Kind> codec;
+    PictureDecoder::Start start;
     DecoderRequest request;
     while (connection.Read(&request, sizeof(request))) {
         Bytes stream(request.bytes);
@@ -65,8 +66,13 @@ void Serve(const Connection& connection) {
                 const bool isHevc = request.kind == DecoderRequest::HevcFilm;
                 connection.Answer(DecodeFilm(isHevc, std::move(stream)));
             } else {
-                if (codec != request.kind) decoder.emplace(request.kind);
-                codec = request.kind;
+                const auto picture =
+                    stream.begin() + std::min<ptrdiff_t>(request.headerBytes, std::ssize(stream));
+                const PictureDecoder::Start next{
+                    request.kind, request.width, request.height, {stream.begin(), picture}};
+                stream.erase(stream.begin(), picture);
+                if (!decoder || start != next) decoder.emplace(next);
+                start = next;
                 connection.Answer({decoder->Decode(std::move(stream), request.isSecondField != 0)});
             }
         } catch (const Damage& damage) {
@@ -95,8 +101,8 @@ std::optional<int> Accept() {
 
 }  // namespace
 
-/// Loading the libraries takes longer than decoding a short film, so all decoders of a simulator are copies of
-/// one process. They end with their connection, whatever becomes of the others.
+/// Loading the libraries takes longer than decoding a short film, so all decoders of a simulator are copies
+/// of one process. They end with their connection, whatever becomes of the others.
 int main() try {
     std::signal(SIGCHLD, SIG_IGN);
     while (const std::optional<int> socket = Accept()) {

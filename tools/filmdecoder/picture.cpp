@@ -13,8 +13,10 @@ void Picture::Append(const uint8_t* plane, size_t stride, uint32_t columns, uint
 
 Picture Copy(const AVFrame& frame, int width, int height) {
     const AVPixFmtDescriptor& format = *av_pix_fmt_desc_get(static_cast<AVPixelFormat>(frame.format));
-    Picture picture{static_cast<uint32_t>(width), static_cast<uint32_t>(height),
-                    static_cast<uint32_t>(format.comp[0].depth), {}};
+    Picture picture{static_cast<uint32_t>(width),
+                    static_cast<uint32_t>(height),
+                    static_cast<uint32_t>(format.comp[0].depth),
+                    {}};
     const uint32_t bytes = picture.bitDepth > 8 ? 2 : 1;
     for (int i = 0; i < 3; ++i) {
         const uint32_t half = i > 0;

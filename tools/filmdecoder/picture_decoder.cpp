@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 
@@ -28,12 +29,14 @@ AVCodecID CodecOf(Kind kind) {
             return AV_CODEC_ID_H264;
         case Kind::HevcPicture:
             return AV_CODEC_ID_HEVC;
-        case Kind::Mpeg1Picture:
-            return AV_CODEC_ID_MPEG1VIDEO;
         case Kind::Mpeg2Picture:
             return AV_CODEC_ID_MPEG2VIDEO;
         case Kind::Mpeg4Picture:
             return AV_CODEC_ID_MPEG4;
+        case Kind::Vc1MainPicture:
+            return AV_CODEC_ID_WMV3;
+        case Kind::Vc1Picture:
+            return AV_CODEC_ID_VC1;
         default:
             return AV_CODEC_ID_NONE;
     }
@@ -41,16 +44,16 @@ AVCodecID CodecOf(Kind kind) {
 
 }  // namespace
 
-PictureDecoder::PictureDecoder(Kind kind)
-    : context_(avcodec_alloc_context3(avcodec_find_decoder(CodecOf(kind)))),
+PictureDecoder::PictureDecoder(const Start& start)
+    : context_(avcodec_alloc_context3(avcodec_find_decoder(CodecOf(start.kind)))),
       packet_(av_packet_alloc()),
       output_(av_frame_alloc()),
       target_(av_frame_alloc()),
-      takesLast_(kind == Kind::H264Picture) {
+      takesLast_(start.kind == Kind::H264Picture) {
     context_->opaque = this;
     context_->thread_count = 1;
     // The standard leaves some freedom here, and this is what most encoders of MPEG-4 expect.
-    if (kind == Kind::Mpeg4Picture) context_->idct_algo = FF_IDCT_XVID;
+    if (start.kind == Kind::Mpeg4Picture) context_->idct_algo = FF_IDCT_XVID;
     context_->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
         const int result = avcodec_default_get_buffer2(context, frame, flags);
         auto& decoder = *static_cast<PictureDecoder*>(context->opaque);
@@ -60,7 +63,15 @@ PictureDecoder::PictureDecoder(Kind kind)
         return av_frame_ref(decoder.target_, frame);
     };
     av_log_set_callback(NoteTrouble);
-    if (avcodec_open2(context_, nullptr, nullptr) < 0) throw std::runtime_error("no decoder");
+    context_->width = static_cast<int>(start.width);
+    context_->height = static_cast<int>(start.height);
+    if (!start.header.empty()) {
+        const size_t size = start.header.size();
+        context_->extradata = static_cast<uint8_t*>(av_mallocz(size + AV_INPUT_BUFFER_PADDING_SIZE));
+        context_->extradata_size = static_cast<int>(size);
+        std::ranges::copy(start.header, context_->extradata);
+    }
+    if (avcodec_open2(context_, nullptr, nullptr) < 0) throw Damage("no decoder for this header");
 }
 
 PictureDecoder::~PictureDecoder() {

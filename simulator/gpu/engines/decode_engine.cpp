@@ -14,6 +14,7 @@
 #include "simulator/gpu/engines/mpeg4_picture.h"
 #include "simulator/gpu/engines/streams.h"
 #include "simulator/gpu/engines/test_picture.h"
+#include "simulator/gpu/engines/vc1_picture.h"
 #include "simulator/gpu/engines/vp9_picture.h"
 
 namespace sim {
@@ -159,6 +160,7 @@ public:
         if (codec == Codec::MotionJpeg) decoder_.emplace<JpegPicture>();
         if (codec == Codec::Mpeg2) decoder_.emplace<Mpeg2Picture>();
         if (codec == Codec::Mpeg4) decoder_.emplace<Mpeg4Picture>();
+        if (codec == Codec::Vc1) decoder_.emplace<Vc1Picture>();
         if (codec == Codec::Vp9) decoder_.emplace<Vp9Picture>();
         if (codec == Codec::Av1) decoder_.emplace<Av1Picture>();
         if (codec == Codec::Mpeg2Blocks) decoder_.emplace<MacroblockPicture>();
@@ -176,7 +178,9 @@ public:
         const auto picture = Decode(message, data, buffers, complaints);
         for (const std::string& complaint : complaints) buffers.Report(complaint);
 
-        const Structure structure = StructureOf(message, buffers, data);
+        // The second field of VC-1 brings the first one along.
+        const Structure structure =
+            picture && codec_ == Codec::Vc1 ? Structure::Frame : StructureOf(message, buffers, data);
         const auto linesOf = [structure](const DecodeTarget& target) {
             return structure == Structure::Frame ? target : target.Field(structure == Structure::BottomField);
         };
@@ -234,6 +238,7 @@ private:
         if (auto* mpeg4 = std::get_if<Mpeg4Picture>(&decoder_)) {
             return mpeg4->Decode(message, bitstream, complaints);
         }
+        if (auto* vc1 = std::get_if<Vc1Picture>(&decoder_)) return vc1->Decode(message, bitstream);
         if (auto* vp9 = std::get_if<Vp9Picture>(&decoder_)) {
             return vp9->Decode(message, bitstream, buffers[kProbabilities], complaints);
         }
@@ -251,7 +256,7 @@ private:
 
     const Codec codec_;
     std::variant<std::monostate, H264Picture, HevcPicture, JpegPicture, Mpeg2Picture, Mpeg4Picture,
-                 Vp9Picture, Av1Picture, MacroblockPicture>
+                 Vc1Picture, Vp9Picture, Av1Picture, MacroblockPicture>
         decoder_;
 };
 

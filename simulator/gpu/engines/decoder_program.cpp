@@ -98,10 +98,9 @@ void DecoderProgram::Stop() {
     if (socket_ >= 0) close(std::exchange(socket_, -1));
 }
 
-std::vector<DecodedImage> DecoderProgram::Decode(DecoderRequest::Kind kind, ByteView stream,
-                                                 bool isSecondField) {
+std::vector<DecodedImage> DecoderProgram::Decode(DecoderRequest request, ByteView stream) {
     if (socket_ < 0) socket_ = Connect();
-    const DecoderRequest request{kind, static_cast<uint32_t>(stream.size()), isSecondField};
+    request.bytes = static_cast<uint32_t>(stream.size());
     std::vector<DecodedImage> images;
     if (Send(&request, sizeof(request)) && Send(stream.data(), stream.size()) && Receive(images)) {
         return images;

@@ -27,8 +27,7 @@ public:
 
     /// Nothing for data that are too damaged, and then `Trouble` has what is known of it. The decoder may
     /// break on them, and then forgets all pictures.
-    std::vector<DecodedImage> Decode(DecoderRequest::Kind kind, ByteView stream,
-                                     bool isSecondField = false);
+    std::vector<DecodedImage> Decode(DecoderRequest request, ByteView stream);
     const std::string& Trouble() const { return trouble_; }
 
     /// Forgets all pictures.

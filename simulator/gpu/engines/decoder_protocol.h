@@ -4,18 +4,19 @@
 
 namespace sim {
 
-/// What the program `filmdecoder` is asked. Each decoder gets a socket of its own, over which requests go, each
-/// followed by `bytes` of the stream. The answer is any number of pictures, each a `DecodedSize` and its planes
-/// without gaps (4:2:0; words for more than eight bits), then a size of 0 x 0, and a text of `bytes` that says
-/// what went wrong, if anything did.
+/// What the program `filmdecoder` is asked. Each decoder gets a socket of its own, over which requests go,
+/// each followed by `bytes` of the stream. The answer is any number of pictures, each a `DecodedSize` and its
+/// planes without gaps (4:2:0; words for more than eight bits), then a size of 0 x 0, and a text of `bytes`
+/// that says what went wrong, if anything did.
 struct DecoderRequest {
     enum Kind : uint32_t {
         // Headers and one frame or field, which is answered in its frame, in the order of decoding.
         H264Picture,
         HevcPicture,
-        Mpeg1Picture,
         Mpeg2Picture,
         Mpeg4Picture,
+        Vc1MainPicture,  // or one of the simple profile
+        Vc1Picture,      // of the advanced one
         // Whole streams; the answer is in output order, but for the first.
         H264FilmAsCoded,
         H264Film,
@@ -25,6 +26,8 @@ struct DecoderRequest {
     Kind kind{};
     uint32_t bytes = 0;
     uint32_t isSecondField = 0;  ///< goes on in the frame of the last picture
+    /// VC-1 has its stream's header apart, so many of the first bytes, and the size in pixels.
+    uint32_t headerBytes = 0, width = 0, height = 0;
 };
 
 struct DecodedSize {

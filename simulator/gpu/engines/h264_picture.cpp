@@ -11,9 +11,10 @@ constexpr size_t kH264RecordBytes = 1124, kScalingBytes = 224, kH264References =
 constexpr uint32_t kNoReference = 0xFF;
 
 /// Places in the picture record.
-constexpr size_t kSequenceFlags = 8, kPictureFlags = 12, kSliceGroupsMinus1 = 28, kScaling4x4 = 36, kScaling8x8 = 132, kFrameNum = 260,
-                 kFrameNums = 264, kOrderCounts = 328, kH264ReferenceOrderCounts = 336, kH264Surface = 464,
-                 kReferenceCount = 468, kH264ReferenceList = 472, kNonExisting = 1116, kUsedFlags = 1120;
+constexpr size_t kSequenceFlags = 8, kPictureFlags = 12, kSliceGroupsMinus1 = 28, kScaling4x4 = 36,
+                 kScaling8x8 = 132, kFrameNum = 260, kFrameNums = 264, kOrderCounts = 328,
+                 kH264ReferenceOrderCounts = 336, kH264Surface = 464, kReferenceCount = 468,
+                 kH264ReferenceList = 472, kNonExisting = 1116, kUsedFlags = 1120;
 
 h264::SequenceSet ReadH264Sequence(const MessageView& message, ByteView record) {
     const uint32_t flags = ReadU32(record, kSequenceFlags);
@@ -228,7 +229,7 @@ bool H264Picture::Run(const h264::SequenceSet& sequence, h264::PictureSet set,
         input.insert(input.end(), {std::byte{0}, std::byte{0}, std::byte{1}});
         input.insert(input.end(), slice.begin(), slice.end());
     }
-    images_ = program_.Decode(DecoderRequest::H264Picture, input, isSecondField);
+    images_ = program_.Decode({.kind = DecoderRequest::H264Picture, .isSecondField = isSecondField}, input);
     if (images_.size() == 1) return true;
     sequenceSet_.clear();
     return false;

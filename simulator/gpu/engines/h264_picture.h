@@ -13,9 +13,9 @@ namespace sim {
 /// are made anew from each message, so that a wrong field spoils the picture.
 class H264Picture {
 public:
-    /// `matrices` are the scaling lists once more, which only the newer engine gets. A field has the height of
-    /// one. Nothing for what can't be decoded, further views included, and for pictures that need one which
-    /// the engine never had. The planes live until the next call.
+    /// `matrices` are the scaling lists once more, which only the newer engine gets. A field has the height
+    /// of one. Nothing for what can't be decoded, further views included, and for pictures that need one
+    /// which the engine never had. The planes live until the next call.
     std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream, ByteView matrices,
                                         Complaints& complaints);
 

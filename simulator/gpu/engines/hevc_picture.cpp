@@ -295,7 +295,7 @@ std::optional<PlanarPicture> HevcPicture::Run(ByteList sets, const ByteList& sli
     ByteList input;
     if (sets != sets_) input = sets_ = std::move(sets);
     input.insert(input.end(), slices.begin(), slices.end());
-    images_ = program_.Decode(DecoderRequest::HevcPicture, input);
+    images_ = program_.Decode({.kind = DecoderRequest::HevcPicture}, input);
     if (images_.size() == 1) return images_[0].Planes();
     sets_.clear();
     return {};

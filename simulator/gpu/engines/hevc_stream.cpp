@@ -50,7 +50,7 @@ struct BlockContexts {
     HevcResidual::Contexts residual;
 };
 
-using Block = std::array<int16_t, kUsual * kUsual>;
+using CodingBlock = std::array<int16_t, kUsual * kUsual>;
 
 class Coder {
 public:
@@ -109,7 +109,7 @@ private:
 
     void CodeBlock(uint32_t x, uint32_t y, uint32_t size) {
         Cell cell{.isCoded = true, .isSmall = size < kUsual};
-        std::array<Block, 3> blocks;
+        std::array<CodingBlock, 3> blocks;
         for (size_t plane = 0; plane < 3; ++plane)
             Load(picture_.input, plane, x, y, size, true, blocks[plane]);
         if (!picture_.isIntra) {
@@ -133,7 +133,7 @@ private:
     }
 
     /// Leaves what decoders show in `blocks`.
-    void CodeSamples(uint32_t x, uint32_t y, uint32_t size, uint32_t mode, std::array<Block, 3>& blocks) {
+    void CodeSamples(uint32_t x, uint32_t y, uint32_t size, uint32_t mode, std::array<CodingBlock, 3>& blocks) {
         const auto log2Size = static_cast<uint32_t>(std::countr_zero(size));
         const int lowest = 6 * (depth_ - 8) + HevcBlocks::kQuantizer;
         const auto formatOf = [&](size_t plane) -> HevcResidual::Format {
@@ -149,7 +149,7 @@ private:
         for (size_t plane = 0; plane < 3; ++plane) {
             const uint32_t side = size >> (plane > 0);
             const size_t count = size_t{side} * side;
-            Block prediction, differences;
+            CodingBlock prediction, differences;
             Predict(plane, x, y, side, mode, prediction);
             for (size_t i = 0; i < count; ++i) {
                 differences[i] = static_cast<int16_t>(blocks[plane][i] - prediction[i]);
@@ -207,7 +207,7 @@ private:
     }
 
     /// From the samples around the block: up the left side from twice its height, then along the upper one.
-    void Predict(size_t plane, uint32_t x, uint32_t y, uint32_t side, uint32_t mode, Block& out) const {
+    void Predict(size_t plane, uint32_t x, uint32_t y, uint32_t side, uint32_t mode, CodingBlock& out) const {
         const uint32_t half = plane > 0, pitch = picture_.width >> half;
         const int64_t left = x >> half, top = y >> half;
         constexpr int16_t kMissing = -1;
@@ -255,8 +255,8 @@ private:
     }
 
     /// Such a block becomes what the reference shows there.
-    bool EqualsReference(uint32_t x, uint32_t y, uint32_t size, std::array<Block, 3>& blocks) const {
-        std::array<Block, 3> reference;
+    bool EqualsReference(uint32_t x, uint32_t y, uint32_t size, std::array<CodingBlock, 3>& blocks) const {
+        std::array<CodingBlock, 3> reference;
         for (size_t plane = 0; plane < 3; ++plane) {
             Load(picture_.reference, plane, x, y, size, false, reference[plane]);
             const size_t count = (size_t{size} >> (plane > 0)) * (size >> (plane > 0));
@@ -268,7 +268,7 @@ private:
         return true;
     }
 
-    void Keep(uint32_t x, uint32_t y, uint32_t size, const Cell& cell, const std::array<Block, 3>& blocks) {
+    void Keep(uint32_t x, uint32_t y, uint32_t size, const Cell& cell, const std::array<CodingBlock, 3>& blocks) {
         for (uint32_t dy = 0; dy < size; dy += kCell) {
             for (uint32_t dx = 0; dx < size; dx += kCell) {
                 cells_[(y + dy) / kCell * columns_ + (x + dx) / kCell] = cell;
@@ -301,7 +301,7 @@ private:
     }
     /// `isShown`: what lies behind the shown picture repeats its edge.
     void Load(const PictureMemory& memory, size_t plane, uint32_t x, uint32_t y, uint32_t size, bool isShown,
-              Block& out) const {
+              CodingBlock& out) const {
         const uint32_t half = plane > 0, side = size >> half;
         const std::span<const std::byte> samples = plane == 0 ? memory.luma : memory.chroma;
         const size_t bytes = picture_.hasTenBits ? 2 : 1;

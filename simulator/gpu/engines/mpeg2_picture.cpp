@@ -81,7 +81,7 @@ std::optional<PlanarPicture> Mpeg2Picture::Decode(const MessageView& message, By
     const bool hasReferences = picture.type == mpeg2::PictureType::Intra || isSecondField ||
                                (isBidirectional ? references_.AreBoth(names) : references_.IsLast(names));
     if (!isSecondField) references_.Lose(target);
-    if (!endsInTime) program_.Decode(DecoderRequest::Mpeg2Picture, MakeEmptyFrame());
+    if (!endsInTime) program_.Decode({.kind = DecoderRequest::Mpeg2Picture}, MakeEmptyFrame());
     if (!hasReferences || !Run(sequence, picture, isSecondField, bitstream)) {
         references_.Lose(target);
         firstField_.reset();
@@ -102,7 +102,7 @@ bool Mpeg2Picture::Run(const mpeg2::Sequence& sequence, const mpeg2::Picture& pi
     }
     mpeg2::Write(stream, picture);
     stream.insert(stream.end(), bitstream.begin(), bitstream.end());
-    images_ = program_.Decode(DecoderRequest::Mpeg2Picture, stream, isSecondField);
+    images_ = program_.Decode({.kind = DecoderRequest::Mpeg2Picture, .isSecondField = isSecondField}, stream);
     return images_.size() == 1;
 }
 

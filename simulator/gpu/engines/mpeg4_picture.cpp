@@ -85,7 +85,7 @@ std::optional<PlanarPicture> Mpeg4Picture::Decode(const MessageView& message, By
     constexpr std::byte kStartCode[]{std::byte{0}, std::byte{0}, std::byte{1}};
     stream.insert(stream.end(), std::begin(kStartCode), std::end(kStartCode));
     stream.insert(stream.end(), units[0].begin(), units[0].end());
-    images_ = program_.Decode(DecoderRequest::Mpeg4Picture, stream);
+    images_ = program_.Decode({.kind = DecoderRequest::Mpeg4Picture}, stream);
     if (images_.size() != 1) {
         layer_.clear();
         return {};

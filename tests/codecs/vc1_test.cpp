@@ -1,0 +1,145 @@
+#include <gtest/gtest.h>
+
+#include "codecs/messages.h"
+#include "simulator/bitstream/vc1_syntax.h"
+#include "simulator/gpu/engines/vc1_picture.h"
+
+namespace mmd::vc1_test {
+namespace {
+
+using sim::BitWriter;
+using sim::ByteList;
+
+constexpr uint32_t kWidth = 176, kHeight = 96, kColumns = kWidth / 16, kRows = kHeight / 16;
+constexpr uint32_t kAdvanced = 2, kTop = 1, kBottom = 2, kFrame = 3, kNoSurface = 0xFFFF;
+constexpr uint32_t kInterlaced = 1 << 5, kFastChromaVectors = 1 << 4;
+
+/// What one kind of picture has between its type and its macroblocks.
+void WriteQuantizer(BitWriter& out) {
+    constexpr uint32_t kSteps = 4;  // with which a step of a block's mean is a step of its samples
+    out.Bits(kSteps, 5);
+    out.Flag(false);
+}
+
+/// The first block says by how much the picture is brighter than grey (by 1 or 2), the others that they are
+/// as their neighbours.
+void WriteBlocks(BitWriter& out, uint32_t brighter, uint32_t rows, bool choosesPrediction) {
+    out.Bits(0, 2);   // tables of coefficients
+    out.Flag(false);  // and of means
+    for (uint32_t block = 0; block < kColumns * rows; ++block) {
+        out.Flag(true);  // no coefficients but the means
+        if (choosesPrediction) out.Flag(false);
+        if (block == 0) {
+            out.Bits(1, brighter == 1 ? 2 : 4);
+            out.Flag(false);
+        } else {
+            out.Flag(true);
+        }
+        out.Bits(7, 3);
+        out.Bits(0, 4);
+    }
+    out.Close();
+}
+
+ByteList MakeMainPicture(uint32_t brighter) {
+    BitWriter out;
+    out.Bits(0, 2);   // its number
+    out.Flag(false);  // intra
+    out.Bits(0, 7);   // buffers
+    WriteQuantizer(out);
+    WriteBlocks(out, brighter, kRows, true);
+    return out.Bytes();
+}
+
+/// Which macroblocks predict their coefficients: none, told row by row.
+void WriteNoPrediction(BitWriter& out, uint32_t rows) {
+    out.Flag(false);
+    out.Bits(2, 3);
+    out.Bits(0, rows);
+}
+
+ByteList MakeAdvancedPicture(uint32_t brighter) {
+    BitWriter out;
+    out.Bits(0x10D, 32);
+    out.Bits(6, 3);  // intra
+    out.Flag(false);
+    WriteQuantizer(out);
+    WriteNoPrediction(out, kRows);
+    WriteBlocks(out, brighter, kRows, false);
+    return out.Bytes();
+}
+
+ByteList MakeField(uint32_t brighter, bool isSecond) {
+    BitWriter out;
+    out.Bits(isSecond ? 0x10C : 0x10D, 32);
+    if (!isSecond) {
+        out.Bits(3, 2);  // fields
+        out.Bits(0, 3);  // both intra
+        out.Bits(0, 2);  // rounding, chroma of frames
+    }
+    WriteQuantizer(out);
+    WriteNoPrediction(out, kRows / 2);
+    WriteBlocks(out, brighter, kRows / 2, false);
+    return out.Bytes();
+}
+
+/// Sends one picture. The luma samples of its first two lines; nothing when there is no picture.
+std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t structure, ByteList data,
+                        uint32_t forward = kNoSurface) {
+    MessageContent content;
+    content.codec = sim::Codec::Vc1;
+    content.width = kWidth;
+    content.height = kHeight;
+    content.record.resize(36);
+    PutU32(content.record, 0, profile);
+    PutU32(content.record, 12, kFastChromaVectors);  // which the simple profile must have
+    PutU32(content.record, 8, structure == kFrame ? 0 : kInterlaced);
+    PutU32(content.record, 16, structure);
+    PutU32(content.record, 20, 1);
+    PutU16(content.record, 28, forward);
+    PutU16(content.record, 30, kNoSurface);
+    data.resize((data.size() + 127) / 128 * 128);
+    const ByteList message = WriteMessage(Form::Fixed, content);
+    const auto decoded = decoder.Decode(*sim::MessageView::Open(message), data);
+    if (!decoded) return {};
+    std::vector<int> lines;
+    for (uint32_t y = 0; y < kHeight; ++y) {
+        const auto* const row =
+            static_cast<const uint8_t*>(decoded->planes[0].samples) + y * decoded->planes[0].stride;
+        for (uint32_t x = 0; x < kWidth; ++x) EXPECT_EQ(row[x], row[0]) << x << ", " << y;
+        if (y < 2) lines.push_back(row[0]);
+        EXPECT_EQ(row[0], lines[y % 2]);
+    }
+    return lines;
+}
+
+TEST(Vc1Picture, DecodesEachProfile) {
+    for (const uint32_t brighter : {1, 2}) {
+        // The older profiles count from 1024, which the transform takes times 9 / 64.
+        const int old = 144 + static_cast<int>(brighter), expected = 128 + static_cast<int>(brighter);
+        const std::vector<int> oldFlat{old, old}, flat{expected, expected};
+        sim::Vc1Picture simple, main, advanced;
+        EXPECT_EQ(Decode(simple, 0, kFrame, MakeMainPicture(brighter)), oldFlat);
+        EXPECT_EQ(Decode(main, 1, kFrame, MakeMainPicture(brighter)), oldFlat);
+        EXPECT_EQ(Decode(advanced, kAdvanced, kFrame, MakeAdvancedPicture(brighter)), flat);
+    }
+}
+
+TEST(Vc1Picture, DecodesFieldsTogether) {
+    sim::Vc1Picture decoder;
+    for (int frame = 0; frame < 2; ++frame) {
+        EXPECT_TRUE(Decode(decoder, kAdvanced, kTop, MakeField(1, false)).empty());
+        EXPECT_EQ(Decode(decoder, kAdvanced, kBottom, MakeField(2, true)), (std::vector{129, 130}));
+    }
+}
+
+TEST(Vc1Picture, LeavesOutWhatLacksItsReference) {
+    constexpr uint32_t kElsewhere = 5;
+    sim::Vc1Picture decoder;
+    EXPECT_TRUE(Decode(decoder, 1, kFrame, MakeMainPicture(1), kElsewhere).empty());
+    EXPECT_FALSE(Decode(decoder, 1, kFrame, MakeMainPicture(1)).empty());
+    EXPECT_TRUE(Decode(decoder, 1, kFrame, ByteList(300, std::byte{0x5A})).empty());
+}
+
+}  // namespace
+}  // namespace mmd::vc1_test
