@@ -38,17 +38,20 @@ uint8_t Motion(const MissingLine& m, uint32_t x) {
     return uint8_t(std::min(kStrength * std::abs(m.previous[x] - m.next[x]), 255));
 }
 
-/// Along the direction in which the lines above and below differ least.
+/// Along a diagonal, if the lines above and below are much more alike there than straight.
 uint8_t AlongEdge(const MissingLine& m, uint32_t x) {
-    int above = m.above[x], below = m.below[x];
-    if (x == 0 || x + 1 >= m.width) return Mean(above, below);
-    for (const int side : {-1, 1}) {
-        const int a = m.above[int(x) + side], b = m.below[int(x) - side];
-        if (std::abs(a - b) >= std::abs(above - below)) continue;
-        above = a;
-        below = b;
-    }
-    return Mean(above, below);
+    const uint8_t above = m.above[x], below = m.below[x];
+    if (x < 2 || x + 2 >= m.width) return Mean(above, below);
+    const auto difference = [&](int side) {
+        int sum = 0;
+        for (int i = -1; i <= 1; ++i)
+            sum += std::abs(m.above[int(x) + i + side] - m.below[int(x) + i - side]);
+        return sum;
+    };
+    const int straight = difference(0), left = difference(-1), right = difference(1);
+    if (2 * std::min(left, right) >= straight) return Mean(above, below);
+    const int side = left < right ? -1 : 1;
+    return Mean(m.above[int(x) + side], m.below[int(x) - side]);
 }
 
 template <Method kMethod>

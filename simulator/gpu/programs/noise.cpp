@@ -202,8 +202,7 @@ public:
             std::array<int32_t, 2> way{};
             for (uint32_t x = first; x < last; ++x) {
                 if (x % kVectorBlock == 0) way = FindWay(x, y);
-                const int filtered = lastResult_.At(int64_t{x} + way[0], int64_t{y} + way[1]);
-                const int before = lastSource_.At(int64_t{x} + way[0], int64_t{y} + way[1]);
+                const int filtered = Find(lastResult_, x, y, way), before = Find(lastSource_, x, y, way);
                 const int change = std::max(std::abs(now[x] - before), std::abs(now[x] - filtered));
                 changes += float(change);
                 // References count less as they differ more than the first weight allows.
@@ -222,13 +221,22 @@ public:
 private:
     static constexpr uint32_t kVectorBlock = 16;
 
-    /// Where the pixel's block was in the last picture.
+    /// Where the pixel's block was in the last picture, in half pixels.
     std::array<int32_t, 2> FindWay(uint32_t x, uint32_t y) const {
         const size_t index = size_t{y / kVectorBlock} * vectorsAcross_ + x / kVectorBlock;
         programs::BlockVector found;
         if (vectorsAcross_ == 0 || (index + 1) * sizeof(found) > vectors_.memory.size()) return {};
         std::memcpy(&found, &vectors_.memory[index * sizeof(found)], sizeof(found));
-        return {found.vector[0] / 2, found.vector[1] / 2};
+        return found.vector;
+    }
+    /// `way` counts half pixels.
+    static int Find(const ByteRows& rows, uint32_t x, uint32_t y, const std::array<int32_t, 2>& way) {
+        const int64_t u = int64_t{x} + (way[0] >> 1), v = int64_t{y} + (way[1] >> 1);
+        const int right = way[0] & 1, below = way[1] & 1;
+        if (right + below == 0) return rows.At(u, v);
+        return (rows.At(u, v) + rows.At(u + right, v) + rows.At(u, v + below) +
+                rows.At(u + right, v + below) + 2) /
+               4;
     }
 
     const ByteRows source_, lastResult_, lastSource_;
