@@ -135,9 +135,33 @@ struct RowSum {
     uint32_t sum;
 };
 
-/// Large differences are motion, not noise.
-void SumRows(const Dispatch& dispatch) {
+/// Things that move differ, too, but smooth and still parts of a row show the noise alone: its quietest
+/// quarter counts. Large differences are never noise.
+RowSum SumQuietParts(const uint8_t* differences, uint32_t width) {
     constexpr uint8_t kMoving = 16;
+    constexpr uint32_t kPart = 32;
+    std::vector<RowSum> parts;
+    for (uint32_t first = 0; first < width; first += kPart) {
+        RowSum part{};
+        for (uint32_t x = first; x < std::min(first + kPart, width); ++x) {
+            part.count += differences[x] < kMoving ? 1 : 0;
+            part.sum += differences[x] < kMoving ? differences[x] : 0;
+        }
+        if (part.count > kPart / 2) parts.push_back(part);
+    }
+    std::ranges::sort(parts, [](const RowSum& a, const RowSum& b) {
+        return uint64_t{a.sum} * b.count < uint64_t{b.sum} * a.count;
+    });
+    parts.resize((parts.size() + 3) / 4);
+    RowSum row{};
+    for (const RowSum& part : parts) {
+        row.count += part.count;
+        row.sum += part.sum;
+    }
+    return row;
+}
+
+void SumRows(const Dispatch& dispatch) {
     const ShaderArguments a(dispatch.bindings);
     const std::array<uint32_t, 4> size = std::bit_cast<std::array<uint32_t, 4>>(a.Constant(0, 1));
     const ByteRows differences(a.Memory(12), size[0]);
@@ -146,12 +170,7 @@ void SumRows(const Dispatch& dispatch) {
     const auto rows =
         uint32_t(std::min<size_t>({size[1], differences.Height(), sums.memory.size() / sizeof(RowSum)}));
     for (uint32_t y = 0; y < rows; ++y) {
-        RowSum row{};
-        for (uint32_t x = 0; x < size[0]; ++x) {
-            const uint8_t difference = differences[y][x];
-            row.count += difference < kMoving ? 1 : 0;
-            row.sum += difference < kMoving ? difference : 0;
-        }
+        const RowSum row = SumQuietParts(differences[y], size[0]);
         std::memcpy(&sums.memory[y * sizeof(row)], &row, sizeof(row));
     }
 }
@@ -170,8 +189,9 @@ void FindNoise(const Dispatch& dispatch) {
     }
     std::ranges::sort(means);
     means.resize((means.size() + 3) / 4);
+    constexpr float kAboveQuietest = 1.2f;  // as noise is everywhere
     float level = 0;
-    for (const float mean : means) level += mean / float(means.size());
+    for (const float mean : means) level += kAboveQuietest * mean / float(means.size());
     std::memcpy(result.memory.data(), &level, sizeof(level));
 }
 

@@ -14,10 +14,11 @@ namespace {
 constexpr uint32_t kNoiseTag = 36;
 constexpr PassImage kPixels = IntegerImage(HwFormat::R8);
 
-/// The strength that suits a mean difference in steps of 255.
+/// The strength that suits a mean difference in steps of 255. Clean films need none.
 float StrengthFor(float measured) {
-    constexpr float kLeast = 0.7f, kMost = 2.8f, kWeakest = 0.32f;
-    return std::max((std::clamp(measured, kLeast, kMost) - kLeast) / (kMost - kLeast), kWeakest);
+    constexpr float kClean = 0.35f, kLeast = 0.7f, kMost = 2.8f, kWeakest = 0.32f;
+    if (measured < kLeast) return std::max(measured - kClean, 0.0f) / (kLeast - kClean) * kWeakest;
+    return std::max((std::min(measured, kMost) - kLeast) / (kMost - kLeast), kWeakest);
 }
 
 constexpr std::array<uint16_t, 2> kNoiseThreads{256, 1};

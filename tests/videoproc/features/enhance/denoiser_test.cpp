@@ -221,6 +221,7 @@ TEST(NoiseEstimator, TellsHowNoisyEachStreamIs) {
         // Else noise would come back for a moment wherever a film begins.
         EXPECT_NEAR(first, levels.back(), 0.1f) << strength;
     }
+    EXPECT_EQ(levels[0], 0) << "of a clean film, although things move";
     EXPECT_GT(levels[1], levels[0] + 0.05f);
     EXPECT_GT(levels[2], std::max(levels[1] + 0.05f, 0.9f));
     EXPECT_EQ(levels[3], levels[0]);
