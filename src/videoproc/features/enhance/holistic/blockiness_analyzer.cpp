@@ -15,11 +15,11 @@ namespace {
 
 /// Begins where a block of the picture does.
 programs::PlanePart FromWholeBlocks(programs::PlanePart part) {
-    constexpr uint32_t kBlock = 8;
+    constexpr uint32_t kSide = 8;
     for (uint32_t programs::PlanePart::*const edge :
          {&programs::PlanePart::left, &programs::PlanePart::top, &programs::PlanePart::toLeft,
           &programs::PlanePart::toTop})
-        part.*edge -= part.*edge % kBlock;
+        part.*edge -= part.*edge % kSide;
     return part;
 }
 
