@@ -3,6 +3,12 @@
 #include <algorithm>
 
 namespace mmd {
+namespace {
+
+/// How waves come.
+enum Waves : uint32_t { kOneEachPeriod = 1, kAlways = 2 };
+
+}  // namespace
 
 bool RefreshSchedule::IsDue(uint32_t number) {
     if (pictures_ == 0) return true;
@@ -12,8 +18,9 @@ bool RefreshSchedule::IsDue(uint32_t number) {
     }
     if (settings_.byNumber) {
         if (number - lastNumber_ < settings_.numberPeriod) return false;
-        // No wave ends before all is refreshed.
-        if (wasRequested_ || turns_ >= settings_.waveLength) sinceRefresh_ = turns_ = 0;
+        // No wave ends before all is refreshed, and those that follow each other need no begin.
+        if (settings_.waves == kOneEachPeriod && (wasRequested_ || turns_ >= settings_.waveLength))
+            turns_ = 0;
     } else if (settings_.period == 0 || sinceRefresh_ != 0) {
         return false;
     }
@@ -27,7 +34,6 @@ uint32_t RefreshSchedule::Length() const {
 }
 
 bool RefreshSchedule::Refreshes() const {
-    constexpr uint32_t kOneEachPeriod = 1;
     if (settings_.waves != kOneEachPeriod) return settings_.waves != 0;
     return !wasRequested_ && turns_ < Length();
 }
@@ -40,7 +46,7 @@ std::optional<uint32_t> RefreshSchedule::BeginningWave() const {
 }
 
 RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) {
-    constexpr uint32_t kOff = 0, kColumns = 2, kAlways = 2;
+    constexpr uint32_t kOff = 0, kColumns = 2;
     const uint32_t period = settings_.byNumber ? 0 : settings_.period;
     const uint32_t length = Length();
     const bool refreshes = Refreshes() && isInFirstLayer;

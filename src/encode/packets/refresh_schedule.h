@@ -15,8 +15,8 @@ public:
         uint32_t period = 0;        ///< in pictures; 0: only on request
         uint32_t numberPeriod = 0;  ///< in numbers
         uint32_t waves = 0;         ///< in place of pictures: 0 none, 1 one a period, 2 one after the other
-        uint32_t waveLength =
-            8;  ///< in pictures of the first layer, as others don't hand on what they refresh
+        /// In pictures of the first layer, as others don't hand on what they refresh.
+        uint32_t waveLength = 8;
         uint32_t layerStep = 1;  ///< from one picture of the first layer to the next
         uint32_t columns = 0;    ///< of blocks
         bool overlaps = true;    ///< the loop filter mixes a column with the next

@@ -214,15 +214,16 @@ TEST(H264References, RefreshEachColumnOncePerWave) {
                 SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
                 const H264ReferenceSettings settings{.refresh = {.byNumber = (flags & 1) != 0,
                                                                  .period = 30,
-                                                                 .numberPeriod = 30,
+                                                                 .numberPeriod = 5,
                                                                  .waves = 2,
                                                                  .waveLength = period,
                                                                  .columns = columns,
                                                                  .overlaps = (flags & 2) == 0}};
                 H264Frames frames(settings, 1);
+                uint32_t number = 0;
                 for (int i = 0; i < 2; ++i) {
                     std::vector<std::array<uint32_t, 3>> wave(period);
-                    for (auto& band : wave) band = frames.Next({})->refresh;
+                    for (auto& band : wave) band = frames.Next({.frameNumber = number++})->refresh;
                     ASSERT_TRUE(encode_test::CoverOnce(wave, columns, settings.refresh.overlaps ? 1 : 0));
                 }
             }
