@@ -396,7 +396,8 @@ void StreamReader::CheckOrder(UnitReader& reader, const Picture& picture) {
     }
     const bool isFirst = stream_.pictures.empty() && !current_;
     if (changed_.erase(picture.sequence.id) != 0 && !isFirst) {
-        reader.Demand(picture.IsRandomAccess(), "another sequence set within a sequence");
+        reader.Demand(picture.type == kIdrWithLeading || picture.type == kIdr,
+                      "another sequence set within a sequence");
     }
     reader.Demand(!picture.IsRandomAccess() || picture.layer == 0, "a random access point of an upper layer");
     reader.Demand((picture.type < 2 || picture.type > 5) || picture.layer != 0,

@@ -42,16 +42,18 @@ constexpr LevelLimits LimitsOfLevel(uint32_t level) {
 
 /// What a stream asks of its decoders.
 struct LevelNeeds {
-    uint32_t frameMacroblocks = 0;
+    uint32_t columns = 0, rows = 0;  ///< macroblocks of a frame
     uint32_t storedFrames = 0;
     uint64_t secondMacroblocks = 0;
 };
 
 /// The lowest level from `level` on that is enough; 0 if there is none.
 constexpr uint32_t LevelFor(const LevelNeeds& needs, uint32_t level) {
+    const uint32_t frame = needs.columns * needs.rows, longest = std::max(needs.columns, needs.rows);
     for (const LevelLimits& limits : kLevelLimits) {
-        if (limits.level >= level && limits.frameMacroblocks >= needs.frameMacroblocks &&
-            limits.storedMacroblocks >= needs.storedFrames * needs.frameMacroblocks &&
+        if (limits.level >= level && limits.frameMacroblocks >= frame &&
+            8 * limits.frameMacroblocks >= longest * longest &&
+            limits.storedMacroblocks >= needs.storedFrames * frame &&
             limits.secondMacroblocks >= needs.secondMacroblocks) {
             return limits.level;
         }

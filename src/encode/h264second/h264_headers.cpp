@@ -23,7 +23,7 @@ uint32_t ConstraintsOf(const H264SetRecord& sets) {
     constexpr uint32_t kBaselineProfile = 66, kHighProfile = 100, kLevelOfPlus = 11;
     uint32_t kept = kMain;
     if (!sets.arithmeticCoding) kept |= kExtended;
-    if (!sets.arithmeticCoding && sets.framesOnly) kept |= kBaseline;
+    if (!sets.arithmeticCoding && sets.framesOnly && !sets.implicitWeights) kept |= kBaseline;
     if (sets.level == kLevelOfPlus && sets.profile != kHighProfile) kept |= kLowestLevelPlus;
     if (sets.profile != kBaselineProfile) kept |= kNoPairs;
     if (sets.profile != kBaselineProfile && sets.framesOnly) kept |= kOnlyFrames;

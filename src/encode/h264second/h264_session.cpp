@@ -13,6 +13,7 @@ namespace {
 
 constexpr uint32_t kMacroblock = 16;
 constexpr uint32_t kSecondInstance = 2;
+constexpr uint32_t kBaseline = 66;
 
 /// Order counts need more bits the more pictures come in another order than they are shown.
 uint32_t OrderRangeFor(uint32_t reordered) {
@@ -117,7 +118,8 @@ H264SetRecord KelH264Session::Sets() const {
             .cropBottom = size.addedRows / 2,
             .framesOnly = !codesFields,
             .arithmeticCoding = values.Value(kCabacEntropyCoding) != 0,
-            .implicitWeights = reordered != 0 && values.Value(kWeightedBipredMode) == 2,
+            .implicitWeights = reordered != 0 && values.Value(kWeightedBipredMode) == 2 &&
+                               values.Value(kProfileIdc) != kBaseline,
             .constrainedIntra = values.Value(kConstrainedIntraPred) != 0,
             .usability = UsabilityOfStream()};
 }
@@ -125,13 +127,15 @@ H264SetRecord KelH264Session::Sets() const {
 uint32_t KelH264Session::LevelOfStream() const {
     const PropertyGraph& values = Properties();
     const FrameSize size = SizeOfFrames();
-    const uint32_t frame = size.width / kMacroblock * (size.height / kMacroblock) * LinesPerRow();
     const uint32_t level = values.Value(kLevelIdc);
-    LevelNeeds needs{.frameMacroblocks = frame, .storedFrames = ReferenceFrames()};
+    LevelNeeds needs{.columns = size.width / kMacroblock,
+                     .rows = size.height / kMacroblock * LinesPerRow(),
+                     .storedFrames = ReferenceFrames()};
     // Some applications have reasons to sign fast films as slower ones.
     if (!values.IsChosen(kLevelIdc)) {
-        needs.secondMacroblocks = DivideUp(uint64_t{frame} * values.Value(kFrameRateNum),
-                                           values.Value(kFrameRateDen) * LinesPerRow());
+        const auto [pictures, seconds] = Rates().Pictures();
+        needs.secondMacroblocks =
+            DivideUp(uint64_t{needs.columns} * needs.rows * pictures, uint64_t{seconds} * LinesPerRow());
     }
     if (const uint32_t enough = LevelFor(needs, level); enough != 0) return enough;
     constexpr uint32_t kHighest = 52;
@@ -181,7 +185,6 @@ Status KelH264Session::BeginStream() {
     sets = Sets();
     if (sets.level == 0) return Status::NotSupported;
     // No player takes such streams for what they are.
-    constexpr uint32_t kBaseline = 66;
     if (sets.profile == kBaseline && (sets.arithmeticCoding || !sets.framesOnly)) return Status::NotSupported;
     state_.sequenceSet = WriteH264SequenceSet(sets);
     pictureSet_ = WriteH264PictureSet(sets);

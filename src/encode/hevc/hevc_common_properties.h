@@ -107,10 +107,6 @@ constexpr HevcSession::Ids HevcCommonIds() {
     ids.cbQuantizer = P::kCbQpOffset;
     ids.crQuantizer = P::kCrQpOffset;
     ids.rateMethod = P::kRateControlMode;
-    ids.rateNumerator = P::kFrameRateNumerator;
-    ids.rateDenominator = P::kFrameRateDenominator;
-    ids.targetRate = P::kTargetBitrate;
-    ids.peakRate = P::kPeakBitrate;
     ids.layers = P::kTemporalLayerCount;
     ids.activeLayers = P::kActiveTemporalLayers;
     ids.longTermSlots = P::kLongTermSlotCount;

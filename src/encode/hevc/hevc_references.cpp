@@ -74,12 +74,12 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     bool isKept = isReference;
     if (picture.startsPeriod && !refreshes) {
         // Behind another recording a stream that went on with its orders would be shown in a wrong one.
-        const bool isIdr = state_.schedule.IsFirst() || state_.schedule.IsRequested() ||
+        const bool isIdr = state_.schedule.IsFirst() || state_.schedule.IsRequested() || request.hasNewSets ||
                            (settings_.idrInterval != 0 && state_.idrCounter == 0);
         picture.kind = 0;
         picture.type = isIdr ? HevcPictureType::Idr : HevcPictureType::RandomAccess;
         BeginPattern(isIdr);
-        if (settings_.isOwnInterface) isKept = true;
+        isKept = true;  // also where a picture fell on that nobody would refer to
     } else {
         const bool isFirstLayer = LayerAt(state_.position) == 0;
         picture.type = isFirstLayer  ? HevcPictureType::Trailing

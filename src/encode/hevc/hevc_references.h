@@ -37,6 +37,7 @@ public:
         uint32_t type = kAutomatic;
         uint32_t number = 0;
         uint32_t activeLayers = 1;
+        bool hasNewSets = false;               ///< that decoders only take in front of an IDR picture
         std::optional<uint32_t> keepAs;        ///< the next picture of layer 0 gets this long-term index
         std::optional<uint32_t> longTermMask;  ///< the picture may only refer to these long-term pictures
     };

@@ -69,11 +69,10 @@ uint32_t HevcSession::LevelOfStream() const {
                          .keptPictures = ReferenceSettings().Slots(),
                          .isHighTier = Value(ids_.tier) != 0};
     if (Properties().IsChosen(ids_.level)) return HevcLevelFor(needs, Value(ids_.level));
-    needs.secondSamples = DivideUp(uint64_t{size.width} * size.height * Value(ids_.rateNumerator),
-                                   std::max(1u, Value(ids_.rateDenominator)));
+    const auto [pictures, seconds] = Rates().Pictures();
+    needs.secondSamples = DivideUp(uint64_t{size.width} * size.height * pictures, seconds);
     // Without control nobody knows the rate of bits.
-    if (Value(ids_.rateMethod) != 0)
-        needs.kilobits = std::max(Value(ids_.targetRate), Value(ids_.peakRate)) / 1000;
+    if (Value(ids_.rateMethod) != 0) needs.kilobits = Rates().MostBits() / 1000;
     return HevcLevelFor(needs, 0);
 }
 
@@ -135,13 +134,10 @@ void HevcSession::MakeSets() {
     for (size_t i = 0; i < kSetKinds.size(); ++i) state_.units[i] = WriteSet(kSetKinds[i], state_.sets);
 }
 
-void HevcSession::RenewSets() {
-    const std::optional<VideoUsability::Timing> timing = state_.sets.usability.timing;
-    const std::optional<VideoUsability::Signal> signal = state_.sets.usability.signal;
-    const VideoUsability present = UsabilityOfStream();
-    if (present.timing == timing && present.signal == signal) return;
-    MakeSets();
-    state_.owesSets = true;
+bool HevcSession::HasNewSets() const {
+    const VideoUsability present = UsabilityOfStream(), &told = state_.sets.usability;
+    return present.timing != told.timing || present.signal != told.signal ||
+           LevelOfStream() > state_.sets.level;
 }
 
 HevcReferences::Request HevcSession::Request() const {
@@ -176,13 +172,18 @@ void HevcSession::WriteParameterSets(EncodeTask& task) {
 
 void HevcSession::WriteHeaders(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
-    if (const Status status = references_->Decide(Request(), picture_); status != Status::Ok) {
+    HevcReferences::Request request = Request();
+    request.hasNewSets = HasNewSets();
+    if (const Status status = references_->Decide(request, picture_); status != Status::Ok) {
         return packets.Refuse(status);
     }
     constexpr uint32_t kNoLongTerm = 0xFFFF;
     const bool isEntry =
         picture_.type == HevcPictureType::Idr || picture_.type == HevcPictureType::RandomAccess;
-    if (isEntry) RenewSets();
+    if (request.hasNewSets && picture_.type == HevcPictureType::Idr) {
+        MakeSets();
+        state_.owesSets = true;
+    }
     task.picture = {
         .type = picture_.kind,
         .isEntry = isEntry,

@@ -22,7 +22,7 @@ public:
         uint8_t asymmetricPartitions, strongSmoothing, constrainedIntra, mergeLevel;
         uint8_t arithmeticTable, mergeCandidates;
         uint8_t filtersAcrossSlices, deblockingDisabled, betaOffset, tcOffset, cbQuantizer, crQuantizer;
-        uint8_t rateMethod, rateNumerator, rateDenominator, targetRate, peakRate;
+        uint8_t rateMethod;
         uint8_t layers, activeLayers, longTermSlots;
         uint8_t intraByNumber, idrInterval, intraPeriod, numberPeriod, repeatMode, refreshMode, refreshPeriod;
         // Of each picture.
@@ -66,8 +66,8 @@ private:
     HevcReferences::Request Request() const;
     uint32_t LevelOfStream() const;
     void MakeSets();
-    /// A picture with which decoders begin may tell anew what has changed meanwhile.
-    void RenewSets();
+    /// Whether players were told something that is no longer true.
+    bool HasNewSets() const;
     void WriteParameterSets(EncodeTask& task);
 
     /// What pictures change besides their references.

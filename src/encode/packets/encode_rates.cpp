@@ -1,5 +1,7 @@
 #include "encode/packets/encode_rates.h"
 
+#include <algorithm>
+
 namespace mmd {
 namespace {
 
@@ -10,6 +12,27 @@ constexpr uint32_t kConstantRate = 3;
 constexpr uint32_t kUsualFrameRate = 30;
 
 }  // namespace
+
+EncodeRates::PictureRate EncodeRates::Pictures() const {
+    PictureRate most;
+    for (uint32_t layer = 0; layer < PropertyGraph::kLayers; ++layer) {
+        if (!IsChosen(properties_.numerator, layer)) continue;
+        const PictureRate rate{.pictures = graph_.Value(properties_.numerator, layer),
+                               .seconds = std::max(1u, graph_.Value(properties_.denominator, layer))};
+        if (uint64_t{rate.pictures} * most.seconds > uint64_t{most.pictures} * rate.seconds) most = rate;
+    }
+    return most;
+}
+
+uint32_t EncodeRates::MostBits() const {
+    uint32_t most = 0;
+    for (uint32_t layer = 0; layer < PropertyGraph::kLayers; ++layer) {
+        for (const uint8_t property : {properties_.target, properties_.peak}) {
+            if (IsChosen(property, layer)) most = std::max(most, graph_.Value(property, layer));
+        }
+    }
+    return most;
+}
 
 void EncodeRates::Write(IbBuilder& packets, uint32_t layer, bool isIntra) const {
     const bool isOwnInterface = packets.Dialect().Engine() == PacketEngine::DecodeOwn;

@@ -29,10 +29,21 @@ public:
     EncodeRates(const RateProperties& properties, PropertyGraph& graph, bool preEncodes)
         : properties_(properties), graph_(graph), preEncodes_(preEncodes) {}
 
+    /// Pictures in so many seconds.
+    struct PictureRate {
+        uint32_t pictures = 0, seconds = 1;
+    };
+    // Of all layers together: each has the rate up to its own.
+    PictureRate Pictures() const;
+    uint32_t MostBits() const;
+
     /// Writes what has changed, everything at first, and the bounds for a picture of `layer`.
     void Write(IbBuilder& packets, uint32_t layer, bool isIntra) const;
 
 private:
+    bool IsChosen(uint8_t property, uint32_t layer) const {
+        return layer == 0 || graph_.IsChosen(property, layer);
+    }
     void WriteMethod(IbBuilder& packets) const;
     void WriteOptions(IbBuilder& packets) const;
     void WriteLayerRate(IbBuilder& packets, uint32_t layer) const;

@@ -294,21 +294,11 @@ VideoUsability EncodeSession::UsabilityOfStream() const {
 }
 
 std::optional<VideoUsability::Timing> EncodeSession::TimingOfRate() const {
-    // Each layer has the rate up to its own.
-    VideoUsability::Timing timing{};
-    for (uint32_t layer = 0; layer < PropertyGraph::kLayers; ++layer) {
-        const uint32_t pictures = Properties().Value(interface_.rates.numerator, layer);
-        const uint32_t seconds = std::max(1u, Properties().Value(interface_.rates.denominator, layer));
-        if (layer != 0 && !Properties().IsChosen(interface_.rates.numerator, layer)) continue;
-        if (uint64_t{pictures} * timing.unitsInTick >= uint64_t{timing.timeScale} * seconds) {
-            timing.timeScale = pictures;
-            timing.unitsInTick = seconds;
-        }
-    }
-    if (!timing.IsKnown()) return {};
+    const auto [pictures, seconds] = rates_.Pictures();
+    if (pictures == 0) return {};
     // In H.264 a tick is a field.
-    if (!interface_.codesHevc && LinesPerRow() == 1) timing.timeScale *= 2;
-    return timing;
+    const uint32_t ticks = !interface_.codesHevc && LinesPerRow() == 1 ? 2 : 1;
+    return VideoUsability::Timing{.unitsInTick = seconds, .timeScale = pictures * ticks, .fixedRate = 0};
 }
 
 SurfaceFormat EncodeSession::FormatOfStream() const {

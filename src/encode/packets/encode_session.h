@@ -112,6 +112,7 @@ protected:
     /// Memory for reconstructed pictures, kept until the session stops.
     Status CreateReferences(const PoolNeeds& needs);
     const ReferencePool& Pool() const { return pool_; }
+    const EncodeRates& Rates() const { return rates_; }
     /// For encode engines: rings for pictures of that many bytes.
     EncodeRings::Sizes RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const;
     const EncodeRings::Sizes& Rings() const;

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <optional>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -85,6 +86,11 @@ TEST(StreamPromises, OfH264AreKept) {
         {"fast", {{P::kFrameRateNum, 60}}, 42, 60},
         {"not quite as fast", {{P::kFrameRateNum, 30000}, {P::kFrameRateDen, 1001}}, 41, 30 / 1.001},
         {"very fast", {{P::kFrameRateNum, 240}}, 52, 240},
+        {"fast with its upper layer",
+         {{P::kTemporalLayerCount, 2}, {P::kLayerSelect, 1}, {P::kFrameRateNum, 60}},
+         42,
+         60},
+        {"wide", {{P::kHeight, 112}, {P::kWidth, 4096}, {P::kLevelIdc, 32}}, 40, 30},
         {"baseline", {{P::kProfileIdc, 66}}, 41, 30},
         {"with all promises", {{P::kProfileIdc, 100}, {P::kConstraintFlags, 255}}, 41, 30},
         {"fields",
@@ -116,6 +122,10 @@ TEST(StreamPromises, OfHevcAreKept) {
     const Case cases[] = {
         {"usual", {}, 120, 30},
         {"fast", {{P::kFrameRateNumerator, 60}}, 123, 60},
+        {"fast with its upper layer",
+         {{P::kTemporalLayerCount, 2}, {P::kLayerSelect, 1}, {P::kFrameRateNumerator, 60}},
+         123,
+         60},
         {"small", {{P::kPictureWidth, 640}, {P::kPictureHeight, 360}}, 63, 30},
         {"with more bits", {{P::kRateControlMode, 1}, {P::kPeakBitrate, 15'000'000}}, 123, 30},
         {"in the high tier", {{P::kTier, 1}, {P::kPictureWidth, 640}, {P::kPictureHeight, 360}}, 120, 30},
@@ -210,9 +220,13 @@ TEST(StreamPromises, HoldWithoutUpperLayers) {
     const auto hevcPictures = strict::hevc::Read(hevc.stream).pictures;
     ASSERT_EQ(h264Pictures.size(), kPictures);
     ASSERT_EQ(hevcPictures.size(), kPictures);
-    for (const uint32_t key : {5u, 6u, 21u}) {
-        EXPECT_TRUE(h264Pictures[key].isIdr) << "at once: " << key;
-        EXPECT_EQ(hevcPictures[key].type, strict::hevc::kIdr) << "at once: " << key;
+    for (uint32_t i = 0; i < kPictures; ++i) {
+        SCOPED_TRACE(i);
+        const bool isKey = i == 0 || i == 5 || i == 6 || i == 21;
+        EXPECT_EQ(h264Pictures[i].isIdr, isKey) << "at once";
+        EXPECT_EQ(hevcPictures[i].type == strict::hevc::kIdr, isKey) << "at once";
+        EXPECT_EQ(h264Pictures[i].isIntra, isKey) << "others refer to it";
+        EXPECT_EQ(hevcPictures[i].isIntra, isKey) << "others refer to it";
     }
     for (uint32_t layer = 0; layer < 4; ++layer) {
         SCOPED_TRACE(layer);
@@ -319,6 +333,46 @@ TEST(StreamPromises, LetHevcRecordingsFollowEachOther) {
     const auto [pictures, faults] = strict::hevc::Read(film.stream);
     ExpectNone(faults);
     for (const auto& picture : pictures) EXPECT_EQ(picture.messages.size(), picture.IsRandomAccess());
+}
+
+/// Decoders take other parameter sets in front of an IDR picture alone.
+TEST(StreamPromises, ChangeWithIdrPictures) {
+    sim::Testbed bed({.chip = sim::kChip146});
+    HevcFilm film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.Set(Kel::kIdrInterval, 0), 0u);
+    ASSERT_EQ(film.encoder.Set(Kel::kIntraPeriod, 4), 0u);
+    ASSERT_EQ(film.encoder.Set(Kel::kRateControlMode, 1), 0u);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    for (int i = 0; i < 18; ++i) {
+        if (i == 6) film.encoder.Set(Kel::kFrameRateNumerator, 60);
+        if (i == 10) film.encoder.Set(Kel::kPeakBitrate, 15'000'000);
+        ASSERT_EQ(film.Add(), 0u);
+    }
+    EXPECT_TRUE(film.ShowsAll());
+    const auto [pictures, faults] = strict::hevc::Read(film.stream);
+    ExpectNone(faults);
+    ASSERT_EQ(pictures.size(), 18u);
+    for (const auto& [picture, type, rate, level] : {std::tuple(4u, strict::hevc::kRandomAccess, 30, 93u),
+                                                     {8u, strict::hevc::kIdr, 60, 93u},
+                                                     {12u, strict::hevc::kIdr, 60, 123u},
+                                                     {16u, strict::hevc::kRandomAccess, 60, 123u}}) {
+        SCOPED_TRACE(picture);
+        EXPECT_EQ(pictures[picture].type, type);
+        EXPECT_EQ(pictures[picture].sequence.usability->PicturesPerSecond(), rate);
+        EXPECT_EQ(pictures[picture].sequence.level, level);
+    }
+}
+
+TEST(StreamPromises, OfBaselineHoldWithReorderedPictures) {
+    sim::Testbed bed({.chip = sim::kChip146});
+    H264Film film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.Set(H264::kProfileIdc, 66), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kNumRefFrames, 2), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kBPictureCount, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kWeightedBipredMode, 2), 0u);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    ASSERT_EQ(film.Add(), 0u);
+    ExpectNone(strict::h264::Read(film.stream).faults);
 }
 
 /// Pictures of one colour, as the stream says that RGB was changed.
