@@ -50,7 +50,7 @@ constexpr std::array<std::optional<PictureColors>, 20> kSpaces{
     PictureColors{Matrix::Bt601},
     PictureColors{Matrix::FullBt601},
     PictureColors{Matrix::Bt709},
-    PictureColors{Matrix::FullBt601},
+    PictureColors{Matrix::FullBt709},
     PictureColors{Matrix::Bt2020, true},
     PictureColors{Matrix::Bt2020},
     PictureColors{Matrix::Bt2020, false, LightCurve::Pq},

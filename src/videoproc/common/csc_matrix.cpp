@@ -24,10 +24,13 @@ struct Conversion {
     std::array<std::array<float, 3>, 3> factors;
 };
 
+/// Of RGB that doesn't have the full range.
+constexpr float kBlack = 16, kWhite = 235;
+
 // The offsets of YUV count steps of 255.
 constexpr float kTenBits = 255.0f / 1023;
 
-constexpr std::array<Conversion, 20> kConversions{{
+constexpr std::array<Conversion, 23> kConversions{{
     {{-16, -128, -128},
      {{{1.1643835f, 0, 1.5960271f}, {1.1643835f, -0.3917616f, -0.812968f}, {1.1643835f, 2.017231f, 0}}}},
     {{0, -128, -128},
@@ -67,13 +70,18 @@ constexpr std::array<Conversion, 20> kConversions{{
      {{{0.1327f, 0.5822f, -0.0947f}, {0.6835f, -0.3858f, -0.4875f}, {0.3482f, -0.1964f, 0.5822f}}}},
     {{0, 0.5f, 0.5f},
      {{{0.0722f, 0.5f, -0.0458f}, {0.7152f, -0.3854f, -0.4542f}, {0.2126f, -0.1146f, 0.5f}}}},
+    {{0, -128, -128}, {{{1, 0, 1.5748f}, {1, -0.187324f, -0.468124f}, {1, 1.8556f, 0}}}},
+    {{18.63f, -128, -128},
+     {{{0.858824f, 0, 1.352475f}, {0.858824f, -0.160878f, -0.402036f}, {0.858824f, 1.593633f, 0}}}},
+    {{-0.0731f, 0.5f, 0.5f},
+     {{{0.084068f, 0.582192f, -0.053384f},
+       {0.832767f, -0.448786f, -0.528808f},
+       {0.247548f, -0.133406f, 0.582192f}}}},
 }};
-
-constexpr bool IsToRgb(ColorConversion conversion) { return conversion < RgbToBt709; }
 
 constexpr bool IsFullRange(ColorConversion conversion) {
     return conversion == FullBt2020ToRgb || conversion == RgbToFullBt2020 || conversion == FullBt601ToRgb ||
-           conversion == RgbToFullBt601 || conversion == RgbToFullBt709;
+           conversion == RgbToFullBt601 || conversion == FullBt709ToRgb || conversion == RgbToFullBt709;
 }
 
 ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
@@ -117,8 +125,12 @@ RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted) {
     return UsersRange(device).value_or(wanted == RgbRange::Unspecified ? RgbRange::Full : wanted);
 }
 
+bool IsToRgb(ColorConversion conversion) {
+    return conversion < RgbToBt709 || conversion == FullBt709ToRgb || conversion == FullBt709ToStudioRgb;
+}
+
 ColorConversion InverseOf(ColorConversion conversion) {
-    constexpr std::array<std::array<ColorConversion, 2>, 8> kPairs{{
+    constexpr std::array<std::array<ColorConversion, 2>, 10> kPairs{{
         {Bt601ToRgb, RgbToBt601},
         {Bt601ToStudioRgb, StudioRgbToBt601},
         {Bt709ToRgb, RgbToBt709},
@@ -127,6 +139,8 @@ ColorConversion InverseOf(ColorConversion conversion) {
         {FullBt2020ToRgb, RgbToFullBt2020},
         {FullBt601ToRgb, RgbToFullBt601},
         {FullBt601ToStudioRgb, StudioRgbToFullBt601},
+        {FullBt709ToRgb, RgbToFullBt709},
+        {FullBt709ToStudioRgb, StudioRgbToFullBt709},
     }};
     for (const auto& [toRgb, fromRgb] : kPairs) {
         if (conversion == toRgb) return fromRgb;
@@ -186,6 +200,20 @@ CscMatrix CscMatrix::KeepingYuv() {
     return matrix;
 }
 
+CscMatrix CscMatrix::ToStudioRgb() {
+    constexpr float kPart = (kWhite - kBlack) / 255, kAdded = kBlack / 255;
+    CscMatrix matrix;
+    matrix.rows_ = {{{kPart, 0, 0, kAdded}, {0, kPart, 0, kAdded}, {0, 0, kPart, kAdded}}};
+    return matrix;
+}
+
+CscMatrix CscMatrix::FromStudioRgb() {
+    constexpr float kFactor = 255 / (kWhite - kBlack), kAdded = -kBlack / (kWhite - kBlack);
+    CscMatrix matrix;
+    matrix.rows_ = {{{kFactor, 0, 0, kAdded}, {0, kFactor, 0, kAdded}, {0, 0, kFactor, kAdded}}};
+    return matrix;
+}
+
 CscMatrix CscMatrix::ToGrey(float grey) {
     CscMatrix matrix;
     matrix.rows_.fill({0, 0, 0, grey});
@@ -193,11 +221,10 @@ CscMatrix CscMatrix::ToGrey(float grey) {
 }
 
 CscMatrix CscMatrix::InFullRgb() const {
-    constexpr float kBlack = 16.0f / 255, kWhite = 235.0f / 255;
     CscMatrix full = *this;
     for (Row& row : full.rows_) {
-        row[3] -= row[0] * kBlack;  // contrast begins with black there
-        for (float& factor : row) factor /= kWhite - kBlack;
+        row[3] -= row[0] * kBlack / 255;  // contrast begins with black there
+        for (float& factor : row) factor *= 255 / (kWhite - kBlack);
     }
     return full;
 }
@@ -239,7 +266,9 @@ CscMatrix CscMatrix::For(const VideoSurface& surface) const {
 }
 
 HostColorConversion CscMatrix::ForHost() const {
-    HostColorConversion conversion{.offsets = offsets_, .id = static_cast<uint32_t>(conversion_)};
+    // Hosts have no numbers for later ones.
+    const ColorConversion known = conversion_ <= StudioRgbToFullBt601 ? conversion_ : OtherToRgb;
+    HostColorConversion conversion{.offsets = offsets_, .id = static_cast<uint32_t>(known)};
     for (size_t i = 0; i < rows_.size(); ++i) conversion.factors[i] = {rows_[i][0], rows_[i][1], rows_[i][2]};
     return conversion;
 }

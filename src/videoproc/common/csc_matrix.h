@@ -35,7 +35,12 @@ enum class ColorConversion : uint8_t {
     RgbToFullBt601,
     StudioRgbToFullBt601,
     RgbToFullBt709,
+    FullBt709ToRgb,
+    FullBt709ToStudioRgb,
+    StudioRgbToFullBt709,
 };
+
+bool IsToRgb(ColorConversion conversion);
 
 /// The way back; conversions without one are their own.
 ColorConversion InverseOf(ColorConversion conversion);
@@ -81,6 +86,10 @@ public:
     explicit CscMatrix(const VideoSurface& source) : CscMatrix(source, {.usesUserColors = true}) {}
     /// Leaves Y, U and V in place of red, green and blue.
     static CscMatrix KeepingYuv();
+    /// From RGB of the full range to RGB from 16 to 235.
+    static CscMatrix ToStudioRgb();
+    /// The way back.
+    static CscMatrix FromStudioRgb();
     /// Makes all colours the same grey, from 0 to 1.
     static CscMatrix ToGrey(float grey);
 

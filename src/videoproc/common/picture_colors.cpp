@@ -24,6 +24,8 @@ ColorConversion PictureColors::ToRgb() const {
             return isStudio ? Bt709ToStudioRgb : Bt709ToRgb;
         case Matrix::FullBt601:
             return isStudio ? FullBt601ToStudioRgb : FullBt601ToRgb;
+        case Matrix::FullBt709:
+            return isStudio ? FullBt709ToStudioRgb : FullBt709ToRgb;
         case Matrix::Bt2020:
             return isStudio ? Bt2020ToRgb : FullBt2020ToRgb;
     }

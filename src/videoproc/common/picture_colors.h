@@ -20,10 +20,10 @@ struct PictureLight {
 
 /// How applications name the colours of a picture.
 struct PictureColors {
-    enum class Matrix : uint8_t { Bt601, Bt709, FullBt601, Bt2020 };
+    enum class Matrix : uint8_t { Bt601, Bt709, FullBt601, Bt2020, FullBt709 };
 
     Matrix matrix = Matrix::Bt601;
-    /// Ends at 16 and 235. Of BT.2020 that says how the picture was made, else what RGB it becomes.
+    /// Ends at 16 and 235. Of RGB and BT.2020 that says how the picture was made, else what RGB it becomes.
     bool isStudio = false;
     programs::LightCurve curve{};
 

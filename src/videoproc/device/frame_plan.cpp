@@ -66,7 +66,13 @@ bool IsFinal(const StreamPlan& plan, const StreamFacts& stream, const FrameFacts
 
 StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) {
     using enum StreamPlan::Range;
-    if (!stream.isVideo || !IsRgbFrame(frame)) return Full;
+    if (!stream.isVideo) {
+        const bool isWanted = IsRgbFrame(frame) && !IsBright(frame) && !IsWide(frame.colors) &&
+                              frame.colors.isStudio && frame.usersRange != RgbRange::Full;
+        const bool isThere = stream.colors.isStudio && !IsWide(stream.colors);
+        return isWanted == isThere ? Full : isWanted ? ByMatrix : Widened;
+    }
+    if (!IsRgbFrame(frame)) return Full;
     // Of BT.2020, the colours tell another range.
     const auto isStudio = [](const PictureColors& colors) { return colors.isStudio && !IsWide(colors); };
     const RgbRange wanted =
@@ -91,7 +97,7 @@ StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
     } else if (stream.isVideo && (stream.isScaled || stream.isImproved || isAdjustedFirst)) {
         plan.format = FormatOfImproved(stream, frame);
     } else {
-        plan.isReady = true;
+        plan.isReady = stream.isVideo || plan.range == StreamPlan::Range::Full;
     }
     plan.isFinal =
         !plan.isReady && (plan.light == Stays || plan.light == IsFitted) && IsFinal(plan, stream, frame);

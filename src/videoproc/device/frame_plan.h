@@ -49,7 +49,8 @@ struct StreamPlan {
     enum class Range : uint8_t {
         Full,
         ByMatrix,
-        Last,  ///< once all else is done
+        Widened,  ///< RGB that has this range gets the full one
+        Last,     ///< once all else is done
     };
 
     Light light{};

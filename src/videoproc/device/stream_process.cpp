@@ -62,6 +62,10 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
         shown.made->colors = facts.colors;
         shown.made->controls = {};
     }
+    if (!known.isVideo && plan.range != StreamPlan::Range::Full) {
+        const Status status = ChangeRange(stream, view, frame, plan.range);
+        if (status != Status::Ok || plan.light == Stays) return status;
+    }
     if (plan.light == IsRecoded) return Recode(stream, view, frame, facts, plan.format);
     if (plan.light == IsFittedBehindKey) return FitKeyed(stream, view, frame, facts, plan.format, controls);
 
@@ -148,6 +152,31 @@ Status StreamProcess::FitKeyed(PcomStream& stream, size_t view, const PcomFrame&
     return Status::Ok;
 }
 
+Status StreamProcess::ChangeRange(PcomStream& stream, size_t view, const PcomFrame& frame,
+                                  StreamPlan::Range range) {
+    PcomStream::View& shown = stream.views[view];
+    VideoSurface& picture = *shown.surface;
+    const bool isMarked = picture.GetStateFlagB() || HasMarked(frame);
+    const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
+    VideoSurface* pixels = &picture;
+    Status status = KeepSurface(device_, ranged_, width, height, SurfaceFormat::ARGB8888, isMarked);
+    if (status == Status::Ok && picture.GetFormat() != SurfaceFormat::ARGB8888) {
+        status = KeepSurface(device_, deep_, width, height, SurfaceFormat::ARGB8888, isMarked);
+        if (status == Status::Ok)
+            status = Redraw(*deep_, picture, ColorsOf(stream, picture).InFullRgb(), frame);
+        pixels = deep_.get();
+    }
+    if (status != Status::Ok) return status;
+    const CscMatrix matrix =
+        range == StreamPlan::Range::Widened ? CscMatrix::FromStudioRgb() : CscMatrix::ToStudioRgb();
+    const SurfaceRect all = WholeRect(picture);
+    status = ConvertPixelsToRgb(*ranged_, *pixels, all, all, {.matrix = &matrix, .gamma = 1});
+    const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
+    if (hasAlpha) shown.shape = &picture;
+    shown.surface = ranged_.get();
+    return status;
+}
+
 Status StreamProcess::Recode(PcomStream& stream, size_t view, const PcomFrame& frame, const FrameFacts& facts,
                              SurfaceFormat format) {
     PcomStream::View& shown = stream.views[view];
@@ -173,7 +202,7 @@ Status StreamProcess::Recode(PcomStream& stream, size_t view, const PcomFrame& f
         return status;
     }
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
-    if (hasAlpha) shown.shape = &picture;
+    if (hasAlpha && !shown.shape) shown.shape = &picture;
     stream.key.reset();  // it has no meaning for RGB, but would have one for planes
     shown.surface = picture_.get();
     return Status::Ok;

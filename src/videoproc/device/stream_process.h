@@ -30,6 +30,8 @@ private:
     /// Gives a video with a key the light of its frame.
     Status FitKeyed(PcomStream& stream, size_t view, const PcomFrame& frame, const FrameFacts& facts,
                     SurfaceFormat format, const ColorControls& controls);
+    /// Gives RGB the range of its frame.
+    Status ChangeRange(PcomStream& stream, size_t view, const PcomFrame& frame, StreamPlan::Range range);
     /// Gives RGB the light of its frame.
     Status Recode(PcomStream& stream, size_t view, const PcomFrame& frame, const FrameFacts& facts,
                   SurfaceFormat format);
@@ -47,6 +49,7 @@ private:
     DemoSplit process_;
     OwnedSurface picture_;
     OwnedSurface deep_;    ///< RGB on its way to planes
+    OwnedSurface ranged_;  ///< RGB in another range
     OwnedSurface planes_;  ///< on the way to the picture
     OwnedSurface keyed_;   ///< in its own light, for which programs want planes, too
     // Once they are needed.

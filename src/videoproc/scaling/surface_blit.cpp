@@ -151,7 +151,7 @@ private:
     ColorConversion FromRgb() const {
         constexpr uint64_t kStandardPixels = 768 * 576;
         using enum ColorConversion;
-        if (options_.matrix && options_.matrix->Conversion() >= RgbToBt709)
+        if (options_.matrix && !IsToRgb(options_.matrix->Conversion()))
             return options_.matrix->Conversion();
         // Whoever shows the picture takes its colours for those of its size.
         return uint64_t{destination_.GetWidth()} * destination_.GetHeight() > kStandardPixels ? RgbToBt709

@@ -127,7 +127,7 @@ TEST(ProcessorFrames, ShowNothingWhereTheyMissTheirOutput) {
 }
 
 TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
-    constexpr uint32_t kRgb = 0, kBt601 = 6, kFullBt601 = 7, kBt709 = 8;
+    constexpr uint32_t kRgb = 0, kBt601 = 6, kFullBt601 = 7, kBt709 = 8, kFullBt709 = 9;
     struct Case {
         uint32_t format, from, to;
         std::array<int, 3> expected;  // Y, U, V
@@ -136,6 +136,7 @@ TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
     constexpr Case kCases[] = {{sim::kArgb8888, kRgb, kBt601, {82, 90, 240}},
                                {sim::kArgb8888, kRgb, kBt709, {63, 102, 240}},
                                {sim::kArgb8888, kRgb, kFullBt601, {76, 85, 255}},
+                               {sim::kArgb8888, kRgb, kFullBt709, {54, 99, 255}},
                                {sim::kNv12, kFullBt601, kBt601, {235, 128, 128}},
                                {sim::kNv12, kFullBt601, kBt601, {235, 128, 128}, true},
                                {sim::kNv12, kBt601, kBt601, {255, 128, 128}}};
@@ -163,6 +164,37 @@ TEST(ProcessorFrames, HaveTheColorsOfTheirOutput) {
             EXPECT_NEAR(at(1, 21), expected[2], 1);
         }
     }
+}
+
+/// RGB may end at 16 and 235 on either side, with an alpha or without.
+TEST(ProcessorFrames, KeepBlackAndWhiteInEachRangeOfRgb) {
+    constexpr uint32_t kFull = 0, kStudio = 2, kFullBt601 = 5, kBt601 = 6;
+    constexpr struct {
+        uint32_t format, from, to;
+        std::array<int, 2> had, shown;
+    } kCases[] = {{sim::kArgb8888, kFull, kStudio, {0, 255}, {16, 235}},
+                  {sim::kArgb8888, kStudio, kStudio, {16, 235}, {16, 235}},
+                  {sim::kArgb8888, kStudio, kFull, {16, 235}, {0, 255}},
+                  {sim::kNv12, kStudio, kBt601, {16, 235}, {16, 235}},
+                  {sim::kNv12, kStudio, kFullBt601, {16, 235}, {0, 255}}};
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146})
+        for (const auto& [format, from, to, had, shown] : kCases)
+            for (const bool hasAlpha : {false, true})
+                for (size_t i = 0; i < 2; ++i) {
+                    SCOPED_TRACE(testing::Message() << chip.family << ": " << from << " to " << to << ' '
+                                                    << hasAlpha << ' ' << had[i]);
+                    Application app(chip);
+                    app.Set(&Table::SetColorSpace, 0u, from);
+                    app.Set(&Table::SetOutputColorSpace, to);
+                    if (hasAlpha) app.Set(&Table::SetAlpha, 0u, 1, 1.0f);
+                    const sim::SurfaceHandle picture = app.Surface(sim::kArgb8888, uint8_t(had[i])),
+                                             screen = app.Surface(format, 99);
+                    for (uint32_t y = 0; y < kHeight; ++y)
+                        for (uint32_t x = 0; x < kWidth; ++x)
+                            app.device.View(picture).Row(0, y)[4 * x + 3] = std::byte(255);
+                    EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture)}), 0u);
+                    EXPECT_NEAR(std::to_integer<int>(app.device.View(screen).Row(0, 20)[20]), shown[i], 1);
+                }
 }
 
 /// What the user wishes changes films once, whatever else improves them or lies over them.

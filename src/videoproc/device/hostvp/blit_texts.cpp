@@ -19,7 +19,7 @@ namespace mmd {
 namespace {
 
 std::string NamesOf(const std::optional<PictureColors>& told) {
-    constexpr std::array kSpaces{"BT601", "BT709", "JFIF", "BT2020"};
+    constexpr std::array kSpaces{"BT601", "BT709", "JFIF", "BT2020", "BT709"};
     constexpr std::array kCurves{"Gamma_22", "PQ_2084", "Gamma_10", "Gamma_HLG"};
     const PictureColors colors = told.value_or(PictureColors{});
     const auto curve = static_cast<size_t>(colors.curve);

@@ -25,7 +25,7 @@ MatrixRows RowsOf(const Matrix3& matrix) {
 
 bool IsFullRange(const PictureColors& yuv) {
     using enum PictureColors::Matrix;
-    return yuv.matrix == FullBt601 || (yuv.matrix == Bt2020 && !yuv.isStudio);
+    return yuv.matrix == FullBt601 || yuv.matrix == FullBt709 || (yuv.matrix == Bt2020 && !yuv.isStudio);
 }
 
 MatrixRows MakeDecodingRows(const VideoSurface& source, const PictureColors& colors,
