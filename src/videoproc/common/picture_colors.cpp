@@ -32,13 +32,6 @@ ColorConversion PictureColors::ToRgb() const {
     return Bt709ToRgb;
 }
 
-PictureColors PictureColors::OnDisplay(const MmdDeviceBase& device) const {
-    PictureColors shown = *this;
-    if (matrix != Matrix::Bt2020)
-        shown.isStudio = RangeFor(device, isStudio ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
-    return shown;
-}
-
 PictureColors PictureColors::InRange(bool endsEarly) const {
     PictureColors shown = *this;
     if (matrix != Matrix::Bt2020) shown.isStudio = endsEarly;

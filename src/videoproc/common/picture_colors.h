@@ -30,8 +30,6 @@ struct PictureColors {
     /// What applications mean that say nothing.
     static PictureColors UsualFor(const VideoSurface& picture);
     ColorConversion ToRgb() const;
-    /// As RGB on a display, whose range the user may choose.
-    PictureColors OnDisplay(const MmdDeviceBase& device) const;
     /// As RGB that ends at 16 and 235, or has the full range.
     PictureColors InRange(bool endsEarly) const;
     PictureColors InFullRgb() const { return InRange(false); }
