@@ -8,6 +8,7 @@
 #include "capability/engine/activity_list.h"
 #include "capability/engine/decode_classes.h"
 #include "capability/engine/shown_streams.h"
+#include "capability/engine/vq_feature_rules.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/sysinfo/user_choices.h"
 #include "module/adapter_core.h"
@@ -157,8 +158,10 @@ Status CmCore::SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescript
     const PictureDescription& main = shown.inputs.main;
     if (!Show(device, shown, static_cast<float>(uint64_t{main.width} * main.height))) return Status::Ok;
     streamModes_ = {};
+    const uint32_t method =
+        DeinterlacingFor(shown.inputs.deinterlaceMode, adapter_.Manager().GetUserChoices());
     for (uint32_t i = 0; i < shown.streamCount; ++i) {
-        if (shown.fields >> i & 1) streamModes_[i][VqFeature::Deinterlace] = shown.inputs.deinterlaceMode;
+        if (shown.fields >> i & 1) streamModes_[i][VqFeature::Deinterlace] = method;
     }
     return Decide(device);
 }

@@ -166,7 +166,7 @@ CmModeState CmCore::WantedModes(const UserChoices& choices) const {
     CmModeState wanted;
     if (asksForPermission_ && !choices.direct3D11) {
         wanted.StateAll();
-        wanted[Deinterlace] = shown.deinterlaceMode;
+        wanted[Deinterlace] = DeinterlacingFor(shown.deinterlaceMode, choices);
     } else {
         wanted = ReadUserModes(choices);
         if (!choices.frameRateConv) wanted[FrameRateConv] = ConversionOf(shown.frameRateConversion);
@@ -197,7 +197,8 @@ CmModeState CmCore::ChooseModes(MmdDeviceBase& device) {
         RequestClocks(device, {});
         return {};
     }
-    if (!IsVideoQualityAllowed(device) || !wasShown_) return {};
+    // Where only the user's permission is missing, fields still become frames as the application wants.
+    if (shown_.isBypassed || IsVideoQualityForbidden(adapter_) || !wasShown_) return {};
 
     const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
     const UserChoices choices = adapter_.Manager().GetUserChoices();

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "capability/cap_manager.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/shown_streams.h"
+#include "capability/engine/vq_feature_rules.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -255,8 +257,9 @@ Status RIRCore::SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescrip
         std::ranges::any_of(streams.streams, [](const auto& stream) { return stream.isBt2020; });
     source_ = Source::Direct3D11;
     const Status status = Show(device, shown, "SetStreamInfoDX11");
-    // Whatever was decided, streams are deinterlaced as the application wants.
-    const uint32_t method = streams.streams[mainStream_].deinterlaceMode;
+    // Whatever was decided, streams are deinterlaced as the application wants, if the user allows it.
+    const uint32_t method =
+        DeinterlacingFor(streams.streams[mainStream_].deinterlaceMode, adapter_.Manager().GetUserChoices());
     for (uint32_t i = 0; i < streamCount_; ++i)
         streamModes_[i][VqFeature::Deinterlace] = streams.streams[i].isInterlaced ? method : 0;
     return status;

@@ -31,9 +31,13 @@ void DescribeDevice(DecisionInputs& inputs, const ActivityList& streams, MmdDevi
     inputs.cadenceRate = CadenceRateOf(device);
 }
 
+bool IsVideoQualityForbidden(const AdapterCore& adapter) {
+    return static_cast<int32_t>(adapter.GetSettings().GetValue(Setting::Cm_DisableVQOnDX11)) > 0;
+}
+
 bool AllowsVideoQuality(const AdapterCore& adapter, bool asksForPermission) {
     const Settings& settings = adapter.GetSettings();
-    if (static_cast<int32_t>(settings.GetValue(Setting::Cm_DisableVQOnDX11)) > 0) return false;
+    if (IsVideoQualityForbidden(adapter)) return false;
     return !asksForPermission || settings.GetValue(Setting::Cm_EnableCMOnDX11) == 1 ||
            adapter.Manager().GetUserChoices().direct3D11;
 }

@@ -15,6 +15,8 @@ uint32_t CadenceRateOf(MmdDeviceBase& device);
 bool IsStereo(const ActivityList& streams, MmdDeviceBase& device);
 /// Fills in what no description tells: the state of the device and of its displays.
 void DescribeDevice(DecisionInputs& inputs, const ActivityList& streams, MmdDeviceBase& device);
+/// Whether a setting keeps video quality from all pictures.
+bool IsVideoQualityForbidden(const AdapterCore& adapter);
 /// `asksForPermission`: the streams come from Direct3D 11, where video quality needs the user's leave.
 bool AllowsVideoQuality(const AdapterCore& adapter, bool asksForPermission);
 

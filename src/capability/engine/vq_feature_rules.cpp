@@ -1,8 +1,19 @@
 #include "capability/engine/vq_feature_rules.h"
 
+#include <algorithm>
 #include <iterator>
 
 namespace mmd {
+namespace {
+
+/// The method that the user prescribes.
+std::optional<uint32_t> MethodOf(const UserChoices& choices) {
+    constexpr uint32_t kMethods[] = {0, 1, 2, 4, 8, 64};
+    if (choices.isDeinterlaceAutomatic || choices.deinterlaceMethod >= std::size(kMethods)) return {};
+    return kMethods[choices.deinterlaceMethod];
+}
+
+}  // namespace
 
 constexpr std::array<VqFeatureRule, kVqFeatureCount> kVqFeatureRules{{
     {VqFeature::Decode1stStream, &CmFeaturePart::decode, Setting::CmSupp_Decode1stStream,
@@ -68,17 +79,19 @@ static_assert([] {
     return true;
 }());
 
+uint32_t DeinterlacingFor(uint32_t method, const UserChoices& choices) {
+    return std::min(method, MethodOf(choices).value_or(method));
+}
+
 CmModeState ModesOf(const UserChoices& choices) {
     CmModeState modes;
     for (const VqFeatureRule& rule : kVqFeatureRules) {
         if (rule.choice) modes.State(rule.feature, choices.*rule.choice ? rule.modesWhenOn : 0);
     }
-    constexpr uint32_t kMethods[] = {0, 1, 2, 4, 8, 64};
     bool isAdaptive = choices.isDeinterlaceAutomatic;
-    if (!isAdaptive && choices.deinterlaceMethod < std::size(kMethods)) {
-        const uint32_t method = kMethods[choices.deinterlaceMethod];
-        modes.State(VqFeature::Deinterlace, method);
-        isAdaptive = (method & kAdaptiveDeinterlacing) != 0;
+    if (const auto method = MethodOf(choices)) {
+        modes.State(VqFeature::Deinterlace, *method);
+        isAdaptive = (*method & kAdaptiveDeinterlacing) != 0;
     }
     modes.State(VqFeature::Pulldown, choices.pulldown && isAdaptive);
     modes.State(VqFeature::ColorRange, choices.dynamicRange != 0);

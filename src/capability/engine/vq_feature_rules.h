@@ -34,4 +34,7 @@ inline const VqFeatureRule& RuleOf(VqFeature feature) {
 /// of deinterlacing leaves that one open.
 CmModeState ModesOf(const UserChoices& choices);
 
+/// The method for a stream whose application asks for one: the user's own where that costs less.
+uint32_t DeinterlacingFor(uint32_t method, const UserChoices& choices);
+
 }  // namespace mmd
