@@ -58,7 +58,6 @@ struct FeatureStrengths {
 
     bool correctsChroma = false;
     float chromaCorrection = 0;
-    bool hidesScalingArtifacts = false;
 
     bool operator==(const FeatureStrengths&) const = default;
 };
@@ -86,9 +85,12 @@ public:
     virtual void PublishFeatures(MmdDeviceBase&) {}
     virtual void BroadcastStreamState(MmdDeviceBase&) {}
 
+    /// An application shows video: the profile that the control panel has for it counts from now on.
+    virtual void FollowApplication(MmdDeviceBase&) {}
+
     // What video processors tell the control panel.
     virtual void SetMotionDetectStatus(MmdDeviceBase&, bool /*isMoving*/) {}
-    /// Video is shown. A control panel that asked is told.
+    /// Video has been shown for a while. A control panel that asked is told.
     virtual void AcknowledgeVideoProbe(MmdDeviceBase&) {}
 
     /// Tells the kernel-mode driver which features the control panel may offer.

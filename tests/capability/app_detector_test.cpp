@@ -55,12 +55,41 @@ std::string ToldName(const sim::Testbed& bed) {
     return name;
 }
 
+/// Each value goes where the user would have changed it, so it counts only where the user's would.
+TEST(AppDetector, ProfilesFillTheRowsOfTheDetailedControlPanel) {
+    const auto profile = ProfileOf({{"MstrEnbl", 1, 1},
+                                    {"ColorStretchStd", 1, 1},
+                                    {"ColorStretchAdv", 0, 1},
+                                    {"DeBlocking", 0, 1},
+                                    {"DeNoise", 0, 1},
+                                    {"DNStrength", 7},
+                                    {"FTnCrctEnbl", 0, 1},
+                                    {"BSAllFeatures", 1, 1}});
+    for (const char* const areColorsApart : {"0", "1"}) {
+        sim::HostDescription host = ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile, "1");
+        host.chip = sim::kChip120;
+        host.settings.insert(host.settings.end(), {{"ColorUseAdvancedControls", areColorsApart},
+                                                   {"Deblocking_ENABLE_DEF", "1"},
+                                                   {"Fleshtone_ENABLE", "1"}});
+        PanelComputer computer(host);
+        EXPECT_TRUE(computer.table.GetUserChoices().deblocking);
+        computer.table.FollowApplication(computer.device);
+        const UserChoices choices = computer.table.GetUserChoices();
+        EXPECT_EQ(choices.colorStretch, areColorsApart == std::string("0"));
+        EXPECT_FALSE(choices.deblocking);
+        EXPECT_FALSE(choices.denoise);
+        EXPECT_EQ(computer.table.GetStrengths().denoise, 7);
+        EXPECT_TRUE(choices.fleshtone) << "no row holds this, and a profile only turns it on";
+        EXPECT_EQ(choices.batteryMode, UserChoices::BatteryMode::All);
+    }
+}
+
 TEST(AppDetector, ProfilesReplaceTheUsersChoices) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1},
                                     {"Unknown", 9, 13},
                                     {"DeNoise", 0, 1},
                                     {"EEStrength", 33},
-                                    {"DeBlocking", 1, 5},
+                                    {"FTnCrctEnbl", 1, 5},
                                     {"BasicBrightness", static_cast<uint32_t>(-20)},
                                     {"ColStretchGain2", 30}});
     for (const bool isDetailed : {false, true}) {
@@ -70,11 +99,10 @@ TEST(AppDetector, ProfilesReplaceTheUsersChoices) {
         const UserChoices choices = computer.table.GetUserChoices();
         const FeatureStrengths strengths = computer.table.GetStrengths();
         EXPECT_FALSE(choices.denoise);
-        EXPECT_TRUE(choices.deblocking);
+        EXPECT_TRUE(choices.fleshtone);
         EXPECT_EQ(strengths.detail, 33);
         EXPECT_EQ(computer.table.GetUserColors()->brightness, -20);
-        EXPECT_EQ(strengths.colorStretch[1].gain, 30);
-        EXPECT_EQ(strengths.colorStretch[0].gain == 30, !isDetailed);
+        EXPECT_EQ(strengths.colorStretch[0].gain == 30, !isDetailed) << "the detailed panel has all in one";
         EXPECT_TRUE(computer.device.Get<AppDetector>().IsProfileApplied());
         EXPECT_EQ(ToldName(computer.bed), "Player.exe");
     }
@@ -137,6 +165,8 @@ TEST(AppDetector, LeavesTheUsersChoicesWithoutASoundProfile) {
         PanelComputer computer(ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile));
         computer.Choose("Preset", {.option = 4});
         EXPECT_EQ(computer.table.GetStrengths().detail, 10) << &profile - profiles;
+        const bool isMalformed = &profile == &profiles[1] || &profile == &profiles[4];
+        EXPECT_EQ(ToldName(computer.bed), isMalformed ? "" : "Player.exe") << &profile - profiles;
     }
 }
 

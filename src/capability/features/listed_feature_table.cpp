@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 
 #include "capability/cap_manager.h"
+#include "capability/cap_manager_strategy.h"
 #include "capability/sysinfo/tuning.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -51,8 +53,7 @@ std::vector<VqFeatureTable::Row> ListedFeatureTable::GetRows() const {
 }
 
 void ListedFeatureTable::Renew() {
-    Answers answers = MakeAnswers();
-    ApplyProfile(profile_, IsDetailed(), settings_, answers);
+    Answers answers = MakeAnswers(profile_);
     Tune(answers.choices, adapter_->Tweaks());
     const std::scoped_lock lock(answersLock_);
     answers_ = answers;
@@ -71,8 +72,9 @@ void ListedFeatureTable::ReadFeatureStates(MmdDeviceBase& device) {
     const std::span<FeatureState> states = rows_.States();
     const EscapeBlock<VqEscapes::kHeader> request{VqEscapes::kHeader - 4};
     std::vector<std::byte> answer = BlockOf(std::span<const FeatureState>(states), 8);
-    hasUnreadStates_ = device.Escape(VqEscapes::kStates, request.Bytes(), answer) != 0;
-    if (hasUnreadStates_) return;
+    const bool isRefused = device.Escape(VqEscapes::kStates, request.Bytes(), answer) != 0;
+    unread_ = isRefused ? Unread::Refused : Unread::Nothing;
+    if (isRefused) return;
 
     const size_t count = std::min<size_t>(At<uint32_t>(answer, 8), states.size());
     for (size_t i = 0; i < count; ++i) {
@@ -99,10 +101,22 @@ void ListedFeatureTable::RefreshVideoSettingHandler(MmdDeviceBase& device) {
             processes[i] = {levelOf(VqRow::CQProcess0), levelOf(VqRow::CQProfile0)};
         }
         auto& application = device.Get<AppDetector>();
-        profile_ = application.LoadProfile(processes).value_or(VideoProfile{});
-        application.NotifyIfFetched();
+        if (auto profile = application.LoadProfile(processes)) {
+            profile_ = std::move(*profile);
+            application.NotifyIfFetched();
+        }
     }
     Renew();
+}
+
+void ListedFeatureTable::FollowApplication(MmdDeviceBase& device) {
+    {
+        const std::scoped_lock lock(work_);
+        if (!rows_.IsEnabled(VqRow::CQSupport)) return;
+    }
+    RefreshVideoSettingHandler(device);
+    PublishFeatures(device);
+    adapter_->Strategy().NotifyQmxEvent(device);
 }
 
 bool ListedFeatureTable::SendState(MmdDeviceBase& device, VqRow row) {
@@ -112,7 +126,11 @@ bool ListedFeatureTable::SendState(MmdDeviceBase& device, VqRow row) {
 
 Status ListedFeatureTable::Publish(MmdDeviceBase& device, bool isForced) {
     const std::scoped_lock lock(work_);
-    if (hasUnreadStates_) ReadFeatureStates(device);
+    if (unread_ == Unread::Due) {
+        ReadFeatureStates(device);
+    } else if (unread_ == Unread::Refused) {
+        unread_ = Unread::Due;
+    }
     rows_.BeginOffer();
     Offer(device);
     Renew();

@@ -27,6 +27,7 @@ public:
     void RefreshVideoSettingHandler(MmdDeviceBase& device) override;
     void PublishFeatures(MmdDeviceBase& device) override;
     void BroadcastStreamState(MmdDeviceBase& device) override;
+    void FollowApplication(MmdDeviceBase& device) override;
     Status ReportCapabilities(MmdDeviceBase& device) override;
 
     UserChoices GetUserChoices() const override { return Read(&Answers::choices); }
@@ -41,7 +42,8 @@ protected:
 
     /// Marks the rows that the GPU can run at all, and those that it may run now.
     virtual void Offer(MmdDeviceBase& device) = 0;
-    virtual Answers MakeAnswers() const = 0;
+    /// From the user's choices, before which those of the application's profile go.
+    virtual Answers MakeAnswers(const VideoProfile& profile) const = 0;
     virtual void OnStatesRead(MmdDeviceBase&) {}
 
     AdapterCore& Adapter() const { return *adapter_; }
@@ -63,16 +65,17 @@ private:
     bool IsDetailed() const { return rows_.First() == VqRow::SuperResolution; }
 
     AdapterCore* adapter_ = nullptr;
-    bool hasUnreadStates_ = false;         ///< the driver refused to tell what the user chose
+    /// The driver may refuse to tell what the user chose. It is asked again, but not at once.
+    enum class Unread : uint8_t { Nothing, Refused, Due } unread_ = Unread::Nothing;
     VideoProfile profile_;                 ///< of the application; it goes before the user's choices
     mutable platform::Mutex answersLock_;  ///< nothing is called while it is held
     Answers answers_;
 };
 
-/// Puts an application's values in place of the user's. With a detailed control panel each stretched colour
-/// has its own.
-void ApplyProfile(const VideoProfile& profile, bool isDetailed, const Settings& settings,
-                  ListedFeatureTable::Answers& answers);
+/// Whether a profile leaves the range of colours open, whatever number it has for it.
+bool LeavesRange(const VideoProfile& profile);
+/// Puts an application's values in place of the user's, where all that is known of these is their answers.
+void ApplyProfile(const VideoProfile& profile, ListedFeatureTable::Answers& answers);
 
 /// The table of presets, or the detailed one where the settings keep presets away.
 std::unique_ptr<VqFeatureTable> CreateListedFeatureTable(const Settings& settings);

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "capability/cap_manager.h"
+#include "capability/features/row_programs.h"
 #include "capability/system_info.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -36,8 +37,7 @@ Status VqFeatureTableA::Build(AdapterCore& adapter) {
     const auto isClassic =
         static_cast<int32_t>(settings_.GetValue(Setting::CmForceClassicGlobalVqSettings)) >= 1;
     if (!isClassic && adapter.GetSystemInfo().GetCapabilityClass() >= kFirstClassWithPowerRows) {
-        batteryAll_ = OPAllFeatures;
-        batteryShake_ = OPQuorlVidOnly;
+        battery_ = {OPAllFeatures, OPQuorlVidOnly};
     }
     return ListedFeatureTable::Build(adapter);
 }
@@ -74,7 +74,7 @@ void VqFeatureTableA::Support() {
     rows_.Support(UpscaleArtifact, (modes(VqFeature::ComprArtifRemov) & 1) != 0);
     rows_.Support(ColorStretchAdv, ColStretchGain, (modes(VqFeature::ColorStretch) & 1) != 0);
     rows_.Support(ColorVibrance, CVStrength, (modes(VqFeature::ColorVibrance) & 1) != 0);
-    rows_.Support(ChromaCorrector, CCStrength, true);
+    rows_.Support(ChromaCorrector, CCStrength, HasProgramOf(ChromaCorrector, Adapter().Variant()));
 
     rows_.Support(SuperResolution, SRDEStrength, detail != 0 && (denoise & 2) != 0);
     scalesWithDetail_ = !rows_.IsSupported(SuperResolution) || (detail & 7) == 0;
@@ -94,6 +94,7 @@ void VqFeatureTableA::Support() {
     rows_.Support(FrameRateConv, FRCStrength, (modes(VqFeature::FrameRateConv) & 2) != 0);
     rows_.Support(DynamicContrast, modes(VqFeature::DynamicContrast) != 0);
     rows_.Support(DeintAutoDetect, DeintPullDown, (modes(VqFeature::Deinterlace) & 1) != 0);
+    if (!HasProgramOf(DeintPullDown, Adapter().Variant())) rows_.Support(DeintPullDown, false);
     rows_.Support(VQOnDX11, true);
     rows_.SupportAnyway(CQSupport);
     rows_.SupportAnyway(CQUpdate);
@@ -111,14 +112,15 @@ void VqFeatureTableA::SupportShakeRows() {
     const bool isSupported = (manager.QuerySupported(VqFeature::CameraShake) & 7) != 0;
     rows_.Support(CameraShake, CSZoom, isSupported && (shake & 3) != 0);
     rows_.Support(CS2Simple, CS2MvDect, isSupported && hasOwnPrograms);
+    if (!HasProgramOf(CS2DispLogo, Adapter().Variant())) rows_.Support(CS2DispLogo, false);
     rows_.SetAttribute(CSStrength, CSZoom, kStrengthAttribute, !hasOwnPrograms);
     rows_.SetAttribute(CS2Simple, CS2Simple, kStrengthAttribute, hasOwnPrograms);
 
     const bool isShakeKept = Adapter().GetSystemInfo().AllowsQualityOnBattery()
                                  ? hasOwnPrograms
                                  : (shake & 1) != 0 && manager.IsStabilizationClass();
-    rows_.Support(batteryShake_, isShakeKept);
-    rows_.Support(batteryAll_, hasOwnPrograms);
+    rows_.Support(battery_.shake, isShakeKept);
+    rows_.Support(battery_.all, hasOwnPrograms);
 }
 
 void VqFeatureTableA::MakeAvailable(MmdDeviceBase& device) {
@@ -128,10 +130,10 @@ void VqFeatureTableA::MakeAvailable(MmdDeviceBase& device) {
     const uint32_t denoise = modes(VqFeature::Denoise);
     const bool hasDetail = modes(VqFeature::DetailEnhance) != 0;
 
-    rows_.MakeAvailable(batteryShake_, manager.IsStabilizationClass());
-    rows_.MakeAvailable(batteryAll_, true);
+    rows_.MakeAvailable(battery_.shake, manager.IsStabilizationClass());
+    rows_.MakeAvailable(battery_.all, true);
     const bool isSaving = !Adapter().PowerQueue().IsPowerEventStateSet(device) &&
-                          BatteryMode() == UserChoices::BatteryMode::None;
+                          battery_.ModeIn(rows_) == UserChoices::BatteryMode::None;
     const uint32_t shake = isSaving ? 0 : modes(VqFeature::CameraShake);
     rows_.MakeAvailable(CameraShake, CSZoom, (shake & 3) != 0);
     rows_.MakeAvailable(CS2Simple, CS2MvDect, (shake & 2) != 0);
@@ -158,7 +160,9 @@ void VqFeatureTableA::MakeAvailable(MmdDeviceBase& device) {
     rows_.MakeAvailable(DynamicContrast, modes(VqFeature::DynamicContrast) != 0);
     rows_.MakeAvailable(DeintAutoDetect, DeintPullDown, (modes(VqFeature::Deinterlace) & 1) != 0);
     rows_.MakeAvailable(EnforceSmooth, VQOnDX11, true);
-    rows_.MakeAvailable(FrameRateConv, FRCStrength, (modes(VqFeature::FrameRateConv) & 2) != 0);
+    // A film that is steadied gets no frames between its own.
+    rows_.MakeAvailable(FrameRateConv, FRCStrength,
+                        (modes(VqFeature::FrameRateConv) & 2) != 0 && !rows_.IsOn(CameraShake));
 }
 
 void VqFeatureTableA::OfferDeinterlacing() {
@@ -166,117 +170,10 @@ void VqFeatureTableA::OfferDeinterlacing() {
     rows_.SetChoices(DeintMethod, (2u << steps) - 1, 1u << steps);
 }
 
-UserChoices::BatteryMode VqFeatureTableA::BatteryMode() const {
-    using enum UserChoices::BatteryMode;
-    if (rows_.IsOn(batteryAll_)) return All;
-    return rows_.IsOn(batteryShake_) ? StabilizationOnly : None;
-}
-
-float VqFeatureTableA::StrengthOf(std::initializer_list<VqRow> rows, uint32_t otherwise) const {
-    for (const VqRow row : rows) {
-        if (rows_.IsOffered(row)) return rows_.Value(row);
-    }
-    return static_cast<float>(otherwise);
-}
-
-void VqFeatureTableA::FillChoices(UserChoices& choices) const {
-    const struct {
-        bool UserChoices::*choice;
-        VqRow row;
-    } switches[] = {
-        {&UserChoices::colorVibrance, ColorVibrance},     {&UserChoices::dynamicContrast, DynamicContrast},
-        {&UserChoices::mosquitoNoise, MosquitoNoise},     {&UserChoices::deblocking, DeBlocking},
-        {&UserChoices::cameraShake, CameraShake},         {&UserChoices::cameraShakeLevel, CameraShake},
-        {&UserChoices::shakeDetection, CS2MvDect},        {&UserChoices::falseContour, FalseContour},
-        {&UserChoices::comprArtifRemov, UpscaleArtifact}, {&UserChoices::frameRateConv, FrameRateConv},
-    };
-    for (const auto& [choice, row] : switches) choices.*choice = rows_.IsOn(row);
-    choices.denoise = rows_.IsOn(DeNoise) || rows_.IsOn(SRDeNoise);
-    choices.detail = rows_.IsOn(EdgeEnhancement) || rows_.IsOn(SuperResolution);
-    choices.superResolution = rows_.IsOn(SuperResolution) && scalesWithDetail_;
-    choices.colorStretch =
-        rows_.IsOn(settings_.IsOn(Setting::ColorUseAdvancedControls) ? ColorStretchAdv : ColorStretchStd);
-    choices.direct3D11 = rows_.IsEnabled(VQOnDX11) && rows_.IsSupported(VQOnDX11);
-
-    const auto adapts = [&](VqRow feature, VqRow automatic) {
-        return rows_.IsEnabled(feature) && rows_.IsOn(automatic);
-    };
-    if (adapts(MosquitoNoise, AutomaticMNR)) choices.holisticOptions |= UserChoices::kMosquitoNoise;
-    if (adapts(DeNoise, AutomaticDN) || adapts(SRDeNoise, SRAutomaticDN))
-        choices.holisticOptions |= UserChoices::kDenoise;
-    if (adapts(DeBlocking, AutomaticDB)) choices.holisticOptions |= UserChoices::kDeblocking;
-    choices.holisticAdapt = choices.holisticOptions != 0;
-}
-
-FeatureStrengths VqFeatureTableA::MakeStrengths() const {
-    constexpr float kDetailSteps = 10;
-    FeatureStrengths strengths{
-        .denoise = StrengthOf({DNStrength, SRDNStrength}, block_.denoiseStrength),
-        .detail = rows_.IsOffered(EdgeEnhancement)   ? rows_.Value(EEStrength)
-                  : rows_.IsOffered(SuperResolution) ? rows_.Value(SRDEStrength) * kDetailSteps
-                                                     : 0,
-        .superResolution = rows_.Value(SRDEStrength),
-        .colorVibrance = StrengthOf({CVStrength}, block_.vibranceStrength),
-        .fleshtone = static_cast<float>(block_.fleshtoneStrength),
-        .mosquitoNoise = StrengthOf({MNRStrength}, block_.mosquitoStrength),
-        .deblocking = StrengthOf({DBStrength}, block_.deblockStrength),
-        .falseContour = rows_.Value(FCStrength),
-        .staticGamma = static_cast<float>(block_.staticGamma),
-        .shakeStrength = rows_.Value(CSStrength),
-        .shakeDelay = rows_.Value(CSDelay),
-        .shakeZoom = rows_.Value(CSZoom),
-        .showsShakeBesideOriginal = rows_.IsOn(CS2SideBySide),
-        .showsShakeLogo = rows_.IsOn(CS2DispLogo),
-        .correctsChroma = !settings_.IsOn(Setting::ChromaCorrector_NA) && rows_.IsEnabled(ChromaCorrector),
-        .chromaCorrection = rows_.Value(CCStrength),
-        .hidesScalingArtifacts = rows_.IsOn(UpscaleArtifact)};
-
-    constexpr float kRates[] = {0.25f, 0.5f, 1};
-    strengths.frameRateConversion = kRates[std::min(rows_.Choice(FRCStrength).value_or(0), 2u)];
-
-    const bool isEachOwn = settings_.IsOn(Setting::ColorUseAdvancedControls);
-    const auto usualAngle =
-        static_cast<float>(static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF)));
-    for (size_t i = 0; i < strengths.colorStretch.size(); ++i) {
-        const auto row = [i](VqRow first) { return static_cast<VqRow>(static_cast<size_t>(first) + 2 * i); };
-        strengths.colorStretch[i] =
-            isEachOwn ? FeatureStrengths::StretchedColor{rows_.Value(row(ColStretchAngl1)),
-                                                         rows_.Value(row(ColStretchGain1))}
-                      : FeatureStrengths::StretchedColor{usualAngle, rows_.Value(ColStretchGain)};
-    }
-    return strengths;
-}
-
-ListedFeatureTable::Answers VqFeatureTableA::MakeAnswers() const {
-    constexpr uint32_t kLastMethod = 5;
-    const uint32_t method = rows_.Choice(DeintMethod).value_or(0);
-    UserChoices choices{.deinterlaceMethod = method <= kLastMethod ? method : 0,
-                        .isDeinterlaceAutomatic = rows_.IsEnabled(DeintAutoDetect),
-                        .pulldown = rows_.IsEnabled(DeintPullDown),
-                        .dynamicRange = block_.dynamicRange <= 2 ? block_.dynamicRange : 0,
-                        .demoMode = block_.demoMode <= 3 ? block_.demoMode : 0,
-                        .batteryMode = BatteryMode(),
-                        .fleshtone = block_.Has(VqSettingsBlock::kFleshtone),
-                        .lcdOverdrive = block_.Has(VqSettingsBlock::kLcdOverdrive),
-                        .staticGamma = block_.Has(VqSettingsBlock::kStaticGamma),
-                        .blueStretch = block_.Has(VqSettingsBlock::kBlueStretch),
-                        .trueWhite = block_.Has(VqSettingsBlock::kTrueWhite),
-                        .overridesModel = block_.Has(VqSettingsBlock::kOverridesModel),
-                        .internetVideo = block_.Has(VqSettingsBlock::kInternetVideo),
-                        .isDefaultPreset = false,
-                        .profileFlag = block_.profileFlag == 1,
-                        .mirrorsOverlays = block_.underlayMode == 1,
-                        .lrtcCoefficient = static_cast<float>(block_.lrtcCoefficient),
-                        .brightness = static_cast<float>(block_.brightness),
-                        .contrast = static_cast<float>(block_.contrast) / 100,
-                        .hue = static_cast<float>(block_.hue) / 10,
-                        .saturation = static_cast<float>(block_.saturation) / 100};
-    FillChoices(choices);
-
-    std::optional<ColorControls> colors;
-    if (!choices.profileFlag)
-        colors = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
-    return {choices, MakeStrengths(), colors};
+ListedFeatureTable::Answers VqFeatureTableA::MakeAnswers(const VideoProfile& profile) const {
+    DetailedChoices choices(settings_, rows_, block_);
+    choices.Take(profile);
+    return choices.MakeAnswers(battery_, scalesWithDetail_);
 }
 
 /// The driver also keeps a summary in bits. On newer GPUs a feature counts only if its modes are supported,

@@ -1,7 +1,6 @@
 #pragma once
 
-#include "capability/features/listed_feature_table.h"
-#include "capability/features/vq_settings_block.h"
+#include "capability/features/detailed_choices.h"
 
 namespace mmd {
 
@@ -17,21 +16,15 @@ public:
 
 private:
     void Offer(MmdDeviceBase& device) override;
-    Answers MakeAnswers() const override;
+    Answers MakeAnswers(const VideoProfile& profile) const override;
 
     void Support();
     void SupportShakeRows();
     void MakeAvailable(MmdDeviceBase& device);
     void OfferDeinterlacing();
-    UserChoices::BatteryMode BatteryMode() const;
-    void FillChoices(UserChoices& choices) const;
-    FeatureStrengths MakeStrengths() const;
-    /// The value of the first row that is offered, else the strength that no row holds.
-    float StrengthOf(std::initializer_list<VqRow> rows, uint32_t otherwise) const;
 
     VqSettingsBlock block_;
-    VqRow batteryAll_ = VqRow::BSAllFeatures;
-    VqRow batteryShake_ = VqRow::BSQuorlVidOnly;
+    BatteryRows battery_;
     bool scalesWithDetail_ = true;  ///< detail is enhanced while pictures are scaled
 };
 

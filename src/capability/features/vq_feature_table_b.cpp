@@ -71,7 +71,11 @@ void VqFeatureTableB::Offer(MmdDeviceBase&) {
     };
     offer(DemoMode, [](auto modes) { return modes(VqFeature::DemoMode) != 0; });
     offer(QuorlVideo, [](auto modes) { return modes(VqFeature::CameraShake) != 0; });
-    offer(Slidara, [](auto modes) { return modes(VqFeature::FrameRateConv) != 0; });
+    // A film that is steadied gets no frames between its own.
+    const bool isSteadied = rows_.IsOffered(QuorlVideo) &&
+                            (hasUserStates_ ? ChosenMixture().isSteadied : rows_.IsEnabled(QuorlVideo));
+    offer(Slidara, [](auto modes) { return (modes(VqFeature::FrameRateConv) & 2) != 0; });
+    if (isSteadied) rows_.MakeAvailable(Slidara, false);
     offer(Sharpness, [](auto modes) {
         return modes(VqFeature::Denoise) != 0 || modes(VqFeature::MosquitoNR) != 0 ||
                modes(VqFeature::FalseContour) != 0 || modes(VqFeature::DetailEnhance) != 0;
@@ -126,7 +130,7 @@ VqFeatureTableB::Mixture VqFeatureTableB::ChosenMixture() const {
     return preset < std::size(kPresets) ? kPresets[preset] : Mixture{};
 }
 
-ListedFeatureTable::Answers VqFeatureTableB::MakeAnswers() const {
+ListedFeatureTable::Answers VqFeatureTableB::MakeAnswers(const VideoProfile& profile) const {
     const VqSettingsBlock block = VqSettingsBlock::From(settings_);
     const bool isDefault = IsDefaultPreset();
     UserChoices choices{
@@ -197,7 +201,9 @@ ListedFeatureTable::Answers VqFeatureTableB::MakeAnswers() const {
     choices.cameraShakeLevel = choices.cameraShake;
     choices.superResolution = choices.detail;
     strengths.superResolution = strengths.detail / 10;
-    return {choices, strengths, colors};
+    Answers answers{choices, strengths, colors};
+    ApplyProfile(profile, answers);
+    return answers;
 }
 
 void VqFeatureTableB::AcknowledgeVideoProbe(MmdDeviceBase& device) {

@@ -15,7 +15,7 @@ private:
     struct Mixture;
 
     void Offer(MmdDeviceBase& device) override;
-    Answers MakeAnswers() const override;
+    Answers MakeAnswers(const VideoProfile& profile) const override;
     void OnStatesRead(MmdDeviceBase& device) override;
 
     bool IsDefaultPreset() const;

@@ -37,10 +37,9 @@ sim::HostDescription ComputerFor(const char* demo, bool hasProfile) {
 /// An application whose user wants more contrast, and to see what that is good for.
 struct Screen {
     explicit Screen(const char* demo, bool hasProfile = false, uint32_t format = sim::kNv12)
-        : Screen(ComputerFor(demo, hasProfile), hasProfile, format) {}
-    Screen(const sim::HostDescription& host, bool hasProfile, uint32_t format)
+        : Screen(ComputerFor(demo, hasProfile), format) {}
+    Screen(const sim::HostDescription& host, uint32_t format)
         : bed(host), window(dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format})) {
-        if (hasProfile) PostChange();
         EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
         HostExtensionTarget target{request.extension, window.resource, window.subresource};
         EXPECT_EQ(dx9.Call<DeviceEntry::ExtensionSetRenderTarget>(target), 0u);
@@ -134,7 +133,7 @@ TEST(DemoSplit, ShowsItsSignOnEachTarget) {
                                                      {sim::kXrgb8888, 4, 0, 255}}) {
         sim::HostDescription host = ComputerFor("2", false);
         host.machine.systemDirectory = folder;
-        Screen split(host, false, format);
+        Screen split(host, format);
         std::ranges::fill(split.dx9.View(split.window).bytes, std::byte{});
         split.Show();
         EXPECT_NEAR(split.At(pixel * (kWidth - 3) + part, 3), white, 2) << format;
@@ -160,6 +159,9 @@ TEST(DemoSplit, TellsTheControlPanelThatVideoIsShown) {
         screen.bed.driver.Choose("VideoProbe", {.level = 1});
         screen.PostChange();
         const auto isAnswered = [&] { return screen.bed.journal.Last(VqEscapes::kSetState) != nullptr; };
+        HostExtensionRequest another{.guid = &processor::kProgressive};
+        EXPECT_EQ(screen.dx9.Call<DeviceEntry::CreateExtensionDevice>(another), 0u);
+        EXPECT_FALSE(isAnswered()) << "it hasn't shown anything";
         clock.Advance(std::chrono::seconds(10));
         screen.Show();
         EXPECT_FALSE(isAnswered()) << "not for long enough";

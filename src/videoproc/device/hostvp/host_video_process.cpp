@@ -476,7 +476,7 @@ HostVideoProcess::Stages::Stages(MmdDeviceBase& device)
       light(device) {}
 
 HostVideoProcess::HostVideoProcess(MmdDeviceBase& device) : device_(device) {
-    device.Adapter().FeatureTable().AcknowledgeVideoProbe(device);
+    device.Adapter().FeatureTable().FollowApplication(device);
 }
 
 Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
@@ -511,7 +511,7 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     if (status != Status::Ok) return status;
     RecordBlit(target, params);
     stages_ = std::move(stages);
-    if (!hasShown_) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);
+    if (!hasShown_) device_.Adapter().FeatureTable().FollowApplication(device_);
     hasShown_ = true;
     return Status::Ok;
 }

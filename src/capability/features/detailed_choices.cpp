@@ -1,0 +1,238 @@
+#include "capability/features/detailed_choices.h"
+
+#include <algorithm>
+
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+using enum VqRow;
+
+/// The rows that a profile fills. It doesn't know that some GPUs have noise and detail in rows of their own.
+struct ProfileRow {
+    std::string_view name;
+    VqRow row;
+    float unit = 1;
+};
+constexpr ProfileRow kProfileRows[] = {
+    {"ColorVibrance", ColorVibrance},
+    {"CVStrength", CVStrength},
+    {"DeBlocking", DeBlocking},
+    {"DBStrength", DBStrength},
+    {"ColorStretchStd", ColorStretchStd},
+    {"ColorStretchAdv", ColorStretchAdv},
+    {"ColStretchGain", ColStretchGain},
+    {"ColStretchGain1", ColStretchGain1},
+    {"ColStretchGain2", ColStretchGain2},
+    {"ColStretchGain3", ColStretchGain3},
+    {"ColStretchGain4", ColStretchGain4},
+    {"ColStretchGain5", ColStretchGain5},
+    {"ColStretchGain6", ColStretchGain6},
+    {"ColStretchAngl1", ColStretchAngl1},
+    {"ColStretchAngl2", ColStretchAngl2},
+    {"ColStretchAngl3", ColStretchAngl3},
+    {"ColStretchAngl4", ColStretchAngl4},
+    {"ColStretchAngl5", ColStretchAngl5},
+    {"ColStretchAngl6", ColStretchAngl6},
+    {"EdgeEnhancement", EdgeEnhancement},
+    {"EdgeEnhancement", SuperResolution},
+    {"EEStrength", EEStrength},
+    {"EEStrength", SRDEStrength, 10},
+    {"DeNoise", DeNoise},
+    {"DeNoise", SRDeNoise},
+    {"DNStrength", DNStrength},
+    {"DNStrength", SRDNStrength},
+    {"DynamicContrast", DynamicContrast},
+    {"DeintAutoDetect", DeintAutoDetect},
+    {"DeintMethod", DeintMethod},
+    {"DeintPullDown", DeintPullDown},
+    {"MosquitoNoise", MosquitoNoise},
+    {"AutomaticMNR", AutomaticMNR},
+    {"MNRStrength", MNRStrength},
+    {"FalseContour", FalseContour},
+    {"FCStrength", FCStrength},
+    {"VQOnDX11", VQOnDX11},
+    {"BSAllFeatures", BSAllFeatures},
+};
+
+/// Where no row holds a switch, a profile can only turn it on.
+constexpr struct {
+    std::string_view name;
+    VqSettingsBlock::Enabled bit;
+} kProfileBits[] = {{"FTnCrctEnbl", VqSettingsBlock::kFleshtone},
+                    {"StaticGamma", VqSettingsBlock::kStaticGamma},
+                    {"InternetVideo", VqSettingsBlock::kInternetVideo}};
+
+constexpr struct {
+    std::string_view name;
+    uint32_t VqSettingsBlock::*word;
+} kProfileWords[] = {{"FTnCrct", &VqSettingsBlock::fleshtoneStrength},
+                     {"DRValue", &VqSettingsBlock::dynamicRange},
+                     {"SGStrength", &VqSettingsBlock::staticGamma}};
+
+constexpr struct {
+    std::string_view name;
+    int32_t VqSettingsBlock::*color;
+} kProfileColors[] = {{"BasicBrightness", &VqSettingsBlock::brightness},
+                      {"BasicContrast", &VqSettingsBlock::contrast},
+                      {"BasicTint", &VqSettingsBlock::hue},
+                      {"BasicSaturation", &VqSettingsBlock::saturation}};
+
+}  // namespace
+
+UserChoices::BatteryMode BatteryRows::ModeIn(const VqFeatureList& rows) const {
+    using enum UserChoices::BatteryMode;
+    if (rows.IsOn(all)) return All;
+    return rows.IsOn(shake) ? StabilizationOnly : None;
+}
+
+void DetailedChoices::Take(const VideoProfile& profile) {
+    for (const ProfileValue& value : profile) Take(value);
+    if (LeavesRange(profile)) block_.dynamicRange = 0;
+}
+
+void DetailedChoices::Take(const ProfileValue& value) {
+    for (const auto& [name, row, unit] : kProfileRows) {
+        if (value.name != name) continue;
+        FeatureState& state = rows_.StateOf(row);
+        switch (RuleOf(row).type) {
+            case VqValueType::Switch:
+                state.enabled = value.IsOn();
+                break;
+            case VqValueType::Choice:
+                state.choice = value.number;
+                break;
+            default:
+                state.value = static_cast<float>(static_cast<int32_t>(value.number)) / unit;
+        }
+    }
+    for (const auto& [name, bit] : kProfileBits) {
+        if (value.name == name && value.IsOn()) block_.enabled |= bit;
+    }
+    for (const auto& [name, word] : kProfileWords) {
+        if (value.name == name) block_.*word = value.number;
+    }
+    for (const auto& [name, color] : kProfileColors) {
+        if (value.name != name) continue;
+        block_.*color = static_cast<int32_t>(value.number);
+        block_.profileFlag = 0;
+    }
+}
+
+float DetailedChoices::StrengthOf(std::initializer_list<VqRow> rows, uint32_t otherwise) const {
+    for (const VqRow row : rows) {
+        if (rows_.IsOffered(row)) return rows_.Value(row);
+    }
+    return static_cast<float>(otherwise);
+}
+
+void DetailedChoices::FillSwitches(UserChoices& choices, bool scalesWithDetail) const {
+    const struct {
+        bool UserChoices::*choice;
+        VqRow row;
+    } switches[] = {
+        {&UserChoices::colorVibrance, ColorVibrance},     {&UserChoices::dynamicContrast, DynamicContrast},
+        {&UserChoices::mosquitoNoise, MosquitoNoise},     {&UserChoices::deblocking, DeBlocking},
+        {&UserChoices::cameraShake, CameraShake},         {&UserChoices::cameraShakeLevel, CameraShake},
+        {&UserChoices::shakeDetection, CS2MvDect},        {&UserChoices::falseContour, FalseContour},
+        {&UserChoices::comprArtifRemov, UpscaleArtifact}, {&UserChoices::frameRateConv, FrameRateConv},
+    };
+    for (const auto& [choice, row] : switches) choices.*choice = rows_.IsOn(row);
+    choices.denoise = rows_.IsOn(DeNoise) || rows_.IsOn(SRDeNoise);
+    choices.detail = rows_.IsOn(EdgeEnhancement) || rows_.IsOn(SuperResolution);
+    choices.superResolution = rows_.IsOn(SuperResolution) && scalesWithDetail;
+    choices.colorStretch =
+        rows_.IsOn(settings_.IsOn(Setting::ColorUseAdvancedControls) ? ColorStretchAdv : ColorStretchStd);
+    choices.direct3D11 = rows_.IsEnabled(VQOnDX11) && rows_.IsSupported(VQOnDX11);
+
+    const auto adapts = [&](VqRow feature, VqRow automatic) {
+        return rows_.IsEnabled(feature) && rows_.IsOn(automatic);
+    };
+    if (adapts(MosquitoNoise, AutomaticMNR)) choices.holisticOptions |= UserChoices::kMosquitoNoise;
+    if (adapts(DeNoise, AutomaticDN) || adapts(SRDeNoise, SRAutomaticDN))
+        choices.holisticOptions |= UserChoices::kDenoise;
+    if (adapts(DeBlocking, AutomaticDB)) choices.holisticOptions |= UserChoices::kDeblocking;
+    choices.holisticAdapt = choices.holisticOptions != 0;
+}
+
+/// Newer GPUs have one choice for all that steadies films, which comes on top.
+float DetailedChoices::ShakeStrength() const {
+    const float strength = rows_.Value(CSStrength);
+    if (!rows_.IsSupported(CS2Simple)) return strength;
+    const auto steps = static_cast<float>(rows_.Choice(CS2Simple).value_or(0));
+    return std::min(strength + steps, rows_.EntryOf(CSStrength).maximum);
+}
+
+FeatureStrengths DetailedChoices::MakeStrengths() const {
+    constexpr float kDetailSteps = 10;
+    FeatureStrengths strengths{
+        .denoise = StrengthOf({DNStrength, SRDNStrength}, block_.denoiseStrength),
+        .detail = rows_.IsOffered(EdgeEnhancement)   ? rows_.Value(EEStrength)
+                  : rows_.IsOffered(SuperResolution) ? rows_.Value(SRDEStrength) * kDetailSteps
+                                                     : 0,
+        .superResolution = rows_.Value(SRDEStrength),
+        .colorVibrance = StrengthOf({CVStrength}, block_.vibranceStrength),
+        .fleshtone = static_cast<float>(block_.fleshtoneStrength),
+        .mosquitoNoise = StrengthOf({MNRStrength}, block_.mosquitoStrength),
+        .deblocking = StrengthOf({DBStrength}, block_.deblockStrength),
+        .falseContour = rows_.Value(FCStrength),
+        .staticGamma = static_cast<float>(block_.staticGamma),
+        .shakeStrength = ShakeStrength(),
+        .shakeDelay = rows_.Value(CSDelay),
+        .shakeZoom = rows_.Value(CSZoom),
+        .showsShakeBesideOriginal = rows_.IsOn(CS2SideBySide),
+        .showsShakeLogo = rows_.IsOn(CS2DispLogo),
+        .correctsChroma = !settings_.IsOn(Setting::ChromaCorrector_NA) && rows_.IsEnabled(ChromaCorrector),
+        .chromaCorrection = rows_.Value(CCStrength)};
+
+    constexpr float kRates[] = {0.25f, 0.5f, 1};
+    strengths.frameRateConversion = kRates[std::min(rows_.Choice(FRCStrength).value_or(0), 2u)];
+
+    const bool isEachOwn = settings_.IsOn(Setting::ColorUseAdvancedControls);
+    const auto usualAngle =
+        static_cast<float>(static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF)));
+    for (size_t i = 0; i < strengths.colorStretch.size(); ++i) {
+        const auto row = [i](VqRow first) { return static_cast<VqRow>(static_cast<size_t>(first) + 2 * i); };
+        strengths.colorStretch[i] =
+            isEachOwn ? FeatureStrengths::StretchedColor{rows_.Value(row(ColStretchAngl1)),
+                                                         rows_.Value(row(ColStretchGain1))}
+                      : FeatureStrengths::StretchedColor{usualAngle, rows_.Value(ColStretchGain)};
+    }
+    return strengths;
+}
+
+ListedFeatureTable::Answers DetailedChoices::MakeAnswers(const BatteryRows& battery,
+                                                         bool scalesWithDetail) const {
+    constexpr uint32_t kLastMethod = 5;
+    const uint32_t method = rows_.Choice(DeintMethod).value_or(0);
+    UserChoices choices{.deinterlaceMethod = method <= kLastMethod ? method : 0,
+                        .isDeinterlaceAutomatic = rows_.IsEnabled(DeintAutoDetect),
+                        .pulldown = rows_.IsEnabled(DeintPullDown),
+                        .dynamicRange = block_.dynamicRange <= 2 ? block_.dynamicRange : 0,
+                        .demoMode = block_.demoMode <= 3 ? block_.demoMode : 0,
+                        .batteryMode = battery.ModeIn(rows_),
+                        .fleshtone = block_.Has(VqSettingsBlock::kFleshtone),
+                        .lcdOverdrive = block_.Has(VqSettingsBlock::kLcdOverdrive),
+                        .staticGamma = block_.Has(VqSettingsBlock::kStaticGamma),
+                        .blueStretch = block_.Has(VqSettingsBlock::kBlueStretch),
+                        .trueWhite = block_.Has(VqSettingsBlock::kTrueWhite),
+                        .overridesModel = block_.Has(VqSettingsBlock::kOverridesModel),
+                        .internetVideo = block_.Has(VqSettingsBlock::kInternetVideo),
+                        .isDefaultPreset = false,
+                        .profileFlag = block_.profileFlag == 1,
+                        .mirrorsOverlays = block_.underlayMode == 1,
+                        .lrtcCoefficient = static_cast<float>(block_.lrtcCoefficient),
+                        .brightness = static_cast<float>(block_.brightness),
+                        .contrast = static_cast<float>(block_.contrast) / 100,
+                        .hue = static_cast<float>(block_.hue) / 10,
+                        .saturation = static_cast<float>(block_.saturation) / 100};
+    FillSwitches(choices, scalesWithDetail);
+
+    std::optional<ColorControls> colors;
+    if (!choices.profileFlag)
+        colors = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
+    return {choices, MakeStrengths(), colors};
+}
+
+}  // namespace mmd
