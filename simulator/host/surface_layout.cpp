@@ -27,8 +27,8 @@ constexpr FormatShape kShapes[] = {
     {kUyvy, {{{4, 2, 1}}}},
     {kBytes, {{{1, 1, 1}}}},
     {kRgb565, {{{2, 1, 1}}}},
-    {24, {{{2, 1, 1}}}},
-    {25, {{{2, 1, 1}}}},
+    {kXrgb1555, {{{2, 1, 1}}}},
+    {kArgb1555, {{{2, 1, 1}}}},
     {113, {{{8, 1, 1}}}},
     {115, {{{8, 1, 1}}}},
     {116, {{{16, 1, 1}}}},
@@ -136,7 +136,9 @@ void Fill(const SurfaceView& surface, const mmd::HostRect& rect, uint32_t color)
 bool Copy(const SurfaceView& destination, const mmd::HostRect& destinationRect, const SurfaceView& source,
           const mmd::HostRect& sourceRect) {
     // Whether there is an alpha channel makes no difference.
-    const auto formOf = [](uint32_t format) { return format == kArgb8888 ? kXrgb8888 : format; };
+    const auto formOf = [](uint32_t format) {
+        return format == kArgb8888 ? kXrgb8888 : format == kArgb1555 ? kXrgb1555 : format;
+    };
     if (formOf(destination.layout.format) != formOf(source.layout.format)) return false;
 
     for (size_t i = 0; i < source.layout.planeCount; ++i) {

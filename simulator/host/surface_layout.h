@@ -18,6 +18,8 @@ constexpr uint32_t Fourcc(const char (&text)[5]) {
 inline constexpr uint32_t kArgb8888 = 21;
 inline constexpr uint32_t kXrgb8888 = 22;
 inline constexpr uint32_t kRgb565 = 23;
+inline constexpr uint32_t kXrgb1555 = 24;
+inline constexpr uint32_t kArgb1555 = 25;
 inline constexpr uint32_t kAbgr8888 = 32;
 inline constexpr uint32_t kRgb2101010 = 35;
 inline constexpr uint32_t kBiased2101010 = Fourcc("XR10");  ///< with room beyond black and white

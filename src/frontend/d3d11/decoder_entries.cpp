@@ -97,9 +97,9 @@ uint32_t Extension(DxxDevice*, const Ticket* place, const DxxDecoderExtension* e
     return kOutOfMemory;
 }
 
-uint32_t SetOutputFormat(DxxDevice*, const Ticket* place, const void*, const DxxOutputDescription* output,
-                         uint32_t colorSpace) {
-    if (!output) return kFailed;
+uint32_t SetOutputFormat(DxxDevice* device, const Ticket* place, const void*,
+                         const DxxOutputDescription* output, uint32_t colorSpace) {
+    if (!device || !output) return kFailed;
     return WithDecoder<false>(
         place, [&](DxxDecoder& decoder) { return decoder.SetOutputFormat(*output, colorSpace); });
 }

@@ -73,18 +73,15 @@ void DisplayRequests::MoveTo(uint32_t display) {
     const bool stays = display == display_;
     if (hasRate_) hasRate_ = !RequestRate(DisplayRateEscape::kRelease) && stays;
     if (hasPairs_) hasPairs_ = !SwitchPairs(DisplayStreamEscape::kStop) && stays;
-    rate_ = 0;
     display_ = display;
 }
 
 void DisplayRequests::SuitRate(float rate) {
     constexpr float kHighest = 1000;
-    if (rate == rate_ || !(rate > 0 && rate <= kHighest)) return;
+    if (!(rate > 0 && rate <= kHighest)) return;
     const auto [numerator, denominator] = FractionOf(rate);
     const uint32_t kind = hasRate_ ? DisplayRateEscape::kUpdate : DisplayRateEscape::kStart;
-    if (!RequestRate(kind, numerator, denominator)) return;
-    hasRate_ = true;
-    rate_ = rate;
+    if (RequestRate(kind, numerator, denominator)) hasRate_ = true;
 }
 
 bool DisplayRequests::StartPairs() {

@@ -26,8 +26,7 @@ public:
 
     /// Requests for another display end.
     void MoveTo(uint32_t display);
-    /// The display may refresh in step with a video of so many frames in a second. Asks until the driver
-    /// agrees.
+    /// The display may refresh in step with a video of so many frames in a second. Told with each frame.
     void SuitRate(float rate);
     /// Pictures come in pairs from now on. False if the driver refuses.
     bool StartPairs();
@@ -39,7 +38,6 @@ private:
     MmdDeviceBase& device_;
     uint32_t display_ = 0;
     bool hasRate_ = false;
-    float rate_ = 0;  ///< that the driver agreed to last
     bool hasPairs_ = false;
 };
 

@@ -278,6 +278,7 @@ TEST(DxxDevice, HalvesPicturesWhileItDecodesThem) {
         return device.Call(&DxxFunctionTable::SetDecoderOutputFormat, &handle, nullptr, &half, colorSpace);
     };
     EXPECT_EQ(request(10), kFailed);
+    EXPECT_EQ(device.Table().SetDecoderOutputFormat(nullptr, &handle, nullptr, &half, 0), kFailed);
     ASSERT_EQ(request(0), 0u);
     ASSERT_EQ(decoder.Decode(target, picture.buffers), 0u);
     const sim::Frame small = ReadFrame(device.View(target), whole.width / 2, whole.height / 2);

@@ -229,7 +229,8 @@ TEST(ComposedDisplay, SuitsTheVideosRate) {
         EXPECT_EQ(request.numerator, numerator);
         EXPECT_EQ(request.denominator, denominator);
         play(rate);
-        EXPECT_EQ(countRequests(), count + 1) << "the same rate again";
+        EXPECT_EQ(countRequests(), count + 2) << "with each frame";
+        EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kUpdate});
     }
     ASSERT_EQ(app.Open(), Ok);
     EXPECT_EQ(app.Last<DisplayRateEscape>().kind, uint32_t{DisplayRateEscape::kRelease});

@@ -331,6 +331,25 @@ TEST(Overlay, ConvertsVideo) {
     }
 }
 
+/// Their plane has no alpha channel.
+TEST(Overlay, ShowsPicturesOfFewColors) {
+    constexpr uint16_t kRed = 0x7C00;
+    for (const uint32_t format : {sim::kXrgb1555, sim::kArgb1555}) {
+        Player player;
+        player.bed.dx9.DestroySurface(player.surface);
+        player.surface = player.bed.dx9.CreateSurface(
+            {.width = kWidth, .height = kHeight, .format = format, .use = sim::Use::Overlay});
+        const sim::SurfaceView view = player.bed.dx9.View(player.surface);
+        for (uint32_t x = 0; x < kWidth; ++x) std::memcpy(&view.Row(0, 0)[2 * x], &kRed, sizeof(kRed));
+        HostCreateOverlayRequest request{.picture = player.Picture(kWhole)};
+        ASSERT_EQ(player.bed.dx9.Call<DeviceEntry::CreateOverlay>(request), kOk) << format;
+        const auto shown = player.bed.bed.allocations.ViewAllocation(player.Shown().allocation);
+        uint16_t pixel = 0;
+        std::memcpy(&pixel, &shown->Row(0, 0)[2 * 7], sizeof(pixel));
+        EXPECT_EQ(pixel, kRed) << format;
+    }
+}
+
 /// Films are zoomed to get rid of the black bars around them.
 TEST(Overlay, ShowsNothingBesideThePartOfAVideo) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
