@@ -75,7 +75,7 @@ void DecodePowerTimer::ClearPending() {
 
 void DecodePowerTimer::Drain(MmdDeviceBase& device) {
     const std::scoped_lock notFiring(firing_);
-    if (ThreadPool* const pool = device.Adapter().Pool()) pool->WaitIdle(WorkerKind::Power);
+    if (ThreadPool* const pool = device.Adapter().Pool()) pool->Flush(WorkerKind::Power, &device);
     const std::scoped_lock lock(lock_);
     if (!pending_ || pending_->device != &device) return;
     const DecodePowerLevel level = std::exchange(pending_, {})->level;

@@ -47,7 +47,7 @@ public:
     /// What the host told last. Displays beyond those that it named are all zero.
     std::array<DisplayEntry, kDisplayCount> Displays() const;
     bool GetFlag() const;
-    /// The level of video playback that the user's power scheme asks for.
+    /// The level of video playback that the user's power scheme asks for. The highest number stands for none.
     uint32_t GetPowerValue() const;
     /// Whether the computer runs on battery.
     bool IsStateWordClear() const;
@@ -71,7 +71,7 @@ private:
 
     mutable platform::Mutex stateLock_;  ///< nothing is called while it is held
     std::array<DisplayEntry, kDisplayCount> displays_{};
-    PowerStateBlock powerState_{.acLine = -1};
+    PowerStateBlock powerState_{.acLine = -1, .videoPlaybackLevel = -1};  ///< until somebody tells
     bool flag_ = false;
 };
 

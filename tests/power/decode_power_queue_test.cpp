@@ -1,7 +1,9 @@
 #include "power/decode_power_queue.h"
 
+#include <atomic>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <memory>
 #include <string>
 #include <thread>
 
@@ -224,6 +226,27 @@ TEST(DecodePowerQueue, ForgetsADeviceThatLeaves) {
     computer.bed.CloseDx9(third);
     computer.clock.Advance(seconds(30));
     EXPECT_EQ(computer.SentLevels(), "+1-4") << "others' requests stay";
+}
+
+/// Others keep the worker busy.
+TEST(DecodePowerQueue, LetsADeviceGoWhileOthersPlay) {
+    static constexpr int kTasks = 500;
+    struct Busy : PoolTask {
+        Busy(ThreadPool& workers, std::atomic<int>& left) : PoolTask(&left), pool(workers), rest(left) {}
+        void Run() override {
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            if (--rest > 0) pool.Push(WorkerKind::Power, std::make_unique<Busy>(pool, rest));
+        }
+        ThreadPool& pool;
+        std::atomic<int>& rest;
+    };
+    Computer computer(WithLevels());
+    sim::Dx9Device& second = computer.bed.OpenDx9();
+    std::atomic<int> left = kTasks;
+    computer.adapter.Pool()->Push(WorkerKind::Power, std::make_unique<Busy>(*computer.adapter.Pool(), left));
+    computer.bed.CloseDx9(second);
+    EXPECT_GT(left.exchange(1), 1);
+    computer.adapter.Pool()->WaitIdle(WorkerKind::Power);
 }
 
 TEST(DecodePowerQueue, ServesDevicesThatComeAndGo) {

@@ -218,6 +218,10 @@ struct Best {
     Rank rank;
 };
 
+void AddFeature(VqFeature feature, const CmModeState& from, CmModeState& modes) {
+    if (from.IsStated(feature)) modes.State(feature, modes[feature] | from[feature]);
+}
+
 /// Old GPUs scale no large pictures in better ways.
 bool HasLargeStream(const std::vector<ActivityList::Stream>& streams, const DecisionInputs& shown) {
     const auto isLarge = [](uint32_t width, uint32_t height) {
@@ -271,7 +275,8 @@ CmModeState ModeSelector::GetSupportedModes(Paths paths, const CmModeState& want
             if (!IsForPaths(*record, paths) || record->mode.usable == 2) continue;
             if (paths == Paths::Pcom && !load.IsAllowed(*record)) continue;
             const bool isCompatible = IsCompatible(wanted, *record);
-            AddModes(*record, isCompatible ? modes : others);
+            if (isCompatible || paths == Paths::All) AddModes(*record, modes);
+            if (!isCompatible) AddModes(*record, others);
             isAnyCompatible |= isCompatible;
             isAnyTaken = true;
         }
@@ -282,8 +287,8 @@ CmModeState ModeSelector::GetSupportedModes(Paths paths, const CmModeState& want
             using enum VqFeature;
             const bool isProgressive = !(modes[Decode1stStream] & kInterlacedClasses);
             for (const VqFeature feature : {Decode1stStream, Decode2ndStream, Smrhd})
-                modes[feature] |= others[feature];
-            if (isProgressive) modes[Deinterlace] |= others[Deinterlace];
+                AddFeature(feature, others, modes);
+            if (isProgressive) AddFeature(Deinterlace, others, modes);
         }
         uint32_t& decode = modes[VqFeature::Decode1stStream];
         if ((decode & kProgressiveClasses) && !(decode & kInterlacedClasses)) decode |= kInterlacedClasses;
@@ -309,7 +314,7 @@ CmModeState ModeSelector::GetAvailableModes(Paths paths, const CmModeState& want
         if (!isAnyCompatible) {
             modes = others;
         } else if (!(modes[VqFeature::Decode1stStream] & kInterlacedClasses)) {
-            modes[VqFeature::Deinterlace] |= others[VqFeature::Deinterlace];
+            AddFeature(VqFeature::Deinterlace, others, modes);
         }
         return isAnyTaken;
     };

@@ -65,10 +65,12 @@ Status RIRCore::UpdateSupportedModes(MmdDeviceBase*) {
     return Status::Ok;
 }
 
-/// Whether the user's power scheme leaves video less than its full quality.
+/// Whether the user's power scheme leaves video less than its full quality. He may have everything all the
+/// same.
 bool RIRCore::HasLimitedLevels() const {
     constexpr uint32_t kVideoQuality = 3;
-    return adapter_.Dispatcher().GetPowerValue() < kVideoQuality;
+    return adapter_.Dispatcher().GetPowerValue() < kVideoQuality &&
+           adapter_.Manager().GetUserChoices().batteryMode != UserChoices::BatteryMode::All;
 }
 
 Status RIRCore::UpdateAvailableModes(MmdDeviceBase& device) {

@@ -54,7 +54,7 @@ SteadySettings ReadSteadySettings(const FeatureSettings& features, uint32_t back
     settings.byKernel = features.UsesComputeShaders();
     settings.isBesideOriginal = hasDemo && !((shake & 2) != 0 && isBeside);
     settings.comparison.weight =
-        features.Tuned("ShakeComparison", isBeside && (shake & 6) != 0 && hasDemo ? 1.0f : 0.0f);
+        features.Tuned("ShakeComparison", isBeside && (shake & 6) != 0 ? 1.0f : 0.0f);
     settings.isTest = features.Tuned("ShakeTest", 0.0f) != 0;
     if (settings.isTest) settings.test = ReadTest(features);
     return settings;

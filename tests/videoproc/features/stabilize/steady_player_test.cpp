@@ -192,6 +192,26 @@ TEST(SteadyPlayer, CalmsThemWhenTheGpuLags) {
     EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
 }
 
+/// The control panel has a switch for this, and none for other demonstrations.
+TEST(SteadyPlayer, ShowsTheOriginalBesideTheSteadyFilm) {
+    const ShakyFilm film;
+    const auto show = [&](const char* isBeside) {
+        sim::HostDescription computer = Computer(sim::kChip130);
+        computer.settings.insert(computer.settings.end(), {{"QMXNextVideoSettings_NA", "1"},
+                                                           {"CameraShakeSideBySideDemo_DEF", isBeside}});
+        Dx9Player player(computer);
+        for (int frame = 0; frame < 12; ++frame) EXPECT_EQ(player.Show(film, frame), 0u);
+        std::vector<std::byte> shown;
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            const auto row = player.Window().Row(0, y);
+            shown.insert(shown.end(), row.begin(), row.end());
+        }
+        return shown;
+    };
+    const std::vector<std::byte> alone = show("0"), beside = show("1");
+    EXPECT_NE(alone, beside);
+}
+
 /// The first picture of another scene is shown alone.
 TEST(SteadyPlayer, KeepsScenesApart) {
     Dx9Player player(sim::kChip130);
