@@ -149,11 +149,17 @@ void CapManager::RefreshFeatureTable(uint32_t valueA, uint32_t valueB) {
     registration->tableCallback(registration->context, &notice);
 }
 
+uint32_t CapManager::QueryDetail() const {
+    using enum VqFeature;
+    constexpr uint32_t kAfterScaling = 8;
+    const uint32_t modes = Current()[SuperRes] != 0 ? kAfterScaling : Current()[DetailEnhance];
+    return QueryFeature(ProviderIdOf(DetailEnhance), modes, false);
+}
+
 bool CapManager::CheckFeatureFlags() const {
     using enum VqFeature;
-    if ((QueryCurrent(Denoise) & 4) != 0 || (QueryCurrent(DynamicContrast) & 4) != 0) return true;
-    const uint32_t detail = Current()[SuperRes] != 0 ? 8 : Current()[DetailEnhance];
-    return (QueryFeature(ProviderIdOf(DetailEnhance), detail, false) & 16) != 0;
+    return (QueryCurrent(Denoise) & 4) != 0 || (QueryCurrent(DynamicContrast) & 4) != 0 ||
+           (QueryDetail() & 16) != 0;
 }
 
 bool CapManager::TestEngineCapsFlags() const {

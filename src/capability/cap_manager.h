@@ -51,6 +51,9 @@ public:
     /// After each blit: a provider with a table gets what runs now, and the two values as they are.
     void RefreshFeatureTable(uint32_t valueA, uint32_t valueB);
 
+    /// The modes in which details are enhanced now. Where small pictures are made larger with care, that
+    /// comes after scaling, unless a provider decides otherwise.
+    uint32_t QueryDetail() const;
     /// Whether a feature runs on a level that needs the larger programs.
     bool CheckFeatureFlags() const;
     /// Whether the GPU and its system get the newer forms of features that exist twice.

@@ -9,6 +9,7 @@
 #include "power/decode_power_queue.h"
 #include "services/thread_pool.h"
 #include "support/failing_heap.h"
+#include "videoproc/features/feature_settings.h"
 
 namespace mmd::cap_manager_test {
 namespace {
@@ -137,6 +138,7 @@ TEST(CapManager, LetsAProviderAnswer) {
     EXPECT_EQ(asked, (std::array{1u, 8u, 0u}));
     EXPECT_EQ(computer.manager.QuerySupported(Decode1stStream), 0x01FFFFFFu);
     EXPECT_EQ(asked[2], 1u);
+    EXPECT_EQ(computer.manager.QueryDetail(), 0xFu);
     EXPECT_EQ(ask(26, 1), 0u);
     EXPECT_EQ(ask(32, 5), ~0u) << "a number that nobody knows passes";
 
@@ -152,6 +154,20 @@ TEST(CapManager, LetsAProviderAnswer) {
     EXPECT_EQ(computer.manager.QueryAvailable(Scaling), 1u) << "the table tells what runs, not what may run";
     provider.Register({});
     EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
+}
+
+/// Also what follows when another feature runs.
+TEST(CapManager, LetsAProviderDecideAboutDetailsInLargerPictures) {
+    Computer computer({.chip = sim::ChipFor(130, 20), .settings = {{"CmMode_SuperRes", "1"}}});
+    computer.strategy.SetStreamInfoDX9(computer.device, Picture(720, 576));
+    EXPECT_EQ(computer.manager.QueryDetail(), 8u);
+    CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    provider.Register({.type = ProviderType::Callback,
+                       .callback = [](void*, uint32_t id, uint32_t value, uint8_t, uint8_t) {
+                           return id == 4 ? 2 : value;
+                       }});
+    EXPECT_EQ(FeatureSettings(computer.device).DetailModes(), 2u);
+    provider.Register({});
 }
 
 /// Its memory may be gone as soon as it has.

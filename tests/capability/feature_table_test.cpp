@@ -1,5 +1,13 @@
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <string>
+#include <unistd.h>
+#include <vector>
 
+#include "module/power_state_block.h"
+#include "tests/capability/capability_files.h"
 #include "tests/capability/panel_computer.h"
 
 namespace mmd::feature_table_test {
@@ -96,6 +104,127 @@ TEST(FeatureTable, EachFeatureHasARowOfItsOwn) {
         EXPECT_EQ(method->choices, 2 * method->choice - 1);
         computer.Choose("DeintMethod", {.option = 1 << 3});
         EXPECT_EQ(computer.table.GetUserChoices().deinterlaceMethod, 3u);
+    }
+}
+
+/// The panel of newer GPUs locks the single strengths.
+TEST(FeatureTable, OneChoiceTellsHowSteadyFilmsBecome) {
+    Computer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+    EXPECT_EQ(computer.table.GetStrengths().shakeStrength, 1);
+    for (const auto& [option, strength] : {std::pair{1u, 1.0f}, {2u, 2.0f}, {4u, 3.0f}, {8u, 3.0f}}) {
+        computer.Choose("CS2Simple", {.option = option});
+        EXPECT_EQ(computer.table.GetStrengths().shakeStrength, strength);
+    }
+}
+
+/// On both engines: as long as the user allows nothing else, fields still become frames as the application
+/// wants, or in the simpler way that the user prescribes.
+TEST(FeatureTable, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
+    for (const sim::Chip& chip : {sim::ChipFor(130, 20), sim::kChip141}) {
+        SCOPED_TRACE(chip.family);
+        Computer computer(
+            {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CmStrategyDecision", "3"}}});
+        Dx11StreamDescriptor film;
+        film.enabledCount = film.streamTotal = film.others.count = 1;
+        film.streams[0] = {.isEnabled = true,
+                           .source = {0, 0, 1920, 1080},
+                           .format = SurfaceFormat::NV12,
+                           .deinterlaceMode = 8,
+                           .isInterlaced = true};
+        const auto methodOf = [&] {
+            computer.adapter.Strategy().SetStreamInfoDX11(computer.device, film);
+            computer.adapter.Strategy().SelectStreamModes(0);
+            return computer.manager.QueryCurrent(Deinterlace);
+        };
+        computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetDx11VideoQuality(true); });
+        EXPECT_EQ(methodOf(), 8u);
+        EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
+        computer.Choose("DeintAutoDetect", {});
+        computer.Choose("DeintMethod", {.option = 1 << 1});
+        EXPECT_EQ(methodOf(), 1u);
+        computer.Choose("DeintMethod", {.option = 1 << 5});
+        EXPECT_EQ(methodOf(), 8u);
+    }
+}
+
+/// A use case each has noise and colours in mind. The user may want the one and still has the other to
+/// choose.
+TEST(FeatureTable, FeaturesStaySupportedBesideOthers) {
+    CmCapabilityRecord clean = PlainRecord(), vivid = PlainRecord();
+    clean.features.denoise = vivid.features.colorVibrance = 1;
+    const std::filesystem::path folder = testing::TempDir() + "use_cases_" + std::to_string(getpid());
+    std::filesystem::create_directory(folder);
+    const std::vector<std::byte> table = TableFile({{37, 0, 0, 1}}, {clean, vivid});
+    std::ofstream(folder / "oxqumd6a.cap", std::ios::binary)
+        .write(reinterpret_cast<const char*>(table.data()), static_cast<long>(table.size()));
+    sim::HostDescription host{.chip = sim::kChip110, .settings = {{"QMXNextVideoSettings_NA", "1"}}};
+    host.machine.systemDirectory = folder;
+    Computer computer(host);
+    for (const bool isOn : {false, true}) {
+        computer.Choose("DeNoise", {.isOn = isOn});
+        EXPECT_EQ(computer.manager.QuerySupported(ColorVibrance), 1u) << isOn;
+        EXPECT_EQ(computer.manager.QuerySupported(Denoise), 1u) << isOn;
+        EXPECT_EQ(computer.manager.QuerySupported(Deinterlace), 15u) << isOn;
+    }
+    std::filesystem::remove_all(folder);
+}
+
+/// Where nothing tells the power scheme, it limits nothing.
+TEST(FeatureTable, FilmsAreImprovedWithoutPowerEvents) {
+    for (const sim::Chip& chip : {sim::ChipFor(130, 80), sim::kChip141})
+        for (const char* setting : {"EnableMMDQueues", "EnabledPowerServices", "EnableEventDispatcher"}) {
+            Computer computer({.chip = chip, .settings = {{setting, "0"}}});
+            StreamDescriptor film{.main = {1920, 1080, SurfaceFormat::NV12}, .streamCount = 1};
+            computer.adapter.Strategy().SetStreamInfoDX9(computer.device, film);
+            if (computer.adapter.Pool()) computer.Settle();
+            EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u) << setting;
+        }
+}
+
+/// A thrifty power scheme leaves films as they are, unless the user wants everything.
+TEST(FeatureTable, TheUserMayHaveAllFeaturesInEachPowerScheme) {
+    constexpr uint32_t kPowerSetting = 9;
+    Computer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+    computer.Show();
+    const PowerStateBlock balanced{.acLine = 1, .videoPlaybackLevel = 2};
+    computer.bed.Entries().PostEvent(&computer.device, kPowerSetting, &balanced);
+    computer.Settle();
+    EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
+    computer.Choose("BSAllFeatures", {.isOn = true});
+    EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u);
+}
+
+/// A driver that is busy gets time.
+TEST(FeatureTable, AsksForRefusedChoicesWithTheNextEvent) {
+    constexpr uint32_t kPower = 1;
+    Computer computer({.chip = sim::kChip141});
+    const auto countQuestions = [&] {
+        return std::ranges::count(computer.bed.journal.escapes, VqEscapes::kStates, &sim::EscapeCall::code);
+    };
+    const auto before = countQuestions();
+    computer.bed.faults.FailEscape(VqEscapes::kStates);
+    computer.Choose("Preset", {.option = 1 << 4});
+    EXPECT_EQ(countQuestions(), before + 1);
+    EXPECT_EQ(computer.table.GetStrengths().denoise, 64);
+    computer.bed.Entries().PostEvent(&computer.device, kPower, nullptr);
+    EXPECT_EQ(countQuestions(), before + 2);
+    EXPECT_EQ(computer.table.GetStrengths().denoise, 80);
+}
+
+/// A film that is steadied gets no frames between its own.
+TEST(FeatureTable, OffersSmootherMotionOrASteadyCamera) {
+    for (const bool isDetailed : {false, true}) {
+        Computer computer(
+            {.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", isDetailed ? "1" : "0"}}});
+        const char* const steady = isDetailed ? "CameraShake" : "QuorlVideo";
+        const char* const smooth = isDetailed ? "FrameRateConv" : "Slidara";
+        if (!isDetailed) computer.Choose("Preset", {.option = 1 << 7});
+        ASSERT_EQ(computer.FlagsOf(steady), 3u);
+        ASSERT_EQ(computer.FlagsOf(smooth), 3u);
+        computer.Choose(steady, {.isOn = true});
+        EXPECT_EQ(computer.FlagsOf(smooth), 1u);
+        computer.Choose(steady, {});
+        EXPECT_EQ(computer.FlagsOf(smooth), 3u);
     }
 }
 

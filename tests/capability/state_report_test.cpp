@@ -76,6 +76,27 @@ TEST(StateReports, HaveTheClockThatDecisionsAreBasedOn) {
     EXPECT_THAT(watched.TakeReport(), HasSubstr("sustainableSClk:777;"));
 }
 
+/// Whatever the clocks are that decisions are based on.
+TEST(StateReports, HaveTheClocksOfTheMoment) {
+    struct Case {
+        sim::Chip chip;
+        uint32_t request;
+        size_t engine, memory;
+    };
+    for (const auto& [chip, request, engine, memory] :
+         {Case{sim::ChipFor(110, 20), 0x00C0003F, 8, 12}, {sim::ChipFor(130, 20), 0x0040013F, 16, 20}}) {
+        WatchedComputer watched(chip);
+        watched.computer.bed.faults.Reply(request, [=](auto, std::span<std::byte> answer) {
+            Put(answer, 8, 3u);
+            Put(answer, engine, 12'300u);
+            Put(answer, memory, 45'600u);
+            return 0u;
+        });
+        watched.computer.strategy.SetStreamInfoDX9(watched.computer.device, Picture(1920, 1080, 8));
+        EXPECT_THAT(watched.TakeReport(), HasSubstr("sClk:123;mClk:456;")) << chip.family;
+    }
+}
+
 TEST(StateReports, MayBeLimitedToStreams) {
     WatchedComputer watched(sim::ChipFor(130, 20), "1");
     EngineComputer& computer = watched.computer;

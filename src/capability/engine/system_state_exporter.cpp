@@ -10,6 +10,7 @@
 #include "capability/model/gpu_facts.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
+#include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "platform/desktop.h"
 #include "power/decode_power_queue.h"
@@ -196,8 +197,17 @@ std::string DriverText(MmdDeviceBase& device, const char* name, const char* subk
 
 uint64_t WholeMHz(uint32_t clock) { return clock / kClockUnitsPerMHz; }
 
-void AddGpu(ReportText& report, const GpuFacts& gpu, const SystemState& state) {
-    const EngineClocks now = gpu.currentClocks.value_or(EngineClocks{});
+/// In which clocks the GPU works at this moment, asked for the report alone.
+EngineClocks ReadClocks(MmdDeviceBase& device, const GpuFacts& gpu) {
+    constexpr uint32_t kFirstFamilyWithReports = 120;
+    const AdapterInfo& info = device.Adapter().Info();
+    if (gpu.family < kFirstFamilyWithReports) return info.QueryClockPair(device).value_or(EngineClocks{});
+    const auto clocks = info.QueryReportedClocks(device).value_or(AdapterInfo::ReportedClocks{});
+    return {clocks.engine.value_or(0), clocks.memory.value_or(0)};
+}
+
+void AddGpu(ReportText& report, MmdDeviceBase& device, const GpuFacts& gpu, const SystemState& state) {
+    const EngineClocks now = ReadClocks(device, gpu);
     const LevelClocks playback = gpu.playbackClocks.value_or(LevelClocks{});
     const SustainableClocks sustained =
         state.sustained.value_or(gpu.sustainableClocks.value_or(SustainableClocks{}));
@@ -336,7 +346,7 @@ void SystemStateExporter::Send(MmdDeviceBase& device, const SystemState& state, 
     report.Open("caps");
     report.Add("version", kVersion);
     report.Open("systemInfo");
-    AddGpu(report, gpu, state);
+    AddGpu(report, device, gpu, state);
     AddSituation(report, device, gpu, state);
     AddClocks(report, gpu);
     AddPlatform(report, device, gpu, state);

@@ -21,10 +21,7 @@ uint32_t FeatureSettings::Modes(VqFeature feature) const {
     return device_.Adapter().Manager().QueryCurrent(feature);
 }
 
-uint32_t FeatureSettings::DetailModes() const {
-    constexpr uint32_t kAfterScaling = 8;
-    return Modes(VqFeature::SuperRes) != 0 ? kAfterScaling : Modes(VqFeature::DetailEnhance);
-}
+uint32_t FeatureSettings::DetailModes() const { return device_.Adapter().Manager().QueryDetail(); }
 
 bool FeatureSettings::AdaptsItself(Adaptive part) const {
     const uint32_t options = device_.Adapter().Manager().GetHolisticAdaptOptions();
