@@ -386,7 +386,7 @@ void EncodeSession::WriteRings(IbBuilder& packets) const {
 
 Status EncodeSession::Send(EncodeTask& task) {
     IbBuilder& packets = task.Packets();
-    for (const auto& [packet, surface] : task.written) {
+    for (const auto& [packet, surface] : task.inPlace) {
         if (!surface) packets.TakeBack(packet);
     }
     // Graphics works for the engine on what it reads: the picture, unless that is a copy, and all copies.
@@ -463,8 +463,10 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
         task.Packets().Refuse();
         return surface;
     }
-    if (isWritten || packet == Packet::WrittenBuffer) {
-        task.written.push_back({packet, surface});
+    const SurfaceFormat format = surface->GetFormat();
+    const bool canBeCopied = IsPlainRgb(format) || IsTwoPlane420(format);
+    if (isWritten || packet == Packet::WrittenBuffer || !canBeCopied) {
+        task.inPlace.push_back({packet, surface});
         return surface;
     }
     if (run_->queue.HasRoomFor(task)) return surface;

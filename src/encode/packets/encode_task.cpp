@@ -161,7 +161,7 @@ bool EncodeTask::IsIdle() {
 
 void EncodeTask::Release() {
     copies.clear();
-    written.clear();
+    inPlace.clear();
     input = nullptr;
     isConverted = false;
 }

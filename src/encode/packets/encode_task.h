@@ -85,12 +85,12 @@ public:
         copies.push_back(std::move(copy));
         return copies.back().Surface();
     }
-    /// What the engine writes besides the stream. It may end while the task waits.
-    struct WrittenSurface {
+    /// What the engine writes besides the stream, and what can't be copied. It may end while the task waits.
+    struct SurfaceInPlace {
         Packet packet;
         Ref<VideoSurface> surface;
     };
-    std::vector<WrittenSurface> written;
+    std::vector<SurfaceInPlace> inPlace;
 
     // For the queue.
     Status Prepare(uint32_t number, Kind kind);

@@ -35,6 +35,7 @@ struct Encoder {
     PropertyEncoder::Interface interface;
     sim::Chip chip;
     uint32_t width, height, input, type, layers, activeLayers, refreshMode, refreshPeriod;
+    uint32_t keyPeriod, rate;
     uint32_t pieces = 0;  ///< the most reports about a picture
     uint32_t references = 0, reordered = 0, codesFields = 0, isBottom = 0;
     uint32_t written = 0, read = 0, readBuffer = 0, mapMode = 0, map = 0;
@@ -53,6 +54,8 @@ constexpr Encoder H264On(const char* name, sim::Chip chip) {
             .activeLayers = H264::kActiveTemporalLayers,
             .refreshMode = H264::kIntraRefreshMode,
             .refreshPeriod = H264::kIntraRefreshPeriod,
+            .keyPeriod = H264::kIdrPicturePeriod,
+            .rate = H264::kFrameRateNum,
             .pieces = H264::kSequenceOption13,
             .references = H264::kNumRefFrames,
             .reordered = H264::kBPictureCount,
@@ -79,6 +82,8 @@ constexpr Encoder HevcOn(const char* name, sim::Chip chip) {
             .activeLayers = Kel::kActiveTemporalLayers,
             .refreshMode = Kel::kRefreshMode,
             .refreshPeriod = Kel::kRefreshPeriod,
+            .keyPeriod = Kel::kIntraPeriod,
+            .rate = Kel::kFrameRateNumerator,
             .pieces = Kel::kSequenceValue14,
             .written = Kel::kPictureHandle96,
             .read = Kel::kPictureHandle131,
@@ -108,6 +113,8 @@ const Encoder kEncoders[] = {
      .activeLayers = Own::kActiveTemporalLayers,
      .refreshMode = Own::kRefreshMode,
      .refreshPeriod = Own::kRefreshPeriod,
+     .keyPeriod = Own::kIntraPeriodFrames,
+     .rate = Own::kTargetBitrate,
      .written = Own::kSecondPicture},
 };
 
@@ -125,7 +132,7 @@ public:
         pictures_.resize(kSurfaces);
         for (auto& [surface, isFree] : pictures_) surface = Create(sim::kNv12);
         map_ = Create(sim::kArgb8888);
-        buffer_ = Create(sim::kArgb8888);
+        buffer_ = Create(sim::kBytes);
         read_ = Create(sim::kNv12);
     }
     ~Session() {
@@ -175,11 +182,12 @@ private:
             set(ids_.references, 4);
             set(ids_.layers, layers);
             set(ids_.activeLayers, 1 + Up(layers - 1));
-            if (layers == 1 && Chance(30)) {
+            if (Chance(30)) {
                 set(ids_.refreshMode, 1 + Up(1));
                 set(ids_.refreshPeriod, 1 + Up(7));
             }
         }
+        set(ids_.keyPeriod, Chance(50) ? 0 : 1 + Up(12));
         // Not every engine has these.
         if (ids_.pieces != 0) encoder_.Set(ids_.pieces, 1 + Up(3));
         if (ids_.reordered != 0) encoder_.Set(ids_.reordered, Chance(50) ? 0 : Up(20));
@@ -212,6 +220,7 @@ private:
         if (free == pictures_.end()) return bed_.gpu.Release(), Collect();
         ChooseSurfaces();
         encoder_.Set(ids_.type, Chance(90) ? 0 : Up(3));
+        if (Chance(10)) encoder_.Set(ids_.rate, 1 + Up(60));
         if (ids_.isBottom != 0) encoder_.Set(ids_.isBottom, codesFields_ && index % 2 != 0);
         const sim::Frame frame = encode_test::DrawPicture(index);
         sim::DrawFrame(device_.View(free->surface), frame);
