@@ -228,6 +228,21 @@ TEST(FeatureTable, OffersSmootherMotionOrASteadyCamera) {
     }
 }
 
+/// Some features are one program, which not all GPUs have.
+TEST(FeatureTable, OffersNothingWithoutItsProgram) {
+    struct Case {
+        sim::Chip chip;
+        uint32_t chroma, sign;
+    };
+    for (const auto& [chip, chroma, sign] :
+         {Case{sim::kChip120, 3, 3}, {sim::kChip125, 2, 3}, {sim::kChip141, 3, 2}, {sim::kChip146, 2, 0}}) {
+        Computer computer(
+            {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"ChromaCorrector_NA", "0"}}});
+        EXPECT_EQ(computer.FlagsOf("ChromaCorrector"), chroma) << chip.family;
+        EXPECT_EQ(computer.FlagsOf("CS2DispLogo"), sign) << chip.family;
+    }
+}
+
 TEST(FeatureTable, SettingsKeepRowsAway) {
     Computer computer(
         {.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"Denoise_NA", "1"}}});
