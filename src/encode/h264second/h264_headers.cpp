@@ -20,13 +20,13 @@ uint32_t ConstraintsOf(const H264SetRecord& sets) {
         kOnlyFrames = 0x08,
         kNoPairs = 0x04
     };
-    constexpr uint32_t kBaselineProfile = 66, kHighProfile = 100, kLevelOfPlus = 11;
+    constexpr uint32_t kHighProfile = 100, kLevelOfPlus = 11;
     uint32_t kept = kMain;
     if (!sets.arithmeticCoding) kept |= kExtended;
     if (!sets.arithmeticCoding && sets.framesOnly && !sets.implicitWeights) kept |= kBaseline;
     if (sets.level == kLevelOfPlus && sets.profile != kHighProfile) kept |= kLowestLevelPlus;
-    if (sets.profile != kBaselineProfile) kept |= kNoPairs;
-    if (sets.profile != kBaselineProfile && sets.framesOnly) kept |= kOnlyFrames;
+    if (sets.profile != kH264Baseline) kept |= kNoPairs;
+    if (sets.profile != kH264Baseline && sets.framesOnly) kept |= kOnlyFrames;
     return sets.constraints & kept;
 }
 

@@ -13,7 +13,6 @@ namespace {
 
 constexpr uint32_t kMacroblock = 16;
 constexpr uint32_t kSecondInstance = 2;
-constexpr uint32_t kBaseline = 66;
 
 /// Order counts need more bits the more pictures come in another order than they are shown.
 uint32_t OrderRangeFor(uint32_t reordered) {
@@ -119,7 +118,7 @@ H264SetRecord KelH264Session::Sets() const {
             .framesOnly = !codesFields,
             .arithmeticCoding = values.Value(kCabacEntropyCoding) != 0,
             .implicitWeights = reordered != 0 && values.Value(kWeightedBipredMode) == 2 &&
-                               values.Value(kProfileIdc) != kBaseline,
+                               values.Value(kProfileIdc) != kH264Baseline,
             .constrainedIntra = values.Value(kConstrainedIntraPred) != 0,
             .usability = UsabilityOfStream()};
 }
@@ -185,7 +184,8 @@ Status KelH264Session::BeginStream() {
     sets = Sets();
     if (sets.level == 0) return Status::NotSupported;
     // No player takes such streams for what they are.
-    if (sets.profile == kBaseline && (sets.arithmeticCoding || !sets.framesOnly)) return Status::NotSupported;
+    if (sets.profile == kH264Baseline && (sets.arithmeticCoding || !sets.framesOnly))
+        return Status::NotSupported;
     state_.sequenceSet = WriteH264SequenceSet(sets);
     pictureSet_ = WriteH264PictureSet(sets);
     repeatMode_ = Properties().Value(kHeaderRepeatMode);
