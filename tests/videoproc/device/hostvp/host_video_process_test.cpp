@@ -224,15 +224,20 @@ struct FilmBed : BlitBed {
     }
 };
 
-TEST(HostVideoProcess, ShowsBrightPicturesWithoutTheirKernels) {
-    FilmBed bed(sim::HostDescription{.chip = sim::kChip143, .settings = {{"HDREnableCombinedFilter", "0"}}});
-    const OwnedSurface picture = bed.Paint(P010, kPicture), target = bed.Make(128, 96, XRGB8888);
-    BltParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96});
-    params.light.source = {PictureColors::Matrix::Bt601, false, programs::LightCurve::Pq};
-    params.light.target = {PictureColors::Matrix::Bt709};
-    ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
-    const Color shown = bed.PixelAt(*target, 64, 48), plain = ToRgb(kPicture);
-    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], plain[i], 3) << i;
+/// A GPU that can't go in steps has its filter, whatever developers ask for.
+TEST(HostVideoProcess, ShowsBrightPicturesTheSameWayWithoutTheKernelsForSteps) {
+    const auto show = [](const char* isCombined) {
+        FilmBed bed(sim::HostDescription{.chip = sim::kChip143,
+                                         .settings = {{"HDREnableCombinedFilter", isCombined}}});
+        const OwnedSurface picture = bed.Paint(P010, kPicture), target = bed.Make(128, 96, XRGB8888);
+        BltParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96});
+        params.light.source = {PictureColors::Matrix::Bt601, false, programs::LightCurve::Pq};
+        params.light.target = {PictureColors::Matrix::Bt709};
+        EXPECT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+        return bed.PixelAt(*target, 64, 48);
+    };
+    EXPECT_EQ(show("0"), show("1"));
+    EXPECT_NE(show("0"), ToRgb(kPicture));
 }
 
 TEST(HostVideoProcess, ShrinksRgbToThumbnails) {
