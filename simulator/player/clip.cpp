@@ -7,10 +7,12 @@
 #include "mmd/mjpeg_records.h"
 #include "mmd/vc1_records.h"
 #include "simulator/bitstream/jpeg_syntax.h"
+#include "simulator/bitstream/vc1_syntax.h"
 #include "simulator/player/av1_clip.h"
 #include "simulator/player/clip_file.h"
 #include "simulator/player/h264_records.h"
 #include "simulator/player/hevc_records.h"
+#include "simulator/player/mpeg_frames.h"
 #include "simulator/player/mpeg_records.h"
 #include "simulator/player/vp9_clip.h"
 
@@ -170,30 +172,85 @@ Clip OpenMpeg4(ByteView stream) {
     return clip;
 }
 
-/// Packets of no meaning; pictures of the advanced profile for all that applications can tell.
+struct Vc1Packet {
+    ByteView data;
+    size_t frame = 0;
+    bool isSecondField = false, isIntra = false, isBetween = false;
+};
+
+/// Packets with a frame or a field each, of the advanced profile; all frames or all fields.
 Clip OpenVc1(ByteView stream) {
-    constexpr uint32_t kWidth = 320, kHeight = 192, kSurfaces = 3;
+    constexpr uint32_t kWidth = 320, kHeight = 192;
+    const std::vector<ByteView> packets = SplitPackets(stream);
+    const auto isSecondField = [](ByteView packet) {
+        return (BitReader(packet).Bits(32) & 0xFF) == vc1::kField;
+    };
+    const bool inFields = std::ranges::any_of(packets, isSecondField);
+    MpegFrames frames;
+    std::vector<MpegFrames::References> references;
+    std::vector<Vc1Packet> pictures;
+    for (const ByteView packet : packets) {
+        if (isSecondField(packet)) {
+            if (pictures.empty() || pictures.back().isSecondField) continue;
+            Vc1Packet second = pictures.back();
+            second.data = packet;
+            second.isSecondField = true;
+            pictures.push_back(second);
+            continue;
+        }
+        BitReader in(packet);
+        in.Skip(32);
+        Vc1Packet picture{packet, references.size()};
+        if (inFields) {
+            in.Skip(2);
+            const uint32_t types = in.Bits(3);  // of both
+            picture.isIntra = types == 0;
+            picture.isBetween = types > 3;
+        } else if (in.Flag()) {
+            picture.isIntra = in.Flag();
+            picture.isBetween = !picture.isIntra;
+        }
+        MpegFrames::References needed;
+        if (!picture.isIntra) needed = frames.ReferencesOf(picture.isBetween);
+        if (!picture.isIntra && !needed.forward) continue;
+        references.push_back(needed);
+        frames.Add(picture.isBetween);
+        pictures.push_back(picture);
+    }
+    if (pictures.empty()) throw std::runtime_error("no VC-1 picture that could be read");
+
     Clip clip{kVc1, {}, {}};
-    for (const ByteView packet : SplitPackets(stream)) {
-        const size_t index = clip.pictures.size();
-        const auto number = static_cast<uint8_t>(index + 1),
-                   surface = static_cast<uint8_t>(index % kSurfaces);
-        const mmd::HostVc1Parameters parameters{.picture = surface,
-                                                .deblockedPicture = surface,
-                                                .widthMinus1 = kWidth - 1,
-                                                .heightMinus1 = kHeight - 1,
-                                                .profile = {.isAdvanced = 1},
-                                                .feedbackNumberLow = number};
+    const std::vector<PlannedPicture> places = frames.Plan();
+    const auto surfaceOf = [&places](std::optional<size_t> frame) {
+        return frame ? static_cast<uint16_t>(places[*frame].surface) : mmd::HostVc1Parameters::kNoPicture;
+    };
+    for (const Vc1Packet& picture : pictures) {
+        constexpr uint8_t kInterlaced = 1 << 5;
+        const ByteView packet = picture.data;
+        const auto& [forward, backward] = references[picture.frame];
+        const size_t number = clip.pictures.size() + 1;
+        const mmd::HostVc1Parameters parameters{
+            .picture = surfaceOf(picture.frame),
+            .deblockedPicture = surfaceOf(picture.frame),
+            .forwardReference = surfaceOf(forward),
+            .backwardReference = surfaceOf(backward),
+            .widthMinus1 = kWidth - 1,
+            .heightMinus1 = kHeight - 1,
+            .structure = static_cast<uint8_t>(!inFields               ? 3
+                                              : picture.isSecondField ? 2
+                                                                      : 1),
+            .isSecondField = picture.isSecondField,
+            .isIntra = picture.isIntra,
+            .hasBackwardPrediction = picture.isBetween,
+            .profile = {.isAdvanced = 1},
+            .feedbackNumberHigh = static_cast<uint8_t>(number >> 8),
+            .feedbackNumberLow = static_cast<uint8_t>(number),
+            .display = inFields ? kInterlaced : uint8_t{}};
         const mmd::HostSlice slice{.bits = static_cast<uint32_t>(8 * packet.size())};
-        const PlannedPicture place{.shown = index, .surface = surface};
-        clip.pictures.push_back({place,
-                                 kWidth,
-                                 kHeight,
-                                 kWidth,
-                                 kHeight,
-                                 {{BufferKind::Parameters, BytesOfOne(parameters)},
-                                  {BufferKind::Bitstream, {packet.begin(), packet.end()}},
-                                  {BufferKind::SliceControl, BytesOfOne(slice)}}});
+        clip.pictures.push_back(Place(places[picture.frame], kWidth, kHeight,
+                                      {{BufferKind::Parameters, BytesOfOne(parameters)},
+                                       {BufferKind::Bitstream, {packet.begin(), packet.end()}},
+                                       {BufferKind::SliceControl, BytesOfOne(slice)}}));
     }
     return clip;
 }

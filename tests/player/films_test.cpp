@@ -34,7 +34,7 @@ TEST(Films, ComeOutAsCoded) {
                              "av1_matrices.av1",     "av1_ten_bits.av1",
                              "av1_monochrome.av1",   "av1_tile_groups.av1",
                              "av1_still.av1",        "jpeg_422_rows.mjpeg",
-                             "mpeg4_packed.m4v"}) {
+                             "mpeg4_packed.m4v",     "vc1_fields.vc1"}) {
         const Film& film = Film::Get(name);
         bool wasOnDx11 = false;
         for (const sim::Chip& chip : kForms) {
@@ -211,7 +211,7 @@ TEST(Films, PlayOnEveryGpuThatHasTheirCodec) {
     const std::pair<const char*, size_t> films[] = {
         {"h264_baseline.h264", 17}, {"hevc_default_lists.hevc", 12}, {"hevc_main10.hevc", 9},
         {"jpeg_420.mjpeg", 13},     {"mpeg2_mixture.m2v", 15},       {"mpeg4_quarter.m4v", 13},
-        {"vc1_blocks.vc1", 15},      {"vp9_segments.vp9", 6},         {"vp9_ten_bits.vp9", 6},
+        {"vc1_blocks.vc1", 15},     {"vp9_segments.vp9", 6},         {"vp9_ten_bits.vp9", 6},
         {"av1_matrices.av1", 2},    {"av1_ten_bits.av1", 2}};
     for (const auto& [name, gpus] : films) {
         const Film& film = Film::Get(name);

@@ -69,8 +69,9 @@ struct Av1Settings {
 /// Packets.
 Bytes CodeAv1(const Film& film, const Av1Settings& settings);
 
-/// Intra pictures that a decoder of VC-1 makes of a few codes.
+/// Packets that a decoder of VC-1 makes moving blocks of: frames, some of them between two others, or fields.
 CodedFilm CodeVc1(int pictures);
+CodedFilm CodeVc1Fields(int pictures);
 
 /// With its length in front, for streams that don't show where their pictures end.
 void AppendPacket(Bytes& stream, const void* data, size_t size);

@@ -198,7 +198,8 @@ std::vector<Clip> Clips(const fs::path& folder) {
                               {.bPictures = 2, .interlaced = true});
          }},
         {"mpeg4_packed.m4v", CodePackedMpeg4},
-        {"vc1_blocks.vc1", [] { return CodeVc1(12); }},
+        {"vc1_blocks.vc1", [] { return CodeVc1(13); }},
+        {"vc1_fields.vc1", [] { return CodeVc1Fields(6); }},
         {"vp9_main.vp9",
          [] {
              return CodeVp9({{"VP9 MAIN", Street, 640, 360, 24}}, {.hiddenLayers = 1, .log2TileColumns = 1});
