@@ -35,8 +35,9 @@ TEST(JpegPicture, FillsTwoPlanes) {
     const auto images = sim::jpeg::SplitImages(stream);
     ASSERT_EQ(images.size(), 6u);
     sim::JpegPicture decoder;
+    sim::Complaints complaints;
     for (ByteView image : images) {
-        const auto picture = decoder.Decode(image);
+        const auto picture = decoder.Decode(image, complaints);
         ASSERT_TRUE(picture);
         const Surface surface(picture->Width(), picture->Height());
         ByteList memory(surface.Size());
@@ -49,7 +50,8 @@ TEST(JpegPicture, FillsPackedPixels) {
     const ByteList stream = sim::LoadClip("jpeg_422.mjpeg");
     const ByteView image = sim::jpeg::SplitImages(stream).at(2);
     sim::JpegPicture decoder;
-    const auto picture = decoder.Decode(image);
+    sim::Complaints complaints;
+    const auto picture = decoder.Decode(image, complaints);
     ASSERT_TRUE(picture);
     constexpr uint32_t kPitch = 384;
     ByteList memory(size_t{2} * kPitch * picture->Height());
@@ -69,12 +71,17 @@ TEST(JpegPicture, FillsPackedPixels) {
 TEST(JpegPicture, RefusesDamage) {
     ByteList stream = sim::LoadClip("jpeg_422.mjpeg");
     sim::JpegPicture decoder;
-    EXPECT_FALSE(decoder.Decode({}));
-    EXPECT_FALSE(decoder.Decode(ByteView(stream).first(300)));
+    sim::Complaints complaints;
+    EXPECT_FALSE(decoder.Decode({}, complaints));
+    EXPECT_FALSE(std::exchange(complaints.damage, {}).empty());
+    EXPECT_FALSE(decoder.Decode(ByteView(stream).first(300), complaints));
+    EXPECT_FALSE(std::exchange(complaints.damage, {}).empty());
     stream[700] = std::byte{0xFF};
     stream[701] = std::byte{0xC3};
-    decoder.Decode(stream);
-    EXPECT_TRUE(decoder.Decode(sim::LoadClip("jpeg_422.mjpeg")));
+    decoder.Decode(stream, complaints);
+    EXPECT_FALSE(std::exchange(complaints.damage, {}).empty());
+    EXPECT_TRUE(decoder.Decode(sim::LoadClip("jpeg_422.mjpeg"), complaints));
+    EXPECT_EQ(complaints.damage, "");
 }
 
 /// A picture of one colour with a brighter right half.

@@ -100,7 +100,8 @@ std::vector<int> Decode(sim::Vc1Picture& decoder, uint32_t profile, uint32_t str
     PutU16(content.record, 30, kNoSurface);
     data.resize((data.size() + 127) / 128 * 128);
     const ByteList message = WriteMessage(Form::Fixed, content);
-    const auto decoded = decoder.Decode(*sim::MessageView::Open(message), data);
+    sim::Complaints complaints;
+    const auto decoded = decoder.Decode(*sim::MessageView::Open(message), data, complaints);
     if (!decoded) return {};
     std::vector<int> lines;
     for (uint32_t y = 0; y < kHeight; ++y) {

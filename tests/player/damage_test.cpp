@@ -24,6 +24,7 @@ ByteList Cut(const std::string& name, const ByteList& stream) {
 
 TEST(Damage, EndsWithTheNextKeyPicture) {
     constexpr FilmOfCodec kFilms[] = {{"h264_main.h264"},
+                                      {"hevc_main.hevc"},
                                       {"mpeg2_main.m2v"},
                                       {"mpeg4_main.m4v"},
                                       {"vp9_resilient.vp9", sim::kChip143},

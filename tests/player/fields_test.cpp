@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
+#include "encode/film.h"
+#include "encode/h264second/h264_properties.h"
 #include "player/film.h"
 #include "simulator/bitstream/h264_syntax.h"
 #include "simulator/bitstream/nal_units.h"
+#include "simulator/player/property_encoder.h"
 
 namespace mmd::fields_test {
 namespace {
@@ -12,8 +15,8 @@ using sim::Frame;
 
 constexpr uint32_t kWidth = 64, kHeight = 64, kBlocks = kWidth / 16 * (kHeight / 2 / 16);
 
-/// Codes the fields of H.264 frames one by one. No coder at hand does it, so these are simple ones: either
-/// their samples follow each other as they are, or each block repeats a field before it.
+/// Codes the fields of H.264 frames one by one, with references that encoders don't choose. Either their
+/// samples follow each other as they are, or each block repeats a field before it.
 class FieldCoder {
 public:
     FieldCoder() {
@@ -107,7 +110,7 @@ Frame Draw(uint32_t seed) {
 /// Takes every other line from another frame, or from the lines above.
 void CopyField(Frame& to, const Frame& from, bool toBottom, bool fromBottom) {
     for (size_t plane = 0; plane < 3; ++plane) {
-        const uint32_t columns = plane == 0 ? kWidth : kWidth / 2, rows = plane == 0 ? kHeight : kHeight / 2;
+        const uint32_t half = plane > 0, columns = to.width >> half, rows = to.height >> half;
         for (uint32_t y = 0; y < rows; y += 2) {
             std::copy_n(&from.planes[plane][(y + fromBottom) * columns], columns,
                         &to.planes[plane][(y + toBottom) * columns]);
@@ -140,6 +143,44 @@ TEST(Fields, OfH264ReferToEachOther) {
         ExpectFilm(bed.OpenDx9(), film);
         ExpectFilm(bed.OpenDx11(), film);
     }
+}
+
+/// The library encodes them itself, and its simulated engine leaves out what another field has already.
+TEST(Fields, OfH264ComeBackFromTheEncoder) {
+    using H264 = H264Property;
+    using encode_test::DrawPicture;
+    Film film;
+    ByteList stream;
+    {
+        sim::Testbed bed({.chip = sim::kChip146});
+        sim::Dx9Device& device = bed.OpenDx9();
+        sim::PropertyEncoder encoder(device, sim::PropertyEncoder::Interface::KelH264);
+        ASSERT_EQ(encoder.Set(H264::kWidth, encode_test::kWidth), 0u);
+        ASSERT_EQ(encoder.Set(H264::kHeight, encode_test::kHeight / 2), 0u);
+        ASSERT_EQ(encoder.Set(H264::kFieldCoding, 1), 0u);
+        ASSERT_EQ(encoder.Set(H264::kNumRefFrames, 4), 0u);
+        ASSERT_EQ(encoder.SetState(sim::PropertyEncoder::kRunning), 0u);
+        const sim::SurfaceHandle surface =
+            device.CreateSurface({.width = encode_test::kWidth, .height = encode_test::kHeight});
+        for (uint32_t i = 0; i < 8; ++i) {
+            Frame frame = DrawPicture(2 * i);
+            CopyField(frame, DrawPicture(2 * i + 1), true, true);
+            sim::DrawFrame(device.View(surface), frame);
+            film.frames.push_back(frame);
+            for (const bool isBottom : {false, true}) {
+                encoder.Set(H264::kPictureFlag90, isBottom);
+                encoder.SetSurface(H264::kInputSurface, surface);
+                ASSERT_EQ(encoder.Encode(), 0u);
+                while (const auto output = encoder.Poll())
+                    stream.insert(stream.end(), output->data.begin(), output->data.end());
+            }
+        }
+    }
+    film.clip = sim::OpenClip("fields.h264", stream);
+    film.clip.stream.report = {};  // marks bottom fields
+    sim::Testbed bed;
+    ExpectFilm(bed.OpenDx9(), film);
+    ExpectFilm(bed.OpenDx11(), film);
 }
 
 }  // namespace

@@ -1,9 +1,38 @@
 #include <gtest/gtest.h>
+#include <iostream>
+#include <mutex>
+#include <string>
 
+#include "simulator/gpu/engines/complaints.h"
 #include "simulator/host/testbed.h"
+
+namespace {
+
+/// Many tests decode damaged films. Only for those that fail it matters why.
+class DamageNotes : public testing::EmptyTestEventListener {
+public:
+    static void Add(const std::string& reason) {
+        constexpr size_t kMost = 2000;
+        const std::scoped_lock guard(lock);
+        if (notes.size() < kMost) notes += "test picture: " + reason + '\n';
+    }
+
+private:
+    void OnTestStart(const testing::TestInfo&) override { notes.clear(); }
+    void OnTestEnd(const testing::TestInfo& info) override {
+        if (info.result()->Failed()) std::cout << notes;
+    }
+
+    static inline std::mutex lock;
+    static inline std::string notes;
+};
+
+}  // namespace
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     sim::Testbed::reportProblem = [](const std::string& problem) { ADD_FAILURE() << problem; };
+    sim::reportDamage = DamageNotes::Add;
+    testing::UnitTest::GetInstance()->listeners().Append(new DamageNotes);
     return RUN_ALL_TESTS();
 }

@@ -245,9 +245,15 @@ std::optional<PlanarPicture> Av1Picture::Decode(const MessageView& message, Byte
     for (Slot& slot : slots_) {
         if (slot.surface == picture.slot.surface) slot.surface = kNoSurface;
     }
-    if (!header.IsIntra() && !FindReferences(record, header)) return {};
+    if (!header.IsIntra() && !FindReferences(record, header)) {
+        complaints.damage = kLacksReference;
+        return {};
+    }
     const auto slot = FindFreeSlot(record);
-    if (!Run(picture, slot)) return {};
+    if (!Run(picture, slot)) {
+        complaints.damage = kIsDamaged;
+        return {};
+    }
     if (!slot) waiting_ = std::move(picture);
 
     PlanarPicture result{.planes = {}, .bitDepth = static_cast<uint32_t>(output_->p.bpc)};

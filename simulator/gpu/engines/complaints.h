@@ -6,6 +6,16 @@
 namespace sim {
 
 /// What in a message contradicts the stream or an earlier message. A real engine would draw wrong pictures.
-using Complaints = std::vector<std::string>;
+struct Complaints : std::vector<std::string> {
+    /// Why a picture can't be decoded or is spoilt, which is no fault of its message.
+    std::string damage;
+};
+
+/// Hears why a picture isn't the film's, where no driver is to blame. A message unless the program knows
+/// better.
+extern void (*reportDamage)(const std::string& reason);
+
+inline constexpr char kLacksReference[] = "a picture that this one refers to was never decoded",
+                      kIsDamaged[] = "the data are damaged";
 
 }  // namespace sim

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdio>
 #include <cstring>
 #include <variant>
 
@@ -150,6 +151,10 @@ void CheckReferenceMemory(const MessageView& message, const EngineBuffers& buffe
 
 }  // namespace
 
+void (*reportDamage)(const std::string&) = [](const std::string& reason) {
+    std::fprintf(stderr, "test picture: %s\n", reason.c_str());
+};
+
 /// What the engine keeps of a stream between its pictures.
 class DecodeEngine::Stream {
 public:
@@ -177,6 +182,7 @@ public:
         Complaints complaints;
         const auto picture = Decode(message, data, buffers, complaints);
         for (const std::string& complaint : complaints) buffers.Report(complaint);
+        if (!complaints.damage.empty()) reportDamage(complaints.damage);
 
         // The second field of VC-1 brings the first one along.
         const Structure structure =
@@ -231,14 +237,15 @@ private:
         if (auto* hevc = std::get_if<HevcPicture>(&decoder_)) {
             return hevc->Decode(message, bitstream, buffers[kMatrices], complaints);
         }
-        if (auto* jpeg = std::get_if<JpegPicture>(&decoder_)) return jpeg->Decode(bitstream);
+        if (auto* jpeg = std::get_if<JpegPicture>(&decoder_)) return jpeg->Decode(bitstream, complaints);
         if (auto* mpeg2 = std::get_if<Mpeg2Picture>(&decoder_)) {
             return mpeg2->Decode(message, bitstream, complaints);
         }
         if (auto* mpeg4 = std::get_if<Mpeg4Picture>(&decoder_)) {
             return mpeg4->Decode(message, bitstream, complaints);
         }
-        if (auto* vc1 = std::get_if<Vc1Picture>(&decoder_)) return vc1->Decode(message, bitstream);
+        if (auto* vc1 = std::get_if<Vc1Picture>(&decoder_))
+            return vc1->Decode(message, bitstream, complaints);
         if (auto* vp9 = std::get_if<Vp9Picture>(&decoder_)) {
             return vp9->Decode(message, bitstream, buffers[kProbabilities], complaints);
         }

@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <mutex>
+#include <optional>
 #include <spawn.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -47,8 +48,8 @@ public:
     Program(const Program&) = delete;
     Program& operator=(const Program&) = delete;
 
-    /// A socket with a new decoder at its other end.
-    int Connect() {
+    /// A socket with a new decoder at its other end; -1 when the program has ended.
+    int Connect() const {
         const auto [ours, theirs] = MakeSockets();
         char byte = 0;
         iovec content{&byte, 1};
@@ -63,23 +64,26 @@ public:
         header->cmsg_type = SCM_RIGHTS;
         header->cmsg_len = CMSG_LEN(sizeof(int));
         std::memcpy(CMSG_DATA(header), &theirs, sizeof(theirs));
-        const std::scoped_lock lock(lock_);
         const ssize_t sent = sendmsg(socket_, &message, MSG_NOSIGNAL);
         close(theirs);
         if (sent == 1) return ours;
         close(ours);
-        throw std::runtime_error("filmdecoder has ended");
+        return -1;
     }
 
 private:
-    std::mutex lock_;
     pid_t process_ = 0;
     int socket_ = -1;
 };
 
 int Connect() {
-    static Program program;
-    return program.Connect();
+    static std::mutex lock;
+    static std::optional<Program> program;
+    const std::scoped_lock guard(lock);
+    int socket = program ? program->Connect() : -1;
+    if (socket < 0) socket = program.emplace().Connect();
+    if (socket < 0) throw std::runtime_error("filmdecoder ends at once");
+    return socket;
 }
 
 }  // namespace

@@ -115,7 +115,10 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
     const ByteView record = message.Record();
     h264::SequenceSet sequence = ReadH264Sequence(message, record);
     const std::vector<ByteView> slices = SplitSlices(bitstream);
-    if (slices.empty()) return {};  // of a further view; the first one goes on
+    if (slices.empty()) {
+        complaints.damage = "there is no slice, or only one of a further view";
+        return {};
+    }
     if (!IsSound(sequence)) complaints.push_back("frame_num or the order count has more than 16 bits");
     const auto slice = ReadSlice(message, bitstream);
     if (!slice) {
@@ -147,7 +150,9 @@ std::optional<PlanarPicture> H264Picture::Decode(const MessageView& message, Byt
     if (slice->field && !isSecondField) firstField_ = {surface, fields};
     // The decoder also gets what can't be right, to know which pictures the stream goes on with.
     const bool isComplete = CheckReferences(record, complaints);
-    if (!Run(sequence, ReadH264Picture(record), slices, isSecondField) || !isComplete) {
+    const bool isDecoded = Run(sequence, ReadH264Picture(record), slices, isSecondField);
+    if (!isDecoded || !isComplete) {
+        complaints.damage = isComplete ? program_.Trouble() : kLacksReference;
         decoded_.erase(surface);
         return {};
     }

@@ -205,7 +205,10 @@ std::optional<PlanarPicture> HevcPicture::Decode(const MessageView& message, Byt
         complaints.push_back(*obstacle);
         return {};
     }
-    if (units.empty()) return {};
+    if (units.empty()) {
+        complaints.damage = kIsDamaged;
+        return {};
+    }
     if (hevc::UnitHeader(units[0]).IsIdr()) decoded_.clear();
     const auto references = ReadReferences(record, complaints);
     if (!references) return {};
@@ -229,7 +232,11 @@ std::optional<PlanarPicture> HevcPicture::Decode(const MessageView& message, Byt
         sets.AppendSlice(slices, payload, *slice);
     }
     const auto picture = Run(sets.Write(), slices);
-    if (picture) decoded_[surface] = {ReadI32(record, kOrderCount), false};
+    if (picture) {
+        decoded_[surface] = {ReadI32(record, kOrderCount), false};
+    } else {
+        complaints.damage = program_.Trouble();
+    }
     return picture;
 }
 
@@ -271,8 +278,9 @@ std::optional<hevc::SliceHeader> HevcPicture::ReadReferences(ByteView record, Co
         const bool used = uses[index] != Use::None;
         const auto known = decoded_.find(surface);
         if (known == decoded_.end()) {
-            if (used) return {};
-            continue;
+            if (!used) continue;
+            complaints.damage = kLacksReference;
+            return {};
         }
         const int32_t orderCount = ReadI32(record, kHevcReferenceOrderCounts + 4 * index);
         if (orderCount != known->second.orderCount) {

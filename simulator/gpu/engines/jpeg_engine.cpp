@@ -12,7 +12,10 @@ void JpegEngine::Run(Work& work) {
         const std::span<std::byte> buffer = work.ResolveRest(job.target);
         if (image.empty() || buffer.empty()) continue;
         const PlaneFields fields{job.pitches[0], job.pitches[1] / 2, job.offsets[0], job.offsets[1]};
-        if (const auto picture = decoder_.Decode(image)) {
+        Complaints complaints;
+        const auto picture = decoder_.Decode(image, complaints);
+        if (!complaints.damage.empty()) reportDamage(complaints.damage);
+        if (picture) {
             const DecodeTarget target(buffer, fields, picture->Width(), picture->Height());
             if (!target.HasRoomFor(picture->Width(), picture->Height())) {
                 work.Report(FaultKind::BadMessage, job.target, "the image is larger than its target");

@@ -16,23 +16,24 @@ struct Errors : jpeg_error_mgr {
 };
 
 void Leave(j_common_ptr decoder) { std::longjmp(static_cast<Errors*>(decoder->err)->out, 1); }
-void Ignore(j_common_ptr, int) {}
+void Count(j_common_ptr decoder, int level) { decoder->err->num_warnings += level < 0; }
 void IgnoreText(j_common_ptr) {}
 
 uint32_t DivideUp(uint32_t value, uint32_t by) { return (value + by - 1) / by; }
 
 }  // namespace
 
-std::optional<PlanarPicture> JpegPicture::Decode(ByteView image) {
+std::optional<PlanarPicture> JpegPicture::Decode(ByteView image, Complaints& complaints) {
     jpeg_decompress_struct decoder{};
     Errors errors;
     PlanarPicture picture;
     decoder.err = jpeg_std_error(&errors);
     errors.error_exit = Leave;
-    errors.emit_message = Ignore;
+    errors.emit_message = Count;
     errors.output_message = IgnoreText;
     if (setjmp(errors.out) != 0) {
         jpeg_destroy_decompress(&decoder);
+        complaints.damage = kIsDamaged;
         return {};
     }
     jpeg_create_decompress(&decoder);
@@ -40,6 +41,7 @@ std::optional<PlanarPicture> JpegPicture::Decode(ByteView image) {
     jpeg_read_header(&decoder, TRUE);
     if (decoder.num_components != 3 || std::max(decoder.image_width, decoder.image_height) > kMaxSide) {
         jpeg_destroy_decompress(&decoder);
+        complaints.damage = "the engine decodes only colour images of JPEG, and no larger ones";
         return {};
     }
     decoder.raw_data_out = TRUE;
@@ -69,6 +71,7 @@ std::optional<PlanarPicture> JpegPicture::Decode(ByteView image) {
         jpeg_read_raw_data(&decoder, components, blockRow);
     }
     jpeg_finish_decompress(&decoder);
+    if (errors.num_warnings > 0) complaints.damage = kIsDamaged;
     jpeg_destroy_decompress(&decoder);
     return picture;
 }

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "simulator/gpu/engines/complaints.h"
 #include "simulator/gpu/engines/decode_target.h"
 
 namespace sim {
@@ -11,7 +12,7 @@ class JpegPicture {
 public:
     /// Nothing when the image is damaged or has other than three components. The planes keep the image's own
     /// sampling and live until the next call.
-    std::optional<PlanarPicture> Decode(ByteView image);
+    std::optional<PlanarPicture> Decode(ByteView image, Complaints& complaints);
 
 private:
     // Members, since the library's errors jump over the end of local objects.

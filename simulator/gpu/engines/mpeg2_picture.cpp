@@ -83,6 +83,7 @@ std::optional<PlanarPicture> Mpeg2Picture::Decode(const MessageView& message, By
     if (!isSecondField) references_.Lose(target);
     if (!endsInTime) program_.Decode({.kind = DecoderRequest::Mpeg2Picture}, MakeEmptyFrame());
     if (!hasReferences || !Run(sequence, picture, isSecondField, bitstream)) {
+        complaints.damage = hasReferences ? program_.Trouble() : kLacksReference;
         references_.Lose(target);
         firstField_.reset();
         return {};

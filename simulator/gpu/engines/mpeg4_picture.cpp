@@ -77,7 +77,10 @@ std::optional<PlanarPicture> Mpeg4Picture::Decode(const MessageView& message, By
     const bool hasReferences = picture.type == mpeg4::PictureType::Intra ||
                                (isBidirectional ? references_.AreBoth(names) : references_.IsLast(names));
     references_.Lose(target);
-    if (!hasReferences) return {};
+    if (!hasReferences) {
+        complaints.damage = kLacksReference;
+        return {};
+    }
     // The decoder measures the distance between pictures anew behind each layer's header.
     ByteList stream, header;
     mpeg4::Write(header, layer);
@@ -87,6 +90,7 @@ std::optional<PlanarPicture> Mpeg4Picture::Decode(const MessageView& message, By
     stream.insert(stream.end(), units[0].begin(), units[0].end());
     images_ = program_.Decode({.kind = DecoderRequest::Mpeg4Picture}, stream);
     if (images_.size() != 1) {
+        complaints.damage = program_.Trouble();
         layer_.clear();
         return {};
     }

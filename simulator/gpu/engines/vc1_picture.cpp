@@ -50,13 +50,15 @@ bool Vc1Picture::HasReferences(ByteView record) const {
     return names.forward == kVc1NoSurface || references_.IsLast(names);
 }
 
-std::optional<PlanarPicture> Vc1Picture::Decode(const MessageView& message, ByteView bitstream) {
+std::optional<PlanarPicture> Vc1Picture::Decode(const MessageView& message, ByteView bitstream,
+                                                Complaints& complaints) {
     const ByteView record = message.Record();
     const vc1::Sequence sequence = ReadVc1Sequence(message, record);
     constexpr uint32_t k420Format = 1;
     constexpr size_t kStartCodeBytes = 4;
     if (ReadU32(record, kVc1ChromaFormat) != k420Format || sequence.profile > vc1::Profile::Advanced ||
         sequence.width == 0 || sequence.height == 0 || bitstream.size() < kStartCodeBytes) {
+        complaints.damage = "the picture has no size, no data or no 4:2:0 samples";
         return {};
     }
     const uint32_t target = ReadU16(record, kVc1Target);
@@ -75,8 +77,12 @@ std::optional<PlanarPicture> Vc1Picture::Decode(const MessageView& message, Byte
     } else {
         references_.Lose(target);
     }
-    if (!picture.hasReferences) return {};
+    if (!picture.hasReferences) {
+        complaints.damage = kLacksReference;
+        return {};
+    }
     const auto decoded = Run(sequence, picture.data);
+    if (!decoded) complaints.damage = program_.Trouble();
     if (decoded && ReadU16(record, kVc1Backward) == kVc1NoSurface) references_.Add(target);
     return decoded;
 }

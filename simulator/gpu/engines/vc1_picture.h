@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "simulator/bitstream/vc1_syntax.h"
+#include "simulator/gpu/engines/complaints.h"
 #include "simulator/gpu/engines/decoder_program.h"
 #include "simulator/gpu/engines/last_references.h"
 
@@ -15,7 +16,8 @@ public:
     /// Always a whole frame: fields can only be decoded together, so the first one waits for the second.
     /// Nothing for what can't be decoded and while a reference is missing. The planes live until the next
     /// call.
-    std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream);
+    std::optional<PlanarPicture> Decode(const MessageView& message, ByteView bitstream,
+                                        Complaints& complaints);
 
 private:
     bool HasReferences(ByteView record) const;

@@ -122,11 +122,20 @@ std::optional<PlanarPicture> Vp9Picture::Decode(const MessageView& message, Byte
 
     // The message doesn't say whether the picture is shown, and which slots it goes into.
     vp9::FrameHeader coded;
-    if (headerBytes > bitstream.size() || !vp9::ReadHeader(bitstream, {}, coded)) return {};
+    if (headerBytes > bitstream.size() || !vp9::ReadHeader(bitstream, {}, coded)) {
+        complaints.damage = kIsDamaged;
+        return {};
+    }
     header.shown = coded.shown;
     header.refreshedSlots = ChooseSlots(record, coded);
-    if (header.refreshedSlots == 0 && (coded.refreshedSlots != 0 || !coded.shown)) return {};
-    if (!header.IsIntra() && !FindReferences(record, header)) return {};
+    if (header.refreshedSlots == 0 && (coded.refreshedSlots != 0 || !coded.shown)) {
+        complaints.damage = "the stream needs more pictures than it has slots";
+        return {};
+    }
+    if (!header.IsIntra() && !FindReferences(record, header)) {
+        complaints.damage = kLacksReference;
+        return {};
+    }
 
     constexpr uint32_t kUsesPreviousVectors = 1 << 13;
     if (!lastShown_ && (ReadU32(record, 0) & kUsesPreviousVectors)) ShowHidden();
@@ -135,7 +144,10 @@ std::optional<PlanarPicture> Vp9Picture::Decode(const MessageView& message, Byte
     frame.insert(frame.end(), rest.begin(), rest.end());
     const vpx_image* image = Run(frame);
     if (!image && !header.shown) image = FetchHidden(header);
-    if (!image) return {};
+    if (!image) {
+        complaints.damage = kIsDamaged;
+        return {};
+    }
     for (size_t slot = 0; slot < surfaces_.size(); ++slot) {
         if (header.refreshedSlots >> slot & 1) surfaces_[slot] = ReadU8(record, kVp9Surface);
     }
