@@ -1,0 +1,140 @@
+#include <gtest/gtest.h>
+
+#include "encode/film.h"
+#include "player/film.h"
+#include "simulator/bitstream/hevc_syntax.h"
+#include "simulator/bitstream/mpeg4_syntax.h"
+#include "simulator/bitstream/nal_units.h"
+#include "simulator/gpu/engines/hevc_stream.h"
+
+// Pictures in parts, as no coder at hand writes them.
+
+namespace mmd::partitions_test {
+namespace {
+
+using sim::BitWriter;
+using sim::ByteList;
+using sim::Frame;
+
+void ExpectOnBothHosts(const char* name, const ByteList& stream, std::vector<Frame> frames) {
+    const Film film{sim::OpenClip(name, stream), std::move(frames)};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        sim::Testbed bed({.chip = chip});
+        sim::Dx9Device& device = bed.OpenDx9();
+        if (!sim::IsOffered(device, film.clip.stream)) continue;
+        ExpectFilm(device, film);
+        ExpectFilm(bed.OpenDx11(), film);
+    }
+}
+
+/// An intra picture whose tiles, of different sizes, are slices of their own.
+void CodeInTiles(ByteList& stream, const Frame& frame, const sim::hevc::SequenceSet& sequence,
+                 const sim::hevc::PictureSet& set) {
+    constexpr uint32_t kBlock = 64;
+    const uint32_t right = (set.columnWidthsMinus1[0] + 1) * kBlock,
+                   below = (set.rowHeightsMinus1[0] + 1) * kBlock;
+    ByteList luma, chroma;
+    for (const uint16_t sample : frame.planes[0]) luma.push_back(static_cast<std::byte>(sample));
+    for (size_t i = 0; i < frame.planes[1].size(); ++i) {
+        for (const size_t plane : {1, 2}) chroma.push_back(static_cast<std::byte>(frame.planes[plane][i]));
+    }
+    ByteList codedLuma(luma.size()), codedChroma(chroma.size());
+    for (const uint32_t y : {0u, below}) {
+        for (const uint32_t x : {0u, right}) {
+            const auto placeIn = [&](ByteList& rows, ByteList& pairs) -> sim::PictureMemory {
+                return {std::span(rows).subspan(size_t{y} * frame.width + x),
+                        std::span(pairs).subspan(size_t{y} / 2 * frame.width + x), frame.width, frame.width};
+            };
+            const uint32_t width = x == 0 ? right : frame.width - right,
+                           height = y == 0 ? below : frame.height - below;
+            BitWriter out;
+            sim::hevc::SliceHeader slice;
+            slice.first = x + y == 0;
+            slice.address = (y * frame.width / kBlock + x) / kBlock;
+            sim::hevc::WriteSliceStart(out, sim::hevc::UnitHeader::kIdr, slice, sequence, set);
+            out.Signed(sim::HevcBlocks::kQuantizer - 26);
+            out.Unsigned(0);  // no second tile
+            out.Close();
+            sim::HevcBlocks{.width = width,
+                            .height = height,
+                            .shownWidth = width,
+                            .shownHeight = height,
+                            .input = placeIn(luma, chroma),
+                            .coded = placeIn(codedLuma, codedChroma),
+                            .reference = {}}
+                .Write(out);
+            sim::AppendUnit(stream, out.Bytes());
+        }
+    }
+}
+
+TEST(Partitions, OfHevcAreTiles) {
+    sim::hevc::SequenceSet sequence;
+    sequence.width = 320;
+    sequence.height = 192;
+    sequence.log2DiffCodingBlock = sequence.log2DiffTransformBlock = 3;
+    sequence.transformDepthInter = sequence.transformDepthIntra = 4;
+    sim::hevc::PictureSet set;
+    set.tiles = set.deblockingDisabled = true;
+    set.uniformTiles = false;
+    set.columnWidthsMinus1 = {1};
+    set.rowHeightsMinus1 = {0};
+    ByteList stream;
+    sim::hevc::WriteVideoSet(stream, sequence);
+    sim::hevc::WriteSequenceSet(stream, sequence);
+    sim::hevc::WritePictureSet(stream, set);
+    std::vector<Frame> frames;
+    for (const uint32_t number : {0xA5, 0x3C}) {
+        frames.push_back(encode_test::DrawPicture(number, sequence.width, sequence.height));
+        CodeInTiles(stream, frames.back(), sequence, set);
+    }
+    ExpectOnBothHosts("tiles.hevc", stream, frames);
+}
+
+/// An intra picture of one colour, and one that repeats it.
+TEST(Partitions, OfMpeg4KeepDataApart) {
+    constexpr uint32_t kSide = 64, kBlocks = kSide / 16 * (kSide / 16), kBrighter = 5;
+    sim::mpeg4::Layer layer;
+    layer.width = layer.height = kSide;
+    layer.dataPartitioned = true;
+    ByteList stream;
+    sim::mpeg4::Write(stream, layer);
+    for (const uint32_t picture : {0, 1}) {
+        BitWriter out;
+        out.Bits(0x100 | sim::mpeg4::kPicture, 32);
+        out.Bits(picture, 2);  // intra, predicted
+        out.Bits(1, 2);
+        out.Bits(picture, 5);
+        out.Bits(3, 2);
+        if (picture == 1) out.Flag(false);
+        out.Bits(0, 3);
+        out.Bits(4, 5);  // with which means are coded as they are
+        if (picture == 0) {
+            for (uint32_t i = 0; i < kBlocks; ++i) {
+                out.Flag(true);
+                if (i == 0) {
+                    out.Bits(2 << 3 | kBrighter, 6);
+                } else {
+                    out.Bits(3, 3);
+                }
+                out.Bits(3 << 6 | 3 << 3 | 3, 9);  // the others are as their neighbours
+                out.Bits(0xF, 4);                  // grey
+            }
+            out.Bits(0x6B001, 19);
+            for (uint32_t i = 0; i < kBlocks; ++i) out.Bits(3, 5);  // no other coefficients
+        } else {
+            out.Bits(1, 3);
+            out.Bits((1 << kBlocks) - 1, kBlocks);
+            out.Bits(0x1F001, 17);
+        }
+        const auto last = static_cast<uint32_t>(8 - out.Position() % 8);
+        out.Bits((1u << (last - 1)) - 1, last);
+        stream.insert(stream.end(), out.Bytes().begin(), out.Bytes().end());
+    }
+    const std::vector<uint16_t> grey(kSide * kSide / 4, 128);
+    const Frame frame{kSide, kSide, {std::vector<uint16_t>(kSide * kSide, 128 + kBrighter), grey, grey}};
+    ExpectOnBothHosts("partitions.m4v", stream, {frame, frame});
+}
+
+}  // namespace
+}  // namespace mmd::partitions_test
