@@ -188,6 +188,27 @@ TEST(Pictures, WrongHevcReferencesAreReported) {
     }
 }
 
+template <class Codec>
+void ExpectLostSlice(const std::string& name) {
+    const ByteList stream = sim::LoadClip(name);
+    const typename Codec::Clip clip(stream);
+    const auto& picture = clip.Pictures()[0];
+    std::vector<ByteView> slices = picture.slices;
+    ASSERT_GT(slices.size(), 1u);
+    slices.pop_back();
+    const ByteList message = WriteMessage(Form::Fixed, Describe(clip, 0));
+    typename Codec::Decoder decoder;
+    Complaints complaints;
+    EXPECT_FALSE(decoder.Decode(sim::MessageView::Open(message).value(), WriteBitstream(slices),
+                                Matrices(picture), complaints));
+    EXPECT_THAT(complaints.damage, HasSubstr("missing")) << name;
+}
+
+TEST(Pictures, LackNoSliceInSilence) {
+    ExpectLostSlice<H264>("h264_main.h264");
+    ExpectLostSlice<Hevc>("hevc_main.hevc");
+}
+
 TEST(Pictures, H264StartsAtPicturesThatNeedNoOther) {
     Playback<H264> playback("h264_main.h264");
     using Outcome = Playback<H264>::Outcome;

@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <array>
 #include <cstdarg>
 #include <cstdio>
+#include <iterator>
 
 #include "decoders.h"
 
@@ -42,6 +44,30 @@ AVCodecID CodecOf(Kind kind) {
     }
 }
 
+/// Nobody is told of slices that never came: their blocks keep what was in memory. So each block gets a mark,
+/// in a line of either field, and who finds it later knows.
+constexpr std::array<uint8_t, 8> kMark{17, 233, 94, 3, 178, 61, 140, 29};
+
+template <typename Visit>
+void ForEachMark(const AVFrame& frame, Visit visit) {
+    constexpr int kSide = 16, kInside = 4;
+    for (int y = kInside; y + 1 < frame.height; y += kSide) {
+        for (int x = kInside; x + std::ssize(kMark) <= frame.width; x += kSide) {
+            uint8_t* const first = frame.data[0] + ptrdiff_t{y} * frame.linesize[0] + x;
+            visit(first, first + frame.linesize[0]);
+        }
+    }
+}
+
+bool LacksBlocks(const AVFrame& frame, bool hasBothFields) {
+    const auto isMarked = [](const uint8_t* at) { return std::equal(kMark.begin(), kMark.end(), at); };
+    bool lacksSome = false;
+    ForEachMark(frame, [&](const uint8_t* top, const uint8_t* bottom) {
+        lacksSome |= hasBothFields ? isMarked(top) || isMarked(bottom) : isMarked(top) && isMarked(bottom);
+    });
+    return lacksSome;
+}
+
 }  // namespace
 
 PictureDecoder::PictureDecoder(const Start& start)
@@ -52,6 +78,7 @@ PictureDecoder::PictureDecoder(const Start& start)
       takesLast_(start.kind == Kind::H264Picture) {
     context_->opaque = this;
     context_->thread_count = 1;
+    context_->error_concealment = 0;
     // The standard leaves some freedom here, and this is what most encoders of MPEG-4 expect.
     if (start.kind == Kind::Mpeg4Picture) context_->idct_algo = FF_IDCT_XVID;
     context_->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
@@ -60,6 +87,10 @@ PictureDecoder::PictureDecoder(const Start& start)
         if (result < 0 || (decoder.isNew_ && !decoder.takesLast_)) return result;
         av_frame_unref(decoder.target_);
         decoder.isNew_ = true;
+        ForEachMark(*frame, [](uint8_t* top, uint8_t* bottom) {
+            std::ranges::copy(kMark, top);
+            std::ranges::copy(kMark, bottom);
+        });
         return av_frame_ref(decoder.target_, frame);
     };
     av_log_set_callback(NoteTrouble);
@@ -91,6 +122,7 @@ Picture PictureDecoder::Decode(Bytes stream, bool isSecondField) {
     if (avcodec_send_packet(context_, packet_) < 0) trouble += "no picture";
     while (avcodec_receive_frame(context_, output_) == 0) av_frame_unref(output_);
     if (!target_->data[0] || !(isNew_ || isSecondField)) trouble += "nothing to decode";
+    if (trouble.empty() && LacksBlocks(*target_, isSecondField)) trouble = "a part of the picture is missing";
     if (!trouble.empty()) throw Damage(trouble);
     // Its sides may still be those of whole blocks.
     return Copy(*target_, context_->width, context_->height);
