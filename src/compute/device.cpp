@@ -149,7 +149,7 @@ ZupStatus ZupGetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* cou
 }
 
 ZupHostGpu::~ZupHostGpu() {
-    for (const ZupRef<ZupObject>& object : ZupObject::AllOf(*gpu_)) {
+    for (ZupRef<ZupObject> object; (object = ZupObject::NextOf(*gpu_, object.Get()));) {
         if (auto* const queue = dynamic_cast<ZupCommandQueue*>(object.Get())) queue->Drop();
         while (object->TakeBack()) object->Release();
     }

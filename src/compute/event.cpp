@@ -27,12 +27,17 @@ void ZupEvent::SetStatus(ZupExecution execution) {
     NoteStatus(execution);
     CallBack(execution);
     if (execution != ZupExecution::Complete) return;
-    std::vector<ZupRef<ZupCommandQueue>> sleepers;
+    std::list<ZupRef<ZupCommandQueue>> sleepers;
     {
         std::scoped_lock lock(mutex_);
         sleepers.swap(sleepers_);
     }
-    for (const auto& queue : sleepers) queue->SendReady();
+    while (!sleepers.empty()) {
+        ZupSleeper next;
+        next.splice(next.begin(), sleepers, sleepers.begin());
+        const auto queue = next.front();
+        queue->SendReady(next);
+    }
 }
 
 void ZupEvent::NoteStatus(ZupExecution execution) {
@@ -42,13 +47,13 @@ void ZupEvent::NoteStatus(ZupExecution execution) {
 
 bool ZupEvent::IsQueued() const {
     std::scoped_lock lock(mutex_);
-    return status_ == ZupExecution::Queued;
+    return status_ == ZupExecution::Queued && !isAbandoned_;
 }
 
-bool ZupEvent::Wake(ZupCommandQueue& queue) {
+bool ZupEvent::Wake(ZupSleeper& queue) {
     std::scoped_lock lock(mutex_);
     if (status_ == ZupExecution::Complete) return false;
-    sleepers_.push_back(ZupRef<ZupCommandQueue>::Share(&queue));
+    sleepers_.splice(sleepers_.end(), queue);
     return true;
 }
 

@@ -3,7 +3,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <vector>
+#include <list>
 
 #include "compute/context.h"
 #include "platform/sync.h"
@@ -11,6 +11,9 @@
 namespace mmd {
 
 class ZupCommandQueue;
+
+/// One queue, in a place among those that an event wakes. Whoever has it needs no memory to go to sleep.
+using ZupSleeper = std::list<ZupRef<ZupCommandQueue>>;
 
 /// How far a command has come. Applications know these numbers.
 enum class ZupExecution : int32_t { Complete = 0, Running = 1, Submitted = 2, Queued = 3 };
@@ -49,7 +52,7 @@ public:
     /// this has yet to signal.
     bool Wait(ZupRef<ZupEvent>* missing = nullptr);
     /// Once the application has signalled the event, the queue sends what it can. False: it has already.
-    bool Wake(ZupCommandQueue& queue);
+    bool Wake(ZupSleeper& queue);
 
     /// The command will never run, and neither will those that wait for it.
     void Abandon() { isAbandoned_ = true; }
@@ -81,7 +84,7 @@ private:
     uint64_t stamp_ = 0;
     Times times_;
     std::array<Handler, 4> handlers_;
-    std::vector<ZupRef<ZupCommandQueue>> sleepers_;  ///< queues that wait for the application's signal
+    std::list<ZupRef<ZupCommandQueue>> sleepers_;  ///< queues that wait for the application's signal
 };
 
 }  // namespace mmd

@@ -132,7 +132,7 @@ bool ZupMemObject::LockForHost(bool writes) {
     const std::scoped_lock recording(context_.RecordingLock());
     if (!IsUsable()) return false;
     if (root.lockCount_ == 0 && CopyFromSharedSurface() != Status::Ok) return false;
-    if (surface_->IsGpuAccessible()) {
+    if (surface_->IsGpuAccessible() && !root.isStaged_) {
         uint32_t pitch = 0;
         const uint32_t use = writes ? 0 : uint32_t{VideoSurface::kReadOnly};
         if (surface_->LockAllocation(use, root.copy_.data, pitch) != Status::Ok) return false;

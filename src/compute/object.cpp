@@ -28,22 +28,23 @@ public:
         while (object && object != address) object = object->next_;
         return object;
     }
-    std::vector<ZupRef<ZupObject>> AllOf(const ZupObject& device) {
+    ZupRef<ZupObject> NextOf(const ZupObject& device, const ZupObject* last) {
         const std::scoped_lock lock(lock_);
-        std::vector<ZupRef<ZupObject>> all;
-        for (ZupObject* object : chains_)
-            for (; object; object = object->next_)
-                if (&object->Root() == &device && object->RetainIfUsed())
-                    all.push_back(ZupRef<ZupObject>::Adopt(object));
-        return all;
+        size_t chain = last ? IndexOf(last) : 0;
+        for (ZupObject* object = last ? last->next_ : chains_[0];; object = object->next_) {
+            while (!object && ++chain < kChains) object = chains_[chain];
+            if (!object) return {};
+            if (&object->Root() == &device && object->RetainIfUsed()) return ZupRef<ZupObject>::Adopt(object);
+        }
     }
 
 private:
     static constexpr size_t kChains = 1024, kUsualSize = 64;
 
-    ZupObject*& ChainOf(const void* address) {
-        return chains_[reinterpret_cast<uintptr_t>(address) / kUsualSize % kChains];
+    static size_t IndexOf(const void* address) {
+        return reinterpret_cast<uintptr_t>(address) / kUsualSize % kChains;
     }
+    ZupObject*& ChainOf(const void* address) { return chains_[IndexOf(address)]; }
 
     platform::Mutex lock_;
     std::array<ZupObject*, kChains> chains_{};
@@ -68,7 +69,9 @@ const ZupObject& ZupObject::Root() const { return parent_ ? parent_->Root() : *t
 
 ZupObject* ZupObject::Find(const void* address) { return table.Find(address); }
 
-std::vector<ZupRef<ZupObject>> ZupObject::AllOf(const ZupObject& device) { return table.AllOf(device); }
+ZupRef<ZupObject> ZupObject::NextOf(const ZupObject& device, const ZupObject* last) {
+    return table.NextOf(device, last);
+}
 
 bool ZupObject::TakeBack() {
     uint32_t lent = lent_;

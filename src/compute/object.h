@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdint>
 #include <utility>
-#include <vector>
 
 namespace mmd {
 
@@ -71,8 +70,9 @@ public:
 
     /// Null for addresses that stand for no object, or for one that has ended.
     static ZupObject* Find(const void* address);
-    /// Those that were made from a device, and the device itself.
-    static std::vector<ZupRef<ZupObject>> AllOf(const ZupObject& device);
+    /// For visits of all that were made from a device, and of the device itself: the one behind `last`, or
+    /// the first. Null behind the last one.
+    static ZupRef<ZupObject> NextOf(const ZupObject& device, const ZupObject* last);
 
 protected:
     /// The maker has the first use.

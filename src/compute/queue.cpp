@@ -98,7 +98,7 @@ public:
     ZupStatus Submit(ZupCommand& command, bool blocking) override;
     ZupStatus Flush() override { return Send(nullptr, nullptr); }
     void SendUntil(const ZupEvent& last, ZupRef<ZupEvent>* missing) override { Send(&last, missing); }
-    void SendReady() override;
+    void SendReady(ZupSleeper& self) override;
     ZupStatus Finish() override { return Finish(nullptr); }
     bool Defers() const override { return true; }
     void Drop() override;
@@ -202,16 +202,14 @@ void ZupDeferredQueue::Complete() {
         if (!Try([&] { return command->Complete(); })) ++failures_;
 }
 
-void ZupDeferredQueue::SendReady() {
+void ZupDeferredQueue::SendReady(ZupSleeper& self) {
     for (;;) {
         ZupRef<ZupEvent> missing;
         const ZupStatus status = Send(nullptr, &missing);
-        if (!missing) {
-            // Commands that can't be sent would keep the queue by their events.
-            if (status != ZupStatus::Success && !IsLent()) Drop();
-            return;
-        }
-        if (missing->Wake(*this)) return;
+        // Commands that can't be sent would keep the queue by their events.
+        const bool isStuck = missing ? self.empty() : status != ZupStatus::Success;
+        if (isStuck && !IsLent()) Drop();
+        if (!missing || self.empty() || missing->Wake(self)) return;
     }
 }
 

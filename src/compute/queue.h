@@ -60,8 +60,8 @@ public:
     /// application has yet to signal, but names that event there.
     virtual void SendUntil(const ZupEvent& /*last*/, ZupRef<ZupEvent>* /*missing*/) {}
     /// For callers who won't flush again: sends what can be sent. The rest goes out when the application
-    /// signals what it waits for.
-    virtual void SendReady() { Flush(); }
+    /// signals what it waits for, or is lost if `self` doesn't hold this queue.
+    virtual void SendReady(ZupSleeper& /*self*/) { Flush(); }
     /// Returns once everything is done.
     virtual ZupStatus Finish() = 0;
     /// Whether commands wait for a flush. They then need copies of what their callers may change.

@@ -449,6 +449,26 @@ TEST(Dispatcher, GoesOnAfterMissingMemory) {
     }
 }
 
+/// A queue whose commands wait for the application's signal, and then the device with all that is left.
+TEST(Dispatcher, LeavesNothingThatGoesWithoutMemory) {
+    Application app;
+    ZupDevice* const gpu = &app.device.Get<ZupHostGpu>().Gpu();
+    void* const context = app.Make(0x40000, kNone, uint32_t{1}, &gpu, kNone, kNone);
+    void* const queue = app.Make(0x50000, context, gpu, uint64_t{0});
+    void* const buffer = app.Make(0x60000, context, uint64_t{0}, uint64_t{1024}, kNone);
+    void* const signal = app.Make(0xA0002, context);
+    const uint32_t value = 7;
+    ASSERT_EQ(app.Call(0xD0004, queue, buffer, &value, uint64_t{4}, uint64_t{0}, uint64_t{1024}, uint32_t{1},
+                       &signal, kNone),
+              kSuccess);
+    {
+        const FailingHeap heap(1);
+        EXPECT_EQ(app.Call(0x50002, queue), kSuccess);
+    }
+    const FailingHeap heap(1);
+    app.dx9.CloseLibrary();
+}
+
 /// Threads share a context and its built-in kernels, each with a queue of its own.
 TEST(Dispatcher, ServesSeveralThreads) {
     constexpr uint32_t kThreads = 4, kRounds = 200;

@@ -161,6 +161,29 @@ TEST(HostAccess, MapsWhatTheEventsOfItsWaitListBring) {
     }
 }
 
+/// A picture in tiles that the CPU looks at once more before the first map's events have come.
+TEST(HostAccess, ReadsTilesBesideAMapThatWaits) {
+    ComputeBed bed;
+    const OwnedSurface surface = bed.Make(64, 16, SurfaceFormat::NV12);
+    ComputeBed::FillWithNoise(*surface);
+    const std::byte first = ComputeBed::Read(*surface)[0];
+    surface->SetGpuAccessible(true);
+    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto deferred = ZupCommandQueue::Create(bed.context, 0).object;
+    const auto signal = ZupRef<ZupEvent>::Adopt(new ZupEvent(bed.context));
+    ZupEvent* const events[] = {signal.Get()};
+    ASSERT_TRUE(ZupEnqueueMapBuffer(deferred.Get(), *buffer, {kZupMapRead, 0, 4}, false,
+                                    {.count = 1, .events = events})
+                    .address);
+    std::byte read{};
+    const ZupBufferTransfer transfer{.host = {.destination = &read}, .size = 1};
+    EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+    EXPECT_EQ(read, first);
+    EXPECT_EQ(ZupEnqueueUnmap(&bed.queue, buffer.Get(), {}), ZupStatus::Success);
+    signal->SetStatus(ZupExecution::Complete);
+    EXPECT_EQ(deferred->Finish(), ZupStatus::Success);
+}
+
 TEST(HostAccess, TellsWhatDoesNotComeBackFromAMap) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);

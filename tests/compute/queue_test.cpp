@@ -4,7 +4,9 @@
 
 #include "compute/compute_bed.h"
 #include "compute/copy_fill.h"
+#include "compute/create_object.h"
 #include "compute/host_access.h"
+#include "compute/sharing.h"
 
 namespace mmd::queue_test {
 namespace {
@@ -99,8 +101,8 @@ TEST(Queue, SendsTheRestWhenItsEventsCome) {
     ZupEvent* const events[] = {signal.Get()};
     ASSERT_EQ(bed.Write(*queue, 0, 1), ZupStatus::Success);
     ASSERT_EQ(bed.Write(*queue, 1, 2, {.count = 1, .events = events}), ZupStatus::Success);
-    queue->SendReady();
-    queue->Release();
+    ZupSleeper self{ZupRef<ZupCommandQueue>::Adopt(queue)};
+    queue->SendReady(self);
     ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
     EXPECT_EQ(bed.Words()[0], 1u);
     EXPECT_EQ(bed.Words()[1], 0u);
@@ -135,6 +137,25 @@ TEST(Queue, ForgetsWhatItsCallerWaitedFor) {
     bed.bed.faults.Fail(sim::Callback::LockAllocation, 0);
     EXPECT_EQ(bed.deferred->Finish(), ZupStatus::Success);
     EXPECT_EQ(read, 1u);
+}
+
+/// Those behind it may wait for something that the caller has yet to do.
+TEST(Queue, SendsNothingBehindALostCommandForWhoWaitsForThat) {
+    QueueBed bed;
+    OwnedSurface shared = bed.Make(64, 1, SurfaceFormat::X8);
+    const auto image = ZupCreateMemFromD3D11Resource(&bed.context, shared.get(), 1).object;
+    const auto view = ZupCreateBufferView(&bed.context, image.Get()).object;
+    uint32_t read = 0;
+    const ZupBufferTransfer transfer{.host = {.destination = &read}, .size = 4};
+    ZupEvent *lost = nullptr, *next = nullptr;
+    ASSERT_EQ(ZupEnqueueBufferTransfer(bed.deferred.Get(), view.Get(), transfer, false, {.eventOut = &lost}),
+              ZupStatus::Success);
+    ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &next}), ZupStatus::Success);
+    shared.reset();
+    EXPECT_FALSE(lost->Wait());
+    EXPECT_EQ(next->RefreshStatus(), ZupExecution::Queued);
+    EXPECT_EQ(bed.deferred->Finish(), ZupStatus::Success);
+    for (ZupEvent* const event : {lost, next}) event->Release();
 }
 
 TEST(Queue, ObjectsMayGoBeforeTheirCommandsAreSent) {

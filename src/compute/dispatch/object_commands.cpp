@@ -44,7 +44,13 @@ ZupResult<ZupCommandQueue> CreateQueue(ZupContext* context, const void* /*device
 /// Nobody may flush the queue later.
 ZupStatus ReleaseQueue(ZupCommandQueue* queue) {
     if (!queue || !queue->TakeBack()) return InvalidCommandQueue;
-    queue->SendReady();
+    ZupSleeper self;
+    try {
+        self.push_back(ZupRef<ZupCommandQueue>::Share(queue));
+    } catch (const std::bad_alloc&) {
+        TracePoint(TraceCategory::Compute);
+    }
+    queue->SendReady(self);
     queue->Release();
     return Success;
 }
