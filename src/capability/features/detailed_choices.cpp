@@ -60,21 +60,21 @@ constexpr ProfileRow kProfileRows[] = {
 constexpr struct {
     std::string_view name;
     VqSettingsBlock::Enabled bit;
-} kProfileBits[] = {{"FTnCrctEnbl", VqSettingsBlock::kFleshtone},
+} kRowlessBits[] = {{"FTnCrctEnbl", VqSettingsBlock::kFleshtone},
                     {"StaticGamma", VqSettingsBlock::kStaticGamma},
                     {"InternetVideo", VqSettingsBlock::kInternetVideo}};
 
 constexpr struct {
     std::string_view name;
     uint32_t VqSettingsBlock::*word;
-} kProfileWords[] = {{"FTnCrct", &VqSettingsBlock::fleshtoneStrength},
+} kRowlessWords[] = {{"FTnCrct", &VqSettingsBlock::fleshtoneStrength},
                      {"DRValue", &VqSettingsBlock::dynamicRange},
                      {"SGStrength", &VqSettingsBlock::staticGamma}};
 
 constexpr struct {
     std::string_view name;
     int32_t VqSettingsBlock::*color;
-} kProfileColors[] = {{"BasicBrightness", &VqSettingsBlock::brightness},
+} kRowlessColors[] = {{"BasicBrightness", &VqSettingsBlock::brightness},
                       {"BasicContrast", &VqSettingsBlock::contrast},
                       {"BasicTint", &VqSettingsBlock::hue},
                       {"BasicSaturation", &VqSettingsBlock::saturation}};
@@ -107,13 +107,13 @@ void DetailedChoices::Take(const ProfileValue& value) {
                 state.value = static_cast<float>(static_cast<int32_t>(value.number)) / unit;
         }
     }
-    for (const auto& [name, bit] : kProfileBits) {
+    for (const auto& [name, bit] : kRowlessBits) {
         if (value.name == name && value.IsOn()) block_.enabled |= bit;
     }
-    for (const auto& [name, word] : kProfileWords) {
+    for (const auto& [name, word] : kRowlessWords) {
         if (value.name == name) block_.*word = value.number;
     }
-    for (const auto& [name, color] : kProfileColors) {
+    for (const auto& [name, color] : kRowlessColors) {
         if (value.name != name) continue;
         block_.*color = static_cast<int32_t>(value.number);
         block_.profileFlag = 0;
