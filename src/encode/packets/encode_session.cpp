@@ -219,9 +219,8 @@ Status EncodeSession::StartEngine() {
 
 Status EncodeSession::StartEngineAnew() {
     Properties().Sent() = run_->sentAtStart;
-    const Status status = StartEngine();
-    if (status != Status::Ok) run_->acquaintance = Acquaintance::Lost;
-    return status;
+    Undo undo([this] { run_->acquaintance = Acquaintance::Lost; });
+    return undo.Judge(StartEngine());
 }
 
 void EncodeSession::TellWorkload() {
