@@ -66,6 +66,7 @@ struct Feature {
 const Feature kFeatures[] = {
     {"deinterlacing", Way::Fields},
     {.name = "film in fields", .way = Way::FilmInFields, .before = 70},
+    {.name = "never film", .way = Way::Fields, .before = 70},  // interlaced for long
     {"denoising",
      Way::Frames,
      "Denoise_ENABLE_DEF",

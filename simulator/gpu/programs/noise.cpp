@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "programs/block_search.h"
@@ -19,62 +21,203 @@ namespace sim {
 namespace noise {
 namespace {
 
-/// How much of a new value counts, by its difference to the old one.
-class Weights {
-public:
-    Weights(float slope, float offset, float least) {
-        for (int i = 0; i < 256; ++i)
-            weights_[size_t(i)] = std::clamp(slope * float(i) / 255 + offset, least, 1.0f);
+/// How far two pictures differ by their noise alone, as a mean in steps of 255. It looks at small places all
+/// over them, each `find(x, y, first, second)` after the other: things move in some, but not in the quietest.
+template <typename Find>
+float MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
+    constexpr uint32_t kAcross = 24, kDown = 14, kWidth = 16, kLines = 2;
+    constexpr int kBlack = 20, kGrey = 128;
+    if (width < kWidth || height < kLines) return 0;
+    std::vector<float> places;
+    for (uint32_t i = 0; i < kAcross * kDown; ++i) {
+        const uint32_t left = (width - kWidth) * (i % kAcross) / (kAcross - 1) & ~1u,
+                       top = (height - kLines) * (i / kAcross) / (kDown - 1);
+        int differences = 0, sum = 0;
+        bool isBlack = true, isGrey = true;
+        for (uint32_t y = top; y < top + kLines; ++y)
+            for (uint32_t x = left; x < left + kWidth; ++x) {
+                const auto [now, before] = find(x, y);
+                differences += std::abs(now - before);
+                sum += now - before;
+                isBlack &= now <= kBlack;
+                isGrey &= now == kGrey;
+            }
+        // Borders have no noise. Elsewhere it goes both ways, and light that changes doesn't.
+        if (!isBlack && !isGrey) places.push_back(float(differences - std::abs(sum)) / (kWidth * kLines));
     }
+    const size_t quiet = places.size() / 4;
+    if (places.size() < kAcross * kDown / 4) return 0;
+    std::ranges::nth_element(places, places.begin() + ptrdiff_t(quiet));
+    constexpr float kAboveQuietest = 1.5f;  // as noise is everywhere
+    float level = 0;
+    for (size_t i = 0; i < quiet; ++i) level += kAboveQuietest * places[i] / float(quiet);
+    return level;
+}
 
-    uint8_t Blend(int last, int current) const {
-        const float weight = weights_[size_t(std::abs(current - last))];
-        return uint8_t(std::lround(float(last) + weight * float(current - last)));
+/// Up here and down there, so that small differences don't stay for ever.
+float RoundingAt(uint32_t value, uint32_t x, uint32_t y) {
+    return float(((value + x) * 5 + y * 3) % 8 * 2 + 1) / 16;
+}
+
+constexpr float kLeastNoise = 0.3f;  // so much remains of any film
+constexpr uint32_t kReach = 2;       // lines, and pixels or pairs of chroma, on each side
+
+/// How much pictures differ around each byte, as a multiple of their noise.
+class Surroundings {
+public:
+    static constexpr uint32_t kMost = 256, kMargin = 2 * kReach;
+
+    /// Adds a line; both begin `kMargin` bytes further left.
+    void Add(const uint8_t* now, const uint8_t* before, uint32_t count) {
+        for (uint32_t x = 0; x < count + 2 * kMargin; ++x) {
+            const auto difference = int16_t(now[x] - before[x]);
+            differences_[x] = int16_t(differences_[x] + std::abs(difference));
+            sums_[x] = int16_t(sums_[x] + difference);
+        }
+    }
+    /// Things that move change their surroundings to one side, noise to both.
+    void Find(float noise, uint32_t count, float* found) const {
+        constexpr uint32_t kLines = 2 * kReach + 1;
+        const float part = 1 / (kLines * kLines * std::max(noise, kLeastNoise));
+        for (uint32_t x = 0; x < count; ++x) {
+            int difference = 0, sum = 0;
+            for (uint32_t i = 0; i < kLines; ++i) {
+                difference += differences_[x + 2 * i];
+                sum += sums_[x + 2 * i];
+            }
+            found[x] = part * float(std::max(difference, 2 * std::abs(sum)));
+        }
     }
 
 private:
-    std::array<float, 256> weights_;
+    std::array<int16_t, kMost + 2 * kMargin> differences_{}, sums_{};
+};
+
+/// Averages over time what differs by noise. Programs give it the weight of a new value as a line over
+/// differences, on which noise alone lies near the start.
+class TemporalFilter {
+public:
+    /// `step` and `first` tell which lines of the new picture belong to the field.
+    TemporalFilter(const ByteRows& now, const ByteRows& before, const std::array<float, 3>& line,
+                   uint32_t step = 1, uint32_t first = 0)
+        : now_(now),
+          before_(before),
+          line_(line),
+          step_(step),
+          first_(first),
+          width_(std::min(now.Width(), before.Width())),
+          height_(std::min((now.Height() + step - 1 - std::min(first, step - 1)) / std::max(step, 1u),
+                           before.Height())),
+          noise_(MeasureNoise(width_, height_, [&](uint32_t x, uint32_t y) {
+              return std::pair{int{NowAt(y)[x]}, int{before_[y][x]}};
+          })) {}
+
+    /// Filters bytes of a line into `out`.
+    void Run(uint32_t y, uint32_t begin, uint32_t end, uint8_t* out) const {
+        end = std::min(end, width_);
+        for (; begin < end; begin += Surroundings::kMost)
+            RunPart(y, begin, std::min(end - begin, Surroundings::kMost), out + begin);
+    }
+
+private:
+    using Line = std::array<uint8_t, Surroundings::kMost + 2 * Surroundings::kMargin>;
+
+    const uint8_t* NowAt(int64_t y) const {
+        return now_[std::clamp<int64_t>(y, 0, int64_t{height_} - 1) * step_ + first_];
+    }
+    const uint8_t* BeforeAt(int64_t y) const {
+        return before_[std::clamp<int64_t>(y, 0, int64_t{height_} - 1)];
+    }
+    /// Beyond the edges the last pixels, or pairs, go on.
+    const uint8_t* Widen(const uint8_t* row, uint32_t begin, uint32_t count, Line& line) const {
+        constexpr uint32_t kMargin = Surroundings::kMargin;
+        if (begin >= kMargin && begin + count + kMargin <= width_) return row + begin - kMargin;
+        const int64_t last = int64_t{width_} - 1;
+        for (uint32_t i = 0; i < count + 2 * kMargin; ++i) {
+            int64_t x = int64_t{begin} + i - kMargin;
+            if (x < 0) x &= 1;
+            if (x > last) x = last - ((x - last) & 1);
+            line[i] = row[std::max<int64_t>(x, 0)];
+        }
+        return line.data();
+    }
+    void RunPart(uint32_t y, uint32_t begin, uint32_t count, uint8_t* out) const {
+        Surroundings around;
+        Line now, before;
+        for (int64_t i = -int64_t{kReach}; i <= int64_t{kReach}; ++i)
+            around.Add(Widen(NowAt(y + i), begin, count, now), Widen(BeforeAt(y + i), begin, count, before),
+                       count);
+        std::array<float, Surroundings::kMost> found;
+        around.Find(noise_, count, found.data());
+        constexpr float kNoise = 1.5f / 255, kTwice = 10.0f / 255;  // where the line has them
+        const uint8_t *const current = NowAt(y) + begin, *const old = BeforeAt(y) + begin;
+        for (uint32_t x = 0; x < count; ++x) {
+            const float difference = kNoise + (found[x] - 1) * (kTwice - kNoise);
+            const float weight = std::min(std::max(line_[0] * difference + line_[1], line_[2]), 1.0f);
+            out[x] = uint8_t(float(old[x]) + weight * float(current[x] - old[x]) +
+                             RoundingAt(current[x], begin + x, y));
+        }
+    }
+
+    const ByteRows now_, before_;
+    const std::array<float, 3> line_;
+    const uint32_t step_, first_, width_, height_;
+    const float noise_;
+};
+
+/// The last picture as it was, also where the new one takes its place.
+class LastPicture {
+public:
+    LastPicture(const ByteRows& last, const ByteRows& written) : rows_(last) {
+        if (last.Height() == 0 || written.Height() == 0 || last[0] != written[0]) return;
+        for (uint32_t y = 0; y < last.Height(); ++y)
+            kept_.insert(kept_.end(), last[y], last[y] + last.Width());
+        const Buffer memory{std::as_writable_bytes(std::span(kept_))};
+        rows_ = ByteRows(memory, last.Width());
+    }
+    const ByteRows& Rows() const { return rows_; }
+
+private:
+    std::vector<uint8_t> kept_;
+    ByteRows rows_;
 };
 
 template <bool kKeepsHistory>
 class DenoiseByKernel {
 public:
     explicit DenoiseByKernel(const Arguments& a)
-        : last_(a["inputPrev"]),
-          current_(a["inputCurr"]),
+        : current_(a["inputCurr"]),
           history_(a[kKeepsHistory ? "dstRef" : "dstref"]),
-          weights_(a["c0"], a["c1"], a["c2"]) {
+          last_(ByteRows(a["inputPrev"]), history_),
+          parity_(kKeepsHistory ? 0 : uint32_t(int32_t(a["isOddField"]))),
+          step_(kKeepsHistory ? 1 : uint32_t(int32_t(a["nextLine"]))),
+          filter_(current_, last_.Rows(), {a["c0"], a["c1"], a["c2"]}, step_, parity_) {
         const std::array<int32_t, 4> rect = a["rect"];
         width_ = uint32_t(std::max(rect[2], 0)) * 4;
         lines_ = uint32_t(std::max(rect[3], 0));
-        if constexpr (kKeepsHistory) {
-            target_ = ByteRows(a["dstOut"]);
-        } else {
-            parity_ = uint32_t(int32_t(a["isOddField"]));
-            step_ = uint32_t(int32_t(a["nextLine"]));
-        }
+        if constexpr (kKeepsHistory) target_ = ByteRows(a["dstOut"]);
     }
 
     void operator()(const Span& span) const {
         constexpr uint32_t kBytes = 16;
-        const int64_t from = int64_t{span.y} * step_ + parity_;
-        if (span.y >= lines_ || !current_.Has(from) || !history_.Has(span.y)) return;
+        if (span.y >= lines_ || !current_.Has(int64_t{span.y} * step_ + parity_) || !history_.Has(span.y))
+            return;
         const uint32_t first = kBytes * span.x;
         const uint32_t last =
             std::min({first + kBytes * span.count, width_, current_.Width(), history_.Width()});
-        const uint8_t *const current = current_[from], *const old = last_[span.y];
-        for (uint32_t x = first; x < last; ++x) {
-            const uint8_t value = weights_.Blend(old[x], current[x]);
-            history_[span.y][x] = value;
-            if constexpr (kKeepsHistory) target_[span.y][x] = value;
-        }
+        if (first >= last) return;
+        filter_.Run(span.y, first, last, history_[span.y]);
+        if constexpr (kKeepsHistory)
+            std::copy(history_[span.y] + first, history_[span.y] + last, target_[span.y] + first);
     }
 
 private:
-    const ByteRows last_, current_, history_;
-    const Weights weights_;
+    const ByteRows current_, history_;
+    const LastPicture last_;
+    const uint32_t parity_, step_;
+    const TemporalFilter filter_;
     ByteRows target_;
-    uint32_t width_ = 0, lines_ = 0, parity_ = 0, step_ = 1;
+    uint32_t width_ = 0, lines_ = 0;
 };
 
 template <bool kKeepsHistory>
@@ -83,30 +226,27 @@ public:
     explicit DenoiseByDrawing(const DrawArguments& a)
         : named_(a.Sampled(0)),
           current_(named_),
-          last_(a.Sampled(1)),
           target_(a.Target(0)),
-          weights_(a.Constant(0)[0], a.Constant(1)[0], a.Constant(2)[0]),
-          place_(a.PlaceOf(0)) {
-        if (kKeepsHistory) history_ = ByteRows(a.Target(1));
-    }
+          history_(kKeepsHistory ? ByteRows(a.Target(1)) : target_),
+          last_(ByteRows(a.Sampled(1)), history_),
+          filter_(current_, last_.Rows(), {a.Constant(0)[0], a.Constant(1)[0], a.Constant(2)[0]}),
+          place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
         const Span from = FindElement(place_, named_, span);
         const uint32_t first = 4 * from.x, last = std::min(first + 4 * span.count, current_.Width());
-        const uint8_t *const current = current_[from.y], *const old = last_[from.y];
-        for (uint32_t x = first; x < last; ++x) {
-            const uint8_t value = weights_.Blend(old[x], current[x]);
-            target_[span.y][x] = value;
-            if (kKeepsHistory) history_[span.y][x] = value;
-        }
+        if (first >= last) return;
+        filter_.Run(from.y, first, last, target_[span.y]);
+        if (kKeepsHistory)
+            std::copy(target_[span.y] + first, target_[span.y] + last, history_[span.y] + first);
     }
 
 private:
     const Texture named_;
-    const ByteRows current_, last_, target_;
-    const Weights weights_;
+    const ByteRows current_, target_, history_;
+    const LastPicture last_;
+    const TemporalFilter filter_;
     const PicturePlace place_;
-    ByteRows history_;
 };
 
 uint32_t Word(const ShaderArguments& a, uint32_t place) {
@@ -209,28 +349,26 @@ public:
           vectorsAcross_(Word(a, 12) / 2),
           target_(a.Memory(13), Word(a, 11)),
           blocks_(a.Memory(14)),
-          weights_(a.Constant(13, 1)) {}
+          weights_(a.Constant(13, 1)),
+          noise_(MeasureNoise(source_.Width(), source_.Height(), [this](uint32_t x, uint32_t y) {
+              return std::pair{int{source_[y][x]}, Find(lastSource_, x, y, FindWay(x, y))};
+          })) {}
 
     void Run(uint32_t column, uint32_t row, uint32_t index) const {
-        constexpr uint32_t kWidth = 64, kHeight = 8;
-        const uint32_t first = kWidth * column, last = std::min(first + kWidth, source_.Width());
+        const uint32_t left = kWidth * column, top = kHeight * row;
+        if (left >= source_.Width() || top >= source_.Height()) return;
+        const uint32_t count = std::min(kWidth, source_.Width() - left);
+        std::array<Line, kHeight + 2 * kReach> now, before;
+        for (uint32_t i = 0; i < now.size(); ++i)
+            Take(int64_t{left} - kMargin, int64_t{top} + i - kReach, count + 2 * kMargin, now[i], before[i]);
         float changes = 0;
-        for (uint32_t y = kHeight * row; y < kHeight * (row + 1); ++y) {
-            if (!source_.Has(y) || !target_.Has(y)) break;
-            const uint8_t* const now = source_[y];
-            uint8_t* const out = target_[y];
-            std::array<int32_t, 2> way{};
-            for (uint32_t x = first; x < last; ++x) {
-                if (x % kVectorBlock == 0) way = FindWay(x, y);
-                const int filtered = Find(lastResult_, x, y, way), before = Find(lastSource_, x, y, way);
-                const int change = std::max(std::abs(now[x] - before), std::abs(now[x] - filtered));
-                changes += float(change);
-                // References count less as they differ more than the first weight allows.
-                const float trust = weights_[0] / (weights_[0] + float(change)) + weights_[3];
-                const float one = (weights_[1] - 1) * trust, other = (weights_[2] - 1) * trust;
-                out[x] = uint8_t(std::lround((now[x] + one * float(filtered) + other * float(before)) /
-                                             (1 + one + other)));
-            }
+        for (uint32_t y = 0; y < kHeight && source_.Has(top + y) && target_.Has(top + y); ++y) {
+            Surroundings around;
+            for (uint32_t i = y; i <= y + 2 * kReach; ++i) around.Add(now[i].data(), before[i].data(), count);
+            std::array<float, kWidth> found;
+            around.Find(noise_, count, found.data());
+            changes += Blend(&now[y + kReach][kMargin], &before[y + kReach][kMargin], found.data(), count,
+                             target_[top + y] + left, y);
         }
         changes /= kWidth * kHeight;
         const size_t place = kBlockBytes * index;
@@ -239,7 +377,36 @@ public:
     }
 
 private:
-    static constexpr uint32_t kVectorBlock = 16;
+    static constexpr uint32_t kVectorBlock = 16, kWidth = 64, kHeight = 8, kMargin = Surroundings::kMargin;
+    using Line = std::array<uint8_t, kWidth + 2 * kMargin>;
+
+    /// A line of the picture, and what its pixels were in the last result.
+    void Take(int64_t left, int64_t line, uint32_t count, Line& now, Line& before) const {
+        const auto y = uint32_t(std::clamp<int64_t>(line, 0, int64_t{source_.Height()} - 1));
+        std::array<int32_t, 2> way{};
+        for (uint32_t i = 0; i < count; ++i) {
+            const auto x = uint32_t(std::clamp<int64_t>(left + i, 0, int64_t{source_.Width()} - 1));
+            if (i == 0 || x % kVectorBlock == 0) way = FindWay(x, y);
+            now[i] = source_[y][x];
+            before[i] = uint8_t(Find(lastResult_, x, y, way));
+        }
+    }
+
+    /// Returns how far both differ. The first weight tells how much more than noise a difference may be until
+    /// the last result doesn't count, the others how much it counts.
+    float Blend(const uint8_t* now, const uint8_t* before, const float* found, uint32_t count, uint8_t* out,
+                uint32_t y) const {
+        const float range = 0.4f * weights_[0], most = (weights_[1] - 1) * (weights_[2] - 1);
+        int changes = 0;
+        for (uint32_t x = 0; x < count; ++x) {
+            const float trust = std::min(std::max((1 + range - found[x]) / range, 0.0f), 1.0f) + weights_[3];
+            const float share = most * trust / (1 + most * trust);
+            const int change = before[x] - now[x];
+            changes += std::abs(change);
+            out[x] = uint8_t(float(now[x]) + share * float(change) + RoundingAt(now[x], x, y));
+        }
+        return float(changes);
+    }
 
     /// Where the pixel's block was in the last picture, in half pixels.
     std::array<int32_t, 2> FindWay(uint32_t x, uint32_t y) const {
@@ -265,6 +432,7 @@ private:
     const ByteRows target_;
     const Buffer blocks_;
     const std::array<float, 4> weights_;
+    const float noise_;
 };
 
 void RunDenoiseBlocks(const Dispatch& dispatch) {

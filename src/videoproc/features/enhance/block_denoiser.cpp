@@ -6,6 +6,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
+#include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -30,6 +31,15 @@ std::array<uint32_t, 2> BlockGroups(const HwSurface& luma) {
 uint32_t CountBlocks(const HwSurface& luma) {
     const auto [across, down] = BlockGroups(luma);
     return across * down;
+}
+
+/// How many times as much as the picture its denoised forerunner counts.
+float ShareOfLast(const BlockWeights& weights) { return std::max((weights[1] - 1) * (weights[2] - 1), 0.0f); }
+/// What few pictures became counts no more than these, or else the first one's noise would stay for long.
+BlockWeights WeightsAfter(uint32_t pictures, BlockWeights weights) {
+    const auto most = static_cast<float>(pictures);
+    if (ShareOfLast(weights) > most) weights[1] = 1 + most / (weights[2] - 1);
+    return weights;
 }
 
 }  // namespace
@@ -73,7 +83,6 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
     if (!to || !from || !IsNv12Layout(source.GetFormat()) || to->width != from->width ||
         to->height != from->height)
         return Status::Failed;
-    // Chroma stays as it is.
     Status status = BlitSurface(target, source);
     if (!motion || status != Status::Ok) {
         Restart();  // the next picture's motion leads to this one
@@ -86,10 +95,14 @@ Status BlockDenoiser::Denoise(VideoSurface& target, VideoSurface& source, const 
     }
     status = MakeSurfaces(*from);
     const uint32_t count = std::exchange(count_, 0);
-    if (status == Status::Ok) status = Run(*to, *from, weights, *motion, count > 0);
+    const BlockWeights now = WeightsAfter(count, weights);
+    if (status == Status::Ok) status = Run(*to, *from, now, *motion, count > 0);
+    const HwSurface *const toChroma = FindPlane(target, 1), *const fromChroma = FindPlane(source, 1);
+    if (status == Status::Ok && toChroma && fromChroma)
+        status = RunChroma(*toChroma, *fromChroma, now, count > 0);
     if (status != Status::Ok) return status;
     std::ranges::reverse(pictures_);
-    count_ = std::min<uint32_t>(count + 1, pictures_.size());
+    count_ = count + 1;
     return status;
 }
 
@@ -99,9 +112,10 @@ Status BlockDenoiser::MakeSurfaces(const HwSurface& luma) {
         device_, blocks_, kWordsPerBlock * static_cast<uint32_t>(AlignUp(CountBlocks(luma), kReducers)), 1);
     for (Picture& picture : pictures_) {
         if (!IsKept(picture.source, luma.width, luma.height, SurfaceFormat::X8)) Restart();
-        for (OwnedSurface* const plane : {&picture.source, &picture.target})
-            if (status == Status::Ok)
-                status = KeepSurface(device_, *plane, luma.width, luma.height, SurfaceFormat::X8);
+        if (status == Status::Ok)
+            status = KeepSurface(device_, picture.source, luma.width, luma.height, SurfaceFormat::X8);
+        if (status == Status::Ok)
+            status = KeepSurface(device_, picture.target, luma.width, luma.height, SurfaceFormat::NV12);
         if (status == Status::Ok) status = KeepSurface(device_, picture.sum, kSums, 1);
     }
     return status;
@@ -125,6 +139,16 @@ Status BlockDenoiser::Run(const HwSurface& target, const HwSurface& source, cons
     if (status == Status::Ok) status = AverageBlocks(device_, planes, CountBlocks(source));
     if (status == Status::Ok) status = CopyLuma(*present.source->MainPlane(), source);
     return status == Status::Ok ? CopyLuma(*present.target->MainPlane(), target) : status;
+}
+
+Status BlockDenoiser::RunChroma(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
+                                bool hasLast) {
+    const auto& [last, present] = pictures_;
+    const HwSurface& kept = *FindPlane(*present.target, 1);
+    // As far as differences of luma count.
+    const float threshold = 1.5f + 3.4f * std::max(weights[0], 1.0f), least = 1 / (1 + ShareOfLast(weights));
+    return DrawDenoised(device_, {kept, source, hasLast ? *FindPlane(*last.target, 1) : source, &target},
+                        threshold, least);
 }
 
 }  // namespace mmd

@@ -36,7 +36,7 @@ using BlockWeights = std::array<float, 3>;
 /// For a level from 0 to 1.
 BlockWeights FindBlockWeights(float level);
 
-/// Denoises luma against the last picture and what became of it. One object for a stream.
+/// Denoises against the last picture and what became of it, luma along its motion. One object for a stream.
 class BlockDenoiser {
 public:
     explicit BlockDenoiser(MmdDeviceBase& device) : device_(device) {}
@@ -58,10 +58,13 @@ private:
     Status MakeSurfaces(const HwSurface& luma);
     Status Run(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
                const BlockMotion& motion, bool hasLast);
+    /// Against the same place of the last picture.
+    Status RunChroma(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
+                     bool hasLast);
 
     MmdDeviceBase& device_;
     std::array<Picture, 2> pictures_;  ///< the newest first
-    uint32_t count_ = 0;               ///< of those that are of use
+    uint32_t count_ = 0;               ///< of pictures that the newest one holds
     OwnedSurface blocks_;              ///< how much each one changed
 };
 

@@ -25,8 +25,10 @@ struct DenoisePlanes {
     const HwSurface& last;
     const HwSurface* target = nullptr;
 };
-/// Draws the filter. Differences count whole from `threshold` steps of 255 on.
-Status DrawDenoised(MmdDeviceBase& device, const DenoisePlanes& planes, float threshold);
+constexpr float kLeastOfNew = 0.1f;
+/// Draws the filter. New values count at least that much, and whole from `threshold` steps of 255 on.
+Status DrawDenoised(MmdDeviceBase& device, const DenoisePlanes& planes, float threshold,
+                    float least = kLeastOfNew);
 
 /// Averages what stands still over time: each picture of a stream with those before. One object for a stream.
 class Denoiser {

@@ -237,7 +237,7 @@ TEST(BlockDenoiser, StrongerLevelsLeaveLessNoise) {
     float last = 0;
     for (const float level : {0.0f, 0.5f, 1.0f}) {
         BlockDenoiser denoiser(bed.device);
-        for (int i = 0; i < 6; ++i)
+        for (int i = 0; i < 12; ++i)
             EXPECT_EQ(denoiser.Denoise(*target, *bed.Noisy(0, false), FindBlockWeights(level), &motion),
                       Status::Ok);
         const float likeness = bed.Likeness(*target, *truth);
