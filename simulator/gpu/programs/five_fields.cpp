@@ -101,7 +101,8 @@ private:
     const bool isOdd_, hasHistory_;
 };
 
-/// Follows the motion of luma, of which two lines belong to one of chroma.
+/// Follows the motion of luma, of which two lines belong to one of chroma, as far as that changes, too:
+/// colours are coarser.
 class JoinChroma {
 public:
     explicit JoinChroma(const ShaderArguments& a)
@@ -121,7 +122,8 @@ public:
         std::memcpy(frame_[2 * y + (isOdd_ ? 1 : 0)] + part.first, line + part.first, part.last - part.first);
         uint8_t* const missing = frame_[2 * y + (isOdd_ ? 0 : 1)];
         for (uint32_t x = part.first; x < part.last; ++x) {
-            const int moves = std::max(motion_[2 * y][x / 4], motion_[2 * y + 1][x / 4]);
+            const int moves = std::min<int>(std::max(motion_[2 * y][x / 4], motion_[2 * y + 1][x / 4]),
+                                            8 * std::abs(previous_[y][x] - next_[y][x]));
             const int still = (previous_[y][x] + next_[y][x] + 1) / 2, spread = (line[x] + other[x] + 1) / 2;
             missing[x] = uint8_t((still * (kMoving - moves) + spread * moves + kMoving / 2) / kMoving);
         }
