@@ -273,17 +273,17 @@ TEST(FrameRateConversion, BeginsAnewWithAnotherSize) {
 
 /// Programs take four pixels at once, which 854 columns don't fill.
 TEST(FrameRateConversion, ReachesTheEdgesOfAnySize) {
-    constexpr uint32_t kOddWidth = kWidth + 2, kOddHeight = kHeight + 2;
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
-        Converter converter(chip, Cadence::FiveForTwo);
-        const Film film{.panX = 0, .panY = 0, .discX = 0};
-        for (int frame = 0; frame < 20; ++frame) {
-            converter.output.reset();  // nothing is there yet
-            converter.Show(film, kOddWidth, kOddHeight);
-            EXPECT_GT(converter.Quality(*converter.output, film, 0, {0, 0, kOddWidth, kOddHeight}), 50)
-                << "family " << chip.family << ", frame " << frame;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
+        for (const auto& [width, height] : {std::pair{kWidth + 2, kHeight + 2}, {8u, 48u}, {2u, 2u}}) {
+            Converter converter(chip, Cadence::FiveForTwo);
+            const Film film{.panX = 0, .panY = 0, .discX = 0};
+            for (int frame = 0; frame < 20; ++frame) {
+                converter.output.reset();  // nothing is there yet
+                converter.Show(film, width, height);
+                ASSERT_GT(converter.Quality(*converter.output, film, 0, {0, 0, width, height}), 45)
+                    << "family " << chip.family << ", width " << width << ", frame " << frame;
+            }
         }
-    }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "videoproc/features/enhance/scene_change_detector.h"
 
 #include <gtest/gtest.h>
+#include <optional>
 
 #include "videoproc/scaling/picture_bed.h"
 
@@ -13,8 +14,8 @@ TEST(SceneChangeDetector, TellsCutsFromStillPictures) {
         SceneChangeDetector detector(bed.device);
         const OwnedSurface scene = bed.MakeNv12(192, 96), other = bed.Make(192, 96, SurfaceFormat::NV12),
                            small = bed.Make(96, 48, SurfaceFormat::NV12);
-        const auto measure = [&](VideoSurface& picture) {
-            EXPECT_EQ(detector.Measure(picture, WholeRect(picture)), Status::Ok);
+        const auto measure = [&](VideoSurface& picture, std::optional<SurfaceRect> area = {}) {
+            EXPECT_EQ(detector.Measure(picture, area.value_or(WholeRect(picture))), Status::Ok);
             float value = -1;
             EXPECT_EQ(detector.GetValue(value), Status::Ok);
             return value;
@@ -23,7 +24,9 @@ TEST(SceneChangeDetector, TellsCutsFromStillPictures) {
         EXPECT_EQ(measure(*scene), 0);
         EXPECT_EQ(measure(*other), 1);
         EXPECT_EQ(measure(*small), 0) << "nothing to compare with";
-        EXPECT_EQ(detector.Measure(*small, {0, 0, 8, 48}), Status::Failed);
+        EXPECT_EQ(measure(*other), 0);
+        EXPECT_EQ(measure(*scene), 1);
+        EXPECT_EQ(measure(*scene, SurfaceRect{0, 0, 8, 48}), 0) << "no room for zones";
     }
 }
 

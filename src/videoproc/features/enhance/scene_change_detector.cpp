@@ -3,6 +3,7 @@
 #include <bit>
 #include <string>
 
+#include "gpu/blit_module.h"
 #include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
 #include "module/adapter_core.h"
@@ -81,6 +82,10 @@ Status SceneChangeDetector::Measure(VideoSurface& picture, const SurfaceRect& ar
 
     const auto width = static_cast<uint32_t>(area.right - area.left),
                height = static_cast<uint32_t>(area.bottom - area.top);
+    if (width < 4 * kZonesAcross || height < kZonesAcross) {
+        pictures_ = 0;
+        return FillSurface(*result_, 0);
+    }
     status = CountZoneLevels(device_, *counts_->MainPlane(), *luma, width, height);
     if (status != Status::Ok) return status;
     if (size_ != std::array{width, height}) pictures_ = 0;

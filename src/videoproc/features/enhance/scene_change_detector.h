@@ -27,7 +27,7 @@ public:
 
     explicit SceneChangeDetector(MmdDeviceBase& device) : device_(device) {}
 
-    /// Takes the next picture, of which only the area counts.
+    /// Takes the next picture, of which only the area counts. Those without room for zones never change.
     Status Measure(VideoSurface& picture, const SurfaceRect& area, bool isBright = false);
     /// From 0 for equal pictures to 1; 0 until there are two of the same size. Waits for the GPU. Developers
     /// may have the number written into the picture.

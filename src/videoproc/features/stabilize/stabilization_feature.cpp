@@ -53,6 +53,7 @@ void ReadSearch(const FeatureSettings& features, StabilizerSettings& settings) {
                          : features.Tuned("ShakeFollowsModel", false)    ? PredictorSource::Model
                          : features.Tuned("ShakeFollowsMeasured", false) ? PredictorSource::NearBlocks
                                                                          : PredictorSource::Frequent;
+    settings.nearness = features.Tuned("ShakeFrequentNearness", settings.nearness);
     settings.view = {features.Tuned("ShakeShowsBlocks", false), features.Tuned("ShakeBlockView", 2u),
                      features.Tuned("ShakeDoubtful", 25u), features.Tuned("ShakeLost", 40u)};
 }
@@ -163,7 +164,7 @@ Status StabilizationFeature::PredictByCpu(size_t index, const StabilizerSettings
         const Status status = ReadVectors(VectorsOf(index + 1), index + 1, vectors);
         if (status != Status::Ok) return status;
         blocks = MatchBlocks(vectors, smaller, settings.path.matches);
-        input = {.source = settings.predictor, .smaller = &smaller};
+        input = {.source = settings.predictor, .smaller = &smaller, .nearness = settings.nearness};
         if (settings.predictor == PredictorSource::Model)
             input.model = FitSingleModel(blocks, static_cast<float>(smaller.width));
         input.blocks = blocks;

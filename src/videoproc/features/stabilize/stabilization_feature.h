@@ -34,6 +34,7 @@ struct StabilizerSettings {
     PathSettings path{};
     bool predictsOnGpu = true;
     PredictorSource predictor{};  ///< otherwise
+    float nearness = PredictorInput{}.nearness;
     bool readsLate = true;
     bool measuresBorders = true;
     bool measuresChange = true;

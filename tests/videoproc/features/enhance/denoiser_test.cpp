@@ -140,6 +140,35 @@ TEST_P(DenoiserTest, KeepsFieldsInTheirPlacesWhereOneWasRefused) {
     }
 }
 
+TEST(Denoiser, MakesTheSameByKernelsAsByDrawing) {
+    constexpr uint32_t kOddWidth = 134;
+    std::array<std::vector<std::vector<std::byte>>, 2> made;
+    for (size_t byKernels = 0; byKernels < made.size(); ++byKernels) {
+        DenoiserBed bed(sim::HostDescription{.chip = sim::kChip120,
+                                             .settings = {{"EnableOCLShaders", byKernels != 0 ? "1" : "0"}}});
+        Denoiser frames(bed.device), fields(bed.device);
+        std::array<OwnedSurface, 3> pictures;
+        for (int i = 0; i < 12; ++i) {
+            std::ranges::rotate(pictures, pictures.begin() + 1);
+            pictures[2] = bed.Noisy(i, true, 4, kOddWidth);
+            const auto keep = [&](VideoSurface* denoised) {
+                for (size_t plane = 0; denoised && plane < 2; ++plane)
+                    made[byKernels].push_back(bed.Bytes(*denoised, plane));
+            };
+            keep(frames.DenoiseFrame(*pictures[2], kUsual));
+            for (const bool isOdd : {false, true}) {
+                if (!pictures[0]) continue;
+                FieldWindow window =
+                    FieldBed::Around({pictures[0].get(), pictures[1].get(), pictures[2].get()}, isOdd);
+                EXPECT_EQ(fields.DenoiseFields(window, kUsual), Status::Ok);
+                if (i > 6) keep(&window.At(0)->Surface());
+            }
+        }
+    }
+    EXPECT_GT(made[0].size(), 30u);
+    EXPECT_TRUE(made[0] == made[1]);
+}
+
 TEST(Denoiser, KeepsMarkedPicturesApart) {
     DenoiserBed bed(sim::kChip130);
     Denoiser denoiser(bed.device);
