@@ -26,32 +26,47 @@ namespace {
 template <typename Find>
 float MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
     constexpr uint32_t kAcross = 24, kDown = 14, kWidth = 16, kLines = 2;
-    constexpr int kBlack = 20, kGrey = 128;
+    constexpr int kBlack = 20, kGrey = 128, kPixels = int(kWidth * kLines);
     if (width < kWidth || height < kLines) return 0;
-    std::vector<float> places;
+    struct Place {
+        float noise;
+        int alike, squares;
+    };
+    std::vector<Place> places;
     for (uint32_t i = 0; i < kAcross * kDown; ++i) {
         const uint32_t left = (width - kWidth) * (i % kAcross) / (kAcross - 1) & ~1u,
                        top = (height - kLines) * (i / kAcross) / (kDown - 1);
-        int differences = 0, sum = 0;
+        int differences = 0, sum = 0, alike = 0, squares = 0;
+        std::array<int, kWidth> above{};
         bool isBlack = true, isGrey = true;
         for (uint32_t y = top; y < top + kLines; ++y)
             for (uint32_t x = left; x < left + kWidth; ++x) {
                 const auto [now, before] = find(x, y);
-                differences += std::abs(now - before);
-                sum += now - before;
+                const int difference = now - before;
+                differences += std::abs(difference);
+                sum += difference;
+                squares += difference * difference;
+                alike += difference * std::exchange(above[x - left], difference);
                 isBlack &= now <= kBlack;
                 isGrey &= now == kGrey;
             }
         // Borders have no noise. Elsewhere it goes both ways, and light that changes doesn't.
-        if (!isBlack && !isGrey) places.push_back(float(differences - std::abs(sum)) / (kWidth * kLines));
+        if (!isBlack && !isGrey)
+            places.push_back({float(differences - std::abs(sum)) / kPixels,
+                              int(kLines) * alike - sum * sum / kPixels, squares - sum * sum / kPixels});
     }
     const size_t quiet = places.size() / 4;
     if (places.size() < kAcross * kDown / 4) return 0;
-    std::ranges::nth_element(places, places.begin() + ptrdiff_t(quiet));
+    std::ranges::nth_element(places, places.begin() + ptrdiff_t(quiet), {}, &Place::noise);
     constexpr float kAboveQuietest = 1.5f;  // as noise is everywhere
-    float level = 0;
-    for (size_t i = 0; i < quiet; ++i) level += kAboveQuietest * places[i] / float(quiet);
-    return level;
+    float level = 0, alike = 0;
+    for (const Place& place : std::span(places).first(quiet)) {
+        level += kAboveQuietest * place.noise / float(quiet);
+        alike += float(place.alike) / float(place.squares + 1) / float(quiet);
+    }
+    // Lines have noise of their own, but share what moves: grain that fills the picture is no noise.
+    constexpr float kNoise = 0.15f, kGrain = 0.45f;
+    return level * std::clamp((kGrain - alike) / (kGrain - kNoise), 0.0f, 1.0f);
 }
 
 /// Up here and down there, so that small differences don't stay for ever.

@@ -63,6 +63,32 @@ TEST_P(DenoiserTest, StrongerLevelsLeaveLessNoiseInStillScenes) {
     }
 }
 
+TEST_P(DenoiserTest, TakesStrongNoiseAndLeavesCleanPansAlone) {
+    const auto shoot = [&](int way) {
+        OwnedSurface picture = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+        for (int plane = 0; plane < 2; ++plane)
+            for (int y = 0; y < static_cast<int>(kHeight) >> plane; ++y)
+                for (int x = 0; x < static_cast<int>(kWidth); ++x)
+                    bed.Row(*picture, static_cast<size_t>(plane),
+                            static_cast<uint32_t>(y))[static_cast<size_t>(x)] =
+                        FieldBed::SceneAt(plane, x + way, y, 0, false);
+        return picture;
+    };
+    const auto show = [&](float noise, int speed) {
+        denoiser.Restart();
+        float gain = 0;
+        for (int i = 0; i < 9; ++i) {
+            const OwnedSurface truth = shoot(speed * i), picture = shoot(speed * i);
+            if (noise > 0) bed.AddNoise(*picture, noise);
+            if (VideoSurface* const denoised = denoiser.DenoiseFrame(*picture, kUsual))
+                gain = bed.Likeness(*denoised, *truth) - bed.Likeness(*picture, *truth);
+        }
+        return gain;
+    };
+    EXPECT_GT(show(11, 0), 4);
+    EXPECT_GT(show(0, 2), 48 - 99) << "of 99 dB for equal pictures";
+}
+
 TEST_P(DenoiserTest, LeavesWhatMovesAndFillsTargets) {
     OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const SurfaceRect all = WholeRect(*target);
