@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <random>
 
 namespace quality {
@@ -95,8 +96,13 @@ sim::Frame CodeCoarsely(sim::Frame frame, float coarseness) {
     return frame;
 }
 
-sim::Frame Soften(sim::Frame frame) {
-    constexpr std::array<float, 5> kWeights{0.06f, 0.24f, 0.4f, 0.24f, 0.06f};
+sim::Frame Soften(sim::Frame frame, float sigma) {
+    std::array<float, 5> weights;
+    for (size_t i = 0; i < weights.size(); ++i) {
+        const float place = (static_cast<float>(i) - 2) / sigma;
+        weights[i] = std::exp(-place * place / 2);
+    }
+    const float all = std::accumulate(weights.begin(), weights.end(), 0.0f);
     for (size_t plane = 0; plane < 3; ++plane) {
         const auto width = static_cast<int32_t>(WidthOf(frame, plane)),
                    height = static_cast<int32_t>(HeightOf(frame, plane));
@@ -106,10 +112,10 @@ sim::Frame Soften(sim::Frame frame) {
             for (int32_t i = -2; i <= 2; ++i) {
                 const int32_t u = std::clamp(x + (isDown ? 0 : i), 0, width - 1),
                               v = std::clamp(y + (isDown ? i : 0), 0, height - 1);
-                sum += kWeights[static_cast<size_t>(i + 2)] *
+                sum += weights[static_cast<size_t>(i + 2)] *
                        static_cast<float>(from[static_cast<size_t>(v * width + u)]);
             }
-            return sum;
+            return sum / all;
         };
         for (int32_t y = 0; y < height; ++y)
             for (int32_t x = 0; x < width; ++x)

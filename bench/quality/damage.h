@@ -14,7 +14,8 @@ sim::Frame JoinFields(const sim::Frame& even, const sim::Frame& odd);
 sim::Frame AddNoise(sim::Frame frame, float sigma, uint32_t seed);
 /// Blocks of 8 x 8 whose waves are rounded by the usual table for photographs, times `coarseness`.
 sim::Frame CodeCoarsely(sim::Frame frame, float coarseness);
-sim::Frame Soften(sim::Frame frame);
+/// By a bell of this width, in pixels.
+sim::Frame Soften(sim::Frame frame, float sigma);
 /// Leaves this many levels of luma.
 sim::Frame DropLevels(sim::Frame frame, int levels);
 

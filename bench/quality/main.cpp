@@ -42,7 +42,9 @@ struct Spoiled {
     sim::Frame (*spoil)(sim::Frame frame, uint32_t picture);
 };
 constexpr Spoiled kClean{"clean", [](sim::Frame frame, uint32_t) { return frame; }};
-constexpr Spoiled kSoft{"softened", [](sim::Frame frame, uint32_t) { return Soften(std::move(frame)); }};
+constexpr Spoiled kSoft{"softened", [](sim::Frame frame, uint32_t) { return Soften(std::move(frame), 1); }};
+constexpr Spoiled kLessSoft{"softened little",
+                            [](sim::Frame frame, uint32_t) { return Soften(std::move(frame), 0.6f); }};
 template <int kSigma>
 sim::Frame WithNoise(sim::Frame frame, uint32_t picture) {
     return AddNoise(std::move(frame), kSigma, picture);
@@ -71,7 +73,10 @@ const Feature kFeatures[] = {
      Way::Frames,
      "Denoise_ENABLE_DEF",
      {kClean, {"noise 4", WithNoise<4>}, {"noise 11", WithNoise<11>}}},
-    {"sharpening", Way::Frames, "Detail_ENABLE_DEF", {kClean, kSoft}},
+    {"sharpening",
+     Way::Frames,
+     "Detail_ENABLE_DEF",
+     {kClean, kLessSoft, kSoft, {"noise 4", WithNoise<4>}}},
     {"frames in between", Way::Between, "FrameRateConv_ENABLE_DEF"},
     {"enlarging twice", Way::Enlarged},
     {"shrinking to half", Way::Reduced},

@@ -71,6 +71,15 @@ std::vector<float> Take(const Photograph& from, size_t plane, const Part& part, 
     return out;
 }
 
+/// Where a text covers the film's pixels.
+Photograph DrawText() {
+    Photograph text{.width = Scene::kWidth, .height = Scene::kHeight};
+    for (int32_t y = 0; y < static_cast<int32_t>(text.height); ++y)
+        for (int32_t x = 0; x < static_cast<int32_t>(text.width); ++x)
+            text.planes[0].push_back(IsInk("ALL OF THIS MOVES, BUT NOT ME", 3, x - 60, y - 310) ? 1.0f : 0);
+    return text;
+}
+
 /// There and back within the range.
 double Swing(double way, double range) {
     const double place = std::fmod(std::abs(way), 2 * range);
@@ -126,6 +135,8 @@ sim::Frame Scene::At(double time, uint32_t width, uint32_t height) const {
             const double scale = double{kWidth} / columns, discX = 120 + Swing(4.6 * time, 400), discY = 150;
             const Part there{300 - 2 * discX, 100, 2.0 * kWidth, 2.0 * kHeight};
             const std::vector<float> other = Take(photograph(1), plane, there, columns, rows);
+            static const Photograph text = DrawText();
+            const std::vector<float> ink = Take(text, 0, {0, 0, kWidth, kHeight}, columns, rows);
             for (uint32_t y = 0; y < rows; ++y)
                 for (uint32_t x = 0; x < columns; ++x) {
                     const double u = (x + 0.5) * scale, v = (y + 0.5) * scale;
@@ -133,9 +144,7 @@ sim::Frame Scene::At(double time, uint32_t width, uint32_t height) const {
                     const double inside = 95 - std::hypot(u - discX, v - discY);
                     const auto share = static_cast<float>(std::clamp(inside / scale + 0.5, 0.0, 1.0));
                     value = std::lerp(value, other[size_t{columns} * y + x], share);
-                    if (IsInk("ALL OF THIS MOVES, BUT NOT ME", 3, static_cast<int32_t>(u) - 60,
-                              static_cast<int32_t>(v) - 310))
-                        value = plane == 0 ? 225 : 128;
+                    value = std::lerp(value, plane == 0 ? 225.0f : 128.0f, ink[size_t{columns} * y + x]);
                 }
         }
         for (const float value : values)

@@ -86,13 +86,13 @@ public:
             std::min(kBlocks * (span.x + span.count), uint32_t((source_.Width() + kBlock - 1) / kBlock));
         for (uint32_t x = kBlocks * span.x; x < last; ++x) {
             const BlockFacts facts = LookAtBlock(source_, x, span.y);
-            bool hasEdge = false;
-            for (int64_t i = 0; i < 9; ++i)
-                hasEdge |=
+            // The edge itself is no ringing.
+            bool rings = false;
+            for (int64_t i = 0; i < 9 && !rings && facts.range <= kEdge; ++i)
+                rings =
                     LookAtBlock(source_, int64_t{x} + i % 3 - 1, int64_t{span.y} + i / 3 - 1).range > kEdge;
             ranges_.Set(x, span.y, float(facts.range));
-            // The edge itself is no ringing.
-            steps_.Set(x, span.y, hasEdge && facts.range <= kEdge ? facts.meanStep : 0);
+            steps_.Set(x, span.y, rings ? facts.meanStep : 0);
             quarter_[span.y][2 * x] = uint8_t(facts.mean);
             quarter_[span.y][2 * x + 1] = uint8_t(facts.range);
         }
@@ -178,8 +178,9 @@ private:
     /// Over a wide area where contours are, as they lie far from each other.
     float Smooth(int64_t x, int64_t y) const {
         const bool hasContours = contours_.Get(x, y) < kManySteps;
-        const int64_t reach = hasContours ? 8 : 1;
-        const int64_t across = std::min({reach, x, width_ - 1 - x}),
+        // Each second block tells enough there.
+        const int64_t reach = hasContours ? 8 : 1, step = hasContours ? 2 : 1;
+        const int64_t across = std::min({reach, x, width_ - 1 - x}) / step * step,
                       down = std::min({reach, y, height_ - 1 - y});
         const auto fits = [&](int64_t column, int64_t row) {
             return std::abs(from_[row][2 * column] - from_[y][2 * x]) <= kSimilar &&
@@ -187,8 +188,8 @@ private:
         };
         int sum = from_[y][2 * x], count = 1;
         // Blocks count together with those on the other side, so that slopes stay.
-        for (int64_t i = 0; i <= down; ++i)
-            for (int64_t j = i == 0 ? 1 : -across; j <= across; ++j) {
+        for (int64_t i = 0; i <= down; i += step)
+            for (int64_t j = i == 0 ? step : -across; j <= across; j += step) {
                 if (!fits(x + j, y + i) || !fits(x - j, y - i)) continue;
                 sum += from_[y + i][2 * (x + j)] + from_[y - i][2 * (x - j)];
                 count += 2;
@@ -217,18 +218,27 @@ public:
         constexpr uint32_t kPixels = 16;
         if (!source_.Has(span.y) || !target_.Has(span.y)) return;
         const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), target_.Width()});
-        for (uint32_t x = kPixels * span.x; x < last; ++x) {
-            const auto pixel = float(source_[span.y][x]);
-            const int64_t column = x / kBlock, row = span.y / kBlock;
+        const uint8_t* const source = source_[span.y];
+        uint8_t* const target = target_[span.y];
+        for (uint32_t first = kPixels * span.x; first < last; first += kBlock) {
+            const int64_t column = first / kBlock, row = span.y / kBlock;
             const float alpha = alpha_.Get(column, row), delta = delta_.Get(column, row);
-            const float change = Upscaled(x, span.y) - pixel;
-            const float noise = dither_.Get(x % 16, span.y % 16);
-            float added = alpha * std::clamp(change, -delta, delta);
-            if (added != 0) added += noise;
             const float isFlat = std::clamp(4 * (kManySteps - contours_.Get(column, row)), 0.0f, 1.0f);
-            if (const float most = strength_ * isFlat * kMostChange; most > 0)
-                added = std::clamp(change, -most, most) + noise;
-            target_[span.y][x] = uint8_t(std::lround(std::clamp(pixel + added, 0.0f, 255.0f)));
+            const float most = strength_ * isFlat * kMostChange;
+            const uint32_t end = std::min<uint32_t>(first + kBlock, last);
+            if (alpha == 0 && most <= 0) {
+                std::copy(source + first, source + end, target + first);
+                continue;
+            }
+            for (uint32_t x = first; x < end; ++x) {
+                const auto pixel = float(source[x]);
+                const float change = Upscaled(x, span.y) - pixel;
+                const float noise = dither_.Get(x % 16, span.y % 16);
+                float added = alpha * std::clamp(change, -delta, delta);
+                if (added != 0) added += noise;
+                if (most > 0) added = std::clamp(change, -most, most) + noise;
+                target[x] = uint8_t(std::lround(std::clamp(pixel + added, 0.0f, 255.0f)));
+            }
         }
     }
 

@@ -28,15 +28,19 @@ struct Limits {
     float gain;
 };
 
-/// `map` is what lies around less the pixel. Small differences count less and less, as they may be noise.
-uint8_t Enhance(int pixel, float map, int least, int most, const Limits& limits) {
-    const float change = limits.gain * map, spread = float(most - least), widened = limits.overshoot * spread;
-    const float certainty = 2 * std::fabs(change) / std::max(limits.zeroCrossing, 0.01f);
-    const float weight = std::min(certainty, 1.0f) * (spread > limits.edge ? limits.edge / spread : 1);
-    const float value =
-        std::clamp(float(pixel) - weight * change, float(least) - widened, float(most) + widened);
-    return uint8_t(std::lround(std::clamp(value, 0.0f, 255.0f)));
+/// `difference` is what the pixel needs more, to which small ones add less and less, as they may be noise.
+uint8_t Enhance(int pixel, float difference, int least, int most, const Limits& limits) {
+    const float change = limits.gain * difference, widened = limits.overshoot * float(most - least);
+    const float certainty = std::min(8 * std::fabs(change) / std::max(limits.zeroCrossing, 0.01f), 1.0f);
+    const float added = std::clamp(certainty * change, -limits.edge, limits.edge);
+    const float value = std::clamp(float(pixel) + added, float(least) - widened, float(most) + widened);
+    return uint8_t(std::clamp(value, 0.0f, 255.0f) + 0.5f);
 }
+
+/// Maps of differences have a sign and half steps.
+constexpr float kStepsInMap = 2;
+/// With this gain soft pictures become what they were.
+constexpr float kUsualGain = 3.5f, kUsualDrawnGain = 2;
 
 template <bool kIsLarge>
 class FindDetail {
@@ -45,7 +49,8 @@ public:
         : source_(a[kIsLarge ? "Input" : "dataSrc"]),
           map_(a[kIsLarge ? "Output" : "dataMap"]),
           most_(a[kIsLarge ? "Maxput" : "dataMax"]),
-          least_(a[kIsLarge ? "Minput" : "dataMin"]) {
+          least_(a[kIsLarge ? "Minput" : "dataMin"]),
+          softness_(source_) {
         if constexpr (kIsLarge) {
             const Buffer filter = a["Filter"];
             std::memcpy(weights_.data(), filter.memory.data(),
@@ -58,13 +63,20 @@ public:
         const uint32_t first = kPixels * span.x;
         const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), map_.Width()});
         if (first >= last) return;
-        const Surroundings around(source_, first, span.y, last - first);
-        for (uint32_t x = first; x < last; ++x) {
-            const auto& [least, most, difference, softness] = around[x - first];
-            const float map = softness == 0 ? 0 : softness * (kIsLarge ? Filter(x, span.y) : difference);
-            map_[span.y][x] = uint8_t(int8_t(std::lround(std::clamp(map, -127.0f, 127.0f))));
-            most_[span.y][x] = most;
-            least_[span.y][x] = least;
+        const uint32_t count = last - first;
+        const Surroundings around(source_, first, span.y, count);
+        std::copy_n(around.most.begin(), count, most_[span.y] + first);
+        std::copy_n(around.least.begin(), count, least_[span.y] + first);
+        uint8_t* const map = map_[span.y] + first;
+        std::array<float, Surroundings::kMost> parts;
+        if (!softness_.Read(first, span.y, std::span(parts).first(count))) {
+            std::fill_n(map, count, uint8_t{0});
+            return;
+        }
+        for (uint32_t i = 0; i < count; ++i) {
+            const float difference = kIsLarge ? Filter(first + i, span.y) : around.differences[i];
+            const float steps = std::clamp(kStepsInMap * parts[i] * difference, -127.0f, 127.0f);
+            map[i] = uint8_t(int8_t(std::lround(steps)));
         }
     }
 
@@ -79,10 +91,12 @@ private:
             for (int64_t column = x - kReach; column <= x + kReach; ++column)
                 sum += weights_[next++] * float(line[std::clamp<int64_t>(column, 0, source_.Width() - 1)]);
         }
-        return sum;
+        constexpr float kSmallFilter = 1.5f;  // the sum of its weights' sizes, which here is 1
+        return -kSmallFilter * sum;
     }
 
     const ByteRows source_, map_, most_, least_;
+    const Softness softness_;
     std::array<float, kSize * kSize> weights_{};
 };
 
@@ -95,15 +109,18 @@ public:
           least_(a["dataMin"]),
           target_(a["dataDst"]) {
         const std::array<float, 4> settings = a["filterSetting"];
-        limits_ = {settings[0] * 255, settings[1] * 255, settings[2], settings[3]};
+        limits_ = {settings[0] * 255, settings[1] * 255, settings[2],
+                   settings[3] / kUsualGain / kStepsInMap};
     }
 
     void operator()(const Span& span) const {
         if (!source_.Has(span.y) || !target_.Has(span.y)) return;
         const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), target_.Width()});
+        const uint8_t *const source = source_[span.y], *const map = map_[span.y],
+                             *const least = least_[span.y], *const most = most_[span.y];
+        uint8_t* const target = target_[span.y];
         for (uint32_t x = kPixels * span.x; x < last; ++x)
-            target_[span.y][x] = Enhance(source_[span.y][x], float(int8_t(map_[span.y][x])),
-                                         least_[span.y][x], most_[span.y][x], limits_);
+            target[x] = Enhance(source[x], float(int8_t(map[x])), least[x], most[x], limits_);
     }
 
 private:
@@ -119,7 +136,9 @@ public:
           source_(named_),
           target_(a.Target(0)),
           place_(a.PlaceOf(0)),
-          limits_{a.Constant(0)[0] * 255, a.Constant(2)[0] * 255, 0.1f, 4 * a.Constant(1)[0]} {}
+          softness_(source_),
+          limits_{a.Constant(0)[0] * 255, a.Constant(2)[0] * 255, 0.1f,
+                  4 * a.Constant(1)[0] / kUsualDrawnGain} {}
 
     void operator()(const Span& span) const {
         const Span from = FindElement(place_, named_, span);
@@ -127,17 +146,24 @@ public:
         const uint32_t last = std::min(first + kPixels * span.count, source_.Width());
         uint8_t* const out = target_[span.y] + kPixels * size_t{span.x};
         if (first >= last) return;
-        const Surroundings surroundings(source_, first, from.y, last - first);
-        for (uint32_t x = first; x < last; ++x) {
-            const auto& [least, most, difference, softness] = surroundings[x - first];
-            out[x - first] = Enhance(source_[from.y][x], softness * difference, least, most, limits_);
+        const uint32_t count = last - first;
+        const uint8_t* const own = source_[from.y] + first;
+        std::array<float, Surroundings::kMost> parts;
+        if (!softness_.Read(first, from.y, std::span(parts).first(count))) {
+            std::copy_n(own, count, out);
+            return;
         }
+        const Surroundings around(source_, first, from.y, count);
+        for (uint32_t i = 0; i < count; ++i)
+            out[i] =
+                Enhance(own[i], parts[i] * around.differences[i], around.least[i], around.most[i], limits_);
     }
 
 private:
     const Texture named_;
     const ByteRows source_, target_;
     const PicturePlace place_;
+    const Softness softness_;
     const Limits limits_;
 };
 

@@ -2,31 +2,36 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
+#include <vector>
 
 #include "simulator/gpu/programs/byte_rows.h"
 
 namespace sim {
 
-/// What lies around some pixels of a row.
-class Surroundings {
+/// Where a picture lacks the fine structures that sharp ones have.
+class Softness {
 public:
-    static constexpr uint32_t kMost = 4 * kSpan;  ///< pixels
+    explicit Softness(const ByteRows& picture);
 
-    struct Pixel {
-        uint8_t least = 0;
-        uint8_t most = 0;
-        float difference = 0;  ///< of its neighbours to it
-        /// From 0, where the picture is as fine as its pixels, to 1, where it could be sharper. Noise is
-        /// fine.
-        float softness = 0;
-    };
-
-    Surroundings(const ByteRows& picture, int64_t x, int64_t y, uint32_t count);
-
-    const Pixel& operator[](uint32_t index) const { return pixels_[index]; }
+    /// How much of its difference to its neighbours each pixel of a row needs more; false if none does.
+    bool Read(uint32_t x, uint32_t y, std::span<float> parts) const;
 
 private:
-    std::array<Pixel, kMost> pixels_;
+    static constexpr uint32_t kArea = 16;  ///< pixels each way
+
+    uint32_t across_, down_;    ///< areas
+    std::vector<float> parts_;  ///< in the middle of each area
+};
+
+/// What lies next to some pixels of a row.
+struct Surroundings {
+    static constexpr uint32_t kMost = 4 * kSpan;  ///< pixels
+
+    Surroundings(const ByteRows& picture, uint32_t x, uint32_t y, uint32_t count);
+
+    std::array<uint8_t, kMost> least, most;
+    std::array<float, kMost> differences;  ///< of each pixel to the mean
 };
 
 }  // namespace sim
