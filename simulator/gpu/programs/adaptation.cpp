@@ -3,6 +3,7 @@
 #include <cmath>
 #include <complex>
 #include <numbers>
+#include <vector>
 
 #include "programs/code_words.h"
 #include "programs/histogram_spikes.h"
@@ -87,14 +88,22 @@ void CompareBlockEdges(const Dispatch& dispatch) {
     if (!a.AreValid()) return;
     constexpr int kAround = 2, kSide = 2 * kAround + 1;
     constexpr float kMost = 20, kLeast = 0.5f, kFactor = 3;
+    // First of the blocks beside each other, then of these sums.
+    const auto near = [](int place, int k, int count) {
+        return std::clamp(place + k - kAround, 0, count - 1);
+    };
+    std::vector<float> sums(blocks);
+    for (int block = 0; block < int(blocks); ++block)
+        for (int k = 0; k < kSide; ++k)
+            for (const std::span<float> jump : jumps)
+                sums[size_t(block)] +=
+                    std::clamp(jump[size_t(block / across * across + near(block % across, k, across))],
+                               -kMost, kMost) /
+                    (2 * kSide * kSide);
     for (int block = 0; block < int(blocks); ++block) {
         float usual = 0;
-        for (int k = 0; k < kSide * kSide; ++k) {
-            const int x = std::clamp(block % across + k % kSide - kAround, 0, across - 1);
-            const int y = std::clamp(block / across + k / kSide - kAround, 0, down - 1);
-            for (const std::span<float> jump : jumps)
-                usual += std::clamp(jump[size_t(y * across + x)], -kMost, kMost) / (2 * kSide * kSide);
-        }
+        for (int k = 0; k < kSide; ++k)
+            usual += sums[size_t(near(block / across, k, down) * across + block % across)];
         for (const std::span<float> most : largest)
             most[size_t(block)] = usual < kLeast ? 0 : kFactor * usual;
     }

@@ -109,8 +109,7 @@ public:
           least_(a["dataMin"]),
           target_(a["dataDst"]) {
         const std::array<float, 4> settings = a["filterSetting"];
-        limits_ = {settings[0] * 255, settings[1] * 255, settings[2],
-                   settings[3] / kUsualGain / kStepsInMap};
+        limits_ = {settings[0] * 255, settings[1] * 255, settings[2], settings[3] / kUsualGain / kStepsInMap};
     }
 
     void operator()(const Span& span) const {
@@ -204,28 +203,34 @@ void AddBand(const Dispatch& dispatch) {
     const ByteRows luma(a.Memory(kLumaSlot), 4 * band.pitch);
     if (!a.AreValid() || luma.Height() == 0) return;
     const auto [strength, factor, threshold] = band.values;
+    const float perThreshold = 1 / std::max(threshold, 0.01f);
     const size_t stride = size_t{kPixels} * band.groups;
     const int64_t width = std::min(band.width, luma.Width());
     ForEachBand(std::min(band.height, luma.Height()), band.width, [&](uint32_t begin, uint32_t end) {
-        // Sums of columns make the mean of a square cheap.
+        // Sums of columns, of which each row changes two pixels, make the mean of a square cheap.
         std::vector<int> columns(static_cast<size_t>(width));
+        const auto add = [&](int64_t row, int sign) {
+            const uint8_t* const line = luma[std::clamp<int64_t>(row, 0, int64_t{band.height} - 1)];
+            for (size_t x = 0; x < columns.size(); ++x) columns[x] += sign * line[x];
+        };
+        const auto columnAt = [&](int64_t x) {
+            return columns[size_t(std::clamp<int64_t>(x, 0, width - 1))];
+        };
+        for (int64_t row = begin - int64_t{kReach} - 1; row < int64_t{begin} + kReach; ++row) add(row, 1);
         for (int64_t y = begin; y < int64_t{end}; ++y) {
-            std::ranges::fill(columns, 0);
-            for (int64_t row = y - kReach; row <= y + kReach; ++row) {
-                const uint8_t* const line = luma[std::clamp<int64_t>(row, 0, int64_t{band.height} - 1)];
-                for (size_t x = 0; x < columns.size(); ++x) columns[x] += line[x];
-            }
+            add(y + kReach, 1);
+            add(y - kReach - 1, -1);
+            int sum = 0;
+            for (int64_t x = -kReach - 1; x < kReach; ++x) sum += columnAt(x);
             for (int64_t x = 0; x < width; ++x) {
-                int sum = 0;
-                for (int64_t column = x - kReach; column <= x + kReach; ++column)
-                    sum += columns[size_t(std::clamp<int64_t>(column, 0, width - 1))];
+                sum += columnAt(x + kReach) - columnAt(x - kReach - 1);
                 constexpr int kSize = 2 * kReach + 1;
                 const auto pixel = float(luma[y][x]);
                 const float difference = pixel - float(sum) / (kSize * kSize);
                 const size_t place = size_t(y) * stride + size_t(x);
                 const float last = kReach == 1 ? pixel : ReadFloat(sums, place);
                 // It fades towards edges: one limit for all would leave dots along them.
-                const float part = std::fabs(difference) / std::max(threshold, 0.01f);
+                const float part = difference * perThreshold;
                 const float added = std::max(1 - part * part, 0.0f) * difference * factor * strength;
                 WriteFloat(sums, place, last + added);
             }
