@@ -148,7 +148,7 @@ Status WriteWeights(MmdDeviceBase& device, OwnedSurface& surface, const std::arr
 Status WriteFittedWeights(MmdDeviceBase& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                           float sharpness) {
     const auto weigh = [sharpness](float ratio) {
-        return ScalerTaps({.response = SelectScalerResponse(ratio, sharpness),
+        return ScalerTaps({.response = SelectFourTapResponse(ratio, sharpness),
                            .phases = kSurfacePhases,
                            .window = FilterWindow::Growing});
     };
@@ -175,6 +175,11 @@ std::vector<float> ScalerTaps(const FilterShape& shape) {
         Normalize(std::span(weights).last(shape.taps));
     }
     return weights;
+}
+
+float SelectFourTapResponse(float ratio, float sharpness) {
+    constexpr float kWhenShrinking = 12, kMost = 50;
+    return SelectScalerResponse(ratio, ratio < 1 ? std::min(sharpness + kWhenShrinking, kMost) : sharpness);
 }
 
 float SelectScalerResponse(float ratio, float sharpness) {

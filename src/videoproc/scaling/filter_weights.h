@@ -46,5 +46,7 @@ std::vector<float> ScalerTaps(const FilterShape& shape);
 
 /// The response that gives a scaled picture a sharpness from -50 to 50.
 float SelectScalerResponse(float ratio, float sharpness);
+/// The same for filters of four taps with a growing window, which leave shrunk pictures softer than others.
+float SelectFourTapResponse(float ratio, float sharpness = 0);
 
 }  // namespace mmd

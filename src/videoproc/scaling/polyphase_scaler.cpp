@@ -64,7 +64,7 @@ std::vector<float> ChromaTaps() {
 /// `ratio` is the old size by the new one.
 FilterShape ShapeFor(float ratio, uint32_t taps, uint32_t phases) {
     const float x = 1 / ratio;
-    if (taps == 4) return {SelectScalerResponse(x, 0), 1, taps, phases, FilterWindow::Growing};
+    if (taps == 4) return {SelectFourTapResponse(x), 1, taps, phases, FilterWindow::Growing};
     const auto span = static_cast<float>(taps);
     const double square = double{x} * x;
     const auto kept = static_cast<float>(15.9062f * square * x - 20.3973f * square + 11.5964f * x - 0.7342f);
