@@ -195,6 +195,18 @@ TEST(LegacyDetailEnhancer, DrawsDetailsOnOlderGpus) {
     }
 }
 
+TEST(LegacyDetailEnhancer, BringsSoftPicturesBackAndLeavesSharpOnesAlone) {
+    DetailBed bed(sim::kChip120);
+    const OwnedSurface sharp = bed.Draw(Grain), soft = bed.Draw(SoftGrain),
+                       target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    LegacyDetailEnhancer enhancer(bed.device);
+    enhancer.Use(0.5f, {});
+    ASSERT_EQ(enhancer.Run(bed.Step(*target, *soft)), Status::Ok);
+    EXPECT_GT(bed.Likeness(*target, *sharp), bed.Likeness(*soft, *sharp) + 2.5);
+    ASSERT_EQ(enhancer.Run(bed.Step(*target, *sharp)), Status::Ok);
+    EXPECT_GT(bed.Likeness(*target, *sharp), 50);
+}
+
 TEST(LegacyDetailEnhancer, DrawsTheSameInEachWidth) {
     DetailBed bed(sim::kChip110);
     LegacyDetailEnhancer enhancer(bed.device);
