@@ -4,6 +4,7 @@
 #include <iostream>
 #include <optional>
 #include <sys/socket.h>
+#include <thread>
 #include <unistd.h>
 
 #include "decoders.h"
@@ -16,6 +17,9 @@ using sim::DecoderRequest;
 class Connection {
 public:
     explicit Connection(int socket) : socket_(socket) {}
+    ~Connection() { close(socket_); }
+    Connection(const Connection&) = delete;
+    Connection& operator=(const Connection&) = delete;
 
     /// False when the other side has closed the socket.
     bool Read(void* data, size_t bytes) const {
@@ -52,7 +56,8 @@ private:
     const int socket_;
 };
 
-void Serve(const Connection& connection) {
+void Serve(int socket) try {
+    const Connection connection(socket);
     std::optional<PictureDecoder> decoder;
     PictureDecoder::Start start;
     DecoderRequest request;
@@ -79,6 +84,8 @@ void Serve(const Connection& connection) {
             connection.Answer({}, damage.what());
         }
     }
+} catch (const std::exception& error) {
+    std::cerr << "filmdecoder: " << error.what() << '\n';
 }
 
 /// The next connection that the simulator hands over; nothing when it has ended.
@@ -101,19 +108,12 @@ std::optional<int> Accept() {
 
 }  // namespace
 
-/// Loading the libraries takes longer than decoding a short film, so all decoders of a simulator are copies
-/// of one process. They end with their connection, whatever becomes of the others.
+/// Loading the libraries takes longer than decoding a short film, so all decoders of a simulator are threads
+/// of one process. Each ends with its connection.
 int main() try {
-    std::signal(SIGCHLD, SIG_IGN);
-    while (const std::optional<int> socket = Accept()) {
-        if (fork() == 0) {
-            close(STDIN_FILENO);
-            Serve(Connection(*socket));
-            return 0;
-        }
-        close(*socket);
-    }
-    return 0;
+    std::signal(SIGPIPE, SIG_IGN);
+    while (const std::optional<int> socket = Accept()) std::thread(Serve, *socket).detach();
+    _exit(0);  // nobody waits for what some may still decode
 } catch (const std::exception& error) {
     std::cerr << "filmdecoder: " << error.what() << '\n';
     return 1;

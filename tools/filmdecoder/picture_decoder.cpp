@@ -14,7 +14,7 @@ extern "C" {
 namespace {
 
 /// What the library complained of. It hands out damaged pictures and tells people only.
-std::string trouble;
+thread_local std::string trouble;
 
 void NoteTrouble(void*, int level, const char* format, va_list values) {
     if (level > AV_LOG_ERROR) return;

@@ -23,7 +23,7 @@ std::pair<int, int> MakeSockets() {
     return {ends[0], ends[1]};
 }
 
-/// The program, of which this process needs one only: it makes a copy of itself for each decoder.
+/// The program, of which this process needs one only: it has a thread for each decoder.
 class Program {
 public:
     Program() {
