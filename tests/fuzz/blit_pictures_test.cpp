@@ -158,10 +158,11 @@ Color ToRgb(const Scene& scene, Color yuv) {
     return {Clip(r + black), Clip(g + black), Clip(b + black)};
 }
 
-Color AdjustYuv(const Scene& scene, Color yuv) {
+Color AdjustYuv(const Scene& scene, Color yuv, bool isForRgb) {
+    const double brightness = scene.brightness * (isForRgb ? scene.contrast : 1);
     const double angle = scene.hue * std::numbers::pi / 180, color = scene.contrast * scene.saturation;
     const double u0 = yuv[1] - 128, v0 = yuv[2] - 128;
-    return {Clip((yuv[0] - 16) * scene.contrast + 16 + scene.brightness),
+    return {Clip((yuv[0] - 16) * scene.contrast + 16 + brightness),
             Clip((std::cos(angle) * u0 + std::sin(angle) * v0) * color + 128),
             Clip((std::cos(angle) * v0 - std::sin(angle) * u0) * color + 128)};
 }
@@ -179,6 +180,8 @@ class Truth {
 public:
     Truth(const Scene& scene, const Size& window, bool isRgbWindow)
         : scene_(scene), window_(window), isRgbWindow_(isRgbWindow) {
+        plain_.matrix = scene.matrix;
+        plain_.isStudio = scene.isStudio;
         for (size_t i = 0; i < scene.samples.size(); ++i)
             places_.push_back(PlaceOf(scene.samples[i], scene.layers[i].size));
     }
@@ -200,14 +203,16 @@ public:
             if (places_[i].DistanceToEdge(x, y) < 2.5 + 1.5 * ratio) pixel.isMixed = true;
             if (!places_[i].Has(x, y)) continue;
             pixel.part |= 1 << i;
-            const Color over = ColorOf(scene_, i, x + 0.5, y + 0.5);
+            Color over = ColorOf(scene_, i, x + 0.5, y + 0.5);
+            if (i == 0 && scene_.showsOdd) over[0] += scene_.layers[0].lineStep;
+            if (i == 0 && !IsAdjustedAsRgb()) over = AdjustYuv(scene_, over, isRgbWindow_);
             const double alpha = scene_.layers[i].alpha;
             for (size_t c = 0; c < 3; ++c) color[c] = color[c] * (1 - alpha) + over[c] * alpha;
-            if (i == 0 && scene_.showsOdd) color[0] += scene_.layers[0].lineStep;
         }
-        pixel.color = scene_.isRgb && pixel.part != 0 ? color
-                      : isRgbWindow_                  ? ToRgb(scene_, color)
-                                                      : AdjustYuv(scene_, color);
+        // Nothing adjusts texts and bars.
+        if (isRgbWindow_ && !(scene_.isRgb && pixel.part != 0))
+            color = ToRgb(IsAdjustedAsRgb() && pixel.part != 0 ? scene_ : plain_, color);
+        pixel.color = color;
         return pixel;
     }
 
@@ -229,7 +234,11 @@ public:
     }
 
 private:
+    /// Under texts, the film is adjusted before they lie over it.
+    bool IsAdjustedAsRgb() const { return isRgbWindow_ && scene_.samples.size() == 1; }
+
     const Scene& scene_;
+    Scene plain_;
     const Size window_;
     const bool isRgbWindow_;
     std::vector<Area> places_;

@@ -90,7 +90,12 @@ public:
 
 private:
     Status Draw() {
-        if (!IsPictureShown()) return Compose({});
+        if (!IsPictureShown()) {
+            // What adjusts pictures leaves texts alone.
+            matrix_ = PlainMatrix();
+            areColorsSettled_ = true;
+            return Compose({});
+        }
         const BltSample& sample = params_.Current();
         Picture picture{sample.surface, sample.source};
         Status status = MakeFrame(picture);
