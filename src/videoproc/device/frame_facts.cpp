@@ -70,7 +70,7 @@ FrameFacts FactsOf(const PcomFrame& frame, MmdDeviceBase& device) {
     return {.format = format,
             .colors = IsYuv(format) ? colors.InFullRgb() : colors,  // whose range says nothing of planes
             .programs = programs,
-            .hasGamma = GetOutputCurve(device).exponent != 1,
+            .gamma = GetOutputCurve(device).exponent,
             .takesFilmsFirst = TakesFilmsFirst(frame, device),
             .usersRange = UsersRange(device)};
 }
@@ -115,9 +115,11 @@ StreamFacts FactsOf(const PcomStream& stream, const PcomStream::View& shown, con
     const PcomLayer layer{
         .source = place.source, .destination = ToPixels(place.destination), .rotation = stream.rotation};
     known.isScaled = !IsEmpty(place.source) && layer.IsScaled();
-    known.hasOwnPlace = !IsEmpty(place.source) && !stream.alpha && !stream.key &&
-                        shown.surface->GetChromaSiting() == frame.outputs[0]->GetChromaSiting() &&
-                        HasOwnChroma(*frame.outputs[0], layer.destination);
+    if (IsEmpty(place.source) || stream.alpha || stream.key) return known;
+    const VideoSurface& output = *frame.outputs[0];
+    const bool hasSameChroma =
+        !IsYuv(output.GetFormat()) || shown.surface->GetChromaSiting() == output.GetChromaSiting();
+    known.hasOwnPlace = hasSameChroma && HasOwnChroma(output, layer.destination);
     return known;
 }
 

@@ -25,7 +25,7 @@ SurfaceFormat FormatOfFitted(const StreamFacts& stream, const FrameFacts& frame)
     const bool isDeep = (frame.format == RGB2101010 || frame.format == R16G16B16A16F) && !IsHlgRgb(frame);
     if (IsBright(frame)) return isDeep ? frame.format : P010;
     // Programs that change light don't know the user's gamma.
-    if (frame.hasGamma || stream.hasKey || !IsRgbFrame(frame))
+    if (frame.gamma != 1 || stream.hasKey || !IsRgbFrame(frame))
         return isDeep || frame.format == P010 ? P010 : NV12;
     if (frame.format == RGB2101010_XR_BIAS) return P010;
     return isDeep || stream.hasOwnPlace ? frame.format : XRGB8888;
@@ -41,7 +41,7 @@ SurfaceFormat FormatOfRecoded(const FrameFacts& frame) {
 
 /// For films that keep their light. The best filters make RGB of eight bits at once, from all of the chroma.
 SurfaceFormat FormatOfImproved(const StreamFacts& stream, const FrameFacts& frame) {
-    const bool isRgb = !stream.hasKey && !stream.hasOtherLight && !frame.hasGamma &&
+    const bool isRgb = !stream.hasKey && !stream.hasOtherLight &&
                        (IsRgbOfEightBits(frame.format) || frame.format == RGB2101010_XR_BIAS);
     // Features and fields of packed films want planes.
     if (isRgb && !(IsPacked(stream.format) && stream.isImproved)) return XRGB8888;
@@ -59,7 +59,7 @@ bool IsFinal(const StreamPlan& plan, const StreamFacts& stream, const FrameFacts
         plan.light == IsFitted || (stream.colors.Light().IsLike(frame.colors.Light()) &&
                                    stream.colors.InFullRgb().ToRgb() == frame.colors.ToRgb());
     const bool isAdjusted = plan.light == IsFitted || !stream.isAdjusted || IsPacked(frame.format);
-    return plan.format == frame.format && hasCodes && isAdjusted && !frame.hasGamma;
+    return plan.format == frame.format && hasCodes && isAdjusted && frame.gamma == 1;
 }
 
 }  // namespace
@@ -82,7 +82,7 @@ StreamPlan::Range PlanRange(const StreamFacts& stream, const FrameFacts& frame) 
     // Programs that convert films raise RGB to the user's gamma afterwards, and know no such RGB of BT.2020.
     // Those that change light make RGB of the full range only, but for planes behind a key.
     if (stream.hasOtherLight && stream.hasKey && frame.programs == LightPrograms::First) return ByMatrix;
-    return IsWide(stream.colors) || stream.hasOtherLight || frame.hasGamma ? Last : ByMatrix;
+    return IsWide(stream.colors) || stream.hasOtherLight || frame.gamma != 1 ? Last : ByMatrix;
 }
 
 StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {

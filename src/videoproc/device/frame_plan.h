@@ -17,7 +17,7 @@ struct FrameFacts {
     SurfaceFormat format = SurfaceFormat::Invalid;  ///< Invalid: there is no output yet
     PictureColors colors{};
     LightPrograms programs{};
-    bool hasGamma = false;  ///< the user's
+    float gamma = 1;  ///< the power that the user wants films raised to, unless the frame is bright
     /// Whether films may be drawn to their places before all else is composed around and over them.
     bool takesFilmsFirst = false;
     std::optional<RgbRange> usersRange{};

@@ -49,6 +49,10 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
                               const FrameFacts& facts) {
     using enum StreamPlan::Light;
     PcomStream::View& shown = stream.views[view];
+    if (shown.surface->GetFormat() == SurfaceFormat::RGB2101010_XR_BIAS) {
+        const Status status = TakeOffBias(stream, view, frame);
+        if (status != Status::Ok) return status;
+    }
     const StreamFacts known = FactsOf(stream, shown, frame, facts, IsImproved(stream, *shown.surface, facts));
     const StreamPlan plan = PlanStream(known, facts);
     // YUV may be adjusted again before it is shown.
@@ -70,6 +74,8 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
     if (plan.light == IsFittedBehindKey) return FitKeyed(stream, view, frame, facts, plan.format, controls);
 
     BltParams params;
+    // It belongs to the frame, whichever modes the stream has.
+    params.gamma = facts.colors.curve == LightCurve::Usual ? facts.gamma : 1;
     if (plan.light == IsFitted) {
         params.light = LightOf(stream, *shown.surface, frame, facts);
         params.colors = controls;
@@ -152,6 +158,25 @@ Status StreamProcess::FitKeyed(PcomStream& stream, size_t view, const PcomFrame&
     return Status::Ok;
 }
 
+Status StreamProcess::TakeOffBias(PcomStream& stream, size_t view, const PcomFrame& frame) {
+    PcomStream::View& shown = stream.views[view];
+    VideoSurface& picture = *shown.surface;
+    const bool isMarked = picture.GetStateFlagB() || HasMarked(frame);
+    for (OwnedSurface* const kept : {&picture_, &unbiased_}) {
+        const Status status = KeepSurface(device_, *kept, picture.GetWidth(), picture.GetHeight(),
+                                          SurfaceFormat::RGB2101010, isMarked);
+        if (status != Status::Ok) return status;
+    }
+    // Its pixels have an alpha of their own, which says nothing of the bias.
+    Status status = Redraw(*picture_, picture, {}, frame);
+    if (status == Status::Ok)
+        status =
+            composer_->TakeOffBias(*unbiased_, *picture_, {.tenBitsBeginWithRed = frame.tenBitsBeginWithRed});
+    if (stream.alpha) shown.shape = &picture;
+    shown.surface = unbiased_.get();
+    return status;
+}
+
 Status StreamProcess::ChangeRange(PcomStream& stream, size_t view, const PcomFrame& frame,
                                   StreamPlan::Range range) {
     PcomStream::View& shown = stream.views[view];
@@ -172,7 +197,7 @@ Status StreamProcess::ChangeRange(PcomStream& stream, size_t view, const PcomFra
     const SurfaceRect all = WholeRect(picture);
     status = ConvertPixelsToRgb(*ranged_, *pixels, all, all, {.matrix = &matrix, .gamma = 1});
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
-    if (hasAlpha) shown.shape = &picture;
+    if (hasAlpha && !shown.shape) shown.shape = &picture;
     shown.surface = ranged_.get();
     return status;
 }

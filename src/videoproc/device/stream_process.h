@@ -30,6 +30,8 @@ private:
     /// Gives a video with a key the light of its frame.
     Status FitKeyed(PcomStream& stream, size_t view, const PcomFrame& frame, const FrameFacts& facts,
                     SurfaceFormat format, const ColorControls& controls);
+    /// Gives RGB with room beyond black and white the codes of other RGB.
+    Status TakeOffBias(PcomStream& stream, size_t view, const PcomFrame& frame);
     /// Gives RGB the range of its frame.
     Status ChangeRange(PcomStream& stream, size_t view, const PcomFrame& frame, StreamPlan::Range range);
     /// Gives RGB the light of its frame.
@@ -48,6 +50,7 @@ private:
     MmdDeviceBase& device_;
     DemoSplit process_;
     OwnedSurface picture_;
+    OwnedSurface unbiased_;
     OwnedSurface deep_;    ///< RGB on its way to planes
     OwnedSurface ranged_;  ///< RGB in another range
     OwnedSurface planes_;  ///< on the way to the picture

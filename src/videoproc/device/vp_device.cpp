@@ -52,6 +52,10 @@ PcomLayer MakeBackground(const PcomFrame::Background& background, const PixelRec
 
 constexpr uint32_t kBlack = 0xFF000000;
 
+// With bias, black is 384 and white 894 of 1023 steps: half of the picture over grey.
+constexpr uint32_t kBias = 0xFFBFBFBF;
+constexpr uint8_t kBiasedPart = 127;
+
 /// Whether there is only a black background.
 bool IsBlack(std::span<const PcomLayer> layers) {
     return layers.size() == 1 && layers[0].kind == PcomLayer::Kind::Color && layers[0].color == kBlack;
@@ -259,26 +263,42 @@ Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& ta
 
 Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSurface& target,
                                      const TargetColors& colors) {
-    // Of 1023 steps, black is 384 and white 894: half of the picture over grey.
-    constexpr uint32_t kGrey = 0xFFBFBFBF;
-    constexpr uint8_t kHalf = 127;
     Status status = KeepSurface(device_, unbiased_, target, SurfaceFormat::XRGB8888);
     if (status != Status::Ok) return status;
     PixelRect all = layers[0].destination;
     for (const PcomLayer& layer : layers) all = Join(all, layer.destination);
     std::vector<PcomLayer> shown{{.destination = all}};
     shown.insert(shown.end(), layers.begin(), layers.end());
-    status = ComposeOnto(shown, *unbiased_, {.light = colors.light});
+    status = ComposeOnto(shown, *unbiased_,
+                         {.light = colors.light, .tenBitsBeginWithRed = colors.tenBitsBeginWithRed});
     if (status != Status::Ok) return status;
-    const PcomLayer grey{.destination = all, .color = kGrey, .light = colors.light};
-    const PcomLayer picture{.kind = PcomLayer::Kind::Plane,
-                            .surface = unbiased_.get(),
-                            .source = ToSurfaceRect(all),
-                            .destination = all,
-                            .alpha = kHalf,
-                            .light = colors.light};
-    return ComposeOnto(std::array{grey, picture}, target,
-                       {.light = colors.light, .tenBitsBeginWithRed = true});
+    std::vector<PcomLayer> biased;
+    for (const PcomLayer& layer : layers) {
+        const PixelRect& place = layer.destination;
+        const bool isThere = std::ranges::any_of(
+            biased, [&](const PcomLayer& other) { return other.destination.Contains(place); });
+        if (isThere) continue;
+        biased.push_back({.destination = place, .color = kBias, .light = colors.light});
+        biased.push_back({.kind = PcomLayer::Kind::Plane,
+                          .surface = unbiased_.get(),
+                          .source = ToSurfaceRect(place),
+                          .destination = place,
+                          .alpha = kBiasedPart,
+                          .light = colors.light});
+    }
+    return ComposeOnto(biased, target, {.light = colors.light, .tenBitsBeginWithRed = true});
+}
+
+Status PcomVpDevice::TakeOffBias(VideoSurface& target, VideoSurface& picture, const TargetColors& colors) {
+    const PixelRect all = ToPixels(WholeRect(target));
+    const PcomLayer grey{.destination = all, .color = kBias, .light = colors.light};
+    const PcomLayer twice{.kind = PcomLayer::Kind::Plane,
+                          .surface = &picture,
+                          .source = ToSurfaceRect(all),
+                          .destination = all,
+                          .weight = 255.0f / kBiasedPart,
+                          .light = colors.light};
+    return ComposeOnto(std::array{grey, twice}, target, colors);
 }
 
 Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target,

@@ -91,6 +91,8 @@ public:
     Status PrepareFrame(const PcomFrame& frame, const FrameFacts& facts);
     /// Draws ready layers.
     Status Compose(std::span<const PcomLayer> layers, VideoSurface& target, const TargetColors& colors = {});
+    /// Draws an opaque picture whose black and white lie inside of its range as usual RGB.
+    Status TakeOffBias(VideoSurface& target, VideoSurface& picture, const TargetColors& colors);
 
 private:
     /// Adds a stream's layer, and what brings it into its range.

@@ -261,6 +261,51 @@ TEST(VideoProcessor, LeavesRoomBeyondBlackAndWhite) {
     }
 }
 
+/// Orange, from and to each kind of RGB. What lies between two pictures stays.
+TEST(VideoProcessor, ShowsRgbWithRoomBeyondBlackAndWhite) {
+    constexpr std::array<double, 3> kOrange{1, 0.5, 0};
+    constexpr double kTenBits = 1023, kBlackStep = 384, kWhiteStep = 894;
+    constexpr uint32_t kFullRgb = 0, kStudioRgb = 2;
+    const auto rangeOf = [&](uint32_t format) {
+        return format == sim::kBiased2101010 ? std::pair(kBlackStep, kWhiteStep) : std::pair(0.0, kTenBits);
+    };
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
+        for (const uint32_t from : {sim::kBiased2101010, sim::kRgb2101010})
+            for (const uint32_t to : {sim::kBiased2101010, sim::kRgb2101010})
+                for (const uint32_t space : {kFullRgb, kStudioRgb}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << chip.family << ", " << from << " on " << to << ", space " << space);
+                    Application app(chip);
+                    const auto make = [&](uint32_t format) {
+                        return app.device.CreateSurface(
+                            {.width = kWidth, .height = kHeight, .format = format});
+                    };
+                    const sim::SurfaceHandle picture = make(from), screen = make(to);
+                    const auto [black, white] = rangeOf(from);
+                    uint32_t pixel = 3u << 30;
+                    for (uint32_t i = 0; i < 3; ++i)
+                        pixel |= uint32_t(std::lround(black + kOrange[i] * (white - black))) << 10 * i;
+                    for (uint32_t y = 0; y < kHeight; ++y)
+                        for (size_t x = 0; x < kWidth; ++x)
+                            std::memcpy(&app.device.View(picture).Row(0, y)[4 * x], &pixel, sizeof(pixel));
+                    const HostRect left{0, 0, 20, kHeight}, right{40, 0, kWidth, kHeight};
+                    app.Set(&Table::SetOutputColorSpace, space);
+                    app.Set(&Table::SetDestinationRect, 0u, 1, &left);
+                    app.Set(&Table::SetDestinationRect, 1u, 1, &right);
+                    EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(picture), app.Input(picture)}), 0u);
+                    for (const size_t x : {10, 30, 50}) {
+                        std::memcpy(&pixel, &app.device.View(screen).Row(0, 20)[4 * x], sizeof(pixel));
+                        const auto [darkest, brightest] = rangeOf(to);
+                        for (uint32_t i = 0; i < 3; ++i) {
+                            const double code =
+                                space == kStudioRgb ? (16 + 219 * kOrange[i]) / 255 : kOrange[i];
+                            const double wanted = x == 30 ? 0 : darkest + code * (brightest - darkest);
+                            EXPECT_NEAR(pixel >> 10 * i & 1023, wanted, 6) << "part " << i << " at " << x;
+                        }
+                    }
+                }
+}
+
 /// On a display for bright pictures, they are the same in each format.
 TEST(VideoProcessor, ShowsBrightPicturesInEachFormat) {
     constexpr uint32_t kPqRgb = 12, kStudioPq = 13;

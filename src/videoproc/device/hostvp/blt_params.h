@@ -53,6 +53,7 @@ struct BltParams {
     PictureFormat format{};  ///< of the output
     /// What else is known about colours and light. It comes before what the format words say.
     HdrDescriptions light{};
+    float gamma = 0;  ///< the power that RGB of the picture is raised to; 0 for the display's
     RateConversion rates{};
     std::vector<BltSample> pictures{};
     std::vector<BltSample> overlays{};

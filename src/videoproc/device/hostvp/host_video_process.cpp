@@ -395,7 +395,8 @@ private:
             // RGB that is YUV for a while gets its own colours back.
             const bool comesBack = &target != &target_ && IsRgb(picture.surface->GetFormat());
             const CscMatrix matrix = comesBack ? CscMatrix(InverseOf(matrix_.Conversion())) : matrix_;
-            return BlitSurface(target, *picture.surface, to, picture.source, {.matrix = &matrix});
+            return BlitSurface(target, *picture.surface, to, picture.source,
+                               {.matrix = &matrix, .gamma = params_.gamma});
         }
         // The host would make RGB of it.
         return ConvertToRgb(target, *picture.surface, to, picture.source, {.matrix = &keepsYuv_, .gamma = 1});
@@ -449,7 +450,8 @@ private:
             (isScaled || (isForced && filter != ScalerFilter::None)))
             return scaler.ScaleToRgb(
                 target, *picture.surface, to, picture.source,
-                &target == stages_.colors.get() ? RgbColors(keepsYuv_, 1) : RgbColors(matrix_), filter);
+                &target == stages_.colors.get() ? RgbColors(keepsYuv_, 1) : RgbColors(matrix_, params_.gamma),
+                filter);
         if (!isScaled) return Status::NotSupported;
         if (IsTwoPlane420(had) && IsTwoPlane420(wanted))
             return scaler.Scale(target, *picture.surface, to, picture.source, filter);
