@@ -15,6 +15,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "power/event_dispatcher.h"
+#include "videoproc/common/output_gamma.h"
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/device/region_splitter.h"
 #include "videoproc/features/kept_surface.h"
@@ -130,18 +131,6 @@ SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
         default:
             return Invalid;
     }
-}
-
-bool MakesStudioRgb(const CscMatrix& matrix) { return ToFullRgb(matrix.Conversion()) != matrix.Conversion(); }
-
-/// Programs raise RGB to the display's gamma, which is no way for 16 to 235. And the matrix was made before
-/// anybody could tell that the user wants this range if it's the first frame.
-bool GetsRangeLast(const PcomLayer& layer, const VideoSurface& target) {
-    const MmdDeviceBase& device = target.Device();
-    return layer.kind == PcomLayer::Kind::Video &&
-           ComposedTargetOf(target.GetFormat()) == programs::ComposedTarget::Rgb &&
-           RangeFor(device, RgbRange::Full) == RgbRange::Studio &&
-           (!MakesStudioRgb(layer.matrix) || GetOutputCurve(device).exponent != 1);
 }
 
 }  // namespace
@@ -294,13 +283,25 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         layers.isReady = true;
     }
     if (layers.all.empty()) layers.Add({.destination = target_});
+    // By now it's known what the user wants.
+    const FrameFacts frame{.format = target.GetFormat(),
+                           .gamma = GetOutputCurve(device_).exponent,
+                           .usersRange = UsersRange(device_)};
+    const bool isUsersRange =
+        frame.usersRange && ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
     std::vector<PcomLayer> shown;
-    for (PcomLayer layer : layers.all) {
+    for (size_t i = 0; i < layers.all.size(); ++i) {
+        PcomLayer layer = layers.all[i];
         layer.destination = TurnWithin(target, layer.destination, rotation_);
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
-        if ((layer.IsOpaque() || !shown.empty()) && GetsRangeLast(layer, target)) {
-            if (MakesStudioRgb(layer.matrix)) layer.matrix = layer.matrix.InFullRgb();
-            shown.push_back(layer.LimitRange());
+        if (layer.kind == PcomLayer::Kind::Video && isUsersRange) {
+            StreamColors told = layers.colors[i];
+            const StreamPlan::Range range =
+                PlanRange({.format = layer.surface->GetFormat(), .colors = told.colors}, frame);
+            told.colors = told.colors.InRange(range == StreamPlan::Range::ByMatrix);
+            layer.matrix = told.ToRgb(device_);
+            if (range == StreamPlan::Range::Last && (layer.IsOpaque() || !shown.empty()))
+                shown.push_back(layer.LimitRange());
         }
         shown.push_back(layer);
     }

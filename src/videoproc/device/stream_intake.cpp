@@ -137,28 +137,33 @@ PcomLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
     layer.wholeSource = layer.source;
     if (stream.kind == Stream::kSecondVideo && (stream.flags & Stream::kHasKey) != 0)
         layer.key = {stream.keyLow, stream.keyHigh};
+    layer.matrix = StreamColors(stream, *surface).ToRgb(surface->Device());
+    return layer;
+}
 
+StreamColors::StreamColors(const Stream& stream, const VideoSurface& picture) {
     constexpr uint32_t kStandardPixels = 768 * 576;
-    bool isHigh = uint64_t{surface->GetWidth()} * surface->GetHeight() > kStandardPixels;
-    PictureColors colors;
+    bool isHigh = uint64_t{picture.GetWidth()} * picture.GetHeight() > kStandardPixels;
     if ((stream.flags & Stream::kHasColors) != 0) {
         if (stream.matrix == kBt601 || stream.matrix == kBt709) isHigh = stream.matrix == kBt709;
         colors.isStudio = stream.range == 1;
     }
     colors.matrix = isHigh ? PictureColors::Matrix::Bt709 : PictureColors::Matrix::Bt601;
-    const ColorControls controls{.brightness = stream.brightness,
-                                 .contrast = stream.contrast,
-                                 .hue = stream.hue,
-                                 .saturation = stream.saturation};
-    const bool hasControls = (stream.flags & Stream::kHasControls) != 0;
-    layer.matrix = CscMatrix(surface->Device(), colors.ToRgb(),
-                             {.application = hasControls ? &controls : nullptr, .ignoresUser = true});
-    return layer;
+    if ((stream.flags & Stream::kHasControls) != 0)
+        controls = {.brightness = stream.brightness,
+                    .contrast = stream.contrast,
+                    .hue = stream.hue,
+                    .saturation = stream.saturation};
 }
 
-void ViewLayers::Add(const PcomLayer& layer) {
+CscMatrix StreamColors::ToRgb(const MmdDeviceBase& device) const {
+    return {device, colors.ToRgb(), {.application = &controls, .ignoresUser = true}};
+}
+
+void ViewLayers::Add(const PcomLayer& layer, StreamColors ofLayer) {
     if (layer.surface) pictures.emplace_back(layer.surface);
     all.push_back(layer);
+    colors.push_back(ofLayer);
 }
 
 bool ViewLayers::AreAllThere() const {
@@ -278,7 +283,7 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
     if (layers.all.empty()) AddBackground(stream, layer, layers);
     const bool isFirst = stream.kind == Stream::kMainVideo && !layers.videos[Stream::kMainVideo];
     if (isFirst && (stream.flags & Stream::kHasRate) != 0) layers.rate = stream.rate;
-    layers.Add(layer);
+    layers.Add(layer, isColor ? StreamColors() : StreamColors(stream, *surface));
     if (IsVideo(stream)) {
         layers.videos[stream.kind] = layers.all.size() - 1;
         layers.times[stream.kind] = TimeOf(stream, device_);
@@ -318,7 +323,7 @@ CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layer
             if (!layers.videos[video]) return Invalid;
             PcomLayer layer = layers.all[*layers.videos[video]];
             layer.destination = ToPixelRect(part.place);
-            if (layer.ClipTo(target_)) layers.Add(layer);
+            if (layer.ClipTo(target_)) layers.Add(layer, layers.colors[*layers.videos[video]]);
         }
     }
     return Ok;

@@ -18,9 +18,20 @@ PixelRect ToPixelRect(const CompositionRect& rect);
 /// The stream's whole picture or colour, as the host describes it.
 PcomLayer MakeStreamLayer(const CompositionStream& stream, VideoSurface* surface);
 
+/// What the host says of a video's colours.
+struct StreamColors {
+    PictureColors colors{};
+    ColorControls controls{};
+
+    StreamColors() = default;
+    StreamColors(const CompositionStream& stream, const VideoSurface& picture);
+    CscMatrix ToRgb(const MmdDeviceBase& device) const;
+};
+
 /// The layers of one view.
 struct ViewLayers {
     std::vector<PcomLayer> all{};
+    std::vector<StreamColors> colors{};         ///< of each
     std::vector<Ref<VideoSurface>> pictures{};  ///< of all layers
     /// Where the last main video and the last video above it are.
     std::array<std::optional<size_t>, 2> videos{};
@@ -28,7 +39,7 @@ struct ViewLayers {
     float rate = 0;        ///< frames in a second of the first main video, if it's known
     bool isReady = false;  ///< to be composed, for one eye or for both
 
-    void Add(const PcomLayer& layer);
+    void Add(const PcomLayer& layer, StreamColors ofLayer = {});
     /// The host may have destroyed pictures since it handed them over.
     bool AreAllThere() const;
 };

@@ -570,6 +570,22 @@ TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
         }
 }
 
+/// Whatever the host says, and from the first frame on.
+TEST(CompositionSession, GivesRgbTheRangeThatTheUserWants) {
+    for (const auto& [wish, shown] : {std::pair{"1", 16}, {"2", 0}})
+        for (const uint32_t range : {0, 1}) {
+            SessionBed bed(
+                sim::HostDescription{.settings = {{"DynamicRange", wish}, {"CmMode_ColorRange", "1"}}});
+            for (int frame = 0; frame < 2; ++frame) {
+                Stream& film = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
+                film.flags = Stream::kHasColors;
+                film.range = range;
+                EXPECT_EQ(bed.Compose(), Ok);
+                EXPECT_NEAR(bed.At(bed.target, 0, 20, 20), shown, 1) << wish << ' ' << range << ' ' << frame;
+            }
+        }
+}
+
 /// A preset of the user's has colours for other films.
 TEST(CompositionSession, HeedsTheApplicationsColorsWhateverTheUserChose) {
     constexpr uint32_t kVideoSettings = 2, kVivid = 1 << 4;
