@@ -225,7 +225,10 @@ CmModeState CmCore::ChooseModes(MmdDeviceBase& device) {
     holisticOptions_ = OverrideOf(GetSettings(), Setting::CmMode_HolisticAdaptOptions)
                            .value_or(isHolistic ? choices.holisticOptions : 0);
     FinishCurrent(modes, wanted, gpu);
-    return modes;
+    if (IsVideoQualityAllowed(device)) return modes;
+    CmModeState onlyFields;
+    onlyFields.State(Deinterlace, modes[Deinterlace]);
+    return onlyFields;
 }
 
 Status CmCore::UpdateCurrentModes(MmdDeviceBase& device) {
