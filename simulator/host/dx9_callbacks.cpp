@@ -73,7 +73,10 @@ HostHandle CreateResource(Dx9Device& device, const mmd::HostCreateRecord* record
                                  1);
 }
 
-void DestroyResource(Dx9Device& device, HostHandle resource, mmd::Ticket) {
+/// The library also names its half of the surface, if it found that when it made the resource.
+void DestroyResource(Dx9Device& device, HostHandle resource, mmd::Ticket surface) {
+    if (surface != mmd::Ticket::None && surface != device.Facts({resource}).library)
+        device.GetHost().journal.Misuse("a surface under the name of another");
     device.DestroyResource(resource);
 }
 
@@ -88,8 +91,12 @@ void UnlockAllocation(Dx9Device& device, HostHandle resource, uint32_t subresour
     device.GetHost().allocations.Unlock({resource, subresource});
 }
 
-uint32_t LockAllocationEx(Dx9Device& device, const mmd::HostAccessRecord* access, void*,
-                          mmd::MmdDeviceBase*) {
+uint32_t LockAllocationEx(Dx9Device& device, const mmd::HostAccessRecord* access, void* output,
+                          mmd::MmdDeviceBase* caller) {
+    if (!output || caller != device.Library()) {
+        device.GetHost().journal.Misuse("no place for an answer, or another device's surface");
+        return kRefused;
+    }
     return device.GetHost().allocations.Find({access->resource, access->subresource}) ? kDone : kRefused;
 }
 
