@@ -18,10 +18,8 @@ namespace {
 constexpr int kEdge = 40;     // a step in brightness that rings
 constexpr int kSimilar = 16;  // blocks of one area
 
-// Smooth areas with too few levels are even but for steps between two of them.
-constexpr float kLargestStep = 12;
-constexpr float kManySteps = 0.75f;
-constexpr float kMostChange = 4;  // half a step
+// Smooth areas with too few levels are even but for steps between two of them. Smaller steps are no fault.
+constexpr float kSmallestStep = 3, kLargestStep = 12;
 
 /// Numbers in memory, row by row.
 class Map {
@@ -52,22 +50,26 @@ constexpr int64_t kBlock = 4;
 
 struct BlockFacts {
     int range = 0;       // between its darkest and its brightest pixel
+    int wideRange = 0;   // with the pixels right of it and below it, as steps may lie between blocks
     float meanStep = 0;  // between neighbours
     int mean = 0;
 };
 
 BlockFacts LookAtBlock(const ByteRows& source, int64_t x, int64_t y) {
-    int least = 255, most = 0, sum = 0, steps = 0;
+    constexpr int kPixels = kBlock * kBlock;
+    int least = 255, most = 0, wideLeast = 255, wideMost = 0, sum = 0, steps = 0;
     for (int64_t row = kBlock * y; row < kBlock * (y + 1); ++row)
         for (int64_t column = kBlock * x; column < kBlock * (x + 1); ++column) {
             const int value = source.At(column, row);
+            const int right = source.At(column + 1, row), below = source.At(column, row + 1);
             least = std::min(least, value);
             most = std::max(most, value);
+            wideLeast = std::min({wideLeast, value, right, below});
+            wideMost = std::max({wideMost, value, right, below});
             sum += value;
-            steps +=
-                std::abs(value - source.At(column + 1, row)) + std::abs(value - source.At(column, row + 1));
+            steps += std::abs(value - right) + std::abs(value - below);
         }
-    return {most - least, float(steps) / (2 * kBlock * kBlock), sum / int(kBlock * kBlock)};
+    return {most - least, wideMost - wideLeast, float(steps) / (2 * kPixels), (sum + kPixels / 2) / kPixels};
 }
 
 /// A work item does four blocks.
@@ -91,7 +93,8 @@ public:
             for (int64_t i = 0; i < 9 && !rings && facts.range <= kEdge; ++i)
                 rings =
                     LookAtBlock(source_, int64_t{x} + i % 3 - 1, int64_t{span.y} + i / 3 - 1).range > kEdge;
-            ranges_.Set(x, span.y, float(facts.range));
+            // An edge beside a block isn't its own.
+            ranges_.Set(x, span.y, float(std::max(facts.range, std::min(facts.wideRange, kEdge))));
             steps_.Set(x, span.y, rings ? facts.meanStep : 0);
             quarter_[span.y][2 * x] = uint8_t(facts.mean);
             quarter_[span.y][2 * x + 1] = uint8_t(facts.range);
@@ -129,7 +132,7 @@ public:
                     ringing += steps_.Get(column, row) > 0 ? 1.0f : 0;
                 }
             step /= std::max(ringing, 1.0f);
-            blurred_.Set(x, span.y, ShareOfSteps(x, span.y));
+            blurred_.Set(x, span.y, FindContours(x, span.y));
             // The edge itself stays.
             const bool rings = step > 0 && ranges_.Get(x, span.y) <= kEdge;
             alpha_.Set(x, span.y, rings ? weights_.Get(int64_t(std::min(step, 255.0f)), 0) * slider_ : 0);
@@ -138,20 +141,24 @@ public:
     }
 
 private:
-    /// Of the blocks around that may belong to a smooth area.
-    float ShareOfSteps(int64_t x, int64_t y) const {
+    /// How high the steps of a smooth area are, or 0 where there are none, or also larger ones. The film's
+    /// own levels are as far from each other as the lowest step is high.
+    float FindContours(int64_t x, int64_t y) const {
         constexpr int64_t kReach = 3;
-        if (ranges_.Get(x, y) > kLargestStep) return 1;
-        int steps = 0, count = 0;
-        for (int64_t row = std::max<int64_t>(y - kReach, 0);
-             row <= std::min<int64_t>(y + kReach, height_ - 1); ++row)
-            for (int64_t column = std::max<int64_t>(x - kReach, 0);
-                 column <= std::min<int64_t>(x + kReach, width_ - 1); ++column) {
-                const float range = ranges_.Get(column, row);
-                steps += range > 0 && range <= kLargestStep;
-                count += range <= kLargestStep;
-            }
-        return float(steps) / float(count);
+        constexpr int kFewLarger = 3;  // one of so many blocks
+        const int64_t left = std::max<int64_t>(x - kReach, 0),
+                      right = std::min<int64_t>(x + kReach, width_ - 1);
+        const int64_t top = std::max<int64_t>(y - kReach, 0),
+                      bottom = std::min<int64_t>(y + kReach, height_ - 1);
+        float step = kLargestStep + 1;
+        for (int64_t row = top; row <= bottom; ++row)
+            for (int64_t column = left; column <= right; ++column)
+                if (const float range = ranges_.Get(column, row); range > 0) step = std::min(step, range);
+        if (step < kSmallestStep || step > kLargestStep || ranges_.Get(x, y) > step) return 0;
+        int64_t larger = 0;
+        for (int64_t row = top; row <= bottom; ++row)
+            for (int64_t column = left; column <= right; ++column) larger += ranges_.Get(column, row) > step;
+        return kFewLarger * larger <= (right - left + 1) * (bottom - top + 1) ? step : 0;
     }
 
     const int32_t width_, height_;
@@ -175,21 +182,21 @@ public:
     }
 
 private:
-    /// Over a wide area where contours are, as they lie far from each other.
+    /// Contours are levelled with what is one step away at most.
     float Smooth(int64_t x, int64_t y) const {
-        const bool hasContours = contours_.Get(x, y) < kManySteps;
-        // Each second block tells enough there.
-        const int64_t reach = hasContours ? 8 : 1, step = hasContours ? 2 : 1;
-        const int64_t across = std::min({reach, x, width_ - 1 - x}) / step * step,
+        const float step = contours_.Get(x, y);
+        const int64_t reach = step > 0 ? 2 : 1;
+        const int64_t across = std::min({reach, x, width_ - 1 - x}),
                       down = std::min({reach, y, height_ - 1 - y});
+        const float most = step > 0 ? step : kSimilar;
         const auto fits = [&](int64_t column, int64_t row) {
-            return std::abs(from_[row][2 * column] - from_[y][2 * x]) <= kSimilar &&
-                   (!hasContours || contours_.Get(column, row) < kManySteps);
+            return float(std::abs(from_[row][2 * column] - from_[y][2 * x])) <= most &&
+                   (step <= 0 || contours_.Get(column, row) > 0);
         };
         int sum = from_[y][2 * x], count = 1;
         // Blocks count together with those on the other side, so that slopes stay.
-        for (int64_t i = 0; i <= down; i += step)
-            for (int64_t j = i == 0 ? step : -across; j <= across; j += step) {
+        for (int64_t i = 0; i <= down; ++i)
+            for (int64_t j = i == 0 ? 1 : -across; j <= across; ++j) {
                 if (!fits(x + j, y + i) || !fits(x - j, y - i)) continue;
                 sum += from_[y + i][2 * (x + j)] + from_[y - i][2 * (x - j)];
                 count += 2;
@@ -223,26 +230,29 @@ public:
         for (uint32_t first = kPixels * span.x; first < last; first += kBlock) {
             const int64_t column = first / kBlock, row = span.y / kBlock;
             const float alpha = alpha_.Get(column, row), delta = delta_.Get(column, row);
-            const float isFlat = std::clamp(4 * (kManySteps - contours_.Get(column, row)), 0.0f, 1.0f);
-            const float most = strength_ * isFlat * kMostChange;
+            const float step = strength_ > 0 ? contours_.Get(column, row) : 0;
             const uint32_t end = std::min<uint32_t>(first + kBlock, last);
-            if (alpha == 0 && most <= 0) {
+            if (alpha == 0 && step <= 0) {
                 std::copy(source + first, source + end, target + first);
                 continue;
             }
             for (uint32_t x = first; x < end; ++x) {
                 const auto pixel = float(source[x]);
                 const float change = Upscaled(x, span.y) - pixel;
-                const float noise = dither_.Get(x % 16, span.y % 16);
-                float added = alpha * std::clamp(change, -delta, delta);
-                if (added != 0) added += noise;
-                if (most > 0) added = std::clamp(change, -most, most) + noise;
+                float added = step > 0 ? Fill(change, step) : alpha * std::clamp(change, -delta, delta);
+                if (added != 0) added += dither_.Get(x % 16, span.y % 16);
                 target[x] = uint8_t(std::lround(std::clamp(pixel + added, 0.0f, 255.0f)));
             }
         }
     }
 
 private:
+    /// Levels were rounded by half a step at most: what differs by more is part of the picture.
+    float Fill(float change, float step) const {
+        const float most = std::min(strength_, 0.5f) * step;
+        const float surplus = std::max(std::fabs(change) - step / 2, 0.0f);
+        return std::clamp(change, -most, most) * std::max(1 - surplus / (strength_ * step), 0.0f);
+    }
     float At(int64_t x, int64_t y) const {
         float value;
         std::memcpy(&value,

@@ -176,6 +176,11 @@ TEST(MosquitoNoiseReducer, FillsUpSmoothAreasWithTooFewLevels) {
     ASSERT_EQ(reducer.Run(bed.Step(*target, *picture)), Status::Ok);
     EXPECT_GT(bed.Likeness(*target, *truth), bed.Likeness(*picture, *truth) + 2);
     for (const uint32_t x : {0u, 40u, 90u}) EXPECT_EQ(bed.At(*target, 0, x, 80), bed.At(*picture, 0, x, 80));
+
+    // Steps from one level to the next are no fault, however far apart they are.
+    const OwnedSurface clean = bed.Draw([](int x, int y) { return 60 + 0.06f * static_cast<float>(x + y); });
+    ASSERT_EQ(reducer.Run(bed.Step(*target, *clean)), Status::Ok);
+    EXPECT_EQ(bed.Likeness(*target, *clean), 99);
 }
 
 TEST(LegacyDetailEnhancer, DrawsDetailsOnOlderGpus) {
