@@ -301,10 +301,27 @@ private:
     const uint32_t words_;
 };
 
+/// From where on words count, as sums of twelve pixels and as the difference of two.
+struct CombLimits {
+    int comb, better, moving;
+};
+constexpr CombLimits kUsualCombs{20, 20, 20};
+/// Where a picture is soft and free of noise, the smallest differences tell.
+constexpr CombLimits kSoftCombs{4, 2, 1};
+
+/// Whether a word and those beside it bend by no more than rounding does.
+bool IsSoft(const uint8_t* line, uint32_t word, uint32_t words) {
+    constexpr int kRounding = 2;
+    const uint32_t first = std::max(Combs::kBytes * std::max(word, 1u) - Combs::kBytes, 1u);
+    const uint32_t last = std::min(Combs::kBytes * (word + 2), Combs::kBytes * words - 1);
+    for (uint32_t x = first; x < last; ++x)
+        if (std::abs(line[x - 1] - 2 * line[x] + line[x + 1]) > kRounding) return false;
+    return true;
+}
+
 /// Counts words of a field that show combs with both of its neighbours, words where those differ, and words
 /// that fit the earlier one much better than the later one. Fine detail stands out from both alike.
 void CountCombs(const Dispatch& dispatch) {
-    constexpr int kComb = 20, kMoving = 20;
     constexpr uint32_t kBytes = Combs::kBytes;
     const Arguments a(dispatch);
     const ByteRows previous(a["prev_"]), current(a["curr_"]), next(a["next_"]);
@@ -330,12 +347,18 @@ void CountCombs(const Dispatch& dispatch) {
             withNext.Measure(line, next[above], next[below]);
             for (uint32_t word = 0; word < words; ++word) {
                 const int before = withPrevious[word], after = withNext[word];
+                // Noise hardly ever spares all of these lines.
+                const bool isSoft =
+                    std::ranges::all_of(std::array<const uint8_t*, 5>{line, previous[above], previous[below],
+                                                                      next[above], next[below]},
+                                        [&](const uint8_t* each) { return IsSoft(each, word, words); });
+                const CombLimits& limits = isSoft ? kSoftCombs : kUsualCombs;
                 bool moves = false;
                 for (uint32_t x = kBytes * word; x < kBytes * (word + 1); ++x)
-                    moves |= std::abs(previous[above][x] - next[above][x]) > kMoving;
-                part[0] += before > kComb && after > kComb && moves ? 1 : 0;
+                    moves |= std::abs(previous[above][x] - next[above][x]) > limits.moving;
+                part[0] += before > limits.comb && after > limits.comb && moves ? 1 : 0;
                 part[1] += moves ? 1 : 0;
-                part[2] += after > 2 * before + kComb ? 1 : 0;
+                part[2] += after > 2 * before + limits.better ? 1 : 0;
             }
         }
         for (size_t i = 0; i < part.size(); ++i) sums[i] += part[i];

@@ -51,14 +51,17 @@ TEST(CadencePatterns, GoOnFromKnownWindowsAlone) {
 }
 
 constexpr float kSand = 120;
+constexpr float kMist = 2;  // all that is left of the stripes
 
 TEST(CadenceDetector, WeavesFilmToTheBit) {
-    for (const auto& [chip, grain] : {std::pair{sim::kChip110, 0.0f},
-                                      {sim::kChip130, kSand},
-                                      {sim::kChip141, 0.0f},
-                                      {sim::kChip143, kSand}}) {
+    for (const auto& [chip, grain, stripes] : {std::tuple{sim::kChip110, 0.0f, 80.0f},
+                                               {sim::kChip130, kSand, 80.0f},
+                                               {sim::kChip130, 0.0f, kMist},
+                                               {sim::kChip141, 0.0f, 80.0f},
+                                               {sim::kChip143, kSand, 80.0f}}) {
         FilmBed bed(chip);
         bed.grain = grain;
+        bed.stripes = stripes;
         CadenceDetector detector(bed.device);
         const OwnedSurface frame = bed.Make(FilmBed::kWidth, FilmBed::kHeight, SurfaceFormat::NV12);
         std::array<OwnedSurface, 3> pictures{bed.Pair(0), bed.Pair(1), bed.Pair(2)};
@@ -143,9 +146,10 @@ TEST(CadenceDetector, KnowsFilmsWhileTheGpuLags) {
 }
 
 TEST(CadenceDetector, LeavesVideoAlone) {
-    for (const float grain : {0.0f, kSand}) {
+    for (const auto& [grain, stripes] : {std::pair{0.0f, 80.0f}, {kSand, 80.0f}, {0.0f, kMist}}) {
         FilmBed bed(sim::kChip130);
         bed.grain = grain;
+        bed.stripes = stripes;
         CadenceDetector detector(bed.device);
         const auto film = [&](int index) { return bed.Pan({2 * index, 2 * index + 1}); };
         std::array<OwnedSurface, 3> pictures{film(0), film(1), film(2)};

@@ -24,7 +24,7 @@ struct FilmBed : FieldBed {
                     const auto place = static_cast<float>(x + 7 * static_cast<uint32_t>(times[y % 2]));
                     const float fine = FilmNoise(place / 1.5f, static_cast<float>(y) / 1.5f) - 0.5f;
                     const float wide = std::sin(place / 6 + static_cast<float>(y) / 40);
-                    row[x] = std::byte(std::lround(120 + (80 - grain / 2) * wide + grain * fine));
+                    row[x] = std::byte(std::lround(120 + (stripes - grain / 2) * wide + grain * fine));
                 }
             }
         return picture;
@@ -34,6 +34,7 @@ struct FilmBed : FieldBed {
 
     static constexpr uint32_t kWidth = 512, kHeight = 96;
     float grain = 0;  ///< as sand and grass have it
+    float stripes = 80;
 };
 
 }  // namespace mmd
