@@ -219,12 +219,9 @@ struct Known {
     const char* what;
     bool (*concerns)(const Shown&);
 };
-bool IsNew(const Shown& shown) { return shown.chip.family >= 143; }
 constexpr Known kKnown[] = {
     {"chroma of packed films lies too far to the right",
      [](const Shown& shown) { return shown.film.format == sim::kYuy2; }},
-    {"so does that of others on the newest GPUs",
-     [](const Shown& shown) { return IsNew(shown) && shown.film.codes.siting == FilmCodes::Siting::Left; }},
     {"light that changes as frames are composed is that of desktops",
      [](const Shown& shown) { return shown.way == Way::PqOutput11 && shown.chip.family < 130; }},
 };

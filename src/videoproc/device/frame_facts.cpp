@@ -7,6 +7,7 @@
 #include "module/device_base.h"
 #include "services/settings.h"
 #include "videoproc/common/output_gamma.h"
+#include "videoproc/device/vp_device.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 #include "videoproc/launchers/kernel_compositor.h"
 #include "videoproc/scaling/rect_bands.h"
@@ -72,6 +73,7 @@ FrameFacts FactsOf(const PcomFrame& frame, MmdDeviceBase& device) {
             .programs = programs,
             .gamma = GetOutputCurve(device).exponent,
             .takesFilmsFirst = TakesFilmsFirst(frame, device),
+            .composesByKernels = ComposesByKernels(device.Adapter()),
             .usersRange = UsersRange(device)};
 }
 
@@ -111,6 +113,8 @@ StreamFacts FactsOf(const PcomStream& stream, const PcomStream::View& shown, con
         if (known.isVideo && facts.programs == LightPrograms::First)
             known.hasOtherLight = LightOf(stream, *shown.surface, frame, facts).ChangesLight();
     }
+    known.hasShiftedChroma = IsTwoPlane420(known.format) && facts.composesByKernels &&
+                             shown.surface->GetChromaSiting() == ChromaSiting::Left;
     const PicturePlace place = FindPlace(stream, shown, frame);
     const PcomLayer layer{
         .source = place.source, .destination = ToPixels(place.destination), .rotation = stream.rotation};

@@ -20,6 +20,7 @@ struct FrameFacts {
     float gamma = 1;  ///< the power that the user wants films raised to, unless the frame is bright
     /// Whether films may be drawn to their places before all else is composed around and over them.
     bool takesFilmsFirst = false;
+    bool composesByKernels = false;  ///< which don't know where chroma lies
     std::optional<RgbRange> usersRange{};
 };
 
@@ -33,6 +34,7 @@ struct StreamFacts {
     bool isScaled = false;
     bool isImproved = false;  ///< by features, or it has fields
     bool isAdjusted = false;
+    bool hasShiftedChroma = false;  ///< which the programs that compose would show beside its place
     /// Whether nothing shows through, and its place on the frame shares no chroma with others.
     bool hasOwnPlace = false;
 };

@@ -197,11 +197,14 @@ std::vector<ConstantRegister> PolyphaseScaler::Request::GetConstants(const WorkS
         }
         return 0;
     };
+    const bool isLeft = source.GetChromaSiting() == ChromaSiting::Left;
     uint32_t next = shader->firstConstant;
     std::vector<ConstantRegister> constants{
         {next, whole(from)},
         {next + 1, whole(reached)},
-        {next + 2, {std::bit_cast<uint32_t>(ratio[0]), std::bit_cast<uint32_t>(ratio[1])}},
+        {next + 2,
+         {std::bit_cast<uint32_t>(ratio[0]), std::bit_cast<uint32_t>(ratio[1]),
+          std::bit_cast<uint32_t>(shader->toRgb && isLeft ? 0.5f : 0.0f)}},
     };
     next += 3;
     for (const ScalerWord word : shader->words) constants.push_back({next++, {valueOf(word)}});
