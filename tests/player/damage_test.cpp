@@ -23,13 +23,7 @@ ByteList Cut(const std::string& name, const ByteList& stream) {
 }
 
 TEST(Damage, EndsWithTheNextKeyPicture) {
-    constexpr FilmOfCodec kFilms[] = {{"h264_main.h264"},
-                                      {"hevc_main.hevc"},
-                                      {"mpeg2_main.m2v"},
-                                      {"mpeg4_main.m4v"},
-                                      {"vp9_resilient.vp9", sim::kChip143},
-                                      {"av1_main.av1", sim::kChip146}};
-    for (const auto& [name, chip] : kFilms) {
+    for (const auto& [name, chip] : kFilmsWithKeyPictures) {
         SCOPED_TRACE(name);
         const Film& film = Film::Get(name);
         const sim::Clip clip = sim::OpenClip(name, Cut(name, sim::LoadClip(name)));

@@ -23,6 +23,14 @@ inline constexpr FilmOfCodec kFilmOfEachCodec[] = {{"h264_main.h264"},
                                                    {"vp9_main.vp9", sim::kChip143},
                                                    {"av1_main.av1", sim::kChip146}};
 
+/// They recover from what is lost, since a later picture refers to none before it.
+inline constexpr FilmOfCodec kFilmsWithKeyPictures[] = {{"h264_main.h264"},
+                                                        {"hevc_main.hevc"},
+                                                        {"mpeg2_main.m2v"},
+                                                        {"mpeg4_main.m4v"},
+                                                        {"vp9_resilient.vp9", sim::kChip143},
+                                                        {"av1_main.av1", sim::kChip146}};
+
 /// A clip, and its pictures as its coder or another decoder than the engine's has them.
 struct Film {
     /// One of the build's clips, read once for all tests.

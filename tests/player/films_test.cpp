@@ -82,13 +82,7 @@ TEST(Films, ComeOutSmallerWhenAsked) {
 
 /// An application that is short of time leaves a picture out to which others refer.
 TEST(Films, RecoverAfterALostPicture) {
-    constexpr FilmOfCodec kFilms[] = {{"h264_main.h264"},
-                                      {"hevc_main.hevc"},
-                                      {"mpeg2_main.m2v"},
-                                      {"mpeg4_main.m4v"},
-                                      {"vp9_resilient.vp9", sim::kChip143},
-                                      {"av1_main.av1", sim::kChip146}};
-    for (const auto& [name, chip] : kFilms) {
+    for (const auto& [name, chip] : kFilmsWithKeyPictures) {
         SCOPED_TRACE(name);
         const Film& film = Film::Get(name);
         Testbed bed({.chip = chip});

@@ -132,8 +132,7 @@ public:
 
 private:
     UnitReader ReaderOf(sim::ByteView unit, const char* name) {
-        return {unit, std::string(name) + " of picture " + std::to_string(stream_.pictures.size()),
-                stream_.faults};
+        return {unit, NameInPicture(name, stream_.pictures.size()), stream_.faults};
     }
     void TakeSequenceSet(sim::ByteView unit);
     void TakePictureSet(sim::ByteView unit);

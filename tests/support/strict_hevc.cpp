@@ -272,8 +272,7 @@ public:
 
 private:
     UnitReader ReaderOf(sim::ByteView unit, const char* name) {
-        return {unit, std::string(name) + " of picture " + std::to_string(stream_.pictures.size()),
-                stream_.faults};
+        return {unit, NameInPicture(name, stream_.pictures.size()), stream_.faults};
     }
     void TakeVideoSet(sim::ByteView unit);
     void TakeSequenceSet(sim::ByteView unit);

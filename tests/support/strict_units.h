@@ -11,6 +11,10 @@ namespace mmd::strict {
 /// What a stream breaks of its standard.
 using Faults = std::vector<std::string>;
 
+inline std::string NameInPicture(const char* unit, size_t picture) {
+    return std::string(unit) + " of picture " + std::to_string(picture);
+}
+
 /// Reads the fields of a unit and notes what its standard doesn't allow.
 class UnitReader {
 public:
