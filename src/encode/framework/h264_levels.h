@@ -6,6 +6,9 @@
 
 namespace mmd {
 
+/// The profile whose decoders know neither B pictures nor fields, nor arithmetic coding.
+inline constexpr uint32_t kH264Baseline = 66;
+
 /// What an H.264 level allows.
 struct LevelLimits {
     uint32_t level = 0;  ///< 0 for one that doesn't exist
@@ -38,6 +41,11 @@ inline constexpr LevelLimits kLevelLimits[] = {
 constexpr LevelLimits LimitsOfLevel(uint32_t level) {
     const auto* const found = std::ranges::find(kLevelLimits, level, &LevelLimits::level);
     return found == std::end(kLevelLimits) ? LevelLimits{} : *found;
+}
+
+/// How many frames a decoder can keep, of so many macroblocks each.
+constexpr uint32_t MostStoredFrames(const LevelLimits& level, uint32_t frameMacroblocks) {
+    return std::min(16u, level.storedMacroblocks / frameMacroblocks);
 }
 
 /// What a stream asks of its decoders.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "encode/framework/h264_levels.h"
 #include "encode/h264first/encode_queries.h"
 #include "encode/h264first/gop_manager.h"
 #include "services/bytes.h"
@@ -56,19 +57,25 @@ bool EncodeParams::Validate(const ParamContext& context) {
     if (Changed() & kSecondMotionGroup && context.isWireless) Set(kSecondMotionParam + 48, 0);
     if (Changed() & kVuiGroup) {
         if (!isDisplay) Set(kBufferCountParam, 0);
-        if (!IsUsable()) return false;
+        if (!IsUsable(context)) return false;
     }
     return true;
 }
 
 /// Whether the standard has what players are told. Some show nothing where it doesn't.
-bool EncodeParams::IsUsable() const {
+bool EncodeParams::IsUsable(const ParamContext& context) const {
     constexpr uint32_t kLastAspect = 16, kOwnAspect = 255;
     struct Limit {
         size_t offset;
         uint32_t most;
     };
-    constexpr Limit kLimits[] = {{1212, 7}, {1224, 255}, {1228, 255}, {1232, 255}, {1240, 5}, {1244, 5}};
+    constexpr Limit kLimits[] = {{1212, 7}, {1224, 255}, {1228, 255}, {1232, 255}, {1240, 5},
+                                 {1244, 5}, {1696, 16},  {1700, 16},  {1704, 16},  {1708, 16}};
+    if (Get(kHasRestrictionParam) != 0) {
+        const auto frame = static_cast<uint32_t>(DivideUp(context.width, 16) * DivideUp(context.height, 16));
+        const uint32_t most = MostStoredFrames(LimitsOfLevel(context.level), frame);
+        if (std::max(Get(kReorderedParam), Get(kDecodedBufferParam)) > most) return false;
+    }
     const uint32_t aspect = Get(kVuiParam + 4);
     return Get(kUnitsParam) != 0 && (aspect <= kLastAspect || aspect == kOwnAspect) &&
            std::ranges::all_of(kLimits, [&](const Limit& limit) { return Get(limit.offset) <= limit.most; });
@@ -86,8 +93,10 @@ bool EncodeParams::CorrectRestriction(const ParamContext& context) {
 
 bool EncodeParams::ValidatePicture(const ParamContext& context) {
     const bool hasLayers = context.mode == EncodeMode::Layers;
-    constexpr uint32_t kBaseline = 66;
-    if (context.profile == kBaseline) Set(kEntropyParam, 0);  // its decoders know no arithmetic coding
+    if (context.profile == kH264Baseline) {
+        Set(kEntropyParam, 0);
+        Set(kBFramesParam, 0);
+    }
     if (Get(kSliceParam) > context.macroblocks) {
         if (hasLayers) return false;
         Set(kSliceParam, context.macroblocks);

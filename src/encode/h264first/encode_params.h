@@ -177,7 +177,7 @@ private:
     bool ValidateDisplayPicture(const ParamContext& context) const;
     bool ValidateRate(const ParamContext& context, uint32_t block);
     void CorrectRates(const ParamContext& context, uint32_t block);
-    bool IsUsable() const;
+    bool IsUsable(const ParamContext& context) const;
     bool CorrectRestriction(const ParamContext& context);
     bool WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const;
     void ComputeTargets(uint32_t block);

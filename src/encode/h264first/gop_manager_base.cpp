@@ -94,7 +94,8 @@ bool QorGopManagerBase::Process(PictureRecord& record) {
 
 bool QorGopManagerBase::SetLongTermRequest(const PictureRequest& request, PictureType type) {
     if (request.longTermMask) {
-        if (*request.longTermMask == 0) return false;
+        // Where there are no long-term pictures, pictures that wait would be left without references.
+        if (*request.longTermMask == 0 || longTermCount_ == 0) return false;
         dpb_.longTermAllowed = *request.longTermMask;
         dpb_.longTermSet = true;
         for (DpbEntry& entry : dpb_.entries) entry.inUse = entry.inUse && entry.longTermIndex != kNone;

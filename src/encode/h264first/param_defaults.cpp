@@ -64,11 +64,11 @@ void EncodeParams::SetMotionDefaults(const ParamContext& context) {
 }
 
 void EncodeParams::SetStreamDefaults(const ParamContext& context) {
-    Set(kEntropyParam, context.profile > 66);
+    Set(kEntropyParam, context.profile > kH264Baseline);
     Set(kIdrPeriodParam, 60);
     Set(kSliceParam, context.macroblocks);
     Set(kRefreshParam, context.macroblocks);
-    Set(kAlignmentParam, context.profile == 66 ? 64 : 0);
+    Set(kAlignmentParam, context.profile == kH264Baseline ? 64 : 0);
     Set(kBSwitchParam, 1);
 
     uint32_t changed = kAllGroups & ~(kLayerGroup | kAudioGroup | kAllRateGroups);

@@ -97,6 +97,7 @@ bool QorSession::Validate() {
         return false;
     }
     if (!request.keepsLongTerm) request.longTermCount = 0;
+    if (request.profile == kH264Baseline && request.field) return false;
     if (request.keepsLongTerm && (request.field || request.longTermCount == 0)) return false;
     uint32_t leastReferences = 2;
     if (!(HasLayers() ? ValidateLayers() : ValidateFull(leastReferences)) || !CheckLevel(leastReferences)) {
@@ -150,7 +151,7 @@ bool QorSession::CheckLevel(uint32_t leastReferences) {
     const LevelLimits limits = LimitsOfLevel(request_.level);
     const auto frame = static_cast<uint32_t>(DivideUp(request_.width, 16) * DivideUp(request_.height, 16));
     if (limits.level == 0 || frame > limits.frameMacroblocks) return false;
-    const uint32_t most = std::min(kMostReferences, limits.storedMacroblocks / frame);
+    const uint32_t most = MostStoredFrames(limits, frame);
     references_ = request_.references;
     if (references_ == 0) references_ = std::min(leastReferences + request_.longTermCount, most);
     return references_ != 0 && references_ <= most && references_ > request_.longTermCount;
@@ -286,7 +287,7 @@ Status QorSession::ReInitialize(const Request& request) {
 }
 
 Status QorSession::TurnToFields() {
-    if (HasLayers()) return Status::Failed;  // the stream goes on
+    if (HasLayers() || request_.profile == kH264Baseline) return Status::Failed;  // the stream goes on
     const EncodeParams values = values_;
     Undo undo([&] { values_ = values; });  // the next try needs them, too
     Request request = request_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "encode/framework/h264_levels.h"
 #include "encode/packets/slice_writer.h"
 
 namespace mmd {

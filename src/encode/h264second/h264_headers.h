@@ -9,8 +9,6 @@
 
 namespace mmd {
 
-inline constexpr uint32_t kH264Baseline = 66;
-
 /// What the parameter sets of an H.264 stream say.
 struct H264SetRecord {
     uint32_t profile = 77, constraints = 0, level = 41;

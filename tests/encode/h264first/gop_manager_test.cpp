@@ -89,6 +89,24 @@ TEST(GopManager, CountsTheComingPicturesBehindALostOne) {
     EXPECT_EQ(coded.remaining, (std::array<uint32_t, 4>{1, 7, 0, 0}));
 }
 
+/// Only long-term pictures may be referred to, and there are none.
+TEST(GopManager, KeepsReferencesThatARefusedPictureWouldForget) {
+    for (const PictureType type : {PictureType::Automatic, PictureType::B, PictureType::I}) {
+        Coded coded;
+        QorGopManager manager({.width = 64, .height = 64, .pitch = 256, .allowsB = true, .references = 3}, 0,
+                              coded);
+        ASSERT_TRUE(manager.Configure({.bFrames = 2}));
+        for (int i = 0; i < 2; ++i) ASSERT_TRUE(manager.AddPicture({}));
+        PictureRequest masked;
+        masked.type = type;
+        masked.longTermMask = uint16_t{1};
+        EXPECT_FALSE(manager.AddPicture(masked));
+        for (int i = 0; i < 5; ++i) ASSERT_TRUE(manager.AddPicture({})) << i;
+        EXPECT_TRUE(manager.Flush(false, false));
+        EXPECT_EQ(coded.frames.size(), 7u);
+    }
+}
+
 /// What a decoder holds of an interlaced stream with three references.
 struct Decoder final : PictureSink {
     bool Submit(const PictureRecord& picture) override {

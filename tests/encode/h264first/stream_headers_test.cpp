@@ -29,6 +29,8 @@ enum UsabilityField : size_t {
     kTiming = 72,
     kBuffer = 88,
     kRestriction = 512,
+    kLongestVector = 528,
+    kReordered = 536,
     kBuffered = 540,
 };
 
@@ -40,10 +42,13 @@ public:
         surface_ = dx9_.CreateSurface({.width = properties.width, .height = properties.height});
     }
 
+    uint32_t Give(const VideoEncoder::Request& request) {
+        sim::DrawFrame(dx9_.View(surface_), DrawPicture(next++, properties_.width, properties_.height));
+        return encoder.Encode(surface_, request);
+    }
     void Add(uint32_t count, const VideoEncoder::Request& request = {}) {
         for (uint32_t i = 0; i < count; ++i) {
-            sim::DrawFrame(dx9_.View(surface_), DrawPicture(next++, properties_.width, properties_.height));
-            ASSERT_EQ(encoder.Encode(surface_, request), 0u);
+            ASSERT_EQ(Give(request), 0u);
             for (const VideoEncoder::Output& output : encoder.Take()) pictures.push_back(output.data);
         }
     }
@@ -129,6 +134,9 @@ TEST(StreamHeaders, TellOfSizeTimeColoursAndBuffers) {
 TEST(StreamHeaders, SayNothingThatTheStandardDoesNotKnow) {
     TellingFilm film;
     EXPECT_EQ(film.Tell({{8, 1}, {kAspect, 99}}), VideoEncoder::kFailed);
+    for (const size_t field : {kLongestVector, kReordered, kBuffered}) {
+        EXPECT_EQ(film.Tell({{kRestriction, 1}, {field, 17}}), VideoEncoder::kFailed) << field;
+    }
     // How much decoders have to keep follows from the pictures, if the application says too little.
     ASSERT_EQ(film.Tell({{kRestriction, 1}, {kBuffered, 0}}), 0u);
     film.Add(2);
@@ -136,6 +144,16 @@ TEST(StreamHeaders, SayNothingThatTheStandardDoesNotKnow) {
     film.Add(4);
     EXPECT_EQ(film.Read().faults, strict::Faults{});
     EXPECT_EQ(film.Read().pictures.back().sequence.usability->restriction->reordered, 1u);
+}
+
+/// Players take Baseline streams for such without B pictures and fields.
+TEST(StreamHeaders, KeepWhatBaselinePromises) {
+    TellingFilm film({.width = kWidth, .height = kHeight, .profile = 66});
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
+    EXPECT_EQ(film.Give({.part = VideoEncoder::Part::TopField}), VideoEncoder::kFailed);
+    film.Add(6);
+    EXPECT_EQ(film.Read().faults, strict::Faults{});
+    EXPECT_EQ(film.Read().pictures.size(), 6u);
 }
 
 /// The rate changes while parameter sets come with each third picture, or whenever the application likes.
