@@ -272,10 +272,10 @@ Status DrawPixels(MmdDeviceBase& device, const ShaderPass& pass, const PassWork&
 
 }  // namespace
 
-std::vector<Stretch> StretchesOf(int32_t begin, int32_t end, int32_t perElement) {
+FixedList<Stretch, 3> StretchesOf(int32_t begin, int32_t end, int32_t perElement) {
     if (perElement == 1) return {{begin, end}};
     const uint32_t all = (1u << perElement) - 1;
-    std::vector<Stretch> stretches;
+    FixedList<Stretch, 3> stretches;
     begin = std::max(begin, 0);
     while (begin < end) {
         const int32_t element = begin / perElement, skipped = begin % perElement;

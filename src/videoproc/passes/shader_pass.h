@@ -1,9 +1,7 @@
 #pragma once
 
 #include <array>
-#include <cstddef>
 #include <cstdint>
-#include <initializer_list>
 #include <optional>
 #include <span>
 #include <vector>
@@ -11,6 +9,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/gpu_block_list.h"
 #include "gpu/hw_surface.h"
+#include "services/fixed_list.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -39,25 +38,7 @@ enum class FirstTexel : uint8_t { Corner, Centre };
 
 /// The planes of a pass, of which a program takes up to eight.
 template <typename T>
-class PassList {
-public:
-    constexpr PassList() = default;
-    constexpr PassList(std::initializer_list<T> items) {
-        for (const T& item : items) items_.at(count_++) = item;
-    }
-
-    constexpr const T* begin() const { return items_.data(); }
-    constexpr const T* end() const { return begin() + count_; }
-    constexpr T* begin() { return items_.data(); }
-    constexpr T* end() { return begin() + count_; }
-    constexpr size_t size() const { return count_; }
-    constexpr bool empty() const { return count_ == 0; }
-    constexpr const T& operator[](size_t index) const { return items_[index]; }
-
-private:
-    std::array<T, 8> items_{};
-    size_t count_ = 0;
-};
+using PassList = FixedList<T, 8>;
 
 /// Columns or lines in elements that hold some pixels each, and which of these count.
 struct Stretch {
@@ -66,7 +47,7 @@ struct Stretch {
     uint32_t pixels = 1;  ///< a bit for each
 };
 /// A row of pixels may begin and end in the middle of an element.
-std::vector<Stretch> StretchesOf(int32_t begin, int32_t end, int32_t perElement);
+FixedList<Stretch, 3> StretchesOf(int32_t begin, int32_t end, int32_t perElement);
 
 /// A program that draws one rectangle, and how it wants its planes.
 struct ShaderPass {

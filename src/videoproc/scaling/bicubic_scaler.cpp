@@ -339,7 +339,8 @@ TextureSize ChromaSize(const HwSurface& chroma, const TextureSize& luma) {
 PassList<TextureSize> SizesOf(const PassList<const HwSurface*>& planes, const SurfaceRect& from) {
     const HwSurface& luma = *planes[0];
     const TextureSize shown = ShownSize(luma, from), colors = ChromaSize(*planes[1], shown);
-    return planes.size() == 2 ? PassList{shown, colors} : PassList{shown, colors, colors};
+    return planes.size() == 2 ? PassList<TextureSize>{shown, colors}
+                              : PassList<TextureSize>{shown, colors, colors};
 }
 
 HwSurface* FindPlane(VideoSurface& surface, size_t index) {

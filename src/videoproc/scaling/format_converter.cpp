@@ -42,7 +42,7 @@ struct FormatConverter::Conversion {
         work.rotation = rotation;
         const bool isOnePlane = std::ranges::count(work.images, &first) == std::ssize(work.images);
         const TextureSize size = SizeUpTo(first, first.ScaleRectToSurface(from));
-        work.sizes = isOnePlane ? PassList{size, size} : SizesOf(work.images, from);
+        work.sizes = isOnePlane ? PassList<TextureSize>{size, size} : SizesOf(work.images, from);
         return RunPass(source.Device(), pass, work);
     }
 };
