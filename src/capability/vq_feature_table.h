@@ -81,8 +81,8 @@ public:
     /// What a change in the control panel sets off.
     virtual void SetSettingsBlock(std::span<const std::byte>) {}
     virtual void ReadFeatureStates(MmdDeviceBase&) {}
-    virtual void RefreshVideoSettingHandler(MmdDeviceBase&) {}
-    virtual void PublishFeatures(MmdDeviceBase&) {}
+    virtual Status RefreshVideoSettingHandler(MmdDeviceBase&) { return Status::Ok; }
+    virtual Status PublishFeatures(MmdDeviceBase&) { return Status::Ok; }
     virtual void BroadcastStreamState(MmdDeviceBase&) {}
 
     /// An application shows video: the profile that the control panel has for it counts from now on.

@@ -1,5 +1,6 @@
 #include "capability/app_detector.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 #include "mmd/video_profile_records.h"
@@ -55,33 +56,66 @@ std::string ToldName(const sim::Testbed& bed) {
     return name;
 }
 
-/// Each value goes where the user would have changed it, so it counts only where the user's would.
+/// Each value goes where the user would have changed it, so it counts only where the user's would. What has
+/// no such place a profile only turns on.
 TEST(AppDetector, ProfilesFillTheRowsOfTheDetailedControlPanel) {
     const auto profile = ProfileOf({{"MstrEnbl", 1, 1},
                                     {"ColorStretchStd", 1, 1},
                                     {"ColorStretchAdv", 0, 1},
                                     {"DeBlocking", 0, 1},
+                                    {"DBStrength", 9},
+                                    {"ColorVibrance", 0, 1},
                                     {"DeNoise", 0, 1},
                                     {"DNStrength", 7},
+                                    {"DynamicRange", 0, 1},
                                     {"FTnCrctEnbl", 0, 1},
                                     {"BSAllFeatures", 1, 1}});
-    for (const char* const areColorsApart : {"0", "1"}) {
+    struct Case {
+        sim::Chip chip;
+        const char* areColorsApart;
+        bool
+            isNoiseAlone;  ///< on others it belongs to the enhancement that scales, which profiles don't know
+    };
+    for (const Case& c :
+         {Case{sim::kChip120, "0", false}, {sim::kChip120, "1", false}, {sim::kChip125, "0", true}}) {
         sim::HostDescription host = ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile, "1");
-        host.chip = sim::kChip120;
-        host.settings.insert(host.settings.end(), {{"ColorUseAdvancedControls", areColorsApart},
+        host.chip = c.chip;
+        host.settings.insert(host.settings.end(), {{"ColorUseAdvancedControls", c.areColorsApart},
                                                    {"Deblocking_ENABLE_DEF", "1"},
+                                                   {"DynamicRange", "2"},
                                                    {"Fleshtone_ENABLE", "1"}});
         PanelComputer computer(host);
         EXPECT_TRUE(computer.table.GetUserChoices().deblocking);
+        const FeatureStrengths before = computer.table.GetStrengths();
         computer.table.FollowApplication(computer.device);
         const UserChoices choices = computer.table.GetUserChoices();
-        EXPECT_EQ(choices.colorStretch, areColorsApart == std::string("0"));
-        EXPECT_FALSE(choices.deblocking);
-        EXPECT_FALSE(choices.denoise);
-        EXPECT_EQ(computer.table.GetStrengths().denoise, 7);
-        EXPECT_TRUE(choices.fleshtone) << "no row holds this, and a profile only turns it on";
+        EXPECT_EQ(choices.colorStretch, c.areColorsApart == std::string("0"));
+        EXPECT_TRUE(choices.deblocking);
+        EXPECT_EQ(computer.table.GetStrengths().deblocking, before.deblocking);
+        EXPECT_EQ(choices.denoise, !c.isNoiseAlone);
+        EXPECT_EQ(computer.table.GetStrengths().denoise, c.isNoiseAlone ? 7 : before.denoise);
+        EXPECT_EQ(choices.dynamicRange, 2u);
+        EXPECT_TRUE(choices.fleshtone);
         EXPECT_EQ(choices.batteryMode, UserChoices::BatteryMode::All);
     }
+}
+
+/// The driver may refuse at times, and other applications may have none.
+TEST(AppDetector, KeepsAProfileUntilItKnowsBetter) {
+    const auto profile = ProfileOf({{"MstrEnbl", 1, 1}, {"EEStrength", 33}});
+    PanelComputer computer(ComputerWith(Process("C:\\Player.exe"), "Player.exe", profile));
+    const auto countReports = [&] {
+        return std::ranges::count(computer.bed.journal.escapes, VqEscapes::kEntries, &sim::EscapeCall::code);
+    };
+    computer.table.FollowApplication(computer.device);
+    ASSERT_EQ(computer.table.GetStrengths().detail, 33);
+    EXPECT_EQ(computer.table.GetStrengths().superResolution, 3.3f);
+
+    const auto before = countReports();
+    computer.bed.faults.FailEscape(VideoProfileEscapes::kSize);
+    computer.table.FollowApplication(computer.device);
+    EXPECT_EQ(computer.table.GetStrengths().detail, 33);
+    EXPECT_EQ(countReports(), before);
 }
 
 TEST(AppDetector, ProfilesReplaceTheUsersChoices) {

@@ -248,6 +248,26 @@ TEST(CmCore, ImprovesFilmsBehindFinishedPictures) {
     }
 }
 
+/// Joining fields takes no high clocks. More runs only with the user's leave.
+TEST(CmCore, KeepsClocksLowWhereDirect3D11OnlyJoinsFields) {
+    for (const char* const isAllowed : {"0", "1"}) {
+        EngineComputer computer(
+            {.chip = kPlainChip,
+             .settings = {{"CmStrategyDecision", "3"}, {"Cm_EnableCMOnDX11", isAllowed}}});
+        computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetDx11VideoQuality(true); });
+        Dx11StreamDescriptor film;
+        film.enabledCount = film.streamTotal = film.others.count = 1;
+        film.streams[0] = {.isEnabled = true,
+                           .source = {0, 0, 1920, 1080},
+                           .format = SurfaceFormat::NV12,
+                           .deinterlaceMode = 8,
+                           .isInterlaced = true};
+        computer.strategy.SetStreamInfoDX11(computer.device, film);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
+        EXPECT_EQ(computer.SentClocks().empty(), *isAllowed == '0');
+    }
+}
+
 /// A small film beside the main one may have fields at times.
 TEST(CmCore, DeinterlacesEachStreamThatHasFields) {
     EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "3"}}});

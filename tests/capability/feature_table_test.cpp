@@ -9,6 +9,8 @@
 #include "module/power_state_block.h"
 #include "tests/capability/capability_files.h"
 #include "tests/capability/panel_computer.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/stabilize/path_settings.h"
 
 namespace mmd::feature_table_test {
 namespace {
@@ -107,14 +109,19 @@ TEST(FeatureTable, EachFeatureHasARowOfItsOwn) {
     }
 }
 
-/// The panel of newer GPUs locks the single strengths.
+/// The panel of newer GPUs locks the single strengths. Each step steadies films more than the one before.
 TEST(FeatureTable, OneChoiceTellsHowSteadyFilmsBecome) {
     Computer computer({.chip = sim::kChip141, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
     EXPECT_EQ(computer.table.GetStrengths().shakeStrength, 1);
-    for (const auto& [option, strength] : {std::pair{1u, 1.0f}, {2u, 2.0f}, {4u, 3.0f}, {8u, 3.0f}}) {
+    uint32_t window = 0;
+    for (const uint32_t option : {1, 2, 4, 8}) {
         computer.Choose("CS2Simple", {.option = option});
-        EXPECT_EQ(computer.table.GetStrengths().shakeStrength, strength);
+        const PathSettings path =
+            ReadPathSettings(FeatureSettings(computer.device), PathSettings::Kind::SharedMotion);
+        EXPECT_GT(path.windows[2], window);
+        window = path.windows[2];
     }
+    EXPECT_EQ(computer.table.GetStrengths().shakeStrength, 3);
 }
 
 /// On both engines: as long as the user allows nothing else, fields still become frames as the application

@@ -56,8 +56,14 @@ private:
         explicit Features(RecordingAdapter& owner) : VqFeatureTable(owner.GetSettings()), adapter(owner) {}
         void SetSettingsBlock(std::span<const std::byte> block) override { blockSize = block.size(); }
         void ReadFeatureStates(MmdDeviceBase& d) override { adapter.Note("read", d, blockSize); }
-        void RefreshVideoSettingHandler(MmdDeviceBase& d) override { adapter.Note("refresh", d); }
-        void PublishFeatures(MmdDeviceBase& d) override { adapter.Note("publish", d); }
+        Status RefreshVideoSettingHandler(MmdDeviceBase& d) override {
+            adapter.Note("refresh", d);
+            return Status::Ok;
+        }
+        Status PublishFeatures(MmdDeviceBase& d) override {
+            adapter.Note("publish", d);
+            return Status::Ok;
+        }
         void BroadcastStreamState(MmdDeviceBase& d) override { adapter.Note("broadcast", d); }
 
         RecordingAdapter& adapter;

@@ -197,7 +197,6 @@ CmModeState CmCore::ChooseModes(MmdDeviceBase& device) {
         RequestClocks(device, {});
         return {};
     }
-    // Where only the user's permission is missing, fields still become frames as the application wants.
     if (shown_.isBypassed || IsVideoQualityForbidden(adapter_) || !wasShown_) return {};
 
     const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
@@ -205,7 +204,14 @@ CmModeState CmCore::ChooseModes(MmdDeviceBase& device) {
     const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
     CmModeState wanted = WantedModes(choices);
     ModeSelector::Choice choice = selector_.ChooseCurrentModes(wanted, shown_.inputs, situation);
-    if (choice.clocks) needed_ = *choice.clocks;
+    // Where only the user's permission is missing, fields still become frames as the application wants. That
+    // runs at any clock.
+    const bool isAllowed = IsVideoQualityAllowed(device);
+    if (!isAllowed) {
+        needed_ = {};
+    } else if (choice.clocks) {
+        needed_ = *choice.clocks;
+    }
     RequestClocks(device, needed_);
 
     CmModeState modes = choice.modes;
@@ -225,7 +231,7 @@ CmModeState CmCore::ChooseModes(MmdDeviceBase& device) {
     holisticOptions_ = OverrideOf(GetSettings(), Setting::CmMode_HolisticAdaptOptions)
                            .value_or(isHolistic ? choices.holisticOptions : 0);
     FinishCurrent(modes, wanted, gpu);
-    if (IsVideoQualityAllowed(device)) return modes;
+    if (isAllowed) return modes;
     CmModeState onlyFields;
     onlyFields.State(Deinterlace, modes[Deinterlace]);
     return onlyFields;

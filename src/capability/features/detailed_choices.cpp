@@ -1,6 +1,7 @@
 #include "capability/features/detailed_choices.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "services/settings.h"
 
@@ -9,17 +10,12 @@ namespace {
 
 using enum VqRow;
 
-/// The rows that a profile fills. It doesn't know that some GPUs have noise and detail in rows of their own.
+/// The rows that a profile fills.
 struct ProfileRow {
     std::string_view name;
     VqRow row;
-    float unit = 1;
 };
 constexpr ProfileRow kProfileRows[] = {
-    {"ColorVibrance", ColorVibrance},
-    {"CVStrength", CVStrength},
-    {"DeBlocking", DeBlocking},
-    {"DBStrength", DBStrength},
     {"ColorStretchStd", ColorStretchStd},
     {"ColorStretchAdv", ColorStretchAdv},
     {"ColStretchGain", ColStretchGain},
@@ -36,13 +32,9 @@ constexpr ProfileRow kProfileRows[] = {
     {"ColStretchAngl5", ColStretchAngl5},
     {"ColStretchAngl6", ColStretchAngl6},
     {"EdgeEnhancement", EdgeEnhancement},
-    {"EdgeEnhancement", SuperResolution},
     {"EEStrength", EEStrength},
-    {"EEStrength", SRDEStrength, 10},
     {"DeNoise", DeNoise},
-    {"DeNoise", SRDeNoise},
     {"DNStrength", DNStrength},
-    {"DNStrength", SRDNStrength},
     {"DynamicContrast", DynamicContrast},
     {"DeintAutoDetect", DeintAutoDetect},
     {"DeintMethod", DeintMethod},
@@ -56,20 +48,23 @@ constexpr ProfileRow kProfileRows[] = {
     {"BSAllFeatures", BSAllFeatures},
 };
 
-/// Where no row holds a switch, a profile can only turn it on.
+/// These a profile leaves to the user's rows, where there are any. It only turns them on.
 constexpr struct {
     std::string_view name;
     VqSettingsBlock::Enabled bit;
-} kRowlessBits[] = {{"FTnCrctEnbl", VqSettingsBlock::kFleshtone},
-                    {"StaticGamma", VqSettingsBlock::kStaticGamma},
-                    {"InternetVideo", VqSettingsBlock::kInternetVideo}};
+} kRowlessBits[] = {
+    {"FTnCrctEnbl", VqSettingsBlock::kFleshtone},     {"ColorVibrance", VqSettingsBlock::kColorVibrance},
+    {"DynamicRange", VqSettingsBlock::kDynamicRange}, {"StaticGamma", VqSettingsBlock::kStaticGamma},
+    {"DeBlocking", VqSettingsBlock::kDeblocking},     {"InternetVideo", VqSettingsBlock::kInternetVideo}};
 
 constexpr struct {
     std::string_view name;
     uint32_t VqSettingsBlock::*word;
 } kRowlessWords[] = {{"FTnCrct", &VqSettingsBlock::fleshtoneStrength},
+                     {"CVStrength", &VqSettingsBlock::vibranceStrength},
                      {"DRValue", &VqSettingsBlock::dynamicRange},
-                     {"SGStrength", &VqSettingsBlock::staticGamma}};
+                     {"SGStrength", &VqSettingsBlock::staticGamma},
+                     {"DBStrength", &VqSettingsBlock::deblockStrength}};
 
 constexpr struct {
     std::string_view name;
@@ -89,11 +84,10 @@ UserChoices::BatteryMode BatteryRows::ModeIn(const VqFeatureList& rows) const {
 
 void DetailedChoices::Take(const VideoProfile& profile) {
     for (const ProfileValue& value : profile) Take(value);
-    if (LeavesRange(profile)) block_.dynamicRange = 0;
 }
 
 void DetailedChoices::Take(const ProfileValue& value) {
-    for (const auto& [name, row, unit] : kProfileRows) {
+    for (const auto& [name, row] : kProfileRows) {
         if (value.name != name) continue;
         FeatureState& state = rows_.StateOf(row);
         switch (RuleOf(row).type) {
@@ -104,7 +98,7 @@ void DetailedChoices::Take(const ProfileValue& value) {
                 state.choice = value.number;
                 break;
             default:
-                state.value = static_cast<float>(static_cast<int32_t>(value.number)) / unit;
+                state.value = static_cast<float>(static_cast<int32_t>(value.number));
         }
     }
     for (const auto& [name, bit] : kRowlessBits) {
@@ -156,12 +150,14 @@ void DetailedChoices::FillSwitches(UserChoices& choices, bool scalesWithDetail) 
     choices.holisticAdapt = choices.holisticOptions != 0;
 }
 
-/// Newer GPUs have one choice for all that steadies films, which comes on top.
+/// Newer GPUs have one choice for all that steadies films. Its steps lead from the single strength, which the
+/// panel locks there, to the greatest.
 float DetailedChoices::ShakeStrength() const {
+    constexpr float kLastStep = 3;
     const float strength = rows_.Value(CSStrength);
     if (!rows_.IsSupported(CS2Simple)) return strength;
-    const auto steps = static_cast<float>(rows_.Choice(CS2Simple).value_or(0));
-    return std::min(strength + steps, rows_.EntryOf(CSStrength).maximum);
+    const auto step = static_cast<float>(rows_.Choice(CS2Simple).value_or(0));
+    return std::lerp(strength, rows_.EntryOf(CSStrength).maximum, std::min(step / kLastStep, 1.0f));
 }
 
 FeatureStrengths DetailedChoices::MakeStrengths() const {

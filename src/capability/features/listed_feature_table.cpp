@@ -86,27 +86,35 @@ void ListedFeatureTable::ReadFeatureStates(MmdDeviceBase& device) {
     Renew();
 }
 
-/// Only a control panel that knows profiles has them loaded.
-void ListedFeatureTable::RefreshVideoSettingHandler(MmdDeviceBase& device) {
+/// Only a control panel that knows profiles has them loaded. Where that fails, the last one stays.
+Status ListedFeatureTable::RefreshVideoSettingHandler(MmdDeviceBase& device) {
     const std::scoped_lock lock(work_);
-    profile_.clear();
+    Status status = Status::Ok;
     if (rows_.IsEnabled(VqRow::CQSupport)) {
-        constexpr size_t kProcesses = 5;
-        std::array<AppDetector::ProcessProfile, kProcesses> processes;
-        for (size_t i = 0; i < processes.size(); ++i) {
-            const auto levelOf = [&](VqRow first) {
-                const auto row = static_cast<VqRow>(static_cast<size_t>(first) + i);
-                return static_cast<int32_t>(rows_.StateOf(row).level);
-            };
-            processes[i] = {levelOf(VqRow::CQProcess0), levelOf(VqRow::CQProfile0)};
-        }
-        auto& application = device.Get<AppDetector>();
-        if (auto profile = application.LoadProfile(processes)) {
-            profile_ = std::move(*profile);
-            application.NotifyIfFetched();
-        }
+        status = LoadProfile(device);
+    } else {
+        profile_.clear();
     }
     Renew();
+    return status;
+}
+
+Status ListedFeatureTable::LoadProfile(MmdDeviceBase& device) {
+    constexpr size_t kProcesses = 5;
+    std::array<AppDetector::ProcessProfile, kProcesses> processes;
+    for (size_t i = 0; i < processes.size(); ++i) {
+        const auto levelOf = [&](VqRow first) {
+            const auto row = static_cast<VqRow>(static_cast<size_t>(first) + i);
+            return static_cast<int32_t>(rows_.StateOf(row).level);
+        };
+        processes[i] = {levelOf(VqRow::CQProcess0), levelOf(VqRow::CQProfile0)};
+    }
+    auto& application = device.Get<AppDetector>();
+    auto profile = application.LoadProfile(processes);
+    if (!profile) return Status::Failed;
+    profile_ = std::move(*profile);
+    application.NotifyIfFetched();
+    return Status::Ok;
 }
 
 void ListedFeatureTable::FollowApplication(MmdDeviceBase& device) {
@@ -114,8 +122,7 @@ void ListedFeatureTable::FollowApplication(MmdDeviceBase& device) {
         const std::scoped_lock lock(work_);
         if (!rows_.IsEnabled(VqRow::CQSupport)) return;
     }
-    RefreshVideoSettingHandler(device);
-    PublishFeatures(device);
+    if (RefreshVideoSettingHandler(device) != Status::Ok || PublishFeatures(device) != Status::Ok) return;
     adapter_->Strategy().NotifyQmxEvent(device);
 }
 
@@ -145,9 +152,11 @@ Status ListedFeatureTable::Publish(MmdDeviceBase& device, bool isForced) {
     return isSent ? Status::Ok : Status::Failed;
 }
 
-void ListedFeatureTable::PublishFeatures(MmdDeviceBase& device) {
+Status ListedFeatureTable::PublishFeatures(MmdDeviceBase& device) {
+    Status status = Status::Failed;
     // The engine's lock comes first, as when the engine itself reports.
-    adapter_->Manager().WithEngine([&](CapabilityEngine&) { Publish(device, false); });
+    adapter_->Manager().WithEngine([&](CapabilityEngine&) { status = Publish(device, false); });
+    return status;
 }
 
 /// The simple panel has to know of other capabilities in any case.

@@ -24,8 +24,8 @@ public:
     std::vector<Row> GetRows() const override;
 
     void ReadFeatureStates(MmdDeviceBase& device) override;
-    void RefreshVideoSettingHandler(MmdDeviceBase& device) override;
-    void PublishFeatures(MmdDeviceBase& device) override;
+    Status RefreshVideoSettingHandler(MmdDeviceBase& device) override;
+    Status PublishFeatures(MmdDeviceBase& device) override;
     void BroadcastStreamState(MmdDeviceBase& device) override;
     void FollowApplication(MmdDeviceBase& device) override;
     Status ReportCapabilities(MmdDeviceBase& device) override;
@@ -61,6 +61,7 @@ private:
         const std::scoped_lock lock(answersLock_);
         return answers_.*part;
     }
+    Status LoadProfile(MmdDeviceBase& device);
     Status Publish(MmdDeviceBase& device, bool isForced);
     bool IsDetailed() const { return rows_.First() == VqRow::SuperResolution; }
 
@@ -72,8 +73,6 @@ private:
     Answers answers_;
 };
 
-/// Whether a profile leaves the range of colours open, whatever number it has for it.
-bool LeavesRange(const VideoProfile& profile);
 /// Puts an application's values in place of the user's, where all that is known of these is their answers.
 void ApplyProfile(const VideoProfile& profile, ListedFeatureTable::Answers& answers);
 

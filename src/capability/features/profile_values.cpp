@@ -85,14 +85,8 @@ void Apply(const ProfileValue& value, Answers& answers) {
 
 }  // namespace
 
-bool LeavesRange(const VideoProfile& profile) {
-    const auto range = std::ranges::find(profile, "DynamicRange", &ProfileValue::name);
-    return range != profile.end() && !range->IsOn();
-}
-
 void ApplyProfile(const VideoProfile& profile, Answers& answers) {
     for (const ProfileValue& value : profile) Apply(value, answers);
-    if (LeavesRange(profile)) answers.choices.dynamicRange = 0;
 }
 
 }  // namespace mmd

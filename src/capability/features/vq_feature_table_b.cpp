@@ -199,10 +199,10 @@ ListedFeatureTable::Answers VqFeatureTableB::MakeAnswers(const VideoProfile& pro
         if (!isDefault) colors = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
     }
     choices.cameraShakeLevel = choices.cameraShake;
-    choices.superResolution = choices.detail;
-    strengths.superResolution = strengths.detail / 10;
     Answers answers{choices, strengths, colors};
     ApplyProfile(profile, answers);
+    answers.choices.superResolution = answers.choices.detail;
+    answers.strengths.superResolution = answers.strengths.detail / 10;
     return answers;
 }
 

@@ -1,6 +1,8 @@
 #include "videoproc/features/stabilize/path_settings.h"
 
 #include <algorithm>
+#include <cmath>
+#include <iterator>
 
 #include "videoproc/features/feature_settings.h"
 
@@ -10,14 +12,20 @@ namespace {
 using Kind = PathSettings::Kind;
 
 struct Preset {
-    uint32_t window;
+    float window;
     float turnLimit;
     float margin;
 };
-constexpr Preset PresetFor(uint32_t strength) {
-    if (strength == 2) return {32, 0.2f, 0.05f};
-    if (strength == 3) return {48, 0.2f, 0.1f};
-    return {16, 0.1f, 0};
+/// For the strengths from 1 to 3. What lies between two of them is mixed.
+Preset PresetFor(float strength) {
+    constexpr Preset kPresets[] = {{16, 0.1f, 0}, {32, 0.2f, 0.05f}, {48, 0.2f, 0.1f}};
+    if (!(strength > 1 && strength < 4)) return kPresets[0];
+    const auto number = static_cast<size_t>(strength);
+    const Preset& lower = kPresets[number - 1];
+    const Preset& upper = kPresets[std::min(number, std::size(kPresets) - 1)];
+    const float share = strength - static_cast<float>(number);
+    return {std::lerp(lower.window, upper.window, share), std::lerp(lower.turnLimit, upper.turnLimit, share),
+            std::lerp(lower.margin, upper.margin, share)};
 }
 
 ModelSettings ReadModels(const FeatureSettings& features, Kind kind) {
@@ -37,11 +45,11 @@ ModelSettings ReadModels(const FeatureSettings& features, Kind kind) {
 }
 
 void ReadLimits(const FeatureSettings& features, PathSettings& path) {
-    const auto strength = static_cast<uint32_t>(std::max(features.Strengths().shakeStrength, 0.0f));
-    const Preset preset = PresetFor(features.Tuned("ShakeStrength", strength));
-    const uint32_t window = features.Tuned("ShakeWindow", preset.window);
+    const Preset preset = PresetFor(features.Tuned("ShakeStrength", features.Strengths().shakeStrength));
+    const auto usualWindow = static_cast<uint32_t>(std::lround(preset.window));
+    const uint32_t window = features.Tuned("ShakeWindow", usualWindow);
     path.windows = {features.Tuned("ShakeScaleWindow", path.windows[0]),
-                    features.Tuned("ShakeAngleWindow", preset.window), window, window};
+                    features.Tuned("ShakeAngleWindow", usualWindow), window, window};
     for (uint32_t& frames : path.windows) frames = std::max(frames, 1u);
     path.limitsCorrection = features.Tuned("ShakeLimits", path.limitsCorrection);
     path.limits = {features.Tuned("ShakeScaleLimit", preset.turnLimit),
