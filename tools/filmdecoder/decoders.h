@@ -45,6 +45,8 @@ public:
     Picture Decode(Bytes stream, bool isSecondField);
 
 private:
+    void Free();
+
     struct AVCodecContext* context_ = nullptr;
     struct AVPacket* packet_ = nullptr;
     struct AVFrame* output_ = nullptr;

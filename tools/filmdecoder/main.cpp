@@ -88,7 +88,8 @@ void Serve(int socket) try {
     std::cerr << "filmdecoder: " << error.what() << '\n';
 }
 
-/// The next connection that the simulator hands over; nothing when it has ended.
+/// The next connection that the simulator hands over; nothing when it has ended. -1 when there is no room for
+/// one more, which the other end notices.
 std::optional<int> Accept() {
     char byte = 0;
     iovec content{&byte, 1};
@@ -100,7 +101,7 @@ std::optional<int> Accept() {
     message.msg_controllen = sizeof(control);
     if (recvmsg(STDIN_FILENO, &message, 0) <= 0) return {};
     const cmsghdr* const header = CMSG_FIRSTHDR(&message);
-    if (!header || header->cmsg_type != SCM_RIGHTS) return {};
+    if (!header || header->cmsg_type != SCM_RIGHTS) return -1;
     int socket = -1;
     std::memcpy(&socket, CMSG_DATA(header), sizeof(socket));
     return socket;
@@ -109,12 +110,17 @@ std::optional<int> Accept() {
 }  // namespace
 
 /// Loading the libraries takes longer than decoding a short film, so all decoders of a simulator are threads
-/// of one process. Each ends with its connection.
-int main() try {
+/// of one process. Each ends with its connection, and none with another one.
+int main() {
     std::signal(SIGPIPE, SIG_IGN);
-    while (const std::optional<int> socket = Accept()) std::thread(Serve, *socket).detach();
+    while (const std::optional<int> socket = Accept()) {
+        if (*socket < 0) continue;
+        try {
+            std::thread(Serve, *socket).detach();
+        } catch (const std::exception& error) {
+            std::cerr << "filmdecoder: " << error.what() << '\n';
+            close(*socket);
+        }
+    }
     _exit(0);  // nobody waits for what some may still decode
-} catch (const std::exception& error) {
-    std::cerr << "filmdecoder: " << error.what() << '\n';
-    return 1;
 }

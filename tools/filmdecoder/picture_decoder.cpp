@@ -102,10 +102,14 @@ PictureDecoder::PictureDecoder(const Start& start)
         context_->extradata_size = static_cast<int>(size);
         std::ranges::copy(start.header, context_->extradata);
     }
-    if (avcodec_open2(context_, nullptr, nullptr) < 0) throw Damage("no decoder for this header");
+    if (avcodec_open2(context_, nullptr, nullptr) >= 0) return;
+    Free();
+    throw Damage("no decoder for this header");
 }
 
-PictureDecoder::~PictureDecoder() {
+PictureDecoder::~PictureDecoder() { Free(); }
+
+void PictureDecoder::Free() {
     av_frame_free(&target_);
     av_frame_free(&output_);
     av_packet_free(&packet_);

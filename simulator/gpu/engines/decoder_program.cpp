@@ -6,7 +6,6 @@
 #include <spawn.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
-#include <system_error>
 #include <unistd.h>
 #include <utility>
 
@@ -15,42 +14,40 @@
 namespace sim {
 namespace {
 
-std::pair<int, int> MakeSockets() {
+/// Both ends of a connection; empty when the system has no more files.
+std::optional<std::pair<int, int>> MakeSockets() {
     int ends[2];
-    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) {
-        throw std::system_error(errno, std::generic_category(), "no socket for filmdecoder");
-    }
-    return {ends[0], ends[1]};
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return {};
+    return std::pair{ends[0], ends[1]};
 }
 
 /// The program, of which this process needs one only: it has a thread for each decoder.
 class Program {
 public:
     Program() {
-        const auto [ours, theirs] = MakeSockets();
+        const auto ends = MakeSockets();
+        if (!ends) return;
+        const auto [ours, theirs] = *ends;
+        socket_ = ours;
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
         posix_spawn_file_actions_adddup2(&actions, theirs, STDIN_FILENO);
         char* const arguments[]{const_cast<char*>(kFilmDecoderPath), nullptr};
-        const int error = posix_spawn(&process_, kFilmDecoderPath, &actions, nullptr, arguments, environ);
+        if (posix_spawn(&process_, kFilmDecoderPath, &actions, nullptr, arguments, environ) != 0)
+            process_ = 0;
         posix_spawn_file_actions_destroy(&actions);
         close(theirs);
-        socket_ = ours;
-        if (error == 0) return;
-        close(ours);
-        throw std::system_error(error, std::generic_category(), kFilmDecoderPath);
     }
     /// It ends when nobody is at the other end of its socket.
     ~Program() {
-        close(socket_);
-        waitpid(process_, nullptr, 0);
+        if (socket_ >= 0) close(socket_);
+        if (process_ != 0) waitpid(process_, nullptr, 0);
     }
     Program(const Program&) = delete;
     Program& operator=(const Program&) = delete;
 
-    /// A socket with a new decoder at its other end; -1 when the program has ended.
-    int Connect() const {
-        const auto [ours, theirs] = MakeSockets();
+    /// Puts a new decoder at this end of a connection. False when the program has ended, or never began.
+    bool Serve(int end) const {
         char byte = 0;
         iovec content{&byte, 1};
         alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))]{};
@@ -63,12 +60,8 @@ public:
         header->cmsg_level = SOL_SOCKET;
         header->cmsg_type = SCM_RIGHTS;
         header->cmsg_len = CMSG_LEN(sizeof(int));
-        std::memcpy(CMSG_DATA(header), &theirs, sizeof(theirs));
-        const ssize_t sent = sendmsg(socket_, &message, MSG_NOSIGNAL);
-        close(theirs);
-        if (sent == 1) return ours;
-        close(ours);
-        return -1;
+        std::memcpy(CMSG_DATA(header), &end, sizeof(end));
+        return sendmsg(socket_, &message, MSG_NOSIGNAL) == 1;
     }
 
 private:
@@ -76,14 +69,19 @@ private:
     int socket_ = -1;
 };
 
+/// A socket with a new decoder at its other end; -1 when there is none to be had.
 int Connect() {
     static std::mutex lock;
     static std::optional<Program> program;
     const std::scoped_lock guard(lock);
-    int socket = program ? program->Connect() : -1;
-    if (socket < 0) socket = program.emplace().Connect();
-    if (socket < 0) throw std::runtime_error("filmdecoder ends at once");
-    return socket;
+    const auto ends = MakeSockets();
+    if (!ends) return -1;
+    const auto [ours, theirs] = *ends;
+    const bool isServed = (program && program->Serve(theirs)) || program.emplace().Serve(theirs);
+    close(theirs);
+    if (isServed) return ours;
+    close(ours);
+    return -1;
 }
 
 }  // namespace
@@ -104,6 +102,10 @@ void DecoderProgram::Stop() {
 
 std::vector<DecodedImage> DecoderProgram::Decode(DecoderRequest request, ByteView stream) {
     if (socket_ < 0) socket_ = Connect();
+    if (socket_ < 0) {
+        trouble_ = std::string("no decoder to be had from ") + kFilmDecoderPath;
+        return {};
+    }
     request.bytes = static_cast<uint32_t>(stream.size());
     std::vector<DecodedImage> images;
     if (Send(&request, sizeof(request)) && Send(stream.data(), stream.size()) && Receive(images)) {

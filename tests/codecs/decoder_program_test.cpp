@@ -1,0 +1,46 @@
+#include "simulator/gpu/engines/decoder_program.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include "simulator/player/clip_file.h"
+
+namespace mmd::decoder_program_test {
+namespace {
+
+/// As long as it lives, the process can't open anything more.
+class FilesRunOut {
+public:
+    FilesRunOut() {
+        getrlimit(RLIMIT_NOFILE, &usual_);
+        const rlimit none{.rlim_cur = 0, .rlim_max = usual_.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+    }
+    FilesRunOut(const FilesRunOut&) = delete;
+    FilesRunOut& operator=(const FilesRunOut&) = delete;
+    ~FilesRunOut() { setrlimit(RLIMIT_NOFILE, &usual_); }
+
+private:
+    rlimit usual_{};
+};
+
+/// The GPU, which asks for decoders, has nobody to throw anything at.
+TEST(DecoderProgram, SaysThatNoDecoderIsToBeHad) {
+    const sim::ByteList film = sim::LoadClip("h264_baseline.h264");
+    sim::DecoderProgram running, late;
+    const auto decode = [&](sim::DecoderProgram& decoder) {
+        return decoder.Decode({.kind = sim::DecoderRequest::H264Film}, film).size();
+    };
+    const size_t pictures = decode(running);
+    ASSERT_NE(pictures, 0u);
+    {
+        const FilesRunOut files;
+        EXPECT_EQ(decode(late), 0u);
+        EXPECT_NE(late.Trouble(), "");
+        EXPECT_EQ(decode(running), pictures) << "those that there are go on";
+    }
+    EXPECT_EQ(decode(late), pictures);
+}
+
+}  // namespace
+}  // namespace mmd::decoder_program_test
