@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <benchmark/benchmark.h>
 #include <cstring>
 #include <memory>
@@ -11,11 +10,6 @@
 #include "simulator/player/clip.h"
 
 namespace {
-
-size_t BitstreamBytes(const sim::Clip::Picture& picture) {
-    const sim::PictureBuffers& buffers = picture.buffers;
-    return std::ranges::find(buffers, sim::BufferKind::Bitstream, &sim::PictureBuffer::kind)->data.size();
-}
 
 /// Reports each picture as decoded and leaves it at that: real decoding would empty the processor's caches,
 /// and the benchmark would measure how they fill again.
@@ -35,7 +29,7 @@ public:
     }
 };
 
-/// From begin to end, against a copy of the bitstream.
+/// From begin to end.
 void OwnTimeToDecode(benchmark::State& state, const char* name, const sim::Chip& chip) {
     const sim::Clip film = sim::OpenClip(name);
     sim::Testbed bed({.chip = chip});
@@ -52,15 +46,12 @@ void OwnTimeToDecode(benchmark::State& state, const char* name, const sim::Chip&
         return decoder.Begin(target) == 0 && decoder.Execute(descriptions) == 0 && decoder.End() == 0;
     };
     if (!decode()) return state.SkipWithError("The picture was refused");
-    mmd::OwnTime(state, bed, BitstreamBytes(picture)).Measure(decode);
+    mmd::OwnTime(state, bed).MeasureCalls(decode);
 }
-void Measure(benchmark::internal::Benchmark* row) {
-    row->UseManualTime()->Iterations(20000)->Unit(benchmark::kMicrosecond);
-}
-BENCHMARK_CAPTURE(OwnTimeToDecode, H264, "h264_1080p.h264", sim::kChip130)->Apply(Measure);
-BENCHMARK_CAPTURE(OwnTimeToDecode, Vp9, "vp9_main.vp9", sim::kChip146)->Apply(Measure);
-BENCHMARK_CAPTURE(OwnTimeToDecode, Av1, "av1_main.av1", sim::kChip146)->Apply(Measure);
+BENCHMARK_CAPTURE(OwnTimeToDecode, H264, "h264_1080p.h264", sim::kChip130)->Apply(mmd::MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToDecode, Vp9, "vp9_main.vp9", sim::kChip146)->Apply(mmd::MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToDecode, Av1, "av1_main.av1", sim::kChip146)->Apply(mmd::MeasurePictures);
 /// Its patterns are made anew for each picture.
-BENCHMARK_CAPTURE(OwnTimeToDecode, Av1WithGrain, "av1_grain.av1", sim::kChip146)->Apply(Measure);
+BENCHMARK_CAPTURE(OwnTimeToDecode, Av1WithGrain, "av1_grain.av1", sim::kChip146)->Apply(mmd::MeasurePictures);
 
 }  // namespace

@@ -1,22 +1,25 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/own_time.h"
+#include "encode/h264second/h264_properties.h"
+#include "encode/hevc/kel_hevc_properties.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
 
 namespace {
 
-constexpr uint32_t kBytes = 1920 * 1080 * 3 / 2;
+/// The engines really code, so the pictures are small.
+constexpr uint32_t kCodedWidth = 256, kCodedHeight = 144;
 
 /// From the application's command to the engine and back.
 void OwnTimeToEncode(benchmark::State& state) {
     sim::Testbed bed;
     sim::Dx9Device& device = bed.OpenDx9();
-    sim::VideoEncoder encoder(device, {.width = 1920, .height = 1080});
-    const sim::SurfaceHandle surface = device.CreateSurface({.width = 1920, .height = 1080});
-    mmd::OwnTime(state, bed, kBytes)
-        .Measure(
+    sim::VideoEncoder encoder(device, {.width = kCodedWidth, .height = kCodedHeight});
+    const sim::SurfaceHandle surface = device.CreateSurface({.width = kCodedWidth, .height = kCodedHeight});
+    mmd::OwnTime(state, bed)
+        .MeasureCalls(
             [&] {
                 if (encoder.Encode(surface) != 0) state.SkipWithError("The picture was refused");
             },
@@ -24,18 +27,26 @@ void OwnTimeToEncode(benchmark::State& state) {
 }
 BENCHMARK(OwnTimeToEncode)->Apply(mmd::MeasurePictures);
 
+/// How an interface numbers the properties that the benchmark sets.
+struct Properties {
+    uint32_t width, height, picture;
+};
+
 /// The same on the newer engines. Each picture has to be named, encoded and collected.
 void OwnTimeToEncodeByProperties(benchmark::State& state, sim::PropertyEncoder::Interface number,
-                                 uint32_t inputPicture) {
+                                 const Properties& properties) {
     sim::Testbed bed({.chip = sim::kChip146});
     sim::Dx9Device& device = bed.OpenDx9();
     sim::PropertyEncoder encoder(device, number);
-    const sim::SurfaceHandle surface = device.CreateSurface({.width = 1920, .height = 1088});
-    if (encoder.SetState(sim::PropertyEncoder::kRunning) != 0) return state.SkipWithError("It doesn't start");
-    mmd::OwnTime(state, bed, kBytes)
-        .Measure(
+    const sim::SurfaceHandle surface = device.CreateSurface({.width = kCodedWidth, .height = kCodedHeight});
+    if (encoder.Set(properties.width, kCodedWidth) != 0 ||
+        encoder.Set(properties.height, kCodedHeight) != 0 ||
+        encoder.SetState(sim::PropertyEncoder::kRunning) != 0)
+        return state.SkipWithError("It doesn't start");
+    mmd::OwnTime(state, bed)
+        .MeasureCalls(
             [&] {
-                encoder.SetSurface(inputPicture, surface);
+                encoder.SetSurface(properties.picture, surface);
                 if (encoder.Encode() != 0) state.SkipWithError("The picture was refused");
             },
             [&] {
@@ -43,8 +54,14 @@ void OwnTimeToEncodeByProperties(benchmark::State& state, sim::PropertyEncoder::
                 }
             });
 }
+using H264 = mmd::H264Property;
+using Hevc = mmd::KelHevcProperty;
 using Interface = sim::PropertyEncoder::Interface;
-BENCHMARK_CAPTURE(OwnTimeToEncodeByProperties, H264, Interface::KelH264, 89)->Apply(mmd::MeasurePictures);
-BENCHMARK_CAPTURE(OwnTimeToEncodeByProperties, Hevc, Interface::KelHevc, 94)->Apply(mmd::MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToEncodeByProperties, H264, Interface::KelH264,
+                  {H264::kWidth, H264::kHeight, H264::kInputSurface})
+    ->Apply(mmd::MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToEncodeByProperties, Hevc, Interface::KelHevc,
+                  {Hevc::kPictureWidth, Hevc::kPictureHeight, Hevc::kInputPicture})
+    ->Apply(mmd::MeasurePictures);
 
 }  // namespace

@@ -32,7 +32,7 @@ void OwnTimeOf(benchmark::State& state, const sim::Chip& chip, Show show) {
     CreateSurface(device, target, 1920, 1080, SurfaceFormat::NV12);
     const SurfaceRect all = WholeRect(*source);
     Feature feature(device);
-    OwnTime(state, bed, 1920 * 1080 * 3 / 2).Measure([&] {
+    OwnTime(state, bed).Measure([&] {
         if (show(feature, *target, *source, all) != Status::Ok) state.SkipWithError("The GPU can't");
         device.MainWriter()->SubmitAndTime();
     });

@@ -1,87 +1,154 @@
 #pragma once
 
+#include <algorithm>
 #include <benchmark/benchmark.h>
 #include <chrono>
 #include <cstddef>
-#include <cstring>
 #include <vector>
 
+#include "simulator/gpu/command/packet.h"
+#include "simulator/gpu/command/skipped_programs.h"
+#include "simulator/host/instruction_count.h"
 #include "simulator/host/testbed.h"
+#include "support/failing_heap.h"
 
 namespace mmd {
 
-/// Measures what the library itself does for a picture, beside a copy of the picture's data, and counts the
-/// dwords that it sends to the GPU. What the host and the GPU take doesn't count. All such rows make one
-/// table: --benchmark_filter=OwnTime
+/// Measures what the library itself does for a picture: the median time, and how often it allocates, calls
+/// the host, draws or starts a kernel. What the host and the GPU take doesn't count, and the GPU's programs
+/// don't run, so caches stay warm. All such rows make one table: --benchmark_filter=OwnTime
 class OwnTime {
 public:
-    OwnTime(benchmark::State& state, sim::Testbed& bed, size_t bytes)
-        : state_(state), bed_(bed), from_(bytes), to_(bytes) {}
+    OwnTime(benchmark::State& state, sim::Testbed& bed) : state_(state), bed_(bed) {}
 
     /// `work` does the same for each picture, `after` what isn't counted.
     template <typename Work, typename After>
     void Measure(const Work& work, const After& after) {
-        constexpr int kUntilSteady = 4;
+        constexpr int kUntilSteady = 40;
+        constexpr size_t kMostPictures = 2000;
+        constexpr Seconds kLongest(0.5);
+        bed_.journal.recording = false;
         for (int i = 0; i < kUntilSteady; ++i) {
             work();
             after();
         }
-        bed_.gpu.GetMemory().Touch();
-        bed_.journal.calls.clear();
-        bed_.journal.submissions.clear();
-        bed_.journal.recording = true;
-        work();
-        const auto measuring = ClockTime() * bed_.journal.calls.size();
-        size_t dwords = 0;
-        for (const sim::SentWork& sent : bed_.journal.submissions) dwords += sent.dwords.size();
-        bed_.journal.recording = false;
+        Count(work);
         after();
+        CountInstructions(work, after);
 
-        Seconds copying{}, working{};
-        for (auto _ : state_) {
+        const Seconds unseen = CallbackTime();
+        std::vector<Seconds> times;
+        times.reserve(kMostPictures);
+        size_t allocations = 0;
+        const auto begin = Clock::now();
+        while (times.size() < kMostPictures && Clock::now() - begin < kLongest) {
             const auto outside = bed_.journal.TimeInCallbacks();
+            const size_t allocated = CountedAllocations();
             const auto start = Clock::now();
             work();
             const Seconds total = Clock::now() - start;
-            const Seconds own = total - (bed_.journal.TimeInCallbacks() - outside) - measuring;
-            state_.SetIterationTime(own.count());
-            working += own;
+            allocations += CountedAllocations() - allocated;
+            times.push_back(total - (bed_.journal.TimeInCallbacks() - outside) - unseen);
             after();
-            const auto copyStart = Clock::now();
-            std::memcpy(to_.data(), from_.data(), to_.size());
-            benchmark::ClobberMemory();
-            copying += Clock::now() - copyStart;
         }
-        state_.counters["data_KiB"] = static_cast<double>(to_.size()) / 1024;
-        state_.counters["copies"] = working / copying;
-        state_.counters["dwords"] = static_cast<double>(dwords);
+        const Seconds median = MedianOf(times);
+        for (auto _ : state_) state_.SetIterationTime(median.count());
+        state_.counters["allocations"] = static_cast<double>(allocations) / static_cast<double>(times.size());
     }
     template <typename Work>
     void Measure(const Work& work) {
         Measure(work, [] {});
+    }
+    /// The same for an application, whose own work doesn't count either.
+    template <typename Work, typename After>
+    void MeasureCalls(const Work& work, const After& after) {
+        const auto use = [&] {
+            const sim::CallbackScope application(bed_.journal, sim::Callback{});
+            work();
+        };
+        Measure(use, after);
+    }
+    template <typename Work>
+    void MeasureCalls(const Work& work) {
+        MeasureCalls(work, [] {});
     }
 
 private:
     using Clock = std::chrono::steady_clock;
     using Seconds = std::chrono::duration<double>;
 
-    /// What reading the clock takes. Each callback that the host measures costs the library about as much.
-    static Seconds ClockTime() {
-        constexpr int kReadings = 10000;
-        const auto start = Clock::now();
-        for (int i = 1; i < kReadings; ++i) benchmark::DoNotOptimize(Clock::now());
-        return (Clock::now() - start) / double{kReadings};
+    /// For bench/count_instructions, which knows the number of pictures.
+    template <typename Work, typename After>
+    static void CountInstructions(const Work& work, const After& after) {
+        constexpr int kPictures = 12;
+        CALLGRIND_ZERO_STATS;
+        for (int i = 0; i < kPictures; ++i) {
+            CALLGRIND_TOGGLE_COLLECT;
+            work();
+            CALLGRIND_TOGGLE_COLLECT;
+            after();
+        }
+        CALLGRIND_DUMP_STATS_AT("OwnTime");
     }
 
+    /// What the host sees of a picture.
+    template <typename Work>
+    void Count(const Work& work) {
+        sim::Journal& journal = bed_.journal;
+        journal.calls.clear();
+        journal.submissions.clear();
+        journal.recording = true;
+        work();
+        journal.recording = false;
+        callbacks_ = journal.calls.size();
+        size_t dwords = 0, draws = 0;
+        for (const sim::SentWork& sent : journal.submissions) {
+            dwords += sent.dwords.size();
+            if (sent.engine == sim::Engine::Graphics) draws += CountDraws(sent.dwords);
+        }
+        state_.counters["callbacks"] = static_cast<double>(callbacks_);
+        state_.counters["dwords"] = static_cast<double>(dwords);
+        state_.counters["draws"] = static_cast<double>(draws);
+    }
+    static size_t CountDraws(const std::vector<uint32_t>& dwords) {
+        size_t count = 0;
+        for (size_t at = 0; at < dwords.size(); at += sim::PacketLength(dwords[at])) {
+            const sim::Packet packet{{&dwords[at], 1}};
+            if (packet.GetType() != sim::Packet::Type::Command) continue;
+            const sim::Opcode opcode = packet.GetOpcode();
+            count += opcode == sim::Opcode::DrawIndex2 || opcode == sim::Opcode::DrawIndexAuto ||
+                     opcode == sim::Opcode::DispatchDirect;
+        }
+        return count;
+    }
+
+    /// What the host's clocks don't see of a picture's callbacks: mostly themselves.
+    Seconds CallbackTime() {
+        constexpr int kCalls = 100;
+        std::vector<Seconds> times(200);
+        for (Seconds& time : times) {
+            const auto outside = bed_.journal.TimeInCallbacks();
+            const auto start = Clock::now();
+            for (int i = 0; i < kCalls; ++i) const sim::CallbackScope call(bed_.journal, sim::Callback{});
+            time = Clock::now() - start - (bed_.journal.TimeInCallbacks() - outside);
+        }
+        return MedianOf(times) * (static_cast<double>(callbacks_) / kCalls);
+    }
+    static Seconds MedianOf(std::vector<Seconds>& times) {
+        const auto middle = times.begin() + std::ssize(times) / 2;
+        std::ranges::nth_element(times, middle);
+        return *middle;
+    }
+
+    const sim::SkippedPrograms skipped_;
     benchmark::State& state_;
     sim::Testbed& bed_;
-    const std::vector<std::byte> from_;
-    std::vector<std::byte> to_;
+    size_t callbacks_ = 0;
 };
 
-/// For rows whose pictures the simulated GPU really makes.
+/// How such rows are run: each of them repeats its picture by itself.
 inline void MeasurePictures(benchmark::internal::Benchmark* row) {
-    row->UseManualTime()->Iterations(20)->Unit(benchmark::kMicrosecond);
+    row->UseManualTime()->Iterations(1)->Unit(benchmark::kMicrosecond);
 }
 
 }  // namespace mmd

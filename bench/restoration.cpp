@@ -39,7 +39,7 @@ struct Restoration {
 };
 
 void Record(benchmark::State& state, Restoration& work, const std::function<Status()>& record) {
-    OwnTime(state, work.bed, 1920 * 1080 * 3 / 2).Measure([&] {
+    OwnTime(state, work.bed).Measure([&] {
         if (record() != Status::Ok) state.SkipWithError("The GPU can't");
         work.device.MainWriter()->SubmitAndTime();
     });

@@ -37,7 +37,7 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     device.Adapter().Strategy().SetStreamInfoDX9(device, streams);
     HostVideoProcess process(device);
     int64_t shown = 0;
-    OwnTime(state, bed, kWidth * kHeight * 3 / 2).Measure([&] {
+    OwnTime(state, bed).Measure([&] {
         constexpr int64_t kFrame = 333'667;
         VideoSurface& picture = *pictures[shown % 3];
         BltParams params{.target = WholeRect(*target), .time = shown * kFrame, .light = blit.light};

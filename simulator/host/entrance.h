@@ -51,6 +51,7 @@ template <Callback kWhich, typename Result, typename Device, typename... Argumen
           Result (*kFunction)(Device&, Arguments...), Device* (*kFindDevice)(HostHandle)>
 struct Entrance<kWhich, kFunction, kFindDevice> {
     static Result Call(HostHandle handle, Arguments... arguments) {
+        const HostScope hostScope;
         const auto start = std::chrono::steady_clock::now();
         Device* device = kFindDevice(handle);
         if (!device) return ResultFrom<Result>(RefusalOf(kWhich));

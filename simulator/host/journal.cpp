@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "simulator/host/instruction_count.h"
+
 namespace sim {
 namespace {
 
@@ -10,6 +12,12 @@ using SteadyClock = std::chrono::steady_clock;
 
 thread_local std::optional<Callback> currentCallback;
 thread_local bool isHostAtWork = false;
+
+/// Returns whether it was.
+bool SetHostAtWork(bool isAtWork) {
+    if (isHostAtWork != isAtWork) CALLGRIND_TOGGLE_COLLECT;
+    return std::exchange(isHostAtWork, isAtWork);
+}
 
 int64_t NanosecondsSince(SteadyClock::time_point start) {
     return std::chrono::duration_cast<std::chrono::nanoseconds>(SteadyClock::now() - start).count();
@@ -55,9 +63,9 @@ const EscapeCall* Journal::Last(uint32_t codeOrCommand) const {
 
 bool IsHostAtWork() { return isHostAtWork; }
 
-HostScope::HostScope() : outer_(std::exchange(isHostAtWork, true)) {}
+HostScope::HostScope() : outer_(SetHostAtWork(true)) {}
 
-HostScope::~HostScope() { isHostAtWork = outer_; }
+HostScope::~HostScope() { SetHostAtWork(outer_); }
 
 CallbackScope::CallbackScope(Journal& journal, Callback callback, Time start)
     : journal_(journal), outer_(std::exchange(currentCallback, callback)), start_(start) {}
@@ -69,14 +77,14 @@ CallbackScope::~CallbackScope() {
 
 LibraryScope::LibraryScope(Journal& journal)
     : journal_(journal),
-      wasHost_(std::exchange(isHostAtWork, false)),
+      wasHost_(SetHostAtWork(false)),
       outer_(std::exchange(currentCallback, std::nullopt)),
       start_(SteadyClock::now()) {}
 
 LibraryScope::~LibraryScope() {
     if (outer_) journal_.callbackTime_ -= NanosecondsSince(start_);
     currentCallback = outer_;
-    isHostAtWork = wasHost_;
+    SetHostAtWork(wasHost_);
 }
 
 }  // namespace sim

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstring>
 #include <numeric>
 #include <vector>
 
+#include "simulator/gpu/command/skipped_programs.h"
 #include "simulator/gpu/shading/dispatch.h"
 #include "simulator/gpu/shading/draw.h"
 
@@ -16,6 +18,8 @@ constexpr uint32_t kAny = 0;  // as a length: at least a header, an offset or co
 constexpr uint32_t kLastFamily = ~0u;
 
 constexpr uint32_t kMostVertices = 1 << 16;
+
+std::atomic<bool> skipsPrograms = false;
 
 /// The comparisons of conditional writes and waits. Null for one that no packet uses.
 std::optional<bool> Compare(uint32_t function, uint32_t value, uint32_t reference) {
@@ -30,6 +34,9 @@ std::optional<bool> Compare(uint32_t function, uint32_t value, uint32_t referenc
 }
 
 }  // namespace
+
+SkippedPrograms::SkippedPrograms() { skipsPrograms = true; }
+SkippedPrograms::~SkippedPrograms() { skipsPrograms = false; }
 
 /// A kind of packet: the families that know it, its length, and what it does.
 struct CommandProcessor::Command {
@@ -315,7 +322,7 @@ void CommandProcessor::EndOfPipe(Work& work, const Packet& packet) {
 }
 
 void CommandProcessor::Dispatch(Work& work, const Packet& packet) {
-    RunDispatch(work, registers_, {packet.words[1], packet.words[2], packet.words[3]});
+    if (!skipsPrograms) RunDispatch(work, registers_, {packet.words[1], packet.words[2], packet.words[3]});
 }
 
 /// The vertices are numbered from 0.
@@ -343,7 +350,7 @@ void CommandProcessor::Draw(Work& work, std::span<const uint32_t> vertices) {
     const uint32_t primitive = registers_[family_ == 110 ? 0x2256 : 0xC242];
     if (primitive != kRectangles)
         return work.Report(FaultKind::BadArgument, primitive, "only rectangles are drawn");
-    RunDraw(work, registers_, vertices);
+    if (!skipsPrograms) RunDraw(work, registers_, vertices);
 }
 
 }  // namespace sim

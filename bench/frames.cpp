@@ -1,0 +1,148 @@
+#include <array>
+#include <benchmark/benchmark.h>
+#include <cstring>
+#include <span>
+#include <vector>
+
+#include "bench/own_time.h"
+#include "frontend/d3d9/composition_command.h"
+#include "mmd/extension_records.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/stream_composer.h"
+
+// Whole frames, as applications ask for them.
+
+namespace {
+
+using namespace mmd;
+
+constexpr int32_t kScreenWidth = 1920, kScreenHeight = 1080, kPlane = 480, kStep = 80;
+constexpr HostRect kAll{0, 0, kScreenWidth, kScreenHeight};
+
+const sim::Chip& ChipFor(const benchmark::State& state) {
+    return state.range(1) != 0 ? sim::kChip146 : sim::kChip130;
+}
+
+/// A video, and planes above it that overlap in steps.
+template <typename Device>
+std::vector<sim::SurfaceHandle> MakeStreams(Device& device, const benchmark::State& state) {
+    std::vector streams{device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight})};
+    while (std::ssize(streams) < state.range(0))
+        streams.push_back(
+            device.CreateSurface({.width = kPlane, .height = kPlane, .format = sim::kArgb8888}));
+    return streams;
+}
+HostRect PlaceOf(size_t stream) {
+    const int32_t start = kStep * static_cast<int32_t>(stream);
+    return stream == 0 ? kAll : HostRect{start, start, start + kPlane, start + kPlane};
+}
+
+/// A video in a window, whose pictures take turns.
+void OwnTimeToBlitOnDirect3D9(benchmark::State& state, const sim::Chip& chip) {
+    sim::Testbed bed({.chip = chip});
+    sim::Dx9Device& device = bed.OpenDx9();
+    HostExtensionRequest request{.guid = &processor::kProgressive};
+    device.Call<DeviceEntry::CreateExtensionDevice>(request);
+    const sim::SurfaceHandle window =
+        device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight, .format = sim::kXrgb8888});
+    std::array<sim::SurfaceHandle, 3> pictures;
+    for (sim::SurfaceHandle& picture : pictures)
+        picture = device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight});
+    HostExtensionTarget target{request.extension, window.resource, window.subresource};
+    device.Call<DeviceEntry::ExtensionSetRenderTarget>(target);
+    HostVideoSample sample{
+        .format = static_cast<uint32_t>(HostSampleFormat::Progressive), .source = kAll, .destination = kAll};
+    HostExtensionBlit blit{.extension = request.extension};
+    blit.target = kAll;
+    blit.samples = &sample;
+    blit.sampleCount = 1;
+    int64_t shown = 0;
+    OwnTime(state, bed).MeasureCalls([&] {
+        constexpr int64_t kFrame = 333'667;
+        sample.resource = pictures[shown % 3].resource;
+        sample.startTime = blit.targetTime = kFrame * shown++;
+        sample.endTime = sample.startTime + kFrame;
+        if (device.Call<DeviceEntry::ExtensionExecute>(blit) != 0) state.SkipWithError("refused");
+    });
+}
+BENCHMARK_CAPTURE(OwnTimeToBlitOnDirect3D9, Draws, sim::kChip130)->Apply(MeasurePictures);
+BENCHMARK_CAPTURE(OwnTimeToBlitOnDirect3D9, Kernels, sim::kChip146)->Apply(MeasurePictures);
+
+void OwnTimeToComposeOnDirect3D9(benchmark::State& state) {
+    using enum CompositionFunction;
+    sim::Testbed bed({.chip = ChipFor(state)});
+    sim::Dx9Device& device = bed.OpenDx9();
+    HostExtensionRequest request{.guid = &CompositionCommand::kGuid};
+    device.Call<DeviceEntry::CreateExtensionDevice>(request);
+    const auto send = [&](CompositionCall& call, std::span<const HostVideoSample> surfaces) {
+        HostExtensionBlit blit{.extension = request.extension, .data = &call};
+        blit.samples = surfaces.data();
+        blit.sampleCount = static_cast<uint32_t>(surfaces.size());
+        if (device.Call<DeviceEntry::ExtensionExecute>(blit) != 0 || call.result != CompositionResult::Ok)
+            state.SkipWithError("refused");
+    };
+    const auto make = [](CompositionFunction function, const auto& record) {
+        CompositionCall call{.function = function};
+        std::memcpy(call.record.data(), &record, sizeof(record));
+        return call;
+    };
+    const auto toRecord = [](const HostRect& rect) {
+        return CompositionRect{rect.left, rect.top, rect.right, rect.bottom};
+    };
+    const struct {
+        CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
+        CompositionOpened opened{};
+    } open;
+    CompositionCall opening = make(Open, open);
+    send(opening, {});
+
+    const sim::SurfaceHandle screen =
+        device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight, .format = sim::kXrgb8888});
+    const std::array output{HostVideoSample{.resource = screen.resource}};
+    std::vector<HostVideoSample> surfaces;
+    CompositionStreams streams;
+    for (const sim::SurfaceHandle surface : MakeStreams(device, state)) {
+        CompositionStream& stream = streams.views[0][streams.count];
+        const HostRect place = PlaceOf(streams.count);
+        stream = {.kind = streams.count == 0 ? CompositionStream::kMainVideo : CompositionStream::kPlane,
+                  .surface = ++streams.count,
+                  .source = {0, 0, place.right - place.left, place.bottom - place.top},
+                  .destination = toRecord(place)};
+        surfaces.push_back({.resource = surface.resource});
+    }
+    CompositionCall setOutput = make(SetOutput, CompositionOutput{.target = toRecord(kAll), .surface = 1}),
+                    setStreams = make(SetStreams, streams), blt = make(Blt, CompositionRequest{});
+    OwnTime(state, bed).MeasureCalls([&] {
+        send(setOutput, output);
+        send(setStreams, surfaces);
+        send(blt, {});
+    });
+}
+
+void OwnTimeToComposeOnDirect3D11(benchmark::State& state) {
+    using Table = sim::StreamComposer::Table;
+    sim::Testbed bed({.chip = ChipFor(state)});
+    sim::Dx11Device& device = bed.OpenDx11();
+    sim::StreamComposer composer(device, {.inputWidth = kScreenWidth, .inputHeight = kScreenHeight});
+    const Ticket* const output = composer.Output(
+        device.CreateSurface({.width = kScreenWidth, .height = kScreenHeight, .format = sim::kArgb8888}));
+    std::vector<DxxProcessorStream> streams;
+    for (const sim::SurfaceHandle surface : MakeStreams(device, state)) {
+        const HostRect place = PlaceOf(streams.size());
+        composer.Set(&Table::SetDestinationRect, static_cast<uint32_t>(streams.size()), 1, &place);
+        streams.push_back({.isEnabled = 1, .input = composer.Input(surface)});
+    }
+    uint32_t frame = 0;
+    OwnTime(state, bed).MeasureCalls([&] {
+        for (DxxProcessorStream& stream : streams) stream.outputIndex = frame;
+        if (composer.Blit(output, streams, frame++) != 0) state.SkipWithError("refused");
+    });
+}
+
+void MeasureFrames(benchmark::internal::Benchmark* rows) {
+    rows->ArgNames({"streams", "kernels"})->ArgsProduct({{1, 3, 8}, {0, 1}})->Apply(MeasurePictures);
+}
+BENCHMARK(OwnTimeToComposeOnDirect3D9)->Apply(MeasureFrames);
+BENCHMARK(OwnTimeToComposeOnDirect3D11)->Apply(MeasureFrames);
+
+}  // namespace
