@@ -22,7 +22,7 @@ void CompletionWorker::Work::Reserve() {
 
 void CompletionWorker::Work::Push(uint64_t piece) {
     const std::scoped_lock lock(lock_);
-    pieces_.push_back(piece);
+    if (pieces_.empty() || pieces_.back() != piece) pieces_.push_back(piece);
 }
 
 std::optional<uint64_t> CompletionWorker::Work::Next() {

@@ -30,6 +30,7 @@ public:
     bool Start();
     /// Makes sure of the memory for one more piece, for those who can't go back when they push it.
     void Reserve() { work_->Reserve(); }
+    /// A piece that is still the last one isn't told twice.
     void Push(uint64_t work);
 
 private:

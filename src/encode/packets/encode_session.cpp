@@ -384,6 +384,19 @@ void EncodeSession::WriteRings(IbBuilder& packets) const {
 }
 
 Status EncodeSession::Send(EncodeTask& task) {
+    if (run_->worker) run_->worker->Reserve();
+    const auto notify = [&] {
+        if (run_->worker) run_->worker->Push(task.Number());
+    };
+    if (task.Number() <= run_->lastBroken) {  // it needs what was lost meanwhile
+        task.GiveUp();
+        notify();
+        return Status::Ok;
+    }
+    // A task that has waited goes with the next poll, for which applications may await a notice.
+    Undo undo([&] {
+        if (task.Number() <= run_->lastPicture) notify();
+    });
     IbBuilder& packets = task.Packets();
     for (const auto& [packet, surface] : task.inPlace) {
         if (!surface) packets.TakeBack(packet);
@@ -394,15 +407,14 @@ Status EncodeSession::Send(EncodeTask& task) {
     for (const AllocationRef& copy : task.copies) {
         if (copy.Surface() != task.input) surfaces[count++] = copy.Surface();
     }
-    if (run_->worker) run_->worker->Reserve();
     Status status = Status::Failed;
     {
         const std::scoped_lock lock(run_->sessionBufferLock);
         status = submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count));
     }
-    if (status != Status::Ok) return status;
+    if (undo.Judge(status) != Status::Ok) return status;
     run_->context->lastSent = task.Number();
-    if (run_->worker && task.GetKind() == EncodeTask::Kind::Picture) run_->worker->Push(task.Number());
+    if (task.GetKind() == EncodeTask::Kind::Picture) notify();
     return Status::Ok;
 }
 
@@ -438,9 +450,11 @@ TaskProgress EncodeSession::Poll(EncodeOutput& output) {
         const Fate fate = FateOf(progress, output);
         if (fate == Fate::Good) {
             run_->acquaintance = Acquaintance::Proven;
-            return progress;
+        } else if (fate != Fate::Broken) {
+            BreakOff(fate);
         }
-        if (fate != Fate::Broken) BreakOff(fate);
+        run_->queue.Dispatch();  // unless what waits has just become useless
+        if (fate == Fate::Good) return progress;
         // A picture fails once, with its last piece.
         const bool isOver = progress == TaskProgress::Failed || output.isLast;
         if (isOver && output.task != run_->startTask) return TaskProgress::Failed;

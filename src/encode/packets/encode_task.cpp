@@ -159,6 +159,11 @@ bool EncodeTask::IsIdle() {
     return isLost_ || IsComplete();
 }
 
+void EncodeTask::GiveUp() {
+    isLost_ = true;
+    heldBytes_ = heldRecords_ = 0;
+}
+
 void EncodeTask::Release() {
     copies.clear();
     inPlace.clear();

@@ -100,6 +100,9 @@ public:
     bool IsIdle();
     void Release();
 
+    /// The engine won't get it: it fails in its turn.
+    void GiveUp();
+
 private:
     /// Takes the engine's reports about this task.
     void Collect();

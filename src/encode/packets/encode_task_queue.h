@@ -111,17 +111,30 @@ public:
     /// The next piece of the stream, the oldest task's first. `Waiting`: there is none yet. `Failed`: the
     /// engine has lost the oldest task.
     TaskProgress WaitOne(typename Task::Output& output) {
-        if (inFlight_.empty()) Dispatch();
+        Dispatch();
         while (!inFlight_.empty()) {
             const TaskProgress progress = inFlight_.front()->PollOutput(output);
             if (progress == TaskProgress::Done || progress == TaskProgress::Failed) {
                 pool_.Recycle(std::move(inFlight_.front()));
                 inFlight_.erase(inFlight_.begin());
             }
-            if (progress != TaskProgress::Waiting) Dispatch();
             if (progress != TaskProgress::Done) return progress;
+            Dispatch();
         }
         return TaskProgress::Waiting;
+    }
+
+    /// Hands over the tasks that wait, as far as the engine has room.
+    Status Dispatch() noexcept try {
+        while (!pending_.empty() && pending_.front()->MayDispatch(inFlight_)) {
+            inFlight_.reserve(inFlight_.size() + 1);
+            if (const Status status = send_(*pending_.front()); status != Status::Ok) return status;
+            inFlight_.push_back(std::move(pending_.front()));
+            pending_.erase(pending_.begin());
+        }
+        return Status::Ok;
+    } catch (const std::bad_alloc&) {
+        return Status::OutOfMemory;
     }
 
     /// Forgets all tasks. A busy engine is waited for, but no more than `longestWait` milliseconds.
@@ -144,18 +157,6 @@ public:
     bool HasRoomFor(const Task& task) const { return pending_.empty() && task.MayDispatch(inFlight_); }
 
 private:
-    /// Hands over the oldest task that waits, if the engine has room.
-    Status Dispatch() noexcept try {
-        if (pending_.empty() || !pending_.front()->MayDispatch(inFlight_)) return Status::Ok;
-        inFlight_.reserve(inFlight_.size() + 1);
-        if (const Status status = send_(*pending_.front()); status != Status::Ok) return status;
-        inFlight_.push_back(std::move(pending_.front()));
-        pending_.erase(pending_.begin());
-        return Status::Ok;
-    } catch (const std::bad_alloc&) {
-        return Status::OutOfMemory;
-    }
-
     EncodeTaskPool<Task>& pool_;
     const std::function<Status(Task&)> send_;
     std::vector<std::unique_ptr<Task>> pending_, inFlight_;

@@ -258,20 +258,53 @@ TEST(OfferedSessions, GoOnAfterWrongReports) {
     }
 }
 
-/// The engine doesn't know the session until it is told once more.
+/// The engine doesn't know the session until it is told once more. Pictures that waited are of no use then.
 TEST(OfferedSessions, GoOnAfterTheEngineHasLostTheirStart) {
+    constexpr int kPictures = 12;
     for (const PropertyFilm::Codec& codec : kCodecs) {
         SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
-        Application app(codec);
+        Application app(codec, true);
         PropertyFilm& film = app.film;
         app.engine.StopAfter(0);
         ASSERT_EQ(app.Start(), 0u);
         app.engine.StopAfter(UINT32_MAX);
         film.collects = false;
-        ASSERT_EQ(film.Add(), 0u);
-        app.ExpectLost();
-        app.bed.gpu.TakeFaults();  // a picture without a session
+        for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
+        const size_t sent = app.bed.journal.submissions.size();
+        for (int i = 0; i < kPictures; ++i) app.ExpectLost();
+        EXPECT_EQ(app.bed.journal.submissions.size(), sent);
+        app.bed.gpu.TakeFaults();  // pictures without a session
+        film.collects = true;
         for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
+        EXPECT_TRUE(film.ShowsAll());
+        app.AwaitNotices(app.hasNotices ? kPictures + 3 : 0);
+        EXPECT_EQ(app.notices, app.hasNotices ? kPictures + 3 : 0) << "one for each picture";
+    }
+}
+
+/// The host refuses commands when there is room for pictures that waited. Whoever asks for outputs only after
+/// a notice gets them all the same.
+TEST(OfferedSessions, GoOnWhenTheHostRefusesPicturesThatWaited) {
+    constexpr int kPictures = 6;
+    for (const PropertyFilm::Codec& codec : std::span(kCodecs).first(2)) {
+        SCOPED_TRACE(static_cast<uint32_t>(codec.interface));
+        Application app(codec, true);
+        PropertyFilm& film = app.film;
+        ASSERT_EQ(app.Start(), 0u);
+        film.collects = false;
+        app.bed.gpu.Hold();
+        for (int i = 0; i < kPictures; ++i) ASSERT_EQ(film.Add(), 0u);
+        app.bed.gpu.Release();
+        app.bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 10);
+        int coded = 0;
+        for (int told = 0; coded < kPictures; ++told) {
+            app.AwaitNotices(told + 1);
+            ASSERT_GT(app.notices, told) << "after " << coded << " pictures";
+            while (const auto output = film.encoder.Poll()) {
+                film.stream.insert(film.stream.end(), output->data.begin(), output->data.end());
+                coded += output->isLast;
+            }
+        }
         EXPECT_TRUE(film.ShowsAll());
     }
 }
