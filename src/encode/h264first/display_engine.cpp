@@ -5,6 +5,7 @@
 
 #include "encode/framework/shared_ring.h"
 #include "encode/h264first/stream_filling.h"
+#include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -137,7 +138,16 @@ Status QorDisplayEngine::Send(const QorTask& task) {
     builder_->Begin(stream_.Id());
     if (!builder_->WriteGroup({.kind = task.kind}, &task)) return Status::Failed;
     if (!ReachesEngine(config_, task.kind)) return Status::Ok;
-    return submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
+    const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
+    wantsPicture_ |= status == Status::Ok && task.kind == TaskKind::PictureParameters;
+    return status;
+}
+
+bool QorDisplayEngine::MissesStart() const {
+    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    const auto hasReported = [this] { return nextFrameId_ != 1 || WrittenIndex() != 0; };
+    return wantsPicture_ && !hasReported() && SurfaceLock(*references_, kAsks).Result() == Status::Ok &&
+           !hasReported();
 }
 
 std::span<std::byte> QorDisplayEngine::Record(uint32_t index) const {

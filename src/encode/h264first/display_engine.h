@@ -35,6 +35,9 @@ public:
     static constexpr uint32_t kOutputPerTask = 1'887'440;
 
     Status Send(const QorTask& task);
+    /// Whether the engine is done with a first picture, of which it has told nothing: it doesn't know the
+    /// session. The host can drop commands without a word.
+    bool MissesStart() const;
     /// What is ready, the oldest first; without `outputs` it is only counted.
     Status QueryOutputs(size_t& count, std::span<QorOutput> outputs);
     /// The application is done with all outputs up to this one.
@@ -80,9 +83,10 @@ private:
     OwnedSurface references_;
     EngineBuffers buffers_;
     std::optional<QorIbBuilder> builder_;
-    uint32_t read_ = 0;         ///< the oldest record that is still in use
-    uint32_t nextFrameId_ = 1;  ///< of that record's outputs
-    bool firstIsGone_ = false;  ///< of these, and only the second one is left
+    bool wantsPicture_ = false;  ///< the engine was to code one
+    uint32_t read_ = 0;          ///< the oldest record that is still in use
+    uint32_t nextFrameId_ = 1;   ///< of that record's outputs
+    bool firstIsGone_ = false;   ///< of these, and only the second one is left
     /// The frame of which the application had room for the first output only.
     std::optional<uint32_t> divided_;
     std::vector<Filled> filled_;

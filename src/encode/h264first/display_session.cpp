@@ -118,6 +118,7 @@ Status QorTsSession::SetParams(EncodeParams params) {
         task.kind = TaskKind::Settings;
         if (!merged.Write(task.blocks, params_)) return Status::Failed;
         if (const Status status = engine_->Send(task); status != Status::Ok) return Status::Failed;
+        sentGroups_ |= merged.Changed() & kAllGroups;
         merged.SetChanged(merged.Changed() & ~kAllGroups);
         params_.wasSent = true;
         values_ = merged;
@@ -139,6 +140,10 @@ Status QorTsSession::SetParams(EncodeParams params) {
 }
 
 Status QorTsSession::RequestIdr() {
+    if (engine_->MissesStart()) {
+        if (const Status status = SendStart(); status != Status::Ok) return status;
+        values_.SetChanged(values_.Changed() | sentGroups_);
+    }
     if ((values_.Changed() & kAllGroups) != 0) {
         if (const Status status = SetParams(values_); status != Status::Ok) return status;
     }

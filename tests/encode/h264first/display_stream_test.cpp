@@ -142,6 +142,21 @@ TEST(DisplayStream, ShowsTheDisplay) {
     }
 }
 
+/// Only the picture that was asked for before that is noticed is missing.
+TEST(DisplayStream, StartsOnceMoreWhereTheHostHasDroppedItsStart) {
+    sim::Testbed bed;
+    bed.onProblem = [](const std::string&) {};  // the engine may complain of the first picture
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+    DisplayFilm film(device, 640, 480);
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(film.Add(), 0u);
+        film.Collect();
+    }
+    ExpectDisplay(sim::DecodeH264(film.stream), 3);
+}
+
 /// Video and sound, each alone, side by side or in one stream of packets. Whoever takes one output at a time
 /// gets all of them, too, and the engine's records may be longer than usual.
 TEST(DisplayStream, HasVideoAndSound) {
