@@ -5,6 +5,7 @@
 
 #include "encode/framework/picture_planes.h"
 #include "encode/packets/engine_memory.h"
+#include "gpu/surface_lock.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
@@ -149,9 +150,15 @@ Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_
 
 Status SimpleEncoder::Query(uint64_t number) const {
     if (!status_ || number >= nextNumber_) return Status::Failed;
-    auto& word = *reinterpret_cast<uint32_t*>(status_->MainPlane()->cpuAddress);
-    const uint32_t finished = std::atomic_ref(word).load(std::memory_order_acquire);
-    return number <= finished ? Status::Ok : Status::Busy;
+    const auto isCoded = [&] {
+        auto& word = *reinterpret_cast<uint32_t*>(status_->MainPlane()->cpuAddress);
+        return number <= std::atomic_ref(word).load(std::memory_order_acquire);
+    };
+    if (isCoded()) return Status::Ok;
+    // The host can drop commands without a word: an engine that has no work any more won't code it.
+    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    if (SurfaceLock(*sessionBuffer_, kAsks).Result() != Status::Ok) return Status::Busy;
+    return isCoded() ? Status::Ok : Status::Failed;
 }
 
 }  // namespace mmd

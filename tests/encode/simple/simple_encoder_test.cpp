@@ -95,6 +95,24 @@ TEST(SimpleEncoder, CodesPictureAfterPicture) {
     CodePictureAfterPicture(dx11, dx11.OpenDx11());
 }
 
+TEST(SimpleEncoder, TellsWhatTheEngineNeverGot) {
+    sim::Testbed bed;
+    sim::Dx9Device& device = bed.OpenDx9();
+    Application application(device);
+    ASSERT_EQ(application.Initialize(320, 240), 0u);
+    uint64_t picture = 0;
+    application.Put(104, &picture);
+    const std::vector surfaces(3, device.CreateSurface({.width = 320, .height = 240}));
+    for (const bool isDropped : {true, false}) {
+        if (isDropped) bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+        bed.gpu.Hold();
+        EXPECT_EQ(application.Send(kEncode, surfaces), 0u);
+        EXPECT_EQ(application.Query(picture), isDropped ? kFailed : kBusy);
+        bed.gpu.Release();
+        EXPECT_EQ(application.Query(picture), isDropped ? kFailed : 0u);
+    }
+}
+
 TEST(SimpleEncoder, TellsTheHostHowLongItsCommandsMayBe) {
     sim::Testbed bed;
     const Application application(bed.OpenDx11());
