@@ -20,13 +20,14 @@ struct Composition {
     }
 
     bool Launch() {
-        const ZupComputeObjects objects = library.GetComputeObjects(80);
-        const auto wrap = [&](VideoSurface& surface, uint32_t plane, ZupChannelOrder order) {
-            return ZupCreateImageFromSurfacePlaneAs(*objects.context, surface, plane,
-                                                    {order, ZupChannelType::UnormInt8});
+        const ComputeObjects objects = library.GetComputeObjects(80);
+        const auto wrap = [&](VideoSurface& surface, uint32_t plane, compute::ChannelOrder order) {
+            return compute::CreateImageFromSurfacePlaneAs(*objects.context, surface, plane,
+                                                          {order, compute::ChannelType::UnormInt8});
         };
-        const auto luma = wrap(*video, 0, ZupChannelOrder::R), chroma = wrap(*video, 1, ZupChannelOrder::RG),
-                   target = wrap(*screen, 0, ZupChannelOrder::BGRA);
+        const auto luma = wrap(*video, 0, compute::ChannelOrder::R),
+                   chroma = wrap(*video, 1, compute::ChannelOrder::RG),
+                   target = wrap(*screen, 0, compute::ChannelOrder::BGRA);
         uint32_t index = 0;
         const auto set = [&](const auto&... values) { (objects.kernel->SetArg(index++, values), ...); };
         using Row = std::array<float, 4>;
@@ -34,8 +35,9 @@ struct Composition {
         set(luma.Get(), chroma.Get(), target.Get(), 1.0f, 1.0f, 0.0f, Row{1.16f, 0, 1.6f, -0.87f},
             Row{1.16f, -0.39f, -0.81f, 0.53f}, Row{1.16f, 2.02f, 0, -1.08f}, int32_t{0}, int32_t{0}, x / 2,
             y / 2, x, y, int32_t{0}, int32_t{1});
-        return ZupEnqueueNDRangeKernel(*objects.kernel, objects.queue,
-                                       {.dimensions = 2, .globalSize = size.data()}) == ZupStatus::Success;
+        return compute::EnqueueNDRangeKernel(*objects.kernel, objects.queue,
+                                             {.dimensions = 2, .globalSize = size.data()}) ==
+               compute::CallStatus::Success;
     }
 
     sim::Testbed bed{};

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-namespace mmd {
+namespace mmd::compute {
 
 /// The commands as events tell them.
 enum CommandType : uint32_t {
@@ -23,4 +23,4 @@ enum CommandType : uint32_t {
     kFillImage = 0x1208,
 };
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -7,15 +7,15 @@
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 
-namespace mmd {
+namespace mmd::compute {
 
 /// Keeps the buffers of a beginning trace. Kernels don't wait for a trace that the GPU refuses: the queue
 /// tells it once and goes on.
-class ZupThreadTrace::TraceCommand final : public ZupCommand {
+class TraceObject::TraceCommand final : public Command {
 public:
-    TraceCommand(ZupThreadTrace& trace, Command command)
-        : ZupCommand(trace), trace_(trace), command_(command), bytes_(trace.bufferBytes_) {
-        if (command == Command::Begin) buffers_ = trace.buffers_;
+    TraceCommand(TraceObject& trace, Action action)
+        : Command(trace), trace_(trace), action_(action), bytes_(trace.bufferBytes_) {
+        if (action == Action::Begin) buffers_ = trace.buffers_;
     }
 
     bool Execute() override {
@@ -27,14 +27,14 @@ public:
 
 private:
     bool Run(ThreadTrace& trace) {
-        switch (command_) {
-            case Command::Begin:
+        switch (action_) {
+            case Action::Begin:
                 return Begin(trace);
-            case Command::End:
+            case Action::End:
                 return trace.Stop();
-            case Command::Pause:
+            case Action::Pause:
                 return trace.IsPaused() || trace.Pause();
-            case Command::Resume:
+            case Action::Resume:
                 return trace.Resume();
         }
         return false;
@@ -51,31 +51,31 @@ private:
         return true;
     }
 
-    ZupThreadTrace& trace_;
-    const Command command_;
+    TraceObject& trace_;
+    const Action action_;
     const uint32_t bytes_;
-    std::vector<ZupRef<ZupMemObject>> buffers_;
+    std::vector<Ref<MemObject>> buffers_;
     bool isRefused_ = false;
 };
 
 /// Commands that name the trace's memory go first.
-ZupThreadTrace::~ZupThreadTrace() {
+TraceObject::~TraceObject() {
     const std::scoped_lock recording(device_.RecordingLock());
     trace_.Stop();
     device_.HostDevice().MainWriter()->SubmitAndTime();
 }
 
-ZupResult<ZupThreadTrace> ZupThreadTrace::Create(ZupDevice* device) {
-    if (!device) return ZupStatus::InvalidDevice;
-    auto trace = ZupRef<ZupThreadTrace>::Adopt(new ZupThreadTrace(*device));
+Result<TraceObject> TraceObject::Create(Device* device) {
+    if (!device) return CallStatus::InvalidDevice;
+    auto trace = Ref<TraceObject>::Adopt(new TraceObject(*device));
     const uint32_t engines = trace->trace_.GetEngineCount();
-    if (engines > ThreadTrace::kMostEngines) return ZupStatus::OutOfHostMemory;
-    if (trace->trace_.CreateResultSurface() != Status::Ok) return ZupStatus::OutOfResources;
+    if (engines > ThreadTrace::kMostEngines) return CallStatus::OutOfHostMemory;
+    if (trace->trace_.CreateResultSurface() != Status::Ok) return CallStatus::OutOfResources;
     trace->buffers_.resize(engines);
     return trace;
 }
 
-ZupStatus ZupThreadTrace::SetParameter(uint32_t parameter, uint32_t value) {
+CallStatus TraceObject::SetParameter(uint32_t parameter, uint32_t value) {
     struct Row {
         uint32_t parameter;
         size_t word;
@@ -87,28 +87,28 @@ ZupStatus ZupThreadTrace::SetParameter(uint32_t parameter, uint32_t value) {
                              {4, 3, kAny},    {11, ThreadTraceParameters::kCounterStages, kAny}};
     constexpr uint32_t kFirstCounter = 12, kLastCounter = 27;
     if (parameter >= kFirstCounter && parameter <= kLastCounter)
-        return trace_.AddCounter(value, parameter - kFirstCounter) ? ZupStatus::Success
-                                                                   : ZupStatus::InvalidValue;
+        return trace_.AddCounter(value, parameter - kFirstCounter) ? CallStatus::Success
+                                                                   : CallStatus::InvalidValue;
     const auto row = std::ranges::find(kRows, parameter, &Row::parameter);
-    if (row == std::end(kRows) || value >= row->end) return ZupStatus::InvalidValue;
+    if (row == std::end(kRows) || value >= row->end) return CallStatus::InvalidValue;
     parameters_.words[row->word] = value;
-    return ZupStatus::Success;
+    return CallStatus::Success;
 }
 
-ZupStatus ZupThreadTrace::SetBuffers(uint32_t count, ZupMemObject* const* buffers, uint32_t bytes) {
-    if (count != buffers_.size()) return ZupStatus::InvalidOperation;
-    if (!buffers || !std::all_of(buffers, buffers + count, ZupResolve<ZupMemObject>))
-        return ZupStatus::InvalidMemObject;
-    if (bytes == 0) return ZupStatus::InvalidValue;
-    for (uint32_t i = 0; i < count; ++i) buffers_[i] = ZupRef<ZupMemObject>::Share(buffers[i]);
+CallStatus TraceObject::SetBuffers(uint32_t count, MemObject* const* buffers, uint32_t bytes) {
+    if (count != buffers_.size()) return CallStatus::InvalidOperation;
+    if (!buffers || !std::all_of(buffers, buffers + count, Resolve<MemObject>))
+        return CallStatus::InvalidMemObject;
+    if (bytes == 0) return CallStatus::InvalidValue;
+    for (uint32_t i = 0; i < count; ++i) buffers_[i] = Ref<MemObject>::Share(buffers[i]);
     bufferBytes_ = bytes;
-    return ZupStatus::Success;
+    return CallStatus::Success;
 }
 
-ZupStatus ZupThreadTrace::GetInfo(const ZupInfoQuery& query) {
+CallStatus TraceObject::GetInfo(const InfoQuery& query) {
     constexpr uint32_t kBufferCount = 0, kDataSizes = 2;
     if (query.parameter == kBufferCount) return query.Answer(static_cast<uint32_t>(buffers_.size()));
-    if (query.parameter != kDataSizes) return ZupStatus::InvalidValue;
+    if (query.parameter != kDataSizes) return CallStatus::InvalidValue;
     const std::scoped_lock recording(device_.RecordingLock());
     const size_t wanted =
         query.value ? std::min<uint64_t>(query.size / sizeof(uint64_t), buffers_.size()) : 0;
@@ -117,37 +117,37 @@ ZupStatus ZupThreadTrace::GetInfo(const ZupInfoQuery& query) {
         std::memcpy(static_cast<std::byte*>(query.value) + i * sizeof(size), &size, sizeof(size));
     }
     if (query.sizeOut) *query.sizeOut = buffers_.size() * sizeof(uint64_t);
-    return ZupStatus::Success;
+    return CallStatus::Success;
 }
 
-bool ZupThreadTrace::IsPossible(Command command) const {
-    switch (command) {
-        case Command::Begin:
+bool TraceObject::IsPossible(Action action) const {
+    switch (action) {
+        case Action::Begin:
             return std::ranges::all_of(buffers_, [](const auto& buffer) { return bool(buffer); });
-        case Command::End:
-        case Command::Pause:
+        case Action::End:
+        case Action::Pause:
             return state_ != State::Idle;
-        case Command::Resume:
+        case Action::Resume:
             return state_ == State::Paused;
     }
     return false;
 }
 
-ZupStatus ZupThreadTrace::Enqueue(ZupCommandQueue* queue, uint32_t number, const ZupWaitList& wait) {
+CallStatus TraceObject::Enqueue(CommandQueue* queue, uint32_t number, const WaitList& wait) {
     constexpr uint32_t kCommandType = 0x4501;
-    if (!queue) return ZupStatus::InvalidCommandQueue;
-    const auto command = static_cast<Command>(number);
-    const auto step = ZupRef<TraceCommand>::Adopt(new TraceCommand(*this, command));
-    ZupStatus status = step->Init(*queue, wait, kCommandType);
-    if (status != ZupStatus::Success) return status;
-    if (command > Command::Resume) return ZupStatus::InvalidValue;
-    if (!IsPossible(command)) return ZupStatus::InvalidOperation;
-    status = ZupSubmit(*queue, *step, wait);
-    if (status != ZupStatus::Success) return status;
-    if (command == Command::End) state_ = State::Idle;
-    if (command == Command::Pause) state_ = State::Paused;
-    if (command == Command::Begin || command == Command::Resume) state_ = State::Running;
+    if (!queue) return CallStatus::InvalidCommandQueue;
+    const auto action = static_cast<Action>(number);
+    const auto step = Ref<TraceCommand>::Adopt(new TraceCommand(*this, action));
+    CallStatus status = step->Init(*queue, wait, kCommandType);
+    if (status != CallStatus::Success) return status;
+    if (action > Action::Resume) return CallStatus::InvalidValue;
+    if (!IsPossible(action)) return CallStatus::InvalidOperation;
+    status = Submit(*queue, *step, wait);
+    if (status != CallStatus::Success) return status;
+    if (action == Action::End) state_ = State::Idle;
+    if (action == Action::Pause) state_ = State::Paused;
+    if (action == Action::Begin || action == Action::Resume) state_ = State::Running;
     return status;
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

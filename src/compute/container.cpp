@@ -5,7 +5,7 @@
 #include "compute/program.h"
 #include "gpu/surface_format.h"
 
-namespace mmd {
+namespace mmd::compute {
 namespace {
 
 using Bytes = std::span<const std::byte>;
@@ -50,8 +50,8 @@ bool ReadText(Bytes chunk, std::string& text) {
     return true;
 }
 
-bool ReadArgument(Bytes chunk, ZupKernelInfo& kernel) {
-    ZupKernelArgInfo argument;
+bool ReadArgument(Bytes chunk, KernelInfo& kernel) {
+    KernelArgInfo argument;
     bool hasName = false;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
@@ -86,18 +86,17 @@ bool ReadArgument(Bytes chunk, ZupKernelInfo& kernel) {
         }
     });
     if (!isWhole || !hasName || kernel.arguments.size() == kMostArguments) return false;
-    kernel.sharesBuffer |=
-        argument.memory == ZupMemoryKind::Global &&
-        std::ranges::any_of(kernel.arguments, [&](const ZupKernelArgInfo& other) {
-            return other.memory == ZupMemoryKind::Global && other.buffer == argument.buffer;
-        });
+    kernel.sharesBuffer |= argument.memory == MemoryKind::Global &&
+                           std::ranges::any_of(kernel.arguments, [&](const KernelArgInfo& other) {
+                               return other.memory == MemoryKind::Global && other.buffer == argument.buffer;
+                           });
     kernel.arguments.push_back(std::move(argument));
     return true;
 }
 
-bool ReadSampler(Bytes chunk, ZupKernelInfo& kernel) {
+bool ReadSampler(Bytes chunk, KernelInfo& kernel) {
     constexpr uint32_t kConstant = 1;
-    ZupSamplerInfo sampler;
+    SamplerInfo sampler;
     uint32_t location = 0;
     bool hasName = false;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
@@ -131,7 +130,7 @@ bool ReadUserData(Bytes chunk, uint32_t count, std::vector<UserDataEntry>& entri
     return true;
 }
 
-bool ReadCode(Bytes chunk, ZupKernelInfo& kernel) {
+bool ReadCode(Bytes chunk, KernelInfo& kernel) {
     ComputeProgramCode code;
     Bytes registers;
     uint32_t entries = 0;
@@ -173,36 +172,36 @@ bool ReadCode(Bytes chunk, ZupKernelInfo& kernel) {
 }
 
 /// Samplers that the launcher passes take the place of a plain number among the arguments.
-bool MarkSamplerArguments(ZupKernelInfo& kernel) {
-    return std::ranges::all_of(kernel.samplers, [&](const ZupSamplerInfo& sampler) {
+bool MarkSamplerArguments(KernelInfo& kernel) {
+    return std::ranges::all_of(kernel.samplers, [&](const SamplerInfo& sampler) {
         if (!sampler.isArgument) return true;
-        const auto argument = std::ranges::find_if(kernel.arguments, [&](const ZupKernelArgInfo& candidate) {
+        const auto argument = std::ranges::find_if(kernel.arguments, [&](const KernelArgInfo& candidate) {
             return candidate.name == sampler.name &&
-                   (candidate.type == ZupArgType::Int || candidate.type == ZupArgType::Uint ||
-                    candidate.type == ZupArgType::Sampler);
+                   (candidate.type == ArgType::Int || candidate.type == ArgType::Uint ||
+                    candidate.type == ArgType::Sampler);
         });
         if (argument == kernel.arguments.end()) return false;
-        argument->type = ZupArgType::Sampler;
+        argument->type = ArgType::Sampler;
         return true;
     });
 }
 
-bool ReadWorkGroupSize(Bytes chunk, ZupKernelInfo& kernel) {
+bool ReadWorkGroupSize(Bytes chunk, KernelInfo& kernel) {
     kernel.hasWorkGroupSize = true;
     return ReadWords(chunk, kernel.workGroupSize);
 }
 
 /// Chunks of one name describe one kernel. Null when there are too many.
-ZupKernelInfo* FindOrAddKernel(ZupProgramBinary& binary, const std::string& name) {
-    const auto known = std::ranges::find(binary.kernels, name, &ZupKernelInfo::name);
+KernelInfo* FindOrAddKernel(ProgramBinary& binary, const std::string& name) {
+    const auto known = std::ranges::find(binary.kernels, name, &KernelInfo::name);
     if (known != binary.kernels.end()) return &*known;
     if (binary.kernels.size() == kMostKernels) return nullptr;
     binary.kernels.push_back({.name = name});
     return &binary.kernels.back();
 }
 
-bool ReadKernel(Bytes chunk, ZupProgramBinary& binary) {
-    ZupKernelInfo* kernel = nullptr;
+bool ReadKernel(Bytes chunk, ProgramBinary& binary) {
+    KernelInfo* kernel = nullptr;
     const bool isWhole = ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         if (tag == Fourcc("KNAM")) {
             std::string name;
@@ -232,7 +231,7 @@ bool ReadKernel(Bytes chunk, ZupProgramBinary& binary) {
     return isWhole && (!kernel || MarkSamplerArguments(*kernel));
 }
 
-bool ReadDataSegment(Bytes chunk, ZupDataSegment& data) {
+bool ReadDataSegment(Bytes chunk, DataSegment& data) {
     data = {};
     return ForEachChunk(chunk, [&](uint32_t tag, Bytes value) {
         switch (tag) {
@@ -251,14 +250,14 @@ bool ReadDataSegment(Bytes chunk, ZupDataSegment& data) {
 
 }  // namespace
 
-ZupStatus ZupReadContainer(std::span<const std::byte> container, ZupProgramBinary& binary) {
+CallStatus ReadContainer(std::span<const std::byte> container, ProgramBinary& binary) {
     std::array<uint32_t, 2> head{};
     if (container.size() >= sizeof(uint32_t)) std::memcpy(head.data(), container.data(), sizeof(uint32_t));
-    if (head[0] != Fourcc("FILE")) return ZupStatus::CompileProgramFailure;
-    if (container.size() < sizeof(head)) return ZupStatus::BuildProgramFailure;
+    if (head[0] != Fourcc("FILE")) return CallStatus::CompileProgramFailure;
+    if (container.size() < sizeof(head)) return CallStatus::BuildProgramFailure;
     std::memcpy(head.data(), container.data(), sizeof(head));
     const Bytes contents = container.subspan(sizeof(head));
-    if (head[1] > contents.size()) return ZupStatus::BuildProgramFailure;
+    if (head[1] > contents.size()) return CallStatus::BuildProgramFailure;
     const bool isSound = ForEachChunk(contents.first(head[1]), [&](uint32_t tag, Bytes program) {
         if (tag != Fourcc("PROG")) return true;
         return ForEachChunk(program, [&](uint32_t part, Bytes value) {
@@ -266,7 +265,7 @@ ZupStatus ZupReadContainer(std::span<const std::byte> container, ZupProgramBinar
             return part != Fourcc("DSIN") || ReadDataSegment(value, binary.data);
         });
     });
-    return isSound ? ZupStatus::Success : ZupStatus::BuildProgramFailure;
+    return isSound ? CallStatus::Success : CallStatus::BuildProgramFailure;
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

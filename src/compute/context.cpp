@@ -11,19 +11,19 @@
 #include "services/bytes.h"
 #include "services/trace.h"
 
-namespace mmd {
+namespace mmd::compute {
 
-ZupContext::ZupContext(ZupDevice& device, Owner owner) : ZupObject(&device), device_(device), owner_(owner) {}
+Context::Context(Device& device, Owner owner) : Object(&device), device_(device), owner_(owner) {}
 
-ZupContext::~ZupContext() = default;
+Context::~Context() = default;
 
-ZupResult<ZupContext> ZupContext::Create(ZupDevice& device, Owner owner) {
-    auto context = ZupRef<ZupContext>::Adopt(new ZupContext(device, owner));
-    if (!context->AddBlock()) return ZupStatus::OutOfResources;
+Result<Context> Context::Create(Device& device, Owner owner) {
+    auto context = Ref<Context>::Adopt(new Context(device, owner));
+    if (!context->AddBlock()) return CallStatus::OutOfResources;
     return context;
 }
 
-bool ZupContext::AddBlock() {
+bool Context::AddBlock() {
     constexpr SurfaceRequest kRequest{.heapType = HeapType::Dynamic, .kind = 2};
     OwnedSurface block;
     if (CreateSurface(HostDevice(), block, kConstantAlignment, kSlots, SurfaceFormat::X8, kRequest) !=
@@ -34,14 +34,14 @@ bool ZupContext::AddBlock() {
     return true;
 }
 
-bool ZupContext::ReserveConstants(uint32_t bytes) {
+bool Context::ReserveConstants(uint32_t bytes) {
     const uint32_t slots = bytes / kConstantAlignment;
     if (slots > kSlots) return false;
     const bool isThere = blocks_.back()->IsLocked() && nextSlot_ + slots <= kSlots;
     return isThere || TakeBlock();
 }
 
-bool ZupContext::TakeBlock() {
+bool Context::TakeBlock() {
     constexpr size_t kMostBlocks = 64;
     HostDevice().MainWriter()->SubmitAndTime();
     if (blocks_.back()->IsLocked()) blocks_.back()->Unlock();
@@ -61,7 +61,7 @@ bool ZupContext::TakeBlock() {
 }
 
 /// The host's lock returns when the GPU no longer reads the block.
-bool ZupContext::WaitForDispatches() {
+bool Context::WaitForDispatches() {
     HostDevice().MainWriter()->SubmitAndTime();
     return std::ranges::all_of(blocks_, [&](const OwnedSurface& block) {
         if (block->IsLocked()) block->Unlock();
@@ -71,25 +71,25 @@ bool ZupContext::WaitForDispatches() {
     });
 }
 
-uint32_t ZupContext::StoreConstants(std::span<const std::byte> data) {
+uint32_t Context::StoreConstants(std::span<const std::byte> data) {
     const uint32_t offset = nextSlot_ * kConstantAlignment;
     std::ranges::copy(data, ConstantPlane().cpuAddress + offset);
     nextSlot_ += static_cast<uint32_t>(DivideUp(data.size(), kConstantAlignment));
     return offset;
 }
 
-ZupRef<ZupKernel> ZupContext::GetBuiltInKernel(ZupBuiltIn kernel) {
+Ref<Kernel> Context::GetBuiltInKernel(BuiltIn kernel) {
     const auto index = static_cast<uint32_t>(kernel), id = index + 1;
     KernelLibrary& library = HostDevice().Get<KernelLibrary>();
-    if (owner_ == Owner::KernelLibrary) return ZupRef<ZupKernel>::Share(library.GetKernel(id));
-    ZupRef<ZupKernel>& made = builtInKernels_[index];
+    if (owner_ == Owner::KernelLibrary) return Ref<Kernel>::Share(library.GetKernel(id));
+    Ref<Kernel>& made = builtInKernels_[index];
     if (made) return made;
     if (!builtInProgram_) {
         constexpr uint32_t kProgram = 1;
         const std::span<const std::byte> container = library.GetKernelContainer(kProgram);
         if (container.empty()) return {};
-        auto program = ZupRef<ZupProgram>::Adopt(new ZupProgram(*this, container, {.isContexts = true}));
-        if (program->Build() != ZupStatus::Success) {
+        auto program = Ref<Program>::Adopt(new Program(*this, container, {.isContexts = true}));
+        if (program->Build() != CallStatus::Success) {
             TracePoint(TraceCategory::Compute);
             return {};
         }
@@ -100,4 +100,4 @@ ZupRef<ZupKernel> ZupContext::GetBuiltInKernel(ZupBuiltIn kernel) {
     return made;
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -9,14 +9,14 @@
 #include "compute/device.h"
 #include "gpu/video_surface.h"
 
-namespace mmd {
+namespace mmd::compute {
 
-class ZupKernel;
-class ZupMemObject;
-class ZupProgram;
+class Kernel;
+class MemObject;
+class Program;
 
 /// The kernels that the runtime itself copies and fills with.
-enum class ZupBuiltIn : uint32_t {
+enum class BuiltIn : uint32_t {
     CopyImage,
     CopyBuffer,
     CopyBufferRect,
@@ -31,23 +31,23 @@ enum class ZupBuiltIn : uint32_t {
 
 /// Everything that works together on one GPU. Each dispatch reads its constants from blocks of GPU memory
 /// that the context keeps. One thread at a time records dispatches.
-class ZupContext final : public ZupObject {
+class Context final : public Object {
 public:
     /// Who has the context. The device's kernel library keeps the built-in kernels of its own one, too.
     enum class Owner : uint8_t { Application, KernelLibrary };
-    static ZupResult<ZupContext> Create(ZupDevice& device, Owner owner = Owner::Application);
+    static Result<Context> Create(Device& device, Owner owner = Owner::Application);
 
-    ZupDevice& Device() const { return device_; }
+    Device& GetDevice() const { return device_; }
     MmdDeviceBase& HostDevice() const { return device_.HostDevice(); }
     platform::Mutex& RecordingLock() const { return device_.RecordingLock(); }
 
     /// Those that work on a copy of a surface: one for each surface, whoever shows it. Only under the
     /// recording lock.
-    std::vector<ZupMemObject*>& Copies() { return copies_; }
+    std::vector<MemObject*>& Copies() { return copies_; }
 
     /// Null on GPUs that don't have them. Whoever sets their arguments holds the lock until the command has a
     /// copy.
-    ZupRef<ZupKernel> GetBuiltInKernel(ZupBuiltIn kernel);
+    Ref<Kernel> GetBuiltInKernel(BuiltIn kernel);
     platform::Mutex& BuiltInLock() { return builtInLock_; }
 
     // Constants of dispatches. Room for all of a dispatch's constants is made before its commands begin,
@@ -64,8 +64,8 @@ public:
     bool WaitForDispatches();
 
 private:
-    ZupContext(ZupDevice& device, Owner owner);
-    ~ZupContext() override;
+    Context(Device& device, Owner owner);
+    ~Context() override;
 
     static constexpr uint32_t kSlots = 2048;  ///< of a block, each as long as the alignment
 
@@ -73,15 +73,15 @@ private:
     /// Goes on in the oldest block, or in a new one while the GPU still reads that.
     bool TakeBlock();
 
-    ZupDevice& device_;
+    Device& device_;
     const Owner owner_;
-    std::vector<ZupMemObject*> copies_;
+    std::vector<MemObject*> copies_;
     platform::Mutex builtInLock_;
-    ZupRef<ZupProgram> builtInProgram_;
-    std::array<ZupRef<ZupKernel>, 10> builtInKernels_;
+    Ref<Program> builtInProgram_;
+    std::array<Ref<Kernel>, 10> builtInKernels_;
     std::vector<OwnedSurface> blocks_;  ///< of constants; the present one is the last, and locked
     bool isHung_ = false;               ///< the GPU has read none of them for too long
     uint32_t nextSlot_ = 0;
 };
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -6,44 +6,43 @@
 #include "compute/mem_object.h"
 #include "compute/queue.h"
 
-namespace mmd {
+namespace mmd::compute {
 
 // Copies and fills that the GPU does with the runtime's own kernels. Origins and regions count elements of an
 // image, or bytes and rows of a buffer; null ones are refused.
 
-ZupStatus ZupEnqueueCopyImage(ZupCommandQueue* queue, ZupMemObject* source, ZupMemObject* target,
-                              const uint64_t* sourceOrigin, const uint64_t* targetOrigin,
-                              const uint64_t* region, const ZupWaitList& wait);
+CallStatus EnqueueCopyImage(CommandQueue* queue, MemObject* source, MemObject* target,
+                            const uint64_t* sourceOrigin, const uint64_t* targetOrigin,
+                            const uint64_t* region, const WaitList& wait);
 /// `color` has four numbers of the image's kind.
-ZupStatus ZupEnqueueFillImage(ZupMemObject& image, ZupCommandQueue* queue, const void* color,
-                              const uint64_t* origin, const uint64_t* region, const ZupWaitList& wait);
-ZupStatus ZupEnqueueCopyBuffer(ZupCommandQueue* queue, ZupMemObject* source, ZupMemObject* target,
-                               uint64_t sourceOffset, uint64_t targetOffset, uint64_t size,
-                               const ZupWaitList& wait);
+CallStatus EnqueueFillImage(MemObject& image, CommandQueue* queue, const void* color, const uint64_t* origin,
+                            const uint64_t* region, const WaitList& wait);
+CallStatus EnqueueCopyBuffer(CommandQueue* queue, MemObject* source, MemObject* target, uint64_t sourceOffset,
+                             uint64_t targetOffset, uint64_t size, const WaitList& wait);
 
 /// Pitches of 0 follow from the region.
-struct ZupBufferRect {
-    ZupMemObject* buffer = nullptr;
+struct BufferRect {
+    MemObject* buffer = nullptr;
     const uint64_t* origin = nullptr;
     uint64_t rowPitch = 0;
     uint64_t slicePitch = 0;
 };
-ZupStatus ZupEnqueueCopyBufferRect(ZupCommandQueue* queue, ZupBufferRect source, ZupBufferRect target,
-                                   const uint64_t* region, const ZupWaitList& wait);
-ZupStatus ZupEnqueueFillBuffer(ZupMemObject& buffer, ZupCommandQueue* queue, const void* pattern,
-                               uint64_t patternSize, uint64_t offset, uint64_t size, const ZupWaitList& wait);
+CallStatus EnqueueCopyBufferRect(CommandQueue* queue, BufferRect source, BufferRect target,
+                                 const uint64_t* region, const WaitList& wait);
+CallStatus EnqueueFillBuffer(MemObject& buffer, CommandQueue* queue, const void* pattern,
+                             uint64_t patternSize, uint64_t offset, uint64_t size, const WaitList& wait);
 
 /// Between an image and a buffer that holds its rows one after the other. `view` shows the image as a buffer.
-struct ZupImageRows {
-    ZupMemObject& image;
-    ZupMemObject& view;
+struct ImageRows {
+    MemObject& image;
+    MemObject& view;
     const uint64_t* origin = nullptr;
     const uint64_t* region = nullptr;
 };
-ZupStatus ZupRunBufferRectKernel(ZupCommandQueue& queue, ZupBuiltIn kernel, const ZupImageRows& rows,
-                                 ZupMemObject& buffer, uint64_t offset, const ZupWaitList& wait);
+CallStatus RunBufferRectKernel(CommandQueue& queue, BuiltIn kernel, const ImageRows& rows, MemObject& buffer,
+                               uint64_t offset, const WaitList& wait);
 
 /// Whether the region is one slice inside the image.
-bool ZupIsInside(const ZupMemObject& image, const uint64_t* origin, const uint64_t* region);
+bool IsInside(const MemObject& image, const uint64_t* origin, const uint64_t* region);
 
-}  // namespace mmd
+}  // namespace mmd::compute

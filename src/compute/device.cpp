@@ -9,7 +9,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 
-namespace mmd {
+namespace mmd::compute {
 namespace {
 
 constexpr uint32_t kVendorId = 0x7E57;  // of nobody
@@ -20,7 +20,7 @@ constexpr std::string_view kPlatformVersion = "OpenCL 1.2 Vyr-Zup(1.6.0)";
 constexpr std::string_view kExtensions = "cl_khr_dx9_media_sharing cl_khr_d3d11_sharing cl_vyr_zup";
 
 /// With the zero that ends it; `text` is a literal.
-ZupStatus AnswerText(const ZupInfoQuery& query, std::string_view text) {
+CallStatus AnswerText(const InfoQuery& query, std::string_view text) {
     return query.AnswerBytes(std::as_bytes(std::span(text.data(), text.size() + 1)));
 }
 
@@ -56,29 +56,24 @@ struct Number {
 };
 
 constexpr Number kNumbers[] = {
-    {0x1000, 8, 4},  // type: a GPU
-    {0x1001, 4, kVendorId},
-    {0x1003, 4, 3},     // dimensions of a range
-    {0x1004, 8, 256},   // threads in a group
-    {0x100D, 4, 64},    // bits of an address
-    {0x100E, 4, 128},   // images that a kernel reads
-    {0x100F, 4, 8},     // and writes
-    {0x1011, 8, 4096},  // two-dimensional images: width, height
-    {0x1012, 8, 4096},
-    {0x1013, 8, 2048},  // the same of volumes, and depth
-    {0x1014, 8, 2048},
-    {0x1015, 8, 2048},
-    {0x1016, 4, 1},        // there are images
-    {0x1017, 8, 1024},     // bytes of arguments
-    {0x1018, 4, 16},       // samplers
-    {0x101B, 8, 6},        // floats round to the nearest and know infinity
-    {0x1020, 8, 0x10000},  // bytes of constants
-    {0x1021, 4, 8},        // arguments that are constants
-    {0x1023, 8, 32768},    // bytes of local memory
-    {0x1026, 4, 1},        // little-endian
-    {0x1031, 8, kZupPlatform},
-    {0x1035, 4, 0},          // memory of its own
-    {0x1040, 8, 0x1000000},  // elements of an image over a buffer
+    {0x1000, 8, 4},                                             // type: a GPU
+    {0x1001, 4, kVendorId}, {0x1003, 4, 3},                     // dimensions of a range
+    {0x1004, 8, 256},                                           // threads in a group
+    {0x100D, 4, 64},                                            // bits of an address
+    {0x100E, 4, 128},                                           // images that a kernel reads
+    {0x100F, 4, 8},                                             // and writes
+    {0x1011, 8, 4096},                                          // two-dimensional images: width, height
+    {0x1012, 8, 4096},      {0x1013, 8, 2048},                  // the same of volumes, and depth
+    {0x1014, 8, 2048},      {0x1015, 8, 2048}, {0x1016, 4, 1},  // there are images
+    {0x1017, 8, 1024},                                          // bytes of arguments
+    {0x1018, 4, 16},                                            // samplers
+    {0x101B, 8, 6},                          // floats round to the nearest and know infinity
+    {0x1020, 8, 0x10000},                    // bytes of constants
+    {0x1021, 4, 8},                          // arguments that are constants
+    {0x1023, 8, 32768},                      // bytes of local memory
+    {0x1026, 4, 1},                          // little-endian
+    {0x1031, 8, kPlatform}, {0x1035, 4, 0},  // memory of its own
+    {0x1040, 8, 0x1000000},                  // elements of an image over a buffer
 };
 
 struct Text {
@@ -100,10 +95,10 @@ constexpr Text kPlatformTexts[] = {{0x900, kProfile},
 
 }  // namespace
 
-ZupDevice::ZupDevice(MmdDeviceBase& hostDevice)
-    : ZupObject(nullptr), hostDevice_(hostDevice), recordingLock_(hostDevice.Get<Recording>().lock) {}
+Device::Device(MmdDeviceBase& hostDevice)
+    : Object(nullptr), hostDevice_(hostDevice), recordingLock_(hostDevice.Get<Recording>().lock) {}
 
-ZupStatus ZupDevice::GetInfo(const ZupInfoQuery& query) const {
+CallStatus Device::GetInfo(const InfoQuery& query) const {
     enum : uint32_t {
         kComputeUnits = 0x1002,
         kWorkItemSizes = 0x1005,
@@ -130,29 +125,29 @@ ZupStatus ZupDevice::GetInfo(const ZupInfoQuery& query) const {
         text != std::end(kTexts))
         return AnswerText(query, text->text);
     const auto number = std::ranges::find(kNumbers, query.parameter, &Number::parameter);
-    if (number == std::end(kNumbers)) return ZupStatus::InvalidValue;
+    if (number == std::end(kNumbers)) return CallStatus::InvalidValue;
     return query.AnswerBytes(std::as_bytes(std::span(&number->value, 1)).first(number->bytes));
 }
 
-ZupStatus ZupGetPlatformInfo(uint64_t platform, const ZupInfoQuery& query) {
-    if (platform != kZupPlatform) return ZupStatus::InvalidPlatform;
+CallStatus GetPlatformInfo(uint64_t platform, const InfoQuery& query) {
+    if (platform != kPlatform) return CallStatus::InvalidPlatform;
     const auto text = std::ranges::find(kPlatformTexts, query.parameter, &Text::parameter);
-    return text == std::end(kPlatformTexts) ? ZupStatus::InvalidValue : AnswerText(query, text->text);
+    return text == std::end(kPlatformTexts) ? CallStatus::InvalidValue : AnswerText(query, text->text);
 }
 
-ZupStatus ZupGetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* count) {
+CallStatus GetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* count) {
     const bool wantsNothing = !platforms && !count;
-    if (wantsNothing || (entries == 0 && platforms)) return ZupStatus::InvalidValue;
+    if (wantsNothing || (entries == 0 && platforms)) return CallStatus::InvalidValue;
     if (count) *count = 1;
-    if (platforms) *platforms = kZupPlatform;
-    return ZupStatus::Success;
+    if (platforms) *platforms = kPlatform;
+    return CallStatus::Success;
 }
 
-ZupHostGpu::~ZupHostGpu() {
-    for (ZupRef<ZupObject> object; (object = ZupObject::NextOf(*gpu_, object.Get()));) {
-        if (auto* const queue = dynamic_cast<ZupCommandQueue*>(object.Get())) queue->Drop();
+HostGpu::~HostGpu() {
+    for (Ref<Object> object; (object = Object::NextOf(*gpu_, object.Get()));) {
+        if (auto* const queue = dynamic_cast<CommandQueue*>(object.Get())) queue->Drop();
         while (object->TakeBack()) object->Release();
     }
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -7,45 +7,47 @@
 #include "platform/sync.h"
 
 namespace mmd {
-
 class MmdDeviceBase;
+}
+
+namespace mmd::compute {
 
 /// A GPU, as applications choose it for their kernels. There is one for each device of the host.
-class ZupDevice final : public ZupObject {
+class Device final : public Object {
 public:
-    explicit ZupDevice(MmdDeviceBase& hostDevice);
+    explicit Device(MmdDeviceBase& hostDevice);
 
     MmdDeviceBase& HostDevice() const { return hostDevice_; }
     /// Held by whoever writes or sends commands, since applications use their queues on several threads.
     platform::Mutex& RecordingLock() const { return recordingLock_; }
-    ZupStatus GetInfo(const ZupInfoQuery& query) const;
+    CallStatus GetInfo(const InfoQuery& query) const;
 
 private:
-    ~ZupDevice() override = default;
+    ~Device() override = default;
 
     MmdDeviceBase& hostDevice_;
     platform::Mutex& recordingLock_;  ///< the host device's
 };
 
 /// The GPU that applications of a host's device get.
-class ZupHostGpu {
+class HostGpu {
 public:
-    explicit ZupHostGpu(MmdDeviceBase& device) : gpu_(ZupRef<ZupDevice>::Adopt(new ZupDevice(device))) {}
-    ZupHostGpu(const ZupHostGpu&) = delete;
-    ZupHostGpu& operator=(const ZupHostGpu&) = delete;
+    explicit HostGpu(MmdDeviceBase& device) : gpu_(Ref<Device>::Adopt(new Device(device))) {}
+    HostGpu(const HostGpu&) = delete;
+    HostGpu& operator=(const HostGpu&) = delete;
     /// Releases what the applications haven't.
-    ~ZupHostGpu();
+    ~HostGpu();
 
-    ZupDevice& Gpu() const { return *gpu_.Get(); }
+    Device& Gpu() const { return *gpu_.Get(); }
 
 private:
-    const ZupRef<ZupDevice> gpu_;
+    const Ref<Device> gpu_;
 };
 
 /// All GPUs belong to one platform, which has this handle.
-inline constexpr uint64_t kZupPlatform = 1;
-ZupStatus ZupGetPlatformInfo(uint64_t platform, const ZupInfoQuery& query);
+inline constexpr uint64_t kPlatform = 1;
+CallStatus GetPlatformInfo(uint64_t platform, const InfoQuery& query);
 /// `platforms` has room for `entries`. Either output may be null, but not both.
-ZupStatus ZupGetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* count);
+CallStatus GetPlatformIds(uint32_t entries, uint64_t* platforms, uint32_t* count);
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -9,56 +9,56 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 
-namespace mmd {
+namespace mmd::compute {
 
-ZupEvent::ZupEvent(ZupCommandQueue& queue, uint32_t commandType)
-    : ZupObject(&queue.Context()),
-      context_(queue.Context()),
-      queue_(ZupRef<ZupCommandQueue>::Share(&queue)),
-      status_(ZupExecution::Queued),
+Event::Event(CommandQueue& queue, uint32_t commandType)
+    : Object(&queue.GetContext()),
+      context_(queue.GetContext()),
+      queue_(Ref<CommandQueue>::Share(&queue)),
+      status_(Execution::Queued),
       commandType_(commandType) {}
 
-ZupEvent::ZupEvent(ZupContext& context) : ZupObject(&context), context_(context) {}
+Event::Event(Context& context) : Object(&context), context_(context) {}
 
-ZupEvent::~ZupEvent() = default;
+Event::~Event() = default;
 
-void ZupEvent::SetStatus(ZupExecution execution) {
-    const auto self = ZupRef<ZupEvent>::Share(this);  // a callback may give the last other use back
+void Event::SetStatus(Execution execution) {
+    const auto self = Ref<Event>::Share(this);  // a callback may give the last other use back
     NoteStatus(execution);
     CallBack(execution);
-    if (execution != ZupExecution::Complete) return;
-    std::list<ZupRef<ZupCommandQueue>> sleepers;
+    if (execution != Execution::Complete) return;
+    std::list<Ref<CommandQueue>> sleepers;
     {
         std::scoped_lock lock(mutex_);
         sleepers.swap(sleepers_);
     }
     while (!sleepers.empty()) {
-        ZupSleeper next;
+        Sleeper next;
         next.splice(next.begin(), sleepers, sleepers.begin());
         const auto queue = next.front();
         queue->SendReady(next);
     }
 }
 
-void ZupEvent::NoteStatus(ZupExecution execution) {
+void Event::NoteStatus(Execution execution) {
     std::scoped_lock lock(mutex_);
     status_ = execution;
 }
 
-bool ZupEvent::IsQueued() const {
+bool Event::IsQueued() const {
     std::scoped_lock lock(mutex_);
-    return status_ == ZupExecution::Queued && !isAbandoned_;
+    return status_ == Execution::Queued && !isAbandoned_;
 }
 
-bool ZupEvent::Wake(ZupSleeper& queue) {
+bool Event::Wake(Sleeper& queue) {
     std::scoped_lock lock(mutex_);
-    if (status_ == ZupExecution::Complete) return false;
+    if (status_ == Execution::Complete) return false;
     sleepers_.splice(sleepers_.end(), queue);
     return true;
 }
 
 /// An application may free its data in a callback, so none runs twice.
-void ZupEvent::CallBack(ZupExecution execution) {
+void Event::CallBack(Execution execution) {
     Handler handler;
     {
         std::scoped_lock lock(mutex_);
@@ -69,41 +69,41 @@ void ZupEvent::CallBack(ZupExecution execution) {
                          handler.userData);
 }
 
-ZupExecution ZupEvent::RefreshStatus() {
+Execution Event::RefreshStatus() {
     MmdDeviceBase& device = context_.HostDevice();
     const GpuTimestamps* const timestamps = device.GetPerfMonitor().Timestamps();
-    ZupExecution status;
+    Execution status;
     {
         std::scoped_lock lock(mutex_);
-        const bool isAtGpu = queue_ && status_ == ZupExecution::Submitted;
+        const bool isAtGpu = queue_ && status_ == Execution::Submitted;
         if (isAtGpu && (!timestamps || timestamps->IsDone(stamp_))) {
-            status_ = ZupExecution::Complete;
+            status_ = Execution::Complete;
             const auto ticks = timestamps ? timestamps->Find(stamp_) : std::nullopt;
             const AdapterInfo& info = device.Adapter().Info();
             if (ticks) times_ = {GpuTicksToSeconds(info, ticks->begin), GpuTicksToSeconds(info, ticks->end)};
         }
         status = status_;
     }
-    if (status == ZupExecution::Complete) CallBack(status);
+    if (status == Execution::Complete) CallBack(status);
     return status;
 }
 
-bool ZupEvent::Wait(ZupRef<ZupEvent>* missing) {
+bool Event::Wait(Ref<Event>* missing) {
     constexpr platform::ms kPoll{1}, kHungGpu{10000};
-    const auto self = ZupRef<ZupEvent>::Share(this);  // a callback may give the last other use back
-    if (queue_ && !isAbandoned_ && RefreshStatus() == ZupExecution::Queued) {
+    const auto self = Ref<Event>::Share(this);  // a callback may give the last other use back
+    if (queue_ && !isAbandoned_ && RefreshStatus() == Execution::Queued) {
         queue_->SendUntil(*this, missing);
-        if (RefreshStatus() == ZupExecution::Queued) return false;
+        if (RefreshStatus() == Execution::Queued) return false;
     }
     while (!isAbandoned_) {
-        const ZupExecution status = RefreshStatus();
-        if (status == ZupExecution::Complete) return true;
+        const Execution status = RefreshStatus();
+        if (status == Execution::Complete) return true;
         if (!queue_ && missing) {
             *missing = self;
             return false;
         }
         const GpuTimestamps* const timestamps = context_.HostDevice().GetPerfMonitor().Timestamps();
-        if (!queue_ || status != ZupExecution::Submitted || !timestamps) {
+        if (!queue_ || status != Execution::Submitted || !timestamps) {
             platform::Sleep(kPoll);  // until another thread goes on with it
         } else {
             uint64_t stamp;
@@ -117,31 +117,31 @@ bool ZupEvent::Wait(ZupRef<ZupEvent>* missing) {
     return false;
 }
 
-void ZupEvent::SetStamp(uint64_t stamp) {
+void Event::SetStamp(uint64_t stamp) {
     std::scoped_lock lock(mutex_);
     stamp_ = stamp;
 }
 
-uint32_t ZupEvent::GetCommandType() const {
+uint32_t Event::GetCommandType() const {
     std::scoped_lock lock(mutex_);
     return commandType_;
 }
 
-void ZupEvent::SetCommandType(uint32_t type) {
+void Event::SetCommandType(uint32_t type) {
     std::scoped_lock lock(mutex_);
     commandType_ = type;
 }
 
-ZupEvent::Times ZupEvent::GetTimes() {
-    const auto self = ZupRef<ZupEvent>::Share(this);  // a callback may give the last other use back
+Event::Times Event::GetTimes() {
+    const auto self = Ref<Event>::Share(this);  // a callback may give the last other use back
     RefreshStatus();
     std::scoped_lock lock(mutex_);
     return times_;
 }
 
-void ZupEvent::SetCallback(ZupExecution execution, Callback callback, void* userData, void* object) {
+void Event::SetCallback(Execution execution, Callback callback, void* userData, void* object) {
     std::scoped_lock lock(mutex_);
     handlers_[static_cast<size_t>(execution)] = {callback, userData, object};
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

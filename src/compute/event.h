@@ -8,18 +8,18 @@
 #include "compute/context.h"
 #include "platform/sync.h"
 
-namespace mmd {
+namespace mmd::compute {
 
-class ZupCommandQueue;
+class CommandQueue;
 
 /// One queue, in a place among those that an event wakes. Whoever has it needs no memory to go to sleep.
-using ZupSleeper = std::list<ZupRef<ZupCommandQueue>>;
+using Sleeper = std::list<Ref<CommandQueue>>;
 
 /// How far a command has come. Applications know these numbers.
-enum class ZupExecution : int32_t { Complete = 0, Running = 1, Submitted = 2, Queued = 3 };
+enum class Execution : int32_t { Complete = 0, Running = 1, Submitted = 2, Queued = 3 };
 
 /// Follows one command, or whatever an application signals by it. Several threads may use it.
-class ZupEvent final : public ZupObject {
+class Event final : public Object {
 public:
     using Callback = void (*)(void* object, int32_t execution, void* userData);
 
@@ -30,29 +30,29 @@ public:
     };
 
     /// The event of a command in this queue.
-    ZupEvent(ZupCommandQueue& queue, uint32_t commandType);
+    Event(CommandQueue& queue, uint32_t commandType);
     /// One that the application completes.
-    explicit ZupEvent(ZupContext& context);
+    explicit Event(Context& context);
 
-    ZupContext& Context() const { return context_; }
+    Context& GetContext() const { return context_; }
     /// Null for an application's own event.
-    ZupCommandQueue* Queue() const { return queue_.Get(); }
+    CommandQueue* GetQueue() const { return queue_.Get(); }
 
     /// Tells whoever wants to know.
-    void SetStatus(ZupExecution execution);
+    void SetStatus(Execution execution);
     /// For a command that its queue takes or sends. The queue calls back once it holds no lock.
-    void NoteStatus(ZupExecution execution);
-    void CallBack(ZupExecution execution);
+    void NoteStatus(Execution execution);
+    void CallBack(Execution execution);
     /// Its command waits in a queue.
     bool IsQueued() const;
     /// Looks whether the GPU is done, and tells how far the command is now.
-    ZupExecution RefreshStatus();
+    Execution RefreshStatus();
     /// Returns once the command is complete. Sends it if it still waits in its queue. False when that fails
     /// or the GPU hangs. With `missing` it doesn't wait for the application, but names the event there that
     /// this has yet to signal.
-    bool Wait(ZupRef<ZupEvent>* missing = nullptr);
+    bool Wait(Ref<Event>* missing = nullptr);
     /// Once the application has signalled the event, the queue sends what it can. False: it has already.
-    bool Wake(ZupSleeper& queue);
+    bool Wake(Sleeper& queue);
 
     /// The command will never run, and neither will those that wait for it.
     void Abandon() { isAbandoned_ = true; }
@@ -64,10 +64,10 @@ public:
     void SetCommandType(uint32_t type);
     Times GetTimes();
     /// Runs once, when the event gets there or is next looked at. A null `object` stands for the event.
-    void SetCallback(ZupExecution execution, Callback callback, void* userData, void* object = nullptr);
+    void SetCallback(Execution execution, Callback callback, void* userData, void* object = nullptr);
 
 private:
-    ~ZupEvent() override;
+    ~Event() override;
 
     struct Handler {
         Callback callback = nullptr;
@@ -75,16 +75,16 @@ private:
         void* object = nullptr;
     };
 
-    ZupContext& context_;
-    const ZupRef<ZupCommandQueue> queue_;
+    Context& context_;
+    const Ref<CommandQueue> queue_;
     std::atomic<bool> isAbandoned_ = false;
     mutable platform::Mutex mutex_;  ///< guards everything below
-    ZupExecution status_ = ZupExecution::Submitted;
+    Execution status_ = Execution::Submitted;
     uint32_t commandType_ = 0;
     uint64_t stamp_ = 0;
     Times times_;
     std::array<Handler, 4> handlers_;
-    std::list<ZupRef<ZupCommandQueue>> sleepers_;  ///< queues that wait for the application's signal
+    std::list<Ref<CommandQueue>> sleepers_;  ///< queues that wait for the application's signal
 };
 
-}  // namespace mmd
+}  // namespace mmd::compute

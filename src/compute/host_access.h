@@ -6,68 +6,67 @@
 #include "compute/mem_object.h"
 #include "compute/queue.h"
 
-namespace mmd {
+namespace mmd::compute {
 
 // How an application's memory and that of the GPU meet: by copies in the order of a queue, and by maps.
 
 /// One of the two pointers is null: a read has a destination, a write a source.
-struct ZupHostMemory {
+struct HostMemory {
     void* destination = nullptr;
     const void* source = nullptr;
 };
 
-struct ZupImageTransfer {
-    ZupHostMemory host;
+struct ImageTransfer {
+    HostMemory host;
     const uint64_t* origin = nullptr;
     const uint64_t* region = nullptr;
     uint64_t rowPitch = 0;  ///< in the application's memory; 0: rows follow each other
     uint64_t slicePitch = 0;
 };
-ZupStatus ZupEnqueueImageTransfer(ZupCommandQueue* queue, ZupMemObject* image,
-                                  const ZupImageTransfer& transfer, bool blocking, const ZupWaitList& wait);
+CallStatus EnqueueImageTransfer(CommandQueue* queue, MemObject* image, const ImageTransfer& transfer,
+                                bool blocking, const WaitList& wait);
 /// At once. The region must lie inside the image.
-bool ZupTransferImage(ZupMemObject& image, const ZupImageTransfer& transfer);
+bool TransferImage(MemObject& image, const ImageTransfer& transfer);
 
-struct ZupBufferTransfer {
-    ZupHostMemory host;
+struct BufferTransfer {
+    HostMemory host;
     uint64_t offset = 0;
     uint64_t size = 0;
 };
-ZupStatus ZupEnqueueBufferTransfer(ZupCommandQueue* queue, ZupMemObject* buffer,
-                                   const ZupBufferTransfer& transfer, bool blocking, const ZupWaitList& wait);
-bool ZupTransferBuffer(ZupMemObject& buffer, const ZupBufferTransfer& transfer);
+CallStatus EnqueueBufferTransfer(CommandQueue* queue, MemObject* buffer, const BufferTransfer& transfer,
+                                 bool blocking, const WaitList& wait);
+bool TransferBuffer(MemObject& buffer, const BufferTransfer& transfer);
 
 /// Copies between an image and a buffer by the GPU.
-ZupStatus ZupEnqueueCopyImageToBuffer(ZupCommandQueue* queue, ZupMemObject* image, ZupMemObject* buffer,
-                                      const uint64_t* origin, const uint64_t* region, uint64_t offset,
-                                      const ZupWaitList& wait);
-ZupStatus ZupEnqueueCopyBufferToImage(ZupCommandQueue* queue, ZupMemObject* buffer, ZupMemObject* image,
-                                      uint64_t offset, const uint64_t* origin, const uint64_t* region,
-                                      const ZupWaitList& wait);
+CallStatus EnqueueCopyImageToBuffer(CommandQueue* queue, MemObject* image, MemObject* buffer,
+                                    const uint64_t* origin, const uint64_t* region, uint64_t offset,
+                                    const WaitList& wait);
+CallStatus EnqueueCopyBufferToImage(CommandQueue* queue, MemObject* buffer, MemObject* image, uint64_t offset,
+                                    const uint64_t* origin, const uint64_t* region, const WaitList& wait);
 
 /// What an application does with mapped memory; exactly one of them.
-enum ZupMapFlags : uint64_t { kZupMapRead = 0x1, kZupMapWrite = 0x2, kZupMapInvalidate = 0x4 };
+enum MapFlags : uint64_t { kMapRead = 0x1, kMapWrite = 0x2, kMapInvalidate = 0x4 };
 
-struct ZupMapped {
+struct Mapped {
     std::byte* address = nullptr;  ///< null when the call fails
-    ZupStatus status = ZupStatus::Success;
+    CallStatus status = CallStatus::Success;
 };
-struct ZupImageMap {
+struct ImageMap {
     uint64_t flags = 0;
     const uint64_t* origin = nullptr;
     const uint64_t* region = nullptr;
     uint64_t* rowPitchOut = nullptr;
     uint64_t* slicePitchOut = nullptr;  ///< may be null
 };
-ZupMapped ZupEnqueueMapImage(ZupCommandQueue* queue, ZupMemObject& image, const ZupImageMap& map,
-                             bool blocking, const ZupWaitList& wait);
-struct ZupBufferMap {
+Mapped EnqueueMapImage(CommandQueue* queue, MemObject& image, const ImageMap& map, bool blocking,
+                       const WaitList& wait);
+struct BufferMap {
     uint64_t flags = 0;
     uint64_t offset = 0;
     uint64_t size = 0;
 };
-ZupMapped ZupEnqueueMapBuffer(ZupCommandQueue* queue, ZupMemObject& buffer, const ZupBufferMap& map,
-                              bool blocking, const ZupWaitList& wait);
-ZupStatus ZupEnqueueUnmap(ZupCommandQueue* queue, ZupMemObject* object, const ZupWaitList& wait);
+Mapped EnqueueMapBuffer(CommandQueue* queue, MemObject& buffer, const BufferMap& map, bool blocking,
+                        const WaitList& wait);
+CallStatus EnqueueUnmap(CommandQueue* queue, MemObject* object, const WaitList& wait);
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <array>
 
-namespace mmd {
+namespace mmd::compute {
 namespace {
 
-using Order = ZupChannelOrder;
-using Type = ZupChannelType;
+using Order = ChannelOrder;
+using Type = ChannelType;
 
 struct TypeOnSurface {
     Type type;
@@ -74,7 +74,7 @@ constexpr size_t CountFormats() {
 }
 
 constexpr auto kSupported = [] {
-    std::array<ZupSupportedFormat, CountFormats()> formats{};
+    std::array<SupportedFormat, CountFormats()> formats{};
     size_t next = 0;
     for (const OrderRow& row : kOrders)
         for (const TypeOnSurface& type : row.types) formats[next++] = {{row.order, type.type}, type.surface};
@@ -178,7 +178,7 @@ ComponentSelects SelectsOf(Order order) {
 
 }  // namespace
 
-uint32_t ZupChannelTypeSize(ZupChannelType type) {
+uint32_t ChannelTypeSize(ChannelType type) {
     switch (type) {
         case Type::SnormInt8:
         case Type::UnormInt8:
@@ -202,8 +202,8 @@ uint32_t ZupChannelTypeSize(ZupChannelType type) {
     return 0;
 }
 
-uint32_t ZupImageElementSize(const ZupImageFormat& format) {
-    const uint32_t size = ZupChannelTypeSize(format.type);
+uint32_t ImageElementSize(const ImageFormat& format) {
+    const uint32_t size = ChannelTypeSize(format.type);
     switch (format.order) {
         case Order::RG:
         case Order::RA:
@@ -221,26 +221,26 @@ uint32_t ZupImageElementSize(const ZupImageFormat& format) {
     }
 }
 
-std::span<const ZupSupportedFormat> ZupSupportedFormats() { return kSupported; }
+std::span<const SupportedFormat> SupportedFormats() { return kSupported; }
 
-std::optional<ZupElementView> FindElementView(const ZupImageFormat& format) {
+std::optional<ElementView> FindElementView(const ImageFormat& format) {
     for (const ElementRow& row : kElements) {
         if (std::ranges::find(row.orders, format.order) != row.orders.end() &&
             std::ranges::find(row.types, format.type) != row.types.end())
-            return ZupElementView{row.format, NumberOf(format.type), SelectsOf(format.order)};
+            return ElementView{row.format, NumberOf(format.type), SelectsOf(format.order)};
     }
     return {};
 }
 
-bool IsOrderOf(HwFormat format, ZupChannelOrder order) {
+bool IsOrderOf(HwFormat format, ChannelOrder order) {
     const auto row = std::ranges::find(kElements, format, &ElementRow::format);
     return row != std::end(kElements) && std::ranges::find(row->orders, order) != row->orders.end();
 }
 
-std::optional<ZupChannelOrder> FindUsualOrder(HwFormat format) {
+std::optional<ChannelOrder> FindUsualOrder(HwFormat format) {
     const auto row = std::ranges::find(kElements, format, &ElementRow::format);
     if (row == std::end(kElements)) return {};
     return row->orders.front();
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

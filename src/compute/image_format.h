@@ -7,10 +7,10 @@
 #include "gpu/plane_descriptors.h"
 #include "gpu/surface_format.h"
 
-namespace mmd {
+namespace mmd::compute {
 
 /// Which channels an image has and in which order they lie in memory. Applications know these numbers.
-enum class ZupChannelOrder : uint32_t {
+enum class ChannelOrder : uint32_t {
     R = 0x10B0,
     A = 0x10B1,
     RG = 0x10B2,
@@ -29,7 +29,7 @@ enum class ZupChannelOrder : uint32_t {
     P010 = 0x20003,
 };
 
-enum class ZupChannelType : uint32_t {
+enum class ChannelType : uint32_t {
     SnormInt8 = 0x10D0,
     SnormInt16 = 0x10D1,
     UnormInt8 = 0x10D2,
@@ -48,35 +48,35 @@ enum class ZupChannelType : uint32_t {
 };
 
 /// One element of an image. Applications hand it over in this form.
-struct ZupImageFormat {
-    ZupChannelOrder order{};
-    ZupChannelType type{};
+struct ImageFormat {
+    ChannelOrder order{};
+    ChannelType type{};
 
-    bool operator==(const ZupImageFormat&) const = default;
+    bool operator==(const ImageFormat&) const = default;
 };
-static_assert(sizeof(ZupImageFormat) == 8);
+static_assert(sizeof(ImageFormat) == 8);
 
 /// Bytes; 0 for what is no format. Of the video surfaces: one element of luma, or of packed pixels.
-uint32_t ZupChannelTypeSize(ZupChannelType type);
-uint32_t ZupImageElementSize(const ZupImageFormat& format);
+uint32_t ChannelTypeSize(ChannelType type);
+uint32_t ImageElementSize(const ImageFormat& format);
 
 /// A format in which an application may create images, and the surface behind them.
-struct ZupSupportedFormat {
-    ZupImageFormat format;
+struct SupportedFormat {
+    ImageFormat format;
     SurfaceFormat surface{};
 };
-std::span<const ZupSupportedFormat> ZupSupportedFormats();
+std::span<const SupportedFormat> SupportedFormats();
 
 /// How the GPU's programs read such elements. Empty for formats that they can't read.
-struct ZupElementView {
+struct ElementView {
     HwFormat format = HwFormat::None;
     NumberKind number{};
     ComponentSelects selects{};
 };
-std::optional<ZupElementView> FindElementView(const ZupImageFormat& format);
+std::optional<ElementView> FindElementView(const ImageFormat& format);
 
 /// Whether a plane's elements can have their channels in this order, and which one is usual.
-bool IsOrderOf(HwFormat format, ZupChannelOrder order);
-std::optional<ZupChannelOrder> FindUsualOrder(HwFormat format);
+bool IsOrderOf(HwFormat format, ChannelOrder order);
+std::optional<ChannelOrder> FindUsualOrder(HwFormat format);
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -8,26 +8,26 @@
 
 #include "compute/object.h"
 
-namespace mmd {
+namespace mmd::compute {
 
 /// An application's question about an object, and where it wants the answer.
-struct ZupInfoQuery {
+struct InfoQuery {
     uint32_t parameter = 0;
     uint64_t size = 0;            ///< of the room at `value`
     void* value = nullptr;        ///< may be null
     uint64_t* sizeOut = nullptr;  ///< gets the size of the answer; may be null
 
-    ZupStatus AnswerBytes(std::span<const std::byte> answer) const {
-        if (value && size < answer.size()) return ZupStatus::InvalidValue;
+    CallStatus AnswerBytes(std::span<const std::byte> answer) const {
+        if (value && size < answer.size()) return CallStatus::InvalidValue;
         if (value && !answer.empty()) std::memcpy(value, answer.data(), answer.size());
         if (sizeOut) *sizeOut = answer.size();
-        return ZupStatus::Success;
+        return CallStatus::Success;
     }
     template <typename T>
-    ZupStatus Answer(const T& answer) const {
+    CallStatus Answer(const T& answer) const {
         static_assert(std::is_trivially_copyable_v<T>);
         return AnswerBytes(std::as_bytes(std::span(&answer, 1)));
     }
 };
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -11,7 +11,7 @@
 #include "module/device_base.h"
 #include "services/trace.h"
 
-namespace mmd {
+namespace mmd::compute {
 namespace {
 
 /// Null when the surface has no such plane.
@@ -37,7 +37,7 @@ uint64_t CountBytesFrom(const HwSurface& plane) {
 
 }  // namespace
 
-ZupImageDesc ZupDescribePlane(const HwSurface& plane, uint64_t width, uint64_t height) {
+ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height) {
     return {.width = width,
             .height = height,
             .depth = 1,
@@ -46,18 +46,14 @@ ZupImageDesc ZupDescribePlane(const HwSurface& plane, uint64_t width, uint64_t h
             .slicePitch = std::min<uint64_t>(plane.GetAllocSizeBytes(), CountBytesFrom(plane))};
 }
 
-ZupMemObject::ZupMemObject(ZupContext& context, VideoSurface& surface)
-    : ZupObject(&context), context_(context), root_(*this), surface_(&surface), foreign_(&surface) {}
+MemObject::MemObject(Context& context, VideoSurface& surface)
+    : Object(&context), context_(context), root_(*this), surface_(&surface), foreign_(&surface) {}
 
-ZupMemObject::ZupMemObject(ZupContext& context, OwnedSurface surface)
-    : ZupObject(&context),
-      context_(context),
-      root_(*this),
-      owned_(std::move(surface)),
-      surface_(owned_.get()) {}
+MemObject::MemObject(Context& context, OwnedSurface surface)
+    : Object(&context), context_(context), root_(*this), owned_(std::move(surface)), surface_(owned_.get()) {}
 
-ZupMemObject::ZupMemObject(ZupContext& context, OwnedSurface copy, VideoSurface& shared)
-    : ZupObject(&context),
+MemObject::MemObject(Context& context, OwnedSurface copy, VideoSurface& shared)
+    : Object(&context),
       context_(context),
       root_(*this),
       owned_(std::move(copy)),
@@ -67,8 +63,8 @@ ZupMemObject::ZupMemObject(ZupContext& context, OwnedSurface copy, VideoSurface&
     context.Copies().push_back(this);
 }
 
-ZupMemObject::ZupMemObject(ZupMemObject& source)
-    : ZupObject(&source),
+MemObject::MemObject(MemObject& source)
+    : Object(&source),
       desc(source.desc),
       format(source.format),
       flags(source.flags),
@@ -81,39 +77,39 @@ ZupMemObject::ZupMemObject(ZupMemObject& source)
       planeCount_(source.planeCount_) {}
 
 /// Maps end with the object that they were made from.
-ZupMemObject::~ZupMemObject() {
-    for (; mapCount > 0 && ZupMemObject::IsUsable(); --mapCount) UnlockForHost();
+MemObject::~MemObject() {
+    for (; mapCount > 0 && MemObject::IsUsable(); --mapCount) UnlockForHost();
     if (!shared_) return;
     const std::scoped_lock recording(context_.RecordingLock());
     std::erase(context_.Copies(), this);
 }
 
-bool ZupMemObject::IsUsable() const {
+bool MemObject::IsUsable() const {
     if (!IsShared()) return true;
     if (!root_.foreign_) return false;
-    const ZupImagePlane& first = planes_[0];
+    const ImagePlane& first = planes_[0];
     return planeCount_ == 0 || root_.shared_ || first.plane == FindPlane(*surface_, first.planeIndex);
 }
 
-ZupStatus ZupMemObject::AttachSurfacePlanes() {
+CallStatus MemObject::AttachSurfacePlanes() {
     uint32_t count = 0;
     while (FindPlane(*surface_, count)) ++count;
-    if (count == 0 || count > planes_.size()) return ZupStatus::OutOfResources;
+    if (count == 0 || count > planes_.size()) return CallStatus::OutOfResources;
     for (uint32_t i = 0; i < count; ++i) planes_[i] = {.plane = FindPlane(*surface_, i), .planeIndex = i};
     planeCount_ = count;
-    return ZupStatus::Success;
+    return CallStatus::Success;
 }
 
-void ZupMemObject::SetPlane(const ZupImagePlane& plane) {
+void MemObject::SetPlane(const ImagePlane& plane) {
     planes_[0] = plane;
     planeCount_ = 1;
     desc = plane.desc;
     format = plane.format;
 }
 
-ZupPlaneRect ZupMemObject::ScaleRectToPlane(const ZupImagePlane& plane, const uint64_t* origin,
-                                            const uint64_t* region) const {
-    ZupPlaneRect rect{{origin[0], origin[1]}, {region[0], region[1]}};
+PlaneRect MemObject::ScaleRectToPlane(const ImagePlane& plane, const uint64_t* origin,
+                                      const uint64_t* region) const {
+    PlaneRect rect{{origin[0], origin[1]}, {region[0], region[1]}};
     const std::array sizes{plane.desc.width, plane.desc.height}, whole{desc.width, desc.height};
     if (sizes == whole) return rect;
     for (size_t i = 0; i < 2; ++i) {
@@ -127,8 +123,8 @@ ZupPlaneRect ZupMemObject::ScaleRectToPlane(const ZupImagePlane& plane, const ui
     return rect;
 }
 
-bool ZupMemObject::LockForHost(bool writes) {
-    ZupMemObject& root = root_;
+bool MemObject::LockForHost(bool writes) {
+    MemObject& root = root_;
     const std::scoped_lock recording(context_.RecordingLock());
     if (!IsUsable()) return false;
     if (root.lockCount_ == 0 && CopyFromSharedSurface() != Status::Ok) return false;
@@ -138,7 +134,7 @@ bool ZupMemObject::LockForHost(bool writes) {
         if (surface_->LockAllocation(use, root.copy_.data, pitch) != Status::Ok) return false;
         root.copy_.pitch = pitch;
     } else if (root.lockCount_ == 0) {
-        const bool isLinear = ZupIsLinear(*planes_[0].plane), isDirect = isLinear && !root.staging_;
+        const bool isLinear = IsLinear(*planes_[0].plane), isDirect = isLinear && !root.staging_;
         root.wasLockedBefore_ = isLinear && surface_->IsLocked();
         const bool isReached =
             root.wasLockedBefore_ || (isDirect && surface_->Lock(0) == Status::Ok) || LockStaging();
@@ -151,10 +147,10 @@ bool ZupMemObject::LockForHost(bool writes) {
     return true;
 }
 
-bool ZupMemObject::LockPlaceForHost() {
-    ZupMemObject& root = root_;
+bool MemObject::LockPlaceForHost() {
+    MemObject& root = root_;
     const std::scoped_lock recording(context_.RecordingLock());
-    const bool isCopied = surface_->IsGpuAccessible() || root.shared_ || !ZupIsLinear(*planes_[0].plane);
+    const bool isCopied = surface_->IsGpuAccessible() || root.shared_ || !IsLinear(*planes_[0].plane);
     if (root.lockCount_ != 0 || !isCopied) return LockForHost(false);
     if (!IsUsable() || !HasStaging() || root.staging_->Lock(0) != Status::Ok) return false;
     root.isStaged_ = true;
@@ -163,8 +159,8 @@ bool ZupMemObject::LockPlaceForHost() {
 }
 
 /// Maps may have ended before their turn.
-bool ZupMemObject::FetchForHost(bool writes) {
-    ZupMemObject& root = root_;
+bool MemObject::FetchForHost(bool writes) {
+    MemObject& root = root_;
     const std::scoped_lock recording(context_.RecordingLock());
     if (root.lockCount_ == 0) return true;
     if (!IsUsable() || CopyFromSharedSurface() != Status::Ok) return false;
@@ -173,21 +169,21 @@ bool ZupMemObject::FetchForHost(bool writes) {
     return true;
 }
 
-Status ZupMemObject::CreateStaging(OwnedSurface& staging) const {
+Status MemObject::CreateStaging(OwnedSurface& staging) const {
     return CreateSurface(surface_->Device(), staging, surface_->GetWidth(), surface_->GetHeight(),
                          surface_->GetFormat(), {.heapType = HeapType::Cached, .kind = 2});
 }
 
-bool ZupMemObject::HasStaging() {
-    ZupMemObject& root = root_;
+bool MemObject::HasStaging() {
+    MemObject& root = root_;
     if (!root.staging_ && CreateStaging(root.staging_) != Status::Ok) return false;
-    return std::ranges::all_of(root.Planes(), [&](const ZupImagePlane& plane) {
+    return std::ranges::all_of(root.Planes(), [&](const ImagePlane& plane) {
         return FindPlane(*root.staging_, plane.planeIndex) != nullptr;
     });
 }
 
-bool ZupMemObject::LockStaging() {
-    ZupMemObject& root = root_;
+bool MemObject::LockStaging() {
+    MemObject& root = root_;
     if (!HasStaging()) return false;
     root.isStaged_ =
         CopySurface(*root.staging_, *surface_) == Status::Ok && root.staging_->Lock(0) == Status::Ok;
@@ -195,13 +191,13 @@ bool ZupMemObject::LockStaging() {
 }
 
 /// Applications keep their addresses, so the staging surface stays locked. What they have written stays, too.
-bool ZupMemObject::RefreshStaging() {
+bool MemObject::RefreshStaging() {
     if (root_.isWritten_) return true;
     OwnedSurface newer;
     if (CreateStaging(newer) != Status::Ok || CopySurface(*newer, *surface_) != Status::Ok) return false;
     const SurfaceLock lock(*newer);
     if (lock.Result() != Status::Ok) return false;
-    for (const ZupImagePlane& plane : root_.Planes()) {
+    for (const ImagePlane& plane : root_.Planes()) {
         const HwSurface &from = *FindPlane(*newer, plane.planeIndex),
                         &to = *FindPlane(*root_.staging_, plane.planeIndex);
         std::copy_n(from.cpuAddress, std::min(from.GetSizeBytes(), to.GetSizeBytes()), to.cpuAddress);
@@ -209,7 +205,7 @@ bool ZupMemObject::RefreshStaging() {
     return true;
 }
 
-Status ZupMemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
+Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
     MmdDeviceBase& device = surface_->Device();
     const SequenceWatch watch(device);
@@ -221,24 +217,24 @@ Status ZupMemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     return watch.Judge(status);
 }
 
-bool ZupMemObject::IsCopyOf(const VideoSurface& surface) const {
+bool MemObject::IsCopyOf(const VideoSurface& surface) const {
     return foreign_.Get() == &surface && shared_ && surface_->GetWidth() == surface.GetWidth() &&
            surface_->GetHeight() == surface.GetHeight();
 }
 
-Status ZupMemObject::CopyFromSharedSurface() const {
-    const ZupMemObject& root = root_;
+Status MemObject::CopyFromSharedSurface() const {
+    const MemObject& root = root_;
     return root.shared_ && !root.isCopyAhead_ ? CopySurface(*surface_, *root.shared_) : Status::Ok;
 }
 
-Status ZupMemObject::CopyToSharedSurface() const {
-    ZupMemObject& root = root_;
+Status MemObject::CopyToSharedSurface() const {
+    MemObject& root = root_;
     if (!std::exchange(root.isCopyAhead_, false)) return Status::Ok;
     return CopySurface(*root.shared_, *surface_);
 }
 
-bool ZupMemObject::UnlockForHost() {
-    ZupMemObject& root = root_;
+bool MemObject::UnlockForHost() {
+    MemObject& root = root_;
     const std::scoped_lock recording(context_.RecordingLock());
     if (root.lockCount_ == 0) {
         TracePoint(TraceCategory::Compute);
@@ -261,7 +257,7 @@ bool ZupMemObject::UnlockForHost() {
     return CopyToSharedSurface() == Status::Ok && status == Status::Ok;
 }
 
-ZupMemObject::HostPlane ZupMemObject::HostPlaneOf(const ZupImagePlane& plane) const {
+MemObject::HostPlane MemObject::HostPlaneOf(const ImagePlane& plane) const {
     if (root_.isStaged_) {
         const HwSurface& copy = *FindPlane(*root_.staging_, plane.planeIndex);
         return {copy.cpuAddress, copy.GetPitchInFormat(HwFormat::R8)};
@@ -272,8 +268,8 @@ ZupMemObject::HostPlane ZupMemObject::HostPlaneOf(const ZupImagePlane& plane) co
     return {data + (plane.planeIndex == 0 ? 0 : pitch * surface_->GetHeight()), pitch};
 }
 
-std::span<std::byte> ZupMemObject::HostBytes(uint64_t offset, uint64_t size) const {
-    const ZupImagePlane& first = planes_[0];
+std::span<std::byte> MemObject::HostBytes(uint64_t offset, uint64_t size) const {
+    const ImagePlane& first = planes_[0];
     uint64_t end = byteSize;
     if (root_.isStaged_) {
         end = CountBytesFrom(*FindPlane(*root_.staging_, first.planeIndex));
@@ -285,52 +281,51 @@ std::span<std::byte> ZupMemObject::HostBytes(uint64_t offset, uint64_t size) con
     return {HostPlaneOf(first).data + offset, std::min(size, end - offset)};
 }
 
-bool ZupMemObject::CanReinterpretFormat(const ZupImageFormat& newFormat) const {
+bool MemObject::CanReinterpretFormat(const ImageFormat& newFormat) const {
     if (planeCount_ == 0) return false;
-    if (ZupIsLinear(*planes_[0].plane)) return true;
-    return ZupChannelTypeSize(newFormat.type) == ZupChannelTypeSize(format.type) &&
-           ZupImageElementSize(newFormat) == ZupImageElementSize(format);
+    if (IsLinear(*planes_[0].plane)) return true;
+    return ChannelTypeSize(newFormat.type) == ChannelTypeSize(format.type) &&
+           ImageElementSize(newFormat) == ImageElementSize(format);
 }
 
-bool ZupIsLinear(const HwSurface& plane) {
+bool IsLinear(const HwSurface& plane) {
     return (plane.tileMode == 0 || plane.tileMode == kNoTileMode) &&
            (plane.swizzleMode == 0 || plane.swizzleMode == kNoSwizzleMode);
 }
 
-void ZupRescalePlaneWidth(ZupImagePlane& plane, const ZupImageFormat& format) {
-    const uint32_t oldSize = ZupImageElementSize(plane.format), newSize = ZupImageElementSize(format);
+void RescalePlaneWidth(ImagePlane& plane, const ImageFormat& format) {
+    const uint32_t oldSize = ImageElementSize(plane.format), newSize = ImageElementSize(format);
     if (newSize != 0) plane.desc.width = plane.desc.width * oldSize / newSize;
     plane.format = format;
 }
 
-void ZupMemObject::BecomeBuffer() {
+void MemObject::BecomeBuffer() {
     isBuffer = true;
     byteSize = 0;
-    for (const ZupImagePlane& plane : Planes()) byteSize += plane.plane->GetAllocSizeBytes();
+    for (const ImagePlane& plane : Planes()) byteSize += plane.plane->GetAllocSizeBytes();
     if (planeCount_ != 0) byteSize = std::min(byteSize, CountBytesFrom(*planes_[0].plane));
 }
 
-ZupRef<ZupMemObject> ZupCreateImageFromSurfacePlane(ZupContext& context, VideoSurface& surface,
-                                                    uint32_t index) {
+Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surface, uint32_t index) {
     HwSurface* const plane = FindPlane(surface, index);
     if (!plane) return {};
-    auto buffer = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(context, surface));
+    auto buffer = Ref<MemObject>::Adopt(new MemObject(context, surface));
     buffer->SetPlane({.plane = plane, .planeIndex = index});
     buffer->BecomeBuffer();
     return buffer;
 }
 
-ZupRef<ZupMemObject> ZupCreateImageFromSurfacePlaneAs(ZupContext& context, VideoSurface& surface,
-                                                      uint32_t index, const ZupImageFormat& format) {
+Ref<MemObject> CreateImageFromSurfacePlaneAs(Context& context, VideoSurface& surface, uint32_t index,
+                                             const ImageFormat& format) {
     HwSurface* const plane = FindPlane(surface, index);
-    const std::optional<ZupElementView> view = FindElementView(format);
+    const std::optional<ElementView> view = FindElementView(format);
     if (!plane || !view || plane->GetPitchInFormat(view->format) == 0) return {};
-    auto image = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(context, surface));
+    auto image = Ref<MemObject>::Adopt(new MemObject(context, surface));
     image->SetPlane({.plane = plane,
-                     .desc = ZupDescribePlane(*plane, plane->GetWidthInFormat(view->format), plane->height),
+                     .desc = DescribePlane(*plane, plane->GetWidthInFormat(view->format), plane->height),
                      .format = format,
                      .planeIndex = index});
     return image;
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -12,11 +12,13 @@
 #include "module/hosted_object.h"
 
 namespace mmd {
-
 class HwSurface;
+}
+
+namespace mmd::compute {
 
 /// What an application tells and learns about an image, in the interface's form.
-struct ZupImageDesc {
+struct ImageDesc {
     static constexpr uint32_t k2D = 0x10F1;
     static constexpr uint32_t k1D = 0x10F4;
 
@@ -31,28 +33,28 @@ struct ZupImageDesc {
     uint32_t samples = 0;
     uint64_t buffer = 0;
 };
-static_assert(sizeof(ZupImageDesc) == 72 && offsetof(ZupImageDesc, mipLevels) == 56);
+static_assert(sizeof(ImageDesc) == 72 && offsetof(ImageDesc, mipLevels) == 56);
 
 /// One plane of a surface, as a memory object shows it.
-struct ZupImagePlane {
+struct ImagePlane {
     HwSurface* plane = nullptr;
-    ZupImageDesc desc{};
-    ZupImageFormat format{};
+    ImageDesc desc{};
+    ImageFormat format{};
     uint32_t planeIndex = 0;  ///< within the surface
 };
 
 /// Part of a plane, in its own elements and rows.
-struct ZupPlaneRect {
+struct PlaneRect {
     std::array<uint64_t, 2> origin{};
     std::array<uint64_t, 2> region{};
 };
 
 /// The description of a plane of this size: it begins with the plane's first element.
-ZupImageDesc ZupDescribePlane(const HwSurface& plane, uint64_t width, uint64_t height);
+ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height);
 
 /// What kernels read and write: up to three planes of a surface. Views show the planes of another object, or
 /// some of them in another format; the first one, their root, has the surfaces and the locks.
-class ZupMemObject : public ZupObject {
+class MemObject : public Object {
 public:
     /// Bits that an application chooses.
     enum Flags : uint64_t {
@@ -69,33 +71,32 @@ public:
     };
 
     /// The surface must outlive the object, unless the object gets it.
-    ZupMemObject(ZupContext& context, VideoSurface& surface);
-    ZupMemObject(ZupContext& context, OwnedSurface surface);
+    MemObject(Context& context, VideoSurface& surface);
+    MemObject(Context& context, OwnedSurface surface);
     /// Works on a copy of a surface that kernels can't use as it lies in memory. Applications get views of
     /// it.
-    ZupMemObject(ZupContext& context, OwnedSurface copy, VideoSurface& shared);
+    MemObject(Context& context, OwnedSurface copy, VideoSurface& shared);
     /// A view that shows what `source` shows.
-    explicit ZupMemObject(ZupMemObject& source);
+    explicit MemObject(MemObject& source);
 
     /// False when the host's application has ended the surface that it shared, or it is laid out anew.
     bool IsUsable() const override;
 
     /// Shows all planes of the surface. Descriptions and formats are the caller's to set.
-    ZupStatus AttachSurfacePlanes();
+    CallStatus AttachSurfacePlanes();
     /// Shows this plane only.
-    void SetPlane(const ZupImagePlane& plane);
+    void SetPlane(const ImagePlane& plane);
 
-    ZupContext& Context() const { return context_; }
-    ZupMemObject& Root() const { return root_; }
+    Context& GetContext() const { return context_; }
+    MemObject& Root() const { return root_; }
     VideoSurface& Surface() const { return *surface_; }
     /// The one that the host's applications see, if the object is shared with them.
     VideoSurface& SharedSurface() const { return root_.shared_ ? *root_.shared_ : *surface_; }
-    std::span<ZupImagePlane> Planes() { return std::span(planes_).first(planeCount_); }
-    std::span<const ZupImagePlane> Planes() const { return std::span(planes_).first(planeCount_); }
+    std::span<ImagePlane> Planes() { return std::span(planes_).first(planeCount_); }
+    std::span<const ImagePlane> Planes() const { return std::span(planes_).first(planeCount_); }
 
     /// A part of the object, as one of its planes has it.
-    ZupPlaneRect ScaleRectToPlane(const ZupImagePlane& plane, const uint64_t* origin,
-                                  const uint64_t* region) const;
+    PlaneRect ScaleRectToPlane(const ImagePlane& plane, const uint64_t* origin, const uint64_t* region) const;
 
     /// Bytes: all planes of a buffer, or one slice of an image.
     uint64_t GetSize() const { return isBuffer ? byteSize : desc.slicePitch; }
@@ -117,7 +118,7 @@ public:
     };
     // Only for locked objects.
 
-    HostPlane HostPlaneOf(const ZupImagePlane& plane) const;
+    HostPlane HostPlaneOf(const ImagePlane& plane) const;
     /// A part of a buffer, which is shorter where the CPU's copy of tiles ends before the tiles do.
     std::span<std::byte> HostBytes(uint64_t offset, uint64_t size) const;
 
@@ -133,13 +134,13 @@ public:
     std::atomic<uint32_t> mapCount = 0;
 
     /// Whether the elements may be taken for others: in tiled planes only for some of the same size.
-    bool CanReinterpretFormat(const ZupImageFormat& newFormat) const;
+    bool CanReinterpretFormat(const ImageFormat& newFormat) const;
 
     /// Whether the host's own applications see the surface, too.
     bool IsShared() const { return hostResource != 0 || hostSurfaceInfo != 0; }
 
-    ZupImageDesc desc;      ///< of the whole object
-    ZupImageFormat format;  ///< the same
+    ImageDesc desc;      ///< of the whole object
+    ImageFormat format;  ///< the same
     uint64_t flags = 0;
     uint64_t byteSize = 0;  ///< of a buffer
     bool isBuffer = false;
@@ -147,7 +148,7 @@ public:
     uint64_t hostSurfaceInfo = 0;  ///< the same for a Direct3D 9 surface
 
 protected:
-    ~ZupMemObject() override;
+    ~MemObject() override;
 
 private:
     Status CreateStaging(OwnedSurface& staging) const;
@@ -156,14 +157,14 @@ private:
     bool RefreshStaging();
     Status CopySurface(VideoSurface& to, VideoSurface& from) const;
 
-    ZupContext& context_;
-    ZupMemObject& root_;
+    Context& context_;
+    MemObject& root_;
     OwnedSurface owned_;
     VideoSurface* const surface_;
     VideoSurface* const shared_ = nullptr;  ///< of the root, if `surface_` is a copy
-    const Ref<VideoSurface> foreign_;       ///< of the root: the surface that isn't its own
+    const mmd::Ref<VideoSurface> foreign_;  ///< of the root: the surface that isn't its own
     bool isCopyAhead_ = false;              ///< of the root
-    std::array<ZupImagePlane, 3> planes_;
+    std::array<ImagePlane, 3> planes_;
     uint32_t planeCount_ = 0;
     uint32_t lockCount_ = 0;        ///< of the root
     HostPlane copy_;                ///< of the root: its surface's, if the CPU can't read the surface itself
@@ -175,21 +176,20 @@ private:
 };
 
 /// Whether `size` bytes or elements from `offset` on lie in front of `end`, whatever an application asks for.
-constexpr bool ZupFits(uint64_t offset, uint64_t size, uint64_t end) {
+constexpr bool Fits(uint64_t offset, uint64_t size, uint64_t end) {
     return offset <= end && size <= end - offset;
 }
 
 /// Whether the plane's rows lie one after the other.
-bool ZupIsLinear(const HwSurface& plane);
+bool IsLinear(const HwSurface& plane);
 
 /// The plane keeps its bytes, and takes its width and format from the new elements.
-void ZupRescalePlaneWidth(ZupImagePlane& plane, const ZupImageFormat& format);
+void RescalePlaneWidth(ImagePlane& plane, const ImageFormat& format);
 
 /// Both wrap one plane of a surface that stays the caller's; null when it has no such plane. The second one
 /// shows it as an image whose elements have this format.
-ZupRef<ZupMemObject> ZupCreateImageFromSurfacePlane(ZupContext& context, VideoSurface& surface,
-                                                    uint32_t index);
-ZupRef<ZupMemObject> ZupCreateImageFromSurfacePlaneAs(ZupContext& context, VideoSurface& surface,
-                                                      uint32_t index, const ZupImageFormat& format);
+Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surface, uint32_t index);
+Ref<MemObject> CreateImageFromSurfacePlaneAs(Context& context, VideoSurface& surface, uint32_t index,
+                                             const ImageFormat& format);
 
-}  // namespace mmd
+}  // namespace mmd::compute

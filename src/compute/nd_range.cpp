@@ -17,7 +17,7 @@
 #include "programs/dispatch_block.h"
 #include "services/bytes.h"
 
-namespace mmd {
+namespace mmd::compute {
 namespace {
 
 using Size = std::array<uint32_t, 3>;
@@ -47,18 +47,16 @@ static_assert(sizeof(DispatchConstants) == 256 && offsetof(DispatchConstants, of
               offsetof(DispatchConstants, wavesPerGroup) == 192);
 
 /// `values` and the data of buffers begin at places of their own.
-uint32_t RoundUp(size_t bytes) {
-    return static_cast<uint32_t>(AlignUp(bytes, ZupContext::kConstantAlignment));
-}
+uint32_t RoundUp(size_t bytes) { return static_cast<uint32_t>(AlignUp(bytes, Context::kConstantAlignment)); }
 
 /// Divides the items into groups of up to 256 threads where the caller doesn't say how.
-ZupStatus DivideIntoGroups(const ZupNDRange& range, Groups& groups) {
+CallStatus DivideIntoGroups(const NDRange& range, Groups& groups) {
     constexpr uint32_t kThreads = 256, kMostAcross = 64, kMostThreads = 0xFFFF;
     uint32_t left = kThreads;
     groups.dimensions = range.dimensions;
     for (uint32_t i = 0; i < range.dimensions; ++i) {
         const uint64_t items = range.globalSize[i];
-        if (items == 0) return ZupStatus::InvalidGlobalWorkSize;
+        if (items == 0) return CallStatus::InvalidGlobalWorkSize;
         uint64_t size = std::min(left, kMostAcross);
         if (range.localSize) {
             size = range.localSize[i];
@@ -67,21 +65,21 @@ ZupStatus DivideIntoGroups(const ZupNDRange& range, Groups& groups) {
             left /= static_cast<uint32_t>(size);
         }
         if (size == 0 || size > kMostThreads || items % size != 0 || items > UINT32_MAX)
-            return ZupStatus::InvalidWorkGroupSize;
+            return CallStatus::InvalidWorkGroupSize;
         groups.size[i] = static_cast<uint32_t>(size);
         groups.count[i] = static_cast<uint32_t>(items / size);
         if (range.offset) groups.offset[i] = static_cast<uint32_t>(range.offset[i]);
     }
-    return ZupStatus::Success;
+    return CallStatus::Success;
 }
 
-SamplerBinding DescribeSampler(const ZupSamplerInfo& sampler, const ZupBindings& bindings) {
+SamplerBinding DescribeSampler(const SamplerInfo& sampler, const Bindings& bindings) {
     const auto describe = [](uint32_t mode, uint32_t filter) {
         return SamplerBinding{
             .addressModes = {mode, mode, mode}, .magnification = filter, .minification = filter};
     };
     if (!sampler.isConstant) {
-        const auto bound = std::ranges::find(bindings.samplers, sampler.index, &ZupBindings::Sampler::slot);
+        const auto bound = std::ranges::find(bindings.samplers, sampler.index, &Bindings::Sampler::slot);
         return bound == bindings.samplers.end() ? describe(2, 0)
                                                 : describe(bound->addressMode, bound->filter);
     }
@@ -95,54 +93,54 @@ SamplerBinding DescribeSampler(const ZupSamplerInfo& sampler, const ZupBindings&
 
 /// One run of a kernel. A queue that defers gets a copy of the arguments, which the caller may change
 /// meanwhile.
-class NDRangeCommand final : public ZupCommand {
+class NDRangeCommand final : public Command {
 public:
-    explicit NDRangeCommand(ZupKernel& kernel) : ZupCommand(kernel), kernel_(kernel) {}
+    explicit NDRangeCommand(Kernel& kernel) : Command(kernel), kernel_(kernel) {}
 
     void SetGroups(const Groups& groups) { groups_ = groups; }
 
     void KeepArguments() {
-        kept_ = kernel_.Bindings();
+        kept_ = kernel_.GetBindings();
         objects_ = kept_->ShareObjects();
     }
 
     bool Execute() override;
     /// Surfaces that the host's applications see as well go back to them.
     bool Complete() override {
-        const std::scoped_lock recording(kernel_.Context().RecordingLock());
+        const std::scoped_lock recording(kernel_.GetContext().RecordingLock());
         bool isBack = true;
-        ForEachShared([&](const ZupMemObject& object, uint32_t) {
+        ForEachShared([&](const MemObject& object, uint32_t) {
             isBack = object.CopyToSharedSurface() == Status::Ok && isBack;
         });
         ForEachShared(
-            [](const ZupMemObject& object, uint32_t) { object.SharedSurface().RemoveFromResidency(); });
+            [](const MemObject& object, uint32_t) { object.SharedSurface().RemoveFromResidency(); });
         return isBack;
     }
     bool WantsCompletion() const override {
         bool isAnyShared = false;
-        ForEachShared([&](const ZupMemObject&, uint32_t) { isAnyShared = true; });
+        ForEachShared([&](const MemObject&, uint32_t) { isAnyShared = true; });
         return isAnyShared;
     }
     bool IsLost() const override {
         const auto isGone = [](const auto& binding) { return binding.object && !binding.object->IsUsable(); };
-        return std::ranges::any_of(Bindings().images, isGone) ||
-               std::ranges::any_of(Bindings().buffers, isGone);
+        return std::ranges::any_of(GetBindings().images, isGone) ||
+               std::ranges::any_of(GetBindings().buffers, isGone);
     }
 
 private:
-    const ZupBindings& Bindings() const { return kept_ ? *kept_ : kernel_.Bindings(); }
-    MmdDeviceBase& HostDevice() const { return kernel_.Context().HostDevice(); }
+    const Bindings& GetBindings() const { return kept_ ? *kept_ : kernel_.GetBindings(); }
+    MmdDeviceBase& HostDevice() const { return kernel_.GetContext().HostDevice(); }
 
     /// Calls `visit(object, uses)`, with uses as in `VideoSurface::ClearPendingFlag`. Leaves out what has
     /// gone since the dispatch was recorded.
     template <typename Visit>
     void ForEachShared(Visit visit) const {
-        for (const ZupBindings::Image& image : Bindings().images) {
+        for (const Bindings::Image& image : GetBindings().images) {
             const bool isRead = image.binding.access == ImageAccess::Read;
             if (image.object->IsShared() && image.object->IsUsable())
                 visit(*image.object, isRead ? VideoSurface::kReadUse : VideoSurface::kWriteUse);
         }
-        for (const ZupBindings::Buffer& buffer : Bindings().buffers) {
+        for (const Bindings::Buffer& buffer : GetBindings().buffers) {
             if (buffer.object && buffer.object->IsShared() && buffer.object->IsUsable())
                 visit(*buffer.object, VideoSurface::kReadUse | VideoSurface::kWriteUse);
         }
@@ -156,21 +154,21 @@ private:
     void BindConstants(std::span<const std::byte> data, uint32_t slot);
     void BindData() const;
     void BindArguments();
-    void BindBuffer(const ZupBindings::Buffer& buffer);
+    void BindBuffer(const Bindings::Buffer& buffer);
     void SyncWritten() const;
 
-    ZupKernel& kernel_;
+    Kernel& kernel_;
     Groups groups_;
-    std::optional<ZupBindings> kept_;
-    std::vector<ZupRef<ZupMemObject>> objects_;
+    std::optional<Bindings> kept_;
+    std::vector<Ref<MemObject>> objects_;
     std::vector<const HwSurface*> images_;  ///< as the program finds them
 };
 
 bool NDRangeCommand::Execute() {
     const std::optional<ComputeProgramCode>& code = kernel_.Info().code;
     const bool hasPlanes = std::ranges::all_of(
-        Bindings().buffers, [](const auto& buffer) { return buffer.plane || !buffer.data.empty(); });
-    ZupContext& context = kernel_.Context();
+        GetBindings().buffers, [](const auto& buffer) { return buffer.plane || !buffer.data.empty(); });
+    Context& context = kernel_.GetContext();
     const std::scoped_lock recording(context.RecordingLock());
     if (IsLost() || !code || !hasPlanes || !PrepareData() || !context.ReserveConstants(CountConstants()))
         return false;
@@ -178,7 +176,7 @@ bool NDRangeCommand::Execute() {
     MmdDeviceBase& device = HostDevice();
     if (!TakeShared()) return false;
     const SequenceWatch watch(device);
-    ForEachShared([](const ZupMemObject& object, uint32_t) { object.SharedSurface().AddToResidency(); });
+    ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().AddToResidency(); });
     AlignedPlanes planes(device);
     Status status = FindImages(planes);
     if (status == Status::Ok) {
@@ -189,7 +187,7 @@ bool NDRangeCommand::Execute() {
         BindArguments();
         status = RunComputeProgram(
             device, *code, kernel_.code,
-            {.groups = groups_.count, .threads = groups_.size, .localBytes = Bindings().localBytes});
+            {.groups = groups_.count, .threads = groups_.size, .localBytes = GetBindings().localBytes});
         if (status == Status::Ok) SyncWritten();
     }
     planes.GiveBack();
@@ -197,7 +195,7 @@ bool NDRangeCommand::Execute() {
         Complete();
         return false;
     }
-    ForEachShared([](const ZupMemObject& object, uint32_t uses) {
+    ForEachShared([](const MemObject& object, uint32_t uses) {
         if (uses & VideoSurface::kWriteUse) object.NoteWritten();
     });
     return true;
@@ -205,7 +203,7 @@ bool NDRangeCommand::Execute() {
 
 bool NDRangeCommand::TakeShared() const {
     bool isTaken = true;
-    ForEachShared([&](const ZupMemObject& object, uint32_t uses) {
+    ForEachShared([&](const MemObject& object, uint32_t uses) {
         object.SharedSurface().ClearPendingFlag(uses);
         isTaken = isTaken && object.CopyFromSharedSurface() == Status::Ok;
     });
@@ -214,7 +212,7 @@ bool NDRangeCommand::TakeShared() const {
 
 Status NDRangeCommand::FindImages(AlignedPlanes& planes) {
     images_.clear();
-    for (const ZupBindings::Image& image : Bindings().images) {
+    for (const Bindings::Image& image : GetBindings().images) {
         images_.push_back(planes.Take(*image.plane, image.binding.access));
         if (!images_.back()) return Status::OutOfMemory;
     }
@@ -223,8 +221,8 @@ Status NDRangeCommand::FindImages(AlignedPlanes& planes) {
 
 /// The first run brings the program's data into GPU memory.
 bool NDRangeCommand::PrepareData() {
-    const ZupDataSegment& data = kernel_.Data();
-    if (data.binding == ZupDataSegment::Binding::None || data.bytes.empty() || kernel_.data) return true;
+    const DataSegment& data = kernel_.Data();
+    if (data.binding == DataSegment::Binding::None || data.bytes.empty() || kernel_.data) return true;
     OwnedSurface surface;
     constexpr SurfaceRequest kRequest{.heapType = HeapType::Dynamic, .kind = 2};
     if (CreateSurface(HostDevice(), surface, RoundUp(data.bytes.size()), 1, SurfaceFormat::X8, kRequest) !=
@@ -239,8 +237,8 @@ bool NDRangeCommand::PrepareData() {
 }
 
 uint32_t NDRangeCommand::CountConstants() const {
-    uint32_t bytes = sizeof(DispatchConstants) + RoundUp(Bindings().valueBytes);
-    for (const ZupBindings::Buffer& buffer : Bindings().buffers) bytes += RoundUp(buffer.data.size());
+    uint32_t bytes = sizeof(DispatchConstants) + RoundUp(GetBindings().valueBytes);
+    for (const Bindings::Buffer& buffer : GetBindings().buffers) bytes += RoundUp(buffer.data.size());
     return bytes;
 }
 
@@ -251,7 +249,7 @@ DispatchConstants NDRangeCommand::DescribeDispatch() const {
     block.localSize = groups_.size;
     block.groups = groups_.count;
     block.privateBytes = kernel_.Info().privateBytes;
-    block.sharedBytes = Bindings().localBytes;
+    block.sharedBytes = GetBindings().localBytes;
     for (size_t i = 0; i < 3; ++i) {
         block.globalSize[i] = groups_.count[i] * groups_.size[i];
         constants.waves[i] = block.globalSize[i] / constants.wave[i];
@@ -261,45 +259,45 @@ DispatchConstants NDRangeCommand::DescribeDispatch() const {
 }
 
 void NDRangeCommand::BindConstants(std::span<const std::byte> data, uint32_t slot) {
-    ZupContext& context = kernel_.Context();
+    Context& context = kernel_.GetContext();
     const uint32_t place = context.StoreConstants(data);
     context.ConstantPlane().BindTypedBuffer(static_cast<uint32_t>(data.size()), place, slot);
 }
 
 void NDRangeCommand::BindData() const {
     if (!kernel_.data) return;
-    const ZupDataSegment& data = kernel_.Data();
+    const DataSegment& data = kernel_.Data();
     const auto bytes = static_cast<uint32_t>(data.bytes.size());
     const HwSurface& plane = *kernel_.data->MainPlane();
-    if (data.binding == ZupDataSegment::Binding::Constants)
+    if (data.binding == DataSegment::Binding::Constants)
         plane.BindTypedBuffer(bytes, 0, data.slot);
     else
         plane.BindRawBuffer(kernel_.Info().dataSlot, 1, bytes, 0);
 }
 
 void NDRangeCommand::BindArguments() {
-    const ZupBindings& bindings = Bindings();
+    const Bindings& bindings = GetBindings();
     const DispatchConstants constants = DescribeDispatch();
     BindConstants(std::as_bytes(std::span(&constants, 1)), 0);
     if (bindings.valueBytes != 0) BindConstants(std::span(bindings.values).first(bindings.valueBytes), 1);
     BindData();
     for (size_t i = 0; i < images_.size(); ++i)
         images_[i]->BindImage(bindings.images[i].slot, bindings.images[i].binding);
-    for (const ZupSamplerInfo& sampler : kernel_.Info().samplers)
+    for (const SamplerInfo& sampler : kernel_.Info().samplers)
         HostDevice().GetBindingTable().SetSampler(sampler.index, DescribeSampler(sampler, bindings));
-    for (const ZupBindings::Buffer& buffer : bindings.buffers) BindBuffer(buffer);
+    for (const Bindings::Buffer& buffer : bindings.buffers) BindBuffer(buffer);
 }
 
-void NDRangeCommand::BindBuffer(const ZupBindings::Buffer& buffer) {
+void NDRangeCommand::BindBuffer(const Bindings::Buffer& buffer) {
     const bool hasData = !buffer.data.empty();
     const uint32_t bytes = buffer.alignment * buffer.elements;
-    if (hasData && buffer.memory != ZupMemoryKind::TypedConstants) {
+    if (hasData && buffer.memory != MemoryKind::TypedConstants) {
         BindConstants(buffer.data, buffer.slot);
     } else if (hasData) {
-        ZupContext& context = kernel_.Context();
+        Context& context = kernel_.GetContext();
         const uint32_t place = context.StoreConstants(buffer.data);
         context.ConstantPlane().BindRawBuffer(buffer.slot, buffer.alignment, buffer.elements, place);
-    } else if (buffer.memory == ZupMemoryKind::Constants) {
+    } else if (buffer.memory == MemoryKind::Constants) {
         buffer.plane->BindTypedBuffer(bytes, 0, buffer.slot);
     } else {
         buffer.plane->BindRawBuffer(buffer.slot, buffer.alignment, buffer.elements, 0,
@@ -309,49 +307,50 @@ void NDRangeCommand::BindBuffer(const ZupBindings::Buffer& buffer) {
 
 void NDRangeCommand::SyncWritten() const {
     for (size_t i = 0; i < images_.size(); ++i) {
-        if (Bindings().images[i].binding.access == ImageAccess::Write) images_[i]->SyncCaches();
+        if (GetBindings().images[i].binding.access == ImageAccess::Write) images_[i]->SyncCaches();
     }
-    for (const ZupBindings::Buffer& buffer : Bindings().buffers) {
+    for (const Bindings::Buffer& buffer : GetBindings().buffers) {
         if (buffer.plane) buffer.plane->SyncCaches();
     }
 }
 
-ZupResult<NDRangeCommand> MakeCommand(ZupKernel& kernel, ZupCommandQueue& queue, const ZupNDRange& range,
-                                      const ZupWaitList& wait) {
-    const ZupKernelInfo& info = kernel.Info();
-    if (range.dimensions < 1 || range.dimensions > 3) return ZupStatus::InvalidWorkDimension;
-    if (!range.globalSize) return ZupStatus::InvalidGlobalWorkSize;
-    if (!range.localSize && info.hasWorkGroupSize) return ZupStatus::InvalidWorkGroupSize;
-    auto command = ZupRef<NDRangeCommand>::Adopt(new NDRangeCommand(kernel));
-    if (const ZupStatus status = command->Init(queue, wait, kRunKernel); status != ZupStatus::Success)
+Result<NDRangeCommand> MakeCommand(Kernel& kernel, CommandQueue& queue, const NDRange& range,
+                                   const WaitList& wait) {
+    const KernelInfo& info = kernel.Info();
+    if (range.dimensions < 1 || range.dimensions > 3) return CallStatus::InvalidWorkDimension;
+    if (!range.globalSize) return CallStatus::InvalidGlobalWorkSize;
+    if (!range.localSize && info.hasWorkGroupSize) return CallStatus::InvalidWorkGroupSize;
+    auto command = Ref<NDRangeCommand>::Adopt(new NDRangeCommand(kernel));
+    if (const CallStatus status = command->Init(queue, wait, kRunKernel); status != CallStatus::Success)
         return status;
     Groups groups;
-    if (const ZupStatus status = DivideIntoGroups(range, groups); status != ZupStatus::Success) return status;
-    if (info.hasWorkGroupSize && groups.size != info.workGroupSize) return ZupStatus::InvalidWorkGroupSize;
-    if (!kernel.AreArgsSet()) return ZupStatus::InvalidKernelArgs;
-    if (kernel.Bindings().localBytes > MostLocalBytes(kernel.Context().HostDevice()))
-        return ZupStatus::OutOfResources;
+    if (const CallStatus status = DivideIntoGroups(range, groups); status != CallStatus::Success)
+        return status;
+    if (info.hasWorkGroupSize && groups.size != info.workGroupSize) return CallStatus::InvalidWorkGroupSize;
+    if (!kernel.AreArgsSet()) return CallStatus::InvalidKernelArgs;
+    if (kernel.GetBindings().localBytes > MostLocalBytes(kernel.GetContext().HostDevice()))
+        return CallStatus::OutOfResources;
     command->SetGroups(groups);
     return command;
 }
 
 }  // namespace
 
-ZupStatus ZupEnqueueNDRangeKernel(ZupKernel& kernel, ZupCommandQueue* queue, const ZupNDRange& range,
-                                  const ZupWaitList& wait) {
-    if (!queue) return ZupStatus::InvalidCommandQueue;
-    const ZupResult<NDRangeCommand> command = MakeCommand(kernel, *queue, range, wait);
+CallStatus EnqueueNDRangeKernel(Kernel& kernel, CommandQueue* queue, const NDRange& range,
+                                const WaitList& wait) {
+    if (!queue) return CallStatus::InvalidCommandQueue;
+    const Result<NDRangeCommand> command = MakeCommand(kernel, *queue, range, wait);
     if (!command.object) return command.status;
     if (queue->Defers()) command.object->KeepArguments();
-    return ZupSubmit(*queue, *command.object, wait);
+    return Submit(*queue, *command.object, wait);
 }
 
-ZupResult<ZupCommand> ZupPrepareNDRange(ZupKernel& kernel, ZupCommandQueue& queue, const ZupNDRange& range,
-                                        const ZupWaitList& wait) {
-    ZupResult<NDRangeCommand> command = MakeCommand(kernel, queue, range, wait);
+Result<Command> PrepareNDRange(Kernel& kernel, CommandQueue& queue, const NDRange& range,
+                               const WaitList& wait) {
+    Result<NDRangeCommand> command = MakeCommand(kernel, queue, range, wait);
     if (!command.object) return command.status;
     command.object->KeepArguments();
     return std::move(command.object);
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

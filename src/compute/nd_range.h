@@ -5,10 +5,10 @@
 #include "compute/kernel.h"
 #include "compute/queue.h"
 
-namespace mmd {
+namespace mmd::compute {
 
 /// The items for which a kernel runs. Dimensions that aren't used don't count.
-struct ZupNDRange {
+struct NDRange {
     uint32_t dimensions = 0;
     const uint64_t* offset = nullptr;  ///< null: 0
     const uint64_t* globalSize = nullptr;
@@ -16,10 +16,10 @@ struct ZupNDRange {
 };
 
 /// The command with a copy of the arguments, for the caller to submit.
-ZupResult<ZupCommand> ZupPrepareNDRange(ZupKernel& kernel, ZupCommandQueue& queue, const ZupNDRange& range,
-                                        const ZupWaitList& wait);
+Result<Command> PrepareNDRange(Kernel& kernel, CommandQueue& queue, const NDRange& range,
+                               const WaitList& wait);
 
-ZupStatus ZupEnqueueNDRangeKernel(ZupKernel& kernel, ZupCommandQueue* queue, const ZupNDRange& range,
-                                  const ZupWaitList& wait = {});
+CallStatus EnqueueNDRangeKernel(Kernel& kernel, CommandQueue* queue, const NDRange& range,
+                                const WaitList& wait = {});
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -6,35 +6,35 @@
 #include "platform/sync.h"
 #include "services/trace.h"
 
-namespace mmd {
+namespace mmd::compute {
 
 /// All objects that there are, in chains by their addresses.
-class ZupObject::Table {
+class Object::Table {
 public:
-    void Add(ZupObject& object) {
+    void Add(Object& object) {
         const std::scoped_lock lock(lock_);
-        ZupObject*& first = ChainOf(&object);
+        Object*& first = ChainOf(&object);
         object.next_ = std::exchange(first, &object);
     }
-    void Remove(const ZupObject& object) {
+    void Remove(const Object& object) {
         const std::scoped_lock lock(lock_);
-        ZupObject** place = &ChainOf(&object);
+        Object** place = &ChainOf(&object);
         while (*place != &object) place = &(*place)->next_;
         *place = object.next_;
     }
-    ZupObject* Find(const void* address) {
+    Object* Find(const void* address) {
         const std::scoped_lock lock(lock_);
-        ZupObject* object = ChainOf(address);
+        Object* object = ChainOf(address);
         while (object && object != address) object = object->next_;
         return object;
     }
-    ZupRef<ZupObject> NextOf(const ZupObject& device, const ZupObject* last) {
+    Ref<Object> NextOf(const Object& device, const Object* last) {
         const std::scoped_lock lock(lock_);
         size_t chain = last ? IndexOf(last) : 0;
-        for (ZupObject* object = last ? last->next_ : chains_[0];; object = object->next_) {
+        for (Object* object = last ? last->next_ : chains_[0];; object = object->next_) {
             while (!object && ++chain < kChains) object = chains_[chain];
             if (!object) return {};
-            if (&object->Root() == &device && object->RetainIfUsed()) return ZupRef<ZupObject>::Adopt(object);
+            if (&object->Root() == &device && object->RetainIfUsed()) return Ref<Object>::Adopt(object);
         }
     }
 
@@ -44,47 +44,45 @@ private:
     static size_t IndexOf(const void* address) {
         return reinterpret_cast<uintptr_t>(address) / kUsualSize % kChains;
     }
-    ZupObject*& ChainOf(const void* address) { return chains_[IndexOf(address)]; }
+    Object*& ChainOf(const void* address) { return chains_[IndexOf(address)]; }
 
     platform::Mutex lock_;
-    std::array<ZupObject*, kChains> chains_{};
+    std::array<Object*, kChains> chains_{};
 };
 
-constinit ZupObject::Table ZupObject::table;
+constinit Object::Table Object::table;
 
-ZupObject::ZupObject(ZupObject* parent) : parent_(parent) {
+Object::Object(Object* parent) : parent_(parent) {
     if (parent) parent->Retain();
     table.Add(*this);
 }
 
 /// An object that still has uses couldn't be made as a whole. It hasn't kept others for long, then.
-ZupObject::~ZupObject() {
+Object::~Object() {
     table.Remove(*this);
     if (refCount_ == 0) return;
     TracePoint(TraceCategory::Compute);
     if (parent_) parent_->Release();
 }
 
-const ZupObject& ZupObject::Root() const { return parent_ ? parent_->Root() : *this; }
+const Object& Object::Root() const { return parent_ ? parent_->Root() : *this; }
 
-ZupObject* ZupObject::Find(const void* address) { return table.Find(address); }
+Object* Object::Find(const void* address) { return table.Find(address); }
 
-ZupRef<ZupObject> ZupObject::NextOf(const ZupObject& device, const ZupObject* last) {
-    return table.NextOf(device, last);
-}
+Ref<Object> Object::NextOf(const Object& device, const Object* last) { return table.NextOf(device, last); }
 
-bool ZupObject::TakeBack() {
+bool Object::TakeBack() {
     uint32_t lent = lent_;
     while (lent != 0 && !lent_.compare_exchange_weak(lent, lent - 1)) {
     }
     return lent != 0;
 }
 
-void ZupObject::Retain() {
-    for (ZupObject* object = this; object; object = object->parent_) ++object->refCount_;
+void Object::Retain() {
+    for (Object* object = this; object; object = object->parent_) ++object->refCount_;
 }
 
-bool ZupObject::RetainIfUsed() {
+bool Object::RetainIfUsed() {
     uint32_t uses = refCount_;
     while (uses != 0 && !refCount_.compare_exchange_weak(uses, uses + 1)) {
     }
@@ -92,12 +90,12 @@ bool ZupObject::RetainIfUsed() {
     return uses != 0;
 }
 
-void ZupObject::Release() {
-    for (ZupObject* object = this; object;) {
-        ZupObject* const parent = object->parent_;
+void Object::Release() {
+    for (Object* object = this; object;) {
+        Object* const parent = object->parent_;
         if (--object->refCount_ == 0) delete object;
         object = parent;
     }
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

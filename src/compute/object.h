@@ -4,10 +4,10 @@
 #include <cstdint>
 #include <utility>
 
-namespace mmd {
+namespace mmd::compute {
 
 /// What the calls of the compute runtime answer. Applications know these numbers.
-enum class ZupStatus : int32_t {
+enum class CallStatus : int32_t {
     Success = 0,
     OutOfResources = -5,
     OutOfHostMemory = -6,
@@ -44,14 +44,14 @@ enum class ZupStatus : int32_t {
 };
 
 template <typename T>
-class ZupRef;
+class Ref;
 
 /// An object of the compute runtime. It counts its users and keeps the object that it was made from: a use of
 /// an object counts for all objects behind it as well. Applications hold objects by their address.
-class ZupObject {
+class Object {
 public:
-    ZupObject(const ZupObject&) = delete;
-    ZupObject& operator=(const ZupObject&) = delete;
+    Object(const Object&) = delete;
+    Object& operator=(const Object&) = delete;
 
     void Retain();
     /// False when the last use has been given back already: the object is about to end.
@@ -69,24 +69,24 @@ public:
     bool IsLent() const { return lent_ != 0; }
 
     /// Null for addresses that stand for no object, or for one that has ended.
-    static ZupObject* Find(const void* address);
+    static Object* Find(const void* address);
     /// For visits of all that were made from a device, and of the device itself: the one behind `last`, or
     /// the first. Null behind the last one.
-    static ZupRef<ZupObject> NextOf(const ZupObject& device, const ZupObject* last);
+    static Ref<Object> NextOf(const Object& device, const Object* last);
 
 protected:
     /// The maker has the first use.
-    explicit ZupObject(ZupObject* parent);
-    virtual ~ZupObject();
+    explicit Object(Object* parent);
+    virtual ~Object();
 
 private:
     class Table;
     static Table table;
 
-    const ZupObject& Root() const;
+    const Object& Root() const;
 
-    ZupObject* const parent_;
-    ZupObject* next_ = nullptr;  ///< in the table
+    Object* const parent_;
+    Object* next_ = nullptr;  ///< in the table
     std::atomic<uint32_t> refCount_ = 1;
     std::atomic<uint32_t> lent_ = 0;
 };
@@ -94,37 +94,37 @@ private:
 /// What an application's handle names: null when that is an object of another kind, has ended or is of no use
 /// any more.
 template <typename T>
-T* ZupResolve(ZupObject* handle) {
-    auto* const object = dynamic_cast<T*>(ZupObject::Find(handle));
+T* Resolve(Object* handle) {
+    auto* const object = dynamic_cast<T*>(Object::Find(handle));
     return object && object->IsUsable() ? object : nullptr;
 }
 
 /// Holds one use of an object.
 template <typename T>
-class ZupRef {
+class Ref {
 public:
-    ZupRef() = default;
-    ZupRef(std::nullptr_t) {}
-    ZupRef(const ZupRef& other) : ZupRef(Share(other.object_)) {}
-    ZupRef(ZupRef&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+    Ref() = default;
+    Ref(std::nullptr_t) {}
+    Ref(const Ref& other) : Ref(Share(other.object_)) {}
+    Ref(Ref&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
     template <typename U>
-    ZupRef(ZupRef<U> other) : object_(other.Detach()) {}
-    ZupRef& operator=(ZupRef other) noexcept {
+    Ref(Ref<U> other) : object_(other.Detach()) {}
+    Ref& operator=(Ref other) noexcept {
         std::swap(object_, other.object_);
         return *this;
     }
-    ~ZupRef() {
+    ~Ref() {
         if (object_) object_->Release();
     }
 
     /// Takes over the use that the caller has.
-    static ZupRef Adopt(T* object) {
-        ZupRef ref;
+    static Ref Adopt(T* object) {
+        Ref ref;
         ref.object_ = object;
         return ref;
     }
     /// Adds a use.
-    static ZupRef Share(T* object) {
+    static Ref Share(T* object) {
         if (object) object->Retain();
         return Adopt(object);
     }
@@ -147,13 +147,13 @@ private:
 
 /// What a call that makes an object answers: the object, or why there is none.
 template <typename T>
-struct ZupResult {
-    ZupResult(ZupStatus failure) : status(failure) {}
+struct Result {
+    Result(CallStatus failure) : status(failure) {}
     template <typename U>
-    ZupResult(ZupRef<U> made) : object(std::move(made)) {}
+    Result(Ref<U> made) : object(std::move(made)) {}
 
-    ZupRef<T> object;
-    ZupStatus status = ZupStatus::Success;
+    Ref<T> object;
+    CallStatus status = CallStatus::Success;
 };
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -7,7 +7,7 @@
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
 
-namespace mmd {
+namespace mmd::compute {
 namespace {
 
 struct TypeName {
@@ -40,9 +40,9 @@ constexpr std::array<TypeName, 23> kTypes{{{},
                                            {"image3d_t"},
                                            {"sampler_t"}}};
 
-std::string JoinNames(std::span<const ZupKernelInfo> kernels) {
+std::string JoinNames(std::span<const KernelInfo> kernels) {
     std::string names;
-    for (const ZupKernelInfo& kernel : kernels) {
+    for (const KernelInfo& kernel : kernels) {
         if (!names.empty()) names += ';';
         names += kernel.name;
     }
@@ -51,7 +51,7 @@ std::string JoinNames(std::span<const ZupKernelInfo> kernels) {
 
 }  // namespace
 
-std::string ZupGetKernelArgTypeName(const ZupKernelArgInfo& argument) {
+std::string GetKernelArgTypeName(const KernelArgInfo& argument) {
     const auto code = static_cast<size_t>(argument.type);
     const TypeName type = code < kTypes.size() ? kTypes[code] : TypeName{};
     std::string name(type.name);
@@ -61,44 +61,43 @@ std::string ZupGetKernelArgTypeName(const ZupKernelArgInfo& argument) {
     return name.append("*");
 }
 
-ZupProgram::ZupProgram(ZupContext& context, std::span<const std::byte> source,
-                       const ZupProgramOptions& options)
-    : ZupObject(options.isContexts ? nullptr : &context),
+Program::Program(Context& context, std::span<const std::byte> source, const ProgramOptions& options)
+    : Object(options.isContexts ? nullptr : &context),
       context_(context),
       source_(source.begin(), source.end()),
       isText_(options.isText) {}
 
-ZupStatus ZupProgram::Build() {
+CallStatus Program::Build() {
     binary_.reset();
     builtBytes_ = 0;
-    if (isText_) return ZupStatus::CompileProgramFailure;
+    if (isText_) return CallStatus::CompileProgramFailure;
     const size_t wholeDwords = source_.size() / 4 * 4;
-    const auto binary = std::make_shared<ZupProgramBinary>();
-    const ZupStatus status = ZupReadContainer(std::span(source_).first(wholeDwords), *binary);
-    if (status != ZupStatus::CompileProgramFailure) builtBytes_ = wholeDwords;
-    if (status == ZupStatus::Success) binary_ = binary;
+    const auto binary = std::make_shared<ProgramBinary>();
+    const CallStatus status = ReadContainer(std::span(source_).first(wholeDwords), *binary);
+    if (status != CallStatus::CompileProgramFailure) builtBytes_ = wholeDwords;
+    if (status == CallStatus::Success) binary_ = binary;
     return status;
 }
 
-std::span<const ZupKernelInfo> ZupProgram::Kernels() const {
+std::span<const KernelInfo> Program::Kernels() const {
     if (!binary_) return {};
     return binary_->kernels;
 }
 
-ZupResult<ZupKernel> ZupProgram::CreateKernel(std::string_view name) {
+Result<Kernel> Program::CreateKernel(std::string_view name) {
     const auto kernels = Kernels();
-    const auto info = std::ranges::find(kernels, name, &ZupKernelInfo::name);
-    if (info == kernels.end()) return ZupStatus::InvalidKernelName;
+    const auto info = std::ranges::find(kernels, name, &KernelInfo::name);
+    if (info == kernels.end()) return CallStatus::InvalidKernelName;
     return CreateKernel(*info);
 }
 
-ZupRef<ZupKernel> ZupProgram::CreateKernel(const ZupKernelInfo& info) {
-    auto kernel = ZupRef<ZupKernel>::Adopt(new ZupKernel(*this, binary_, info));
+Ref<Kernel> Program::CreateKernel(const KernelInfo& info) {
+    auto kernel = Ref<Kernel>::Adopt(new Kernel(*this, binary_, info));
     kernel->libraryId = context_.HostDevice().Get<KernelLibrary>().FindKernelIdByName(info.name);
     return kernel;
 }
 
-ZupStatus ZupProgram::GetInfo(const ZupInfoQuery& query) const {
+CallStatus Program::GetInfo(const InfoQuery& query) const {
     enum : uint32_t {
         kReferenceCount = 0x1160,
         kContext,
@@ -118,31 +117,31 @@ ZupStatus ZupProgram::GetInfo(const ZupInfoQuery& query) const {
         case kDeviceCount:
             return query.Answer(uint32_t{1});
         case kDevices:
-            if (query.value) return ZupStatus::InvalidValue;
+            if (query.value) return CallStatus::InvalidValue;
             return query.Answer(uint64_t{});
         case kSource:
-            if (source_.empty()) return ZupStatus::InvalidValue;
+            if (source_.empty()) return CallStatus::InvalidValue;
             return query.AnswerBytes(source_);
         case kBinarySizes:
             return query.Answer(uint64_t{builtBytes_});
         case kBinaries: {  // the value is a list with the place for the only device's binary
-            if (query.value && query.size < sizeof(void*)) return ZupStatus::InvalidValue;
+            if (query.value && query.size < sizeof(void*)) return CallStatus::InvalidValue;
             void* place = nullptr;
             if (query.value) std::memcpy(&place, query.value, sizeof(place));
             if (place && builtBytes_ != 0) std::memcpy(place, source_.data(), builtBytes_);
             if (query.sizeOut) *query.sizeOut = sizeof(place);
-            return ZupStatus::Success;
+            return CallStatus::Success;
         }
         case kKernelCount:
             return query.Answer(uint64_t{Kernels().size()});
         case kKernelNames: {
             const std::string names = JoinNames(Kernels());
-            if (Kernels().empty()) return ZupStatus::InvalidValue;
+            if (Kernels().empty()) return CallStatus::InvalidValue;
             return query.AnswerBytes(std::as_bytes(std::span(names.c_str(), names.size() + 1)));
         }
         default:
-            return ZupStatus::InvalidValue;
+            return CallStatus::InvalidValue;
     }
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

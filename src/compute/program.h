@@ -14,14 +14,14 @@
 #include "compute/info_query.h"
 #include "kernels/shader/compute_program.h"
 
-namespace mmd {
+namespace mmd::compute {
 
-class ZupKernel;
+class Kernel;
 
 /// What an argument points to.
-enum class ZupMemoryKind : uint32_t { Value = 0, Global = 4, TypedConstants = 5, Local = 7, Constants = 9 };
+enum class MemoryKind : uint32_t { Value = 0, Global = 4, TypedConstants = 5, Local = 7, Constants = 9 };
 
-enum class ZupArgType : uint32_t {
+enum class ArgType : uint32_t {
     Bool = 1,
     Char = 2,
     Short = 3,
@@ -40,15 +40,15 @@ enum class ZupArgType : uint32_t {
     Sampler = 22,
 };
 
-struct ZupKernelArgInfo {
+struct KernelArgInfo {
     std::string name{};
-    ZupArgType type{};
+    ArgType type{};
     uint32_t access = 0;  ///< 2 for an image that is read, 3 for one that is written
     uint32_t width = 0;   ///< values in a vector
     uint32_t resource = 0;
     uint32_t constantBuffer = 0;
     uint32_t offset = 0;  ///< in the argument block
-    ZupMemoryKind memory{};
+    MemoryKind memory{};
     uint32_t buffer = 0;  ///< slot of what a pointer names
     uint32_t alignment = 0;
     bool isVolatile = false;
@@ -56,7 +56,7 @@ struct ZupKernelArgInfo {
     bool isPointer = false;
 };
 
-struct ZupSamplerInfo {
+struct SamplerInfo {
     uint32_t index = 0;
     bool isArgument = false;  ///< the launcher passes it under this name
     bool isConstant = false;  ///< it always has this value
@@ -65,21 +65,21 @@ struct ZupSamplerInfo {
 };
 
 /// A kernel as its container describes it.
-struct ZupKernelInfo {
+struct KernelInfo {
     std::string name{};
     uint32_t localBytes = 0;
     uint32_t privateBytes = 0;
     bool hasWorkGroupSize = false;
     std::array<uint32_t, 3> workGroupSize{};
-    std::vector<ZupKernelArgInfo> arguments{};
-    std::vector<ZupSamplerInfo> samplers{};
+    std::vector<KernelArgInfo> arguments{};
+    std::vector<SamplerInfo> samplers{};
     uint32_t dataSlot = 0;                     ///< of the program's data
     bool sharesBuffer = false;                 ///< arguments name the same slot, which then covers all memory
     std::optional<ComputeProgramCode> code{};  ///< empty when there is none that the GPU can run
 };
 
 /// Data that all kernels of a program read.
-struct ZupDataSegment {
+struct DataSegment {
     enum class Binding : uint32_t { None = 0, Constants = 1, Buffer = 2 };
 
     Binding binding{};
@@ -88,44 +88,44 @@ struct ZupDataSegment {
 };
 
 /// What a container holds.
-struct ZupProgramBinary {
-    std::vector<ZupKernelInfo> kernels;
-    ZupDataSegment data;
+struct ProgramBinary {
+    std::vector<KernelInfo> kernels;
+    DataSegment data;
 };
 
 /// Reads a container. Contents that contradict each other answer a failed build.
-ZupStatus ZupReadContainer(std::span<const std::byte> container, ZupProgramBinary& binary);
+CallStatus ReadContainer(std::span<const std::byte> container, ProgramBinary& binary);
 
 /// The name of an argument's type in the kernel language.
-std::string ZupGetKernelArgTypeName(const ZupKernelArgInfo& argument);
+std::string GetKernelArgTypeName(const KernelArgInfo& argument);
 
-struct ZupProgramOptions {
+struct ProgramOptions {
     bool isText = false;      ///< of the kernel language; it can't be built
     bool isContexts = false;  ///< belongs to the context itself, which it therefore doesn't keep
 };
 
 /// A container with its kernels, which exist once it is built.
-class ZupProgram final : public ZupObject {
+class Program final : public Object {
 public:
-    ZupProgram(ZupContext& context, std::span<const std::byte> source, const ZupProgramOptions& options = {});
+    Program(Context& context, std::span<const std::byte> source, const ProgramOptions& options = {});
 
-    ZupContext& Context() const { return context_; }
+    Context& GetContext() const { return context_; }
     /// Kernels that were made before keep what they have.
-    ZupStatus Build();
+    CallStatus Build();
 
-    std::span<const ZupKernelInfo> Kernels() const;
-    ZupResult<ZupKernel> CreateKernel(std::string_view name);
-    ZupRef<ZupKernel> CreateKernel(const ZupKernelInfo& info);
-    ZupStatus GetInfo(const ZupInfoQuery& query) const;
+    std::span<const KernelInfo> Kernels() const;
+    Result<Kernel> CreateKernel(std::string_view name);
+    Ref<Kernel> CreateKernel(const KernelInfo& info);
+    CallStatus GetInfo(const InfoQuery& query) const;
 
 private:
-    ~ZupProgram() override = default;
+    ~Program() override = default;
 
-    ZupContext& context_;
+    Context& context_;
     const std::vector<std::byte> source_;
     const bool isText_;
     size_t builtBytes_ = 0;  ///< of the source, read by the last build
-    std::shared_ptr<const ZupProgramBinary> binary_;
+    std::shared_ptr<const ProgramBinary> binary_;
 };
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -13,22 +13,22 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 
-namespace mmd {
+namespace mmd::compute {
 namespace {
 
 /// Fails when the host doesn't let the GPU run what was recorded.
-ZupStatus SubmitToGpu(const ZupCommandQueue& queue) {
-    const std::scoped_lock recording(queue.Context().RecordingLock());
-    MmdDeviceBase& device = queue.Context().HostDevice();
+CallStatus SubmitToGpu(const CommandQueue& queue) {
+    const std::scoped_lock recording(queue.GetContext().RecordingLock());
+    MmdDeviceBase& device = queue.GetContext().HostDevice();
     const SequenceWatch watch(device);
     device.MainWriter()->SubmitAndTime();
-    return watch.Judge(Status::Ok) == Status::Ok ? ZupStatus::Success : ZupStatus::InvalidOperation;
+    return watch.Judge(Status::Ok) == Status::Ok ? CallStatus::Success : CallStatus::InvalidOperation;
 }
 
-bool AwaitEvents(const ZupCommandQueue& queue, const ZupCommand& command,
-                 ZupRef<ZupEvent>* missing = nullptr) {
-    if (!command.WaitList().empty()) SubmitToGpu(queue);  // they may wait for what this queue recorded
-    return std::ranges::all_of(command.WaitList(), [&](const auto& event) { return event->Wait(missing); });
+bool AwaitEvents(const CommandQueue& queue, const Command& command, Ref<Event>* missing = nullptr) {
+    if (!command.GetWaitList().empty()) SubmitToGpu(queue);  // they may wait for what this queue recorded
+    return std::ranges::all_of(command.GetWaitList(),
+                               [&](const auto& event) { return event->Wait(missing); });
 }
 
 /// Missing memory is a failure like others.
@@ -41,76 +41,76 @@ bool Try(Step step) {
     }
 }
 
-bool Record(const ZupCommandQueue& queue, ZupCommand& command) {
+bool Record(const CommandQueue& queue, Command& command) {
     if (!Try([&] { return command.Execute(); })) return false;
-    const GpuTimestamps* const timestamps = queue.Context().HostDevice().GetPerfMonitor().Timestamps();
-    if (command.Event()) command.Event()->SetStamp(timestamps ? timestamps->Newest() : 0);
+    const GpuTimestamps* const timestamps = queue.GetContext().HostDevice().GetPerfMonitor().Timestamps();
+    if (command.GetEvent()) command.GetEvent()->SetStamp(timestamps ? timestamps->Newest() : 0);
     return true;
 }
 
 /// What waits for a lost command is lost, too.
-bool IsLost(const ZupCommand& command) {
+bool IsLost(const Command& command) {
     return command.IsLost() ||
-           std::ranges::any_of(command.WaitList(), [](const auto& event) { return event->IsAbandoned(); });
+           std::ranges::any_of(command.GetWaitList(), [](const auto& event) { return event->IsAbandoned(); });
 }
 
-void Abandon(const ZupCommand& command) {
-    if (command.Event()) command.Event()->Abandon();
+void Abandon(const Command& command) {
+    if (command.GetEvent()) command.GetEvent()->Abandon();
 }
 
-void TellEvent(ZupCommand& command, ZupExecution execution) {
-    if (command.Event()) command.Event()->SetStatus(execution);
+void TellEvent(Command& command, Execution execution) {
+    if (command.GetEvent()) command.GetEvent()->SetStatus(execution);
 }
 
-ZupStatus WaitForGpu(const ZupCommandQueue& queue) {
+CallStatus WaitForGpu(const CommandQueue& queue) {
     constexpr platform::ms kHungGpu{10000};
-    const GpuTimestamps* const timestamps = queue.Context().HostDevice().GetPerfMonitor().Timestamps();
+    const GpuTimestamps* const timestamps = queue.GetContext().HostDevice().GetPerfMonitor().Timestamps();
     const bool isDone = !timestamps || timestamps->WaitUntilDone(timestamps->Newest(), kHungGpu);
-    return isDone ? ZupStatus::Success : ZupStatus::OutOfResources;
+    return isDone ? CallStatus::Success : CallStatus::OutOfResources;
 }
 
-class ZupImmediateQueue final : public ZupCommandQueue {
+class ImmediateQueue final : public CommandQueue {
 public:
-    using ZupCommandQueue::ZupCommandQueue;
+    using CommandQueue::CommandQueue;
 
-    ZupStatus Submit(ZupCommand& command, bool /*blocking*/) override {
-        if (!AwaitEvents(*this, command) || !Record(*this, command)) return ZupStatus::InvalidOperation;
-        TellEvent(command, ZupExecution::Submitted);
-        if (!command.WantsCompletion()) return ZupStatus::Success;
-        const ZupStatus status = SubmitToGpu(*this);
+    CallStatus Submit(Command& command, bool /*blocking*/) override {
+        if (!AwaitEvents(*this, command) || !Record(*this, command)) return CallStatus::InvalidOperation;
+        TellEvent(command, Execution::Submitted);
+        if (!command.WantsCompletion()) return CallStatus::Success;
+        const CallStatus status = SubmitToGpu(*this);
         const bool isBack = Try([&] { return command.Complete(); });
-        return isBack ? status : ZupStatus::InvalidOperation;
+        return isBack ? status : CallStatus::InvalidOperation;
     }
-    ZupStatus Flush() override { return SubmitToGpu(*this); }
-    ZupStatus Finish() override {
-        const ZupStatus status = Flush();
-        return status == ZupStatus::Success ? WaitForGpu(*this) : status;
+    CallStatus Flush() override { return SubmitToGpu(*this); }
+    CallStatus Finish() override {
+        const CallStatus status = Flush();
+        return status == CallStatus::Success ? WaitForGpu(*this) : status;
     }
     bool Defers() const override { return false; }
 };
 
 /// Several threads may use it, and each of them may send what waits. None holds a lock while it waits for an
 /// event: commands of two queues may wait for each other's.
-class ZupDeferredQueue final : public ZupCommandQueue {
+class DeferredQueue final : public CommandQueue {
 public:
-    using ZupCommandQueue::ZupCommandQueue;
+    using CommandQueue::CommandQueue;
 
-    ZupStatus Submit(ZupCommand& command, bool blocking) override;
-    ZupStatus Flush() override { return Send(nullptr, nullptr); }
-    void SendUntil(const ZupEvent& last, ZupRef<ZupEvent>* missing) override { Send(&last, missing); }
-    void SendReady(ZupSleeper& self) override;
-    ZupStatus Finish() override { return Finish(nullptr); }
+    CallStatus Submit(Command& command, bool blocking) override;
+    CallStatus Flush() override { return Send(nullptr, nullptr); }
+    void SendUntil(const Event& last, Ref<Event>* missing) override { Send(&last, missing); }
+    void SendReady(Sleeper& self) override;
+    CallStatus Finish() override { return Finish(nullptr); }
     bool Defers() const override { return true; }
     void Drop() override;
 
 private:
-    using Command = ZupRef<ZupCommand>;
-    using Commands = std::list<Command>;
+    using CommandRef = Ref<Command>;
+    using Commands = std::list<CommandRef>;
 
     static constexpr size_t kMostCommands = 2047;
 
     /// Null when there is none.
-    Command Oldest() {
+    CommandRef Oldest() {
         const std::scoped_lock lock(mutex_);
         return commands_.empty() ? nullptr : commands_.front();
     }
@@ -118,10 +118,10 @@ private:
         const std::scoped_lock lock(mutex_);
         to.splice(to.end(), commands_, commands_.begin());
     }
-    ZupStatus Send(const ZupEvent* last, ZupRef<ZupEvent>* missing);
-    bool SendOldest(ZupCommand& command, bool isReady);
+    CallStatus Send(const Event* last, Ref<Event>* missing);
+    bool SendOldest(Command& command, bool isReady);
     void Complete();
-    ZupStatus Finish(const ZupCommand* newest);
+    CallStatus Finish(const Command* newest);
 
     platform::Mutex sending_;     ///< held by whoever takes commands out
     platform::Mutex completing_;  ///< held by whoever brings back what sent commands wrote
@@ -131,46 +131,46 @@ private:
     std::atomic<uint32_t> failures_ = 0;  ///< whoever sends something meanwhile hears of them
 };
 
-ZupStatus ZupDeferredQueue::Submit(ZupCommand& command, bool blocking) {
+CallStatus DeferredQueue::Submit(Command& command, bool blocking) {
     {
         std::scoped_lock lock(mutex_);
-        if (commands_.size() == kMostCommands) return ZupStatus::OutOfHostMemory;
-        commands_.push_back(ZupRef<ZupCommand>::Share(&command));
-        TellEvent(command, ZupExecution::Queued);
+        if (commands_.size() == kMostCommands) return CallStatus::OutOfHostMemory;
+        commands_.push_back(Ref<Command>::Share(&command));
+        TellEvent(command, Execution::Queued);
     }
-    const Settings& settings = Context().HostDevice().Adapter().GetSettings();
+    const Settings& settings = GetContext().HostDevice().Adapter().GetSettings();
     const bool isImmediate = settings.GetValue(Setting::ZupCommandQueueImmediate) == 1;
-    return blocking || isImmediate ? Finish(&command) : ZupStatus::Success;
+    return blocking || isImmediate ? Finish(&command) : CallStatus::Success;
 }
 
 /// Whoever learns that the newest command has failed may free the memory that it names, so it doesn't stay.
-ZupStatus ZupDeferredQueue::Finish(const ZupCommand* newest) {
-    const auto self = ZupRef<ZupCommandQueue>::Share(this);
-    const ZupStatus status = Flush();
-    if (status == ZupStatus::Success) return WaitForGpu(*this);
+CallStatus DeferredQueue::Finish(const Command* newest) {
+    const auto self = Ref<CommandQueue>::Share(this);
+    const CallStatus status = Flush();
+    if (status == CallStatus::Success) return WaitForGpu(*this);
     const std::scoped_lock sending(sending_);
     const std::scoped_lock lock(mutex_);
-    std::erase_if(commands_, [&](const Command& command) { return command.Get() == newest; });
+    std::erase_if(commands_, [&](const CommandRef& command) { return command.Get() == newest; });
     return status;
 }
 
 /// A command that fails stays, and those behind it, for the next time. Callbacks may send as well, and give
 /// the last use of the queue back.
-ZupStatus ZupDeferredQueue::Send(const ZupEvent* last, ZupRef<ZupEvent>* missing) {
-    const auto self = ZupRef<ZupCommandQueue>::Share(this);
+CallStatus DeferredQueue::Send(const Event* last, Ref<Event>* missing) {
+    const auto self = Ref<CommandQueue>::Share(this);
     const uint32_t failures = failures_;
-    while (const Command command = Oldest()) {
+    while (const CommandRef command = Oldest()) {
         if (last && !last->IsQueued()) break;
         const bool isReady = AwaitEvents(*this, *command, missing);
         if (missing && *missing) break;
         if (!SendOldest(*command, isReady)) break;
     }
     Complete();
-    return failures_ == failures ? ZupStatus::Success : ZupStatus::InvalidOperation;
+    return failures_ == failures ? CallStatus::Success : CallStatus::InvalidOperation;
 }
 
 /// False when the command can't be sent now. Does nothing if another thread has been faster.
-bool ZupDeferredQueue::SendOldest(ZupCommand& command, bool isReady) {
+bool DeferredQueue::SendOldest(Command& command, bool isReady) {
     Commands lost;
     {
         const std::scoped_lock sending(sending_);
@@ -182,68 +182,69 @@ bool ZupDeferredQueue::SendOldest(ZupCommand& command, bool isReady) {
             MoveOldest(lost);
             return true;
         }
-        if (command.Event()) command.Event()->NoteStatus(ZupExecution::Submitted);
+        if (command.GetEvent()) command.GetEvent()->NoteStatus(Execution::Submitted);
         MoveOldest(sent_);
     }
-    if (command.Event()) command.Event()->CallBack(ZupExecution::Submitted);
+    if (command.GetEvent()) command.GetEvent()->CallBack(Execution::Submitted);
     return true;
 }
 
 /// Returns when everything that has been sent is back, also by other threads.
-void ZupDeferredQueue::Complete() {
+void DeferredQueue::Complete() {
     const std::scoped_lock completing(completing_);
     Commands sent;
     {
         const std::scoped_lock lock(mutex_);
         sent.swap(sent_);
     }
-    if (SubmitToGpu(*this) != ZupStatus::Success) ++failures_;
-    for (const Command& command : sent)
+    if (SubmitToGpu(*this) != CallStatus::Success) ++failures_;
+    for (const CommandRef& command : sent)
         if (!Try([&] { return command->Complete(); })) ++failures_;
 }
 
-void ZupDeferredQueue::SendReady(ZupSleeper& self) {
+void DeferredQueue::SendReady(Sleeper& self) {
     for (;;) {
-        ZupRef<ZupEvent> missing;
-        const ZupStatus status = Send(nullptr, &missing);
+        Ref<Event> missing;
+        const CallStatus status = Send(nullptr, &missing);
         // Commands that can't be sent would keep the queue by their events.
-        const bool isStuck = missing ? self.empty() : status != ZupStatus::Success;
+        const bool isStuck = missing ? self.empty() : status != CallStatus::Success;
         if (isStuck && !IsLent()) Drop();
         if (!missing || self.empty() || missing->Wake(self)) return;
     }
 }
 
-void ZupDeferredQueue::Drop() {
+void DeferredQueue::Drop() {
     Commands lost;
     const std::scoped_lock sending(sending_);
     const std::scoped_lock lock(mutex_);
     lost.swap(commands_);
-    for (const Command& command : lost) Abandon(*command);
+    for (const CommandRef& command : lost) Abandon(*command);
 }
 
 }  // namespace
 
-ZupStatus ZupCommand::Init(ZupCommandQueue& queue, const ZupWaitList& wait, uint32_t commandType) {
-    if ((wait.count == 0) != (wait.events == nullptr)) return ZupStatus::InvalidEventWaitList;
+CallStatus Command::Init(CommandQueue& queue, const WaitList& wait, uint32_t commandType) {
+    if ((wait.count == 0) != (wait.events == nullptr)) return CallStatus::InvalidEventWaitList;
     const std::span events(wait.events, wait.count);
-    if (!std::ranges::all_of(events, ZupResolve<ZupEvent>)) return ZupStatus::InvalidEventWaitList;
-    if (std::ranges::any_of(events, [&](ZupEvent* event) { return &event->Context() != &queue.Context(); }))
-        return ZupStatus::InvalidContext;
-    for (ZupEvent* const event : events) waitList_.push_back(ZupRef<ZupEvent>::Share(event));
-    if (wait.eventOut) event_ = ZupRef<ZupEvent>::Adopt(new ZupEvent(queue, commandType));
-    return ZupStatus::Success;
+    if (!std::ranges::all_of(events, Resolve<Event>)) return CallStatus::InvalidEventWaitList;
+    if (std::ranges::any_of(events,
+                            [&](Event* event) { return &event->GetContext() != &queue.GetContext(); }))
+        return CallStatus::InvalidContext;
+    for (Event* const event : events) waitList_.push_back(Ref<Event>::Share(event));
+    if (wait.eventOut) event_ = Ref<Event>::Adopt(new Event(queue, commandType));
+    return CallStatus::Success;
 }
 
-ZupResult<ZupCommandQueue> ZupCommandQueue::Create(ZupContext& context, uint64_t properties) {
-    if (properties & kImmediate) return ZupRef<ZupCommandQueue>::Adopt(new ZupImmediateQueue(context));
-    return ZupRef<ZupCommandQueue>::Adopt(new ZupDeferredQueue(context));
+Result<CommandQueue> CommandQueue::Create(Context& context, uint64_t properties) {
+    if (properties & kImmediate) return Ref<CommandQueue>::Adopt(new ImmediateQueue(context));
+    return Ref<CommandQueue>::Adopt(new DeferredQueue(context));
 }
 
-ZupStatus ZupSubmit(ZupCommandQueue& queue, ZupCommand& command, const ZupWaitList& wait, bool blocking) {
-    const ZupStatus status = queue.Submit(command, blocking);
-    if (status == ZupStatus::Success && wait.eventOut && command.Event())
-        *wait.eventOut = ZupRef<ZupEvent>::Share(command.Event()).Lend();
+CallStatus Submit(CommandQueue& queue, Command& command, const WaitList& wait, bool blocking) {
+    const CallStatus status = queue.Submit(command, blocking);
+    if (status == CallStatus::Success && wait.eventOut && command.GetEvent())
+        *wait.eventOut = Ref<Event>::Share(command.GetEvent()).Lend();
     return status;
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

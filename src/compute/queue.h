@@ -7,20 +7,20 @@
 #include "compute/context.h"
 #include "compute/event.h"
 
-namespace mmd {
+namespace mmd::compute {
 
 /// What the caller of an enqueue operation wants beside the command itself.
-struct ZupWaitList {
+struct WaitList {
     uint32_t count = 0;
-    ZupEvent* const* events = nullptr;
-    ZupEvent** eventOut = nullptr;  ///< gets the command's event with a use of its own; may be null
+    Event* const* events = nullptr;
+    Event** eventOut = nullptr;  ///< gets the command's event with a use of its own; may be null
 };
 
 /// Something to do in the order of a queue.
-class ZupCommand : public ZupObject {
+class Command : public Object {
 public:
     /// Takes over what to wait for and makes the event. Called once, before the command is submitted.
-    ZupStatus Init(ZupCommandQueue& queue, const ZupWaitList& wait, uint32_t commandType);
+    CallStatus Init(CommandQueue& queue, const WaitList& wait, uint32_t commandType);
 
     /// Records the GPU work.
     virtual bool Execute() = 0;
@@ -31,52 +31,51 @@ public:
     /// Whether no flush will ever run it: what it works on has gone.
     virtual bool IsLost() const { return false; }
 
-    std::span<const ZupRef<ZupEvent>> WaitList() const { return waitList_; }
-    ZupEvent* Event() const { return event_.Get(); }
+    std::span<const Ref<Event>> GetWaitList() const { return waitList_; }
+    Event* GetEvent() const { return event_.Get(); }
 
 protected:
     /// `object` is what the command works on.
-    explicit ZupCommand(ZupObject& object) : ZupObject(&object) {}
+    explicit Command(Object& object) : Object(&object) {}
 
 private:
-    std::vector<ZupRef<ZupEvent>> waitList_;
-    ZupRef<ZupEvent> event_;
+    std::vector<Ref<Event>> waitList_;
+    Ref<Event> event_;
 };
 
 /// Runs commands in order.
-class ZupCommandQueue : public ZupObject {
+class CommandQueue : public Object {
 public:
     /// Of the properties: commands are recorded as they come, not at the next flush.
     static constexpr uint64_t kImmediate = 0x10000;
 
-    static ZupResult<ZupCommandQueue> Create(ZupContext& context, uint64_t properties);
+    static Result<CommandQueue> Create(Context& context, uint64_t properties);
 
-    ZupContext& Context() const { return context_; }
+    Context& GetContext() const { return context_; }
 
-    virtual ZupStatus Submit(ZupCommand& command, bool blocking) = 0;
+    virtual CallStatus Submit(Command& command, bool blocking) = 0;
     /// Sends all commands, each as soon as it has what it waits for.
-    virtual ZupStatus Flush() = 0;
+    virtual CallStatus Flush() = 0;
     /// Sends the event's command and those before it. With `missing` it waits for nothing that the
     /// application has yet to signal, but names that event there.
-    virtual void SendUntil(const ZupEvent& /*last*/, ZupRef<ZupEvent>* /*missing*/) {}
+    virtual void SendUntil(const Event& /*last*/, Ref<Event>* /*missing*/) {}
     /// For callers who won't flush again: sends what can be sent. The rest goes out when the application
     /// signals what it waits for, or is lost if `self` doesn't hold this queue.
-    virtual void SendReady(ZupSleeper& /*self*/) { Flush(); }
+    virtual void SendReady(Sleeper& /*self*/) { Flush(); }
     /// Returns once everything is done.
-    virtual ZupStatus Finish() = 0;
+    virtual CallStatus Finish() = 0;
     /// Whether commands wait for a flush. They then need copies of what their callers may change.
     virtual bool Defers() const = 0;
     /// Forgets what waits for a flush.
     virtual void Drop() {}
 
 protected:
-    explicit ZupCommandQueue(ZupContext& context) : ZupObject(&context), context_(context) {}
+    explicit CommandQueue(Context& context) : Object(&context), context_(context) {}
 
-    ZupContext& context_;
+    Context& context_;
 };
 
 /// The end of every enqueue operation: submits the command and hands its event out.
-ZupStatus ZupSubmit(ZupCommandQueue& queue, ZupCommand& command, const ZupWaitList& wait,
-                    bool blocking = false);
+CallStatus Submit(CommandQueue& queue, Command& command, const WaitList& wait, bool blocking = false);
 
-}  // namespace mmd
+}  // namespace mmd::compute

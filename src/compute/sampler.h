@@ -4,10 +4,10 @@
 
 #include "compute/context.h"
 
-namespace mmd {
+namespace mmd::compute {
 
 /// How a kernel reads an image that it gets with this sampler. The modes are the interface's numbers.
-class ZupSampler final : public ZupObject {
+class Sampler final : public Object {
 public:
     struct Modes {
         uint32_t normalized = 0;  ///< coordinates count the image's size as 1
@@ -21,19 +21,18 @@ public:
     static constexpr uint32_t kNearest = 0x1140;
     static constexpr uint32_t kLinear = 0x1141;
 
-    ZupSampler(ZupContext& context, const Modes& modes)
-        : ZupObject(&context), context_(context), modes_(modes) {}
+    Sampler(Context& context, const Modes& modes) : Object(&context), context_(context), modes_(modes) {}
 
-    ZupContext& Context() const { return context_; }
+    Context& GetContext() const { return context_; }
     const Modes& GetModes() const { return modes_; }
     /// What the kernel finds among its arguments.
     uint32_t GetWord() const { return modes_.filter == kLinear ? 0x24 : 0x14; }
 
 private:
-    ~ZupSampler() override = default;
+    ~Sampler() override = default;
 
-    ZupContext& context_;
+    Context& context_;
     const Modes modes_;
 };
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -8,13 +8,14 @@ namespace {
 
 /// The one GPU behind the host's device.
 template <typename List>
-ZupStatus AnswerDevices(MmdDeviceBase& device, const List& list, bool isOfType = true) {
-    if ((!list.devices && !list.count) || (list.devices && list.entries == 0)) return ZupStatus::InvalidValue;
-    if (list.platform != kZupPlatform) return ZupStatus::InvalidPlatform;
-    if (!isOfType) return ZupStatus::InvalidDeviceType;
-    if (list.devices) list.devices[0] = &device.Get<ZupHostGpu>().Gpu();
+compute::CallStatus AnswerDevices(MmdDeviceBase& device, const List& list, bool isOfType = true) {
+    if ((!list.devices && !list.count) || (list.devices && list.entries == 0))
+        return compute::CallStatus::InvalidValue;
+    if (list.platform != compute::kPlatform) return compute::CallStatus::InvalidPlatform;
+    if (!isOfType) return compute::CallStatus::InvalidDeviceType;
+    if (list.devices) list.devices[0] = &device.Get<compute::HostGpu>().Gpu();
     if (list.count) *list.count = 1;
-    return ZupStatus::Success;
+    return compute::CallStatus::Success;
 }
 
 }  // namespace

@@ -11,7 +11,7 @@
 #include "gpu/surface_bed.h"
 #include "kernels/library/kernel_library.h"
 
-namespace mmd {
+namespace mmd::compute {
 
 /// Of `sim::kChipOfEachFamily`: up to family 142.
 inline constexpr size_t kChipsWithBuiltIns = 7;
@@ -53,8 +53,8 @@ struct ComputeBed : SurfaceBed {
     }
 
     KernelLibrary& library = device.Get<KernelLibrary>();
-    ZupContext& context = *library.GetContext();
-    ZupCommandQueue& queue = *library.GetCommandQueue();
+    Context& context = *library.GetContext();
+    CommandQueue& queue = *library.GetCommandQueue();
 };
 
-}  // namespace mmd
+}  // namespace mmd::compute

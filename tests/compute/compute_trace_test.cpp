@@ -3,70 +3,69 @@
 #include "compute/compute_bed.h"
 #include "compute/create_object.h"
 
-namespace mmd::compute_trace_test {
+namespace mmd::compute::compute_trace_test {
 namespace {
 
-using Command = ZupThreadTrace::Command;
+using Action = TraceObject::Action;
 
 struct TraceBed : ComputeBed {
     using ComputeBed::ComputeBed;
 
-    ZupStatus Send(ZupCommandQueue& to, Command command) {
-        return trace->Enqueue(&to, static_cast<uint32_t>(command), {});
+    CallStatus Send(CommandQueue& to, Action action) {
+        return trace->Enqueue(&to, static_cast<uint32_t>(action), {});
     }
     /// One for each shader engine.
-    ZupStatus SetBuffers(uint32_t count) {
-        std::vector<ZupRef<ZupMemObject>> buffers;
-        std::vector<ZupMemObject*> pointers;
+    CallStatus SetBuffers(uint32_t count) {
+        std::vector<Ref<MemObject>> buffers;
+        std::vector<MemObject*> pointers;
         for (uint32_t i = 0; i < count; ++i) {
-            buffers.push_back(ZupCreateBuffer(&context, {}, kBytes).object);
+            buffers.push_back(CreateBuffer(&context, {}, kBytes).object);
             pointers.push_back(buffers.back().Get());
         }
         return trace->SetBuffers(count, pointers.data(), kBytes);  // and has its own uses
     }
 
     static constexpr uint32_t kBytes = 65536;
-    const ZupRef<ZupDevice> gpu = ZupRef<ZupDevice>::Adopt(new ZupDevice(device));
-    const ZupResult<ZupThreadTrace> made = ZupThreadTrace::Create(gpu.Get());
-    const ZupRef<ZupThreadTrace> trace = made.object;
+    const Ref<Device> gpu = Ref<Device>::Adopt(new Device(device));
+    const Result<TraceObject> made = TraceObject::Create(gpu.Get());
+    const Ref<TraceObject> trace = made.object;
 };
 
 TEST(ComputeTrace, RecordsWhatRunsBetweenItsCommands) {
     TraceBed bed;
     ASSERT_TRUE(bed.trace);
     uint32_t count = 0;
-    ASSERT_EQ(bed.trace->GetInfo({.parameter = 0, .size = 4, .value = &count}), ZupStatus::Success);
+    ASSERT_EQ(bed.trace->GetInfo({.parameter = 0, .size = 4, .value = &count}), CallStatus::Success);
     ASSERT_GT(count, 0u);
-    EXPECT_EQ(bed.Send(bed.queue, Command::Begin), ZupStatus::InvalidOperation) << "without buffers";
-    for (const Command command : {Command::End, Command::Pause, Command::Resume})
-        EXPECT_EQ(bed.Send(bed.queue, command), ZupStatus::InvalidOperation);
-    EXPECT_EQ(bed.Send(bed.queue, Command{4}), ZupStatus::InvalidValue);
+    EXPECT_EQ(bed.Send(bed.queue, Action::Begin), CallStatus::InvalidOperation) << "without buffers";
+    for (const Action action : {Action::End, Action::Pause, Action::Resume})
+        EXPECT_EQ(bed.Send(bed.queue, action), CallStatus::InvalidOperation);
+    EXPECT_EQ(bed.Send(bed.queue, Action{4}), CallStatus::InvalidValue);
 
-    EXPECT_EQ(bed.SetBuffers(count + 1), ZupStatus::InvalidOperation);
-    ASSERT_EQ(bed.SetBuffers(count), ZupStatus::Success);
-    EXPECT_EQ(bed.trace->SetParameter(1, 0x100), ZupStatus::InvalidValue);
-    EXPECT_EQ(bed.trace->SetParameter(5, 0), ZupStatus::InvalidValue);
-    EXPECT_EQ(bed.trace->SetParameter(11, 0x1F), ZupStatus::Success);
-    for (const Command command :
-         {Command::Begin, Command::Pause, Command::Pause, Command::Resume, Command::End})
-        EXPECT_EQ(bed.Send(bed.queue, command), ZupStatus::Success) << static_cast<uint32_t>(command);
-    EXPECT_EQ(bed.queue.Finish(), ZupStatus::Success);
-    EXPECT_EQ(bed.Send(bed.queue, Command::End), ZupStatus::InvalidOperation);
+    EXPECT_EQ(bed.SetBuffers(count + 1), CallStatus::InvalidOperation);
+    ASSERT_EQ(bed.SetBuffers(count), CallStatus::Success);
+    EXPECT_EQ(bed.trace->SetParameter(1, 0x100), CallStatus::InvalidValue);
+    EXPECT_EQ(bed.trace->SetParameter(5, 0), CallStatus::InvalidValue);
+    EXPECT_EQ(bed.trace->SetParameter(11, 0x1F), CallStatus::Success);
+    for (const Action action : {Action::Begin, Action::Pause, Action::Pause, Action::Resume, Action::End})
+        EXPECT_EQ(bed.Send(bed.queue, action), CallStatus::Success) << static_cast<uint32_t>(action);
+    EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
+    EXPECT_EQ(bed.Send(bed.queue, Action::End), CallStatus::InvalidOperation);
 }
 
 TEST(ComputeTrace, HoldsNothingUpThatTheGpuRefuses) {
     TraceBed bed;
-    const auto deferred = ZupCommandQueue::Create(bed.context, 0).object;
-    ASSERT_EQ(bed.SetBuffers(2), ZupStatus::Success);
+    const auto deferred = CommandQueue::Create(bed.context, 0).object;
+    ASSERT_EQ(bed.SetBuffers(2), CallStatus::Success);
     constexpr uint32_t kTargetUnit = 2;
-    EXPECT_EQ(bed.trace->SetParameter(kTargetUnit, 16), ZupStatus::Success) << "there are 16 of them";
-    EXPECT_EQ(bed.Send(*deferred, Command::Begin), ZupStatus::Success);
-    EXPECT_EQ(deferred->Flush(), ZupStatus::InvalidOperation);
-    EXPECT_EQ(deferred->Flush(), ZupStatus::Success);
-    EXPECT_EQ(bed.trace->SetParameter(kTargetUnit, 0), ZupStatus::Success);
-    for (const Command command : {Command::Begin, Command::End})
-        EXPECT_EQ(bed.Send(*deferred, command), ZupStatus::Success);
-    EXPECT_EQ(deferred->Finish(), ZupStatus::Success);
+    EXPECT_EQ(bed.trace->SetParameter(kTargetUnit, 16), CallStatus::Success) << "there are 16 of them";
+    EXPECT_EQ(bed.Send(*deferred, Action::Begin), CallStatus::Success);
+    EXPECT_EQ(deferred->Flush(), CallStatus::InvalidOperation);
+    EXPECT_EQ(deferred->Flush(), CallStatus::Success);
+    EXPECT_EQ(bed.trace->SetParameter(kTargetUnit, 0), CallStatus::Success);
+    for (const Action action : {Action::Begin, Action::End})
+        EXPECT_EQ(bed.Send(*deferred, action), CallStatus::Success);
+    EXPECT_EQ(deferred->Finish(), CallStatus::Success);
 }
 
 TEST(ComputeTrace, NeedsAGpuOfUpToSixteenEngines) {
@@ -74,13 +73,13 @@ TEST(ComputeTrace, NeedsAGpuOfUpToSixteenEngines) {
         sim::Chip chip = sim::kChip120;
         chip.shaderEngines = engines;
         TraceBed bed({.chip = chip});
-        EXPECT_EQ(bed.made.status, engines > 16 ? ZupStatus::OutOfHostMemory : ZupStatus::Success);
+        EXPECT_EQ(bed.made.status, engines > 16 ? CallStatus::OutOfHostMemory : CallStatus::Success);
         if (engines > 16) continue;
-        EXPECT_EQ(bed.SetBuffers(engines), ZupStatus::Success);
-        for (const Command command : {Command::Begin, Command::End})
-            EXPECT_EQ(bed.Send(bed.queue, command), ZupStatus::Success);
+        EXPECT_EQ(bed.SetBuffers(engines), CallStatus::Success);
+        for (const Action action : {Action::Begin, Action::End})
+            EXPECT_EQ(bed.Send(bed.queue, action), CallStatus::Success);
     }
 }
 
 }  // namespace
-}  // namespace mmd::compute_trace_test
+}  // namespace mmd::compute::compute_trace_test

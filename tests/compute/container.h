@@ -9,7 +9,7 @@
 #include "programs/code_words.h"
 #include "tools/progpack/chunk_writer.h"
 
-namespace mmd {
+namespace mmd::compute {
 
 /// A container of a test's own with one kernel.
 class TestContainer {
@@ -91,4 +91,4 @@ private:
     const uint32_t id_;
 };
 
-}  // namespace mmd
+}  // namespace mmd::compute

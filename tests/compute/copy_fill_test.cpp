@@ -2,19 +2,19 @@
 
 #include "compute/compute_bed.h"
 
-namespace mmd::copy_fill_test {
+namespace mmd::compute::copy_fill_test {
 namespace {
 
-ZupRef<ZupMemObject> WrapNv12(ZupContext& context, VideoSurface& surface) {
-    auto image = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(context, surface));
-    EXPECT_EQ(image->AttachSurfacePlanes(), ZupStatus::Success);
-    constexpr ZupChannelOrder kOrders[] = {ZupChannelOrder::R, ZupChannelOrder::RG};
-    for (ZupImagePlane& plane : image->Planes()) {
-        plane.desc = ZupDescribePlane(*plane.plane, plane.plane->width, plane.plane->height);
-        plane.format = {kOrders[plane.planeIndex], ZupChannelType::UnormInt8};
+Ref<MemObject> WrapNv12(Context& context, VideoSurface& surface) {
+    auto image = Ref<MemObject>::Adopt(new MemObject(context, surface));
+    EXPECT_EQ(image->AttachSurfacePlanes(), CallStatus::Success);
+    constexpr ChannelOrder kOrders[] = {ChannelOrder::R, ChannelOrder::RG};
+    for (ImagePlane& plane : image->Planes()) {
+        plane.desc = DescribePlane(*plane.plane, plane.plane->width, plane.plane->height);
+        plane.format = {kOrders[plane.planeIndex], ChannelType::UnormInt8};
     }
     image->desc = image->Planes()[0].desc;
-    image->format = {ZupChannelOrder::Nv12, ZupChannelType::UnormInt8};
+    image->format = {ChannelOrder::Nv12, ChannelType::UnormInt8};
     return image;
 }
 
@@ -27,21 +27,21 @@ TEST(CopyImage, MovesAllPlanesOnEveryGpuThatCan) {
         bed.FillWithNoise(*source);
         constexpr std::array<uint64_t, 3> kOrigin{}, kAll{200, 100, 1};
         const auto from = WrapNv12(bed.context, *source), to = WrapNv12(bed.context, *target);
-        const ZupStatus status = ZupEnqueueCopyImage(&bed.queue, from.Get(), to.Get(), kOrigin.data(),
-                                                     kOrigin.data(), kAll.data(), {});
+        const CallStatus status = EnqueueCopyImage(&bed.queue, from.Get(), to.Get(), kOrigin.data(),
+                                                   kOrigin.data(), kAll.data(), {});
         if (i >= kChipsWithBuiltIns) {
-            EXPECT_EQ(status, ZupStatus::OutOfResources);
+            EXPECT_EQ(status, CallStatus::OutOfResources);
             continue;
         }
-        ASSERT_EQ(status, ZupStatus::Success);
-        EXPECT_EQ(bed.queue.Finish(), ZupStatus::Success);
+        ASSERT_EQ(status, CallStatus::Success);
+        EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
         EXPECT_EQ(bed.Read(*source, 0), bed.Read(*target, 0));
         EXPECT_EQ(bed.Read(*source, 1), bed.Read(*target, 1));
     }
 }
 
 struct FillCase {
-    ZupImageFormat format;
+    ImageFormat format;
     SurfaceFormat surface;
     std::array<uint32_t, 4> color;
     std::vector<uint8_t> element;
@@ -50,8 +50,8 @@ struct FillCase {
 constexpr uint32_t kHalf = 0x3F000000, kWhole = 0x3F800000;  // as floats
 
 TEST(FillImage, WritesElementsOfEachKind) {
-    using Order = ZupChannelOrder;
-    using Type = ZupChannelType;
+    using Order = ChannelOrder;
+    using Type = ChannelType;
     const FillCase kCases[] = {
         {{Order::RGBA, Type::UnsignedInt8}, SurfaceFormat::ARGB8888, {1, 2, 3, 4}, {1, 2, 3, 4}},
         {{Order::BGRA, Type::UnsignedInt8}, SurfaceFormat::ARGB8888, {1, 2, 3, 4}, {3, 2, 1, 4}},
@@ -74,11 +74,11 @@ TEST(FillImage, WritesElementsOfEachKind) {
         const OwnedSurface surface = bed.Make(64, 32, c.surface);
         bed.FillWithNoise(*surface);
         std::vector<std::byte> expected = bed.Read(*surface);
-        const auto image = ZupCreateImageFromSurfacePlaneAs(bed.context, *surface, 0, c.format);
+        const auto image = CreateImageFromSurfacePlaneAs(bed.context, *surface, 0, c.format);
         constexpr std::array<uint64_t, 3> kOrigin{3, 5, 0}, kRegion{10, 9, 1};
-        ASSERT_EQ(ZupEnqueueFillImage(*image, &bed.queue, c.color.data(), kOrigin.data(), kRegion.data(), {}),
-                  ZupStatus::Success);
-        ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
+        ASSERT_EQ(EnqueueFillImage(*image, &bed.queue, c.color.data(), kOrigin.data(), kRegion.data(), {}),
+                  CallStatus::Success);
+        ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
         const size_t bytes = c.element.size();
         for (size_t y = 5; y < 14; ++y)
             for (size_t x = 3; x < 13; ++x)
@@ -93,15 +93,15 @@ struct Buffers : ComputeBed {
         noise = Read(*source);
     }
 
-    std::vector<std::byte> Run(ZupStatus status) {
-        EXPECT_EQ(status, ZupStatus::Success);
-        EXPECT_EQ(queue.Finish(), ZupStatus::Success);
+    std::vector<std::byte> Run(CallStatus status) {
+        EXPECT_EQ(status, CallStatus::Success);
+        EXPECT_EQ(queue.Finish(), CallStatus::Success);
         return Read(*target);
     }
 
     OwnedSurface source = Make(1024, 4, SurfaceFormat::X8), target = Make(1024, 4, SurfaceFormat::X8);
-    ZupRef<ZupMemObject> from = ZupCreateImageFromSurfacePlane(context, *source, 0),
-                         to = ZupCreateImageFromSurfacePlane(context, *target, 0);
+    Ref<MemObject> from = CreateImageFromSurfacePlane(context, *source, 0),
+                   to = CreateImageFromSurfacePlane(context, *target, 0);
     std::vector<std::byte> noise;  // what the source holds
 };
 
@@ -115,16 +115,16 @@ TEST(FillBuffer, RepeatsItsPattern) {
          {Case{2, 4, 12}, Case{2, 2, 12}, Case{1, 3, 5}, Case{4, 8, 200}, Case{16, 16, 160}}) {
         std::vector<std::byte> expected = bed.Read(*bed.target);
         for (uint64_t i = 0; i < c.size; ++i) expected[c.offset + i] = std::byte(kPattern[i % c.pattern]);
-        EXPECT_EQ(bed.Run(ZupEnqueueFillBuffer(*bed.to, &bed.queue, kPattern.data(), c.pattern, c.offset,
-                                               c.size, {})),
-                  expected)
+        EXPECT_EQ(
+            bed.Run(EnqueueFillBuffer(*bed.to, &bed.queue, kPattern.data(), c.pattern, c.offset, c.size, {})),
+            expected)
             << c.pattern << " bytes at " << c.offset;
     }
     const uint64_t end = bed.to->byteSize;
     for (const Case& c : {Case{3, 0, 12}, Case{256, 0, 256}, Case{4, 2, 4}, Case{4, 0, end + 4},
                           Case{4, end, 4}, Case{4, ~uint64_t{3}, 8}})
-        EXPECT_EQ(ZupEnqueueFillBuffer(*bed.to, &bed.queue, kPattern.data(), c.pattern, c.offset, c.size, {}),
-                  ZupStatus::InvalidValue)
+        EXPECT_EQ(EnqueueFillBuffer(*bed.to, &bed.queue, kPattern.data(), c.pattern, c.offset, c.size, {}),
+                  CallStatus::InvalidValue)
             << c.pattern << " bytes at " << c.offset;
 }
 
@@ -132,53 +132,51 @@ TEST(CopyBuffer, MovesRangesAndRectangles) {
     Buffers bed;
     std::vector<std::byte> expected(bed.noise.size());
     std::copy_n(&bed.noise[100], 200, &expected[8]);
-    EXPECT_EQ(bed.Run(ZupEnqueueCopyBuffer(&bed.queue, bed.from.Get(), bed.to.Get(), 100, 8, 200, {})),
+    EXPECT_EQ(bed.Run(EnqueueCopyBuffer(&bed.queue, bed.from.Get(), bed.to.Get(), 100, 8, 200, {})),
               expected);
 
     constexpr std::array<uint64_t, 3> kFrom{4, 1, 0}, kTo{8, 2, 0}, kRegion{16, 3, 1};
-    const ZupBufferRect from{bed.from.Get(), kFrom.data(), 64, 0}, to{bed.to.Get(), kTo.data(), 128, 0};
+    const BufferRect from{bed.from.Get(), kFrom.data(), 64, 0}, to{bed.to.Get(), kTo.data(), 128, 0};
     for (size_t y = 0; y < 3; ++y)
         std::copy_n(&bed.noise[64 * (1 + y) + 4], 16, &expected[128 * (2 + y) + 8]);
-    EXPECT_EQ(bed.Run(ZupEnqueueCopyBufferRect(&bed.queue, from, to, kRegion.data(), {})), expected);
+    EXPECT_EQ(bed.Run(EnqueueCopyBufferRect(&bed.queue, from, to, kRegion.data(), {})), expected);
 
-    const auto copy = [&](ZupMemObject* target, uint64_t source, uint64_t place, uint64_t size) {
-        return ZupEnqueueCopyBuffer(&bed.queue, bed.from.Get(), target, source, place, size, {});
+    const auto copy = [&](MemObject* target, uint64_t source, uint64_t place, uint64_t size) {
+        return EnqueueCopyBuffer(&bed.queue, bed.from.Get(), target, source, place, size, {});
     };
     const uint64_t end = bed.from->byteSize;
-    EXPECT_EQ(copy(bed.to.Get(), 0, 0, 6), ZupStatus::InvalidValue);
-    EXPECT_EQ(copy(bed.to.Get(), ~uint64_t{3}, 0, 8), ZupStatus::InvalidValue) << "the end wraps";
-    EXPECT_EQ(copy(bed.to.Get(), end - 4, 0, 8), ZupStatus::InvalidValue);
-    EXPECT_EQ(copy(bed.from.Get(), 0, 8, 8), ZupStatus::MemCopyOverlap);
-    EXPECT_EQ(copy(nullptr, 0, 8, 8), ZupStatus::InvalidMemObject);
+    EXPECT_EQ(copy(bed.to.Get(), 0, 0, 6), CallStatus::InvalidValue);
+    EXPECT_EQ(copy(bed.to.Get(), ~uint64_t{3}, 0, 8), CallStatus::InvalidValue) << "the end wraps";
+    EXPECT_EQ(copy(bed.to.Get(), end - 4, 0, 8), CallStatus::InvalidValue);
+    EXPECT_EQ(copy(bed.from.Get(), 0, 8, 8), CallStatus::MemCopyOverlap);
+    EXPECT_EQ(copy(nullptr, 0, 8, 8), CallStatus::InvalidMemObject);
     constexpr std::array<uint64_t, 3> kFar{0, ~uint64_t{0} / 64, 0};
-    EXPECT_EQ(
-        ZupEnqueueCopyBufferRect(&bed.queue, {bed.from.Get(), kFar.data(), 64, 0}, to, kRegion.data(), {}),
-        ZupStatus::InvalidValue);
+    EXPECT_EQ(EnqueueCopyBufferRect(&bed.queue, {bed.from.Get(), kFar.data(), 64, 0}, to, kRegion.data(), {}),
+              CallStatus::InvalidValue);
 }
 
 TEST(CopyImage, ToABufferAndBack) {
     Buffers bed;
-    constexpr ZupImageFormat kRgba{ZupChannelOrder::RGBA, ZupChannelType::UnormInt8};
+    constexpr ImageFormat kRgba{ChannelOrder::RGBA, ChannelType::UnormInt8};
     constexpr std::array<uint64_t, 3> kOrigin{2, 3, 0}, kRegion{5, 4, 1};
     const OwnedSurface picture = bed.Make(64, 32, SurfaceFormat::ARGB8888);
     bed.FillWithNoise(*picture, 5);
     std::vector<std::byte> pixels = bed.Read(*picture);
-    const auto image = ZupCreateImageFromSurfacePlaneAs(bed.context, *picture, 0, kRgba);
-    const auto view = ZupRef<ZupMemObject>::Adopt(new ZupMemObject(*image));
+    const auto image = CreateImageFromSurfacePlaneAs(bed.context, *picture, 0, kRgba);
+    const auto view = Ref<MemObject>::Adopt(new MemObject(*image));
     view->BecomeBuffer();
-    const ZupImageRows rows{*image, *view, kOrigin.data(), kRegion.data()};
+    const ImageRows rows{*image, *view, kOrigin.data(), kRegion.data()};
 
     std::vector<std::byte> expected(bed.noise.size());
     for (size_t y = 0; y < 4; ++y) std::copy_n(&pixels[4 * (64 * (3 + y) + 2)], 20, &expected[12 + 20 * y]);
-    EXPECT_EQ(
-        bed.Run(ZupRunBufferRectKernel(bed.queue, ZupBuiltIn::CopyBufferRectToBuffer, rows, *bed.to, 12, {})),
-        expected)
+    EXPECT_EQ(bed.Run(RunBufferRectKernel(bed.queue, BuiltIn::CopyBufferRectToBuffer, rows, *bed.to, 12, {})),
+              expected)
         << "rows follow each other, and nothing comes behind them";
 
     for (size_t y = 0; y < 4; ++y) std::copy_n(&bed.noise[8 + 20 * y], 20, &pixels[4 * (64 * (3 + y) + 2)]);
-    bed.Run(ZupRunBufferRectKernel(bed.queue, ZupBuiltIn::CopyBufferToBufferRect, rows, *bed.from, 8, {}));
+    bed.Run(RunBufferRectKernel(bed.queue, BuiltIn::CopyBufferToBufferRect, rows, *bed.from, 8, {}));
     EXPECT_EQ(bed.Read(*picture), pixels);
 }
 
 }  // namespace
-}  // namespace mmd::copy_fill_test
+}  // namespace mmd::compute::copy_fill_test

@@ -10,7 +10,7 @@
 #include "support/compute_call.h"
 #include "support/failing_heap.h"
 
-namespace mmd::dispatcher_test {
+namespace mmd::compute::dispatcher_test {
 namespace {
 
 enum : int32_t { kSuccess = 0, kBadValue = -30, kBadOperation = -59 };
@@ -21,13 +21,13 @@ struct Application : ComputeBed {
 
     template <typename Block>
     bool Send(uint32_t command, Block& block) {
-        return ZupDispatch(&device, command, &block);
+        return Dispatch(&device, command, &block);
     }
     /// Calls that answer a status.
     template <typename... Parameters>
     int32_t Call(uint32_t command, Parameters... parameters) {
         ComputeCall call(4, parameters...);
-        EXPECT_TRUE(ZupDispatch(&device, command, call.Block())) << std::hex << command;
+        EXPECT_TRUE(Dispatch(&device, command, call.Block())) << std::hex << command;
         return call.Answer<int32_t>();
     }
     /// Calls that make something. The status goes to `status`.
@@ -35,7 +35,7 @@ struct Application : ComputeBed {
     void* Make(uint32_t command, Parameters... parameters) {
         status = 1;
         ComputeCall call(8, parameters..., &status);
-        EXPECT_TRUE(ZupDispatch(&device, command, call.Block())) << std::hex << command;
+        EXPECT_TRUE(Dispatch(&device, command, call.Block())) << std::hex << command;
         return call.Answer<void*>();
     }
 
@@ -50,7 +50,7 @@ TEST(Dispatcher, AnswersOnlyItsCommands) {
     std::array<uint64_t, 4> block{7, 7, 7, 7};
     for (const uint32_t command : {0x20000u, 0x13880007u, 0x7FFFFFFFu})
         EXPECT_FALSE(app.Send(command, block));
-    EXPECT_FALSE(ZupDispatch(nullptr, 0x110000, &block));
+    EXPECT_FALSE(Dispatch(nullptr, 0x110000, &block));
     EXPECT_EQ(block[0], 7u);
     EXPECT_TRUE(app.Send(0, block));
     EXPECT_EQ(block[0], 0x60001u);
@@ -110,8 +110,8 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
     EXPECT_STREQ(version.data(), "OpenCL 1.2 Vyr-Zup(1.6.0)");
     EXPECT_EQ(app.Call(0x10001, uint64_t{2}, uint32_t{0x901}, uint64_t{26}, version.data(), kNone), -32);
 
-    const auto owner = ZupRef<ZupDevice>::Adopt(new ZupDevice(app.device));
-    ZupDevice* const gpu = owner.Get();
+    const auto owner = Ref<Device>::Adopt(new Device(app.device));
+    Device* const gpu = owner.Get();
     uint64_t threads = 0;
     EXPECT_EQ(app.Call(0x20001, gpu, uint32_t{0x1004}, uint64_t{8}, &threads, kNone), kSuccess);
     EXPECT_EQ(threads, 256u);
@@ -181,15 +181,15 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
 
 struct CreateCase {
     uint64_t flags;
-    ZupImageFormat format;
+    ImageFormat format;
     uint32_t type;
     int32_t status;
 };
 
 TEST(Dispatcher, MakesImagesThatCanBe) {
-    using Order = ZupChannelOrder;
-    using Type = ZupChannelType;
-    constexpr ZupImageFormat kRgba{Order::RGBA, Type::UnormInt8};
+    using Order = ChannelOrder;
+    using Type = ChannelType;
+    constexpr ImageFormat kRgba{Order::RGBA, Type::UnormInt8};
     Application app;
     for (const CreateCase& c :
          {CreateCase{0, kRgba, 0x10F1, kSuccess}, CreateCase{3, kRgba, 0x10F1, kBadValue},
@@ -197,7 +197,7 @@ TEST(Dispatcher, MakesImagesThatCanBe) {
           CreateCase{0x20, kRgba, 0x10F1, kBadValue}, CreateCase{0, kRgba, 0x10F2, -40},
           CreateCase{0, {Order::RGB, Type::UnormInt8}, 0x10F1, -10},
           CreateCase{0, kRgba, 0x10F4, kSuccess}}) {
-        const ZupImageDesc desc{.type = c.type, .width = 64, .height = 32};
+        const ImageDesc desc{.type = c.type, .width = 64, .height = 32};
         void* const image = app.Make(0x60002, &app.context, c.flags, &c.format, &desc, kNone);
         EXPECT_EQ(app.status, c.status) << c.flags << ' ' << c.type;
         ASSERT_EQ(image != nullptr, c.status == kSuccess);
@@ -221,7 +221,7 @@ TEST(Dispatcher, MakesImagesThatCanBe) {
         EXPECT_EQ(bytes, size);
         EXPECT_EQ(app.Call(0x60004, buffer), kSuccess);
     }
-    std::array<ZupImageFormat, 10> formats{};
+    std::array<ImageFormat, 10> formats{};
     uint32_t count = 0;
     EXPECT_EQ(app.Call(0x60005, &app.context, uint64_t{0}, uint32_t{0}, uint32_t{10}, formats.data(), &count),
               kSuccess);
@@ -232,18 +232,18 @@ TEST(Dispatcher, MakesImagesThatCanBe) {
 /// Pictures go in and out as an application has them: planes one after the other.
 TEST(Dispatcher, MovesPicturesOfEachVideoFormat) {
     struct Format {
-        ZupImageFormat format;
+        ImageFormat format;
         uint64_t width;  // in elements of the whole image
         size_t bytes;    // of a picture of 64 x 32
     };
     Application app;
-    for (const Format& f : {Format{{ZupChannelOrder::Nv12, ZupChannelType::UnormInt8}, 64, 3072},
-                            Format{{ZupChannelOrder::P010, ZupChannelType::UnormInt16}, 64, 6144},
-                            Format{{ZupChannelOrder::Yuy2, ZupChannelType::UnormInt8}, 32, 4096}}) {
+    for (const Format& f : {Format{{ChannelOrder::Nv12, ChannelType::UnormInt8}, 64, 3072},
+                            Format{{ChannelOrder::P010, ChannelType::UnormInt16}, 64, 6144},
+                            Format{{ChannelOrder::Yuy2, ChannelType::UnormInt8}, 32, 4096}}) {
         SCOPED_TRACE(static_cast<uint32_t>(f.format.order));
         std::vector<uint8_t> picture(f.bytes), copy(f.bytes);
         for (size_t i = 0; i < f.bytes; ++i) picture[i] = uint8_t(i * 7 + i / 64);
-        const ZupImageDesc desc{.width = 64, .height = 32};
+        const ImageDesc desc{.width = 64, .height = 32};
         void* const image = app.Make(0x60002, &app.context, uint64_t{0x21}, &f.format, &desc, picture.data());
         ASSERT_TRUE(image);
         const Size origin{}, region{f.width, 32, 1}, outside{f.width, 33, 1};
@@ -260,8 +260,8 @@ TEST(Dispatcher, MovesPicturesOfEachVideoFormat) {
 
 TEST(Dispatcher, MapsMemory) {
     Application app;
-    const ZupImageFormat format{ZupChannelOrder::RGBA, ZupChannelType::UnormInt8};
-    const ZupImageDesc desc{.width = 64, .height = 32};
+    const ImageFormat format{ChannelOrder::RGBA, ChannelType::UnormInt8};
+    const ImageDesc desc{.width = 64, .height = 32};
     void* const image = app.Make(0x60002, &app.context, uint64_t{0}, &format, &desc, kNone);
     const Size origin{3, 2, 0}, region{4, 4, 1}, all{64, 32, 1}, start{};
     const std::array<uint32_t, 4> color{0x3F800000, 0, 0, 0x3F800000};
@@ -290,9 +290,8 @@ TEST(Dispatcher, MapsMemory) {
               kSuccess);
     EXPECT_EQ(pixel, 0x12345678u);
 
-    void* const view =
-        app.Make(0x13880003, &app.context, image,
-                 std::array{ZupImageFormat{ZupChannelOrder::R, ZupChannelType::UnormInt8}}.data());
+    void* const view = app.Make(0x13880003, &app.context, image,
+                                std::array{ImageFormat{ChannelOrder::R, ChannelType::UnormInt8}}.data());
     ASSERT_EQ(app.status, kSuccess);
     uint64_t width = 0;
     EXPECT_EQ(app.Call(0x60007, view, uint32_t{0x1114}, uint64_t{8}, &width, kNone), kSuccess);
@@ -309,8 +308,8 @@ TEST(Dispatcher, CopiesBetweenObjects) {
     std::vector<void*> objects;
     for (int i = 0; i < 3; ++i)
         objects.push_back(app.Make(0x60000, &app.context, uint64_t{0}, 2 * kBytes, kNone));
-    const ZupImageFormat format{ZupChannelOrder::RGBA, ZupChannelType::UnormInt8};
-    const ZupImageDesc desc{.width = kWidth, .height = kHeight};
+    const ImageFormat format{ChannelOrder::RGBA, ChannelType::UnormInt8};
+    const ImageDesc desc{.width = kWidth, .height = kHeight};
     for (int i = 0; i < 2; ++i)
         objects.push_back(
             app.Make(0x13880006, &app.context, uint64_t{0}, &format, &desc, uint32_t{0}, kNone));
@@ -353,9 +352,9 @@ TEST(Dispatcher, TellsWhatObjectsAre) {
     void* const sampler = app.Make(0x70000, &app.context, uint32_t{1}, uint32_t{0x1131}, uint32_t{0x1141});
     EXPECT_EQ(ask(0x70003, sampler, 0x1154, 4), 0x1141u);
 
-    const ZupImageFormat format{ZupChannelOrder::Nv12, ZupChannelType::UnormInt8},
-        bytes{ZupChannelOrder::R, ZupChannelType::UnsignedInt8};
-    const ZupImageDesc desc{.width = 64, .height = 32};
+    const ImageFormat format{ChannelOrder::Nv12, ChannelType::UnormInt8},
+        bytes{ChannelOrder::R, ChannelType::UnsignedInt8};
+    const ImageDesc desc{.width = 64, .height = 32};
     void* const image = app.Make(0x60002, &app.context, uint64_t{0}, &format, &desc, kNone);
     void* const chroma = app.Make(0x13880002, &app.context, image, uint32_t{1});
     EXPECT_EQ(ask(0x60007, chroma, 0x1114, 8), 32u);
@@ -404,10 +403,10 @@ TEST(Dispatcher, TellsWhatObjectsAre) {
 /// Whichever piece of memory is missing: some calls fail, nothing stays behind, and all goes on.
 TEST(Dispatcher, GoesOnAfterMissingMemory) {
     Application app;
-    const auto owner = ZupRef<ZupDevice>::Adopt(new ZupDevice(app.device));
-    ZupDevice* const gpu = owner.Get();
-    const ZupImageFormat format{ZupChannelOrder::R, ZupChannelType::UnsignedInt32};
-    const ZupImageDesc desc{.width = 16, .height = 16};
+    const auto owner = Ref<Device>::Adopt(new Device(app.device));
+    Device* const gpu = owner.Get();
+    const ImageFormat format{ChannelOrder::R, ChannelType::UnsignedInt32};
+    const ImageDesc desc{.width = 16, .height = 16};
     const Size start{}, all{16, 16, 1};
     const std::array<uint32_t, 4> color{7, 7, 7, 7};
     const auto paintAndRead = [&](uint64_t properties) {
@@ -435,7 +434,7 @@ TEST(Dispatcher, GoesOnAfterMissingMemory) {
             if (object) app.Call(command, object);
         return mapped && std::ranges::count(pixels, 7u) == 256;
     };
-    for (const uint64_t properties : {uint64_t{0}, ZupCommandQueue::kImmediate}) {
+    for (const uint64_t properties : {uint64_t{0}, CommandQueue::kImmediate}) {
         ASSERT_TRUE(paintAndRead(properties));
         bool isMissing = true;
         for (size_t nth = 1; isMissing; ++nth) {
@@ -452,7 +451,7 @@ TEST(Dispatcher, GoesOnAfterMissingMemory) {
 /// A queue whose commands wait for the application's signal, and then the device with all that is left.
 TEST(Dispatcher, LeavesNothingThatGoesWithoutMemory) {
     Application app;
-    ZupDevice* const gpu = &app.device.Get<ZupHostGpu>().Gpu();
+    Device* const gpu = &app.device.Get<HostGpu>().Gpu();
     void* const context = app.Make(0x40000, kNone, uint32_t{1}, &gpu, kNone, kNone);
     void* const queue = app.Make(0x50000, context, gpu, uint64_t{0});
     void* const buffer = app.Make(0x60000, context, uint64_t{0}, uint64_t{1024}, kNone);
@@ -477,7 +476,7 @@ TEST(Dispatcher, ServesSeveralThreads) {
         app.Make(0x60000, &app.context, uint64_t{0}, uint64_t{4 * kThreads * kRounds}, kNone);
     const auto work = [&](uint32_t thread) {
         const auto queue =
-            ZupCommandQueue::Create(app.context, thread % 2 ? 0 : ZupCommandQueue::kImmediate).object;
+            CommandQueue::Create(app.context, thread % 2 ? 0 : CommandQueue::kImmediate).object;
         for (uint32_t i = 0; i < kRounds; ++i) {
             const uint32_t value = thread * kRounds + i;
             EXPECT_EQ(app.Call(0xD0004, queue.Get(), buffer, &value, uint64_t{4}, uint64_t{4} * value,
@@ -498,4 +497,4 @@ TEST(Dispatcher, ServesSeveralThreads) {
 }
 
 }  // namespace
-}  // namespace mmd::dispatcher_test
+}  // namespace mmd::compute::dispatcher_test

@@ -9,7 +9,7 @@
 #include "compute/sharing.h"
 #include "gpu/surface_lock.h"
 
-namespace mmd::host_access_test {
+namespace mmd::compute::host_access_test {
 namespace {
 
 /// Decoded pictures may lie in tiles, which the CPU reads and writes through a copy.
@@ -22,21 +22,21 @@ TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
         const std::vector<std::byte> luma = ComputeBed::Read(*surface),
                                      chroma = ComputeBed::Read(*surface, 1);
         surface->SetGpuAccessible(true);
-        const auto image = ZupCreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+        const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
         ASSERT_TRUE(image);
 
         constexpr std::array<uint64_t, 3> kStart{}, kAll{64, 32, 1};
         std::vector<std::byte> read(64 * 48);
-        const ZupImageTransfer out{
+        const ImageTransfer out{
             .host = {.destination = read.data()}, .origin = kStart.data(), .region = kAll.data()};
-        EXPECT_EQ(ZupEnqueueImageTransfer(&bed.queue, image.Get(), out, true, {}), ZupStatus::Success);
+        EXPECT_EQ(EnqueueImageTransfer(&bed.queue, image.Get(), out, true, {}), CallStatus::Success);
         EXPECT_TRUE(std::equal(luma.begin(), luma.end(), read.begin()));
         EXPECT_TRUE(std::equal(chroma.begin(), chroma.end(), read.begin() + 64 * 32));
 
-        for (const uint64_t flags : {kZupMapRead, kZupMapWrite}) {
+        for (const uint64_t flags : {kMapRead, kMapWrite}) {
             constexpr std::array<uint64_t, 3> kPixel{7, 5, 0}, kOne{1, 1, 1};
             uint64_t pitch = 0;
-            const ZupMapped mapped = ZupEnqueueMapImage(
+            const Mapped mapped = EnqueueMapImage(
                 &bed.queue, *image.Get(),
                 {.flags = flags, .origin = kPixel.data(), .region = kOne.data(), .rowPitchOut = &pitch}, true,
                 {});
@@ -44,9 +44,9 @@ TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
             EXPECT_EQ(*mapped.address, luma[64 * 5 + 7]);
             EXPECT_EQ(mapped.address[pitch], luma[64 * 6 + 7]);
             *mapped.address = ~luma[64 * 5 + 7];
-            EXPECT_EQ(ZupEnqueueUnmap(&bed.queue, image.Get(), {}), ZupStatus::Success);
+            EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), {}), CallStatus::Success);
             surface->SetGpuAccessible(false);
-            EXPECT_EQ(ComputeBed::Read(*surface)[64 * 5 + 7] == luma[64 * 5 + 7], flags == kZupMapRead);
+            EXPECT_EQ(ComputeBed::Read(*surface)[64 * 5 + 7] == luma[64 * 5 + 7], flags == kMapRead);
             surface->SetGpuAccessible(true);
             surface->ClearPendingFlag(VideoSurface::kWriteUse);
         }
@@ -61,7 +61,7 @@ TEST(HostAccess, ReachesMemoryOfTheGpu) {
             SCOPED_TRACE(testing::Message() << chip.family << ' ' << static_cast<uint32_t>(format));
             ComputeBed bed({.chip = chip});
             const OwnedSurface hidden = bed.MakeHidden(kWidth, kHeight, format);
-            const auto image = ZupCreateMemFromD3D11Resource(&bed.context, hidden.get(), 1).object;
+            const auto image = CreateMemFromD3D11Resource(&bed.context, hidden.get(), 1).object;
             ASSERT_TRUE(image);
             constexpr std::array<uint64_t, 3> kStart{}, kAll{kWidth, kHeight, 1}, kPixel{8, 4, 0},
                 kOne{1, 1, 1};
@@ -70,28 +70,26 @@ TEST(HostAccess, ReachesMemoryOfTheGpu) {
             for (size_t i = 0; i < written.size(); ++i) written[i] = std::byte(i * 7 + i / 64);
             std::vector<std::byte> read(written.size());
             const auto transfer = [&](const auto& host) {
-                return ZupEnqueueImageTransfer(&bed.queue, image.Get(),
-                                               {.host = host, .origin = kStart.data(), .region = kAll.data()},
-                                               true, {});
+                return EnqueueImageTransfer(&bed.queue, image.Get(),
+                                            {.host = host, .origin = kStart.data(), .region = kAll.data()},
+                                            true, {});
             };
-            using Host = decltype(ZupImageTransfer::host);
-            ASSERT_EQ(transfer(Host{.source = written.data()}), ZupStatus::Success);
-            ASSERT_EQ(transfer(Host{.destination = read.data()}), ZupStatus::Success);
+            using Host = decltype(ImageTransfer::host);
+            ASSERT_EQ(transfer(Host{.source = written.data()}), CallStatus::Success);
+            ASSERT_EQ(transfer(Host{.destination = read.data()}), CallStatus::Success);
             EXPECT_EQ(read, written);
 
             uint64_t pitch = 0;
-            const ZupMapped mapped = ZupEnqueueMapImage(&bed.queue, *image.Get(),
-                                                        {.flags = kZupMapWrite,
-                                                         .origin = kPixel.data(),
-                                                         .region = kOne.data(),
-                                                         .rowPitchOut = &pitch},
-                                                        true, {});
+            const Mapped mapped = EnqueueMapImage(
+                &bed.queue, *image.Get(),
+                {.flags = kMapWrite, .origin = kPixel.data(), .region = kOne.data(), .rowPitchOut = &pitch},
+                true, {});
             ASSERT_TRUE(mapped.address);
             const size_t at = format == SurfaceFormat::NV12 ? 4 * kWidth + 8 : (4 * kWidth + 8) * 4;
             EXPECT_EQ(*mapped.address, written[at]);
             *mapped.address = written[at] = ~written[at];
-            EXPECT_EQ(ZupEnqueueUnmap(&bed.queue, image.Get(), {}), ZupStatus::Success);
-            ASSERT_EQ(transfer(Host{.destination = read.data()}), ZupStatus::Success);
+            EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), {}), CallStatus::Success);
+            ASSERT_EQ(transfer(Host{.destination = read.data()}), CallStatus::Success);
             EXPECT_EQ(read, written);
         }
 }
@@ -101,18 +99,18 @@ TEST(HostAccess, SeesTheGpusWorkInMappedMemory) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(4096, 1, SurfaceFormat::X8);
     {
-        const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
-        ASSERT_TRUE(ZupEnqueueMapBuffer(&bed.queue, *buffer, {kZupMapRead, 0, 4}, true, {}).address);
+        const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+        ASSERT_TRUE(EnqueueMapBuffer(&bed.queue, *buffer, {kMapRead, 0, 4}, true, {}).address);
         bed.bed.gpu.Hold();
         const uint32_t written = 9;
-        ASSERT_EQ(ZupEnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 0, 4096, {}), ZupStatus::Success);
+        ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 0, 4096, {}), CallStatus::Success);
         std::thread release([&] {
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
             bed.bed.gpu.Release();
         });
         uint32_t read = 0;
-        const ZupBufferTransfer transfer{.host = {.destination = &read}, .size = 4};
-        EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+        const BufferTransfer transfer{.host = {.destination = &read}, .size = 4};
+        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
         release.join();
         EXPECT_EQ(read, written);
     }
@@ -123,14 +121,14 @@ TEST(HostAccess, SeesTheGpusWorkInMappedMemory) {
 TEST(HostAccess, SeesTheGpusWorkWhileACopyIsMapped) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *hidden, 0);
-    const ZupMapped mapped = ZupEnqueueMapBuffer(&bed.queue, *buffer, {kZupMapRead, 0, 4}, true, {});
+    const auto buffer = CreateImageFromSurfacePlane(bed.context, *hidden, 0);
+    const Mapped mapped = EnqueueMapBuffer(&bed.queue, *buffer, {kMapRead, 0, 4}, true, {});
     ASSERT_TRUE(mapped.address);
     for (const uint32_t written : {9u, 10u}) {
-        ASSERT_EQ(ZupEnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 0, 4096, {}), ZupStatus::Success);
+        ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 0, 4096, {}), CallStatus::Success);
         uint32_t read = 0;
-        const ZupBufferTransfer transfer{.host = {.destination = &read}, .offset = 64, .size = 4};
-        EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+        const BufferTransfer transfer{.host = {.destination = &read}, .offset = 64, .size = 4};
+        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
         EXPECT_EQ(read, written);
     }
 }
@@ -140,24 +138,24 @@ TEST(HostAccess, MapsWhatTheEventsOfItsWaitListBring) {
     for (const bool isBlocking : {true, false}) {
         ComputeBed bed;
         const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-        const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *hidden, 0);
-        const auto other = ZupCommandQueue::Create(bed.context, 0).object;
+        const auto buffer = CreateImageFromSurfacePlane(bed.context, *hidden, 0);
+        const auto other = CommandQueue::Create(bed.context, 0).object;
         const uint32_t written = 0x01020304;
-        ZupEvent *filled = nullptr, *mappedEvent = nullptr;
-        ASSERT_EQ(ZupEnqueueFillBuffer(*buffer, other.Get(), &written, 4, 0, 4096, {.eventOut = &filled}),
-                  ZupStatus::Success);
-        const ZupMapped mapped = ZupEnqueueMapBuffer(&bed.queue, *buffer, {kZupMapWrite, 0, 4}, isBlocking,
-                                                     {1, &filled, &mappedEvent});
+        Event *filled = nullptr, *mappedEvent = nullptr;
+        ASSERT_EQ(EnqueueFillBuffer(*buffer, other.Get(), &written, 4, 0, 4096, {.eventOut = &filled}),
+                  CallStatus::Success);
+        const Mapped mapped =
+            EnqueueMapBuffer(&bed.queue, *buffer, {kMapWrite, 0, 4}, isBlocking, {1, &filled, &mappedEvent});
         ASSERT_TRUE(mapped.address);
         EXPECT_TRUE(mappedEvent->Wait());
         EXPECT_EQ(std::memcmp(mapped.address, &written, 4), 0);
         *mapped.address = std::byte{9};
-        EXPECT_EQ(ZupEnqueueUnmap(&bed.queue, buffer.Get(), {}), ZupStatus::Success);
+        EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), {}), CallStatus::Success);
         uint32_t read = 0;
-        const ZupBufferTransfer transfer{.host = {.destination = &read}, .size = 4};
-        EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+        const BufferTransfer transfer{.host = {.destination = &read}, .size = 4};
+        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
         EXPECT_EQ(read, 0x01020309u);
-        for (ZupEvent* const event : {filled, mappedEvent}) event->Release();
+        for (Event* const event : {filled, mappedEvent}) event->Release();
     }
 }
 
@@ -168,36 +166,36 @@ TEST(HostAccess, ReadsTilesBesideAMapThatWaits) {
     ComputeBed::FillWithNoise(*surface);
     const std::byte first = ComputeBed::Read(*surface)[0];
     surface->SetGpuAccessible(true);
-    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
-    const auto deferred = ZupCommandQueue::Create(bed.context, 0).object;
-    const auto signal = ZupRef<ZupEvent>::Adopt(new ZupEvent(bed.context));
-    ZupEvent* const events[] = {signal.Get()};
-    ASSERT_TRUE(ZupEnqueueMapBuffer(deferred.Get(), *buffer, {kZupMapRead, 0, 4}, false,
-                                    {.count = 1, .events = events})
-                    .address);
+    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto deferred = CommandQueue::Create(bed.context, 0).object;
+    const auto signal = Ref<Event>::Adopt(new Event(bed.context));
+    Event* const events[] = {signal.Get()};
+    ASSERT_TRUE(
+        EnqueueMapBuffer(deferred.Get(), *buffer, {kMapRead, 0, 4}, false, {.count = 1, .events = events})
+            .address);
     std::byte read{};
-    const ZupBufferTransfer transfer{.host = {.destination = &read}, .size = 1};
-    EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+    const BufferTransfer transfer{.host = {.destination = &read}, .size = 1};
+    EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
     EXPECT_EQ(read, first);
-    EXPECT_EQ(ZupEnqueueUnmap(&bed.queue, buffer.Get(), {}), ZupStatus::Success);
-    signal->SetStatus(ZupExecution::Complete);
-    EXPECT_EQ(deferred->Finish(), ZupStatus::Success);
+    EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), {}), CallStatus::Success);
+    signal->SetStatus(Execution::Complete);
+    EXPECT_EQ(deferred->Finish(), CallStatus::Success);
 }
 
 TEST(HostAccess, TellsWhatDoesNotComeBackFromAMap) {
     ComputeBed bed;
     const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
-    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *hidden, 0);
+    const auto buffer = CreateImageFromSurfacePlane(bed.context, *hidden, 0);
     for (const bool isRefused : {true, false}) {
-        const ZupMapped mapped = ZupEnqueueMapBuffer(&bed.queue, *buffer, {kZupMapWrite, 0, 4}, true, {});
+        const Mapped mapped = EnqueueMapBuffer(&bed.queue, *buffer, {kMapWrite, 0, 4}, true, {});
         ASSERT_TRUE(mapped.address);
         *mapped.address = std::byte{5};
         if (isRefused) bed.bed.faults.Fail(sim::Callback::Blt);
-        EXPECT_EQ(ZupEnqueueUnmap(&bed.queue, buffer.Get(), {}),
-                  isRefused ? ZupStatus::InvalidOperation : ZupStatus::Success);
+        EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), {}),
+                  isRefused ? CallStatus::InvalidOperation : CallStatus::Success);
         std::byte read{};
-        const ZupBufferTransfer transfer{.host = {.destination = &read}, .size = 1};
-        EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+        const BufferTransfer transfer{.host = {.destination = &read}, .size = 1};
+        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
         EXPECT_EQ(read == std::byte{5}, !isRefused);
     }
 }
@@ -209,7 +207,7 @@ TEST(HostAccess, GoesThroughACopyOfTilesThatAreLockedAlready) {
         ComputeBed bed;
         const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::ARGB8888);
         if (isTiled) surface->MainPlane()->tileMode = 4;
-        const auto image = ZupCreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+        const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
         const SurfaceLock lock(*surface);
         ASSERT_TRUE(image->LockForHost(false));
         EXPECT_EQ(image->HostPlaneOf(image->Planes().front()).data != lock.Bytes().data(), isTiled);
@@ -227,14 +225,14 @@ TEST(HostAccess, EndsWithTheSurface) {
     ComputeBed::FillWithNoise(*surface);
     std::vector<std::byte> expected = ComputeBed::Read(*surface);
     const std::vector<std::byte> chroma = ComputeBed::Read(*surface, 1);
-    const auto image = ZupCreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
-    const auto buffer = ZupCreateBufferView(&bed.context, image.Get()).object;
-    EXPECT_EQ(ZupCreateImageFromSurfacePlane(bed.context, *surface, 1)->byteSize, chroma.size());
+    const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+    const auto buffer = CreateBufferView(&bed.context, image.Get()).object;
+    EXPECT_EQ(CreateImageFromSurfacePlane(bed.context, *surface, 1)->byteSize, chroma.size());
     expected.insert(expected.end(), chroma.begin(), chroma.end());
     ASSERT_EQ(buffer->byteSize, expected.size());
     std::vector<std::byte> read(expected.size());
-    const ZupBufferTransfer transfer{.host = {.destination = read.data()}, .size = read.size()};
-    EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+    const BufferTransfer transfer{.host = {.destination = read.data()}, .size = read.size()};
+    EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
     EXPECT_EQ(read, expected);
 }
 
@@ -246,29 +244,29 @@ TEST(HostAccess, CopiesTilesAsRows) {
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
     ComputeBed::FillWithNoise(*surface);
     const std::vector<std::byte> before = ComputeBed::Read(*surface);
-    const auto image = ZupCreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+    const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
     surface->MainPlane()->tileMode = 4;
     image->desc.rowPitch = 1024;
-    const auto buffer = ZupCreateBuffer(&bed.context, {}, 4096).object;
+    const auto buffer = CreateBuffer(&bed.context, {}, 4096).object;
     std::array<std::byte, 8 * 5 * 4> rows;
-    const auto transfer = [&](ZupHostMemory host) {
-        return ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), {host, 64, rows.size()}, true, {});
+    const auto transfer = [&](HostMemory host) {
+        return EnqueueBufferTransfer(&bed.queue, buffer.Get(), {host, 64, rows.size()}, true, {});
     };
-    ZupEvent* event = nullptr;
-    ASSERT_EQ(ZupEnqueueCopyImageToBuffer(&bed.queue, image.Get(), buffer.Get(), kOrigin.data(),
-                                          kRegion.data(), 64, {.eventOut = &event}),
-              ZupStatus::Success);
+    Event* event = nullptr;
+    ASSERT_EQ(EnqueueCopyImageToBuffer(&bed.queue, image.Get(), buffer.Get(), kOrigin.data(), kRegion.data(),
+                                       64, {.eventOut = &event}),
+              CallStatus::Success);
     EXPECT_EQ(event->GetCommandType(), 0x11F9u);
     event->Release();
-    ASSERT_EQ(transfer({.destination = rows.data()}), ZupStatus::Success);
+    ASSERT_EQ(transfer({.destination = rows.data()}), CallStatus::Success);
     for (size_t i = 0; i < rows.size(); ++i) {
         ASSERT_EQ(rows[i], before[4 * (64 * (3 + i / 32) + 4) + i % 32]) << i;
         rows[i] = ~rows[i];
     }
-    ASSERT_EQ(transfer({.source = rows.data()}), ZupStatus::Success);
-    ASSERT_EQ(ZupEnqueueCopyBufferToImage(&bed.queue, buffer.Get(), image.Get(), 64, kOrigin.data(),
-                                          kRegion.data(), {.eventOut = &event}),
-              ZupStatus::Success);
+    ASSERT_EQ(transfer({.source = rows.data()}), CallStatus::Success);
+    ASSERT_EQ(EnqueueCopyBufferToImage(&bed.queue, buffer.Get(), image.Get(), 64, kOrigin.data(),
+                                       kRegion.data(), {.eventOut = &event}),
+              CallStatus::Success);
     EXPECT_EQ(event->GetCommandType(), 0x11FAu);
     event->Release();
     const std::vector<std::byte> after = ComputeBed::Read(*surface);
@@ -285,18 +283,18 @@ TEST(HostAccess, EndsWithTheCopyOfTiles) {
     const OwnedSurface surface = bed.Make(64, 64, SurfaceFormat::ARGB8888);
     surface->MainPlane()->tileMode = 4;
     surface->MainPlane()->paddedHeight = 4096;
-    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
     std::vector<std::byte> read(buffer->byteSize, std::byte{1});
-    const ZupBufferTransfer transfer{.host = {.destination = read.data()}, .size = read.size()};
-    EXPECT_EQ(ZupEnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), ZupStatus::Success);
+    const BufferTransfer transfer{.host = {.destination = read.data()}, .size = read.size()};
+    EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
     EXPECT_EQ(read.back(), std::byte{0});
     const auto map = [&](uint64_t size) {
-        return ZupEnqueueMapBuffer(&bed.queue, *buffer, {kZupMapRead, 0, size}, true, {}).status;
+        return EnqueueMapBuffer(&bed.queue, *buffer, {kMapRead, 0, size}, true, {}).status;
     };
-    EXPECT_EQ(map(read.size()), ZupStatus::OutOfResources);
-    EXPECT_EQ(map(64 * 64 * 4), ZupStatus::Success);
+    EXPECT_EQ(map(read.size()), CallStatus::OutOfResources);
+    EXPECT_EQ(map(64 * 64 * 4), CallStatus::Success);
     bed.bed.gpu.TakeFaults();  // the simulated one notes tiles
 }
 
 }  // namespace
-}  // namespace mmd::host_access_test
+}  // namespace mmd::compute::host_access_test

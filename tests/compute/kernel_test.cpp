@@ -5,22 +5,22 @@
 #include "compute/nd_range.h"
 #include "compute/sampler.h"
 
-namespace mmd::kernel_test {
+namespace mmd::compute::kernel_test {
 namespace {
 
 constexpr uint32_t kUchar = 6, kUshort = 7, kUint = 8, kFloat = 10, kImage = 19;
 constexpr uint32_t kGlobal = 4, kLocal = 7;
 
-ZupRef<ZupKernel> Make(ComputeBed& bed, const TestContainer& container) {
-    const auto program = ZupRef<ZupProgram>::Adopt(new ZupProgram(bed.context, container.Pack()));
-    EXPECT_EQ(program->Build(), ZupStatus::Success);
+Ref<Kernel> Make(ComputeBed& bed, const TestContainer& container) {
+    const auto program = Ref<Program>::Adopt(new Program(bed.context, container.Pack()));
+    EXPECT_EQ(program->Build(), CallStatus::Success);
     return program->CreateKernel(container.name).object;
 }
 
 template <typename T>
-T ValueAt(const ZupKernel& kernel, uint32_t offset) {
+T ValueAt(const Kernel& kernel, uint32_t offset) {
     T value;
-    std::memcpy(&value, &kernel.Bindings().values[offset], sizeof(T));
+    std::memcpy(&value, &kernel.GetBindings().values[offset], sizeof(T));
     return value;
 }
 
@@ -34,24 +34,24 @@ TEST(KernelArguments, AreRefusedWhenTheyDontFit) {
                            {.name = "late", .type = kUint, .offset = 1022}};
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::ARGB8888);
-    const auto image = ZupCreateImageFromSurfacePlaneAs(bed.context, *surface, 0,
-                                                        {ZupChannelOrder::BGRA, ZupChannelType::UnormInt8});
-    ZupMemObject *const object = image.Get(), *const none = nullptr;
+    const auto image =
+        CreateImageFromSurfacePlaneAs(bed.context, *surface, 0, {ChannelOrder::BGRA, ChannelType::UnormInt8});
+    MemObject *const object = image.Get(), *const none = nullptr;
     constexpr std::array<uint32_t, 4> kNumbers{1, 2, 3, 4};
-    EXPECT_EQ(kernel->SetArg(5, kNumbers), ZupStatus::InvalidArgIndex);
-    EXPECT_EQ(kernel->SetArg(0, 8, kNumbers.data()), ZupStatus::InvalidArgSize);
-    EXPECT_EQ(kernel->SetArg(0, 16, nullptr), ZupStatus::InvalidArgValue);
-    EXPECT_EQ(kernel->SetArg(0, kNumbers), ZupStatus::Success);
-    EXPECT_EQ(kernel->SetArg(1, none), ZupStatus::InvalidMemObject);
-    EXPECT_EQ(kernel->SetArg(1, object), ZupStatus::OutOfHostMemory)
+    EXPECT_EQ(kernel->SetArg(5, kNumbers), CallStatus::InvalidArgIndex);
+    EXPECT_EQ(kernel->SetArg(0, 8, kNumbers.data()), CallStatus::InvalidArgSize);
+    EXPECT_EQ(kernel->SetArg(0, 16, nullptr), CallStatus::InvalidArgValue);
+    EXPECT_EQ(kernel->SetArg(0, kNumbers), CallStatus::Success);
+    EXPECT_EQ(kernel->SetArg(1, none), CallStatus::InvalidMemObject);
+    EXPECT_EQ(kernel->SetArg(1, object), CallStatus::OutOfHostMemory)
         << "its address reaches behind the block";
-    EXPECT_EQ(kernel->SetArg(2, none), ZupStatus::InvalidMemObject);
-    EXPECT_EQ(kernel->SetArg(2, object), ZupStatus::Success);
-    EXPECT_EQ(kernel->SetArg(3, object), ZupStatus::InvalidArgValue) << "neither read nor written";
-    EXPECT_EQ(kernel->SetArg(4, uint32_t{1}), ZupStatus::OutOfResources);
+    EXPECT_EQ(kernel->SetArg(2, none), CallStatus::InvalidMemObject);
+    EXPECT_EQ(kernel->SetArg(2, object), CallStatus::Success);
+    EXPECT_EQ(kernel->SetArg(3, object), CallStatus::InvalidArgValue) << "neither read nor written";
+    EXPECT_EQ(kernel->SetArg(4, uint32_t{1}), CallStatus::OutOfResources);
     EXPECT_FALSE(kernel->AreArgsSet());
-    EXPECT_EQ(kernel->Bindings().valueBytes, 64u);
-    const ZupBindings::Image& bound = kernel->Bindings().images.at(0);
+    EXPECT_EQ(kernel->GetBindings().valueBytes, 64u);
+    const Bindings::Image& bound = kernel->GetBindings().images.at(0);
     EXPECT_EQ(bound.binding.selects[0], ComponentSelect::Z) << "blue comes first";
     EXPECT_EQ(bound.binding.format, HwFormat::R8G8B8A8);
     EXPECT_EQ(ValueAt<uint32_t>(*kernel, 32), 64u);
@@ -64,12 +64,12 @@ TEST(KernelArguments, LongVectorsOfSmallNumbersAreSpread) {
                            {.name = "words", .type = kUshort, .width = 16, .offset = 32},
                            {.name = "floats", .type = kFloat, .width = 8, .offset = 96}};
     const auto kernel = Make(bed, container);
-    EXPECT_EQ(kernel->SetArg(0, std::array<uint8_t, 8>{1, 2, 3, 4, 5, 6, 7, 8}), ZupStatus::Success);
+    EXPECT_EQ(kernel->SetArg(0, std::array<uint8_t, 8>{1, 2, 3, 4, 5, 6, 7, 8}), CallStatus::Success);
     EXPECT_EQ(ValueAt<uint64_t>(*kernel, 0), 0x04030201u);
     EXPECT_EQ(ValueAt<uint64_t>(*kernel, 16), 0x08070605u);
-    EXPECT_EQ(kernel->SetArg(1, std::array<uint16_t, 16>{}), ZupStatus::Success);
-    EXPECT_EQ(kernel->Bindings().valueBytes, 96u);
-    EXPECT_EQ(kernel->SetArg(2, std::array<float, 8>{0, 1, 2, 3, 4, 5, 6, 7}), ZupStatus::Success);
+    EXPECT_EQ(kernel->SetArg(1, std::array<uint16_t, 16>{}), CallStatus::Success);
+    EXPECT_EQ(kernel->GetBindings().valueBytes, 96u);
+    EXPECT_EQ(kernel->SetArg(2, std::array<float, 8>{0, 1, 2, 3, 4, 5, 6, 7}), CallStatus::Success);
     EXPECT_EQ(ValueAt<float>(*kernel, 96 + 28), 7.0f);
 }
 
@@ -81,18 +81,18 @@ TEST(KernelArguments, LocalMemoryFollowsTheKernelsOwn) {
                            {.name = "b", .offset = 16},
                            {.name = "c", .memory = kLocal, .offset = 32}};
     const auto kernel = Make(bed, container);
-    EXPECT_EQ(kernel->SetArg(0, 256, nullptr), ZupStatus::Success);
-    EXPECT_EQ(kernel->SetArg(2, 512, nullptr), ZupStatus::Success);
-    EXPECT_EQ(kernel->Bindings().localBytes, 1792u);
-    EXPECT_EQ(kernel->SetArg(0, 128, nullptr), ZupStatus::Success);
+    EXPECT_EQ(kernel->SetArg(0, 256, nullptr), CallStatus::Success);
+    EXPECT_EQ(kernel->SetArg(2, 512, nullptr), CallStatus::Success);
+    EXPECT_EQ(kernel->GetBindings().localBytes, 1792u);
+    EXPECT_EQ(kernel->SetArg(0, 128, nullptr), CallStatus::Success);
     EXPECT_EQ(ValueAt<uint32_t>(*kernel, 32), 1152u);
-    EXPECT_EQ(kernel->Bindings().localBytes, 1664u);
+    EXPECT_EQ(kernel->GetBindings().localBytes, 1664u);
 
-    EXPECT_EQ(kernel->SetArg(1, uint32_t{}), ZupStatus::Success);
-    EXPECT_EQ(kernel->SetArg(0, uint64_t{1} << 32, nullptr), ZupStatus::Success);
+    EXPECT_EQ(kernel->SetArg(1, uint32_t{}), CallStatus::Success);
+    EXPECT_EQ(kernel->SetArg(0, uint64_t{1} << 32, nullptr), CallStatus::Success);
     constexpr uint64_t kItems = 64;
-    EXPECT_EQ(ZupEnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kItems}),
-              ZupStatus::OutOfResources)
+    EXPECT_EQ(EnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kItems}),
+              CallStatus::OutOfResources)
         << "more than any group can have";
 }
 
@@ -103,9 +103,9 @@ TEST(KernelArguments, OfOneSlotAreAddresses) {
                            {.name = "b", .memory = kGlobal, .buffer = 12, .offset = 16}};
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(1024, 1, SurfaceFormat::X8);
-    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
-    ZupMemObject* const object = buffer.Get();
-    EXPECT_EQ(kernel->SetArg(1, object), ZupStatus::Success);
+    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    MemObject* const object = buffer.Get();
+    EXPECT_EQ(kernel->SetArg(1, object), CallStatus::Success);
     EXPECT_EQ(ValueAt<uint64_t>(*kernel, 16), surface->MainPlane()->GetGpuAddress());
 }
 
@@ -117,7 +117,7 @@ TEST(Kernel, IsKnownToToolsByItsName) {
         container.name = name;
         EXPECT_EQ(Make(bed, container)->libraryId, id) << name;
     }
-    const ZupKernel* const second = bed.library.GetKernel(34);
+    const Kernel* const second = bed.library.GetKernel(34);
     ASSERT_TRUE(second);
     EXPECT_EQ(second->libraryId, 34u) << "the library tells those of one name apart";
 }
@@ -126,8 +126,8 @@ TEST(Kernel, IsKnownToToolsByItsName) {
 TEST(Kernel, ReadsTheDataOfItsProgram) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(1024, 1, SurfaceFormat::X8);
-    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
-    ZupMemObject* const object = buffer.Get();
+    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    MemObject* const object = buffer.Get();
     for (const bool isBuffer : {true, false}) {
         TestContainer container(isBuffer ? 2 : 10);
         container.dataBinding = isBuffer ? 2 : 1;
@@ -140,15 +140,15 @@ TEST(Kernel, ReadsTheDataOfItsProgram) {
             {.name = "count", .offset = 64}};
         const auto kernel = Make(bed, container);
         const uint32_t middle = isBuffer ? 0 : 4, count = isBuffer ? 4 : 8;
-        ASSERT_EQ(kernel->SetArg(0, object), ZupStatus::Success);
-        ASSERT_EQ(kernel->SetArg(1, uint32_t{0}), ZupStatus::Success);
-        ASSERT_EQ(kernel->SetArg(2, middle), ZupStatus::Success);
-        ASSERT_EQ(kernel->SetArg(3, count), ZupStatus::Success);
+        ASSERT_EQ(kernel->SetArg(0, object), CallStatus::Success);
+        ASSERT_EQ(kernel->SetArg(1, uint32_t{0}), CallStatus::Success);
+        ASSERT_EQ(kernel->SetArg(2, middle), CallStatus::Success);
+        ASSERT_EQ(kernel->SetArg(3, count), CallStatus::Success);
         constexpr uint64_t kItems = 64;
         for (int i = 0; i < 2; ++i)
-            ASSERT_EQ(ZupEnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kItems}),
-                      ZupStatus::Success);
-        ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
+            ASSERT_EQ(EnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kItems}),
+                      CallStatus::Success);
+        ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
         const std::vector<std::byte> bytes = bed.Read(*surface);
         EXPECT_TRUE(
             std::equal(bytes.begin(), bytes.begin() + 16, std::as_bytes(std::span(container.data)).begin()));
@@ -160,48 +160,47 @@ struct RangeCase {
     uint32_t dimensions;
     std::array<uint64_t, 3> global;
     std::array<uint64_t, 3> local;  // 0: left to the runtime
-    ZupStatus status;
+    CallStatus status;
     std::array<uint32_t, 3> chosen{};  // threads of a group
 };
 
-constexpr ZupStatus kBadGroup = ZupStatus::InvalidWorkGroupSize;
+constexpr CallStatus kBadGroup = CallStatus::InvalidWorkGroupSize;
 const RangeCase kRanges[] = {
-    {"no dimension", 0, {1}, {}, ZupStatus::InvalidWorkDimension},
-    {"four dimensions", 4, {1}, {}, ZupStatus::InvalidWorkDimension},
-    {"nothing to do", 2, {1, 0}, {}, ZupStatus::InvalidGlobalWorkSize},
+    {"no dimension", 0, {1}, {}, CallStatus::InvalidWorkDimension},
+    {"four dimensions", 4, {1}, {}, CallStatus::InvalidWorkDimension},
+    {"nothing to do", 2, {1, 0}, {}, CallStatus::InvalidGlobalWorkSize},
     {"groups that don't fill the range", 2, {100, 100}, {16, 16}, kBadGroup},
     {"more items than a GPU counts", 1, {uint64_t{1} << 32}, {64}, kBadGroup},
     {"a group that no register holds", 1, {1 << 17}, {1 << 17}, kBadGroup},
-    {"a picture", 2, {1920, 1080}, {}, ZupStatus::Success, {64, 4, 1}},
-    {"an odd picture", 2, {100, 100}, {}, ZupStatus::Success, {4, 4, 1}},
-    {"seven items", 1, {7}, {}, ZupStatus::Success, {1, 1, 1}},
-    {"large groups", 2, {1024, 1}, {512, 1}, ZupStatus::Success, {512, 1, 1}},
+    {"a picture", 2, {1920, 1080}, {}, CallStatus::Success, {64, 4, 1}},
+    {"an odd picture", 2, {100, 100}, {}, CallStatus::Success, {4, 4, 1}},
+    {"seven items", 1, {7}, {}, CallStatus::Success, {1, 1, 1}},
+    {"large groups", 2, {1024, 1}, {512, 1}, CallStatus::Success, {512, 1, 1}},
 };
 
 TEST(NDRange, IsDividedIntoGroups) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::X8);
-    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
-    const auto kernel = bed.context.GetBuiltInKernel(ZupBuiltIn::CopyBuffer);
+    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    const auto kernel = bed.context.GetBuiltInKernel(BuiltIn::CopyBuffer);
     ASSERT_TRUE(kernel);
     constexpr uint64_t kOne = 1;
-    EXPECT_EQ(ZupEnqueueNDRangeKernel(*kernel, nullptr, {}), ZupStatus::InvalidCommandQueue);
-    EXPECT_EQ(ZupEnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kOne}),
-              ZupStatus::InvalidKernelArgs);
-    EXPECT_EQ(
-        ZupEnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kOne}, {.count = 1}),
-        ZupStatus::InvalidEventWaitList);  // told first
-    ZupMemObject* const object = buffer.Get();
-    for (uint32_t i = 0; i < 2; ++i) ASSERT_EQ(kernel->SetArg(i, object), ZupStatus::Success);
-    for (uint32_t i = 2; i < 5; ++i) ASSERT_EQ(kernel->SetArg(i, uint32_t{}), ZupStatus::Success);
+    EXPECT_EQ(EnqueueNDRangeKernel(*kernel, nullptr, {}), CallStatus::InvalidCommandQueue);
+    EXPECT_EQ(EnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kOne}),
+              CallStatus::InvalidKernelArgs);
+    EXPECT_EQ(EnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 1, .globalSize = &kOne}, {.count = 1}),
+              CallStatus::InvalidEventWaitList);  // told first
+    MemObject* const object = buffer.Get();
+    for (uint32_t i = 0; i < 2; ++i) ASSERT_EQ(kernel->SetArg(i, object), CallStatus::Success);
+    for (uint32_t i = 2; i < 5; ++i) ASSERT_EQ(kernel->SetArg(i, uint32_t{}), CallStatus::Success);
     for (const RangeCase& c : kRanges) {
         SCOPED_TRACE(c.what);
-        const ZupNDRange range{.dimensions = c.dimensions,
-                               .globalSize = c.global.data(),
-                               .localSize = c.local[0] != 0 ? c.local.data() : nullptr};
-        ASSERT_EQ(ZupEnqueueNDRangeKernel(*kernel, &bed.queue, range), c.status);
-        if (c.status != ZupStatus::Success) continue;
-        ASSERT_EQ(bed.queue.Flush(), ZupStatus::Success);
+        const NDRange range{.dimensions = c.dimensions,
+                            .globalSize = c.global.data(),
+                            .localSize = c.local[0] != 0 ? c.local.data() : nullptr};
+        ASSERT_EQ(EnqueueNDRangeKernel(*kernel, &bed.queue, range), c.status);
+        if (c.status != CallStatus::Success) continue;
+        ASSERT_EQ(bed.queue.Flush(), CallStatus::Success);
         const sim::SentWork& sent = bed.bed.journal.submissions.back();
         std::array<uint32_t, 3> threads{};
         for (size_t at = 0; at < sent.dwords.size(); at += sim::PacketLength(sent.dwords[at])) {
@@ -226,24 +225,24 @@ TEST(NDRange, RunsAnApplicationsKernelInGroupsOfTheSizeThatItDemands) {
     const auto kernel = Make(bed, container);
     const OwnedSurface surface = bed.Make(1024, 2, SurfaceFormat::X8);
     bed.FillWithNoise(*surface);
-    const auto buffer = ZupCreateImageFromSurfacePlane(bed.context, *surface, 0);
-    ZupMemObject* const object = buffer.Get();
-    for (uint32_t i = 0; i < 2; ++i) ASSERT_EQ(kernel->SetArg(i, object), ZupStatus::Success);
+    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    MemObject* const object = buffer.Get();
+    for (uint32_t i = 0; i < 2; ++i) ASSERT_EQ(kernel->SetArg(i, object), CallStatus::Success);
     constexpr std::array<uint32_t, 3> kFromToCount{0, 64, 32};
-    for (uint32_t i = 0; i < 3; ++i) ASSERT_EQ(kernel->SetArg(2 + i, kFromToCount[i]), ZupStatus::Success);
+    for (uint32_t i = 0; i < 3; ++i) ASSERT_EQ(kernel->SetArg(2 + i, kFromToCount[i]), CallStatus::Success);
 
     constexpr std::array<uint64_t, 2> kItems{64, 8}, kRight{8, 8}, kWrong{16, 4};
     const auto enqueue = [&](const uint64_t* local) {
-        return ZupEnqueueNDRangeKernel(*kernel, &bed.queue,
-                                       {.dimensions = 2, .globalSize = kItems.data(), .localSize = local});
+        return EnqueueNDRangeKernel(*kernel, &bed.queue,
+                                    {.dimensions = 2, .globalSize = kItems.data(), .localSize = local});
     };
     EXPECT_EQ(enqueue(nullptr), kBadGroup);
     EXPECT_EQ(enqueue(kWrong.data()), kBadGroup);
-    EXPECT_EQ(enqueue(kRight.data()), ZupStatus::Success);
-    ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
+    EXPECT_EQ(enqueue(kRight.data()), CallStatus::Success);
+    ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
     const std::vector<std::byte> bytes = bed.Read(*surface);
     EXPECT_TRUE(std::equal(bytes.begin(), bytes.begin() + 128, bytes.begin() + 256));
 }
 
 }  // namespace
-}  // namespace mmd::kernel_test
+}  // namespace mmd::compute::kernel_test

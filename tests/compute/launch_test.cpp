@@ -6,23 +6,23 @@
 #include "simulator/player/clip.h"
 #include "simulator/player/clip_player.h"
 
-namespace mmd::launch_test {
+namespace mmd::compute::launch_test {
 namespace {
 
-constexpr ZupImageFormat kR8{ZupChannelOrder::R, ZupChannelType::UnormInt8};
-constexpr ZupImageFormat kRG8{ZupChannelOrder::RG, ZupChannelType::UnormInt8};
-constexpr ZupImageFormat kRgba8{ZupChannelOrder::RGBA, ZupChannelType::UnormInt8};
+constexpr ImageFormat kR8{ChannelOrder::R, ChannelType::UnormInt8};
+constexpr ImageFormat kRG8{ChannelOrder::RG, ChannelType::UnormInt8};
+constexpr ImageFormat kRgba8{ChannelOrder::RGBA, ChannelType::UnormInt8};
 
 /// Sets the arguments in order and runs the kernel for each pixel.
 template <typename... Values>
-ZupStatus Launch(ComputeBed& bed, uint32_t id, uint64_t width, uint64_t height, const Values&... values) {
-    ZupKernel* const kernel = bed.library.GetKernel(id);
-    if (!kernel) return ZupStatus::InvalidKernel;
+CallStatus Launch(ComputeBed& bed, uint32_t id, uint64_t width, uint64_t height, const Values&... values) {
+    Kernel* const kernel = bed.library.GetKernel(id);
+    if (!kernel) return CallStatus::InvalidKernel;
     uint32_t index = 0;
-    if (!((kernel->SetArg(index++, values) == ZupStatus::Success) && ...))
-        return ZupStatus::InvalidKernelArgs;
+    if (!((kernel->SetArg(index++, values) == CallStatus::Success) && ...))
+        return CallStatus::InvalidKernelArgs;
     const std::array items{width, height};
-    return ZupEnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 2, .globalSize = items.data()});
+    return EnqueueNDRangeKernel(*kernel, &bed.queue, {.dimensions = 2, .globalSize = items.data()});
 }
 
 struct Pictures {
@@ -42,28 +42,28 @@ Pictures Work(const sim::Clip& clip, const sim::Chip& chip) {
     const OwnedSurface copy = bed.Make(width, height, SurfaceFormat::NV12);
     const OwnedSurface rgb = bed.Make(width, height, SurfaceFormat::ARGB8888);
 
-    const auto wrap = [&](VideoSurface& surface, uint32_t plane, const ZupImageFormat& format) {
-        return ZupCreateImageFromSurfacePlaneAs(bed.context, surface, plane, format);
+    const auto wrap = [&](VideoSurface& surface, uint32_t plane, const ImageFormat& format) {
+        return CreateImageFromSurfacePlaneAs(bed.context, surface, plane, format);
     };
     for (uint32_t plane = 0; plane < 2; ++plane) {
-        const ZupImageFormat& format = plane == 0 ? kR8 : kRG8;
+        const ImageFormat& format = plane == 0 ? kR8 : kRG8;
         const auto from = wrap(picture, plane, format), to = wrap(*copy, plane, format);
-        ZupMemObject *const source = from.Get(), *const target = to.Get();
+        MemObject *const source = from.Get(), *const target = to.Get();
         const auto w = static_cast<int32_t>(width >> plane), h = static_cast<int32_t>(height >> plane);
         constexpr int32_t kNone = 0;
         EXPECT_EQ(Launch(bed, 61, uint64_t(w), uint64_t(h), source, target, kNone, kNone, 1.0f / float(w),
                          1.0f / float(h), w, h, 0.5f / float(w), 0.5f / float(h), w, h, kNone, kNone),
-                  ZupStatus::Success);
+                  CallStatus::Success);
     }
     const auto luma = wrap(picture, 0, kR8), chroma = wrap(picture, 1, kRG8), screen = wrap(*rgb, 0, kRgba8);
-    ZupMemObject *const y = luma.Get(), *const uv = chroma.Get(), *const target = screen.Get();
+    MemObject *const y = luma.Get(), *const uv = chroma.Get(), *const target = screen.Get();
     using Row = std::array<float, 4>;
     const float stepX = 1.0f / float(width), stepY = 1.0f / float(height);
     EXPECT_EQ(Launch(bed, 80, width, height, y, uv, target, 1.0f, 1.0f, 0.0f, Row{1, 0, 0, 0},
                      Row{0, 1, 0, 0}, Row{0, 0, 1, 0}, int32_t{0}, int32_t{0}, stepX / 2, stepY / 2, stepX,
                      stepY, int32_t{0}, int32_t{1}),
-              ZupStatus::Success);
-    EXPECT_EQ(bed.queue.Finish(), ZupStatus::Success);
+              CallStatus::Success);
+    EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
     return {bed.Read(picture, 0), bed.Read(*copy, 0), bed.Read(*copy, 1), bed.Read(picture, 1),
             bed.Read(*rgb)};
 }
@@ -86,4 +86,4 @@ TEST(Launches, GiveEqualPicturesOnAllGpus) {
 }
 
 }  // namespace
-}  // namespace mmd::launch_test
+}  // namespace mmd::compute::launch_test

@@ -3,7 +3,7 @@
 #include "compute/compute_bed.h"
 #include "compute/container.h"
 
-namespace mmd::program_test {
+namespace mmd::compute::program_test {
 namespace {
 
 using progpack::ChunkWriter;
@@ -21,19 +21,19 @@ std::vector<std::byte> PackKernel(Fill fill) {
     return BytesOf(out);
 }
 
-ZupStatus Read(std::span<const std::byte> container) {
-    ZupProgramBinary binary;
-    return ZupReadContainer(container, binary);
+CallStatus Read(std::span<const std::byte> container) {
+    ProgramBinary binary;
+    return ReadContainer(container, binary);
 }
 
 TEST(Container, IsRefusedWhereverItIsCut) {
     ComputeBed bed;
     const std::span<const std::byte> whole = bed.library.GetKernelContainer(1);
-    ASSERT_EQ(Read(whole), ZupStatus::Success);
+    ASSERT_EQ(Read(whole), CallStatus::Success);
     for (size_t size = 0; size < whole.size(); ++size) {
         // A copy of its own, so that a sanitizer sees each byte that is read behind the end.
         const std::vector<std::byte> cut(whole.begin(), whole.begin() + ptrdiff_t(size));
-        ASSERT_EQ(Read(cut), size < 4 ? ZupStatus::CompileProgramFailure : ZupStatus::BuildProgramFailure)
+        ASSERT_EQ(Read(cut), size < 4 ? CallStatus::CompileProgramFailure : CallStatus::BuildProgramFailure)
             << size;
     }
     std::vector<std::byte> wrapped(whole.begin(), whole.end());
@@ -48,10 +48,10 @@ TEST(Container, IsRefusedWhereverItIsCut) {
 struct Rule {
     const char* what;
     void (*write)(ChunkWriter&);
-    ZupStatus status;
+    CallStatus status;
 };
 
-constexpr ZupStatus kGood = ZupStatus::Success, kBad = ZupStatus::BuildProgramFailure;
+constexpr CallStatus kGood = CallStatus::Success, kBad = CallStatus::BuildProgramFailure;
 
 const Rule kRules[] = {
     {"only a name", [](ChunkWriter& out) { out.Text("KNAM", "k"); }, kGood},
@@ -166,12 +166,12 @@ TEST(Container, KernelsOfOneNameAreOne) {
             }
         });
     });
-    ZupProgramBinary binary;
-    ASSERT_EQ(ZupReadContainer(BytesOf(out), binary), ZupStatus::Success);
+    ProgramBinary binary;
+    ASSERT_EQ(ReadContainer(BytesOf(out), binary), CallStatus::Success);
     ASSERT_EQ(binary.kernels.size(), 1u);
     ASSERT_EQ(binary.kernels[0].arguments.size(), 2u);
     EXPECT_EQ(binary.kernels[0].arguments[1].name, "second");
-    EXPECT_EQ(binary.kernels[0].arguments[1].type, ZupArgType::Sampler);
+    EXPECT_EQ(binary.kernels[0].arguments[1].type, ArgType::Sampler);
 }
 
 TEST(Program, TellsWhatItHolds) {
@@ -180,50 +180,50 @@ TEST(Program, TellsWhatItHolds) {
     container.arguments = {{.name = "a"}};
     std::vector<std::byte> bytes = container.Pack();
     bytes.resize(bytes.size() + 2);  // ignored
-    const auto program = ZupRef<ZupProgram>::Adopt(new ZupProgram(bed.context, bytes));
+    const auto program = Ref<Program>::Adopt(new Program(bed.context, bytes));
     const auto ask = [&](uint32_t parameter, auto& value) {
         return program->GetInfo({.parameter = parameter, .size = sizeof(value), .value = &value});
     };
     uint64_t number = 1;
-    EXPECT_EQ(ask(0x1165, number), ZupStatus::Success);
+    EXPECT_EQ(ask(0x1165, number), CallStatus::Success);
     EXPECT_EQ(number, 0u) << "nothing is built yet";
-    ASSERT_EQ(program->Build(), ZupStatus::Success);
+    ASSERT_EQ(program->Build(), CallStatus::Success);
     const auto kernel = program->CreateKernel("kernel").object;
     ASSERT_TRUE(kernel);
-    EXPECT_EQ(program->CreateKernel("Kernel").status, ZupStatus::InvalidKernelName);
-    ASSERT_EQ(program->Build(), ZupStatus::Success);
+    EXPECT_EQ(program->CreateKernel("Kernel").status, CallStatus::InvalidKernelName);
+    ASSERT_EQ(program->Build(), CallStatus::Success);
     EXPECT_EQ(kernel->Info().arguments[0].name, "a") << "it keeps what the first build made";
 
-    EXPECT_EQ(ask(0x1165, number), ZupStatus::Success);
+    EXPECT_EQ(ask(0x1165, number), CallStatus::Success);
     EXPECT_EQ(number, bytes.size() - 2);
     std::array<char, 7> names{};
-    EXPECT_EQ(ask(0x1168, names), ZupStatus::Success);
+    EXPECT_EQ(ask(0x1168, names), CallStatus::Success);
     EXPECT_STREQ(names.data(), "kernel");
     std::vector<std::byte> copy(bytes.size());
     void* place = copy.data();
-    EXPECT_EQ(ask(0x1166, place), ZupStatus::Success);
+    EXPECT_EQ(ask(0x1166, place), CallStatus::Success);
     EXPECT_TRUE(std::equal(copy.begin(), copy.end() - 2, bytes.begin()));
     uint8_t tooSmall;
-    EXPECT_EQ(ask(0x1167, tooSmall), ZupStatus::InvalidValue);
-    EXPECT_EQ(ask(0x1169, number), ZupStatus::InvalidValue);
+    EXPECT_EQ(ask(0x1167, tooSmall), CallStatus::InvalidValue);
+    EXPECT_EQ(ask(0x1169, number), CallStatus::InvalidValue);
 
-    const auto text = ZupRef<ZupProgram>::Adopt(new ZupProgram(bed.context, bytes, {.isText = true}));
-    EXPECT_EQ(text->Build(), ZupStatus::CompileProgramFailure);
+    const auto text = Ref<Program>::Adopt(new Program(bed.context, bytes, {.isText = true}));
+    EXPECT_EQ(text->Build(), CallStatus::CompileProgramFailure);
 }
 
 TEST(Program, NamesArgumentTypes) {
-    const auto name = [](ZupArgType type, bool isPointer, uint32_t size) {
-        ZupKernelArgInfo argument{.type = type, .isPointer = isPointer};
+    const auto name = [](ArgType type, bool isPointer, uint32_t size) {
+        KernelArgInfo argument{.type = type, .isPointer = isPointer};
         (isPointer ? argument.alignment : argument.width) = size;
-        return ZupGetKernelArgTypeName(argument);
+        return GetKernelArgTypeName(argument);
     };
-    EXPECT_EQ(name(ZupArgType::Float, false, 4), "float4");
-    EXPECT_EQ(name(ZupArgType::Int, false, 1), "int");
-    EXPECT_EQ(name(ZupArgType::Uchar, true, 1), "uchar*");
-    EXPECT_EQ(name(ZupArgType::Short, true, 8), "short4*");
-    EXPECT_EQ(name(ZupArgType::Long, true, 16), "long2*");
-    EXPECT_EQ(name(ZupArgType::Struct, true, 64), "struct*");
+    EXPECT_EQ(name(ArgType::Float, false, 4), "float4");
+    EXPECT_EQ(name(ArgType::Int, false, 1), "int");
+    EXPECT_EQ(name(ArgType::Uchar, true, 1), "uchar*");
+    EXPECT_EQ(name(ArgType::Short, true, 8), "short4*");
+    EXPECT_EQ(name(ArgType::Long, true, 16), "long2*");
+    EXPECT_EQ(name(ArgType::Struct, true, 64), "struct*");
 }
 
 }  // namespace
-}  // namespace mmd::program_test
+}  // namespace mmd::compute::program_test

@@ -8,7 +8,7 @@
 #include "compute/host_access.h"
 #include "compute/sharing.h"
 
-namespace mmd::queue_test {
+namespace mmd::compute::queue_test {
 namespace {
 
 constexpr uint32_t kWords = 4096;
@@ -17,8 +17,8 @@ struct QueueBed : ComputeBed {
     using ComputeBed::ComputeBed;
 
     /// Writes `value` into one dword of the buffer.
-    ZupStatus Write(ZupCommandQueue& to, uint32_t place, uint32_t value, const ZupWaitList& wait = {}) {
-        return ZupEnqueueFillBuffer(*buffer, &to, &value, 4, 4 * uint64_t{place}, 4, wait);
+    CallStatus Write(CommandQueue& to, uint32_t place, uint32_t value, const WaitList& wait = {}) {
+        return EnqueueFillBuffer(*buffer, &to, &value, 4, 4 * uint64_t{place}, 4, wait);
     }
     std::vector<uint32_t> Words() {
         const std::vector<std::byte> bytes = Read(*surface);
@@ -28,8 +28,8 @@ struct QueueBed : ComputeBed {
     }
 
     OwnedSurface surface = Make(4 * kWords, 1, SurfaceFormat::X8);
-    ZupRef<ZupMemObject> buffer = ZupCreateImageFromSurfacePlane(context, *surface, 0);
-    ZupRef<ZupCommandQueue> deferred = ZupCommandQueue::Create(context, 0).object;
+    Ref<MemObject> buffer = CreateImageFromSurfacePlane(context, *surface, 0);
+    Ref<CommandQueue> deferred = CommandQueue::Create(context, 0).object;
 };
 
 /// And nobody waits for a GPU that doesn't run them yet, or never.
@@ -37,9 +37,9 @@ TEST(Queue, EachOfThousandsOfDispatchesFindsItsConstants) {
     for (const char* timestamps : {"1", "0"}) {
         QueueBed bed({.settings = {{"EnablePerformanceTesting", timestamps}}});
         bed.bed.gpu.Hold();
-        for (uint32_t i = 0; i < kWords; ++i) ASSERT_EQ(bed.Write(bed.queue, i, i + 1), ZupStatus::Success);
+        for (uint32_t i = 0; i < kWords; ++i) ASSERT_EQ(bed.Write(bed.queue, i, i + 1), CallStatus::Success);
         bed.bed.gpu.Release();
-        ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
+        ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
         const std::vector<uint32_t> words = bed.Words();
         for (uint32_t i = 0; i < kWords; ++i) ASSERT_EQ(words[i], i + 1) << "timestamps " << timestamps;
     }
@@ -47,28 +47,28 @@ TEST(Queue, EachOfThousandsOfDispatchesFindsItsConstants) {
 
 TEST(Queue, DeferredCommandsKeepTheirArguments) {
     QueueBed bed;
-    for (uint32_t i = 0; i < 2047; ++i) ASSERT_EQ(bed.Write(*bed.deferred, i, i + 1), ZupStatus::Success);
-    EXPECT_EQ(bed.Write(*bed.deferred, 0, 0), ZupStatus::OutOfHostMemory);
+    for (uint32_t i = 0; i < 2047; ++i) ASSERT_EQ(bed.Write(*bed.deferred, i, i + 1), CallStatus::Success);
+    EXPECT_EQ(bed.Write(*bed.deferred, 0, 0), CallStatus::OutOfHostMemory);
     EXPECT_EQ(bed.Words()[0], 0u) << "nothing runs before the flush";
     bed.buffer = nullptr;  // the commands have it
-    ASSERT_EQ(bed.deferred->Finish(), ZupStatus::Success);
+    ASSERT_EQ(bed.deferred->Finish(), CallStatus::Success);
     const std::vector<uint32_t> words = bed.Words();
     for (uint32_t i = 0; i < 2047; ++i) ASSERT_EQ(words[i], i + 1);
 }
 
 TEST(Queue, TakesCommandsWhileAFlushWaits) {
     QueueBed bed;
-    const auto signal = ZupRef<ZupEvent>::Adopt(new ZupEvent(bed.context));
-    ZupEvent* const events[] = {signal.Get()};
-    ASSERT_EQ(bed.Write(*bed.deferred, 0, 1, {.count = 1, .events = events}), ZupStatus::Success);
+    const auto signal = Ref<Event>::Adopt(new Event(bed.context));
+    Event* const events[] = {signal.Get()};
+    ASSERT_EQ(bed.Write(*bed.deferred, 0, 1, {.count = 1, .events = events}), CallStatus::Success);
     std::thread application([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));  // for the flush to begin
-        EXPECT_EQ(bed.Write(*bed.deferred, 1, 2), ZupStatus::Success);
-        signal->SetStatus(ZupExecution::Complete);
+        EXPECT_EQ(bed.Write(*bed.deferred, 1, 2), CallStatus::Success);
+        signal->SetStatus(Execution::Complete);
     });
-    EXPECT_EQ(bed.deferred->Finish(), ZupStatus::Success);
+    EXPECT_EQ(bed.deferred->Finish(), CallStatus::Success);
     application.join();
-    EXPECT_EQ(bed.deferred->Finish(), ZupStatus::Success);
+    EXPECT_EQ(bed.deferred->Finish(), CallStatus::Success);
     EXPECT_EQ(bed.Words()[0], 1u);
     EXPECT_EQ(bed.Words()[1], 2u);
 }
@@ -76,17 +76,17 @@ TEST(Queue, TakesCommandsWhileAFlushWaits) {
 /// Two queues whose commands wait for each other's events, and a thread for each that finishes it.
 TEST(Queue, FinishesBesideAnotherThatWaitsForIt) {
     QueueBed bed;
-    const auto second = ZupCommandQueue::Create(bed.context, 0).object;
+    const auto second = CommandQueue::Create(bed.context, 0).object;
     for (uint32_t round = 0; round < 50; ++round) {
-        ZupEvent* made[3]{};
-        ASSERT_EQ(bed.Write(*second, 0, round, {.eventOut = &made[0]}), ZupStatus::Success);
-        ASSERT_EQ(bed.Write(*bed.deferred, 1, round, {1, &made[0], &made[1]}), ZupStatus::Success);
-        ASSERT_EQ(bed.Write(*second, 2, round, {1, &made[1], &made[2]}), ZupStatus::Success);
-        std::thread other([&] { EXPECT_EQ(second->Finish(), ZupStatus::Success); });
-        EXPECT_EQ(bed.deferred->Finish(), ZupStatus::Success);
+        Event* made[3]{};
+        ASSERT_EQ(bed.Write(*second, 0, round, {.eventOut = &made[0]}), CallStatus::Success);
+        ASSERT_EQ(bed.Write(*bed.deferred, 1, round, {1, &made[0], &made[1]}), CallStatus::Success);
+        ASSERT_EQ(bed.Write(*second, 2, round, {1, &made[1], &made[2]}), CallStatus::Success);
+        std::thread other([&] { EXPECT_EQ(second->Finish(), CallStatus::Success); });
+        EXPECT_EQ(bed.deferred->Finish(), CallStatus::Success);
         other.join();
-        for (ZupEvent* const event : made) {
-            EXPECT_EQ(event->RefreshStatus(), ZupExecution::Complete);
+        for (Event* const event : made) {
+            EXPECT_EQ(event->RefreshStatus(), Execution::Complete);
             event->Release();
         }
     }
@@ -96,29 +96,29 @@ TEST(Queue, FinishesBesideAnotherThatWaitsForIt) {
 /// The application signals what the rest waits for after it has given the queue back.
 TEST(Queue, SendsTheRestWhenItsEventsCome) {
     QueueBed bed;
-    ZupCommandQueue* const queue = ZupCommandQueue::Create(bed.context, 0).object.Detach();
-    const auto signal = ZupRef<ZupEvent>::Adopt(new ZupEvent(bed.context));
-    ZupEvent* const events[] = {signal.Get()};
-    ASSERT_EQ(bed.Write(*queue, 0, 1), ZupStatus::Success);
-    ASSERT_EQ(bed.Write(*queue, 1, 2, {.count = 1, .events = events}), ZupStatus::Success);
-    ZupSleeper self{ZupRef<ZupCommandQueue>::Adopt(queue)};
+    CommandQueue* const queue = CommandQueue::Create(bed.context, 0).object.Detach();
+    const auto signal = Ref<Event>::Adopt(new Event(bed.context));
+    Event* const events[] = {signal.Get()};
+    ASSERT_EQ(bed.Write(*queue, 0, 1), CallStatus::Success);
+    ASSERT_EQ(bed.Write(*queue, 1, 2, {.count = 1, .events = events}), CallStatus::Success);
+    Sleeper self{Ref<CommandQueue>::Adopt(queue)};
     queue->SendReady(self);
-    ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
+    ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
     EXPECT_EQ(bed.Words()[0], 1u);
     EXPECT_EQ(bed.Words()[1], 0u);
-    signal->SetStatus(ZupExecution::Complete);
-    ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
+    signal->SetStatus(Execution::Complete);
+    ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
     EXPECT_EQ(bed.Words()[1], 2u);
 }
 
 /// On a GPU that hangs, for one. The test bed would find the queue's memory left behind.
 TEST(Queue, GoesWithWhatItCantSend) {
     QueueBed bed;
-    ZupCommandQueue* const queue = ZupCommandQueue::Create(bed.context, 0).object.Detach();
-    ZupEvent* event = nullptr;
-    ASSERT_EQ(bed.Write(*queue, 0, 7, {.eventOut = &event}), ZupStatus::Success);
+    CommandQueue* const queue = CommandQueue::Create(bed.context, 0).object.Detach();
+    Event* event = nullptr;
+    ASSERT_EQ(bed.Write(*queue, 0, 7, {.eventOut = &event}), CallStatus::Success);
     bed.bed.faults.Fail(sim::Callback::LockAllocation, 1000);
-    EXPECT_NE(queue->Flush(), ZupStatus::Success);
+    EXPECT_NE(queue->Flush(), CallStatus::Success);
     queue->Drop();
     queue->Release();
     EXPECT_FALSE(event->Wait());
@@ -128,14 +128,14 @@ TEST(Queue, GoesWithWhatItCantSend) {
 /// Whoever waited in vain may have freed the memory that the command names.
 TEST(Queue, ForgetsWhatItsCallerWaitedFor) {
     QueueBed bed;
-    ASSERT_EQ(bed.Write(bed.queue, 0, 7), ZupStatus::Success);
+    ASSERT_EQ(bed.Write(bed.queue, 0, 7), CallStatus::Success);
     uint32_t read = 1;
-    const ZupBufferTransfer transfer{.host = {.destination = &read}, .size = 4};
+    const BufferTransfer transfer{.host = {.destination = &read}, .size = 4};
     bed.bed.faults.Fail(sim::Callback::LockAllocation, 1000);
-    EXPECT_EQ(ZupEnqueueBufferTransfer(bed.deferred.Get(), bed.buffer.Get(), transfer, true, {}),
-              ZupStatus::InvalidOperation);
+    EXPECT_EQ(EnqueueBufferTransfer(bed.deferred.Get(), bed.buffer.Get(), transfer, true, {}),
+              CallStatus::InvalidOperation);
     bed.bed.faults.Fail(sim::Callback::LockAllocation, 0);
-    EXPECT_EQ(bed.deferred->Finish(), ZupStatus::Success);
+    EXPECT_EQ(bed.deferred->Finish(), CallStatus::Success);
     EXPECT_EQ(read, 1u);
 }
 
@@ -143,19 +143,19 @@ TEST(Queue, ForgetsWhatItsCallerWaitedFor) {
 TEST(Queue, SendsNothingBehindALostCommandForWhoWaitsForThat) {
     QueueBed bed;
     OwnedSurface shared = bed.Make(64, 1, SurfaceFormat::X8);
-    const auto image = ZupCreateMemFromD3D11Resource(&bed.context, shared.get(), 1).object;
-    const auto view = ZupCreateBufferView(&bed.context, image.Get()).object;
+    const auto image = CreateMemFromD3D11Resource(&bed.context, shared.get(), 1).object;
+    const auto view = CreateBufferView(&bed.context, image.Get()).object;
     uint32_t read = 0;
-    const ZupBufferTransfer transfer{.host = {.destination = &read}, .size = 4};
-    ZupEvent *lost = nullptr, *next = nullptr;
-    ASSERT_EQ(ZupEnqueueBufferTransfer(bed.deferred.Get(), view.Get(), transfer, false, {.eventOut = &lost}),
-              ZupStatus::Success);
-    ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &next}), ZupStatus::Success);
+    const BufferTransfer transfer{.host = {.destination = &read}, .size = 4};
+    Event *lost = nullptr, *next = nullptr;
+    ASSERT_EQ(EnqueueBufferTransfer(bed.deferred.Get(), view.Get(), transfer, false, {.eventOut = &lost}),
+              CallStatus::Success);
+    ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &next}), CallStatus::Success);
     shared.reset();
     EXPECT_FALSE(lost->Wait());
-    EXPECT_EQ(next->RefreshStatus(), ZupExecution::Queued);
-    EXPECT_EQ(bed.deferred->Finish(), ZupStatus::Success);
-    for (ZupEvent* const event : {lost, next}) event->Release();
+    EXPECT_EQ(next->RefreshStatus(), Execution::Queued);
+    EXPECT_EQ(bed.deferred->Finish(), CallStatus::Success);
+    for (Event* const event : {lost, next}) event->Release();
 }
 
 TEST(Queue, ObjectsMayGoBeforeTheirCommandsAreSent) {
@@ -164,9 +164,9 @@ TEST(Queue, ObjectsMayGoBeforeTheirCommandsAreSent) {
     bed.FillWithNoise(*source);
     const std::vector<std::byte> expected = bed.Read(*source);
     {
-        const auto from = ZupCreateImageFromSurfacePlane(bed.context, *source, 0);
-        const auto to = ZupCreateImageFromSurfacePlane(bed.context, *target, 0);
-        ASSERT_EQ(ZupEnqueueCopyBuffer(&bed.queue, from.Get(), to.Get(), 0, 0, 256, {}), ZupStatus::Success);
+        const auto from = CreateImageFromSurfacePlane(bed.context, *source, 0);
+        const auto to = CreateImageFromSurfacePlane(bed.context, *target, 0);
+        ASSERT_EQ(EnqueueCopyBuffer(&bed.queue, from.Get(), to.Get(), 0, 0, 256, {}), CallStatus::Success);
     }
     source.reset();
     EXPECT_EQ(bed.Read(*target), expected);
@@ -174,17 +174,17 @@ TEST(Queue, ObjectsMayGoBeforeTheirCommandsAreSent) {
 
 TEST(Events, FollowTheirCommands) {
     QueueBed bed;
-    ZupEvent* made = nullptr;
-    ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &made}), ZupStatus::Success);
-    const auto event = ZupRef<ZupEvent>::Adopt(made);
+    Event* made = nullptr;
+    ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &made}), CallStatus::Success);
+    const auto event = Ref<Event>::Adopt(made);
     EXPECT_EQ(event->GetCommandType(), 0x1207u);
-    EXPECT_EQ(event->RefreshStatus(), ZupExecution::Queued);
+    EXPECT_EQ(event->RefreshStatus(), Execution::Queued);
     bed.bed.gpu.Hold();
-    ASSERT_EQ(bed.deferred->Flush(), ZupStatus::Success);
-    EXPECT_EQ(event->RefreshStatus(), ZupExecution::Submitted);
+    ASSERT_EQ(bed.deferred->Flush(), CallStatus::Success);
+    EXPECT_EQ(event->RefreshStatus(), Execution::Submitted);
     bed.bed.gpu.Release();
     EXPECT_TRUE(event->Wait());
-    const ZupEvent::Times times = event->GetTimes();
+    const Event::Times times = event->GetTimes();
     EXPECT_LT(0, times.start);
     EXPECT_LT(times.start, times.end);
 }
@@ -192,74 +192,74 @@ TEST(Events, FollowTheirCommands) {
 /// What an application frees in a callback.
 struct Notice {
     int* calls;
-    ZupCommandQueue* queue;
+    CommandQueue* queue;
 };
 
 TEST(Events, CallbacksRunOnceAndMayUseTheQueue) {
     QueueBed bed;
     int calls = 0;
-    ZupEvent* made = nullptr;
-    ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &made}), ZupStatus::Success);
-    const auto event = ZupRef<ZupEvent>::Adopt(made);
+    Event* made = nullptr;
+    ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &made}), CallStatus::Success);
+    const auto event = Ref<Event>::Adopt(made);
     const auto notify = [](void* object, int32_t, void* data) {
         EXPECT_TRUE(object);
         const std::unique_ptr<Notice> notice(static_cast<Notice*>(data));
         ++*notice->calls;
-        EXPECT_EQ(notice->queue->Flush(), ZupStatus::Success);
+        EXPECT_EQ(notice->queue->Flush(), CallStatus::Success);
     };
-    for (const ZupExecution state : {ZupExecution::Submitted, ZupExecution::Complete})
+    for (const Execution state : {Execution::Submitted, Execution::Complete})
         event->SetCallback(state, notify, new Notice{&calls, bed.deferred.Get()});
-    ASSERT_EQ(bed.deferred->Finish(), ZupStatus::Success);
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(event->RefreshStatus(), ZupExecution::Complete);
+    ASSERT_EQ(bed.deferred->Finish(), CallStatus::Success);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(event->RefreshStatus(), Execution::Complete);
     EXPECT_EQ(calls, 2);
     EXPECT_EQ(bed.Words()[0], 7u);
 }
 
 TEST(Events, CallbacksMayGiveTheLastUsesBack) {
     QueueBed bed;
-    for (const ZupExecution state : {ZupExecution::Submitted, ZupExecution::Complete}) {
-        ZupCommandQueue* const queue = ZupCommandQueue::Create(bed.context, 0).object.Detach();
-        ZupEvent* event = nullptr;
-        ASSERT_EQ(bed.Write(*queue, 0, 7, {.eventOut = &event}), ZupStatus::Success);
+    for (const Execution state : {Execution::Submitted, Execution::Complete}) {
+        CommandQueue* const queue = CommandQueue::Create(bed.context, 0).object.Detach();
+        Event* event = nullptr;
+        ASSERT_EQ(bed.Write(*queue, 0, 7, {.eventOut = &event}), CallStatus::Success);
         const auto release = [](void* object, int32_t, void* queueData) {
-            static_cast<ZupEvent*>(object)->Release();
-            static_cast<ZupCommandQueue*>(queueData)->Release();
+            static_cast<Event*>(object)->Release();
+            static_cast<CommandQueue*>(queueData)->Release();
         };
         event->SetCallback(state, release, queue);
-        EXPECT_EQ(queue->Flush(), ZupStatus::Success);
-        if (state == ZupExecution::Complete) event->GetTimes();
+        EXPECT_EQ(queue->Flush(), CallStatus::Success);
+        if (state == Execution::Complete) event->GetTimes();
     }
 }
 
 TEST(Events, CommandsWaitForThem) {
     QueueBed bed;
-    ZupEvent* made = nullptr;
-    ASSERT_EQ(bed.Write(bed.queue, 0, 7, {.eventOut = &made}), ZupStatus::Success);
-    const auto unsent = ZupRef<ZupEvent>::Adopt(made);
-    const auto signal = ZupRef<ZupEvent>::Adopt(new ZupEvent(bed.context));
-    std::thread application([&] { signal->SetStatus(ZupExecution::Complete); });
-    ZupEvent* const both[] = {unsent.Get(), signal.Get()};
-    EXPECT_EQ(bed.Write(bed.queue, 0, 8, {.count = 2, .events = both}), ZupStatus::Success);
+    Event* made = nullptr;
+    ASSERT_EQ(bed.Write(bed.queue, 0, 7, {.eventOut = &made}), CallStatus::Success);
+    const auto unsent = Ref<Event>::Adopt(made);
+    const auto signal = Ref<Event>::Adopt(new Event(bed.context));
+    std::thread application([&] { signal->SetStatus(Execution::Complete); });
+    Event* const both[] = {unsent.Get(), signal.Get()};
+    EXPECT_EQ(bed.Write(bed.queue, 0, 8, {.count = 2, .events = both}), CallStatus::Success);
     application.join();
-    EXPECT_EQ(unsent->RefreshStatus(), ZupExecution::Complete);
-    ASSERT_EQ(bed.queue.Finish(), ZupStatus::Success);
+    EXPECT_EQ(unsent->RefreshStatus(), Execution::Complete);
+    ASSERT_EQ(bed.queue.Finish(), CallStatus::Success);
     EXPECT_EQ(bed.Words()[0], 8u);
 
     // What another queue holds back is sent.
-    ASSERT_EQ(bed.Write(*bed.deferred, 1, 1, {.eventOut = &made}), ZupStatus::Success);
-    const auto held = ZupRef<ZupEvent>::Adopt(made);
-    EXPECT_EQ(bed.Write(bed.queue, 1, 2, {.count = 1, .events = &made}), ZupStatus::Success);
+    ASSERT_EQ(bed.Write(*bed.deferred, 1, 1, {.eventOut = &made}), CallStatus::Success);
+    const auto held = Ref<Event>::Adopt(made);
+    EXPECT_EQ(bed.Write(bed.queue, 1, 2, {.count = 1, .events = &made}), CallStatus::Success);
     EXPECT_EQ(bed.Words()[1], 2u);
 
-    ZupEvent* const none[] = {nullptr};
-    EXPECT_EQ(bed.Write(bed.queue, 0, 9, {.count = 1, .events = none}), ZupStatus::InvalidEventWaitList);
-    EXPECT_EQ(bed.Write(bed.queue, 0, 9, {.count = 1}), ZupStatus::InvalidEventWaitList);
-    const auto gpu = ZupRef<ZupDevice>::Adopt(new ZupDevice(bed.device));
-    const auto other = ZupContext::Create(*gpu).object;
-    const auto foreign = ZupRef<ZupEvent>::Adopt(new ZupEvent(*other));
-    ZupEvent* const strangers[] = {foreign.Get()};
-    EXPECT_EQ(bed.Write(bed.queue, 0, 9, {.count = 1, .events = strangers}), ZupStatus::InvalidContext);
+    Event* const none[] = {nullptr};
+    EXPECT_EQ(bed.Write(bed.queue, 0, 9, {.count = 1, .events = none}), CallStatus::InvalidEventWaitList);
+    EXPECT_EQ(bed.Write(bed.queue, 0, 9, {.count = 1}), CallStatus::InvalidEventWaitList);
+    const auto gpu = Ref<Device>::Adopt(new Device(bed.device));
+    const auto other = Context::Create(*gpu).object;
+    const auto foreign = Ref<Event>::Adopt(new Event(*other));
+    Event* const strangers[] = {foreign.Get()};
+    EXPECT_EQ(bed.Write(bed.queue, 0, 9, {.count = 1, .events = strangers}), CallStatus::InvalidContext);
 }
 
 }  // namespace
-}  // namespace mmd::queue_test
+}  // namespace mmd::compute::queue_test

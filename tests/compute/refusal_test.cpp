@@ -4,7 +4,7 @@
 #include "compute/host_access.h"
 #include "frontend/d3d11/dxx_device.h"
 
-namespace mmd::refusal_test {
+namespace mmd::compute::refusal_test {
 namespace {
 
 /// Whatever the host refuses once: what is lost is told, and the next one is right.
@@ -17,18 +17,17 @@ TEST(Compute, FollowsARefusalOfTheHost) {
                 SCOPED_TRACE(testing::Message()
                              << sim::NameOf(callback) << " after " << after << ", timestamps " << timestamps);
                 ComputeBed bed({.settings = {{"EnablePerformanceTesting", timestamps}}});
-                const auto buffer = ZupCreateBuffer(&bed.context, {}, 4096).object;
+                const auto buffer = CreateBuffer(&bed.context, {}, 4096).object;
                 ASSERT_TRUE(buffer);
                 bed.bed.faults.Fail(callback, 1, after);
                 int failures = 0;
                 for (uint32_t value = 1; value <= 5; ++value) {
-                    const ZupStatus filled =
-                        ZupEnqueueFillBuffer(*buffer, &bed.queue, &value, 4, 0, 4096, {});
+                    const CallStatus filled = EnqueueFillBuffer(*buffer, &bed.queue, &value, 4, 0, 4096, {});
                     uint32_t seen = 0;
-                    const ZupStatus read = ZupEnqueueBufferTransfer(
+                    const CallStatus read = EnqueueBufferTransfer(
                         &bed.queue, buffer.Get(), {.host = {.destination = &seen}, .offset = 4092, .size = 4},
                         true, {});
-                    const bool isDone = filled == ZupStatus::Success && read == ZupStatus::Success;
+                    const bool isDone = filled == CallStatus::Success && read == CallStatus::Success;
                     EXPECT_EQ(isDone, seen == value);
                     failures += !isDone;
                 }
@@ -40,13 +39,13 @@ TEST(Compute, FollowsARefusalOfTheHost) {
 TEST(Compute, TellsThatTheHostDoesntLetCommandsRun) {
     sim::Testbed bed({.chip = sim::kChip143});
     KernelLibrary& library = bed.OpenDx11().Library()->Get<KernelLibrary>();
-    for (const uint64_t properties : {uint64_t{0}, uint64_t{ZupCommandQueue::kImmediate}}) {
-        const auto queue = ZupCommandQueue::Create(*library.GetContext(), properties).object;
+    for (const uint64_t properties : {uint64_t{0}, uint64_t{CommandQueue::kImmediate}}) {
+        const auto queue = CommandQueue::Create(*library.GetContext(), properties).object;
         bed.faults.Fail(sim::Callback::DxxReleaseCommandBuffer, 2);
-        EXPECT_EQ(queue->Finish(), ZupStatus::InvalidOperation);
-        EXPECT_EQ(queue->Finish(), ZupStatus::Success);
+        EXPECT_EQ(queue->Finish(), CallStatus::InvalidOperation);
+        EXPECT_EQ(queue->Finish(), CallStatus::Success);
     }
 }
 
 }  // namespace
-}  // namespace mmd::refusal_test
+}  // namespace mmd::compute::refusal_test

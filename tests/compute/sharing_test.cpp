@@ -8,24 +8,24 @@
 #include "compute/host_access.h"
 #include "module/process_state.h"
 
-namespace mmd::sharing_test {
+namespace mmd::compute::sharing_test {
 namespace {
 
 TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
     constexpr uint64_t kResource = 0x1234;
     ComputeBed bed;
     const auto share = [&](VideoSurface* surface) {
-        return ZupCreateMemFromD3D11Resource(&bed.context, surface, kResource);
+        return CreateMemFromD3D11Resource(&bed.context, surface, kResource);
     };
-    EXPECT_EQ(share(nullptr).status, ZupStatus::InvalidD3d11Resource);
+    EXPECT_EQ(share(nullptr).status, CallStatus::InvalidD3d11Resource);
     const OwnedSurface video = bed.Make(64, 32, SurfaceFormat::P010);
-    EXPECT_EQ(ZupCreateMemFromD3D11Resource(&bed.context, video.get(), 0).status,
-              ZupStatus::InvalidD3d11Resource);
-    EXPECT_EQ(ZupCreateMemFromD3D11Resource(nullptr, video.get(), 1).status, ZupStatus::InvalidContext);
+    EXPECT_EQ(CreateMemFromD3D11Resource(&bed.context, video.get(), 0).status,
+              CallStatus::InvalidD3d11Resource);
+    EXPECT_EQ(CreateMemFromD3D11Resource(nullptr, video.get(), 1).status, CallStatus::InvalidContext);
     const auto p010 = share(video.get()).object;
     ASSERT_TRUE(p010 && p010->Planes().size() == 2);
-    EXPECT_EQ(p010->format, (ZupImageFormat{ZupChannelOrder::P010, ZupChannelType::UnormInt16}));
-    EXPECT_EQ(p010->Planes()[1].format.order, ZupChannelOrder::RG);
+    EXPECT_EQ(p010->format, (ImageFormat{ChannelOrder::P010, ChannelType::UnormInt16}));
+    EXPECT_EQ(p010->Planes()[1].format.order, ChannelOrder::RG);
     EXPECT_EQ(p010->Planes()[1].desc.width, 32u);
 
     const OwnedSurface screen = bed.Make(64, 32, SurfaceFormat::ARGB8888);
@@ -34,15 +34,15 @@ TEST(Sharing, ShowsSurfacesOfTheHostsApplications) {
         ASSERT_TRUE(image && image->IsShared());
         constexpr std::array<float, 4> kRed{1, 0, 0, 1};
         constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
-        ASSERT_EQ(ZupEnqueueFillImage(*image, &bed.queue, kRed.data(), kOrigin.data(), kAll.data(), {}),
-                  ZupStatus::Success);
+        ASSERT_EQ(EnqueueFillImage(*image, &bed.queue, kRed.data(), kOrigin.data(), kAll.data(), {}),
+                  CallStatus::Success);
     }
     const std::vector<std::byte> pixels = bed.Read(*screen);
     EXPECT_EQ(pixels[0], std::byte{0}) << "blue comes first";
     EXPECT_EQ(pixels[2], std::byte{255});
     EXPECT_EQ(screen->Blobs().Blob(0)[1], std::byte{1});
     const OwnedSurface other = bed.Make(64, 32, SurfaceFormat::UYVY);
-    EXPECT_EQ(share(other.get()).status, ZupStatus::OutOfResources);
+    EXPECT_EQ(share(other.get()).status, CallStatus::OutOfResources);
 }
 
 /// Applications end their surfaces when they want to.
@@ -50,32 +50,32 @@ TEST(Sharing, EndsWithTheSurface) {
     constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
     constexpr std::array<float, 4> kRed{1, 0, 0, 1};
     ComputeBed bed;
-    const auto deferred = ZupCommandQueue::Create(bed.context, 0).object;
+    const auto deferred = CommandQueue::Create(bed.context, 0).object;
     OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
     const OwnedSurface other = bed.Make(64, 32, SurfaceFormat::ARGB8888);
-    const auto image = ZupCreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
-    const auto rest = ZupCreateMemFromD3D11Resource(&bed.context, other.get(), 2).object;
-    const auto fill = [&](ZupMemObject& target, const ZupWaitList& wait = {}) {
-        return ZupEnqueueFillImage(target, deferred.Get(), kRed.data(), kOrigin.data(), kAll.data(), wait);
+    const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
+    const auto rest = CreateMemFromD3D11Resource(&bed.context, other.get(), 2).object;
+    const auto fill = [&](MemObject& target, const WaitList& wait = {}) {
+        return EnqueueFillImage(target, deferred.Get(), kRed.data(), kOrigin.data(), kAll.data(), wait);
     };
     uint64_t pitch = 0;
-    const ZupImageMap map{
-        .flags = kZupMapWrite, .origin = kOrigin.data(), .region = kAll.data(), .rowPitchOut = &pitch};
-    ASSERT_TRUE(ZupEnqueueMapImage(&bed.queue, *image, map, true, {}).address);
-    ZupEvent* lost = nullptr;
-    ASSERT_EQ(fill(*image, {.eventOut = &lost}), ZupStatus::Success);
-    ASSERT_EQ(fill(*rest, {.count = 1, .events = &lost}), ZupStatus::Success);
+    const ImageMap map{
+        .flags = kMapWrite, .origin = kOrigin.data(), .region = kAll.data(), .rowPitchOut = &pitch};
+    ASSERT_TRUE(EnqueueMapImage(&bed.queue, *image, map, true, {}).address);
+    Event* lost = nullptr;
+    ASSERT_EQ(fill(*image, {.eventOut = &lost}), CallStatus::Success);
+    ASSERT_EQ(fill(*rest, {.count = 1, .events = &lost}), CallStatus::Success);
     surface.reset();
-    EXPECT_EQ(deferred->Finish(), ZupStatus::InvalidOperation);
+    EXPECT_EQ(deferred->Finish(), CallStatus::InvalidOperation);
     EXPECT_FALSE(lost->Wait());
     lost->Release();
-    EXPECT_EQ(ZupEnqueueMapImage(&bed.queue, *image, map, true, {}).address, nullptr);
-    EXPECT_EQ(ZupResolve<ZupMemObject>(image.Get()), nullptr);
+    EXPECT_EQ(EnqueueMapImage(&bed.queue, *image, map, true, {}).address, nullptr);
+    EXPECT_EQ(Resolve<MemObject>(image.Get()), nullptr);
 
     // The queue goes on with what still can be done.
     EXPECT_EQ(ComputeBed::Read(*other)[2], std::byte{0});
-    EXPECT_EQ(fill(*rest), ZupStatus::Success);
-    EXPECT_EQ(deferred->Finish(), ZupStatus::Success);
+    EXPECT_EQ(fill(*rest), CallStatus::Success);
+    EXPECT_EQ(deferred->Finish(), CallStatus::Success);
     EXPECT_EQ(ComputeBed::Read(*other)[2], std::byte{255});
 }
 
@@ -89,34 +89,34 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
     video->SetFormat(SurfaceFormat::NV12Tiled);
     std::vector<std::byte> expected = ComputeBed::Read(*video);
     const std::vector<std::byte> chroma = ComputeBed::Read(*video, 1);
-    const auto share = [&] { return ZupCreateMemFromD3D11Resource(&bed.context, video.get(), 1).object; };
+    const auto share = [&] { return CreateMemFromD3D11Resource(&bed.context, video.get(), 1).object; };
     EXPECT_EQ(&share()->Surface(), video.get());
 
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     provider.Register({.tableCallback = [](void*, FeatureTableNotice*) {}});
-    const ZupRef<ZupMemObject> image = share();
+    const Ref<MemObject> image = share();
     provider.Register({});
     ASSERT_TRUE(image && image->Planes().size() == 2);
     EXPECT_NE(&image->Surface(), video.get());
-    EXPECT_EQ(image->Planes()[1].format.order, ZupChannelOrder::RG);
+    EXPECT_EQ(image->Planes()[1].format.order, ChannelOrder::RG);
     EXPECT_EQ(image->Planes()[1].desc.width, kWidth / 2);
 
-    const auto luma = ZupCreatePlaneImage(&bed.context, image.Get(), 0).object;
+    const auto luma = CreatePlaneImage(&bed.context, image.Get(), 0).object;
     ASSERT_TRUE(luma);
-    const auto deferred = ZupCommandQueue::Create(bed.context, 0).object;
+    const auto deferred = CommandQueue::Create(bed.context, 0).object;
     std::vector<std::byte> seen(expected.size());
-    for (ZupCommandQueue* const queue : {&bed.queue, deferred.Get()}) {
+    for (CommandQueue* const queue : {&bed.queue, deferred.Get()}) {
         const float grey = queue == &bed.queue ? 1.0f : 0.2f;
         const std::array<float, 4> color{grey, grey, grey, grey};
-        ASSERT_EQ(ZupEnqueueFillImage(*luma, queue, color.data(), kStart.data(), kLeft.data(), {}),
-                  ZupStatus::Success);
+        ASSERT_EQ(EnqueueFillImage(*luma, queue, color.data(), kStart.data(), kLeft.data(), {}),
+                  CallStatus::Success);
         // The next one in line sees it, and so does the application's own device.
         const OwnedSurface other = bed.Make(kWidth, kHeight, SurfaceFormat::X8);
-        const auto copy = ZupCreateMemFromD3D11Resource(&bed.context, other.get(), 2).object;
+        const auto copy = CreateMemFromD3D11Resource(&bed.context, other.get(), 2).object;
         ASSERT_EQ(
-            ZupEnqueueCopyImage(queue, luma.Get(), copy.Get(), kStart.data(), kStart.data(), kAll.data(), {}),
-            ZupStatus::Success);
-        ASSERT_EQ(queue->Finish(), ZupStatus::Success);
+            EnqueueCopyImage(queue, luma.Get(), copy.Get(), kStart.data(), kStart.data(), kAll.data(), {}),
+            CallStatus::Success);
+        ASSERT_EQ(queue->Finish(), CallStatus::Success);
         for (size_t i = 0; i < expected.size(); ++i)
             if (i % kWidth < kWidth / 2) expected[i] = std::byte(grey * 255);
         EXPECT_EQ(ComputeBed::Read(*other), expected);
@@ -128,25 +128,25 @@ TEST(Sharing, KeepsCopiesOfTiledPicturesInStep) {
     // application.
     ComputeBed::FillWithNoise(*video, 7);
     expected = ComputeBed::Read(*video);
-    const auto transfer = [&](ZupHostMemory host, const std::array<uint64_t, 3>& region) {
-        return ZupEnqueueImageTransfer(&bed.queue, luma.Get(),
-                                       {.host = host, .origin = kStart.data(), .region = region.data()}, true,
-                                       {});
+    const auto transfer = [&](HostMemory host, const std::array<uint64_t, 3>& region) {
+        return EnqueueImageTransfer(&bed.queue, luma.Get(),
+                                    {.host = host, .origin = kStart.data(), .region = region.data()}, true,
+                                    {});
     };
-    ASSERT_EQ(transfer({.destination = seen.data()}, kAll), ZupStatus::Success);
+    ASSERT_EQ(transfer({.destination = seen.data()}, kAll), CallStatus::Success);
     EXPECT_EQ(seen, expected);
     const std::byte one{0x55};
-    ASSERT_EQ(transfer({.source = &one}, {1, 1, 1}), ZupStatus::Success);
+    ASSERT_EQ(transfer({.source = &one}, {1, 1, 1}), CallStatus::Success);
     expected[0] = one;
     EXPECT_EQ(ComputeBed::Read(*video), expected);
 }
 
 /// A plane of a tiled picture, as programs with kernels of their own get it.
-ZupRef<ZupMemObject> ShareCopy(ComputeBed& bed, VideoSurface& video, uint32_t plane) {
+Ref<MemObject> ShareCopy(ComputeBed& bed, VideoSurface& video, uint32_t plane) {
     video.SetFormat(SurfaceFormat::NV12Tiled);
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     provider.Register({.tableCallback = [](void*, FeatureTableNotice*) {}});
-    auto image = ZupCreateMemFromDx9Surface(&bed.context, &video, 1, ZupMemObject::kReadWrite, plane).object;
+    auto image = CreateMemFromDx9Surface(&bed.context, &video, 1, MemObject::kReadWrite, plane).object;
     provider.Register({});
     return image;
 }
@@ -158,7 +158,7 @@ TEST(Sharing, KeepsPicturesWhoseCopyTheHostLost) {
     constexpr std::array<float, 4> kWhite{1, 1, 1, 1};
     ComputeBed bed;
     const OwnedSurface video = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    const ZupRef<ZupMemObject> luma = ShareCopy(bed, *video, 0);
+    const Ref<MemObject> luma = ShareCopy(bed, *video, 0);
     ASSERT_TRUE(luma);
     bool isOver = false;
     for (int refused = 0; !isOver; ++refused) {
@@ -166,9 +166,9 @@ TEST(Sharing, KeepsPicturesWhoseCopyTheHostLost) {
         ComputeBed::FillWithNoise(*video, static_cast<uint32_t>(refused));
         const std::vector<std::byte> expected = ComputeBed::Read(*video);
         bed.bed.faults.Fail(sim::Callback::AddAllocationRefEx, 1, refused);
-        const bool isDone = ZupEnqueueFillImage(*luma, &bed.queue, kWhite.data(), kStart.data(), kLeft.data(),
-                                                {}) == ZupStatus::Success &&
-                            bed.queue.Finish() == ZupStatus::Success;
+        const bool isDone = EnqueueFillImage(*luma, &bed.queue, kWhite.data(), kStart.data(), kLeft.data(),
+                                             {}) == CallStatus::Success &&
+                            bed.queue.Finish() == CallStatus::Success;
         isOver = bed.bed.faults.TakeFailure(sim::Callback::AddAllocationRefEx);
         bed.bed.faults = {};
         const std::vector<std::byte> shown = ComputeBed::Read(*video);
@@ -186,22 +186,22 @@ TEST(Sharing, ShowsTheSameCopyToAll) {
     ComputeBed bed;
     const OwnedSurface video = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     ComputeBed::FillWithNoise(*video);
-    const ZupRef<ZupMemObject> luma = ShareCopy(bed, *video, 0), chroma = ShareCopy(bed, *video, 1),
-                               again = ShareCopy(bed, *video, 0);
+    const Ref<MemObject> luma = ShareCopy(bed, *video, 0), chroma = ShareCopy(bed, *video, 1),
+                         again = ShareCopy(bed, *video, 0);
     ASSERT_TRUE(luma && chroma && again);
 
-    const auto queue = ZupCommandQueue::Create(bed.context, 0).object;
+    const auto queue = CommandQueue::Create(bed.context, 0).object;
     std::vector<std::byte> seen(size_t{kWidth} * kHeight);
-    ASSERT_EQ(ZupEnqueueFillImage(*luma, queue.Get(), kWhite.data(), kStart.data(), kAll.data(), {}),
-              ZupStatus::Success);
-    ASSERT_EQ(ZupEnqueueFillImage(*chroma, queue.Get(), kWhite.data(), kStart.data(), kHalf.data(), {}),
-              ZupStatus::Success);
-    ASSERT_EQ(ZupEnqueueImageTransfer(
+    ASSERT_EQ(EnqueueFillImage(*luma, queue.Get(), kWhite.data(), kStart.data(), kAll.data(), {}),
+              CallStatus::Success);
+    ASSERT_EQ(EnqueueFillImage(*chroma, queue.Get(), kWhite.data(), kStart.data(), kHalf.data(), {}),
+              CallStatus::Success);
+    ASSERT_EQ(EnqueueImageTransfer(
                   queue.Get(), again.Get(),
                   {.host = {.destination = seen.data()}, .origin = kStart.data(), .region = kAll.data()},
                   false, {}),
-              ZupStatus::Success);
-    ASSERT_EQ(queue->Finish(), ZupStatus::Success);
+              CallStatus::Success);
+    ASSERT_EQ(queue->Finish(), CallStatus::Success);
     const std::vector<std::byte> white(seen.size(), std::byte{255});
     EXPECT_EQ(seen, white);
     EXPECT_EQ(ComputeBed::Read(*video), white);
@@ -216,12 +216,12 @@ TEST(Sharing, PutsCopiesBackFromSeveralThreads) {
     const std::array images{ShareCopy(bed, *videos[0], 0), ShareCopy(bed, *videos[1], 0)};
     std::array<int, 2> failures{};
     const auto fill = [&](size_t i) {
-        const auto queue = ZupCommandQueue::Create(bed.context, 0).object;
+        const auto queue = CommandQueue::Create(bed.context, 0).object;
         for (int value = 1; value <= 50; ++value) {
             const float grey = static_cast<float>(value) / 255;
             const std::array<float, 4> color{grey, grey, grey, grey};
-            ZupEnqueueFillImage(*images[i], queue.Get(), color.data(), kStart.data(), kAll.data(), {});
-            const bool isDone = queue->Finish() == ZupStatus::Success;
+            EnqueueFillImage(*images[i], queue.Get(), color.data(), kStart.data(), kAll.data(), {});
+            const bool isDone = queue->Finish() == CallStatus::Success;
             failures[i] += !isDone || bed.Look(*videos[i]).Row(0, 31)[63] != std::byte(value);
         }
     };
@@ -232,4 +232,4 @@ TEST(Sharing, PutsCopiesBackFromSeveralThreads) {
 }
 
 }  // namespace
-}  // namespace mmd::sharing_test
+}  // namespace mmd::compute::sharing_test

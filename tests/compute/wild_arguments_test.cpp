@@ -6,7 +6,7 @@
 #include "compute/dispatch/dispatcher.h"
 #include "support/failing_heap.h"
 
-namespace mmd::wild_arguments_test {
+namespace mmd::compute::wild_arguments_test {
 namespace {
 
 /// A command and the kinds of its parameters. Numbers are wild, handles name objects of any kind, and memory
@@ -80,16 +80,16 @@ constexpr Command kCommands[] = {
 class WildApplication : public ComputeBed {
 public:
     explicit WildApplication(const sim::Chip& chip) : ComputeBed({.chip = chip}) {
-        handles_ = {new ZupDevice(device)};
+        handles_ = {new Device(device)};
         Make(0x50000, &context, nullptr, uint64_t{0});
         Make(0x50000, &context, nullptr, uint64_t{0x10000});
         for (const uint64_t size : {uint64_t{64}, uint64_t{4096}, uint64_t{5000}})
             Make(0x60000, &context, uint64_t{0}, size, nullptr);
-        constexpr ZupImageFormat kFormats[] = {{ZupChannelOrder::RGBA, ZupChannelType::UnormInt8},
-                                               {ZupChannelOrder::Nv12, ZupChannelType::UnormInt8},
-                                               {ZupChannelOrder::R, ZupChannelType::Float}};
-        const ZupImageDesc desc{.width = 64, .height = 16};
-        for (const ZupImageFormat& format : kFormats)
+        constexpr ImageFormat kFormats[] = {{ChannelOrder::RGBA, ChannelType::UnormInt8},
+                                            {ChannelOrder::Nv12, ChannelType::UnormInt8},
+                                            {ChannelOrder::R, ChannelType::Float}};
+        const ImageDesc desc{.width = 64, .height = 16};
+        for (const ImageFormat& format : kFormats)
             Make(0x60002, &context, uint64_t{0}, &format, &desc, nullptr);
         TestContainer container(2);
         container.arguments = {{.name = "source", .memory = 4, .buffer = 12},
@@ -101,7 +101,7 @@ public:
     }
     ~WildApplication() {
         std::ranges::shuffle(handles_, random_);
-        for (ZupObject* const object : handles_) Release(object);
+        for (Object* const object : handles_) Release(object);
     }
 
     void Send(const Command& command) {
@@ -109,16 +109,16 @@ public:
         next_ = command.makesObject ? 8 : 4;
         used_ = 0;
         std::memset(memory_.data(), 0, 64);
-        ZupEvent* event = nullptr;
+        Event* event = nullptr;
         for (const char parameter : command.parameters) PutWild(block, Parameter{parameter}, &event);
         int32_t status = 0;
         if (command.makesObject) Put(block, &status);
         {
             const FailingHeap heap(isShortOfMemory ? 1 + random_() % 40 : 0);
-            ASSERT_TRUE(ZupDispatch(&device, command.code, &block));
+            ASSERT_TRUE(Dispatch(&device, command.code, &block));
         }
         if (event) handles_.push_back(event);
-        ZupObject* made = nullptr;
+        Object* made = nullptr;
         if (command.makesObject) std::memcpy(&made, block.data(), sizeof(made));
         const bool isMapped = command.code == 0xD000D || command.code == 0xD000E;
         if (made && !isMapped) handles_.push_back(made);
@@ -128,10 +128,10 @@ public:
     bool isShortOfMemory = false;
 
 private:
-    void Release(ZupObject* object) {
-        const bool isQueue = dynamic_cast<ZupCommandQueue*>(object);
+    void Release(Object* object) {
+        const bool isQueue = dynamic_cast<CommandQueue*>(object);
         std::array<uint64_t, 2> block{0, reinterpret_cast<uint64_t>(object)};
-        ZupDispatch(&device, isQueue ? 0x50002 : 0x60004, &block);
+        Dispatch(&device, isQueue ? 0x50002 : 0x60004, &block);
     }
     void ReleaseLast() {
         Release(handles_.back());
@@ -144,7 +144,7 @@ private:
         next_ = 8;
         (Put(block, values), ...);
         Put(block, nullptr);
-        ASSERT_TRUE(ZupDispatch(&device, code, &block));
+        ASSERT_TRUE(Dispatch(&device, code, &block));
         std::memcpy(&handles_.emplace_back(), block.data(), sizeof(void*));
         ASSERT_TRUE(handles_.back()) << std::hex << code;
     }
@@ -193,11 +193,11 @@ private:
         return numbers;
     }
 
-    void PutWild(std::array<std::byte, 256>& block, Parameter parameter, ZupEvent** event) {
-        constexpr ZupChannelOrder kOrders[] = {ZupChannelOrder::R, ZupChannelOrder::RGBA,
-                                               ZupChannelOrder::Nv12, ZupChannelOrder{}};
-        constexpr ZupChannelType kTypes[] = {ZupChannelType::UnormInt8, ZupChannelType::Float,
-                                             ZupChannelType::UnsignedInt16, ZupChannelType{7}};
+    void PutWild(std::array<std::byte, 256>& block, Parameter parameter, Event** event) {
+        constexpr ChannelOrder kOrders[] = {ChannelOrder::R, ChannelOrder::RGBA, ChannelOrder::Nv12,
+                                            ChannelOrder{}};
+        constexpr ChannelType kTypes[] = {ChannelType::UnormInt8, ChannelType::Float,
+                                          ChannelType::UnsignedInt16, ChannelType{7}};
         void* const none = nullptr;
         const bool isNull = random_() % 16 == 0;
         switch (parameter) {
@@ -233,9 +233,9 @@ private:
             case kText:
                 return Put(block, std::string_view("kernel").data());
             case kWaitList:
-                for (ZupObject*& handle : list_) handle = isNull ? nullptr : Any(handles_);
-                for (ZupObject*& handle : list_)
-                    if (!dynamic_cast<ZupEvent*>(handle) && random_() % 8) handle = nullptr;
+                for (Object*& handle : list_) handle = isNull ? nullptr : Any(handles_);
+                for (Object*& handle : list_)
+                    if (!dynamic_cast<Event*>(handle) && random_() % 8) handle = nullptr;
                 const uint32_t count = list_[0] ? 1 + (list_[1] != nullptr) : 0;
                 Put(block, count);
                 Put(block, count != 0 ? list_.data() : nullptr);
@@ -244,14 +244,14 @@ private:
     }
 
     std::mt19937 random_{1};
-    std::vector<ZupObject*> handles_;
+    std::vector<Object*> handles_;
     size_t next_ = 0, used_ = 0;
     std::vector<std::byte> memory_ = std::vector<std::byte>(1 << 20);
     std::array<uint64_t, 64> numbers_{};
-    std::array<ZupObject*, 2> list_{};
-    ZupImageFormat format_{};
-    ZupImageDesc desc_{};
-    ZupObject* value_ = nullptr;
+    std::array<Object*, 2> list_{};
+    ImageFormat format_{};
+    ImageDesc desc_{};
+    Object* value_ = nullptr;
 };
 
 TEST(Dispatcher, SurvivesWildArguments) {
@@ -266,4 +266,4 @@ TEST(Dispatcher, SurvivesWildArguments) {
 }
 
 }  // namespace
-}  // namespace mmd::wild_arguments_test
+}  // namespace mmd::compute::wild_arguments_test

@@ -28,13 +28,13 @@ void Spoil(Bytes& container, std::mt19937& random) {
     if (random() % 8 == 0) container.resize(random() % container.size() + 1);
 }
 
-void SetAll(ZupKernel& kernel, ZupMemObject* image, ZupSampler* sampler) {
+void SetAll(compute::Kernel& kernel, compute::MemObject* image, compute::Sampler* sampler) {
     const std::vector<std::byte> zeros(4096);
     for (uint32_t i = 0; i < kernel.Info().arguments.size(); ++i) {
-        const ZupKernelArgInfo& argument = kernel.Info().arguments[i];
-        const bool isObject = argument.isPointer || argument.type == ZupArgType::Image2d ||
-                              argument.type == ZupArgType::Image1dBuffer;
-        if (argument.type == ZupArgType::Sampler && !argument.isPointer)
+        const compute::KernelArgInfo& argument = kernel.Info().arguments[i];
+        const bool isObject = argument.isPointer || argument.type == compute::ArgType::Image2d ||
+                              argument.type == compute::ArgType::Image1dBuffer;
+        if (argument.type == compute::ArgType::Sampler && !argument.isPointer)
             kernel.SetArg(i, sampler);
         else if (isObject)
             kernel.SetArg(i, image);
@@ -44,20 +44,20 @@ void SetAll(ZupKernel& kernel, ZupMemObject* image, ZupSampler* sampler) {
     }
 }
 
-void RunOnce(ZupKernel& kernel, ZupCommandQueue& queue) {
+void RunOnce(compute::Kernel& kernel, compute::CommandQueue& queue) {
     const std::array<uint64_t, 2> size{64, 32};
-    ZupEnqueueNDRangeKernel(kernel, &queue, {.dimensions = 2, .globalSize = size.data()});
+    compute::EnqueueNDRangeKernel(kernel, &queue, {.dimensions = 2, .globalSize = size.data()});
     queue.Flush();
 }
 
 TEST(Containers, MayHoldAnything) {
     constexpr std::chrono::milliseconds kTime(400);
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
-        ComputeBed bed({.chip = chip});
+        compute::ComputeBed bed({.chip = chip});
         const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::ARGB8888);
-        const auto image = ZupCreateImageFromSurfacePlaneAs(
-            bed.context, *surface, 0, {ZupChannelOrder::RGBA, ZupChannelType::UnormInt8});
-        const auto sampler = ZupRef<ZupSampler>::Adopt(new ZupSampler(bed.context, {}));
+        const auto image = compute::CreateImageFromSurfacePlaneAs(
+            bed.context, *surface, 0, {compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8});
+        const auto sampler = compute::Ref<compute::Sampler>::Adopt(new compute::Sampler(bed.context, {}));
         std::vector<std::span<const std::byte>> originals;
         for (const uint32_t program : {1, 38, 50, 52, 54, 80, 107})
             if (const auto found = bed.library.GetKernelContainer(program); !found.empty())
@@ -68,9 +68,10 @@ TEST(Containers, MayHoldAnything) {
             const auto original = originals[round % originals.size()];
             Bytes container(original.begin(), original.end());
             Spoil(container, random);
-            const auto program = ZupRef<ZupProgram>::Adopt(new ZupProgram(bed.context, container));
-            if (program->Build() != ZupStatus::Success) continue;
-            for (const ZupKernelInfo& info : program->Kernels()) {
+            const auto program =
+                compute::Ref<compute::Program>::Adopt(new compute::Program(bed.context, container));
+            if (program->Build() != compute::CallStatus::Success) continue;
+            for (const compute::KernelInfo& info : program->Kernels()) {
                 const auto kernel = program->CreateKernel(info);
                 SetAll(*kernel, image.Get(), sampler.Get());
                 RunOnce(*kernel, bed.queue);

@@ -9,30 +9,30 @@
 
 #include "compute/object.h"
 
-namespace mmd {
+namespace mmd::compute {
 
-class ZupCommandQueue;
-class ZupEvent;
-class ZupKernel;
-class ZupMemObject;
+class CommandQueue;
+class Event;
+class Kernel;
+class MemObject;
 
 /// What a call answers that finds no memory for a new object.
 template <typename T>
-inline constexpr ZupStatus kZupNoMemory = ZupStatus::OutOfHostMemory;
+inline constexpr CallStatus kNoMemory = CallStatus::OutOfHostMemory;
 template <>
-inline constexpr ZupStatus kZupNoMemory<ZupCommandQueue> = ZupStatus::OutOfResources;
+inline constexpr CallStatus kNoMemory<CommandQueue> = CallStatus::OutOfResources;
 template <>
-inline constexpr ZupStatus kZupNoMemory<ZupEvent> = ZupStatus::OutOfResources;
+inline constexpr CallStatus kNoMemory<Event> = CallStatus::OutOfResources;
 template <>
-inline constexpr ZupStatus kZupNoMemory<ZupKernel> = ZupStatus::OutOfResources;
+inline constexpr CallStatus kNoMemory<Kernel> = CallStatus::OutOfResources;
 template <>
-inline constexpr ZupStatus kZupNoMemory<ZupMemObject> = ZupStatus::OutOfResources;
+inline constexpr CallStatus kNoMemory<MemObject> = CallStatus::OutOfResources;
 
 /// The block in which an application hands a call over: room for the answer, then the parameters as its
 /// compiler lays them out.
-class ZupDispatchBlock {
+class DispatchBlock {
 public:
-    ZupDispatchBlock(void* block, size_t firstParameter)
+    DispatchBlock(void* block, size_t firstParameter)
         : block_(static_cast<std::byte*>(block)), next_(firstParameter) {}
 
     template <typename T>
@@ -42,12 +42,12 @@ public:
         T value;
         std::memcpy(&value, block_ + next_, sizeof(T));
         next_ += sizeof(T);
-        if constexpr (std::is_same_v<T, ZupObject*>) {
+        if constexpr (std::is_same_v<T, Object*>) {
             // Such calls end or begin uses, which an object of no use has, too.
-            return ZupObject::Find(value);
-        } else if constexpr (std::is_convertible_v<T, const ZupObject*>) {
-            using Object = std::remove_cv_t<std::remove_pointer_t<T>>;
-            return ZupResolve<Object>(const_cast<Object*>(value));
+            return Object::Find(value);
+        } else if constexpr (std::is_convertible_v<T, const Object*>) {
+            using Known = std::remove_cv_t<std::remove_pointer_t<T>>;
+            return Resolve<Known>(const_cast<Known*>(value));
         } else {
             return value;
         }
@@ -64,31 +64,31 @@ private:
 
 /// Calls a function with the parameters of a block. The function's types tell where they lie.
 template <auto kFunction>
-struct ZupCall {
+struct Call {
     static void Run(void* block) { Run(block, kFunction); }
 
 private:
     /// The status takes the first four bytes.
     template <typename... Parameters>
-    static void Run(void* memory, ZupStatus (*function)(Parameters...)) {
-        ZupDispatchBlock block(memory, sizeof(ZupStatus));
+    static void Run(void* memory, CallStatus (*function)(Parameters...)) {
+        DispatchBlock block(memory, sizeof(CallStatus));
         const std::tuple<std::remove_cvref_t<Parameters>...> values{
             block.Take<std::remove_cvref_t<Parameters>>()...};
         try {
             block.Answer(std::apply(function, values));
         } catch (const std::bad_alloc&) {
-            block.Answer(ZupStatus::OutOfHostMemory);
+            block.Answer(CallStatus::OutOfHostMemory);
         }
     }
 
     /// The new object takes the first eight bytes; its status goes where the last parameter says.
     template <typename T, typename... Parameters>
-    static void Run(void* memory, ZupResult<T> (*function)(Parameters...)) {
-        ZupDispatchBlock block(memory, sizeof(T*));
+    static void Run(void* memory, Result<T> (*function)(Parameters...)) {
+        DispatchBlock block(memory, sizeof(T*));
         const std::tuple<std::remove_cvref_t<Parameters>...> values{
             block.Take<std::remove_cvref_t<Parameters>>()...};
-        auto* const status = block.Take<ZupStatus*>();
-        ZupResult<T> result(kZupNoMemory<T>);
+        auto* const status = block.Take<CallStatus*>();
+        Result<T> result(kNoMemory<T>);
         try {
             result = std::apply(function, values);
         } catch (const std::bad_alloc&) {
@@ -99,28 +99,28 @@ private:
 };
 
 /// A command that applications may send.
-struct ZupCommandRow {
+struct CommandRow {
     uint32_t code = 0;
     void (*run)(void* block) = nullptr;
 };
 
 /// Calls of the interface that the runtime doesn't have, by what they answer.
-inline void ZupRefuse(void* block) { ZupDispatchBlock(block, 0).Answer(ZupStatus::InvalidOperation); }
-inline void ZupMakeNothing(void* block) { ZupDispatchBlock(block, 0).Answer(uint64_t{}); }
+inline void Refuse(void* block) { DispatchBlock(block, 0).Answer(CallStatus::InvalidOperation); }
+inline void MakeNothing(void* block) { DispatchBlock(block, 0).Answer(uint64_t{}); }
 
-template <ZupStatus kNoObject>
-ZupStatus ZupRetain(ZupObject* object) {
+template <CallStatus kNoObject>
+CallStatus Retain(Object* object) {
     if (!object) return kNoObject;
     object->Retain();
     object->Lend();
-    return ZupStatus::Success;
+    return CallStatus::Success;
 }
 
-template <ZupStatus kNoObject>
-ZupStatus ZupRelease(ZupObject* object) {
+template <CallStatus kNoObject>
+CallStatus Release(Object* object) {
     if (!object || !object->TakeBack()) return kNoObject;
     object->Release();
-    return ZupStatus::Success;
+    return CallStatus::Success;
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -4,13 +4,12 @@
 
 #include "compute/dispatch/call.h"
 
-namespace mmd {
+namespace mmd::compute {
 
-bool ZupDispatch(const MmdDeviceBase* device, uint32_t command, void* block) {
+bool Dispatch(const MmdDeviceBase* device, uint32_t command, void* block) {
     if (!device || !block) return false;
-    for (const auto& commands :
-         {kZupObjectCommands, kZupMemoryCommands, kZupProgramCommands, kZupEventCommands}) {
-        const auto row = std::ranges::find(commands, command, &ZupCommandRow::code);
+    for (const auto& commands : {kObjectRows, kMemoryRows, kProgramRows, kEventRows}) {
+        const auto row = std::ranges::find(commands, command, &CommandRow::code);
         if (row == commands.end()) continue;
         row->run(block);
         return true;
@@ -18,4 +17,4 @@ bool ZupDispatch(const MmdDeviceBase* device, uint32_t command, void* block) {
     return false;
 }
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -4,18 +4,21 @@
 #include <span>
 
 namespace mmd {
-
 class MmdDeviceBase;
-struct ZupCommandRow;
+}
+
+namespace mmd::compute {
+
+struct CommandRow;
 
 /// The compute runtime's one entry for applications. `block` holds the parameters of the command and gets its
 /// answer. False when there is no such command.
-bool ZupDispatch(const MmdDeviceBase* device, uint32_t command, void* block);
+bool Dispatch(const MmdDeviceBase* device, uint32_t command, void* block);
 
 // The commands, by what they are about.
-extern const std::span<const ZupCommandRow> kZupObjectCommands;
-extern const std::span<const ZupCommandRow> kZupMemoryCommands;
-extern const std::span<const ZupCommandRow> kZupProgramCommands;
-extern const std::span<const ZupCommandRow> kZupEventCommands;
+extern const std::span<const CommandRow> kObjectRows;
+extern const std::span<const CommandRow> kMemoryRows;
+extern const std::span<const CommandRow> kProgramRows;
+extern const std::span<const CommandRow> kEventRows;
 
-}  // namespace mmd
+}  // namespace mmd::compute

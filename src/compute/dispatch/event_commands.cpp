@@ -6,80 +6,78 @@
 
 // Events, and what they tell about commands.
 
-namespace mmd {
+namespace mmd::compute {
 namespace {
 
-using enum ZupStatus;
+using enum CallStatus;
 
-bool IsExecution(int32_t status) {
-    return status >= 0 && status <= static_cast<int32_t>(ZupExecution::Queued);
-}
+bool IsExecution(int32_t status) { return status >= 0 && status <= static_cast<int32_t>(Execution::Queued); }
 
-ZupStatus WaitForEvents(uint32_t count, ZupEvent* const* events) {
+CallStatus WaitForEvents(uint32_t count, Event* const* events) {
     if (count != 0 && !events) return InvalidValue;
-    for (ZupEvent* const event : std::span(events, count)) {
-        if (!ZupResolve<ZupEvent>(event)) return InvalidEvent;
-        const auto kept = ZupRef<ZupEvent>::Share(event);  // callbacks may release it
-        const ZupStatus status = event->Queue() ? event->Queue()->Flush() : Success;
+    for (Event* const event : std::span(events, count)) {
+        if (!Resolve<Event>(event)) return InvalidEvent;
+        const auto kept = Ref<Event>::Share(event);  // callbacks may release it
+        const CallStatus status = event->GetQueue() ? event->GetQueue()->Flush() : Success;
         if (status != Success) return status;
         if (!event->Wait()) return OutOfResources;
     }
     return Success;
 }
 
-ZupStatus GetEventInfo(ZupEvent* event, const ZupInfoQuery& query) {
+CallStatus GetEventInfo(Event* event, const InfoQuery& query) {
     constexpr uint32_t kStatus = 0x11D3;
     if (!event) return InvalidEvent;
-    if (query.parameter != kStatus || query.size != sizeof(ZupExecution)) return InvalidValue;
+    if (query.parameter != kStatus || query.size != sizeof(Execution)) return InvalidValue;
     return query.Answer(event->RefreshStatus());
 }
 
-ZupStatus GetProfilingInfo(ZupEvent* event, const ZupInfoQuery& query) {
+CallStatus GetProfilingInfo(Event* event, const InfoQuery& query) {
     constexpr uint32_t kStart = 0x1282, kEnd = 0x1283;
     constexpr double kNanoseconds = 1e9;
     if (!event) return InvalidEvent;
     if ((query.parameter != kStart && query.parameter != kEnd) || query.size != sizeof(uint64_t))
         return InvalidValue;
-    const ZupEvent::Times times = event->GetTimes();
+    const Event::Times times = event->GetTimes();
     return query.Answer(
         static_cast<uint64_t>((query.parameter == kStart ? times.start : times.end) * kNanoseconds));
 }
 
-ZupResult<ZupEvent> CreateUserEvent(ZupContext* context) {
+Result<Event> CreateUserEvent(Context* context) {
     if (!context) return InvalidContext;
-    return ZupRef<ZupEvent>::Adopt(new ZupEvent(*context));
+    return Ref<Event>::Adopt(new Event(*context));
 }
 
-ZupStatus SetUserEventStatus(ZupEvent* event, int32_t status) {
-    if (!event || event->Queue()) return InvalidEvent;
+CallStatus SetUserEventStatus(Event* event, int32_t status) {
+    if (!event || event->GetQueue()) return InvalidEvent;
     if (!IsExecution(status)) return InvalidValue;
-    event->SetStatus(static_cast<ZupExecution>(status));
+    event->SetStatus(static_cast<Execution>(status));
     return Success;
 }
 
-ZupStatus SetEventCallback(ZupEvent* event, int32_t status, ZupEvent::Callback callback, void* userData,
-                           void* object) {
+CallStatus SetEventCallback(Event* event, int32_t status, Event::Callback callback, void* userData,
+                            void* object) {
     if (!event) return InvalidEvent;
     if (!IsExecution(status)) return InvalidValue;
-    event->SetCallback(static_cast<ZupExecution>(status), callback, userData, object);
+    event->SetCallback(static_cast<Execution>(status), callback, userData, object);
     return Success;
 }
 
-constexpr ZupCommandRow kEventCommands[] = {
-    {0xA0000, ZupCall<&WaitForEvents>::Run},
-    {0xA0001, ZupCall<&GetEventInfo>::Run},
-    {0xA0002, ZupCall<&CreateUserEvent>::Run},
-    {0xA0003, ZupCall<&ZupRetain<InvalidEvent>>::Run},
-    {0xA0004, ZupCall<&ZupRelease<InvalidEvent>>::Run},
-    {0xA0005, ZupCall<&SetUserEventStatus>::Run},
-    {0xA0006, ZupCall<&SetEventCallback>::Run},
-    {0xB0000, ZupCall<&GetProfilingInfo>::Run},
-    {0xF0000, ZupRefuse},
-    {0xF0001, ZupRefuse},
+constexpr CommandRow kEventCommands[] = {
+    {0xA0000, Call<&WaitForEvents>::Run},
+    {0xA0001, Call<&GetEventInfo>::Run},
+    {0xA0002, Call<&CreateUserEvent>::Run},
+    {0xA0003, Call<&Retain<InvalidEvent>>::Run},
+    {0xA0004, Call<&Release<InvalidEvent>>::Run},
+    {0xA0005, Call<&SetUserEventStatus>::Run},
+    {0xA0006, Call<&SetEventCallback>::Run},
+    {0xB0000, Call<&GetProfilingInfo>::Run},
+    {0xF0000, Refuse},
+    {0xF0001, Refuse},
 };
 
 }  // namespace
 
-constinit const std::span<const ZupCommandRow> kZupEventCommands = kEventCommands;
+constinit const std::span<const CommandRow> kEventRows = kEventCommands;
 
-}  // namespace mmd
+}  // namespace mmd::compute

@@ -9,37 +9,36 @@
 
 // Buffers and images: what they are, and copies, fills and maps.
 
-namespace mmd {
+namespace mmd::compute {
 namespace {
 
-using enum ZupStatus;
+using enum CallStatus;
 
-ZupResult<ZupMemObject> CreateBuffer(ZupContext* context, uint64_t flags, uint64_t size, const void* data) {
-    return ZupCreateBuffer(context, {.flags = flags, .data = data}, size);
+Result<MemObject> CreateBuffer(Context* context, uint64_t flags, uint64_t size, const void* data) {
+    return CreateBuffer(context, {.flags = flags, .data = data}, size);
 }
-ZupResult<ZupMemObject> CreateImage(ZupContext* context, uint64_t flags, const ZupImageFormat* format,
-                                    const ZupImageDesc* desc, const void* data) {
-    return ZupCreateImage(context, {.flags = flags, .data = data}, format, desc);
+Result<MemObject> CreateImage(Context* context, uint64_t flags, const ImageFormat* format,
+                              const ImageDesc* desc, const void* data) {
+    return CreateImage(context, {.flags = flags, .data = data}, format, desc);
 }
-ZupResult<ZupMemObject> CreateImageWithOptions(ZupContext* context, uint64_t flags,
-                                               const ZupImageFormat* format, const ZupImageDesc* desc,
-                                               uint32_t options, const void* data) {
-    return ZupCreateImage(context, {.flags = flags, .surfaceOptions = options, .data = data}, format, desc);
+Result<MemObject> CreateImageWithOptions(Context* context, uint64_t flags, const ImageFormat* format,
+                                         const ImageDesc* desc, uint32_t options, const void* data) {
+    return CreateImage(context, {.flags = flags, .surfaceOptions = options, .data = data}, format, desc);
 }
 
-ZupStatus GetSupportedImageFormats(const ZupContext* context, uint64_t /*flags*/, uint32_t /*type*/,
-                                   uint32_t entries, ZupImageFormat* formats, uint32_t* count) {
+CallStatus GetSupportedImageFormats(const Context* context, uint64_t /*flags*/, uint32_t /*type*/,
+                                    uint32_t entries, ImageFormat* formats, uint32_t* count) {
     if (!context) return InvalidContext;
     if (entries == 0 && formats) return InvalidValue;
-    const std::span<const ZupSupportedFormat> supported = ZupSupportedFormats();
+    const std::span<const SupportedFormat> supported = SupportedFormats();
     if (count) *count = static_cast<uint32_t>(supported.size());
     if (formats)
         std::ranges::transform(supported.first(std::min<size_t>(entries, supported.size())), formats,
-                               &ZupSupportedFormat::format);
+                               &SupportedFormat::format);
     return Success;
 }
 
-ZupStatus GetMemObjectInfo(const ZupMemObject* object, const ZupInfoQuery& query) {
+CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
     enum : uint32_t {
         kType = 0x1100,
         kFlags,
@@ -67,7 +66,7 @@ ZupStatus GetMemObjectInfo(const ZupMemObject* object, const ZupInfoQuery& query
         case kReferenceCount:
             return query.Answer(object->GetRefCount());
         case kContext:
-            return query.Answer(&object->Context());
+            return query.Answer(&object->GetContext());
         case kHostPointer:
         case kAssociated:
         case kOffset:
@@ -82,14 +81,14 @@ ZupStatus GetMemObjectInfo(const ZupMemObject* object, const ZupInfoQuery& query
 }
 
 /// 0 for rows that lie one after the other.
-uint32_t TilingOf(const ZupMemObject& image) {
+uint32_t TilingOf(const MemObject& image) {
     constexpr uint32_t kKnownTiling = 7, kOther = 0x80000000;
     const HwSurface& plane = *image.Planes().front().plane;
-    if (ZupIsLinear(plane)) return 0;
+    if (IsLinear(plane)) return 0;
     return plane.tileMode == kKnownTiling ? 1 : kOther;
 }
 
-ZupStatus GetImageInfo(const ZupMemObject* image, const ZupInfoQuery& query) {
+CallStatus GetImageInfo(const MemObject* image, const InfoQuery& query) {
     enum : uint32_t {
         kFormat = 0x1110,
         kElementSize,
@@ -106,12 +105,12 @@ ZupStatus GetImageInfo(const ZupMemObject* image, const ZupInfoQuery& query) {
         kTiling = 0x22001
     };
     if (!image) return InvalidMemObject;
-    const ZupImageDesc& desc = image->desc;
+    const ImageDesc& desc = image->desc;
     switch (query.parameter) {
         case kFormat:
             return query.Answer(image->format);
         case kElementSize:
-            return query.Answer(uint64_t{ZupImageElementSize(image->format)});
+            return query.Answer(uint64_t{ImageElementSize(image->format)});
         case kRowPitch:
             return query.Answer(desc.rowPitch);
         case kSlicePitch:
@@ -140,50 +139,50 @@ ZupStatus GetImageInfo(const ZupMemObject* image, const ZupInfoQuery& query) {
 }
 
 template <bool kIsRead>
-ZupHostMemory HostMemoryAt(void* pointer) {
-    return kIsRead ? ZupHostMemory{.destination = pointer} : ZupHostMemory{.source = pointer};
+HostMemory HostMemoryAt(void* pointer) {
+    return kIsRead ? HostMemory{.destination = pointer} : HostMemory{.source = pointer};
 }
 
 template <bool kIsRead>
-ZupStatus TransferBuffer(ZupCommandQueue* queue, ZupMemObject* buffer, uint32_t blocking, uint64_t offset,
-                         uint64_t size, void* pointer, const ZupWaitList& wait) {
-    return ZupEnqueueBufferTransfer(queue, buffer, {HostMemoryAt<kIsRead>(pointer), offset, size},
-                                    blocking == 1, wait);
+CallStatus TransferBuffer(CommandQueue* queue, MemObject* buffer, uint32_t blocking, uint64_t offset,
+                          uint64_t size, void* pointer, const WaitList& wait) {
+    return EnqueueBufferTransfer(queue, buffer, {HostMemoryAt<kIsRead>(pointer), offset, size}, blocking == 1,
+                                 wait);
 }
 
 template <bool kIsRead>
-ZupStatus TransferImage(ZupCommandQueue* queue, ZupMemObject* image, uint32_t blocking,
-                        const uint64_t* origin, const uint64_t* region, uint64_t rowPitch,
-                        uint64_t slicePitch, void* pointer, const ZupWaitList& wait) {
-    return ZupEnqueueImageTransfer(queue, image,
-                                   {HostMemoryAt<kIsRead>(pointer), origin, region, rowPitch, slicePitch},
-                                   blocking == 1, wait);
+CallStatus TransferImage(CommandQueue* queue, MemObject* image, uint32_t blocking, const uint64_t* origin,
+                         const uint64_t* region, uint64_t rowPitch, uint64_t slicePitch, void* pointer,
+                         const WaitList& wait) {
+    return EnqueueImageTransfer(queue, image,
+                                {HostMemoryAt<kIsRead>(pointer), origin, region, rowPitch, slicePitch},
+                                blocking == 1, wait);
 }
 
-ZupStatus FillBuffer(ZupCommandQueue* queue, ZupMemObject* buffer, const void* pattern, uint64_t patternSize,
-                     uint64_t offset, uint64_t size, const ZupWaitList& wait) {
-    return buffer ? ZupEnqueueFillBuffer(*buffer, queue, pattern, patternSize, offset, size, wait)
+CallStatus FillBuffer(CommandQueue* queue, MemObject* buffer, const void* pattern, uint64_t patternSize,
+                      uint64_t offset, uint64_t size, const WaitList& wait) {
+    return buffer ? EnqueueFillBuffer(*buffer, queue, pattern, patternSize, offset, size, wait)
                   : InvalidMemObject;
 }
 
-ZupStatus CopyBufferRect(ZupCommandQueue* queue, ZupMemObject* source, ZupMemObject* target,
-                         const uint64_t* sourceOrigin, const uint64_t* targetOrigin, const uint64_t* region,
-                         uint64_t sourceRowPitch, uint64_t sourceSlicePitch, uint64_t targetRowPitch,
-                         uint64_t targetSlicePitch, const ZupWaitList& wait) {
-    return ZupEnqueueCopyBufferRect(queue, {source, sourceOrigin, sourceRowPitch, sourceSlicePitch},
-                                    {target, targetOrigin, targetRowPitch, targetSlicePitch}, region, wait);
+CallStatus CopyBufferRect(CommandQueue* queue, MemObject* source, MemObject* target,
+                          const uint64_t* sourceOrigin, const uint64_t* targetOrigin, const uint64_t* region,
+                          uint64_t sourceRowPitch, uint64_t sourceSlicePitch, uint64_t targetRowPitch,
+                          uint64_t targetSlicePitch, const WaitList& wait) {
+    return EnqueueCopyBufferRect(queue, {source, sourceOrigin, sourceRowPitch, sourceSlicePitch},
+                                 {target, targetOrigin, targetRowPitch, targetSlicePitch}, region, wait);
 }
 
-ZupStatus FillImage(ZupCommandQueue* queue, ZupMemObject* image, const void* color, const uint64_t* origin,
-                    const uint64_t* region, const ZupWaitList& wait) {
-    return image ? ZupEnqueueFillImage(*image, queue, color, origin, region, wait) : InvalidMemObject;
+CallStatus FillImage(CommandQueue* queue, MemObject* image, const void* color, const uint64_t* origin,
+                     const uint64_t* region, const WaitList& wait) {
+    return image ? EnqueueFillImage(*image, queue, color, origin, region, wait) : InvalidMemObject;
 }
 
 /// A mapped address takes the place of a new object.
 template <typename Map>
-void AnswerMapped(ZupDispatchBlock& block, Map map) {
-    auto* const status = block.Take<ZupStatus*>();
-    ZupMapped mapped{nullptr, OutOfHostMemory};
+void AnswerMapped(DispatchBlock& block, Map map) {
+    auto* const status = block.Take<CallStatus*>();
+    Mapped mapped{nullptr, OutOfHostMemory};
     try {
         mapped = map();
     } catch (const std::bad_alloc&) {
@@ -193,72 +192,71 @@ void AnswerMapped(ZupDispatchBlock& block, Map map) {
 }
 
 void MapBuffer(void* memory) {
-    ZupDispatchBlock block(memory, sizeof(void*));
-    auto* const queue = block.Take<ZupCommandQueue*>();
-    auto* const buffer = block.Take<ZupMemObject*>();
+    DispatchBlock block(memory, sizeof(void*));
+    auto* const queue = block.Take<CommandQueue*>();
+    auto* const buffer = block.Take<MemObject*>();
     const bool blocking = block.Take<uint32_t>() == 1;
-    const auto map = block.Take<ZupBufferMap>();
-    const auto wait = block.Take<ZupWaitList>();
+    const auto map = block.Take<BufferMap>();
+    const auto wait = block.Take<WaitList>();
     AnswerMapped(block, [&] {
-        return buffer ? ZupEnqueueMapBuffer(queue, *buffer, map, blocking, wait)
-                      : ZupMapped{nullptr, InvalidMemObject};
+        return buffer ? EnqueueMapBuffer(queue, *buffer, map, blocking, wait)
+                      : Mapped{nullptr, InvalidMemObject};
     });
 }
 
 void MapImage(void* memory) {
-    ZupDispatchBlock block(memory, sizeof(void*));
-    auto* const queue = block.Take<ZupCommandQueue*>();
-    auto* const image = block.Take<ZupMemObject*>();
+    DispatchBlock block(memory, sizeof(void*));
+    auto* const queue = block.Take<CommandQueue*>();
+    auto* const image = block.Take<MemObject*>();
     const bool blocking = block.Take<uint32_t>() == 1;
-    const auto map = block.Take<ZupImageMap>();
-    const auto wait = block.Take<ZupWaitList>();
+    const auto map = block.Take<ImageMap>();
+    const auto wait = block.Take<WaitList>();
     AnswerMapped(block, [&] {
-        return image ? ZupEnqueueMapImage(queue, *image, map, blocking, wait)
-                     : ZupMapped{nullptr, InvalidMemObject};
+        return image ? EnqueueMapImage(queue, *image, map, blocking, wait)
+                     : Mapped{nullptr, InvalidMemObject};
     });
 }
 
-ZupStatus Unmap(ZupCommandQueue* queue, ZupMemObject* object, const void* /*address*/,
-                const ZupWaitList& wait) {
-    return ZupEnqueueUnmap(queue, object, wait);
+CallStatus Unmap(CommandQueue* queue, MemObject* object, const void* /*address*/, const WaitList& wait) {
+    return EnqueueUnmap(queue, object, wait);
 }
 
-constexpr ZupCommandRow kMemoryCommands[] = {
-    {0x60000, ZupCall<&CreateBuffer>::Run},
-    {0x60001, ZupMakeNothing},
-    {0x60002, ZupCall<&CreateImage>::Run},
-    {0x60003, ZupCall<&ZupRetain<InvalidMemObject>>::Run},
-    {0x60004, ZupCall<&ZupRelease<InvalidMemObject>>::Run},
-    {0x60005, ZupCall<&GetSupportedImageFormats>::Run},
-    {0x60006, ZupCall<&GetMemObjectInfo>::Run},
-    {0x60007, ZupCall<&GetImageInfo>::Run},
-    {0x60008, ZupRefuse},
-    {0xD0000, ZupCall<&TransferBuffer<true>>::Run},
-    {0xD0001, ZupRefuse},
-    {0xD0002, ZupCall<&TransferBuffer<false>>::Run},
-    {0xD0003, ZupRefuse},
-    {0xD0004, ZupCall<&FillBuffer>::Run},
-    {0xD0005, ZupCall<&ZupEnqueueCopyBuffer>::Run},
-    {0xD0006, ZupCall<&CopyBufferRect>::Run},
-    {0xD0007, ZupCall<&TransferImage<true>>::Run},
-    {0xD0008, ZupCall<&TransferImage<false>>::Run},
-    {0xD0009, ZupCall<&FillImage>::Run},
-    {0xD000A, ZupCall<&ZupEnqueueCopyImage>::Run},
-    {0xD000B, ZupCall<&ZupEnqueueCopyImageToBuffer>::Run},
-    {0xD000C, ZupCall<&ZupEnqueueCopyBufferToImage>::Run},
+constexpr CommandRow kMemoryCommands[] = {
+    {0x60000, Call<&CreateBuffer>::Run},
+    {0x60001, MakeNothing},
+    {0x60002, Call<&CreateImage>::Run},
+    {0x60003, Call<&Retain<InvalidMemObject>>::Run},
+    {0x60004, Call<&Release<InvalidMemObject>>::Run},
+    {0x60005, Call<&GetSupportedImageFormats>::Run},
+    {0x60006, Call<&GetMemObjectInfo>::Run},
+    {0x60007, Call<&GetImageInfo>::Run},
+    {0x60008, Refuse},
+    {0xD0000, Call<&TransferBuffer<true>>::Run},
+    {0xD0001, Refuse},
+    {0xD0002, Call<&TransferBuffer<false>>::Run},
+    {0xD0003, Refuse},
+    {0xD0004, Call<&FillBuffer>::Run},
+    {0xD0005, Call<&EnqueueCopyBuffer>::Run},
+    {0xD0006, Call<&CopyBufferRect>::Run},
+    {0xD0007, Call<&TransferImage<true>>::Run},
+    {0xD0008, Call<&TransferImage<false>>::Run},
+    {0xD0009, Call<&FillImage>::Run},
+    {0xD000A, Call<&EnqueueCopyImage>::Run},
+    {0xD000B, Call<&EnqueueCopyImageToBuffer>::Run},
+    {0xD000C, Call<&EnqueueCopyBufferToImage>::Run},
     {0xD000D, MapBuffer},
     {0xD000E, MapImage},
-    {0xD000F, ZupCall<&Unmap>::Run},
-    {0xD0010, ZupRefuse},
-    {0x13880002, ZupCall<&ZupCreatePlaneImage>::Run},
-    {0x13880003, ZupCall<&ZupCreateFormatView>::Run},
-    {0x13880004, ZupCall<&ZupCreateBufferView>::Run},
-    {0x13880005, ZupCall<&ZupChangeFormat>::Run},
-    {0x13880006, ZupCall<&CreateImageWithOptions>::Run},
+    {0xD000F, Call<&Unmap>::Run},
+    {0xD0010, Refuse},
+    {0x13880002, Call<&CreatePlaneImage>::Run},
+    {0x13880003, Call<&CreateFormatView>::Run},
+    {0x13880004, Call<&CreateBufferView>::Run},
+    {0x13880005, Call<&ChangeFormat>::Run},
+    {0x13880006, Call<&CreateImageWithOptions>::Run},
 };
 
 }  // namespace
 
-constinit const std::span<const ZupCommandRow> kZupMemoryCommands = kMemoryCommands;
+constinit const std::span<const CommandRow> kMemoryRows = kMemoryCommands;
 
-}  // namespace mmd
+}  // namespace mmd::compute

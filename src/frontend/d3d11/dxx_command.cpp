@@ -66,7 +66,7 @@ public:
                 if (!has(sizeof(ComputeSurfaceImage))) return kInvalidArgument;
                 return MakeImage(*static_cast<ComputeSurfaceImage*>(command.output), command);
             default:
-                return ZupDispatch(&device_, command.function, command.output) ? kOk : kFailed;
+                return compute::Dispatch(&device_, command.function, command.output) ? kOk : kFailed;
         }
     }
     uint32_t AnswerNothing() const override { return kInvalidArgument; }
@@ -79,9 +79,9 @@ private:
             return kFailed;
         }
         auto* const surface = static_cast<DxxVideoSurface*>(SurfacesOf(command, &request.plane)[0]);
-        ZupResult<ZupMemObject> image =
-            ZupCreateMemFromD3D11Resource(ZupResolve<ZupContext>(static_cast<ZupObject*>(request.context)),
-                                          surface, surface ? surface->Resource() : 0);
+        compute::Result<compute::MemObject> image = compute::CreateMemFromD3D11Resource(
+            compute::Resolve<compute::Context>(static_cast<compute::Object*>(request.context)), surface,
+            surface ? surface->Resource() : 0);
         if (request.status) *request.status = static_cast<int32_t>(image.status);
         request.image = image.object.Lend();
         return kOk;

@@ -26,15 +26,15 @@ uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
             MakeImage(*static_cast<ComputeSurfaceImage*>(arguments), blit);
             return host_result::kOk;
         default:
-            return ZupDispatch(&Device(), envelope->command, arguments) ? host_result::kOk
-                                                                        : host_result::kFailed;
+            return compute::Dispatch(&Device(), envelope->command, arguments) ? host_result::kOk
+                                                                              : host_result::kFailed;
     }
 }
 
 void ComputeCommand::MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit) const {
     const std::vector<Dx9VideoSurface*> surfaces = SurfacesOf(blit);
-    ZupResult<ZupMemObject> image = ZupCreateMemFromDx9Surface(
-        ZupResolve<ZupContext>(static_cast<ZupObject*>(request.context)),
+    compute::Result<compute::MemObject> image = compute::CreateMemFromDx9Surface(
+        compute::Resolve<compute::Context>(static_cast<compute::Object*>(request.context)),
         surfaces.empty() ? nullptr : surfaces[0], surfaces.empty() ? 0 : blit.samples[0].resource,
         request.flags, request.plane);
     if (request.status) *request.status = static_cast<int32_t>(image.status);

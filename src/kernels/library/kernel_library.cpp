@@ -16,57 +16,57 @@ KernelLibrary::KernelLibrary(MmdDeviceBase& device)
 
 KernelLibrary::~KernelLibrary() = default;
 
-ZupComputeObjects KernelLibrary::GetComputeObjects(uint32_t kernel) {
-    ZupComputeObjects objects{.context = GetContext()};
+ComputeObjects KernelLibrary::GetComputeObjects(uint32_t kernel) {
+    ComputeObjects objects{.context = GetContext()};
     if (objects.context) objects.queue = GetCommandQueue();
     if (objects.queue) objects.kernel = GetKernel(kernel);
-    return objects ? objects : ZupComputeObjects{};
+    return objects ? objects : ComputeObjects{};
 }
 
-ZupContext* KernelLibrary::GetContext() {
+compute::Context* KernelLibrary::GetContext() {
     if (!context_) {
-        const auto gpu = ZupRef<ZupDevice>::Adopt(new ZupDevice(device_));
-        context_ = ZupContext::Create(*gpu, ZupContext::Owner::KernelLibrary).object;
+        const auto gpu = compute::Ref<compute::Device>::Adopt(new compute::Device(device_));
+        context_ = compute::Context::Create(*gpu, compute::Context::Owner::KernelLibrary).object;
         if (!context_) TracePoint(TraceCategory::Compute);
     }
     return context_.Get();
 }
 
-ZupCommandQueue* KernelLibrary::GetCommandQueue() {
+compute::CommandQueue* KernelLibrary::GetCommandQueue() {
     if (!queue_ && GetContext()) {
-        queue_ = ZupCommandQueue::Create(*context_, ZupCommandQueue::kImmediate).object;
+        queue_ = compute::CommandQueue::Create(*context_, compute::CommandQueue::kImmediate).object;
         if (!queue_) TracePoint(TraceCategory::Compute);
     }
     return queue_.Get();
 }
 
-ZupProgram* KernelLibrary::GetProgram(uint32_t index) {
+compute::Program* KernelLibrary::GetProgram(uint32_t index) {
     if (index >= programs_.size()) {
         TracePoint(TraceCategory::Compute);
         return nullptr;
     }
-    ZupRef<ZupProgram>& program = programs_[index];
+    compute::Ref<compute::Program>& program = programs_[index];
     if (program) return program.Get();
     const std::span<const std::byte> container = GetKernelContainer(index);
     if (container.empty() || !GetContext()) return nullptr;
-    auto built = ZupRef<ZupProgram>::Adopt(new ZupProgram(*context_, container));
-    if (built->Build() == ZupStatus::Success)
+    auto built = compute::Ref<compute::Program>::Adopt(new compute::Program(*context_, container));
+    if (built->Build() == compute::CallStatus::Success)
         program = std::move(built);
     else
         TracePoint(TraceCategory::Compute);
     return program.Get();
 }
 
-ZupKernel* KernelLibrary::GetKernel(uint32_t id) {
+compute::Kernel* KernelLibrary::GetKernel(uint32_t id) {
     if (id >= kernels_.size()) {
         TracePoint(TraceCategory::Compute);
         return nullptr;
     }
-    ZupRef<ZupKernel>& kernel = kernels_[id];
+    compute::Ref<compute::Kernel>& kernel = kernels_[id];
     if (kernel) return kernel.Get();
     const KernelSet::Kernel* const listed = Find(id);
     if (!listed) return nullptr;
-    if (ZupProgram* const program = GetProgram(listed->program))
+    if (compute::Program* const program = GetProgram(listed->program))
         kernel = program->CreateKernel(listed->name).object;
     if (kernel)
         kernel->libraryId = id;
@@ -85,8 +85,8 @@ bool KernelLibrary::IsListed(uint32_t id) const { return Find(id) != nullptr; }
 bool KernelLibrary::Has(uint32_t id) {
     const KernelSet::Kernel* const listed = Find(id);
     if (!listed || !GetContext()) return listed != nullptr;
-    const ZupProgram* const program = GetProgram(listed->program);
-    return program && std::ranges::any_of(program->Kernels(), [&](const ZupKernelInfo& kernel) {
+    const compute::Program* const program = GetProgram(listed->program);
+    return program && std::ranges::any_of(program->Kernels(), [&](const compute::KernelInfo& kernel) {
                return kernel.name == listed->name;
            });
 }
@@ -106,9 +106,9 @@ std::span<const std::byte> KernelLibrary::GetKernelContainer(uint32_t program) c
     return found == set_.programs.end() ? std::span<const std::byte>{} : std::as_bytes(found->container);
 }
 
-ZupItemRange AlignNDRangeToLocalSize(const ZupItemRange& pixels, const std::array<uint64_t, 3>& localSize,
-                                     const std::array<uint64_t, 3>& pixelsPerItem) {
-    ZupItemRange items;
+ItemRange AlignNDRangeToLocalSize(const ItemRange& pixels, const std::array<uint64_t, 3>& localSize,
+                                  const std::array<uint64_t, 3>& pixelsPerItem) {
+    ItemRange items;
     for (size_t i = 0; i < localSize.size(); ++i) {
         items.offset[i] = pixels.offset[i] / pixelsPerItem[i];
         const uint64_t end = pixels.offset[i] + pixels.size[i];

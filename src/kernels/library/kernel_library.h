@@ -14,10 +14,10 @@ namespace mmd {
 class MmdDeviceBase;
 
 /// What a launcher needs to run a kernel. The library keeps all of it.
-struct ZupComputeObjects {
-    ZupContext* context = nullptr;
-    ZupCommandQueue* queue = nullptr;
-    ZupKernel* kernel = nullptr;
+struct ComputeObjects {
+    compute::Context* context = nullptr;
+    compute::CommandQueue* queue = nullptr;
+    compute::Kernel* kernel = nullptr;
 
     explicit operator bool() const { return kernel != nullptr; }
 };
@@ -33,13 +33,13 @@ public:
     ~KernelLibrary();
 
     /// All or nothing.
-    ZupComputeObjects GetComputeObjects(uint32_t kernel);
+    ComputeObjects GetComputeObjects(uint32_t kernel);
 
     // Each is null when it can't be made, or when the GPU doesn't have it.
-    ZupContext* GetContext();
-    ZupCommandQueue* GetCommandQueue();
-    ZupProgram* GetProgram(uint32_t index);
-    ZupKernel* GetKernel(uint32_t id);
+    compute::Context* GetContext();
+    compute::CommandQueue* GetCommandQueue();
+    compute::Program* GetProgram(uint32_t index);
+    compute::Kernel* GetKernel(uint32_t id);
     bool HasContext() const { return context_.Get() != nullptr; }
 
     /// Whether the GPU's list names the kernel.
@@ -58,19 +58,19 @@ private:
 
     MmdDeviceBase& device_;
     const KernelSet& set_;
-    ZupRef<ZupContext> context_;
-    ZupRef<ZupCommandQueue> queue_;
-    std::array<ZupRef<ZupProgram>, 156> programs_;
-    std::array<ZupRef<ZupKernel>, 168> kernels_;
+    compute::Ref<compute::Context> context_;
+    compute::Ref<compute::CommandQueue> queue_;
+    std::array<compute::Ref<compute::Program>, 156> programs_;
+    std::array<compute::Ref<compute::Kernel>, 168> kernels_;
 };
 
 /// Items of a kernel, each of which does a few pixels, over a rectangle: `offset` becomes the item with the
 /// first pixel, `size` the number of items, made up to whole groups.
-struct ZupItemRange {
+struct ItemRange {
     std::array<uint64_t, 3> size{1, 1, 1};
     std::array<uint64_t, 3> offset{};
 };
-ZupItemRange AlignNDRangeToLocalSize(const ZupItemRange& pixels, const std::array<uint64_t, 3>& localSize,
-                                     const std::array<uint64_t, 3>& pixelsPerItem);
+ItemRange AlignNDRangeToLocalSize(const ItemRange& pixels, const std::array<uint64_t, 3>& localSize,
+                                  const std::array<uint64_t, 3>& pixelsPerItem);
 
 }  // namespace mmd

@@ -72,7 +72,7 @@ Status GammaJob(const Job& job) {
     if (!holdsChroma(1) || !holdsChroma(5)) return Status::Failed;
     KernelLaunch launch(job.device, kGamma);
     const auto image = [&](size_t i) {
-        launch.Image(HuePlane(job, i), ZupChannelOrder::R, ZupChannelType::UnsignedInt32);
+        launch.Image(HuePlane(job, i), compute::ChannelOrder::R, compute::ChannelType::UnsignedInt32);
     };
     image(0);
     image(1);

@@ -45,8 +45,8 @@ struct Placement {
 };
 
 /// Blue comes first in kernels.
-ZupChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& picture) {
-    return IsRedFirst(step, picture.GetFormat()) ? ZupChannelOrder::BGRA : ZupChannelOrder::RGBA;
+compute::ChannelOrder OrderOf(const ComposeStep& step, const VideoSurface& picture) {
+    return IsRedFirst(step, picture.GetFormat()) ? compute::ChannelOrder::BGRA : compute::ChannelOrder::RGBA;
 }
 
 void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInput& input) {
@@ -54,15 +54,15 @@ void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInpu
     const HwSurface& first = *view.GetPlaneResource(0);
     if (!input.isVideo) {
         const bool hasAlpha = input.surface->GetFormat() != SurfaceFormat::XRGB8888;
-        launch.Image(first, hasAlpha ? OrderOf(step, *input.surface) : ZupChannelOrder::RGBx,
+        launch.Image(first, hasAlpha ? OrderOf(step, *input.surface) : compute::ChannelOrder::RGBx,
                      input.SizeOf(first));
     } else if (input.surface->GetFormat() == SurfaceFormat::YUY2) {
-        launch.Image(first, ZupChannelOrder::RG, input.SizeOf(first))
-            .Image(first, ZupChannelOrder::RGBA, input.SizeOf(first));
+        launch.Image(first, compute::ChannelOrder::RG, input.SizeOf(first))
+            .Image(first, compute::ChannelOrder::RGBA, input.SizeOf(first));
     } else {
         const HwSurface& chroma = *view.GetPlaneResource(1);
-        launch.Image(first, ZupChannelOrder::R, input.SizeOf(first))
-            .Image(chroma, ZupChannelOrder::RG, input.SizeOf(chroma));
+        launch.Image(first, compute::ChannelOrder::R, input.SizeOf(first))
+            .Image(chroma, compute::ChannelOrder::RG, input.SizeOf(chroma));
     }
 }
 
@@ -285,8 +285,9 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
                           device_.Get<KernelLibrary>().Has(kernels.withLight);
     KernelLaunch launch(device_, hasLight ? kernels.withLight : kernels.plain);
     AddPicture(launch, step, input);
-    launch.Image(*target.GetPlaneResource(0), ZupChannelOrder::R).Image(chroma, ZupChannelOrder::RG);
-    if (!keepsColors) launch.Image(chroma, ZupChannelOrder::RG).Set(input.alpha);
+    launch.Image(*target.GetPlaneResource(0), compute::ChannelOrder::R)
+        .Image(chroma, compute::ChannelOrder::RG);
+    if (!keepsColors) launch.Image(chroma, compute::ChannelOrder::RG).Set(input.alpha);
     if (input.isVideo) {
         launch.Set(curve.exponent, curve.slope);
         AddRows(launch, input.matrix, *input.surface);
@@ -332,7 +333,7 @@ Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& p
         if (left == right || top == bottom) continue;  // less than a sample of chroma
         const Status status =
             KernelLaunch(device_, programs::kFillPlane)
-                .Image(plane, i == 0 ? ZupChannelOrder::R : ZupChannelOrder::RG)
+                .Image(plane, i == 0 ? compute::ChannelOrder::R : compute::ChannelOrder::RG)
                 .Set(colors[i], left, top)
                 .Run(static_cast<uint64_t>(right - left), static_cast<uint64_t>(bottom - top));
         if (status != Status::Ok) return status;

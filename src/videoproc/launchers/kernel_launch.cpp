@@ -33,15 +33,15 @@ KernelLaunch::KernelLaunch(MmdDeviceBase& device, uint32_t kernel)
       isThere_(objects_ || device.Get<KernelLibrary>().Has(kernel)),
       isGood_(objects_) {}
 
-KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order, ZupChannelType type,
-                                  const TextureSize& size) {
+KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder order,
+                                  compute::ChannelType type, const TextureSize& size) {
     // Pictures of one pixel have no chroma, and no image has a size of 0.
     isGood_ = isGood_ && plane.width != 0 && plane.height != 0;
     if (!isGood_) return *this;
-    auto image = ZupCreateImageFromSurfacePlaneAs(*objects_.context, plane.owner->Surface(),
-                                                  FindPlaneIndex(plane), {order, type});
+    auto image = compute::CreateImageFromSurfacePlaneAs(*objects_.context, plane.owner->Surface(),
+                                                        FindPlaneIndex(plane), {order, type});
     if (image) {
-        ZupImageDesc& shown = image->desc;
+        compute::ImageDesc& shown = image->desc;
         if (size.width != 0) shown.width = shown.width * size.width / plane.width;
         if (size.height != 0) shown.height = size.height;
     }
@@ -49,24 +49,27 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order,
     return *this;
 }
 
-KernelLaunch& KernelLaunch::Image(const HwSurface& plane, ZupChannelOrder order, const TextureSize& size) {
+KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder order,
+                                  const TextureSize& size) {
     // Two pixels of a packed picture may count as one element, so the surface's format tells the depth.
     const SurfaceFormat format = plane.owner->Surface().GetFormat();
-    if (format == SurfaceFormat::R16G16B16A16F) return Image(plane, order, ZupChannelType::HalfFloat, size);
+    if (format == SurfaceFormat::R16G16B16A16F)
+        return Image(plane, order, compute::ChannelType::HalfFloat, size);
     if (format == SurfaceFormat::RGB2101010 || format == SurfaceFormat::RGB2101010_XR_BIAS)
-        return Image(plane, order, ZupChannelType::UnormInt101010, size);
+        return Image(plane, order, compute::ChannelType::UnormInt101010, size);
     const bool isDeep = format == SurfaceFormat::P010;
-    return Image(plane, order, isDeep ? ZupChannelType::UnormInt16 : ZupChannelType::UnormInt8, size);
+    return Image(plane, order, isDeep ? compute::ChannelType::UnormInt16 : compute::ChannelType::UnormInt8,
+                 size);
 }
 
 KernelLaunch& KernelLaunch::Image(const HwSurface& plane) {
-    return Image(plane, FindUsualOrder(plane.format).value_or(ZupChannelOrder::R));
+    return Image(plane, compute::FindUsualOrder(plane.format).value_or(compute::ChannelOrder::R));
 }
 
 KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane) {
     if (isGood_)
-        SetObject(
-            ZupCreateImageFromSurfacePlane(*objects_.context, plane.owner->Surface(), FindPlaneIndex(plane)));
+        SetObject(compute::CreateImageFromSurfacePlane(*objects_.context, plane.owner->Surface(),
+                                                       FindPlaneIndex(plane)));
     return *this;
 }
 
@@ -89,15 +92,15 @@ void KernelLaunch::SetValue(const void* value, size_t bytes) {
     if (isGood_) Note(objects_.kernel->SetArg(next_++, bytes, value));
 }
 
-void KernelLaunch::SetObject(ZupRef<ZupMemObject> object) {
-    ZupMemObject* const address = object.Get();
+void KernelLaunch::SetObject(compute::Ref<compute::MemObject> object) {
+    compute::MemObject* const address = object.Get();
     isGood_ = isGood_ && address;
     SetValue(&address, sizeof(address));
     planes_.push_back(std::move(object));
 }
 
-void KernelLaunch::Note(ZupStatus status) {
-    if (status == ZupStatus::Success) return;
+void KernelLaunch::Note(compute::CallStatus status) {
+    if (status == compute::CallStatus::Success) return;
     TracePoint(TraceCategory::Motion);
     isGood_ = false;
 }
@@ -116,11 +119,12 @@ Status KernelLaunch::Run(const Size& size, const Size& group, const Size& offset
 Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset) {
     if (!isThere_) return Status::NotSupported;
     if (!isGood_) return Status::Failed;
-    const ZupNDRange range{.dimensions = dimensions,
-                           .offset = offset.data(),
-                           .globalSize = size.data(),
-                           .localSize = group ? group->data() : nullptr};
-    return ZupEnqueueNDRangeKernel(*objects_.kernel, objects_.queue, range) == ZupStatus::Success
+    const compute::NDRange range{.dimensions = dimensions,
+                                 .offset = offset.data(),
+                                 .globalSize = size.data(),
+                                 .localSize = group ? group->data() : nullptr};
+    return compute::EnqueueNDRangeKernel(*objects_.kernel, objects_.queue, range) ==
+                   compute::CallStatus::Success
                ? Status::Ok
                : Status::Failed;
 }

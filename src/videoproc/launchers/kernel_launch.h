@@ -30,10 +30,10 @@ public:
 
     /// The frame's plane, also for that of a field: kernels are told which lines to take. With a size it ends
     /// earlier.
-    KernelLaunch& Image(const HwSurface& plane, ZupChannelOrder order, ZupChannelType type,
+    KernelLaunch& Image(const HwSurface& plane, compute::ChannelOrder order, compute::ChannelType type,
                         const TextureSize& size = {});
     /// As many bits for each channel as the plane has.
-    KernelLaunch& Image(const HwSurface& plane, ZupChannelOrder order, const TextureSize& size = {});
+    KernelLaunch& Image(const HwSurface& plane, compute::ChannelOrder order, const TextureSize& size = {});
     /// With the plane's own channels.
     KernelLaunch& Image(const HwSurface& plane);
     /// A plane as memory.
@@ -61,14 +61,14 @@ public:
 
 private:
     void SetValue(const void* value, size_t bytes);
-    void SetObject(ZupRef<ZupMemObject> object);
-    void Note(ZupStatus status);
+    void SetObject(compute::Ref<compute::MemObject> object);
+    void Note(compute::CallStatus status);
     Status Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset);
 
-    ZupComputeObjects objects_;
-    std::vector<ZupRef<ZupMemObject>> planes_;  ///< until the command has them
-    uint32_t next_ = 0;                         ///< argument
-    bool isThere_;                              ///< even if it can't run now
+    ComputeObjects objects_;
+    std::vector<compute::Ref<compute::MemObject>> planes_;  ///< until the command has them
+    uint32_t next_ = 0;                                     ///< argument
+    bool isThere_;                                          ///< even if it can't run now
     bool isGood_;
 };
 

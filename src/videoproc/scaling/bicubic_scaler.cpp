@@ -183,9 +183,9 @@ Status RgbConversion::RunKernel() const {
     const ConverterPlace place(to, from, isPacked ? luma.GetWidthInFormat(HwFormat::R8G8) : luma.width,
                                luma.height);
     KernelLaunch launch(source.Device(), kernel);
-    launch.Image(luma, isPacked ? ZupChannelOrder::RG : ZupChannelOrder::R)
-        .Image(*chroma, isPacked ? ZupChannelOrder::RGBA : ZupChannelOrder::RG)
-        .Image(*destination.MainPlane(), ZupChannelOrder::RGBA)
+    launch.Image(luma, isPacked ? compute::ChannelOrder::RG : compute::ChannelOrder::R)
+        .Image(*chroma, isPacked ? compute::ChannelOrder::RGBA : compute::ChannelOrder::RG)
+        .Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
         .Set(1.0f, gamma, rows[0], rows[1], rows[2], place.to[0], place.to[1], place.start[0],
              place.start[1]);
     if (!isPacked) launch.Set(place.chroma[0] + ChromaShift(luma.width), place.chroma[1]);
@@ -197,9 +197,9 @@ Status RgbConversion::RunKernelOnPixels() const {
     const HwSurface& plane = *source.MainPlane();
     const ConverterPlace place(to, from, plane.width, plane.height);
     KernelLaunch launch(source.Device(), gamma != 1 ? kNv12 + 1 : kNv12);
-    launch.Image(plane, ZupChannelOrder::BGRA)
-        .Image(plane, ZupChannelOrder::RGBA)
-        .Image(*destination.MainPlane(), ZupChannelOrder::RGBA)
+    launch.Image(plane, compute::ChannelOrder::BGRA)
+        .Image(plane, compute::ChannelOrder::RGBA)
+        .Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
         .Set(1.0f, gamma);
     for (const auto& [y, u, v, added] : rows) launch.Set(CscMatrix::Row{y, v, u, added});
     // Chroma counts as half as large, so that the middle of its first texel would lie behind that of luma.
@@ -295,10 +295,10 @@ Status ConvertYuy2ByKernel(MmdDeviceBase& device, const HwSurface& luma, const H
     const ConverterPlace place(inFrame(to), inFrame(from), width,
                                source.owner->Surface().MainPlane()->height);
     return KernelLaunch(device, kKernels[static_cast<size_t>(lines)])
-        .Image(source, ZupChannelOrder::RG)
-        .Image(source, ZupChannelOrder::RGBA)
-        .Image(luma, ZupChannelOrder::R)
-        .Image(chroma, ZupChannelOrder::RG)
+        .Image(source, compute::ChannelOrder::RG)
+        .Image(source, compute::ChannelOrder::RGBA)
+        .Image(luma, compute::ChannelOrder::R)
+        .Image(chroma, compute::ChannelOrder::RG)
         .Set(place.to[0], place.to[1], place.start[0], place.start[1], place.chroma[0], place.step[0],
              place.step[1])
         .Run(place.size[0], place.size[1]);

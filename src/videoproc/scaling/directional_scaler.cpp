@@ -53,9 +53,9 @@ Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, c
     const auto width = static_cast<int32_t>(luma.width),
                height = static_cast<int32_t>(std::min(lines, luma.height));
     KernelLaunch launch(device, kKernel);
-    launch.Image(luma, ZupChannelOrder::R)
+    launch.Image(luma, compute::ChannelOrder::R)
         .Set(Corners{0, 0, width, height}, Corners{0, 0, width, 2 * height}, edges.slope, edges.offset)
-        .Image(*target.MainPlane(), ZupChannelOrder::R);
+        .Image(*target.MainPlane(), compute::ChannelOrder::R);
     return RunOver(launch, luma.width, luma.height);
 }
 
@@ -72,13 +72,13 @@ Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& so
     for (size_t i = 0; i < rows.size(); ++i) rows[i] = scaled.Rows()[i / 4][i % 4];
     // Rectangles name the upper edge first here.
     KernelLaunch launch(target.Device(), kKernel);
-    launch.Image(*lines.MainPlane(), ZupChannelOrder::R)
-        .Image(*chroma, ZupChannelOrder::RG)
+    launch.Image(*lines.MainPlane(), compute::ChannelOrder::R)
+        .Image(*chroma, compute::ChannelOrder::RG)
         .Data(rows)
         .Set(Truncate(2 * from.top, from.left, 2 * from.bottom, from.right),
              Truncate(to.top, to.left, to.bottom, to.right), gamma, edges.slope, edges.offset,
              number(edges.isBilinear), number(toRgb))
-        .Image(*target.MainPlane(), toRgb ? ZupChannelOrder::BGRA : ZupChannelOrder::R)
+        .Image(*target.MainPlane(), toRgb ? compute::ChannelOrder::BGRA : compute::ChannelOrder::R)
         .Set(number(isDemo));
     return RunOver(launch, lines.GetWidth(), lines.GetHeight());
 }

@@ -88,9 +88,9 @@ Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
     const uint32_t width = work.destination.GetWidth();
     if (width % 2 != 0 && work.to.right == static_cast<float>(width)) ++place.size[0];
     return KernelLaunch(device_, kKernel)
-        .Image(luma, ZupChannelOrder::R)
-        .Image(chroma, ZupChannelOrder::RG)
-        .Image(target, ZupChannelOrder::RG)
+        .Image(luma, compute::ChannelOrder::R)
+        .Image(chroma, compute::ChannelOrder::RG)
+        .Image(target, compute::ChannelOrder::RG)
         .Set(place.to[0], place.to[1], place.start[0], place.start[1], place.chroma[0], place.chroma[1],
              place.step[0], place.step[1])
         .Run(place.size[0], place.size[1]);

@@ -361,7 +361,7 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     const float read = static_cast<float>(kAcross * kColumnsEach) * std::max(ratioX, 1.0f);
     const uint32_t line = static_cast<uint32_t>(read) + taps + kAcross;
     const uint32_t sharedBytes = kDown * line * 4 + kColumnsEach / 4 * kAcross * 16;
-    const ZupChannelOrder order = isLuma ? ZupChannelOrder::R : ZupChannelOrder::RG;
+    const compute::ChannelOrder order = isLuma ? compute::ChannelOrder::R : compute::ChannelOrder::RG;
     KernelLaunch launch(device_, isLuma ? kLumaKernel : kChromaKernel);
     launch.Image(request.Source(plane), order)
         .Data(ScalerTaps(shapeFor(ratioX)))

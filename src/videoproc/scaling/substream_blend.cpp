@@ -31,19 +31,19 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
     const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
     const uint32_t left = static_cast<uint32_t>(to.left), top = static_cast<uint32_t>(to.top);
     const HwSurface& first = *FindPlane(video, 0);
-    const auto blend = [&](uint32_t kernel, const HwSurface& plane, ZupChannelOrder order) {
+    const auto blend = [&](uint32_t kernel, const HwSurface& plane, compute::ChannelOrder order) {
         KernelLaunch launch(video.Device(), kernel);
-        launch.Image(plane, order).Image(plane, order).Image(over, ZupChannelOrder::RGBA);
+        launch.Image(plane, order).Image(plane, order).Image(over, compute::ChannelOrder::RGBA);
         return launch;
     };
     if (video.GetFormat() == SurfaceFormat::YUY2) {
         // Chroma belongs to the second pixel of a pair, also where the picture ends with the first one.
         const uint32_t behind = left + width == video.GetWidth() ? (left + width) % 2 : 0;
-        return blend(kPacked, first, ZupChannelOrder::RGBA)
+        return blend(kPacked, first, compute::ChannelOrder::RGBA)
             .Set(width + behind, Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
             .Run((left + width + 1) / 2 - left / 2, height);
     }
-    const Status status = blend(kLuma, first, ZupChannelOrder::R)
+    const Status status = blend(kLuma, first, compute::ChannelOrder::R)
                               .Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
                               .Run(width, height);
     // Chroma belongs to the last one of its four pixels.
@@ -52,7 +52,7 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
         {to.left, to.top, static_cast<float>(left + width), static_cast<float>(top + height)});
     const int32_t columns = Whole(own.right) - Whole(own.left), rows = Whole(own.bottom) - Whole(own.top);
     if (status != Status::Ok || columns == 0 || rows == 0) return status;
-    return blend(kChroma, chroma, ZupChannelOrder::RG)
+    return blend(kChroma, chroma, compute::ChannelOrder::RG)
         .Set(Whole(own.left), Whole(own.top), Whole(from.left), Whole(from.top))
         .Run(static_cast<uint64_t>(columns), static_cast<uint64_t>(rows));
 }
@@ -199,10 +199,10 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
         };
         const auto area = SizedRect(region);
         KernelLaunch launch(device, kKernel);
-        launch.Image(*luma, ZupChannelOrder::R)
-            .Image(*chroma, ZupChannelOrder::RG)
-            .Image(*out, ZupChannelOrder::RGBA)
-            .Image(*above, ZupChannelOrder::RGBA)
+        launch.Image(*luma, compute::ChannelOrder::R)
+            .Image(*chroma, compute::ChannelOrder::RG)
+            .Image(*out, compute::ChannelOrder::RGBA)
+            .Image(*above, compute::ChannelOrder::RGBA)
             .Set(gamma);
         for (const CscMatrix::Row& row : rows) launch.Set(row[0], row[1], row[2], row[3]);
         for (const SurfaceRect& rect : {videoPart, video.to, overPart, over.to}) {

@@ -41,7 +41,8 @@ TEST(DxxCommands, MakeImagesOfSlices) {
         request.plane = slice;
         EXPECT_EQ(device.Call(&Table::DecoderExtension, &channel, &command), kOk);
         EXPECT_EQ(status, 0);
-        const auto image = ZupRef<ZupMemObject>::Adopt(static_cast<ZupMemObject*>(request.image));
+        const auto image =
+            compute::Ref<compute::MemObject>::Adopt(static_cast<compute::MemObject*>(request.image));
         ASSERT_TRUE(image);
         EXPECT_EQ(&image->Surface(), surface->Slice(slice));
     }

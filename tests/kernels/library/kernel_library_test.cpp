@@ -21,13 +21,13 @@ TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
         {"nothing", {}},
     };
     for (size_t i = 0; i < std::size(sim::kChipOfEachFamily); ++i) {
-        ComputeBed bed({.chip = sim::kChipOfEachFamily[i]});
+        compute::ComputeBed bed({.chip = sim::kChipOfEachFamily[i]});
         for (const NameCase& c : kNames)
             EXPECT_EQ(bed.library.FindKernelIdByName(c.name), c.ids[i]) << c.name << " on GPU " << i;
         EXPECT_EQ(bed.library.GetKernel(0), nullptr);
         EXPECT_EQ(bed.library.GetKernel(168), nullptr);
         EXPECT_EQ(bed.library.GetProgram(156), nullptr);
-        EXPECT_EQ(bed.library.GetKernel(1) != nullptr, i < kChipsWithBuiltIns);
+        EXPECT_EQ(bed.library.GetKernel(1) != nullptr, i < compute::kChipsWithBuiltIns);
     }
 }
 
@@ -35,7 +35,7 @@ TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
 TEST(KernelLibrary, MakesWhatItLists) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         SCOPED_TRACE(testing::Message() << "family " << chip.family);
-        ComputeBed bed({.chip = chip});
+        compute::ComputeBed bed({.chip = chip});
         const bool isFirst = chip.family == 110 || chip.family == 120;
         for (uint32_t id = 1; id < 168; ++id) {
             const bool isPlainHdr = id == 110 || (id >= 112 && id <= 114) || id == 116 || id == 117;
@@ -47,10 +47,10 @@ TEST(KernelLibrary, MakesWhatItLists) {
 }
 
 TEST(KernelLibrary, BuildsAProgramOnce) {
-    ComputeBed bed;
-    ZupProgram* const program = bed.library.GetProgram(1);
+    compute::ComputeBed bed;
+    compute::Program* const program = bed.library.GetProgram(1);
     ASSERT_TRUE(program);
-    const ZupComputeObjects copy = bed.library.GetComputeObjects(2);
+    const ComputeObjects copy = bed.library.GetComputeObjects(2);
     ASSERT_TRUE(copy);
     EXPECT_EQ(copy.kernel, bed.library.GetKernel(2));
     EXPECT_NE(copy.kernel, bed.library.GetKernel(3));
@@ -62,8 +62,8 @@ TEST(KernelLibrary, BuildsAProgramOnce) {
 
 TEST(KernelLibrary, AlignsRectanglesToItems) {
     const auto align = [](uint64_t offset, uint64_t size, uint64_t span, uint64_t local) {
-        const ZupItemRange items = AlignNDRangeToLocalSize({.size = {size, 1, 1}, .offset = {offset, 0, 0}},
-                                                           {local, 1, 1}, {span, 1, 1});
+        const ItemRange items = AlignNDRangeToLocalSize({.size = {size, 1, 1}, .offset = {offset, 0, 0}},
+                                                        {local, 1, 1}, {span, 1, 1});
         return std::pair{items.offset[0], items.size[0]};
     };
     EXPECT_EQ(align(5, 100, 4, 8), (std::pair<uint64_t, uint64_t>{1, 32}));

@@ -53,7 +53,7 @@ Status RunFilterKernel(MmdDeviceBase& device, const DenoisePlanes& planes, const
     const HwSurface& current = planes.current;
     KernelLaunch launch(device, planes.target ? kFrameKernel : kFieldKernel);
     const auto image = [&](const HwSurface& plane) {
-        launch.Image(plane, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8);
+        launch.Image(plane, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8);
     };
     image(planes.last);
     image(current);

@@ -87,20 +87,20 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
 
 Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const DetailMaps& maps) {
     KernelLaunch launch(device, kFind);
-    launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8, RowsOf(luma, maps))
-        .Image(maps.differences, ZupChannelOrder::RGBA, ZupChannelType::SnormInt8)
-        .Image(maps.most, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
-        .Image(maps.least, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8);
+    launch.Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8, RowsOf(luma, maps))
+        .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)
+        .Image(maps.most, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
+        .Image(maps.least, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8);
     return LaunchDetail(launch, luma, maps, 8);
 }
 
 Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const LogFilter& filter,
                   const DetailMaps& maps, bool isSmall) {
     KernelLaunch launch(device, isSmall ? kFindFurtherSmall : kFindFurther);
-    launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnsignedInt8, RowsOf(luma, maps))
-        .Image(maps.differences, ZupChannelOrder::RGBA, ZupChannelType::SnormInt8)
-        .Image(maps.most, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
-        .Image(maps.least, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+    launch.Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8, RowsOf(luma, maps))
+        .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)
+        .Image(maps.most, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
+        .Image(maps.least, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
         .Data(filter);
     return LaunchDetail(launch, luma, maps, 16);
 }
@@ -108,11 +108,11 @@ Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const LogFilter&
 Status AddDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma,
                  const DetailMaps& maps, const DetailLimits& limits) {
     KernelLaunch launch(device, kAdd);
-    launch.Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8, RowsOf(luma, maps))
-        .Image(maps.differences, ZupChannelOrder::RGBA, ZupChannelType::SnormInt8)
-        .Image(maps.most, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
-        .Image(maps.least, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
-        .Image(target, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+    launch.Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8, RowsOf(luma, maps))
+        .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)
+        .Image(maps.most, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
+        .Image(maps.least, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
+        .Image(target, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
         .Set(limits);
     return LaunchDetail(launch, luma, maps, 8);
 }

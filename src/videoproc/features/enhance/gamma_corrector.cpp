@@ -36,8 +36,8 @@ Coefficients BackCoefficients(const CscMatrix& matrix) {
 bool CanCorrectGamma(MmdDeviceBase& device) { return device.Get<KernelLibrary>().IsListed(kGammaKernel); }
 
 Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix& toRgb, float gamma) {
-    using enum ZupChannelOrder;
-    using enum ZupChannelType;
+    using enum compute::ChannelOrder;
+    using enum compute::ChannelType;
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
     const HwSurface *const chroma = FindPlane(source, 1), *const newChroma = FindPlane(target, 1);
     if (!chroma || !newChroma) return Status::Failed;

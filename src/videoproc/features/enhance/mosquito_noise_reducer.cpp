@@ -33,7 +33,7 @@ uint64_t ItemsAcross(const HwSurface& luma) { return DivideUp(luma.GetWidthInFor
 Status DetectRinging(MmdDeviceBase& device, const HwSurface& luma, const RingingMaps& maps,
                      const HwSurface& quarter, uint32_t contours) {
     return KernelLaunch(device, kDetect)
-        .Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnsignedInt8)
+        .Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8)
         .Buffer(maps.ranges)
         .Buffer(maps.steps)
         .Buffer(quarter)
@@ -69,9 +69,9 @@ Status RemoveRinging(MmdDeviceBase& device, const HwSurface& target, const HwSur
                      const HwSurface& quarter, const RingingWeights& weights, const RingingTable& dither,
                      uint32_t pitch, float strength) {
     return KernelLaunch(device, kRemove)
-        .Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
-        .Image(quarter, ZupChannelOrder::R, ZupChannelType::Float)
-        .Image(target, ZupChannelOrder::RGBA, ZupChannelType::UnormInt8)
+        .Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
+        .Image(quarter, compute::ChannelOrder::R, compute::ChannelType::Float)
+        .Image(target, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
         .Data(dither)
         .Buffer(weights.ranges)
         .Buffer(weights.weights)

@@ -74,7 +74,7 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
                         .constants = FloatConstants({all, {f.luma, f.luma, f.luma, f.luma}, {}})});
     }
     KernelLaunch launch(device, kKernel);
-    launch.Image(source, ZupChannelOrder::R).Image(target, ZupChannelOrder::R);
+    launch.Image(source, compute::ChannelOrder::R).Image(target, compute::ChannelOrder::R);
     launch.Set(colors.brightness, colors.contrast);
     SetPlace(launch, to, from);
     return Run(launch, target, source, to);
@@ -96,7 +96,7 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
                                                      {f.sine, -f.sine, f.sine, -f.sine}})});
     }
     KernelLaunch launch(device, kKernel);
-    launch.Image(source, ZupChannelOrder::RG).Image(target, ZupChannelOrder::RG);
+    launch.Image(source, compute::ChannelOrder::RG).Image(target, compute::ChannelOrder::RG);
     launch.Set(colors.hue, colors.contrast, colors.saturation);
     SetPlace(launch, to, from);
     return Run(launch, target, source, to);
@@ -119,7 +119,7 @@ Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, cons
             {.targets = {&target}, .images = {&source}, .to = to, .from = from, .constants = constants});
     }
     KernelLaunch launch(device, kKernel);
-    launch.Image(source, ZupChannelOrder::RGBA).Image(target, ZupChannelOrder::RGBA);
+    launch.Image(source, compute::ChannelOrder::RGBA).Image(target, compute::ChannelOrder::RGBA);
     launch.Set(colors.hue, colors.contrast, colors.saturation, colors.brightness);
     SetPlace(launch, to, from);
     launch.Set(static_cast<int32_t>(isUyvy));

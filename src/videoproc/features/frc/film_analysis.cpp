@@ -29,7 +29,7 @@ Status CountFilmZones(MmdDeviceBase& device, const HwSurface& histograms, const 
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R32) / zones, height = luma.height / zones;
     return KernelLaunch(device, kCount)
         .Buffer(histograms)
-        .Image(luma, ZupChannelOrder::RGBA, ZupChannelType::UnsignedInt8)
+        .Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8)
         .Set(width, height, zones)
         .Run({AlignUp(width, kColumns), 128, zones * zones}, {kColumns, 8, 1});
 }

@@ -11,7 +11,7 @@
 namespace mmd::frc_qz {
 namespace {
 
-using enum ZupChannelOrder;
+using enum compute::ChannelOrder;
 
 void AddFields(KernelLaunch& launch, std::span<const HwSurface* const> fields) {
     for (const HwSurface* const field : fields) launch.Buffer(*field);
@@ -20,7 +20,7 @@ void AddPitches(KernelLaunch& launch, std::span<const HwSurface* const> fields) 
     for (const HwSurface* const field : fields) launch.Set(field->GetPitchInFormat(HwFormat::R32));
 }
 void AddVectors(KernelLaunch& launch, const HwSurface& field) {
-    launch.Image(field, RG, ZupChannelType::SnormInt16);
+    launch.Image(field, RG, compute::ChannelType::SnormInt16);
 }
 
 /// Whole elements of what a kernel writes.
@@ -49,8 +49,8 @@ Status FindStillParts(MmdDeviceBase& device, const StillParts& step) {
     constexpr uint32_t kStill = 19;
     const uint32_t words = (step.before.GetWidthInFormat(HwFormat::R8) + 3) / 4, height = step.before.height;
     return KernelLaunch(device, kStill)
-        .Image(step.now, R, ZupChannelType::UnsignedInt32)
-        .Image(step.before, R, ZupChannelType::UnsignedInt32)
+        .Image(step.now, R, compute::ChannelType::UnsignedInt32)
+        .Image(step.before, R, compute::ChannelType::UnsignedInt32)
         .Buffer(step.history)
         .Set(step.history.GetPitchInFormat(HwFormat::R8), words, height)
         .Buffer(step.parts)
@@ -95,7 +95,7 @@ Status MergeMasks(MmdDeviceBase& device, const MaskMerge& step, const SurfaceRec
     if (range.IsEmpty()) return Status::Ok;
     KernelLaunch launch(device, kMerge);
     for (const HwSurface* const picture : {&step.before, &step.after})
-        launch.Image(*picture, R, ZupChannelType::UnormInt8);
+        launch.Image(*picture, R, compute::ChannelType::UnormInt8);
     AddVectors(launch, step.moved.forward);
     AddVectors(launch, step.moved.backward);
     return launch.Buffer(step.from)
@@ -115,17 +115,17 @@ Status Interpolate(MmdDeviceBase& device, const PictureBetween& step, bool usesH
     const OutputArea range(luma, area, 1);
     if (range.IsEmpty()) return Status::Ok;
     KernelLaunch launch(device, kInterpolate);
-    launch.Image(newer, R, ZupChannelType::UnormInt8)
-        .Image(older, R, ZupChannelType::UnormInt8)
-        .Image(*FindPlane(step.newer, 1), RG, ZupChannelType::UnormInt8)
-        .Image(*FindPlane(step.older, 1), RG, ZupChannelType::UnormInt8);
+    launch.Image(newer, R, compute::ChannelType::UnormInt8)
+        .Image(older, R, compute::ChannelType::UnormInt8)
+        .Image(*FindPlane(step.newer, 1), RG, compute::ChannelType::UnormInt8)
+        .Image(*FindPlane(step.older, 1), RG, compute::ChannelType::UnormInt8);
     for (const HwSurface* const field :
          {&step.moved.forward, &step.moved.backward, &step.after, &step.before})
         AddVectors(launch, *field);
     const auto [across, down] = ScaleOfBlocks(older, step.moved.forward, step.block);
-    return launch.Image(step.still, R, ZupChannelType::UnormInt8)
-        .Image(newer, R, ZupChannelType::UnsignedInt32)
-        .Image(older, R, ZupChannelType::UnsignedInt32)
+    return launch.Image(step.still, R, compute::ChannelType::UnormInt8)
+        .Image(newer, R, compute::ChannelType::UnsignedInt32)
+        .Image(older, R, compute::ChannelType::UnsignedInt32)
         .Buffer(luma)
         .Buffer(chroma)
         .Set((range.right + 3) / 4, range.bottom, 0u, 0u, luma.GetPitchInFormat(HwFormat::R32),

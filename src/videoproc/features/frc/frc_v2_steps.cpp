@@ -7,18 +7,18 @@
 namespace mmd::frc_v2 {
 namespace {
 
-using enum ZupChannelOrder;
+using enum compute::ChannelOrder;
 
 /// Vectors, as whole elements.
 void AddVectors(KernelLaunch& launch, const HwSurface& field) {
-    launch.Image(field, R, ZupChannelType::UnsignedInt32);
+    launch.Image(field, R, compute::ChannelType::UnsignedInt32);
 }
 void AddVectors(KernelLaunch& launch, const VectorPair& fields) {
     AddVectors(launch, fields.forward);
     AddVectors(launch, fields.backward);
 }
 void AddDifficult(KernelLaunch& launch, const HwSurface& mask) {
-    launch.Image(mask, R, ZupChannelType::UnsignedInt8);
+    launch.Image(mask, R, compute::ChannelType::UnsignedInt8);
 }
 
 }  // namespace
@@ -26,10 +26,11 @@ void AddDifficult(KernelLaunch& launch, const HwSurface& mask) {
 Status FindStillParts(MmdDeviceBase& device, const StillParts& step) {
     constexpr uint32_t kStill = 42, kGroup = 8;
     KernelLaunch launch(device, kStill);
-    for (const ZupChannelType type : {ZupChannelType::UnsignedInt32, ZupChannelType::UnormInt8})
+    for (const compute::ChannelType type :
+         {compute::ChannelType::UnsignedInt32, compute::ChannelType::UnormInt8})
         launch.Image(step.before, R, type).Image(step.now, R, type);
-    return launch.Image(step.moved.forward, RG, ZupChannelType::SnormInt16)
-        .Image(step.moved.backward, RG, ZupChannelType::SnormInt16)
+    return launch.Image(step.moved.forward, RG, compute::ChannelType::SnormInt16)
+        .Image(step.moved.backward, RG, compute::ChannelType::SnormInt16)
         .Buffer(step.history)
         .Set(step.history.GetPitchInFormat(HwFormat::R8), step.history.GetWidthInFormat(HwFormat::R8),
              step.history.height)
@@ -78,21 +79,21 @@ Status Interpolate(MmdDeviceBase& device, const PictureBetween& step, const HwSu
     KernelLaunch launch(device, difficult ? kInterpolate + 1 : kInterpolate);
     const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
                     &luma = *FindPlane(step.output, 0);
-    launch.Image(newer, R, ZupChannelType::UnormInt8)
-        .Image(older, R, ZupChannelType::UnormInt8)
-        .Image(*FindPlane(step.newer, 1), RG, ZupChannelType::UnormInt8)
-        .Image(*FindPlane(step.older, 1), RG, ZupChannelType::UnormInt8);
+    launch.Image(newer, R, compute::ChannelType::UnormInt8)
+        .Image(older, R, compute::ChannelType::UnormInt8)
+        .Image(*FindPlane(step.newer, 1), RG, compute::ChannelType::UnormInt8)
+        .Image(*FindPlane(step.older, 1), RG, compute::ChannelType::UnormInt8);
     AddVectors(launch, step.moved);
     AddVectors(launch, step.after);
     AddVectors(launch, step.before);
-    launch.Image(step.still, R, ZupChannelType::UnormInt8);
+    launch.Image(step.still, R, compute::ChannelType::UnormInt8);
     if (difficult) AddDifficult(launch, *difficult);
     const uint32_t words = (luma.GetWidthInFormat(HwFormat::R8) + 3) / 4;
     const auto [across, down] = ScaleOfBlocks(luma, step.moved.forward, step.block);
-    return launch.Image(newer, R, ZupChannelType::UnsignedInt32)
-        .Image(older, R, ZupChannelType::UnsignedInt32)
-        .Image(luma, R, ZupChannelType::UnsignedInt32)
-        .Image(*FindPlane(step.output, 1), R, ZupChannelType::UnsignedInt32)
+    return launch.Image(newer, R, compute::ChannelType::UnsignedInt32)
+        .Image(older, R, compute::ChannelType::UnsignedInt32)
+        .Image(luma, R, compute::ChannelType::UnsignedInt32)
+        .Image(*FindPlane(step.output, 1), R, compute::ChannelType::UnsignedInt32)
         .Set(words, luma.height, 0u, 0u, step.share, across, down, uint32_t{step.hasHistory},
              uint32_t{step.usesStill}, uint32_t{step.drawsMarks})
         .Buffer(step.fallback)
@@ -105,11 +106,11 @@ Status Blend(MmdDeviceBase& device, VideoSurface& older, VideoSurface& newer, Vi
     KernelLaunch launch(device, kBlend);
     for (size_t plane = 0; plane < 2; ++plane)
         for (VideoSurface* const picture : {&newer, &older})
-            launch.Image(*FindPlane(*picture, plane), R, ZupChannelType::UnsignedInt32);
+            launch.Image(*FindPlane(*picture, plane), R, compute::ChannelType::UnsignedInt32);
     const HwSurface& luma = *FindPlane(output, 0);
     const uint32_t words = (luma.GetWidthInFormat(HwFormat::R8) + 3) / 4;
-    return launch.Image(luma, RGBA, ZupChannelType::UnormInt8)
-        .Image(*FindPlane(output, 1), RGBA, ZupChannelType::UnormInt8)
+    return launch.Image(luma, RGBA, compute::ChannelType::UnormInt8)
+        .Image(*FindPlane(output, 1), RGBA, compute::ChannelType::UnormInt8)
         .Set(words, luma.height, share)
         .Run({AlignUp(words, kGroup), (luma.height + 1) / 2, 1}, {kGroup, 1, 1});
 }

@@ -17,7 +17,7 @@ constexpr uint32_t kBlock = 16, kAcross = 4;  ///< of searches: pixels to each s
 
 /// Four bytes of luma in an element.
 void AddLuma(KernelLaunch& launch, const HwSurface& picture) {
-    launch.Image(picture, ZupChannelOrder::R, ZupChannelType::UnsignedInt32);
+    launch.Image(picture, compute::ChannelOrder::R, compute::ChannelType::UnsignedInt32);
 }
 
 VectorPlanes PlanesOf(const MotionField& field) {

@@ -57,7 +57,7 @@ LuminanceRange SourceRange(const HdrConversion& conversion) {
 uint32_t NumberOf(LightCurve curve) { return static_cast<uint32_t>(curve); }
 
 void SetTable(KernelLaunch& launch, const VideoSurface& table) {
-    launch.Image(*table.MainPlane(), ZupChannelOrder::R, ZupChannelType::Float);
+    launch.Image(*table.MainPlane(), compute::ChannelOrder::R, compute::ChannelType::Float);
 }
 
 /// From four lines of chroma to one between them, for 32 places.
@@ -119,11 +119,11 @@ private:
 };
 
 const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Launch::kArguments{{
-    {"srcImageY", [](auto& a, auto& launch) { launch.Image(a.Source(0), ZupChannelOrder::R); }},
-    {"srcImageUV", [](auto& a, auto& launch) { launch.Image(a.Source(1), ZupChannelOrder::RG); }},
-    {"inputRGB", [](auto& a, auto& launch) { launch.Image(a.Source(0), ZupChannelOrder::RGBA); }},
-    {"dstImageY", [](auto& a, auto& launch) { launch.Image(a.Target(0), ZupChannelOrder::R); }},
-    {"dstImageUV", [](auto& a, auto& launch) { launch.Image(a.Target(1), ZupChannelOrder::RG); }},
+    {"srcImageY", [](auto& a, auto& launch) { launch.Image(a.Source(0), compute::ChannelOrder::R); }},
+    {"srcImageUV", [](auto& a, auto& launch) { launch.Image(a.Source(1), compute::ChannelOrder::RG); }},
+    {"inputRGB", [](auto& a, auto& launch) { launch.Image(a.Source(0), compute::ChannelOrder::RGBA); }},
+    {"dstImageY", [](auto& a, auto& launch) { launch.Image(a.Target(0), compute::ChannelOrder::R); }},
+    {"dstImageUV", [](auto& a, auto& launch) { launch.Image(a.Target(1), compute::ChannelOrder::RG); }},
     {"dstImageRGB",
      [](auto& a, auto& launch) { launch.Image(a.Target(0), OrderOfRgb(a.conversion.target.GetFormat())); }},
 
@@ -278,8 +278,9 @@ bool IsRgbOfEightBits(SurfaceFormat format) {
     return format == XRGB8888 || format == ARGB8888 || format == ARGB8888_SRGB || IsAbgr(format);
 }
 
-ZupChannelOrder OrderOfRgb(SurfaceFormat format) {
-    return IsRgbOfEightBits(format) && !IsAbgr(format) ? ZupChannelOrder::BGRA : ZupChannelOrder::RGBA;
+compute::ChannelOrder OrderOfRgb(SurfaceFormat format) {
+    return IsRgbOfEightBits(format) && !IsAbgr(format) ? compute::ChannelOrder::BGRA
+                                                       : compute::ChannelOrder::RGBA;
 }
 
 bool HdrCombinedFilter::IsThere(MmdDeviceBase& device) {

@@ -17,7 +17,7 @@ namespace mmd {
 
 bool IsRgbOfEightBits(SurfaceFormat format);
 /// How kernels see the colours of a picture of light.
-ZupChannelOrder OrderOfRgb(SurfaceFormat format);
+compute::ChannelOrder OrderOfRgb(SurfaceFormat format);
 
 /// A picture on its way to a display with another range or other colours.
 struct HdrConversion {

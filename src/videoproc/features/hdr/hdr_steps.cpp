@@ -66,8 +66,8 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
     const float gamma = colors.curve == programs::LightCurve::Usual ? kPictures : GetOutputGamma(device_);
 
     KernelLaunch launch(device_, curve ? kWithCurve : kPlain);
-    launch.Image(*FindPlane(source, 0), ZupChannelOrder::R)
-        .Image(*FindPlane(source, 1), ZupChannelOrder::RG)
+    launch.Image(*FindPlane(source, 0), compute::ChannelOrder::R)
+        .Image(*FindPlane(source, 1), compute::ChannelOrder::RG)
         .Data(weights_)
         .Data(FlatRows(MakeDecodingRows(source, colors, controls)))
         .Set(WholeCorners(from), WholeCorners(to), ratio, gamma, sharedSize, kLines, ratio[1] * 64 + 3,
@@ -123,11 +123,12 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
     }
     const HwSurface *const luma = FindPlane(picture, 0), *const chroma = FindPlane(picture, 1);
     if (!chroma) return Status::Failed;
-    const ZupChannelType type = picture.GetFormat() == SurfaceFormat::P010 ? ZupChannelType::UnsignedInt16
-                                                                           : ZupChannelType::UnsignedInt8;
+    const compute::ChannelType type = picture.GetFormat() == SurfaceFormat::P010
+                                          ? compute::ChannelType::UnsignedInt16
+                                          : compute::ChannelType::UnsignedInt8;
     const Status status = KernelLaunch(device_, kHistogram)
-                              .Image(*luma, ZupChannelOrder::R, type)
-                              .Image(*chroma, ZupChannelOrder::RG, type)
+                              .Image(*luma, compute::ChannelOrder::R, type)
+                              .Image(*chroma, compute::ChannelOrder::RG, type)
                               .Buffer(*detector_.Histograms())
                               .Buffer(*detector_.Result())
                               .Set(SceneChangeDetector::kZones, static_cast<int32_t>(marks[0]),
@@ -135,8 +136,8 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
                               .Run({256, 1, 1}, {256, 1, 1});
     if (status != Status::Ok) return status;
     return KernelLaunch(device_, kCurve)
-        .Image(*luma, ZupChannelOrder::R, type)
-        .Image(*chroma, ZupChannelOrder::RG, type)
+        .Image(*luma, compute::ChannelOrder::R, type)
+        .Image(*chroma, compute::ChannelOrder::RG, type)
         .Buffer(*curve_->MainPlane())
         .Set(1024u, 256u, 0, 255, 0, 768)
         .Run({1024, 1, 1}, {256, 1, 1});
@@ -154,7 +155,7 @@ Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
     const bool keepsTones = colorsOnly || display.range.most + 0.5f >= brightest;
     const DisplayMatrices matrices(device_, had.Light().gamut, display.primaries, wanted.Light().gamut);
     return KernelLaunch(device_, kKernel)
-        .Image(*FindPlane(source, 0), ZupChannelOrder::RGBA)
+        .Image(*FindPlane(source, 0), compute::ChannelOrder::RGBA)
         .Set(WholeCorners(from), WholeCorners(to))
         .Image(*FindPlane(target, 0), OrderOfRgb(target.GetFormat()))
         .Data(FlatRows(matrices.toDisplay))

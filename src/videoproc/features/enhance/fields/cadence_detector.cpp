@@ -27,7 +27,7 @@ Status MeasureFields(MmdDeviceBase& device, const HwSurface& previous, const HwS
     const uint32_t lines = previous.role == PlaneRole::Frame ? previous.height / 2 : previous.height;
     KernelLaunch launch(device, kDiffKernel);
     for (const HwSurface* const field : {&previous, &current, &next})
-        launch.Image(*field, ZupChannelOrder::R, ZupChannelType::UnsignedInt32);
+        launch.Image(*field, compute::ChannelOrder::R, compute::ChannelType::UnsignedInt32);
     return launch.Set(static_cast<int32_t>(kPixels * width), static_cast<int32_t>(lines), uint32_t{areOdd})
         .Buffer(counts)
         .Run(width, lines, kGroup);

@@ -20,16 +20,16 @@ struct DeintRow {
     uint32_t kernel;
     const ShaderPass& toFields;
     const ShaderPass& toFrame;
-    ZupChannelOrder order;  ///< that newer GPUs take the kernel's planes in
+    compute::ChannelOrder order;  ///< that newer GPUs take the kernel's planes in
 };
 
 constexpr DeintRow kDeintRows[] = {
-    {52, passes::kBob, passes::kBobToFrame, ZupChannelOrder::R},
-    {142, passes::kDeinterlaceByOneField, passes::kOneFieldToFrame, ZupChannelOrder::R},
-    {143, passes::kDeinterlaceLuma, passes::kLumaToFrame, ZupChannelOrder::R},
-    {53, passes::kDeinterlaceChroma, passes::kChromaToFrame, ZupChannelOrder::RG},
-    {55, passes::kDeinterlaceByEdges, passes::kEdgesToFrame, ZupChannelOrder::R},
-    {54, passes::kUpdateMotion, passes::kUpdateFrameMotion, ZupChannelOrder::RGBA},
+    {52, passes::kBob, passes::kBobToFrame, compute::ChannelOrder::R},
+    {142, passes::kDeinterlaceByOneField, passes::kOneFieldToFrame, compute::ChannelOrder::R},
+    {143, passes::kDeinterlaceLuma, passes::kLumaToFrame, compute::ChannelOrder::R},
+    {53, passes::kDeinterlaceChroma, passes::kChromaToFrame, compute::ChannelOrder::RG},
+    {55, passes::kDeinterlaceByEdges, passes::kEdgesToFrame, compute::ChannelOrder::R},
+    {54, passes::kUpdateMotion, passes::kUpdateFrameMotion, compute::ChannelOrder::RGBA},
 };
 
 const DeintRow& DeintRowOf(DeintProgram program) { return kDeintRows[static_cast<size_t>(program)]; }
@@ -44,10 +44,10 @@ bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
 }
 
 /// Four bytes make an element, whatever they hold, but newer GPUs take one or two.
-ZupChannelOrder ChooseOrder(const MmdDeviceBase& device, const DeintRow& row, const HwSurface& plane) {
-    if (device.Adapter().Variant() < GpuVariant::Gpu143a || row.order == ZupChannelOrder::RGBA)
-        return ZupChannelOrder::RGBA;
-    return plane.bytesPerElement == 2 ? ZupChannelOrder::RG : row.order;
+compute::ChannelOrder ChooseOrder(const MmdDeviceBase& device, const DeintRow& row, const HwSurface& plane) {
+    if (device.Adapter().Variant() < GpuVariant::Gpu143a || row.order == compute::ChannelOrder::RGBA)
+        return compute::ChannelOrder::RGBA;
+    return plane.bytesPerElement == 2 ? compute::ChannelOrder::RG : row.order;
 }
 
 /// What a pass is told besides its planes.
@@ -160,9 +160,11 @@ Status RunDeintKernel(MmdDeviceBase& device, DeintProgram program, const DeintPl
     using enum DeintProgram;
     if (planes.frame || !IsComplete(program, planes)) return Status::Failed;
     const DeintRow& row = DeintRowOf(program);
-    const ZupChannelOrder order = ChooseOrder(device, row, *planes.present);
+    const compute::ChannelOrder order = ChooseOrder(device, row, *planes.present);
     KernelLaunch launch(device, row.kernel);
-    const auto image = [&](const HwSurface& plane) { launch.Image(plane, order, ZupChannelType::UnormInt8); };
+    const auto image = [&](const HwSurface& plane) {
+        launch.Image(plane, order, compute::ChannelType::UnormInt8);
+    };
     if (program != Bob) image(*planes.previous);
     image(*planes.present);
     if (UsesMaps(program)) {
@@ -180,7 +182,9 @@ Status RunDeintKernel(MmdDeviceBase& device, DeintProgram program, const DeintPl
     const int32_t width = bytes(area.from.right - area.from.left);
     const auto lines = static_cast<int32_t>(area.from.bottom - area.from.top);
     if (width <= 0 || lines <= 0) return Status::Ok;
-    const uint32_t step = order == ZupChannelOrder::RGBA ? 4 : order == ZupChannelOrder::RG ? 2 : 1;
+    const uint32_t step = order == compute::ChannelOrder::RGBA ? 4
+                          : order == compute::ChannelOrder::RG ? 2
+                                                               : 1;
     const auto items = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(width), step));
     // The simpler programs count what they take at a time.
     launch.Set(std::array{bytes(area.from.left), static_cast<int32_t>(area.from.top),
