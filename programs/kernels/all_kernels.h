@@ -14,6 +14,7 @@
 #include "programs/kernels/fields.h"
 #include "programs/kernels/frame_rates.h"
 #include "programs/kernels/hdr.h"
+#include "programs/kernels/kernel_ids.h"
 #include "programs/kernels/motion.h"
 #include "programs/kernels/noise.h"
 #include "programs/kernels/nv12_compositions.h"
@@ -30,6 +31,14 @@ inline constexpr std::span<const Kernel> kAllKernels[] = {
     kAdjustmentKernels, kFieldKernels,      kNoiseKernels,   kMotionKernels,  kFrameRateKernels,
     kDetailKernels,     kWarpKernels,
 };
+static_assert(std::ranges::all_of(kAllKernels,
+                                  [](std::span<const Kernel> kernels) {
+                                      return std::ranges::all_of(kernels, [](const Kernel& kernel) {
+                                          return kernel.id > 0 && kernel.id < kKernelIds &&
+                                                 kKernelNames[kernel.id - 1].name == kernel.name;
+                                      });
+                                  }),
+              "A declared kernel has no row with its number and name in kernel_ids.h");
 
 /// Null when the kernel has no row.
 constexpr const Kernel* FindKernel(uint32_t id) {

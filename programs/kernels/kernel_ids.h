@@ -1,11 +1,12 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <iterator>
 #include <string_view>
 
 namespace programs {
 
-constexpr uint32_t kKernelIds = 168;  // with 0, which names no kernel
 constexpr uint32_t kKernelSets = 7;
 
 /// A kernel by the number that all of the library knows it by. Some names belong to two kernels, which then
@@ -187,6 +188,23 @@ inline constexpr KernelId kKernelNames[] = {
     {166, "HDRCombinedKernel_LUTBilinear", 124, 124, "4567"},
     {167, "HDRP010toYUV_LUTBilinear", 124, 125, "4567"},
 };
+
+/// With 0, which names no kernel.
+inline constexpr uint32_t kKernelIds = std::size(kKernelNames) + 1;
+static_assert(std::ranges::adjacent_find(kKernelNames,
+                                         [](const KernelId& kernel, const KernelId& next) {
+                                             return next.id != kernel.id + 1;
+                                         }) == std::end(kKernelNames) &&
+                  kKernelNames[0].id == 1,
+              "Each kernel has the number behind that of the row before");
+
+/// With 0, which is no program.
+inline constexpr uint32_t kKernelPrograms = [] {
+    uint32_t last = 0;
+    for (const KernelId& kernel : kKernelNames)
+        last = std::max<uint32_t>({last, kernel.program, kernel.newerProgram});
+    return last + 1;
+}();
 
 constexpr bool IsListed(const KernelId& kernel, uint32_t set) {
     return kernel.sets.find(char('0' + set)) != std::string_view::npos;

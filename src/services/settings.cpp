@@ -23,6 +23,12 @@ constexpr SettingRow kSettings[] = {
 #include "services/setting_list.inc"
 #undef MMD_SETTING
 };
+static_assert(std::ranges::all_of(kSettings,
+                                  [](const SettingRow& row) {
+                                      return static_cast<uint32_t>(row.id) < Settings::kIdCount &&
+                                             std::ranges::count(kSettings, row.id, &SettingRow::id) == 1;
+                                  }),
+              "A setting has no place of its own: raise Settings::kIdCount, or give it another number");
 
 constexpr std::array<std::string_view, Settings::kTextCount> kTextNames = {
     "LoggerDirectoryPath",       "ThreadTracingDumpPath",    "ThreadTracingShaders", "ThreadTracingFilters",

@@ -15,13 +15,9 @@ using programs::Kernel;
 using programs::KernelId;
 
 void Check(const Kernel& kernel) {
-    const std::string name(kernel.name);
-    const auto row = std::ranges::find(programs::kKernelNames, kernel.id, &KernelId::id);
-    if (row == std::end(programs::kKernelNames) || row->name != kernel.name)
-        throw std::runtime_error("no kernel " + std::to_string(kernel.id) + " is called " + name);
     ForEachArgument(kernel, [&](const auto&, const programs::ArgumentPlace& place) {
         if (place.offset + place.bytes > programs::kArgumentBlockBytes)
-            throw std::runtime_error(name + " has more arguments than fit");
+            throw std::runtime_error(std::string(kernel.name) + " has more arguments than fit");
     });
 }
 

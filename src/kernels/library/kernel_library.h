@@ -8,6 +8,7 @@
 #include "compute/kernel.h"
 #include "compute/queue.h"
 #include "kernels/library/kernel_set.h"
+#include "programs/kernels/kernel_ids.h"
 
 namespace mmd {
 
@@ -60,8 +61,8 @@ private:
     const KernelSet& set_;
     compute::Ref<compute::Context> context_;
     compute::Ref<compute::CommandQueue> queue_;
-    std::array<compute::Ref<compute::Program>, 156> programs_;
-    std::array<compute::Ref<compute::Kernel>, 168> kernels_;
+    std::array<compute::Ref<compute::Program>, programs::kKernelPrograms> programs_;
+    std::array<compute::Ref<compute::Kernel>, programs::kKernelIds> kernels_;
 };
 
 /// Items of a kernel, each of which does a few pixels, over a rectangle: `offset` becomes the item with the
