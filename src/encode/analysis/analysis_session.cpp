@@ -35,7 +35,8 @@ AnalysisSession::AnalysisSession(MmdDeviceBase& device, const EncodeSession::Pla
       stream_(device, place.engine),
       submitter_(device, place.engine),
       packets_(PacketDialect::Of(place.packets)) {
-    WriteTuning();  // the engine gets it once one of its properties has changed
+    // The engine gets the tuning once one of its properties has changed.
+    WriteTuning(PropertyReader(Properties(), ConfigPart::Tuning));
     RestoreDefaults();
 }
 
@@ -50,10 +51,7 @@ FrameSize AnalysisSession::SizeOfPictures() const {
     return size;
 }
 
-void AnalysisSession::RestoreDefaults() {
-    Properties().Sent().Add(ConfigPart::Tuning);
-    Properties().Sent().Remove(ConfigPart::Preset);
-}
+void AnalysisSession::RestoreDefaults() { Properties().Sent().OnPreset(); }
 
 Status AnalysisSession::CreateBuffers() {
     constexpr uint64_t kStep = FrameSize::kPitchStep;
@@ -86,7 +84,7 @@ Status AnalysisSession::Start() {
 
 void AnalysisSession::Stop() {
     Properties().SetRunning(false);
-    Properties().Sent() = {ConfigPart::Tuning};
+    Properties().Sent().OnStop(ConfigPart::Tuning);
     sessionBuffer_.reset();
     codedBuffer_.reset();
     references_.reset();
@@ -130,29 +128,26 @@ Status AnalysisSession::Send(VideoSurface* input) {
 }
 
 void AnalysisSession::WriteConfiguration() {
-    if (TakeDue(ConfigPart::FrameSize)) WriteStream();
-    if (TakeDue(ConfigPart::Tuning)) {
-        WriteTuning();
-        Properties().Sent().Add(ConfigPart::Preset);  // the tuning stands for it
-    } else if (TakeDue(ConfigPart::Preset)) {
-        packets_.Write(Packet::Defaults);
-    }
-    if (TakeDue(ConfigPart::Quantizer)) {
+    Bring(ConfigPart::FrameSize, [this](const PropertyReader& read) { WriteStream(read); });
+    Bring(ConfigPart::Tuning, [this](const PropertyReader& read) {
+        WriteTuning(read);
+        Properties().Sent().OnSent(ConfigPart::Preset);  // the tuning stands for it
+    });
+    Bring(ConfigPart::Preset, [this](const PropertyReader&) { packets_.Write(Packet::Defaults); });
+    Bring(ConfigPart::Quantizer, [&](const PropertyReader& read) {
         // All of these describe the next picture.
-        const PropertyReader read = Read(ConfigPart::Quantizer);
         for (const uint8_t id : {AnalysisProperty::kInputPicture, AnalysisProperty::kSecondPicture,
                                  AnalysisProperty::kOutputBuffer}) {
             read(id);
         }
         constexpr uint32_t kLeast = 1, kMost = 51;
         packets_.Write(Packet::LayerQp, {read(AnalysisProperty::kQp), kLeast, kMost});
-    }
+    });
 }
 
-void AnalysisSession::WriteStream() {
+void AnalysisSession::WriteStream(const PropertyReader& read) {
     using enum AnalysisProperty::Id;
     const FrameSize size = SizeOfPictures();
-    const PropertyReader read = Read(ConfigPart::FrameSize);
     for (const uint8_t id : {kWidth, kHeight, kStandard}) read(id);
     const uint32_t level = read(kSessionLevel), pixels = size.width * size.height;
     const bool levelA = level >= 1, levelB = level == 2;
@@ -169,9 +164,8 @@ void AnalysisSession::WriteStream() {
     }
 }
 
-void AnalysisSession::WriteTuning() {
+void AnalysisSession::WriteTuning(const PropertyReader& read) {
     using enum AnalysisProperty::Id;
-    const PropertyReader read = Read(ConfigPart::Tuning);
     for (uint8_t id = kMode; id < kCount; ++id) {
         if (id != kSessionFlag11 && id != kSessionFlag13 && id != kSessionFlag14 && id != 35 && id != 36)
             read(id);

@@ -38,8 +38,8 @@ private:
     void BeginTask();
     Status Send(VideoSurface* input);
     void WriteConfiguration();
-    void WriteStream();
-    void WriteTuning();
+    void WriteStream(const PropertyReader& read);
+    void WriteTuning(const PropertyReader& read);
     void WriteInput(VideoSurface& input);
     /// For all that the engine will write.
     bool HasRoom(const VideoSurface& output) const;

@@ -68,7 +68,7 @@ EncodeSession::Interface KelH264Session::InterfaceFor(MmdDeviceBase& device, con
                                                               .writesBuffer = kPictureOption130,
                                                               .writtenBuffer = kPictureBuffer129},
             .sessionWord = kOption120,
-            .sentAtFirst = {ConfigPart::Tuning},
+            .rightAtFirst = ConfigPart::Tuning,
             .logName = config.logDumpEnabled ? "kelh264_log.txt" : nullptr};
 }
 
@@ -77,7 +77,7 @@ KelH264Session::KelH264Session(MmdDeviceBase& device, const Place& place)
     H264Property::Limit(Properties(), device.Get<KelEncodeConfig>());
     // The engine gets the tuning once one of its properties has changed.
     IbBuilder unused(Dialect());
-    WriteTuning(unused);
+    WriteTuning(unused, PropertyReader(Properties(), ConfigPart::Tuning));
 }
 
 void KelH264Session::BeginAnew() {
@@ -220,35 +220,29 @@ Status KelH264Session::CreatePool(uint32_t pictures) {
 }
 
 void KelH264Session::WriteConfiguration(IbBuilder& packets) {
-    if (TakeDue(ConfigPart::FrameSize)) WriteFrameSize(packets, SizeOfFrames());
-    if (TakeDue(ConfigPart::SessionWord)) {
-        packets.Write(Packet::SessionWord, {Read(ConfigPart::SessionWord)(kOption120)});
-    }
-    if (TakeDue(ConfigPart::Layers)) {
-        const PropertyReader read = Read(ConfigPart::Layers);
+    Bring(ConfigPart::FrameSize, [&](const PropertyReader&) { WriteFrameSize(packets, SizeOfFrames()); });
+    Bring(ConfigPart::SessionWord,
+          [&](const PropertyReader& read) { packets.Write(Packet::SessionWord, {read(kOption120)}); });
+    Bring(ConfigPart::Layers, [&](const PropertyReader& read) {
         packets.Write(Packet::Layers, {read(kTemporalLayerCount), read(kActiveTemporalLayers)});
-    }
-    if (TakeDue(ConfigPart::SliceControl)) {
-        const PropertyReader read = Read(ConfigPart::SliceControl);
+    });
+    Bring(ConfigPart::SliceControl, [&](const PropertyReader& read) {
         packets.Write(Packet::H264SliceControl, {read(kSliceMode), read(kSliceMbCount)});
-    }
-    if (TakeDue(ConfigPart::StreamOptions)) {
-        const PropertyReader read = Read(ConfigPart::StreamOptions);
+    });
+    Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
         packets.Write(Packet::H264StreamOptions,
                       {read(kConstrainedIntraPred), read(kCabacEntropyCoding), read(kCabacInitIdc),
                        read(kStreamFlag60), read(kStreamFlag61), read(kProfileIdc), read(kLevelIdc),
                        read(kBPictureCount) != 0, read(kWeightedBipredMode)});
-    }
-    if (TakeDue(ConfigPart::Deblocking)) {
-        const PropertyReader read = Read(ConfigPart::Deblocking);
+    });
+    Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
         packets.Write(Packet::H264Deblocking, {read(kDisableDeblocking), read(kDeblockingAlphaOffsetDiv2),
                                                read(kDeblockingBetaOffsetDiv2)});
-    }
+    });
     WriteTuningOrPreset(packets);
 }
 
-void KelH264Session::WriteTuning(IbBuilder& packets) {
-    const PropertyReader read = Read(ConfigPart::Tuning);
+void KelH264Session::WriteTuning(IbBuilder& packets, const PropertyReader& read) {
     constexpr uint32_t kFirstMode = 4, kFirstWithVectors = 31, kVectorBits = 0x70;
     packets.Write(Packet::EncodeMode, {read(kEncodeParam58) + kFirstMode, read(kEncodeParam80)});
     const uint32_t vectors = read(kLevelIdc) >= kFirstWithVectors ? kVectorBits : 0;

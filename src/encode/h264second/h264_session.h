@@ -30,7 +30,7 @@ private:
     Status BeginStream() override;
     void WriteConfiguration(IbBuilder& packets) override;
     void WriteHeaders(EncodeTask& task) override;
-    void WriteTuning(IbBuilder& packets) override;
+    void WriteTuning(IbBuilder& packets, const PropertyReader& read) override;
     void WritePicture(EncodeTask& task) override;
     void KeepState() override;
     void RestoreState() override { state_ = kept_; }

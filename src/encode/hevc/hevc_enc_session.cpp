@@ -101,31 +101,30 @@ EncodeRings::Sizes HevcEncSession::RingSizes() const {
 }
 
 void HevcEncSession::WriteConfiguration(IbBuilder& packets) {
-    if (TakeDue(ConfigPart::FrameSize)) {
+    Bring(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();
-        size.analysis = Value(kAnalysisMode);
-        size.flag = Value(kInitFlagA) != 0;
-        size.secondFlag = Value(kInitFlagB) != 0;
+        size.analysis = read(kAnalysisMode);
+        size.flag = read(kInitFlagA) != 0;
+        size.secondFlag = read(kInitFlagB) != 0;
         WriteFrameSize(packets, size);
-    }
+    });
     WriteLayersAndSlices(packets);
-    if (TakeDue(ConfigPart::StreamOptions)) {
+    Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
         constexpr uint32_t kSmallestBlock = 0;  // 8 samples
         packets.Write(Packet::HevcCodingTools,
-                      {kSmallestBlock, Value(kAmpEnabled), Value(kStrongIntraSmoothing),
-                       Value(kConstrainedIntraPred), std::countr_zero(Value(kParallelMergeLevel)) - 2,
-                       Value(kCabacInitMode), 5 - Value(kMaxMergeCandidates)});
-    }
-    if (TakeDue(ConfigPart::Tuning)) WriteTuning(packets);
-    if (TakeDue(ConfigPart::Deblocking)) {
+                      {kSmallestBlock, read(kAmpEnabled), read(kStrongIntraSmoothing),
+                       read(kConstrainedIntraPred), std::countr_zero(read(kParallelMergeLevel)) - 2,
+                       read(kCabacInitMode), 5 - read(kMaxMergeCandidates)});
+    });
+    Bring(ConfigPart::Tuning, [&](const PropertyReader& read) { WriteTuning(packets, read); });
+    Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
         packets.Write(Packet::HevcDeblocking,
-                      {Value(kLoopFilterAcrossSlices), Value(kDeblockingDisabled), Value(kBetaOffsetDiv2),
-                       Value(kTcOffsetDiv2), Value(kCbQpOffset), Value(kCrQpOffset)});
-    }
+                      {read(kLoopFilterAcrossSlices), read(kDeblockingDisabled), read(kBetaOffsetDiv2),
+                       read(kTcOffsetDiv2), read(kCbQpOffset), read(kCrQpOffset)});
+    });
 }
 
-void HevcEncSession::WriteTuning(IbBuilder& packets) {
-    const PropertyReader read = Read(ConfigPart::Tuning);
+void HevcEncSession::WriteTuning(IbBuilder& packets, const PropertyReader& read) {
     const uint32_t fix = Device().Get<HevcEncConfig>().fixesChroma ? 1 : 0;
     packets.Write(Packet::HevcTuning,
                   {read(kTuning64),       read(kTuning65),       read(kTuning66),       read(kTuning67),

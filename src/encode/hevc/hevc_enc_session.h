@@ -15,7 +15,7 @@ private:
     HevcReferences::Settings ReferenceSettings() const override;
     EncodeRings::Sizes RingSizes() const override;
     void WriteConfiguration(IbBuilder& packets) override;
-    void WriteTuning(IbBuilder& packets) override;
+    void WriteTuning(IbBuilder& packets, const PropertyReader& read) override;
     void WritePicture(EncodeTask& task) override;
 };
 

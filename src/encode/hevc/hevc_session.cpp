@@ -19,15 +19,13 @@ NalUnit WriteSet(HeaderUnit kind, const HevcSetRecord& sets) {
 }  // namespace
 
 void HevcSession::WriteLayersAndSlices(IbBuilder& packets) {
-    if (TakeDue(ConfigPart::Layers)) {
-        const PropertyReader read = Read(ConfigPart::Layers);
+    Bring(ConfigPart::Layers, [&](const PropertyReader& read) {
         packets.Write(Packet::Layers, {read(ids_.layers), read(ids_.activeLayers)});
-    }
-    if (TakeDue(ConfigPart::SliceControl)) {
-        const PropertyReader read = Read(ConfigPart::SliceControl);
+    });
+    Bring(ConfigPart::SliceControl, [&](const PropertyReader& read) {
         packets.Write(Packet::HevcSliceControl, {read(ids_.sliceMode) == 1, read(ids_.treeBlocksPerSlice),
                                                  read(ids_.treeBlocksPerSegment)});
-    }
+    });
 }
 
 FrameSize HevcSession::SizeOfFrames() const {

@@ -62,7 +62,7 @@ EncodeSession::Interface InterfaceOfKelHevc(MmdDeviceBase& device) {
                                                               .writesBuffer = kPictureFlag130,
                                                               .writtenBuffer = kPictureHandle129},
             .sessionWord = kSessionWord124,
-            .sentAtFirst = {ConfigPart::Tuning},
+            .rightAtFirst = ConfigPart::Tuning,
             .codesHevc = true,
             .logName = device.Get<KelEncodeConfig>().logDumpEnabled ? "kelhevc_log.txt" : nullptr};
 }
@@ -74,7 +74,7 @@ KelHevcSession::KelHevcSession(MmdDeviceBase& device, const Place& place)
     KelHevcProperty::Limit(Properties(), device.Get<KelEncodeConfig>());
     // The engine gets the tuning once one of its properties has changed.
     IbBuilder unused(Dialect());
-    WriteTuning(unused);
+    WriteTuning(unused, PropertyReader(Properties(), ConfigPart::Tuning));
 }
 
 bool KelHevcSession::HasTenBits() const { return Value(kFormatDepthB) == 1; }
@@ -162,31 +162,31 @@ EncodeRings::Sizes KelHevcSession::RingSizes() const {
 }
 
 void KelHevcSession::WriteConfiguration(IbBuilder& packets) {
-    if (TakeDue(ConfigPart::FrameSize)) {
+    Bring(ConfigPart::FrameSize, [&](const PropertyReader& read) {
         FrameSize size = SizeOfFrames();
-        size.analysis = Value(kAnalysisMode);
-        size.flag = Value(kSessionInitFlag) != 0;
+        size.analysis = read(kAnalysisMode);
+        size.flag = read(kSessionInitFlag) != 0;
         WriteFrameSize(packets, size);
-    }
-    if (TakeDue(ConfigPart::SessionWord)) packets.Write(Packet::SessionWord, {Value(kSessionWord124)});
+    });
+    Bring(ConfigPart::SessionWord,
+          [&](const PropertyReader& read) { packets.Write(Packet::SessionWord, {read(kSessionWord124)}); });
     WriteLayersAndSlices(packets);
-    if (TakeDue(ConfigPart::StreamOptions)) {
+    Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
         constexpr uint32_t kSmallestBlock = 0;  // 8 samples
-        packets.Write(Packet::HevcCodingTools,
-                      {kSmallestBlock, Value(kAmpEnabled) == 0, Value(kStrongIntraSmoothing),
-                       Value(kConstrainedIntraPred), Value(kCabacInitMode), Value(kCodingToolFlag68),
-                       Value(kCodingToolFlag69)});
-    }
-    if (TakeDue(ConfigPart::Deblocking)) {
+        packets.Write(
+            Packet::HevcCodingTools,
+            {kSmallestBlock, read(kAmpEnabled) == 0, read(kStrongIntraSmoothing), read(kConstrainedIntraPred),
+             read(kCabacInitMode), read(kCodingToolFlag68), read(kCodingToolFlag69)});
+    });
+    Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
         packets.Write(Packet::HevcDeblocking,
-                      {Value(kLoopFilterAcrossSlices), Value(kDeblockingDisabled), Value(kBetaOffsetDiv2),
-                       Value(kTcOffsetDiv2), Value(kCbQpOffset), Value(kCrQpOffset), Value(kSaoDisabled)});
-    }
+                      {read(kLoopFilterAcrossSlices), read(kDeblockingDisabled), read(kBetaOffsetDiv2),
+                       read(kTcOffsetDiv2), read(kCbQpOffset), read(kCrQpOffset), read(kSaoDisabled)});
+    });
     WriteTuningOrPreset(packets);
 }
 
-void KelHevcSession::WriteTuning(IbBuilder& packets) {
-    const PropertyReader read = Read(ConfigPart::Tuning);
+void KelHevcSession::WriteTuning(IbBuilder& packets, const PropertyReader& read) {
     const uint32_t mode = read(kTuning66);
     // The decode engine takes everything in one packet, encode engines only a part.
     const std::array<PacketField, 27> all{mode == 3 ? 1u : mode, read(kTuning67),

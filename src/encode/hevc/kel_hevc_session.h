@@ -28,7 +28,7 @@ private:
     void WriteInformation(EncodeTask& task) override;
     EncodeRings::Sizes RingSizes() const override;
     void WriteConfiguration(IbBuilder& packets) override;
-    void WriteTuning(IbBuilder& packets) override;
+    void WriteTuning(IbBuilder& packets, const PropertyReader& read) override;
     void WritePicture(EncodeTask& task) override;
 
     bool PreEncodes() const;

@@ -36,41 +36,41 @@ uint32_t EncodeRates::MostBits() const {
 
 void EncodeRates::Write(IbBuilder& packets, uint32_t layer, bool isIntra) const {
     const bool isOwnInterface = packets.Dialect().Engine() == PacketEngine::DecodeOwn;
-    if (graph_.TakeDue(ConfigPart::RateControl)) {
-        WriteMethod(packets);
-        if (!isOwnInterface) WriteOptions(packets);
+    graph_.Bring(ConfigPart::RateControl, [&](const PropertyReader& read) {
+        WriteMethod(packets, read);
+        if (!isOwnInterface) WriteOptions(packets, read);
+        graph_.Sent().OnSent(ConfigPart::AllLayers);
         for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
-            graph_.Sent().Add(OfLayer(ConfigPart::LayerRate, each));
-            graph_.Sent().Add(OfLayer(ConfigPart::LayerQp, each));
             WriteLayerRate(packets, each);
             ReadLayerQp(each, isIntra);  // so that changes are known
         }
         if (isOwnInterface) {
             packets.Write(Packet::LayerSelect, {0});
-            WriteOptions(packets);
+            WriteOptions(packets, read);
         }
-    }
-    if (properties_.pictureFlag && graph_.TakeDue(ConfigPart::PictureFlag)) {
-        const PropertyReader read(graph_, ConfigPart::PictureFlag);
-        packets.Write(Packet::PictureFlag, {read(*properties_.pictureFlag)});
-    }
-    for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
-        if (graph_.TakeDue(OfLayer(ConfigPart::LayerRate, each))) WriteLayerRate(packets, each);
+    });
+    if (properties_.pictureFlag) {
+        graph_.Bring(ConfigPart::PictureFlag, [&](const PropertyReader& read) {
+            packets.Write(Packet::PictureFlag, {read(*properties_.pictureFlag)});
+        });
     }
     for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
-        if (graph_.TakeDue(OfLayer(ConfigPart::LayerQp, each)) && each != layer)
-            WriteLayerQp(packets, each, isIntra);
+        graph_.Bring(ConfigPart::LayerRate << each,
+                     [&](const PropertyReader&) { WriteLayerRate(packets, each); });
+    }
+    for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
+        graph_.Bring(ConfigPart::LayerQp << each, [&](const PropertyReader&) {
+            if (each != layer) WriteLayerQp(packets, each, isIntra);
+        });
     }
     WriteLayerQp(packets, layer, isIntra);
 }
 
-void EncodeRates::WriteMethod(IbBuilder& packets) const {
-    const PropertyReader read(graph_, ConfigPart::RateControl);
+void EncodeRates::WriteMethod(IbBuilder& packets, const PropertyReader& read) const {
     packets.Write(Packet::RateMethod, {read(properties_.method), read(properties_.bufferLevel)});
 }
 
-void EncodeRates::WriteOptions(IbBuilder& packets) const {
-    const PropertyReader read(graph_, ConfigPart::RateControl);
+void EncodeRates::WriteOptions(IbBuilder& packets, const PropertyReader& read) const {
     const uint32_t adaptiveQp = read(properties_.adaptiveQp);
     uint32_t preEncode = preEncodes_ && properties_.preEncode ? read(*properties_.preEncode) : 0;
     constexpr uint32_t kAutomatic = 15, kAutomaticCode = 255;
@@ -82,7 +82,7 @@ void EncodeRates::WriteOptions(IbBuilder& packets) const {
 }
 
 void EncodeRates::WriteLayerRate(IbBuilder& packets, uint32_t layer) const {
-    const PropertyReader read(graph_, OfLayer(ConfigPart::LayerRate, layer));
+    const PropertyReader read(graph_, ConfigPart::LayerRate << layer);
     const uint64_t target = read(properties_.target, layer);
     const bool isConstant = packets.Dialect().Engine() != PacketEngine::DecodeOwn &&
                             graph_.Value(properties_.method) == kConstantRate;
@@ -103,7 +103,7 @@ void EncodeRates::WriteLayerRate(IbBuilder& packets, uint32_t layer) const {
 }
 
 std::array<uint32_t, 7> EncodeRates::ReadLayerQp(uint32_t layer, bool isIntra) const {
-    const PropertyReader read(graph_, OfLayer(ConfigPart::LayerQp, layer));
+    const PropertyReader read(graph_, ConfigPart::LayerQp << layer);
     // Both are read: the next picture may need the other.
     const auto bounds = [&](const RateProperties::Qp& qp) {
         return std::array{read(qp.value, layer), read(qp.minimum, layer), read(qp.maximum, layer)};

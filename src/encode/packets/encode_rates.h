@@ -44,8 +44,8 @@ private:
     bool IsChosen(uint8_t property, uint32_t layer) const {
         return layer == 0 || graph_.IsChosen(property, layer);
     }
-    void WriteMethod(IbBuilder& packets) const;
-    void WriteOptions(IbBuilder& packets) const;
+    void WriteMethod(IbBuilder& packets, const PropertyReader& read) const;
+    void WriteOptions(IbBuilder& packets, const PropertyReader& read) const;
     void WriteLayerRate(IbBuilder& packets, uint32_t layer) const;
     std::array<uint32_t, 7> ReadLayerQp(uint32_t layer, bool isIntra) const;
     void WriteLayerQp(IbBuilder& packets, uint32_t layer, bool isIntra) const;

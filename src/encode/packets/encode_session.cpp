@@ -61,7 +61,6 @@ struct EncodeSession::Run {
     bool copiesInput = false;
     std::optional<EncodeTask::Context> context;
     std::optional<CompletionWorker> worker;
-    ConfigParts sentAtStart{};    ///< parts that the engine needn't get
     uint32_t lastPicture = 0;     ///< that was accepted
     uint32_t lastBroken = 0;      ///< all up to this one need a picture that the engine has lost
     uint32_t startTask = 0;       ///< with which the engine learns of the session; 0: it never reports that
@@ -91,7 +90,7 @@ EncodeSession::EncodeSession(MmdDeviceBase& device, const Interface& description
       rates_(interface_.rates, Properties(), device.Get<KelEncodeConfig>().option121Supported),
       stream_(device, place.engine),
       submitter_(device, place.engine, AddressKindsOf(place.packets)) {
-    Properties().Sent() = description.sentAtFirst;
+    Properties().Sent().OnStop(description.rightAtFirst);
     if (description.logName) log_.emplace(description.logName, place.packets);
 }
 
@@ -134,8 +133,7 @@ ClientStatus EncodeSession::SetPreset(uint32_t level) {
         default:
             return ClientStatus::InvalidArgument;
     }
-    Properties().Sent().Add(ConfigPart::Tuning);
-    Properties().Sent().Remove(ConfigPart::Preset);
+    Properties().Sent().OnPreset();
     return ClientStatus::Ok;
 }
 
@@ -194,7 +192,6 @@ Status EncodeSession::StartRun() try {
     run_ = std::move(run);
     status = BeginStream();
     if (status == Status::Ok) {
-        run_->sentAtStart = Properties().Sent();
         Properties().SetRunning(true);
         if (interface_.sessionWord) stream_.SetBusy(Properties().Value(*interface_.sessionWord) != 0);
         status = StartEngine();
@@ -218,7 +215,7 @@ Status EncodeSession::StartEngine() {
 }
 
 Status EncodeSession::StartEngineAnew() {
-    Properties().Sent() = run_->sentAtStart;
+    Properties().Sent().OnLoss();
     Undo undo([this] { run_->acquaintance = Acquaintance::Lost; });
     return undo.Judge(StartEngine());
 }
@@ -257,7 +254,7 @@ void EncodeSession::EndRun() {
     run_.reset();
     references_.reset();
     Properties().SetRunning(false);
-    Properties().Sent() = interface_.sentAtFirst;
+    Properties().Sent().OnStop(interface_.rightAtFirst);
 }
 
 Status EncodeSession::Encode(uint32_t& number) {
@@ -350,10 +347,13 @@ void EncodeSession::Write(EncodeTask& task) {
     WriteConfiguration(packets);
     const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
     if (interface_.tuning) {
-        // What is said about copies comes with the first of them.
-        const bool isDue = (isPicture || !run_->copiesInput) && TakeDue(ConfigPart::TuningTable);
-        if (isDue || task.isConverted) run_->table.WriteChoice(packets, task.isConverted);
-        if (task.isConverted) Properties().Sent().Remove(ConfigPart::TuningTable);  // for the next picture
+        // What is said about copies comes with each of them, and is taken back with the next picture.
+        if (task.isConverted) Properties().Sent().OnChange(ConfigPart::TuningTable);
+        if (isPicture || !run_->copiesInput) {
+            Bring(ConfigPart::TuningTable,
+                  [&](const PropertyReader&) { run_->table.WriteChoice(packets, task.isConverted); });
+        }
+        if (task.isConverted) Properties().Sent().OnChange(ConfigPart::TuningTable);
         run_->table.WriteTable(packets);
     }
     if (isPicture) WriteHeaders(task);
@@ -438,7 +438,7 @@ EncodeSession::Fate EncodeSession::FateOf(TaskProgress progress, const EncodeOut
 
 void EncodeSession::BreakOff(Fate fate) {
     run_->lastBroken = run_->lastPicture;
-    Properties().Sent() = run_->sentAtStart;  // some of it may be lost, too
+    Properties().Sent().OnLoss();
     BeginAnew();
     if (fate == Fate::SessionLost) run_->acquaintance = Acquaintance::Lost;
 }
@@ -502,12 +502,11 @@ void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces
 }
 
 void EncodeSession::WriteTuningOrPreset(IbBuilder& packets) {
-    if (TakeDue(ConfigPart::Tuning)) {
-        WriteTuning(packets);
-        Properties().Sent().Add(ConfigPart::Preset);
-    } else if (TakeDue(ConfigPart::Preset)) {
-        packets.Write(preset_);
-    }
+    Bring(ConfigPart::Tuning, [&](const PropertyReader& read) {
+        WriteTuning(packets, read);
+        Properties().Sent().OnSent(ConfigPart::Preset);  // the tuning stands for it
+    });
+    Bring(ConfigPart::Preset, [&](const PropertyReader&) { packets.Write(preset_); });
 }
 
 }  // namespace mmd

@@ -39,7 +39,7 @@ public:
         uint8_t width, height, inputPicture;  ///< properties
         std::optional<FurtherSurfaces> furtherSurfaces{};
         std::optional<uint8_t> sessionWord{};
-        ConfigParts sentAtFirst{};  ///< parts that the engine needs only once they have changed
+        uint32_t rightAtFirst = 0;  ///< parts of the configuration that the engine needs once they change
         bool codesHevc = false;
         const char* logName = nullptr;  ///< null: nobody wants a log
     };
@@ -91,7 +91,7 @@ protected:
     /// Decides what the picture becomes: fills `task.picture` and writes its headers and references.
     virtual void WriteHeaders(EncodeTask& task) = 0;
     /// How hard the engine searches, as the application's properties say.
-    virtual void WriteTuning(IbBuilder& packets) = 0;
+    virtual void WriteTuning(IbBuilder& packets, const PropertyReader& read) = 0;
     /// Writes which pictures and buffers the engine reads and writes. `task.input` is the picture to code.
     virtual void WritePicture(EncodeTask& task) = 0;
     /// All that `WriteHeaders` changes is one value: kept before a picture, and put back when the picture is

@@ -121,7 +121,7 @@ ClientStatus PropertyGraph::Set(uint32_t id, const PropertyValue& value) {
     }
     slot.extra = value.extra;
     slot.isChosen = true;
-    sent_.Remove(slot.readers);
+    sent_.OnChange(slot.readers);
     return ClientStatus::Ok;
 }
 
@@ -154,12 +154,6 @@ ClientStatus PropertyGraph::GetChoices(uint32_t id, bool fixed, uint32_t& count,
     return ClientStatus::Ok;
 }
 
-bool PropertyGraph::TakeDue(ConfigPart part) {
-    if (sent_.Has(part)) return false;
-    sent_.Add(part);
-    return true;
-}
-
 uint64_t PropertyGraph::Wide(uint8_t id, uint32_t layer) const {
     return entries_[places_[id] - 1u].slots[layer].value;
 }
@@ -169,7 +163,7 @@ bool PropertyGraph::IsChosen(uint8_t id, uint32_t layer) const {
 }
 
 uint32_t PropertyReader::operator()(uint8_t id, uint32_t layer) const {
-    graph_.At(id).slots[layer].readers.Add(part_);
+    graph_.At(id).slots[layer].readers |= part_;
     return graph_.Value(id, layer);
 }
 

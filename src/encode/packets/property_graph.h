@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <concepts>
 #include <cstdint>
 #include <initializer_list>
 #include <optional>
@@ -8,7 +9,7 @@
 #include <vector>
 
 #include "encode/framework/encode_extension.h"
-#include "encode/packets/config_part.h"
+#include "encode/packets/sent_config.h"
 
 namespace mmd {
 
@@ -65,6 +66,7 @@ constexpr Property PerLayer(Property property) {
 }
 
 class PropertyGraph;
+class PropertyReader;
 
 /// What the values of one property mean for another, beyond its own bounds.
 struct PropertyRule {
@@ -75,8 +77,7 @@ struct PropertyRule {
     bool (*allows)(const PropertyGraph&, uint32_t choice) = nullptr;
 };
 
-/// All that an application can choose about an encode session. The graph also knows which parts of the
-/// engine's configuration are up to date: a change makes those outdated that read the property.
+/// All that an application can choose about an encode session, and what the engine has of it.
 class PropertyGraph {
 public:
     static constexpr uint32_t kLayers = 4;
@@ -116,17 +117,18 @@ public:
     void SetRunning(bool running) { isRunning_ = running; }
     bool IsRunning() const { return isRunning_; }
 
-    /// The parts of the configuration that the engine has.
-    ConfigParts& Sent() { return sent_; }
-    /// Whether the engine lacks a part of the configuration. From now on it counts as sent.
-    bool TakeDue(ConfigPart part);
+    SentConfig& Sent() { return sent_; }
+    /// Has `write` write a part of the configuration if that is due. It is due again when a property changes
+    /// that `write` asks its reader for, which it does with all that may change while the session runs.
+    template <std::invocable<const PropertyReader&> Write>
+    void Bring(uint32_t part, Write write);
 
 private:
     friend class PropertyReader;
 
     struct Slot {
         uint64_t value = 0, extra = 0;
-        ConfigParts readers{};
+        uint32_t readers = 0;  ///< parts of the configuration
         bool isChosen = false;
     };
     struct Entry {
@@ -144,20 +146,27 @@ private:
     const Description description_;
     std::vector<Entry> entries_;
     std::array<uint8_t, 256> places_{};  ///< of each id in `entries_`, counted from 1
-    ConfigParts sent_{};
+    SentConfig sent_;
     bool isRunning_ = false;
 };
 
-/// Reads properties for one part of the configuration, which is outdated when one of them changes.
+/// Reads properties for one part of the configuration, which is due when one of them changes.
 class PropertyReader {
 public:
-    PropertyReader(PropertyGraph& graph, ConfigPart part) : graph_(graph), part_(part) {}
+    PropertyReader(PropertyGraph& graph, uint32_t part) : graph_(graph), part_(part) {}
 
     uint32_t operator()(uint8_t id, uint32_t layer = 0) const;
 
 private:
     PropertyGraph& graph_;
-    const ConfigPart part_;
+    const uint32_t part_;
 };
+
+template <std::invocable<const PropertyReader&> Write>
+void PropertyGraph::Bring(uint32_t part, Write write) {
+    if ((sent_.Due() & part) == 0) return;
+    sent_.OnSent(part);
+    write(PropertyReader(*this, part));
+}
 
 }  // namespace mmd

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "encode/framework/encode_extension.h"
 #include "encode/packets/property_graph.h"
 #include "services/status.h"
@@ -29,10 +31,11 @@ public:
 protected:
     /// The surface that a property holds; null also when it has ended.
     VideoSurface* SurfaceOf(uint8_t property) const;
-    /// Whether the engine lacks a part of the configuration. From now on it counts as sent.
-    bool TakeDue(ConfigPart part) { return properties_.TakeDue(part); }
-    /// Reads properties for a part of the configuration, which becomes due when one of them changes.
-    PropertyReader Read(ConfigPart part) { return {properties_, part}; }
+    /// Has `write` write a part of the configuration if the engine lacks it.
+    template <std::invocable<const PropertyReader&> Write>
+    void Bring(uint32_t part, Write write) {
+        properties_.Bring(part, std::move(write));
+    }
 
 private:
     PropertyGraph properties_;
