@@ -51,7 +51,10 @@ FrameSize AnalysisSession::SizeOfPictures() const {
     return size;
 }
 
-void AnalysisSession::RestoreDefaults() { Properties().Sent().OnPreset(); }
+void AnalysisSession::RestoreDefaults() {
+    Properties().Sent().OnReplace(ConfigPart::Tuning);
+    Properties().Sent().OnChange(ConfigPart::Preset);
+}
 
 Status AnalysisSession::CreateBuffers() {
     constexpr uint64_t kStep = FrameSize::kPitchStep;
@@ -84,7 +87,7 @@ Status AnalysisSession::Start() {
 
 void AnalysisSession::Stop() {
     Properties().SetRunning(false);
-    Properties().Sent().OnStop(ConfigPart::Tuning);
+    Properties().Sent() = SentConfig(ConfigPart::Tuning);
     sessionBuffer_.reset();
     codedBuffer_.reset();
     references_.reset();

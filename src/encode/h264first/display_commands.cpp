@@ -113,7 +113,7 @@ ClientStatus QorH264Extension::SetDisplayParams(Client& client, ClientRecord in)
     QorTsSession& display = *client.display;
     EncodeParams params = display.Params();
     const DisplayStream& stream = display.Stream();
-    uint32_t changed = (params.Changed() & ~kAllGroups) | kPictureGroup | kRateGroup;
+    uint32_t changed = kPictureGroup | kRateGroup;
     if (stream.flavour == DisplayStream::kSecond && stream.profile == 66) params.Set(kAlignmentParam, 64);
     if (stream.profile >= 77) params.Set(kEntropyParam, 1);
 

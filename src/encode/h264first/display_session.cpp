@@ -51,7 +51,7 @@ bool QorTsSession::Validate() {
         .mode = EncodeMode::Display,
         .enforcesHrd = config_.enforcesHrd,
         .caps = &caps_};
-    values_.SetDefaults(params_);
+    SetDefaults();
     return true;
 }
 
@@ -111,15 +111,16 @@ Status QorTsSession::SetParams(EncodeParams params) {
     if (!engine_ || !params.Validate(params_)) return Status::Failed;
     const bool hasAudio = (params.Changed() & kAudioGroup) != 0;
     params.SetChanged(params.Changed() & ~kAudioGroup);
-    EncodeParams merged = values_;
+    EncodeParams merged = DueParams();
     merged.Merge(params, params_);
-    if ((merged.Changed() & kAllGroups) != 0) {
+    if (merged.Changed() != 0) {
         QorTask task;
         task.kind = TaskKind::Settings;
         if (!merged.Write(task.blocks, params_)) return Status::Failed;
         if (const Status status = engine_->Send(task); status != Status::Ok) return Status::Failed;
-        sentGroups_ |= merged.Changed() & kAllGroups;
-        merged.SetChanged(merged.Changed() & ~kAllGroups);
+        sent_.OnChange(merged.Changed());
+        sent_.OnSent(merged.Changed());
+        merged.SetChanged(0);
         params_.wasSent = true;
         values_ = merged;
     }
@@ -142,10 +143,10 @@ Status QorTsSession::SetParams(EncodeParams params) {
 Status QorTsSession::RequestIdr() {
     if (engine_->MissesStart()) {
         if (const Status status = SendStart(); status != Status::Ok) return status;
-        values_.SetChanged(values_.Changed() | sentGroups_);
+        sent_.OnLoss();
     }
-    if ((values_.Changed() & kAllGroups) != 0) {
-        if (const Status status = SetParams(values_); status != Status::Ok) return status;
+    if (sent_.Due() != 0) {
+        if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;
     }
     constexpr uint32_t kIdr = 3;
     std::array<uint32_t, 17> picture{};

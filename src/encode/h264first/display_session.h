@@ -41,7 +41,6 @@ private:
 
     Request request_;
     std::optional<QorDisplayEngine> engine_;
-    uint32_t sentGroups_ = 0;  ///< of parameters
 };
 
 }  // namespace mmd

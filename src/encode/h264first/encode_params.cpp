@@ -237,7 +237,6 @@ void EncodeParams::Merge(const EncodeParams& given, const ParamContext& context)
 void EncodeParams::TakeLayers(const EncodeParams& given) {
     std::ranges::copy(given.Bytes(kLayerRow.offset, kLayerRow.bytes),
                       Bytes(kLayerRow.offset, kLayerRow.bytes).begin());
-    SetChanged(Changed() | kLayerGroup);
 }
 
 bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& context) const {

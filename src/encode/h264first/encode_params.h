@@ -133,7 +133,6 @@ public:
     bool Validate(const ParamContext& context);
     /// Takes the groups that `given` has changed, with what follows from them.
     void Merge(const EncodeParams& given, const ParamContext& context);
-    /// Keeps layers for the next time that parameters are sent.
     void TakeLayers(const EncodeParams& given);
     /// The changed groups as the engine takes them. False when it can't.
     bool Write(TaskBlocks& blocks, const ParamContext& context) const;

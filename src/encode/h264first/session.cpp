@@ -121,7 +121,7 @@ bool QorSession::Validate() {
                .keepsLongTerm = request.keepsLongTerm,
                .wasSent = params_.wasSent,
                .caps = &caps_};
-    values_.SetDefaults(params_);
+    SetDefaults();
     return true;
 }
 
@@ -185,7 +185,6 @@ Status QorSession::Build(uint16_t firstIdrId) {
                                        .amounts = config_.full});
     if (status != Status::Ok) return status;
     gop_ = MakeGopManager(firstIdrId);
-    sentGroups_ = 0;
     return SendStart();
 }
 
@@ -296,7 +295,7 @@ Status QorSession::TurnToFields() {
     Status status = ReInitialize(request);
     if (status == Status::Ok) {
         EncodeParams params = values;
-        params.SetChanged(values_.Changed());
+        params.SetChanged(sent_.Due());
         // A field has fewer macroblocks to refresh.
         params.Set(kRefreshParam, std::min(params.Get(kRefreshParam), params_.macroblocks));
         status = SetParams(params);
@@ -316,17 +315,10 @@ bool QorSession::DefersLayers(const EncodeParams& params) const {
            params.Get(kHighestLayerParam) + 1 != layerGop_->GetLayerCount();
 }
 
-/// Sends once more what the engine may have missed along with pictures.
+/// Sends the start once more if the engine may have missed it along with pictures.
 Status QorSession::MakeUpForLoss() {
-    if (missesStart_) {
-        if (engine_->FreeTaskCount() == 0) return Status::Busy;
-        if (const Status status = SendStart(); status != Status::Ok) return status;
-    }
-    if (missesSettings_ && gop_->CanFlush()) {
-        values_.SetChanged(values_.Changed() | sentGroups_);
-        missesSettings_ = false;
-    }
-    return Status::Ok;
+    if (!missesStart_) return Status::Ok;
+    return engine_->FreeTaskCount() == 0 ? Status::Busy : SendStart();
 }
 
 /// Whether the engine can take all pictures that wait, and a task more.
@@ -342,15 +334,15 @@ Status QorSession::SetParams(EncodeParams params) {
     if (!HasRoom()) return Status::Busy;
     if (!params.Validate(params_)) return Status::Failed;
     // New layers come with a later picture, where a pattern begins.
-    const bool defers = (params.Changed() | values_.Changed()) & kLayerGroup && DefersLayers(params);
+    const bool defers = (params.Changed() | sent_.Due()) & kLayerGroup && DefersLayers(params);
     const EncodeParams wanted = params;
-    EncodeParams merged = values_;
+    EncodeParams merged = gop_->CanFlush() ? DueParams() : values_;
     if (defers) {
         params.SetChanged(params.Changed() & ~kLayerGroup);
         merged.SetChanged(merged.Changed() & ~kLayerGroup);
     }
     merged.Merge(params, params_);
-    if ((merged.Changed() & kAllGroups) != 0) {
+    if (merged.Changed() != 0) {
         // Pictures that wait belong to the pattern that ends here.
         if (!gop_->CanFlush() || !gop_->Flush(false, false)) return Status::Failed;
         QorTask* const task = engine_->AcquireTask();
@@ -358,8 +350,9 @@ Status QorSession::SetParams(EncodeParams params) {
         task->kind = TaskKind::Settings;
         task->frameId = engine_->NextFrameId();
         if (const Status status = engine_->Commit(); status != Status::Ok) return status;
-        sentGroups_ |= merged.Changed() & kAllGroups;
-        merged.SetChanged(merged.Changed() & ~kAllGroups);
+        const uint32_t groups = merged.Changed();
+        merged.SetChanged(0);
+        sent_.OnChange(groups);
         params_.wasSent = true;
         GopConfig config = merged.MakeGopConfig(params_);
         config.hasNewHeaders = !merged.HasSameHeaders(values_);
@@ -369,8 +362,12 @@ Status QorSession::SetParams(EncodeParams params) {
         }
         if (!gop_->Configure(config)) return Status::Failed;
         values_ = merged;
+        sent_.OnSent(groups);
     }
-    if (defers) values_.TakeLayers(wanted);
+    if (defers) {
+        values_.TakeLayers(wanted);
+        sent_.OnChange(kLayerGroup);
+    }
     return Status::Ok;
 }
 
@@ -422,8 +419,8 @@ Status QorSession::TakeInput(const Picture& picture, bool mayKeepInput, Waiting&
 Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
     if (!gop_) return Status::Failed;
     if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
-    if ((values_.Changed() & kAllGroups) != 0) {
-        if (const Status status = SetParams(values_); status != Status::Ok) return status;
+    if (sent_.Due() != 0 && gop_->CanFlush()) {
+        if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;
     }
     if (!HasRoom()) return Status::Busy;
     if ((picture.reconstructed || picture.hasDirectSurfaces) && config_.makesRecordings)
@@ -545,7 +542,8 @@ Status QorSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, boo
     if (!engine_) return Status::Failed;
     const Status status = engine_->QueryOutputs(count, outputs, waits);
     if (engine_->TakeLoss()) {
-        needsIdr_ = missesSettings_ = true;
+        needsIdr_ = true;
+        sent_.OnLoss();
         missesStart_ = !engine_->KnowsStream();
     }
     if (status != Status::Ok || !outputs.data()) return status;

@@ -124,8 +124,6 @@ private:
     bool protectsPictures_ = false;  ///< what the engine said about the last output
     bool needsIdr_ = false;          ///< nothing may be taken from the references before such a picture
     bool missesStart_ = false;       ///< the engine may not know the stream
-    bool missesSettings_ = false;
-    uint32_t sentGroups_ = 0;  ///< of the settings, that the engine has got
     std::vector<Waiting> waiting_;
     uint32_t pictures_ = 0;  ///< that the engine has got, or will get once it has room
     std::unique_ptr<QorGopManagerBase> gop_;

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "encode/framework/encode_stream.h"
+#include "encode/framework/sent_config.h"
 #include "encode/h264first/encode_config.h"
 #include "encode/h264first/encode_params.h"
 #include "encode/h264first/task.h"
@@ -41,6 +42,17 @@ public:
 protected:
     explicit QorSessionBase(MmdDeviceBase& device)
         : device_(device), config_(device.Get<QorEncodeConfig>()) {}
+    void SetDefaults() {
+        values_.SetDefaults(params_);
+        sent_ = SentConfig(~values_.Changed());
+        values_.SetChanged(0);
+    }
+    /// The parameters with those groups as changed that the engine has yet to get.
+    EncodeParams DueParams() const {
+        EncodeParams due = values_;
+        due.SetChanged(sent_.Due());
+        return due;
+    }
     /// Where settings keep everything from the engines, the stream stays closed.
     Status OpenStream(EngineKind engine, uint32_t demand);
 
@@ -49,6 +61,7 @@ protected:
     EncoderCaps::Block caps_{};
     ParamContext params_;
     EncodeParams values_;
+    SentConfig sent_;  ///< by groups of them
     std::optional<EncodeStream> stream_;
 };
 

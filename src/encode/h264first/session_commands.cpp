@@ -219,7 +219,6 @@ ClientStatus QorH264Extension::SetParams(Client& client, ClientRecord in) {
     const ClientRecord items = in.Follow(kSecondField);
     if (!items) return ClientStatus::InvalidArgument;
     EncodeParams params = client.stream->Params();
-    params.SetChanged(params.Changed() & ~kAllGroups);
     for (size_t i = 0; i < in.Get(kFirstField); ++i) {
         constexpr size_t kItemBytes = 16;
         const uint32_t type = items.Get(i * kItemBytes);

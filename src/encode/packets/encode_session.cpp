@@ -90,7 +90,7 @@ EncodeSession::EncodeSession(MmdDeviceBase& device, const Interface& description
       rates_(interface_.rates, Properties(), device.Get<KelEncodeConfig>().option121Supported),
       stream_(device, place.engine),
       submitter_(device, place.engine, AddressKindsOf(place.packets)) {
-    Properties().Sent().OnStop(description.rightAtFirst);
+    Properties().Sent() = SentConfig(description.rightAtFirst);
     if (description.logName) log_.emplace(description.logName, place.packets);
 }
 
@@ -133,7 +133,8 @@ ClientStatus EncodeSession::SetPreset(uint32_t level) {
         default:
             return ClientStatus::InvalidArgument;
     }
-    Properties().Sent().OnPreset();
+    Properties().Sent().OnReplace(ConfigPart::Tuning);
+    Properties().Sent().OnChange(ConfigPart::Preset);
     return ClientStatus::Ok;
 }
 
@@ -254,7 +255,7 @@ void EncodeSession::EndRun() {
     run_.reset();
     references_.reset();
     Properties().SetRunning(false);
-    Properties().Sent().OnStop(interface_.rightAtFirst);
+    Properties().Sent() = SentConfig(interface_.rightAtFirst);
 }
 
 Status EncodeSession::Encode(uint32_t& number) {

@@ -9,7 +9,8 @@
 #include <vector>
 
 #include "encode/framework/encode_extension.h"
-#include "encode/packets/sent_config.h"
+#include "encode/framework/sent_config.h"
+#include "encode/packets/config_part.h"
 
 namespace mmd {
 
