@@ -15,7 +15,7 @@ using Entry = DxxResidency::Entry;
 Status Tell(const DxxDevice& device, uint32_t (*callback)(HostHandle, const DxxResidency*), EngineKind engine,
             std::span<const ResidentSurface> surfaces) try {
     if (surfaces.empty()) return Status::Ok;
-    std::array<Entry, 4> few;
+    std::array<Entry, 17> few;  // a frame of all streams
     std::vector<Entry> many(surfaces.size() > few.size() ? surfaces.size() : 0);
     const std::span<Entry> entries = many.empty() ? std::span<Entry>(few).first(surfaces.size()) : many;
     for (size_t i = 0; i < entries.size(); ++i) {

@@ -2,8 +2,6 @@
 
 #include <cstdint>
 #include <span>
-#include <utility>
-#include <vector>
 
 #include "module/gpu_job_context.h"
 #include "services/status.h"
@@ -33,13 +31,15 @@ private:
     const DxxDevice& device_;
 };
 
-/// Keeps surfaces in GPU memory for as long as it lives. A host that refuses has them there or hasn't.
+/// Keeps surfaces in GPU memory for as long as it lives, and they stay in their list. A host that refuses has
+/// them there or hasn't.
 class ResidentWhile {
 public:
-    ResidentWhile(const DxxResidencyModule& module, EngineKind engine, std::vector<ResidentSurface> surfaces)
+    ResidentWhile(const DxxResidencyModule& module, EngineKind engine,
+                  std::span<const ResidentSurface> surfaces)
         : module_(module),
           engine_(engine),
-          surfaces_(std::move(surfaces)),
+          surfaces_(surfaces),
           isResident_(module.MakeResident(engine, surfaces_) == Status::Ok) {}
     ResidentWhile(const ResidentWhile&) = delete;
     ResidentWhile& operator=(const ResidentWhile&) = delete;
@@ -50,7 +50,7 @@ public:
 private:
     const DxxResidencyModule& module_;
     const EngineKind engine_;
-    const std::vector<ResidentSurface> surfaces_;
+    const std::span<const ResidentSurface> surfaces_;
     const bool isResident_;
 };
 

@@ -22,6 +22,7 @@
 #include "module/adapter_core.h"
 #include "module/object_registry.h"
 #include "module/process_state.h"
+#include "services/fixed_list.h"
 #include "services/settings.h"
 #include "services/trace.h"
 #include "videoproc/common/output_gamma.h"
@@ -226,12 +227,12 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     return watch.Judge(status) == Status::Ok ? kOk : kFailed;
 }
 
-std::vector<ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorView& output,
-                                                          std::span<const DxxProcessorStream> shown) const {
-    std::vector<ResidentSurface> surfaces;
+std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorView& output,
+                                                              std::span<const DxxProcessorStream> shown) {
+    used_.clear();
     const auto add = [&](const ProcessorView* view, bool isInput, uint32_t next = 0) {
         const DxxVideoSurface* const surface = view ? OfDevice(device_, view->Surface(next)) : nullptr;
-        if (surface) surfaces.push_back({surface, view->Count(), isInput});
+        if (surface) used_.push_back({surface, view->Count(), isInput});
     };
     add(&output, false);
     if (isStereo) add(&output, false, 1);
@@ -248,7 +249,7 @@ std::vector<ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorView& o
         if (streams[i].stereoFormat == Stream::kSeparate)
             addAll(shown[i].inputRight, shown[i].pastRight, shown[i].futureRight);
     }
-    return surfaces;
+    return used_;
 }
 
 bool VideoProcessor::ShowsMarked(std::span<const DxxProcessorStream> shown) const {
@@ -376,14 +377,14 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
 
 Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown,
                             const SurfaceRect& all, const std::array<float, 2>& scale) {
-    std::vector<PcomStream> made;
-    std::vector<uint32_t> indices;
+    shown_.clear();
+    FixedList<uint32_t, kStreams> indices;
     for (uint32_t i = 0; i < shown.size(); ++i) {
         if (shown[i].isEnabled != 1) continue;
-        const auto stream = MakeStream(streams[i], shown[i], all, scale);
+        auto stream = MakeStream(streams[i], shown[i], all, scale);
         if (!stream) return Status::Failed;
-        made.push_back(*stream);
-        made.back().isMain = i == mainStream_;
+        shown_.push_back(std::move(*stream));
+        shown_.back().isMain = i == mainStream_;
         indices.push_back(i);
     }
     for (VideoSurface* const output : outputs)
@@ -395,16 +396,16 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         .colors = colors.Find(IsYuv(outputs[0]->GetFormat())),
         .display = light,
         .background = background || !IsVideoAlone(shown) ? background : PcomFrame::Background{},
-        .streams = made,
+        .streams = shown_,
         .tenBitsBeginWithRed = true};
     CapManagerStrategy& strategy = device_.Adapter().Strategy();
     // What holds for the main picture decides the range and the gamma of the frame's colours.
     strategy.SelectStreamModes(mainStream_);
     const FrameFacts facts = FactsOf(frame, device_);
-    for (size_t i = 0; i < made.size(); ++i) {
+    for (size_t i = 0; i < shown_.size(); ++i) {
         strategy.SelectStreamModes(indices[i]);
-        for (size_t view = 0; view < outputs.size() && made[i].views[view].surface; ++view) {
-            const Status status = ProcessOf(indices[i], view).Prepare(made[i], view, frame, facts);
+        for (size_t view = 0; view < outputs.size() && shown_[i].views[view].surface; ++view) {
+            const Status status = ProcessOf(indices[i], view).Prepare(shown_[i], view, frame, facts);
             if (status != Status::Ok) return status;
         }
     }

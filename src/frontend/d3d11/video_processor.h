@@ -111,8 +111,8 @@ private:
     /// As the last stream says; empty without any.
     std::optional<bool> IsAutomatic(std::span<const DxxProcessorStream> shown) const;
     /// All that a blit reads and writes.
-    std::vector<ResidentSurface> ListSurfaces(const ProcessorView& output,
-                                              std::span<const DxxProcessorStream> shown) const;
+    std::span<const ResidentSurface> ListSurfaces(const ProcessorView& output,
+                                                  std::span<const DxxProcessorStream> shown);
     /// Whether the host has marked one of the pictures.
     bool ShowsMarked(std::span<const DxxProcessorStream> shown) const;
     /// Whether the output only gets the finished frame, as some do that are made of bright streams.
@@ -136,6 +136,9 @@ private:
     uint32_t frame_ = 0;
     uint32_t mainStream_ = 0;
     PcomVpDevice composer_;
+    // Of the frame at hand. The next one takes their memory.
+    std::vector<ResidentSurface> used_;
+    std::vector<PcomStream> shown_;
     std::array<std::array<std::unique_ptr<StreamProcess>, 2>, kStreams> processes_;
     std::array<OwnedSurface, 2> intermediates_;
 };

@@ -1,7 +1,10 @@
 #include "frontend/d3d9/composition_command.h"
 
+#include <algorithm>
+#include <array>
 #include <cstring>
 #include <new>
+#include <span>
 
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
@@ -35,8 +38,10 @@ uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) try {
 
 CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExtensionBlit& blit) {
     using enum CompositionFunction;
-    const std::vector<Dx9VideoSurface*> found = SurfacesOf(blit);
-    std::vector<VideoSurface*> surfaces(found.begin(), found.end());
+    const std::vector<Dx9VideoSurface*>& found = SurfacesOf(blit);
+    std::array<VideoSurface*, CompositionStreams::kMost> pictures{};
+    const size_t count = std::min(found.size(), pictures.size());
+    std::copy_n(found.begin(), count, pictures.begin());
     switch (call.function) {
         case QueryCaps:
             return Describe(At<CompositionQuery>(call));
@@ -50,7 +55,7 @@ CompositionResult CompositionCommand::Run(CompositionCall& call, const HostExten
         case SetStreams:
         case SetSecondStreams:
             return session_.SetStreams(At<CompositionStreams>(call), call.function == SetStreams ? 0 : 1,
-                                       surfaces);
+                                       std::span(pictures).first(count));
         case CompositionFunction::Blt:
             return Compose(At<CompositionRequest>(call));
         case Present:

@@ -31,8 +31,8 @@ uint32_t ComputeCommand::Execute(const HostExtensionBlit& blit) {
     }
 }
 
-void ComputeCommand::MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit) const {
-    const std::vector<Dx9VideoSurface*> surfaces = SurfacesOf(blit);
+void ComputeCommand::MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit) {
+    const std::vector<Dx9VideoSurface*>& surfaces = SurfacesOf(blit);
     compute::Result<compute::MemObject> image = compute::CreateMemFromDx9Surface(
         compute::Resolve<compute::Context>(static_cast<compute::Object*>(request.context)),
         surfaces.empty() ? nullptr : surfaces[0], surfaces.empty() ? 0 : blit.samples[0].resource,

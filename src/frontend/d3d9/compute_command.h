@@ -15,7 +15,7 @@ public:
     uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
-    void MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit) const;
+    void MakeImage(ComputeSurfaceImage& request, const HostExtensionBlit& blit);
 };
 
 }  // namespace mmd

@@ -5,17 +5,17 @@
 
 namespace mmd {
 
-std::vector<Dx9VideoSurface*> ExtensionDevice::SurfacesOf(const HostExtensionBlit& blit) const {
-    std::vector<Dx9VideoSurface*> surfaces;
-    if (!blit.samples) return surfaces;
-    surfaces.reserve(blit.sampleCount);
+const std::vector<Dx9VideoSurface*>& ExtensionDevice::SurfacesOf(const HostExtensionBlit& blit) {
+    surfaces_.clear();
+    if (!blit.samples) return surfaces_;
+    surfaces_.reserve(blit.sampleCount);
     for (uint32_t i = 0; i < blit.sampleCount; ++i) {
         const HostVideoSample& sample = blit.samples[i];
-        surfaces.push_back(sample.resource != 0 ? Dx9VideoSurface::ResolveHostSurface(
-                                                      device_, sample.resource, sample.subresource)
-                                                : nullptr);
+        surfaces_.push_back(sample.resource != 0 ? Dx9VideoSurface::ResolveHostSurface(
+                                                       device_, sample.resource, sample.subresource)
+                                                 : nullptr);
     }
-    return surfaces;
+    return surfaces_;
 }
 
 }  // namespace mmd

@@ -28,11 +28,12 @@ public:
 protected:
     explicit ExtensionDevice(MmdDx9Device& device) : device_(device) {}
 
-    /// The surfaces of a blit's samples; null where the library has none.
-    std::vector<Dx9VideoSurface*> SurfacesOf(const HostExtensionBlit& blit) const;
+    /// The surfaces of a blit's samples; null where the library has none. The list lasts until the next one.
+    const std::vector<Dx9VideoSurface*>& SurfacesOf(const HostExtensionBlit& blit);
 
 private:
     MmdDx9Device& device_;
+    std::vector<Dx9VideoSurface*> surfaces_;
 };
 
 }  // namespace mmd

@@ -10,7 +10,7 @@
 namespace mmd {
 
 uint32_t ShaderTestCommand::Execute(const HostExtensionBlit& blit) {
-    const std::vector<Dx9VideoSurface*> found = SurfacesOf(blit);
+    const std::vector<Dx9VideoSurface*>& found = SurfacesOf(blit);
     const std::vector<VideoSurface*> surfaces(found.begin(), found.end());
     uint32_t repeats = 1;
     const uint64_t count = blit.repeat;

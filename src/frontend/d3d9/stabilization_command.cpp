@@ -13,7 +13,7 @@ StabilizationCommand::StabilizationCommand(MmdDx9Device& device) : ExtensionDevi
 
 uint32_t StabilizationCommand::Execute(const HostExtensionBlit& blit) {
     const QueuePause pause(Device());
-    const std::vector<Dx9VideoSurface*> found = SurfacesOf(blit);
+    const std::vector<Dx9VideoSurface*>& found = SurfacesOf(blit);
     const std::vector<VideoSurface*> surfaces(found.begin(), found.end());
     return runner_.Run(blit.function, surfaces, blit.data) == Status::Ok ? host_result::kOk
                                                                          : host_result::kOutOfMemory;

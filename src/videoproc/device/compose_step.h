@@ -9,6 +9,7 @@
 
 #include "gpu/hw_surface.h"
 #include "programs/composition.h"
+#include "services/fixed_list.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/device/layer.h"
 
@@ -37,10 +38,13 @@ struct ComposeInput {
     bool operator==(const ComposeInput&) const = default;
 };
 
+/// So many pictures a program draws at once.
+inline constexpr size_t kMostComposed = 5;
+
 /// An area of the target, and the part of each input that it shows.
 struct ComposePlace {
     PixelRect area{};
-    std::vector<SurfaceRect> sources{};
+    FixedList<SurfaceRect, kMostComposed> sources{};
 };
 
 /// Some layers over each other, in all places where they are seen together.
@@ -48,7 +52,7 @@ struct ComposeStep {
     programs::ComposedLayers layers{};
     VideoSurface* target = nullptr;
     PictureLight output{};                                ///< colours below have the same
-    std::vector<ComposeInput> inputs{};                   ///< the lowest first
+    FixedList<ComposeInput, kMostComposed> inputs{};      ///< the lowest first
     uint32_t color = 0;                                   ///< below them, if the layers have one
     bool tenBitsBeginWithRed = false;                     ///< in pictures that Direct3D 9 begins with blue
     ColorConversion toYuv = ColorConversion::RgbToBt709;  ///< for NV12 targets
@@ -81,30 +85,11 @@ public:
 
 std::unique_ptr<Compositor> MakeCompositor(MmdDeviceBase& device, bool usesKernels);
 
-/// How a target shows colours.
-struct TargetColors {
-    PictureLight light{};
-    bool tenBitsBeginWithRed = false;
-    ColorConversion toYuv = ColorConversion::RgbToBt709;
-};
-
-/// What layers are drawn onto. If they can't blend with what the target holds, or it has no codes or no
-/// chroma for what is only there between two steps, they meet on an `intermediate` surface of its size.
-struct ComposeOutput {
-    VideoSurface& target;
-    VideoSurface* intermediate = nullptr;
-    TargetColors colors{};
-};
-
 /// Whether no pixels beside the area share chroma with its own.
 bool HasOwnChroma(const VideoSurface& target, const PixelRect& area);
 
 /// Whether what the target holds would get the display's curve once more when pictures are laid over it: on
 /// two planes it counts as a video.
 bool ChangesBlendedColors(const VideoSurface& target);
-
-/// How to draw the layers. What no program draws at once takes several steps.
-std::vector<ComposeStep> MakeComposeSteps(std::span<const PcomLayer> layers, const ComposeOutput& output,
-                                          const Compositor& compositor);
 
 }  // namespace mmd

@@ -98,20 +98,30 @@ constexpr std::array<uint32_t, 3> kRateCodes{0, 2460, 3060};
 float AreaOf(const SurfaceRect& rect) { return (rect.right - rect.left) * (rect.bottom - rect.top); }
 
 /// How much of the main video and of all else is read, and how much of the frame shows them.
-PcomStreamInfo MeasureLoad(const ViewLayers& layers) {
+PcomStreamInfo MeasureLoad(const ViewLayers& layers, AreaLists& lists) {
     PcomStreamInfo load{.usesPcom = true};
+    auto& [mainAreas, otherAreas, parts] = lists;
+    mainAreas.clear();
+    otherAreas.clear();
+    const auto countPixels = [&] {
+        int64_t pixels = 0;
+        for (const PixelRect& part : parts) pixels += PixelsOf(part);
+        return static_cast<float>(pixels);
+    };
     const VideoSurface* const main = layers.videos[0] ? layers.all[*layers.videos[0]].surface : nullptr;
-    for (const PcomRegion& region : SplitRegions(layers.all)) {
-        bool showsMain = false, showsOthers = false;
-        for (const uint32_t index : region.layers) {
-            const PcomLayer& layer = layers.all[index];
-            const bool isMain = main && layer.surface == main && layer.alpha == 255;
-            (isMain ? showsMain : showsOthers) = true;
-            (isMain ? load.destinationArea : load.substreamArea) += AreaOf(layer.SourceOf(region.area));
-        }
-        const float area = AreaOf(ToSurfaceRect(region.area));
-        if (showsMain) load.thirdArea += area;
-        if (showsOthers) load.substreamTarget += area;
+    for (size_t i = 0; i < layers.all.size(); ++i) {
+        const PcomLayer& layer = layers.all[i];
+        if (layer.destination.IsEmpty()) continue;
+        parts.assign(1, layer.destination);
+        const float whole = countPixels();
+        for (const PcomLayer& above : std::span(layers.all).subspan(i + 1))
+            if (above.IsOpaque()) CutOut(parts, above.destination);
+        const bool isMain = main && layer.surface == main && layer.alpha == 255;
+        (isMain ? load.destinationArea : load.substreamArea) += AreaOf(layer.source) * countPixels() / whole;
+        std::vector<PixelRect>& seen = isMain ? mainAreas : otherAreas;
+        for (const PixelRect& area : seen) CutOut(parts, area);
+        (isMain ? load.thirdArea : load.substreamTarget) += countPixels();
+        seen.insert(seen.end(), parts.begin(), parts.end());
     }
     return load;
 }
@@ -196,7 +206,7 @@ CompositionResult CompositionSession::SetOutput(const CompositionOutput& output,
     if (rotation_ % 180 != 0) std::swap(desktop.right, desktop.bottom);
     target_ = Intersect(ToPixelRect(output.target), desktop);
     place_ = TurnWithin(*target, target_, rotation_);
-    views_ = {};
+    for (ViewLayers& view : views_) view.Clear();
     intake_.BeginFrame(target_, IsRgb(composed));
     state_ = State::HasOutput;
     return Result::Ok;
@@ -222,7 +232,7 @@ CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
         result = ComposeFrame();
     }
     device_.GetPerfMonitor().EndFrame();
-    views_ = {};
+    for (ViewLayers& view : views_) view.Clear();
     state_ = result == Result::Ok ? State::Composed : State::Failed;
     return result;
 }
@@ -249,7 +259,7 @@ void CompositionSession::EndVideos() {
 }
 
 void CompositionSession::ReleaseSurfaces() {
-    views_ = {};
+    for (ViewLayers& view : views_) view.Clear();
     output_ = {};
     secondOutput_ = {};
     pictures_ = {};
@@ -263,7 +273,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     CapManagerStrategy& strategy = device_.Adapter().Strategy();
     StreamDescriptor videos = DescribeVideos(layers, target);
     videos.isStereo = IsStereo();
-    PcomStreamInfo load = MeasureLoad(layers);
+    PcomStreamInfo load = MeasureLoad(layers, areas_);
     load.isStereo = IsStereo();
     load.isInterlaced = videos.deinterlaceMode != 0;
     if (layers.times[0])
@@ -289,7 +299,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
                            .usersRange = UsersRange(device_)};
     const bool isUsersRange =
         frame.usersRange && ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
-    std::vector<PcomLayer> shown;
+    shown_.clear();
     for (size_t i = 0; i < layers.all.size(); ++i) {
         PcomLayer layer = layers.all[i];
         layer.destination = TurnWithin(target, layer.destination, rotation_);
@@ -300,15 +310,15 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
                 PlanRange({.format = layer.surface->GetFormat(), .colors = told.colors}, frame);
             told.colors = told.colors.InRange(range == StreamPlan::Range::ByMatrix);
             layer.matrix = told.ToRgb(device_);
-            if (range == StreamPlan::Range::Last && (layer.IsOpaque() || !shown.empty()))
-                shown.push_back(layer.LimitRange());
+            if (range == StreamPlan::Range::Last && (layer.IsOpaque() || !shown_.empty()))
+                shown_.push_back(layer.LimitRange());
         }
-        shown.push_back(layer);
+        shown_.push_back(layer);
     }
     TargetColors colors{.tenBitsBeginWithRed = beginsWithRed_};
     // Whoever shows the frame takes its colours for those of its size.
     if (IsTwoPlane420(target.GetFormat())) colors.toYuv = InverseOf(PictureColors::UsualFor(target).ToRgb());
-    return composer_.Compose(shown, target, colors) == Status::Ok ? Result::Ok : Result::Refused;
+    return composer_.Compose(shown_, target, colors) == Status::Ok ? Result::Ok : Result::Refused;
 }
 
 void CompositionSession::MakeFrames(size_t view) {

@@ -1,6 +1,7 @@
 #include "videoproc/device/region_splitter.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <utility>
 
@@ -53,6 +54,25 @@ std::vector<PcomRegion> SplitBand(std::span<const PcomLayer> layers, const Chose
 }
 
 }  // namespace
+
+int64_t PixelsOf(const PixelRect& area) { return int64_t{area.right - area.left} * (area.bottom - area.top); }
+
+void CutOut(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least) {
+    for (size_t i = 0, count = parts.size(); i < count; ++i) {
+        const PixelRect part = parts[i], common = Intersect(part, hole);
+        if (common.IsEmpty()) continue;
+        const std::array around{PixelRect{part.left, part.top, part.right, common.top},
+                                PixelRect{part.left, common.bottom, part.right, part.bottom},
+                                PixelRect{part.left, common.top, common.left, common.bottom},
+                                PixelRect{common.right, common.top, part.right, common.bottom}};
+        const auto added =
+            std::ranges::count_if(around, [](const PixelRect& rect) { return !rect.IsEmpty(); }) - 1;
+        if (PixelsOf(common) < least * added) continue;
+        parts[i] = {};
+        std::ranges::copy(around, std::back_inserter(parts));
+    }
+    std::erase_if(parts, &PixelRect::IsEmpty);
+}
 
 std::vector<PcomRegion> SplitRegions(std::span<const PcomLayer> layers) {
     Chosen shown;

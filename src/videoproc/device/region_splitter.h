@@ -8,6 +8,10 @@
 
 namespace mmd {
 
+int64_t PixelsOf(const PixelRect& area);
+/// Cuts the hole out of each part, if that leaves out so many pixels for each part that it adds.
+void CutOut(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least = 0);
+
 /// A part of the frame in which the same layers are seen.
 struct PcomRegion {
     PixelRect area{};

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
@@ -158,6 +159,13 @@ StreamColors::StreamColors(const Stream& stream, const VideoSurface& picture) {
 
 CscMatrix StreamColors::ToRgb(const MmdDeviceBase& device) const {
     return {device, colors.ToRgb(), {.application = &controls, .ignoresUser = true}};
+}
+
+void ViewLayers::Clear() {
+    all.clear();
+    colors.clear();
+    pictures.clear();
+    *this = {.all = std::move(all), .colors = std::move(colors), .pictures = std::move(pictures)};
 }
 
 void ViewLayers::Add(const PcomLayer& layer, StreamColors ofLayer) {

@@ -39,6 +39,8 @@ struct ViewLayers {
     float rate = 0;        ///< frames in a second of the first main video, if it's known
     bool isReady = false;  ///< to be composed, for one eye or for both
 
+    /// Keeps its memory for the next frame.
+    void Clear();
     void Add(const PcomLayer& layer, StreamColors ofLayer = {});
     /// The host may have destroyed pictures since it handed them over.
     bool AreAllThere() const;

@@ -175,8 +175,8 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame, const FrameFacts& fact
         VideoSurface& target = *frame.outputs[eye];
         const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(target)));
         if (area.IsEmpty()) continue;
-        std::vector<PcomLayer> layers;
-        if (frame.background) layers.push_back(MakeBackground(*frame.background, area, facts.colors));
+        layers_.clear();
+        if (frame.background) layers_.push_back(MakeBackground(*frame.background, area, facts.colors));
         for (const PcomStream& stream : frame.streams) {
             const PcomStream::View& view = stream.views[eye];
             if (!view.surface) continue;
@@ -184,41 +184,41 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame, const FrameFacts& fact
             auto layer = MakeLayer(stream, view, made, area);
             if (!layer) continue;
             if (view.surface == &target) layer->wholeSource = {};  // nothing is scaled there
-            const Status status = AddStream(layers, view, *layer, made.range, target, colors);
+            const Status status = AddStream(view, *layer, made.range, target, colors);
             if (status != Status::Ok) return status;
         }
-        const Status status = Compose(layers, target, colors);
+        const Status status = Compose(layers_, target, colors);
         if (status != Status::Ok) return status;
     }
     return Status::Ok;
 }
 
-Status PcomVpDevice::AddStream(std::vector<PcomLayer>& layers, const PcomStream::View& view, PcomLayer layer,
-                               StreamPlan::Range range, VideoSurface& target, const TargetColors& colors) {
+Status PcomVpDevice::AddStream(const PcomStream::View& view, PcomLayer layer, StreamPlan::Range range,
+                               VideoSurface& target, const TargetColors& colors) {
     const bool isLimitedLast = range == StreamPlan::Range::Last;
     const bool isSolid = layer.alpha == 255 && !layer.key;
     // What lies lowest fades to black.
-    if (isLimitedLast && !isSolid && layers.empty())
-        layers.push_back({.destination = layer.destination, .color = kBlack});
+    if (isLimitedLast && !isSolid && layers_.empty())
+        layers_.push_back({.destination = layer.destination, .color = kBlack});
     // Some kernels know other light only where nothing lies below. There films fade to black by themselves,
     // and the grey comes above.
     const bool isLightOfLowest = layer.kind == PcomLayer::Kind::Video && !layer.light.IsLike(colors.light) &&
                                  KernelCompositor::KnowsLight(device_);
-    const bool fadesAlone = isLightOfLowest && !layer.key && IsBlack(layers);
+    const bool fadesAlone = isLightOfLowest && !layer.key && IsBlack(layers_);
     layer.replaces |= fadesAlone;
     const bool isGreyAbove = isLimitedLast && isLightOfLowest && (isSolid || fadesAlone);
-    if (isLimitedLast && !isGreyAbove) layers.push_back(layer.LimitRange());
-    const Status status = AddLayers(layers, view, layer, target, colors);
-    if (isGreyAbove) layers.push_back(layer.LimitRangeFromAbove());
+    if (isLimitedLast && !isGreyAbove) layers_.push_back(layer.LimitRange());
+    const Status status = AddLayers(view, layer, target, colors);
+    if (isGreyAbove) layers_.push_back(layer.LimitRangeFromAbove());
     return status;
 }
 
-Status PcomVpDevice::AddLayers(std::vector<PcomLayer>& layers, const PcomStream::View& view,
-                               const PcomLayer& layer, VideoSurface& target, const TargetColors& colors) {
+Status PcomVpDevice::AddLayers(const PcomStream::View& view, const PcomLayer& layer, VideoSurface& target,
+                               const TargetColors& colors) {
     // What lies lowest has nothing to let through.
-    if (!view.shape || layers.empty()) {
-        layers.push_back(layer);
-        if (view.shape) layers.back().key.reset();
+    if (!view.shape || layers_.empty()) {
+        layers_.push_back(layer);
+        if (view.shape) layers_.back().key.reset();
         return Status::Ok;
     }
     // No program takes colours from one picture and their shape from another. But the shape over the frame,
@@ -232,25 +232,25 @@ Status PcomVpDevice::AddLayers(std::vector<PcomLayer>& layers, const PcomStream:
     picture.replaces = true;
     std::array over{picture, shape};
     // Both are shown twice. The frame may get another layer below all.
-    Status status = MakePictures(over, layers.size() + 1, target.GetStateFlagB());
+    Status status = MakePictures(over, layers_.size() + 1, target.GetStateFlagB());
     if (status != Status::Ok) return status;
     std::tie(picture, shape) = std::tie(over[0], over[1]);
     if (IsTwoPlane420(target.GetFormat())) std::ranges::for_each(over, Extend);
-    shapes_.resize(std::max(shapes_.size(), layers.size() + 1));
-    OwnedSurface& both = shapes_[layers.size()];
+    shapes_.resize(std::max(shapes_.size(), layers_.size() + 1));
+    OwnedSurface& both = shapes_[layers_.size()];
     status = KeepSurface(device_, both, target, SurfaceFormat::R16G16B16A16F);
     if (status == Status::Ok) status = ComposeOnto(over, *both, colors);
     if (status != Status::Ok) return status;
     // Half of the picture, and twice all that is there then.
     picture.replaces = false;
     picture.weight = 0.5f;
-    layers.insert(layers.end(), {shape, picture,
-                                 PcomLayer{.kind = PcomLayer::Kind::Plane,
-                                           .surface = both.get(),
-                                           .source = ToSurfaceRect(layer.destination),
-                                           .destination = layer.destination,
-                                           .weight = -1,
-                                           .light = colors.light}});
+    layers_.insert(layers_.end(), {shape, picture,
+                                   PcomLayer{.kind = PcomLayer::Kind::Plane,
+                                             .surface = both.get(),
+                                             .source = ToSurfaceRect(layer.destination),
+                                             .destination = layer.destination,
+                                             .weight = -1,
+                                             .light = colors.light}});
     return Status::Ok;
 }
 
@@ -305,30 +305,30 @@ Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface
                                  const TargetColors& colors) {
     const SequenceWatch watch(device_);
     const PicturesUse use(layers);
-    std::vector<PcomLayer> shown(layers.begin(), layers.end());
-    Status status = MakePictures(shown, 0, target.GetStateFlagB());
+    composed_.assign(layers.begin(), layers.end());
+    Status status = MakePictures(composed_, 0, target.GetStateFlagB());
     if (status != Status::Ok) return status;
-    const bool areAllThere = HasPlanes(target) && std::ranges::all_of(shown, [](const PcomLayer& layer) {
+    const bool areAllThere = HasPlanes(target) && std::ranges::all_of(composed_, [](const PcomLayer& layer) {
                                  return !layer.surface || HasPlanes(*layer.surface);
                              });
     if (!areAllThere) return Status::Failed;
     target.ClearPendingFlag(VideoSurface::kWriteUse);
-    std::vector<VideoSurface*> pictures;
-    for (const PcomLayer& layer : shown) {
-        if (layer.surface && std::ranges::find(pictures, layer.surface) == pictures.end())
-            pictures.push_back(layer.surface);
+    read_.clear();
+    for (const PcomLayer& layer : composed_) {
+        if (layer.surface && std::ranges::find(read_, layer.surface) == read_.end())
+            read_.push_back(layer.surface);
     }
-    for (VideoSurface* const picture : pictures) {
+    for (VideoSurface* const picture : read_) {
         picture->ClearPendingFlag(VideoSurface::kReadUse);
         picture->AddToResidency();
     }
-    status = Draw(shown, {target, nullptr, colors});
+    status = Draw(composed_, {target, nullptr, colors});
     SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
     constexpr SurfaceRect kCorner{0, 0, 2, 2};
     if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))
         ScalePlanes(*frame, *frame, kCorner, kCorner);
     device_.MainWriter()->SubmitAndTime();
-    for (VideoSurface* const picture : pictures) picture->RemoveFromResidency();
+    for (VideoSurface* const picture : read_) picture->RemoveFromResidency();
     return watch.Judge(status);
 }
 
@@ -344,10 +344,9 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput outpu
     Compositor& compositor = CompositorFor(layers, output.colors.light);
     const bool changesColors = ChangesBlendedColors(output.target);
     const auto blendsWrongly = [&] {
-        return std::ranges::any_of(
-            MakeComposeSteps(layers, output, compositor), [&](const ComposeStep& step) {
-                return step.BlendsSharedChroma() || (changesColors && step.IsOverTarget());
-            });
+        return std::ranges::any_of(plan_.Make(layers, output, compositor), [&](const ComposeStep& step) {
+            return step.BlendsSharedChroma() || (changesColors && step.IsOverTarget());
+        });
     };
     const bool needsRgb = ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12 &&
                           (usesKernels_ || &compositor != compositor_.get() || blendsWrongly());
@@ -362,7 +361,7 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput outpu
         if (status != Status::Ok) return status;
         output.intermediate = intermediate_.get();
     }
-    const std::vector<ComposeStep> steps = MakeComposeSteps(layers, output, compositor);
+    const std::span<const ComposeStep> steps = plan_.Make(layers, output, compositor);
     if (steps.empty() && !layers.empty()) return Status::NotSupported;
     Status status = Status::Ok;
     for (auto next = steps.begin(); next != steps.end() && status == Status::Ok;) {
@@ -378,13 +377,13 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput outpu
 Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers, size_t place, bool areMarked) {
     pictures_.resize(std::max(pictures_.size(), place + layers.size()));
     parts_.resize(pictures_.size());
-    const std::vector<PcomLayer> given(layers.begin(), layers.end());
+    given_.assign(layers.begin(), layers.end());
     for (size_t i = 0; i < layers.size(); ++i) {
         PcomLayer& layer = layers[i];
         OwnedSurface& picture = pictures_[place + i];
         Status status = Status::Ok;
         // Some videos are shown in several places.
-        const auto below = std::span(given).first(i);
+        const auto below = std::span(given_).first(i);
         const auto other = std::ranges::find_if(below, [&](const PcomLayer& each) {
             return each.surface == layer.surface && each.wholeSource == layer.wholeSource;
         });

@@ -9,7 +9,7 @@
 
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
-#include "videoproc/device/compose_step.h"
+#include "videoproc/device/compose_plan.h"
 #include "videoproc/device/frame_plan.h"
 #include "videoproc/features/frc/rate_conversion.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
@@ -96,11 +96,11 @@ public:
 
 private:
     /// Adds a stream's layer, and what brings it into its range.
-    Status AddStream(std::vector<PcomLayer>& layers, const PcomStream::View& view, PcomLayer layer,
-                     StreamPlan::Range range, VideoSurface& target, const TargetColors& colors);
-    /// A layer may take several.
-    Status AddLayers(std::vector<PcomLayer>& layers, const PcomStream::View& view, const PcomLayer& layer,
+    Status AddStream(const PcomStream::View& view, PcomLayer layer, StreamPlan::Range range,
                      VideoSurface& target, const TargetColors& colors);
+    /// A layer may take several.
+    Status AddLayers(const PcomStream::View& view, const PcomLayer& layer, VideoSurface& target,
+                     const TargetColors& colors);
     /// Shaders don't know light. Where the GPU has kernels that do, these draw frames that need it.
     Compositor& CompositorFor(std::span<const PcomLayer> layers, const PictureLight& light);
     Status Draw(std::span<const PcomLayer> layers, ComposeOutput output);
@@ -118,6 +118,12 @@ private:
     const bool usesKernels_;
     const std::unique_ptr<Compositor> compositor_;
     std::unique_ptr<Compositor> lightCompositor_;  ///< once it is needed
+    ComposePlan plan_;
+    // Of the frame at hand. The next one takes their memory.
+    std::vector<PcomLayer> layers_;    ///< as the streams show them
+    std::vector<PcomLayer> composed_;  ///< as programs can read them
+    std::vector<PcomLayer> given_;     ///< before some of them became pictures
+    std::vector<VideoSurface*> read_;
     OwnedSurface intermediate_;
     OwnedSurface unbiased_;
     // By layer.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <ranges>
 
 #include "gpu/packet_writer.h"
 #include "kernels/library/kernel_library.h"
@@ -25,6 +26,7 @@ struct Placement {
     std::array<float, 2> start{};
     std::array<float, 2> step{};
 
+    Placement() = default;
     Placement(const ComposeInput& input, const SurfaceRect& source, const PixelRect& area) {
         const auto width = static_cast<float>(area.right - area.left),
                    height = static_cast<float>(area.bottom - area.top);
@@ -242,15 +244,15 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
     if (step.layers.hasColor) launch.Set(std::bit_cast<std::array<uint8_t, 4>>(step.color));
     for (const ComposeInput& input : step.inputs) launch.Set(input.alpha);
     if (step.layers.HasKeyedVideo()) {
-        const auto last =
-            std::ranges::find_if(step.inputs.rbegin(), step.inputs.rend(), &ComposeInput::isVideo);
+        const auto fromAbove = std::views::reverse(step.inputs);
+        const auto last = std::ranges::find_if(fromAbove, &ComposeInput::isVideo);
         const auto [low, high] = last->KeyLimits();
         launch.Set(int32_t{high != 0}, low, high);
     }
     if (step.layers.videos != 0) launch.Set(curve.exponent, curve.slope);
-    std::vector<Placement> placements;
+    FixedList<Placement, kMostComposed> placements;
     for (size_t i = 0; i < step.inputs.size(); ++i) {
-        placements.emplace_back(step.inputs[i], place.sources[i], place.area);
+        placements.push_back({step.inputs[i], place.sources[i], place.area});
         if (!step.inputs[i].isVideo) continue;
         AddRows(launch, step.inputs[i].matrix, *step.inputs[i].surface);
     }

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <functional>
+#include <vector>
 
 #include "gpu/command_scope.h"
 #include "gpu/gpu_block_list.h"
@@ -21,19 +22,12 @@ namespace {
 using enum ComponentSelect;
 using programs::ComposedTarget;
 
-/// A corner of a place, and what each texture shows there. Videos have two.
-struct Vertex {
-    static constexpr size_t kTextures = 7;
-
-    std::array<int16_t, 2> position{};
-    std::array<std::array<float, 2>, kTextures> textures{};
-};
-static_assert(sizeof(Vertex) == 60);
+constexpr size_t kTextures = 7;  ///< of a vertex
 
 constexpr uint32_t kCorners = 4;
 
-constexpr std::array<VertexElement, 1 + Vertex::kTextures> kLayout = [] {
-    std::array<VertexElement, 1 + Vertex::kTextures> layout{{{.type = VertexType::Short2}}};
+constexpr std::array<VertexElement, 1 + kTextures> kLayout = [] {
+    std::array<VertexElement, 1 + kTextures> layout{{{.type = VertexType::Short2}}};
     for (uint32_t i = 1; i < layout.size(); ++i)
         layout[i] = {.type = VertexType::Float2, .offset = 8 * i - 4};
     return layout;
@@ -78,20 +72,13 @@ float ChromaSampleOffset(const VideoSurface& source, const VideoSurface& target)
     return kFirstMiddle + siteOf(source) - siteOf(target);
 }
 
-/// A rectangle of a place that one draw can show.
-struct Piece {
-    static constexpr uint32_t kWhole = 0xFFFFFFFF;
-
-    const ComposePlace* place = nullptr;
-    PixelRect elements{};
-    uint32_t mask = kWhole;  ///< the components that it changes, four bits for each target
-};
+constexpr uint32_t kWholeElements = 0xFFFFFFFF;
 
 /// The first two targets hold two pixels of the upper and of the lower line; of these four, the last one that
 /// the picture has decides on their chroma, so that neighbouring places leave none out.
 uint32_t MaskOf(const VideoSurface& target, const Stretch& columns, const Stretch& lines) {
     constexpr uint32_t kBoth = 3;
-    if (columns.pixels == kBoth && lines.pixels == kBoth) return Piece::kWhole;
+    if (columns.pixels == kBoth && lines.pixels == kBoth) return kWholeElements;
     const auto hasLast = [](const Stretch& pairs, uint32_t size) {
         return (pairs.pixels & 2) != 0 || 2 * static_cast<uint32_t>(pairs.last) > size;
     };
@@ -99,65 +86,6 @@ uint32_t MaskOf(const VideoSurface& target, const Stretch& columns, const Stretc
     const uint32_t upper = lines.pixels & 1 ? columns.pixels : 0,
                    lower = lines.pixels & 2 ? columns.pixels : 0;
     return upper | lower << 4 | (hasChroma ? kBoth << 8 : 0);
-}
-
-std::vector<Piece> PiecesOf(const ComposeStep& step) {
-    const bool isNv12 = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12;
-    std::vector<Piece> pieces;
-    for (const ComposePlace& place : step.places) {
-        const auto& [left, top, right, bottom] = place.area;
-        const int32_t pixels = isNv12 ? 2 : 1;
-        if (place.area.IsEmpty()) continue;
-        for (const Stretch& lines : StretchesOf(top, bottom, pixels))
-            for (const Stretch& columns : StretchesOf(left, right, pixels))
-                pieces.push_back({&place,
-                                  {columns.first, lines.first, columns.last, lines.last},
-                                  isNv12 ? MaskOf(*step.target, columns, lines) : Piece::kWhole});
-    }
-    std::ranges::stable_sort(pieces, std::greater(), &Piece::mask);
-    return pieces;
-}
-
-std::array<Vertex, kCorners> VerticesOf(const ComposeStep& step, const Piece& piece) {
-    const auto& [left, top, right, bottom] = piece.elements;
-    const std::array<std::array<int32_t, 2>, kCorners> positions{
-        {{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
-    // Where in the place the corners lie.
-    const PixelRect& area = piece.place->area;
-    const int32_t size = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12 ? 2 : 1;
-    const auto partOf = [size](int32_t element, int32_t begin, int32_t end) {
-        return static_cast<float>(element * size - begin) / static_cast<float>(end - begin);
-    };
-    std::array<Vertex, kCorners> vertices;
-    std::array<std::array<float, 2>, kCorners> parts;
-    for (size_t i = 0; i < kCorners; ++i) {
-        const auto [x, y] = positions[i];
-        vertices[i].position = {static_cast<int16_t>(x), static_cast<int16_t>(y)};
-        parts[i] = {partOf(x, area.left, area.right), partOf(y, area.top, area.bottom)};
-    }
-    size_t next = 0;
-    for (size_t layer = 0; layer < step.inputs.size(); ++layer) {
-        const ComposeInput& input = step.inputs[layer];
-        const SurfaceView& view = *input.surface->GetPlane(input.view);
-        const auto corners = CornersOf(piece.place->sources[layer], input.rotation);
-        const auto at = [&](size_t vertex, size_t axis) {
-            const auto [x, y] = parts[vertex];
-            return std::lerp(std::lerp(corners[0][axis], corners[1][axis], x),
-                             std::lerp(corners[3][axis], corners[2][axis], x), y);
-        };
-        const auto add = [&](float shift, size_t plane) {
-            if (next == Vertex::kTextures) return;
-            const auto [width, height] = input.ExtentOf(*view.GetPlaneResource(plane));
-            for (size_t i = 0; i < kCorners; ++i)
-                vertices[i].textures[next] = {(at(i, 0) + shift) / width, (at(i, 1) + kFirstMiddle) / height};
-            ++next;
-        };
-        add(kFirstMiddle, 0);
-        if (!input.isVideo) continue;
-        const bool isPacked = input.surface->GetFormat() == SurfaceFormat::YUY2;
-        add(ChromaSampleOffset(*input.surface, *step.target), isPacked ? 0 : 1);
-    }
-    return vertices;
 }
 
 struct TargetForm {
@@ -241,7 +169,7 @@ public:
     std::span<const ConstantRegister> Registers() const { return registers_; }
 
 private:
-    std::vector<ConstantRegister> registers_;
+    FixedList<ConstantRegister, 16> registers_;
 };
 
 Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, const OutputCurve& curve) {
@@ -274,7 +202,7 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, const Outp
 
 /// The planes that a step draws to. NV12 gets two neighbouring pixels of the even lines, of the odd lines,
 /// and their chroma.
-std::vector<const HwSurface*> BindTargets(const ComposeStep& step) {
+FixedList<const HwSurface*, 3> BindTargets(const ComposeStep& step) {
     VideoSurface& target = *step.target;
     if (ComposedTargetOf(target.GetFormat()) != ComposedTarget::Nv12) {
         const auto [format, order] = FormOf(step);
@@ -282,9 +210,9 @@ std::vector<const HwSurface*> BindTargets(const ComposeStep& step) {
         return {target.MainPlane()};
     }
     const HwFormat pairs = target.GetFormat() == SurfaceFormat::P010 ? HwFormat::R16G16 : HwFormat::R8G8;
-    const std::vector<const HwSurface*> planes{target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0),
-                                               target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0),
-                                               target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1)};
+    const FixedList<const HwSurface*, 3> planes{target.GetPlane(PlaneRole::TopField)->GetPlaneResource(0),
+                                                target.GetPlane(PlaneRole::BottomField)->GetPlaneResource(0),
+                                                target.GetPlane(PlaneRole::Frame)->GetPlaneResource(1)};
     // The last of an odd number of lines belongs to neither field, but has to be drawn.
     HwSurface upper = *planes[0];
     upper.height = static_cast<uint32_t>(DivideUp(target.GetHeight(), 2));
@@ -314,34 +242,131 @@ bool ShaderCompositor::Knows(const ComposeStep& step) const {
 
 /// The pieces of a step that change the same components.
 struct ShaderCompositor::Part {
-    const ComposeStep& step;
+    const ComposeStep* step;
     uint32_t mask;
-    std::vector<uint32_t> corners{};  ///< the first vertex of each piece
+    size_t first;  ///< of its pieces
+    size_t count;
 };
 
-Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
-    std::vector<Vertex> vertices;
-    std::vector<Part> parts;
-    for (const ComposeStep& step : steps) {
-        const size_t first = parts.size();
-        for (const Piece& piece : PiecesOf(step)) {
-            if (parts.size() == first || parts.back().mask != piece.mask) parts.push_back({step, piece.mask});
-            parts.back().corners.push_back(static_cast<uint32_t>(vertices.size()));
-            const auto corners = VerticesOf(step, piece);
-            vertices.insert(vertices.end(), corners.begin(), corners.end());
-        }
+struct ShaderCompositor::Lists {
+    /// A rectangle of a place that one draw can show.
+    struct Piece {
+        const ComposePlace* place = nullptr;
+        PixelRect elements{};
+        uint32_t mask = kWholeElements;  ///< the components that it changes, four bits for each target
+    };
+    /// A corner of a piece, and what each texture shows there. Videos have two.
+    struct Vertex {
+        std::array<int16_t, 2> position{};
+        std::array<std::array<float, 2>, kTextures> textures{};
+    };
+    static_assert(sizeof(Vertex) == 60);
+
+    void Clear() {
+        parts.clear();
+        vertices.clear();
+        corners.clear();
     }
-    if (parts.empty()) return Status::Ok;
-    Status result = WriteVertices(std::as_bytes(std::span(vertices)));
+    void Add(const ComposeStep& step);
+    void CutIntoPieces(const ComposeStep& step);
+    void AddVertices(const ComposeStep& step, const Piece& piece);
+
+    std::vector<Piece> pieces;  ///< of one step
+    std::vector<Part> parts;
+    std::vector<Vertex> vertices;
+    std::vector<uint32_t> corners;  ///< the first vertex of each piece
+};
+
+void ShaderCompositor::Lists::Add(const ComposeStep& step) {
+    CutIntoPieces(step);
+    const size_t first = parts.size();
+    for (const Piece& piece : pieces) {
+        if (parts.size() == first || parts.back().mask != piece.mask)
+            parts.push_back({&step, piece.mask, corners.size(), 0});
+        ++parts.back().count;
+        corners.push_back(static_cast<uint32_t>(vertices.size()));
+        AddVertices(step, piece);
+    }
+}
+
+void ShaderCompositor::Lists::CutIntoPieces(const ComposeStep& step) {
+    const bool isNv12 = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12;
+    pieces.clear();
+    for (const ComposePlace& place : step.places) {
+        const auto& [left, top, right, bottom] = place.area;
+        const int32_t pixels = isNv12 ? 2 : 1;
+        if (place.area.IsEmpty()) continue;
+        for (const Stretch& lines : StretchesOf(top, bottom, pixels))
+            for (const Stretch& columns : StretchesOf(left, right, pixels))
+                pieces.push_back({&place,
+                                  {columns.first, lines.first, columns.last, lines.last},
+                                  isNv12 ? MaskOf(*step.target, columns, lines) : kWholeElements});
+    }
+    std::ranges::sort(pieces, std::greater(), &Piece::mask);
+}
+
+void ShaderCompositor::Lists::AddVertices(const ComposeStep& step, const Piece& piece) {
+    const auto& [left, top, right, bottom] = piece.elements;
+    const std::array<std::array<int32_t, 2>, kCorners> positions{
+        {{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
+    // Where in the place the corners lie.
+    const PixelRect& area = piece.place->area;
+    const int32_t size = ComposedTargetOf(step.target->GetFormat()) == ComposedTarget::Nv12 ? 2 : 1;
+    const auto partOf = [size](int32_t element, int32_t begin, int32_t end) {
+        return static_cast<float>(element * size - begin) / static_cast<float>(end - begin);
+    };
+    vertices.resize(vertices.size() + kCorners);
+    const std::span<Vertex> added = std::span(vertices).last(kCorners);
+    std::array<std::array<float, 2>, kCorners> places;
+    for (size_t i = 0; i < kCorners; ++i) {
+        const auto [x, y] = positions[i];
+        added[i].position = {static_cast<int16_t>(x), static_cast<int16_t>(y)};
+        places[i] = {partOf(x, area.left, area.right), partOf(y, area.top, area.bottom)};
+    }
+    size_t next = 0;
+    for (size_t layer = 0; layer < step.inputs.size(); ++layer) {
+        const ComposeInput& input = step.inputs[layer];
+        const SurfaceView& view = *input.surface->GetPlane(input.view);
+        const auto cornersOf = CornersOf(piece.place->sources[layer], input.rotation);
+        const auto at = [&](size_t vertex, size_t axis) {
+            const auto [x, y] = places[vertex];
+            return std::lerp(std::lerp(cornersOf[0][axis], cornersOf[1][axis], x),
+                             std::lerp(cornersOf[3][axis], cornersOf[2][axis], x), y);
+        };
+        const auto add = [&](float shift, size_t plane) {
+            if (next == kTextures) return;
+            const auto [width, height] = input.ExtentOf(*view.GetPlaneResource(plane));
+            for (size_t i = 0; i < kCorners; ++i)
+                added[i].textures[next] = {(at(i, 0) + shift) / width, (at(i, 1) + kFirstMiddle) / height};
+            ++next;
+        };
+        add(kFirstMiddle, 0);
+        if (!input.isVideo) continue;
+        const bool isPacked = input.surface->GetFormat() == SurfaceFormat::YUY2;
+        add(ChromaSampleOffset(*input.surface, *step.target), isPacked ? 0 : 1);
+    }
+}
+
+ShaderCompositor::ShaderCompositor(MmdDeviceBase& device)
+    : device_(device), lists_(std::make_unique<Lists>()) {}
+
+ShaderCompositor::~ShaderCompositor() = default;
+
+Status ShaderCompositor::Draw(std::span<const ComposeStep> steps) {
+    lists_->Clear();
+    for (const ComposeStep& step : steps) lists_->Add(step);
+    if (lists_->parts.empty()) return Status::Ok;
+    Status result = WriteVertices();
     if (result != Status::Ok) return result;
-    for (const Part& part : parts) {
+    for (const Part& part : lists_->parts) {
         const Status status = DrawPart(part);
         if (result == Status::Ok) result = status;
     }
     return result;
 }
 
-Status ShaderCompositor::WriteVertices(std::span<const std::byte> vertices) {
+Status ShaderCompositor::WriteVertices() {
+    const auto vertices = std::as_bytes(std::span(lists_->vertices));
     if (!vertices_ || vertices_->MainPlane()->GetSizeBytes() < vertices.size()) {
         const auto bytes = static_cast<uint32_t>(vertices.size());
         const Status status = CreateSurface(device_, vertices_, std::bit_ceil(bytes), 1, SurfaceFormat::X8,
@@ -350,12 +375,11 @@ Status ShaderCompositor::WriteVertices(std::span<const std::byte> vertices) {
     }
     if (const Status status = vertices_->Lock(VideoSurface::kDiscard); status != Status::Ok) return status;
     std::memcpy(vertices_->MainPlane()->cpuAddress, vertices.data(), vertices.size());
-    vertexCount_ = static_cast<uint32_t>(vertices.size() / sizeof(Vertex));
     return vertices_->Unlock();
 }
 
 Status ShaderCompositor::DrawPart(const Part& part) {
-    const ComposeStep& step = part.step;
+    const ComposeStep& step = *part.step;
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
     const OutputCurve curve = step.GetCurve();
     PcomShaderManager& shaders = device_.Get<PcomShaderManager>();
@@ -367,10 +391,11 @@ Status ShaderCompositor::DrawPart(const Part& part) {
     for (const ComposeInput& input : step.inputs) unit = BindInput(step, input, unit);
     status = shaders.SetShaderConstants(ConstantsOf(step, target, curve).Registers());
     if (status != Status::Ok) return status;
-    const std::vector<const HwSurface*> planes = BindTargets(step);
-    if (part.mask != Piece::kWhole) device_.MainWriter()->LimitTargets(part.mask);
-    status =
-        shaders.DrawRectangles({*vertices_->MainPlane(), vertexCount_, sizeof(Vertex) / 4}, part.corners);
+    const FixedList<const HwSurface*, 3> planes = BindTargets(step);
+    if (part.mask != kWholeElements) device_.MainWriter()->LimitTargets(part.mask);
+    const VertexSource source{*vertices_->MainPlane(), static_cast<uint32_t>(lists_->vertices.size()),
+                              sizeof(Lists::Vertex) / 4};
+    status = shaders.DrawRectangles(source, std::span(lists_->corners).subspan(part.first, part.count));
     for (const HwSurface* const plane : planes) plane->SyncCaches();
     return status;
 }

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <memory>
+#include <span>
+
 #include "gpu/video_surface.h"
 #include "videoproc/device/compose_step.h"
 
@@ -8,20 +11,22 @@ namespace mmd {
 /// Composes by drawing. One draw shows a step in all its places.
 class ShaderCompositor final : public Compositor {
 public:
-    explicit ShaderCompositor(MmdDeviceBase& device) : device_(device) {}
+    explicit ShaderCompositor(MmdDeviceBase& device);
+    ~ShaderCompositor() override;
 
     bool Knows(const ComposeStep& step) const override;
     Status Draw(std::span<const ComposeStep> steps) override;
 
 private:
     struct Part;
+    struct Lists;
 
-    Status WriteVertices(std::span<const std::byte> vertices);
+    Status WriteVertices();
     Status DrawPart(const Part& part);
 
     MmdDeviceBase& device_;
     OwnedSurface vertices_;
-    uint32_t vertexCount_ = 0;
+    const std::unique_ptr<Lists> lists_;  ///< of the steps at hand. The next ones take their memory
 };
 
 }  // namespace mmd

@@ -151,8 +151,7 @@ private:
     ColorConversion FromRgb() const {
         constexpr uint64_t kStandardPixels = 768 * 576;
         using enum ColorConversion;
-        if (options_.matrix && !IsToRgb(options_.matrix->Conversion()))
-            return options_.matrix->Conversion();
+        if (options_.matrix && !IsToRgb(options_.matrix->Conversion())) return options_.matrix->Conversion();
         // Whoever shows the picture takes its colours for those of its size.
         return uint64_t{destination_.GetWidth()} * destination_.GetHeight() > kStandardPixels ? RgbToBt709
                                                                                               : RgbToBt601;
@@ -166,10 +165,9 @@ private:
                             static_cast<int32_t>(to_.right), static_cast<int32_t>(to_.bottom)},
             .rotation = options_.rotation,
             .replaces = true};
-        const Compositor& compositor = *Parts().compositor;
-        std::vector<ComposeStep> steps = MakeComposeSteps({&picture, 1}, {destination_}, compositor);
-        for (ComposeStep& step : steps) step.toYuv = FromRgb();
-        return Parts().compositor->Draw(steps);
+        Compositor& compositor = *Parts().compositor;
+        return compositor.Draw(Parts().plan.Make(
+            {&picture, 1}, {.target = destination_, .colors = {.toYuv = FromRgb()}}, compositor));
     }
     Status CopyPicture() const {
         if (!options_.isSmooth || options_.weights) return CopyFrames(options_);

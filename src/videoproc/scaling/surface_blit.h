@@ -6,7 +6,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/device/compose_step.h"
+#include "videoproc/device/compose_plan.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 #include "videoproc/scaling/format_converter.h"
 #include "videoproc/scaling/scaling_blit.h"
@@ -35,6 +35,7 @@ public:
     FormatConverter converter;
     VpScalePass phaseScaler;
     const std::unique_ptr<Compositor> compositor;
+    ComposePlan plan;
     OwnedSurface shallow;  ///< an NV12 copy of a deep picture
     OwnedSurface part;     ///< of a picture, where filters would see more
 };

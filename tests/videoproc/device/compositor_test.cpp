@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 #include <string>
 
-#include "videoproc/device/compose_step.h"
+#include "videoproc/device/compose_plan.h"
 #include "videoproc/launchers/kernel_compositor.h"
 #include "videoproc/passes/shader_compositor.h"
 #include "videoproc/scaling/picture_bed.h"
@@ -70,8 +70,9 @@ struct Scene : PictureBed {
             compositor = std::make_unique<KernelCompositor>(device);
         else
             compositor = std::make_unique<ShaderCompositor>(device);
-        const auto steps = MakeComposeSteps(layers, {*target, intermediate.get()}, *compositor);
-        EXPECT_EQ(compositor->Draw(steps), Status::Ok);
+        ComposePlan plan;
+        EXPECT_EQ(compositor->Draw(plan.Make(layers, {*target, intermediate.get()}, *compositor)),
+                  Status::Ok);
         device.MainWriter()->SubmitAndTime();
         std::vector<int> all;
         const size_t planes = IsTwoPlane420(format) ? 2 : 1;
@@ -323,7 +324,8 @@ TEST(Compositors, KeepWhiteAndGreyInOtherDepths) {
             layers[0].kind = Video;
             const OwnedSurface target = scene.Make(kWidth, kHeight, to);
             KernelCompositor compositor(scene.device);
-            ASSERT_EQ(compositor.Draw(MakeComposeSteps(layers, {*target}, compositor)), Status::Ok);
+            ComposePlan plan;
+            ASSERT_EQ(compositor.Draw(plan.Make(layers, {*target}, compositor)), Status::Ok);
             scene.device.MainWriter()->SubmitAndTime();
             for (size_t plane = 0; plane < 2; ++plane) {
                 const auto row = scene.Row(*target, plane, 9);

@@ -1,0 +1,201 @@
+#include "videoproc/device/compose_plan.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstddef>
+#include <list>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/settings.h"
+#include "videoproc/device/region_splitter.h"
+
+namespace mmd {
+namespace {
+
+using Areas = std::span<const PixelRect>;
+
+/// With the pixels beside the area that share their chroma with some of its own.
+PixelRect OnPairs(const PixelRect& area) {
+    return {area.left & ~1, area.top & ~1, area.right + (area.right & 1), area.bottom + (area.bottom & 1)};
+}
+
+/// Draws layers that are seen together.
+class RegionSteps {
+public:
+    /// `hasCodes`: whether the target takes all that the steps leave there.
+    RegionSteps(StepMaker& maker, bool hasCodes)
+        : maker_(maker),
+          target_(maker.Output().target),
+          intermediate_(maker.Output().intermediate),
+          colors_(maker.Output().colors),
+          hasCodes_(hasCodes) {}
+
+    /// Further layers may follow above them.
+    void Add(StepLayers layers, Areas areas, bool isLast = true) {
+        if (isLast && layers.size() == 1 && layers[0] &&
+            (maker_.IsThere(*layers[0]) || IsCopy(*layers[0], areas)))
+            return maker_.AddCopy(*layers[0], areas);
+        const auto step = maker_.Describe(layers);
+        // Pixels that share their chroma each get the user's curve, which isn't that of their mean.
+        const bool meetsInPixels =
+            intermediate_ && step && step->layers.videos != 0 && ChangesBlendedColors(target_);
+        if (step && !meetsInPixels && (isLast || !intermediate_)) return maker_.Add(*step, layers, areas);
+        // Two layers of a kind that every compositor blends tell whether it can do so here.
+        const bool hasChroma =
+            std::ranges::all_of(areas, [this](const PixelRect& area) { return HasOwnChroma(target_, area); });
+        const bool blendsHere = !intermediate_ || (hasCodes_ && hasChroma && !holdsTarget_ &&
+                                                   maker_.Describe(std::array{kHeld, layers.back()}));
+        if (blendsHere) return AddInParts(layers, areas, target_);
+        PcomLayer result{.kind = PcomLayer::Kind::Plane,
+                         .surface = intermediate_,
+                         .destination = WholeTarget(),
+                         .light = colors_.light,
+                         .replaces = true};
+        result.source = ToSurfaceRect(result.destination);
+        const std::array finished{&own_.emplace_back(result)};
+        for (const PixelRect& area : areas) {
+            const PixelRect met = holdsTarget_ ? area : OnPairs(area);
+            AddInParts(layers, {&met, 1}, *intermediate_);
+            maker_.Add(maker_.Describe(finished).value(), finished, {&area, 1});
+        }
+    }
+
+    /// Layers that come one by one are blended with what the target holds. Where they meet elsewhere, that
+    /// has to be there, too.
+    void CopyTarget() {
+        const bool isVideo = IsVideo(nullptr, target_);
+        if (!intermediate_ || (hasCodes_ && !isVideo)) return;
+        PcomLayer held{.kind = isVideo ? PcomLayer::Kind::Video : PcomLayer::Kind::Plane,
+                       .surface = &target_,
+                       .destination = WholeTarget(),
+                       .matrix = CscMatrix(InverseOf(colors_.toYuv)),
+                       .light = colors_.light};
+        held.source = ToSurfaceRect(held.destination);
+        AddInParts(std::array{&std::as_const(own_.emplace_back(held))}, {&held.destination, 1},
+                   *intermediate_);
+        holdsTarget_ = true;
+    }
+
+private:
+    PixelRect WholeTarget() const {
+        return {0, 0, static_cast<int32_t>(target_.GetWidth()), static_cast<int32_t>(target_.GetHeight())};
+    }
+
+    /// Whether the codes of the layer mean the same on the target, and all lie in the same places there.
+    bool IsCopy(const PcomLayer& layer, Areas areas) const {
+        if (layer.kind != PcomLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
+        const VideoSurface& picture = *layer.surface;
+        const bool isAlike = picture.GetFormat() == target_.GetFormat() &&
+                             picture.GetChromaSiting() == target_.GetChromaSiting() &&
+                             layer.light.IsLike(colors_.light) &&
+                             layer.matrix == CscMatrix(InverseOf(colors_.toYuv));
+        const bool hasCurve = colors_.light.curve == programs::LightCurve::Usual &&
+                              GetOutputCurve(target_.Device()).exponent != 1;
+        if (!isAlike || hasCurve || !layer.IsOpaque() || layer.rotation != 0 || layer.IsScaled())
+            return false;
+        return std::ranges::all_of(areas, [&](const PixelRect& area) {
+            const SurfaceRect from = layer.SourceOf(area);
+            const auto isOnPairs = [](float first, int32_t last) {
+                return std::fmod(first - static_cast<float>(last), 2.0f) == 0;
+            };
+            return HasOwnChroma(target_, area) && isOnPairs(from.left, area.left) &&
+                   isOnPairs(from.top, area.top);
+        });
+    }
+
+    /// Each step draws as many of the next layers as it can over what is there.
+    void AddInParts(StepLayers layers, Areas areas, VideoSurface& target) {
+        std::vector<const PcomLayer*> part;
+        for (size_t next = 0; next < layers.size();) {
+            part.assign(next != 0 ? 1 : 0, kHeld);
+            const size_t below = part.size();
+            part.insert(part.end(), layers.begin() + static_cast<ptrdiff_t>(next), layers.end());
+            auto step = maker_.Describe(part, target);
+            while (!step && part.size() > below + 1) {
+                part.pop_back();
+                step = maker_.Describe(part, target);
+            }
+            if (!step) return;  // there is no program for it at all
+            maker_.Add(*step, part, areas);
+            next += part.size() - below;
+        }
+    }
+
+    static constexpr const PcomLayer* kHeld = nullptr;  ///< what the target holds
+
+    StepMaker& maker_;
+    VideoSurface& target_;
+    VideoSurface* const intermediate_;
+    const TargetColors& colors_;
+    const bool hasCodes_;
+    bool holdsTarget_ = false;  ///< the intermediate surface, all of it
+    std::list<PcomLayer> own_;
+};
+
+/// Layers by layers, as regions would have to turn with them.
+void AddOneByOne(std::span<const PcomLayer> layers, RegionSteps& steps) {
+    if (layers.size() > 1) steps.CopyTarget();
+    for (const PcomLayer& layer : layers) {
+        const bool isFirst = &layer == layers.data() || layer.IsOpaque();
+        const std::array<const PcomLayer*, 2> seen{nullptr, &layer};
+        if (!layer.destination.IsEmpty())
+            steps.Add(StepLayers(seen).subspan(isFirst ? 1 : 0), {&layer.destination, 1}, layers.size() == 1);
+    }
+}
+
+/// Those that are seen in several places are drawn there at once.
+void AddRegions(std::span<const PcomLayer> layers, RegionSteps& steps) {
+    struct Group {
+        std::vector<const PcomLayer*> seen;
+        std::vector<PixelRect> areas;
+    };
+    std::vector<Group> groups;
+    std::map<std::vector<uint32_t>, size_t> places;
+    for (const PcomRegion& region : SplitRegions(layers)) {
+        const auto [place, isNew] = places.try_emplace(region.layers, groups.size());
+        if (isNew) {
+            groups.emplace_back();
+            for (const uint32_t layer : region.layers) groups.back().seen.push_back(&layers[layer]);
+        }
+        groups[place->second].areas.push_back(region.area);
+    }
+    for (const Group& group : groups) steps.Add(group.seen, group.areas);
+}
+
+}  // namespace
+
+std::span<const ComposeStep> ComposePlan::Make(std::span<const PcomLayer> layers, const ComposeOutput& output,
+                                               const Compositor& compositor) {
+    const bool hasCodes =
+        std::ranges::all_of(layers, [](const PcomLayer& layer) { return layer.weight == 1; }) &&
+        !ChangesBlendedColors(output.target);
+    const bool isAnyTurned =
+        std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.rotation != 0; });
+    const Settings& settings = output.target.Device().Adapter().GetSettings();
+    const bool comeOneByOne =
+        layers.size() == 1 || isAnyTurned || settings.GetValue(Setting::VForcePCOMMultipass) == 1;
+    StepMaker maker(output, compositor, steps_);
+    steps_.Clear();
+    if (!comeOneByOne && stack_.Draw(layers, maker)) return steps_.All();
+    steps_.Clear();
+    RegionSteps steps(maker, hasCodes);
+    if (comeOneByOne) {
+        AddOneByOne(layers, steps);
+        return steps_.All();
+    }
+    AddRegions(layers, steps);
+    // Blending sees chroma that lies beside its place, so that of this frame has to be there. An intermediate
+    // surface holds one place after the other.
+    if (!output.intermediate)
+        std::ranges::stable_partition(steps_.All(),
+                                      [](const ComposeStep& step) { return !step.IsOverTarget(); });
+    return steps_.All();
+}
+
+}  // namespace mmd

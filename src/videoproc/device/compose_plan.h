@@ -1,0 +1,22 @@
+#pragma once
+
+#include <span>
+
+#include "videoproc/device/layer_stack.h"
+#include "videoproc/device/step_maker.h"
+
+namespace mmd {
+
+/// How the layers of a frame are drawn. The next frame finds its memory here.
+class ComposePlan {
+public:
+    /// What no program draws at once takes several steps. They last until the next frame's.
+    std::span<const ComposeStep> Make(std::span<const PcomLayer> layers, const ComposeOutput& output,
+                                      const Compositor& compositor);
+
+private:
+    ComposeSteps steps_;
+    LayerStack stack_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,137 @@
+#include "videoproc/device/layer_stack.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <limits>
+#include <utility>
+
+#include "gpu/video_surface.h"
+#include "videoproc/device/region_splitter.h"
+
+namespace mmd {
+namespace {
+
+/// Which take a GPU about as long as one more place to draw in.
+constexpr int64_t kPixelsOfPlace = 1 << 18;
+
+bool Meet(const PixelRect& first, const PixelRect& second) { return !Intersect(first, second).IsEmpty(); }
+
+}  // namespace
+
+bool LayerStack::Draw(std::span<const PcomLayer> layers, StepMaker& maker) {
+    const ComposeOutput& output = maker.Output();
+    const auto canLieOver = [&](const PcomLayer& layer) {
+        // Programs that lay a video over what is there may not know its light.
+        const bool isKnown = layer.kind != PcomLayer::Kind::Video || layer.IsOpaque() ||
+                             layer.light.IsLike(output.colors.light);
+        return isKnown && layer.weight == 1 && (layer.surface != &output.target || maker.IsThere(layer));
+    };
+    drawn_.clear();
+    seen_.clear();
+    if (ComposedTargetOf(output.target.GetFormat()) != programs::ComposedTarget::Rgb ||
+        !std::ranges::all_of(layers, canLieOver) || !FillGaps(layers, maker))
+        return false;
+    for (size_t i = 0; i < layers.size(); ++i) {
+        const PcomLayer& layer = layers[i];
+        parts_.assign(1, layer.destination);
+        std::erase_if(parts_, &PixelRect::IsEmpty);
+        for (const PcomLayer& above : layers.subspan(i + 1))
+            if (above.IsOpaque())
+                CutOut(parts_, above.destination, maker.IsThere(above) ? 0 : kPixelsOfPlace);
+        if (parts_.empty()) continue;
+        if (maker.IsThere(layer))
+            for (const PixelRect& part : parts_) drawn_.push_back({part, kBefore});
+        else if (!(layer.IsOpaque() ? Add({&layer}, parts_, maker) : AddOver(layer, maker)))
+            return false;
+    }
+    for (const PcomLayer& layer : layers)
+        if (maker.IsThere(layer)) maker.AddCopy(layer, {&layer.destination, 1});
+    return true;
+}
+
+bool LayerStack::Add(const Seen& seen, const Parts& areas, StepMaker& maker) {
+    auto step = maker.Describe(seen);
+    if (!step) return false;
+    for (Drawn& below : drawn_)
+        below.isCovered |=
+            std::ranges::any_of(areas, [&](const PixelRect& area) { return Meet(area, below.area); });
+    maker.Add(std::move(*step), seen, areas);
+    for (const PixelRect& area : areas) drawn_.push_back({area, seen_.size()});
+    seen_.push_back(seen);
+    return true;
+}
+
+bool LayerStack::AddOver(const PcomLayer& layer, StepMaker& maker) {
+    free_ = parts_;
+    for (const Drawn& below : drawn_) CutOut(free_, below.area);
+    if (free_ == parts_) return Add({&layer}, parts_, maker);
+    if (!Join(layer, maker)) {
+        covered_ = parts_;
+        for (const PixelRect& area : free_) CutOut(covered_, area);
+        if (!Add({nullptr, &layer}, covered_, maker)) return false;
+    }
+    return free_.empty() || Add({&layer}, free_, maker);
+}
+
+bool LayerStack::Join(const PcomLayer& layer, StepMaker& maker) {
+    const auto isBelow = [&](const Drawn& drawn) { return Meet(drawn.area, layer.destination); };
+    const auto joins = [&](size_t step) {
+        return std::ranges::any_of(drawn_,
+                                   [&](const Drawn& drawn) { return drawn.step == step && isBelow(drawn); });
+    };
+    const bool coversSteps = std::ranges::all_of(drawn_, [&](const Drawn& drawn) {
+        if (!isBelow(drawn)) return !joins(drawn.step);
+        return drawn.step != kBefore && !drawn.isCovered && layer.destination.Contains(drawn.area) &&
+               seen_[drawn.step].size() <= kMostComposed;
+    });
+    if (!coversSteps) return false;
+    const auto withLayer = [&](size_t step) {
+        Seen seen = seen_[step];
+        seen.push_back(&layer);
+        return seen;
+    };
+    for (size_t step = 0; step < seen_.size(); ++step)
+        if (joins(step) && !maker.Describe(withLayer(step))) return false;
+    for (size_t step = 0; step < seen_.size(); ++step) {
+        if (!joins(step)) continue;
+        seen_[step] = withLayer(step);
+        maker.Change(step, seen_[step]);
+    }
+    return true;
+}
+
+bool LayerStack::FillGaps(std::span<const PcomLayer> layers, StepMaker& maker) {
+    const auto holdsAll = [&](const PcomLayer& layer) {
+        return std::ranges::all_of(layers, [&](const PcomLayer& other) {
+            return other.destination.IsEmpty() || layer.destination.Contains(other.destination);
+        });
+    };
+    if (std::ranges::any_of(layers, holdsAll)) return true;
+    lines_.clear();
+    for (const PcomLayer& layer : layers)
+        if (!layer.destination.IsEmpty())
+            lines_.insert(lines_.end(), {layer.destination.top, layer.destination.bottom});
+    std::ranges::sort(lines_);
+    covered_.clear();
+    for (size_t i = 1; i < lines_.size(); ++i) {
+        constexpr int32_t kMost = std::numeric_limits<int32_t>::max();
+        PixelRect band{kMost, lines_[i - 1], -kMost, lines_[i]};
+        const auto crosses = [&](const PcomLayer& layer) {
+            return !layer.destination.IsEmpty() && layer.destination.top <= band.top &&
+                   layer.destination.bottom >= band.bottom;
+        };
+        for (const PcomLayer& layer : layers) {
+            if (!crosses(layer)) continue;
+            band.left = std::min(band.left, layer.destination.left);
+            band.right = std::max(band.right, layer.destination.right);
+        }
+        if (band.IsEmpty()) continue;
+        free_.assign(1, band);
+        for (const PcomLayer& layer : layers)
+            if (crosses(layer)) CutOut(free_, layer.destination);
+        covered_.insert(covered_.end(), free_.begin(), free_.end());
+    }
+    return covered_.empty() || Add({}, covered_, maker);
+}
+
+}  // namespace mmd

@@ -1,0 +1,128 @@
+#include "videoproc/device/step_maker.h"
+
+#include <cmath>
+#include <utility>
+
+#include "gpu/video_surface.h"
+#include "videoproc/scaling/picture_part.h"
+
+namespace mmd {
+namespace {
+
+using programs::ComposedLayers;
+using programs::ComposedTarget;
+
+bool IsColor(const PcomLayer* layer) { return layer && layer->kind == PcomLayer::Kind::Color; }
+
+ComposeInput DescribePicture(const PcomLayer& layer) {
+    const float width = layer.source.right - layer.source.left,
+                height = layer.source.bottom - layer.source.top;
+    const auto across = static_cast<float>(layer.destination.right - layer.destination.left);
+    const auto down = static_cast<float>(layer.destination.bottom - layer.destination.top);
+    const bool isTurned = layer.rotation % 180 == 90;
+    const auto endOf = [](float first, float last, float sharing) {
+        constexpr float kMost = 1 << 20;
+        const float end = std::fmin(std::fmax(first, last), kMost);
+        return end > 0 ? static_cast<uint32_t>(std::ceil(end / sharing) * sharing) : 0;
+    };
+    const SurfaceRect& whole = layer.wholeSource;
+    const auto [columns, rows] = SharingPixels(*layer.surface);
+    return {.surface = layer.surface,
+            .view = layer.view,
+            .isVideo = layer.kind == PcomLayer::Kind::Video,
+            .alpha = layer.weight * static_cast<float>(layer.alpha) / 255,
+            .key = layer.key,
+            .matrix = layer.matrix,
+            .light = layer.light,
+            .rotation = layer.rotation,
+            .scale = {width / (isTurned ? down : across), height / (isTurned ? across : down)},
+            .end = {endOf(whole.left, whole.right, columns), endOf(whole.top, whole.bottom, rows)}};
+}
+
+FixedList<SurfaceRect, kMostComposed> SourcesOf(StepLayers layers, const PixelRect& area) {
+    FixedList<SurfaceRect, kMostComposed> sources;
+    for (const PcomLayer* const layer : layers)
+        if (!IsColor(layer)) sources.push_back(layer ? layer->SourceOf(area) : ToSurfaceRect(area));
+    return sources;
+}
+
+}  // namespace
+
+bool IsVideo(const PcomLayer* layer, const VideoSurface& target) {
+    if (!layer) return ComposedTargetOf(target.GetFormat()) == ComposedTarget::Nv12;
+    return layer->kind == PcomLayer::Kind::Video;
+}
+
+ComposeStep& ComposeSteps::Add(ComposeStep step) {
+    if (count_ == steps_.size()) steps_.emplace_back();
+    ComposeStep& added = steps_[count_++];
+    step.places.swap(added.places);
+    step.places.clear();
+    added = std::move(step);
+    return added;
+}
+
+std::optional<ComposeStep> StepMaker::Describe(StepLayers layers, VideoSurface& target) const {
+    const TargetColors& colors = output_.colors;
+    std::optional<ComposeStep> step{
+        {.target = &target,
+         .output = colors.light,
+         .tenBitsBeginWithRed = colors.tenBitsBeginWithRed,
+         .toYuv = colors.toYuv,
+         .keepsGamma = colors.light.curve != programs::LightCurve::Usual ||
+                       (layers.size() == 1 && layers[0] && layers[0]->surface == &output_.target)}};
+    ComposedLayers& known = step->layers;
+    size_t next = 0;
+    if (layers.empty() || IsColor(layers[0])) {
+        known.hasColor = true;
+        next = layers.empty() ? 0 : 1;
+    } else if (!IsVideo(layers[0], target)) {
+        known.planesBelow = 1;
+        next = 1;
+    }
+    for (; next < layers.size() && IsVideo(layers[next], target); ++next) ++known.videos;
+    for (; next < layers.size() && !IsVideo(layers[next], target) && !IsColor(layers[next]); ++next)
+        ++known.planesAbove;
+    if (next != layers.size() || known.videos + known.Planes() > kMostComposed) return {};
+    for (const PcomLayer* const layer : layers) {
+        if (IsColor(layer))
+            step->color = layer->color;
+        else
+            step->inputs.push_back(layer ? DescribePicture(*layer) : DescribeTarget(target));
+    }
+    if (!compositor_.Knows(*step)) return {};
+    return step;
+}
+
+ComposeInput StepMaker::DescribeTarget(VideoSurface& target) const {
+    return {.surface = &target,
+            .isVideo = IsVideo(nullptr, target),
+            .matrix = CscMatrix(InverseOf(output_.colors.toYuv)),
+            .light = output_.colors.light};
+}
+
+void StepMaker::Add(ComposeStep step, StepLayers layers, std::span<const PixelRect> areas) {
+    ComposeStep& added = steps_.Add(std::move(step));
+    for (const PixelRect& area : areas) added.places.push_back({area, SourcesOf(layers, area)});
+}
+
+void StepMaker::Change(size_t step, StepLayers layers) {
+    ComposeStep& changed = steps_.All()[step];
+    std::vector<ComposePlace> places = std::move(changed.places);
+    for (ComposePlace& place : places) place.sources = SourcesOf(layers, place.area);
+    changed = Describe(layers).value();
+    changed.places = std::move(places);
+}
+
+void StepMaker::AddCopy(const PcomLayer& layer, std::span<const PixelRect> areas) {
+    const PcomLayer* const copied = &layer;
+    Add({.target = &output_.target, .inputs = {DescribePicture(layer)}, .isCopy = true}, {&copied, 1}, areas);
+}
+
+bool StepMaker::IsThere(const PcomLayer& layer) const {
+    return layer.kind == PcomLayer::Kind::Plane && layer.surface == &output_.target && layer.IsOpaque() &&
+           layer.rotation == 0 && layer.source == ToSurfaceRect(layer.destination) &&
+           layer.light.IsLike(output_.colors.light);
+}
+
+}  // namespace mmd

@@ -1,0 +1,133 @@
+#include <algorithm>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <random>
+#include <vector>
+
+#include "support/failing_heap.h"
+#include "videoproc/device/compose_plan.h"
+#include "videoproc/device/frame_bed.h"
+
+namespace mmd::layer_stack_test {
+namespace {
+
+constexpr int32_t kWidth = 1200, kHeight = 900;
+constexpr PixelRect kAll{0, 0, kWidth, kHeight};
+
+struct Sheet {
+    Color color{};
+    float alpha = 1;
+};
+
+struct StackBed : FrameBed {
+    explicit StackBed(const sim::Chip& chip) : FrameBed(chip) {}
+
+    PcomLayer Lay(const Sheet& sheet, const PixelRect& place) {
+        VideoSurface& plane = Plane(sheet.color, static_cast<int>(sheet.alpha * 255));
+        return {.kind = PcomLayer::Kind::Plane,
+                .surface = &plane,
+                .source = {0, 0, 16, 16},
+                .destination = place,
+                .replaces = sheet.alpha == 1};
+    }
+
+    const std::unique_ptr<Compositor> compositor =
+        MakeCompositor(device, ComposesByKernels(device.Adapter()));
+    ComposePlan plan;
+};
+
+/// What is seen of sheets at a point, if all is blended there at once. The lowest has nothing to let through,
+/// and between sheets that lie beside each other it is black.
+Color ColorAt(const std::vector<PcomLayer>& layers, const std::vector<Sheet>& sheets, int32_t x, int32_t y,
+              const Color& before) {
+    std::array<float, 3> color{};
+    bool isSeen = false, isRightOfOne = false, isLeftOfOne = false;
+    for (size_t i = 0; i < layers.size(); ++i) {
+        const auto& [left, top, right, bottom] = layers[i].destination;
+        if (y < top || y >= bottom) continue;
+        isRightOfOne |= x >= left;
+        isLeftOfOne |= x < right;
+        if (x < left || x >= right) continue;
+        const float alpha = isSeen ? sheets[i].alpha : 1;
+        for (size_t part = 0; part < 3; ++part)
+            color[part] += (static_cast<float>(sheets[i].color[part]) - color[part]) * alpha;
+        isSeen = true;
+    }
+    if (!isSeen) return isRightOfOne && isLeftOfOne ? kBlack : before;
+    return {static_cast<int>(color[0]), static_cast<int>(color[1]), static_cast<int>(color[2])};
+}
+
+TEST(LayerStack, LooksAsIfAllWereBlendedAtOnce) {
+    std::mt19937 random(7);
+    const auto pick = [&](int32_t count) { return static_cast<int32_t>(random() % uint32_t(count)); };
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (int frame = 0; frame < 9; ++frame) {
+            StackBed bed(chip);
+            std::vector<PcomLayer> layers;
+            std::vector<Sheet> sheets;
+            const bool hasFloor = frame % 3 != 0;
+            for (int32_t i = 0, count = 2 + pick(5); i < count; ++i) {
+                PixelRect place{pick(11) * 100, pick(8) * 100, 0, 0};
+                place.right = std::min(place.left + 100 + pick(11) * 100, kWidth);
+                place.bottom = std::min(place.top + 100 + pick(8) * 100, kHeight);
+                const std::array alphas{1.0f, 0.2f, 0.6f};
+                sheets.push_back({{pick(256), pick(256), pick(256)}, alphas[size_t(pick(3))]});
+                layers.push_back(bed.Lay(sheets.back(), (hasFloor && i == 0) || pick(6) == 0 ? kAll : place));
+            }
+            const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888);
+            const Color before{10, 200, 90};
+            FillSurface(*target, 0xFF5AC80A);
+            const auto steps = bed.plan.Make(layers, {*target}, *bed.compositor);
+            if (hasFloor) {
+                EXPECT_LE(steps.size(), layers.size());
+            }
+            ASSERT_EQ(bed.compositor->Draw(steps), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            for (int32_t y = 50; y < kHeight; y += 100)
+                for (int32_t x = 50; x < kWidth; x += 100) {
+                    const Color wanted = ColorAt(layers, sheets, x, y, before),
+                                seen = bed.PixelAt(*target, uint32_t(x), uint32_t(y));
+                    for (size_t part = 0; part < 3; ++part)
+                        ASSERT_NEAR(seen[part], wanted[part], 3)
+                            << x << ", " << y << " of frame " << frame << " on " << chip.family;
+                }
+        }
+}
+
+struct Case {
+    const char* what;
+    std::vector<std::pair<float, PixelRect>> sheets;  ///< how opaque, and where
+    std::vector<size_t> places;                       ///< of each step
+};
+
+TEST(LayerStack, DrawsNoMoreThanItHasTo) {
+    const PixelRect film{0, 100, kWidth, 800}, text{300, 700, 900, 780};
+    const Case kCases[] = {
+        {"a text on a film", {{1, kAll}, {0.5f, text}}, {1, 1}},
+        {"a menu over all of a film", {{1, kAll}, {0.5f, kAll}}, {1}},
+        {"bars, a film, and a menu over both", {{1, kAll}, {1, film}, {0.5f, kAll}}, {2, 1}},
+        {"a film over another", {{1, kAll}, {1, kAll}}, {1}},
+        {"a small window on a film", {{1, kAll}, {1, text}}, {1, 1}},
+        {"a text half outside of a film", {{1, film}, {0.5f, {300, 700, 900, 880}}}, {1, 1, 1}},
+        {"windows in steps",
+         {{1, kAll}, {0.5f, {0, 0, 500, 500}}, {0.5f, {100, 100, 600, 600}}, {0.5f, {200, 200, 700, 700}}},
+         {1, 1, 1, 1}},
+        {"two films apart, with black between them",
+         {{1, {0, 0, 500, 900}}, {1, {700, 0, 1200, 900}}},
+         {1, 1, 1}},
+    };
+    for (const Case& c : kCases) {
+        StackBed bed(sim::kChip130);
+        const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::XRGB8888);
+        std::vector<PcomLayer> layers;
+        for (const auto& [alpha, place] : c.sheets) layers.push_back(bed.Lay({kRed, alpha}, place));
+        std::vector<size_t> places;
+        const auto make = [&] { return bed.plan.Make(layers, {*target}, *bed.compositor); };
+        for (const ComposeStep& step : make()) places.push_back(step.places.size());
+        EXPECT_EQ(places, c.places) << c.what;
+        EXPECT_EQ(AllocationsOnceSteady(make), 0u) << c.what;
+    }
+}
+
+}  // namespace
+}  // namespace mmd::layer_stack_test
