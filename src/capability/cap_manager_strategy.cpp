@@ -98,9 +98,14 @@ void CapManagerStrategy::OnRegistryNotification(RegistryNotice& notice) {
     });
 }
 
+/// The engine counts the decoder even when its clocks are refused, since a worker can't tell its owner, who
+/// will close it. Whoever hears of the refusal won't.
 Status CapManagerStrategy::OpenDevice(MmdDeviceBase& device, bool aboveSd) {
-    return Carry(device, Waiting::Yes,
-                 [&device, aboveSd](CapManager& manager) { return manager.OpenDevice(device, aboveSd); });
+    const Status status = Carry(device, Waiting::Yes, [&device, aboveSd](CapManager& manager) {
+        return manager.OpenDevice(device, aboveSd);
+    });
+    if (status != Status::Ok) CloseDevice(device);
+    return status;
 }
 
 void CapManagerStrategy::CloseDevice(MmdDeviceBase& device) {

@@ -308,6 +308,38 @@ TEST(CapManager, LowersClocksForTheFilmThatRemains) {
     }
 }
 
+/// Clocks stay up as long as films play, and no longer.
+TEST(CapManager, CountsFilmsThatGetNoClocksAtFirst) {
+    for (const char* strategy : {"2", "3"}) {
+        SCOPED_TRACE(strategy);
+        constexpr uint32_t kSetLevel = 0x01001603;
+        sim::HostDescription description = ThriftyComputer(strategy);
+        HeldLevels levels(description.faults);
+        Computer computer(description);
+        const auto open = [&] { return computer.strategy.OpenDevice(computer.device, true) == Status::Ok; };
+        computer.bed.faults.FailEscape(kSetLevel);
+        const int films = open() + open();
+        EXPECT_EQ(levels.HighOnes(), 1);
+        for (int left = films; left > 0; --left) {
+            EXPECT_EQ(levels.HighOnes(), 1) << left;
+            computer.strategy.CloseDevice(computer.device);
+        }
+        EXPECT_EQ(levels.HighOnes(), 0);
+
+        bool hasFailed = true;
+        for (size_t nth = 1; hasFailed; ++nth) {
+            bool isOpen = false;
+            {
+                const FailingHeap heap(nth);
+                isOpen = open();
+                hasFailed = heap.HasFailed();
+            }
+            if (isOpen) computer.strategy.CloseDevice(computer.device);
+            ASSERT_EQ(levels.HighOnes(), 0) << nth;
+        }
+    }
+}
+
 /// Nothing keeps a film from ending.
 TEST(CapManager, EndsFilmsWithoutMemory) {
     for (const char* strategy : {"2", "3"}) {

@@ -51,10 +51,8 @@ void CmCore::ApplyModel(MmdDeviceBase& device) {
 /// A device that comes needs the clocks at once. Only then it shows whether less will do.
 Status CmCore::OpenDevice(MmdDeviceBase& device, bool) {
     ++openDevices_;
-    Status status = DecidePowerLevel(device, true);
-    if (status == Status::Ok) status = DecidePowerLevel(device, false);
-    if (status != Status::Ok) CloseDevice(device);
-    return status;
+    const Status status = DecidePowerLevel(device, true);
+    return status == Status::Ok ? DecidePowerLevel(device, false) : status;
 }
 
 Status CmCore::CloseDevice(MmdDeviceBase& device) {
