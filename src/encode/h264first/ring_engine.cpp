@@ -281,8 +281,18 @@ void QorRingEngine::Lose(uint64_t position) {
 void QorRingEngine::LoseWithOthers(uint64_t position) {
     if (!missesReference_ || !IsPicture(position)) return;
     QorTask& task = TaskAt(position);
-    missesReference_ = At<uint32_t>(task.blocks.Get(kPictureSlot), kIsIdr) == 0;
+    missesReference_ = missesSettings_ || At<uint32_t>(task.blocks.Get(kPictureSlot), kIsIdr) == 0;
     if (missesReference_) task.output = QorOutput{.frameId = task.frameId};
+}
+
+void QorRingEngine::CheckSettings(uint64_t position) {
+    if (IsPicture(position) || IsMeantToLose()) return;
+    const bool isWritten = FeedbackWord(position, kStatusWord) != kUnwritten;
+    reportsSettings_ |= isWritten;
+    if (isWritten || !reportsSettings_ || TaskAt(position).kind != TaskKind::Settings) return;
+    Put(FeedbackRecord(position), 4 * kStatusWord, 0u);  // known from now on
+    hasLoss_ = missesReference_ = missesSettings_ = true;
+    while (++position < head_) LoseWithOthers(position);
 }
 
 void QorRingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
@@ -300,7 +310,7 @@ void QorRingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
 void QorRingEngine::Reclaim() {
     const uint64_t completed = std::min(Completed(), submitted_);
     uint64_t end = retired_;
-    while (end < completed && IsSilent(end)) ++end;
+    for (; end < completed && IsSilent(end); ++end) CheckSettings(end);
     if (end != retired_) RetireUpTo(end, false);
 }
 
@@ -573,7 +583,10 @@ Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, 
             }
             break;
         }
-        if (IsSilent(position)) continue;
+        if (IsSilent(position)) {
+            CheckSettings(position);
+            continue;
+        }
         QorTask& task = TaskAt(position);
         if (!task.output) {
             const bool isDone = IsDone(position);
@@ -608,7 +621,7 @@ Status QorRingEngine::Retire(uint32_t frameId) {
         if (end == completed || IsPending(end)) return Status::Failed;
         if (TaskAt(end).frameId == frameId) break;
     }
-    for (++end; end < completed && IsSilent(end);) ++end;
+    for (++end; end < completed && IsSilent(end); ++end) CheckSettings(end);
     RetireUpTo(end, true);
     if (Submit() != Status::Ok) TracePoint(TraceCategory::Encoding);
     return Status::Ok;

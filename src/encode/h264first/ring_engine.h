@@ -73,8 +73,11 @@ public:
 
     /// What is ready, the oldest first; without `outputs` it is only counted.
     Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits);
-    /// Whether pictures were lost since the last question that others refer to.
-    bool TakeLoss() { return std::exchange(hasLoss_, false); }
+    /// Whether pictures that others refer to, or settings, were lost since the last question.
+    bool TakeLoss() {
+        missesSettings_ = false;
+        return std::exchange(hasLoss_, false);
+    }
     /// Whether the engine has told of a picture, and so must have got the stream's start.
     bool KnowsStream() const { return knowsStream_; }
     /// The application is done with all outputs up to this one.
@@ -117,6 +120,8 @@ private:
     void Lose(uint64_t position);
     /// A picture behind a lost one is of no use, unless an IDR picture lies between them.
     void LoseWithOthers(uint64_t position);
+    /// Pictures behind settings that the engine never got aren't as their headers say.
+    void CheckSettings(uint64_t position);
     void RetireUpTo(uint64_t end, bool keepsStatistics);
     void Reclaim();
 
@@ -164,6 +169,8 @@ private:
     bool hasLoss_ = false;
     bool knowsStream_ = false;
     bool missesReference_ = false;  ///< up to the next IDR picture
+    bool missesSettings_ = false;   ///< until the session knows
+    bool reportsSettings_ = false;  ///< the engine writes records for more than pictures
     std::optional<platform::File> statistics_;
     std::unique_ptr<CompletionWorker> worker_;
 };

@@ -201,6 +201,11 @@ TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
         bed.faults.Fail(sim::Callback::CommitCommandBuffer);
         EXPECT_EQ(encode(1, Type::Disposable), Outputs{kLost});
         EXPECT_EQ(encode(1), Outputs{kP}) << "no other one needs it";
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+        EXPECT_EQ(encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, 0)), 0u);
+        EXPECT_EQ(encode(1), Outputs{kLost}) << "coded with the settings from before";
+        EXPECT_EQ(encode(1), Outputs{kIdr});
+        EXPECT_EQ(encode(1), Outputs{kP});
     }
 }
 
