@@ -1,24 +1,37 @@
 #include "encode_show.h"
 
-#include <cstdio>
+#include <algorithm>
 #include <fstream>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
-#include "picture_file.h"
+#include "computer.h"
 #include "simulator/player/clip_player.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
 
 namespace {
 
-namespace fs = std::filesystem;
+struct Encoder {
+    const char* title;
+    sim::Chip chip;
+    uint32_t interface;  ///< of the library's encoders
+    const char* file;    ///< for its stream
+    bool isExact = true;
+};
+constexpr Encoder kEncoders[] = {
+    {"H.264, first encode engine", sim::kChip130, 101, "first.h264"},
+    {"H.264, newer encode engine", sim::kChip146, 103, "newer.h264"},
+    {"HEVC, newer encode engine", sim::kChip146, 102, "newer.hevc", false},
+    {"HEVC, decode engine", sim::kChip141, 102, "decode_engine.hevc", false},
+};
 
 void ExpectCoded(uint32_t status) {
     if (status != 0) throw std::runtime_error("the library refuses to encode");
 }
 
-sim::ByteList EncodeWithFirstEngine(sim::Dx9Device& device, const std::vector<sim::Frame>& film) {
+sim::ByteList EncodeWithFirstEngine(sim::Dx9Device& device, std::span<const sim::Frame> film) {
     sim::VideoEncoder encoder(device, {.width = film[0].width, .height = film[0].height});
     if (!encoder) throw std::runtime_error("there is no such encoder");
     const sim::SurfaceHandle picture =
@@ -39,7 +52,7 @@ sim::ByteList EncodeWithFirstEngine(sim::Dx9Device& device, const std::vector<si
     return stream;
 }
 
-sim::ByteList Encode(sim::Dx9Device& device, uint32_t interface, const std::vector<sim::Frame>& film) {
+sim::ByteList Encode(sim::Dx9Device& device, uint32_t interface, std::span<const sim::Frame> film) {
     const bool isHevc = interface == 102;
     sim::PropertyEncoder encoder(device, static_cast<sim::PropertyEncoder::Interface>(interface));
     if (!encoder) throw std::runtime_error("there is no such encoder");
@@ -63,25 +76,26 @@ sim::ByteList Encode(sim::Dx9Device& device, uint32_t interface, const std::vect
 
 }  // namespace
 
-size_t EncodeShow::Run(sim::Dx9Device& device, const std::vector<sim::Frame>& film,
-                       const fs::path& folderPath) const {
-    const sim::ByteList stream =
-        interface == 101 ? EncodeWithFirstEngine(device, film) : Encode(device, interface, film);
-    fs::create_directories(folderPath);
-    const std::string file = folderPath / clip;
-    std::ofstream(file, std::ios::binary)
-        .write(reinterpret_cast<const char*>(stream.data()), static_cast<std::streamsize>(stream.size()));
+void ShowEncoders(Page& page, std::span<const sim::Frame> film) {
+    std::vector<Page::Shot> shots{{"the film", TakePicture(film.back())}};
+    for (const Encoder& encoder : kEncoders) {
+        Computer computer(encoder.chip);
+        sim::Dx9Device& device = computer.OpenDx9();
+        const sim::ByteList stream = encoder.interface == 101 ? EncodeWithFirstEngine(device, film)
+                                                              : Encode(device, encoder.interface, film);
+        const std::string file = page.Folder() / encoder.file;
+        std::ofstream(file, std::ios::binary)
+            .write(reinterpret_cast<const char*>(stream.data()), static_cast<std::streamsize>(stream.size()));
 
-    const sim::Clip coded = sim::OpenClip(file);
-    sim::ClipPlayer player(device, coded);
-    const std::vector<sim::Frame> shown = player.Play();
-    if (shown.size() != film.size() || (isExact && shown != film)) {
-        throw std::runtime_error("the stream shows other pictures than were encoded");
+        const sim::Clip coded = sim::OpenClip(file);
+        const std::vector<sim::Frame> shown = sim::ClipPlayer(device, coded).Play();
+        if (shown.size() != film.size() || (encoder.isExact && !std::ranges::equal(shown, film)))
+            throw std::runtime_error("a stream shows other pictures than were encoded");
+        shots.push_back({std::string(encoder.title) + ": <a href=\"" + encoder.file + "\">the stream</a>",
+                         TakePicture(shown.back())});
     }
-    for (size_t i = 0; i < shown.size(); ++i) {
-        char name[32];
-        std::snprintf(name, sizeof(name), "%02zu.png", i);
-        WritePicture(folderPath / name, shown[i], {});
-    }
-    return stream.size();
+    page.Add(
+        {"encoded", "Films are encoded", "Here the streams are decoded again. Other players show them, too.",
+         "the private encoder interfaces 101 to 103"},
+        shots);
 }

@@ -1,10 +1,11 @@
 #include "frame_show.h"
 
+#include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <stdexcept>
+#include <vector>
 
-#include "picture_file.h"
+#include "computer.h"
 #include "simulator/host/surface_layout.h"
 #include "simulator/player/stream_composer.h"
 #include "simulator/player/video_encoder.h"
@@ -32,7 +33,7 @@ void DrawWords(const sim::SurfaceView& plane, uint32_t width, uint32_t height) {
         for (uint32_t x = 0; x < width; ++x) {
             const bool isInk = IsInk("Four streams in one picture", 4, static_cast<int32_t>(x) - 38,
                                      static_cast<int32_t>(y) - 16);
-            const uint32_t alpha = isInk ? 255 : 110;
+            const uint32_t alpha = isInk ? 255 : 200;
             const std::array<uint32_t, 4> pixel{isInk ? 120u : 20u, isInk ? 240u : 20u, isInk ? 255u : 20u,
                                                 alpha};
             for (size_t i = 0; i < pixel.size(); ++i)
@@ -46,16 +47,20 @@ double CodeOf(double nits) {
     return std::pow((0.8359375 + 18.8515625 * power) / (1 + 18.6875 * power), 78.84375);
 }
 
-/// Bands of grey and of the strongest colours, from darkness on the left to 4,000 nits on the right.
-void DrawLight(const sim::SurfaceView& video, uint32_t width, uint32_t height) {
-    constexpr std::array<std::array<double, 3>, 6> kBands{
-        {{1, 1, 1}, {1, 0.1, 0.1}, {0.1, 1, 0.1}, {0.1, 0.1, 1}, {1, 1, 0.1}, {1, 0.6, 0.4}}};
-    for (uint32_t y = 0; y < height; ++y)
+/// The landscape in the light of its day: what is white there shines with up to 2,000 nits.
+void DrawBrightly(const sim::SurfaceView& video, const Picture& landscape) {
+    const uint32_t width = landscape.width;
+    for (uint32_t y = 0; y < landscape.height; ++y)
         for (uint32_t x = 0; x < width; ++x) {
-            const double nits = 4000 * std::pow(10, -4.5 * (1 - double(x) / (width - 1)));
-            const auto& band = kBands[y * kBands.size() / height];
-            const double red = CodeOf(nits * band[0]), green = CodeOf(nits * band[1]),
-                         blue = CodeOf(nits * band[2]);
+            const uint8_t* const pixel = &landscape.colors[3 * (size_t{y} * width + x)];
+            std::array<double, 3> light;  // red, green and blue
+            for (size_t i = 0; i < 3; ++i) light[i] = std::pow(pixel[2 - i] / 255.0, 2.2);
+            const double most = *std::ranges::max_element(light), nits = 150 + 1850 * std::pow(most, 4);
+            const auto& [r, g, b] = light;
+            // In the wider primaries of such films.
+            const double red = CodeOf(nits * (0.627 * r + 0.329 * g + 0.043 * b)),
+                         green = CodeOf(nits * (0.069 * r + 0.920 * g + 0.011 * b)),
+                         blue = CodeOf(nits * (0.016 * r + 0.088 * g + 0.896 * b));
             const double luma = 0.2627 * red + 0.678 * green + 0.0593 * blue;
             const auto put = [](std::span<std::byte> row, size_t index, double code) {
                 const auto value = static_cast<uint32_t>(std::lround(code)) << 6;
@@ -69,13 +74,10 @@ void DrawLight(const sim::SurfaceView& video, uint32_t width, uint32_t height) {
         }
 }
 
-}  // namespace
-
-void ShowComposition(sim::Dx11Device& device, const std::vector<sim::Frame>& film,
-                     const std::filesystem::path& folder) {
-    const auto width = static_cast<int32_t>(film[0].width), height = static_cast<int32_t>(film[0].height);
-    sim::StreamComposer composer(device, {.inputWidth = film[0].width,
-                                          .inputHeight = film[0].height,
+void ShowStreams(Page& page, sim::Dx11Device& device, const sim::Frame& landscape,
+                 std::span<const sim::Frame> film) {
+    sim::StreamComposer composer(device, {.inputWidth = landscape.width,
+                                          .inputHeight = landscape.height,
                                           .outputWidth = kFrameWidth,
                                           .outputHeight = kFrameHeight});
     const sim::SurfaceHandle screen = device.CreateSurface(
@@ -84,63 +86,92 @@ void ShowComposition(sim::Dx11Device& device, const std::vector<sim::Frame>& fil
                                  device.CreateSurface({.width = 720, .height = 60, .format = sim::kArgb8888});
     DrawWords(device.View(words), 720, 60);
 
-    const int32_t shown = static_cast<int32_t>(kFrameHeight) * width / height;
-    const int32_t left = (static_cast<int32_t>(kFrameWidth) - shown) / 2;
-    const mmd::HostRect main{left, 0, left + shown, kFrameHeight}, corner{880, 40, 1240, 240},
-        upright{40, 90, 240, 450}, below{280, 620, 1000, 680}, part{0, 0, width / 2, height / 2};
-    constexpr float kNight[]{0.05f, 0.08f, 0.2f, 1};
+    constexpr mmd::HostRect kMain{0, 0, kFrameWidth, kFrameHeight}, kCorner{880, 40, 1240, 243},
+        kUpright{40, 90, 240, 446}, kBelow{280, 620, 1000, 680};
     constexpr uint32_t kQuarter = 1;
-    composer.Set(&Table::SetBackground, 0, kNight);
     for (const auto& [stream, place] :
-         {std::pair{0u, &main}, std::pair{1u, &corner}, std::pair{2u, &upright}, std::pair{3u, &below}})
+         {std::pair{0u, &kMain}, std::pair{1u, &kCorner}, std::pair{2u, &kUpright}, std::pair{3u, &kBelow}})
         composer.Set(&Table::SetDestinationRect, stream, 1, place);
-    composer.Set(&Table::SetSourceRect, 1u, 1, &part);
     composer.Set(&Table::SetAlpha, 1u, 1, 0.75f);
     composer.Set(&Table::SetAlpha, 3u, 1, 1.0f);  // shows what lies below it
     composer.Set(&Table::SetRotation, 2u, 1, kQuarter);
     CheckFrame(composer.Blit(
         composer.Output(screen),
-        {composer.Input(Upload(device, film.front())), composer.Input(Upload(device, film[film.size() / 2])),
+        {composer.Input(Upload(device, landscape)), composer.Input(Upload(device, film.front())),
          composer.Input(Upload(device, film.back())), composer.Input(words)}));
-    WritePicture(folder / "streams.png", device.View(screen));
+    page.Add(
+        {"streams", "Films and texts lie over each other",
+         "One film fills the frame, one is half transparent, one is turned, and the text has a dark ground.",
+         "a frame of Direct3D 11 with four streams"},
+        {{"", TakePicture(device.View(screen))}});
 }
 
-void ShowBrightLight(sim::Dx11Device& device, const std::filesystem::path& folder) {
+void ShowBrightLight(Page& page, sim::Dx11Device& device, const Picture& landscape) {
     constexpr uint32_t kPlain = 0, kBright = 13, kHdr10 = 1;
-    sim::StreamComposer composer(device, {.inputWidth = kFrameWidth, .inputHeight = kFrameHeight});
+    const uint32_t width = landscape.width, height = landscape.height;
+    sim::StreamComposer composer(device, {.inputWidth = width, .inputHeight = height});
     const sim::SurfaceHandle screen = device.CreateSurface(
-                                 {.width = kFrameWidth, .height = kFrameHeight, .format = sim::kArgb8888}),
+                                 {.width = width, .height = height, .format = sim::kArgb8888}),
                              video = device.CreateSurface(
-                                 {.width = kFrameWidth, .height = kFrameHeight, .format = sim::kP010});
-    DrawLight(device.View(video), kFrameWidth, kFrameHeight);
+                                 {.width = width, .height = height, .format = sim::kP010});
+    DrawBrightly(device.View(video), landscape);
     const mmd::Ticket *const output = composer.Output(screen), *const input = composer.Input(video);
     composer.Set(&Table::SetOutputColorSpace, kPlain);
     CheckFrame(composer.Blit(output, {input}));
-    WritePicture(folder / "bright_light_as_plain.png", device.View(screen));
+    const Picture before = TakePicture(device.View(screen));
 
-    const mmd::DxxLightData light{.mostLuminance = 4000};
+    const mmd::DxxLightData light{.mostLuminance = 2000};
     composer.Set(&Table::SetColorSpace, 0u, kBright);
     composer.Set(&Table::SetLightData, 0u, kHdr10, static_cast<uint32_t>(sizeof(light)),
                  static_cast<const void*>(&light));
     CheckFrame(composer.Blit(output, {input}));
-    WritePicture(folder / "bright_light.png", device.View(screen));
+    page.Add({"bright", "Bright films (HDR) fit on plain displays",
+              "This one has light up to 2,000 nits. A display that doesn't know of it shows it grey.",
+              "SetColorSpace and SetLightData"},
+             {{"before", before}, {"after", TakePicture(device.View(screen))}});
 }
 
-void ShowSmoothFilm(sim::Dx11Device& device, const std::vector<sim::Frame>& film,
-                    const std::filesystem::path& folder) {
-    constexpr uint32_t kTwice = 2;
+/// The street from frame to frame, each below the one before it, at twice the film's rate.
+Picture PlayTwiceAsFast(std::span<const sim::Frame> film, bool isSmooth) {
+    constexpr uint32_t kTwice = 2, kShown = 8;
+    constexpr mmd::HostRect kStreet{110, 266, 430, 296};
+    const uint32_t first = isSmooth ? 16 : 12;  // new pictures take two of the film's to come
+    Computer computer(sim::kChip130, {{"FrameRateConv_ENABLE_DEF", isSmooth ? "1" : "0"}});
+    sim::Dx11Device& device = computer.OpenDx11();
     const uint32_t width = film[0].width, height = film[0].height;
     sim::StreamComposer composer(device, {.inputWidth = width, .inputHeight = height}, kTwice);
     const sim::SurfaceHandle screen =
         device.CreateSurface({.width = width, .height = height, .format = sim::kArgb8888});
     const mmd::Ticket *const output = composer.Output(screen), *input = nullptr;
     composer.Set(&Table::SetAutoProcessing, 0u, 1);
-    for (uint32_t frame = 0; frame < 2 * film.size(); ++frame) {
+    Picture all;
+    for (uint32_t frame = 0; frame < first + kShown; ++frame) {
         if (frame % 2 == 0) input = composer.Input(Upload(device, film[frame / 2]));
         const mmd::DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = input};
         CheckFrame(composer.Blit(output, std::span(&stream, 1), frame));
-        char name[32];
-        std::snprintf(name, sizeof(name), "smooth_%02u.png", frame);
-        WritePicture(folder / name, device.View(screen));
+        if (frame < first) continue;
+        const Picture street = Cut(TakePicture(device.View(screen)), kStreet);
+        all.width = street.width;
+        all.height += street.height;
+        all.colors.insert(all.colors.end(), street.colors.begin(), street.colors.end());
     }
+    return all;
+}
+
+}  // namespace
+
+void ShowFrames(Page& page, std::span<const sim::Frame> film, const sim::Frame& landscape) {
+    Computer computer(sim::kChip130);
+    sim::Dx11Device& device = computer.OpenDx11();
+    ShowStreams(page, device, landscape, film);
+    ShowBrightLight(page, device, TakePicture(landscape));
+}
+
+void ShowSmoothness(Page& page, std::span<const sim::Frame> film) {
+    page.Add(
+        {"smooth", "Motion gets smooth",
+         "Eight moments of a film lie below each other. The car moves with every other one, then with each: "
+         "new pictures lie between the film's own.",
+         "FrameRateConv_ENABLE_DEF = 1"},
+        {{"before", PlayTwiceAsFast(film, false)}, {"after", PlayTwiceAsFast(film, true)}});
 }

@@ -1,18 +1,12 @@
 #pragma once
 
-#include <filesystem>
-#include <vector>
+#include <span>
 
-#include "simulator/host/dx11_device.h"
+#include "page.h"
 #include "simulator/player/frame.h"
 
-/// Films, a plane and a subtitle come together in one frame. Writes it as a picture.
-void ShowComposition(sim::Dx11Device& device, const std::vector<sim::Frame>& film,
-                     const std::filesystem::path& folder);
+/// A Direct3D 11 application has frames composed: of several streams, and of a film with bright light.
+void ShowFrames(Page& page, std::span<const sim::Frame> film, const sim::Frame& landscape);
 
-/// Light up to 4,000 nits on a plain display: fitted to the stream's brightest light, or taken for granted.
-void ShowBrightLight(sim::Dx11Device& device, const std::filesystem::path& folder);
-
-/// The film at twice its rate, with new pictures between its own.
-void ShowSmoothFilm(sim::Dx11Device& device, const std::vector<sim::Frame>& film,
-                    const std::filesystem::path& folder);
+/// It shows a film at twice its rate.
+void ShowSmoothness(Page& page, std::span<const sim::Frame> film);

@@ -14,34 +14,21 @@ struct Matrix {
 constexpr Matrix kPhoto{1.402f, -0.344f, -0.714f, 1.772f};
 constexpr Matrix kTelevision{1.575f, -0.187f, -0.468f, 1.856f};
 
-void WritePixels(const std::filesystem::path& path, uint32_t width, uint32_t height, const void* pixels,
-                 size_t pitch) {
-    png_image image{};
-    image.version = PNG_IMAGE_VERSION;
-    image.width = width;
-    image.height = height;
-    image.format = PNG_FORMAT_BGR;
-    image.flags = PNG_IMAGE_FLAG_FAST;
-    if (!png_image_write_to_file(&image, path.c_str(), 0, pixels, static_cast<png_int_32>(pitch), nullptr)) {
-        throw std::runtime_error("cannot write " + path.string() + ": " + image.message);
-    }
-}
-
 uint8_t ToByte(float value) { return static_cast<uint8_t>(std::clamp(value * 255 + 0.5f, 0.0f, 255.0f)); }
 
 }  // namespace
 
-void WritePicture(const std::filesystem::path& path, const sim::SurfaceView& pixels) {
-    const auto [width, height] = std::pair(pixels.layout.width, pixels.layout.height);
-    std::vector<std::byte> colors;
-    for (uint32_t y = 0; y < height; ++y) {
+Picture TakePicture(const sim::SurfaceView& pixels) {
+    Picture picture{pixels.layout.width, pixels.layout.height};
+    for (uint32_t y = 0; y < picture.height; ++y) {
         const std::span row = pixels.Row(0, y);
-        for (size_t x = 0; x < width; ++x) colors.insert(colors.end(), &row[4 * x], &row[4 * x] + 3);
+        for (size_t x = 0; x < picture.width; ++x)
+            for (size_t i = 0; i < 3; ++i) picture.colors.push_back(std::to_integer<uint8_t>(row[4 * x + i]));
     }
-    WritePixels(path, width, height, colors.data(), size_t{3} * width);
+    return picture;
 }
 
-void WritePicture(const std::filesystem::path& path, const sim::Frame& frame, const SampleRange& range) {
+Picture TakePicture(const sim::Frame& frame, const SampleRange& range) {
     const auto& [luma, u, v] = frame.planes;
     const size_t chromaWidth = frame.width / 2;
     const size_t rowsPerChromaRow = frame.height / (u.size() / chromaWidth);
@@ -51,8 +38,8 @@ void WritePicture(const std::filesystem::path& path, const sim::Frame& frame, co
     const float chromaRange = (range.isPhoto ? 255 : 224) * unit;
     const Matrix& matrix = range.isPhoto ? kPhoto : kTelevision;
 
-    std::vector<uint8_t> colors;
-    colors.reserve(size_t{3} * frame.width * frame.height);
+    Picture picture{frame.width, frame.height};
+    std::vector<uint8_t>& colors = picture.colors;
     for (size_t y = 0; y < frame.height; ++y) {
         for (size_t x = 0; x < frame.width; ++x) {
             const size_t chroma = y / rowsPerChromaRow * chromaWidth + std::min(x / 2, chromaWidth - 1);
@@ -64,5 +51,29 @@ void WritePicture(const std::filesystem::path& path, const sim::Frame& frame, co
             colors.push_back(ToByte(grey + matrix.redFromV * dv));
         }
     }
-    WritePixels(path, frame.width, frame.height, colors.data(), size_t{3} * frame.width);
+    return picture;
+}
+
+Picture Cut(const Picture& picture, const mmd::HostRect& part) {
+    Picture cut{static_cast<uint32_t>(part.right - part.left), static_cast<uint32_t>(part.bottom - part.top)};
+    for (int32_t y = part.top; y < part.bottom; ++y) {
+        const auto row = picture.colors.begin() + 3 * (y * static_cast<int32_t>(picture.width) + part.left);
+        cut.colors.insert(cut.colors.end(), row, row + 3 * static_cast<int32_t>(cut.width));
+    }
+    return cut;
+}
+
+void WritePicture(const std::filesystem::path& path, const Picture& picture) {
+    png_image image{};
+    image.version = PNG_IMAGE_VERSION;
+    image.width = picture.width;
+    image.height = picture.height;
+    image.format = PNG_FORMAT_BGR;
+    image.flags = PNG_IMAGE_FLAG_FAST;
+    if (!png_image_write_to_file(&image, path.c_str(), 0, picture.colors.data(), 0, nullptr))
+        throw std::runtime_error("cannot write " + path.string() + ": " + image.message);
+}
+
+void WritePicture(const std::filesystem::path& path, const sim::Frame& frame, const SampleRange& range) {
+    WritePicture(path, TakePicture(frame, range));
 }

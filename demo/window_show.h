@@ -1,12 +1,9 @@
 #pragma once
 
-#include <cstddef>
-#include <filesystem>
+#include <span>
 
-#include "simulator/host/dx9_device.h"
-#include "simulator/player/clip.h"
+#include "page.h"
+#include "simulator/player/frame.h"
 
-/// A media player decodes a film and has a video processor show it in its window: enlarged between black
-/// bars, under a subtitle, and once with other colours. Writes what the window shows as files, and returns
-/// the number of pictures. Throws when the library refuses.
-size_t ShowInWindow(sim::Dx9Device& device, const sim::Clip& film, const std::filesystem::path& folder);
+/// A Direct3D 9 media player shows a film in its window, under a subtitle and once with other colours.
+void ShowWindow(Page& page, const sim::Frame& landscape);

@@ -85,7 +85,8 @@ Photograph Reduce(const Pixels& pixels) {
     return photograph;
 }
 
-/// From 0 to 1, and nowhere like anywhere else.
+}  // namespace
+
 float Noise(float x, float y, uint32_t kind) {
     const auto corner = [kind](int32_t column, int32_t row) {
         uint32_t hash = static_cast<uint32_t>(column) * 0x9E3779B9u ^
@@ -101,8 +102,6 @@ float Noise(float x, float y, uint32_t kind) {
     const float below = std::lerp(corner(column, row + 1), corner(column + 1, row + 1), u);
     return std::lerp(above, below, v);
 }
-
-}  // namespace
 
 std::vector<Photograph> LoadPhotographs(const std::filesystem::path& folder) {
     std::vector<std::filesystem::path> paths;

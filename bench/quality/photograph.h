@@ -20,6 +20,8 @@ struct Photograph {
 
 /// All JPEG files of a folder, by their names. Throws when there are none.
 std::vector<Photograph> LoadPhotographs(const std::filesystem::path& folder);
+/// From 0 to 1, smooth, and nowhere like anywhere else: one value for each whole step.
+float Noise(float x, float y, uint32_t kind);
 /// Fine grain in all directions, with edges and smooth places.
 Photograph DrawTexture(uint32_t kind);
 

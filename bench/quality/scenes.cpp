@@ -125,6 +125,11 @@ sim::Frame Scene::At(double time, uint32_t width, uint32_t height) const {
         case Motion::Layers:
             part = See(main, time, 3.2, 0.7);
             break;
+        case Motion::Shaking:
+            part = See(main, 0, 0, 0);
+            part.left += 30 + 14 * std::sin(time * 2.4) + 8 * std::sin(time * 1.1);
+            part.top += 20 + 12 * std::cos(time * 1.9) + 6 * std::sin(time * 2.9);
+            break;
     }
     sim::Frame frame{.width = width, .height = height, .planes = {}};
     for (size_t plane = 0; plane < 3; ++plane) {

@@ -1,0 +1,101 @@
+#include "motion_show.h"
+
+#include <vector>
+
+#include "bench/quality/damage.h"
+#include "bench/quality/scenes.h"
+#include "computer.h"
+#include "player.h"
+
+namespace {
+
+using quality::Motion;
+using quality::Scene;
+
+constexpr mmd::HostRect kHouses{30, 100, 330, 269};
+
+void ShowTelevision(Page& page, const Scene& scene) {
+    Computer computer(sim::kChip130);
+    Player plain(computer.OpenDx9()), player(computer.OpenDx9(), mmd::processor::kWithNeighbours3);
+    for (int picture = 0; picture < 8; ++picture) {
+        const sim::Frame joined = quality::JoinFields(scene.At(picture), scene.At(picture + 0.5));
+        if (picture < 7) plain.Show(joined);
+        player.ShowFields(joined);
+    }
+    page.Add({"fields", "Television gets whole pictures",
+              "Its cameras take every other line a moment later, which tears whatever moves.",
+              "a video processor that takes fields apart"},
+             {{"before", Cut(TakePicture(plain.Window()), kHouses)},
+              {"after", Cut(TakePicture(player.Window()), kHouses)}});
+}
+
+using Frames = std::vector<sim::Frame>;
+
+Frames Shoot(const Scene& scene, int count) {
+    Frames frames;
+    for (int picture = 0; picture < count; ++picture) frames.push_back(scene.At(picture));
+    return frames;
+}
+
+/// Each picture of the film lasts for three fields, then for two. So some frames mix two pictures.
+Picture PlayOnTelevision(const Frames& film, const char* findsFilm) {
+    const auto at = [&](size_t field) -> const sim::Frame& {
+        return film[field / 5 * 2 + (field % 5 >= 3 ? 1 : 0)];
+    };
+    Computer computer(sim::kChip130, {{"DeintPulldown_DEF", findsFilm}});
+    Player player(computer.OpenDx9(), mmd::processor::kWithNeighbours3);
+    for (size_t field = 0; field < film.size() * 5 / 2; field += 2)
+        player.ShowFields(quality::JoinFields(at(field), at(field + 1)));
+    return Cut(TakePicture(player.Window()), kHouses);
+}
+
+/// Pictures over each other: only what stands still stays sharp.
+class Exposure {
+public:
+    void Add(const Picture& picture) {
+        last_ = picture;
+        sums_.resize(picture.colors.size());
+        for (size_t i = 0; i < sums_.size(); ++i) sums_[i] += picture.colors[i];
+        ++count_;
+    }
+    Picture Develop() const {
+        Picture picture = last_;
+        for (size_t i = 0; i < sums_.size(); ++i) picture.colors[i] = static_cast<uint8_t>(sums_[i] / count_);
+        return picture;
+    }
+
+private:
+    Picture last_;
+    std::vector<uint32_t> sums_;
+    uint32_t count_ = 0;
+};
+
+/// The film's last pictures, when the way of the camera is known.
+Picture PlayShaking(const Frames& film, const char* steadies) {
+    constexpr size_t kShown = 8;
+    Computer computer(sim::kChip130, {{"CameraShake_ENABLE_DEF", steadies}});
+    Player player(computer.OpenDx9());
+    Exposure exposure;
+    for (size_t picture = 0; picture < film.size(); ++picture) {
+        player.Show(film[picture]);
+        if (picture + kShown >= film.size()) exposure.Add(TakePicture(player.Window()));
+    }
+    return exposure.Develop();
+}
+
+}  // namespace
+
+void ShowMotion(Page& page, std::span<const quality::Photograph> landscape) {
+    const Scene pan(landscape, 0, Motion::FastPan);
+    ShowTelevision(page, pan);
+    const Frames film = Shoot(pan, 56), shaking = Shoot({landscape, 0, Motion::Shaking}, 40);
+    page.Add(
+        {"film_on_television", "Films on television get their own pictures back",
+         "They have fewer pictures than television, which mixes them. Unmixed, they have all their lines.",
+         "DeintPulldown_DEF = 1"},
+        {{"before", PlayOnTelevision(film, "0")}, {"after", PlayOnTelevision(film, "1")}});
+    page.Add({"shaking", "A shaking camera comes to rest",
+              "Eight pictures of the film lie over each other here. They are sharp where nothing moves.",
+              "CameraShake_ENABLE_DEF = 1"},
+             {{"before", PlayShaking(shaking, "0")}, {"after", PlayShaking(shaking, "1")}});
+}

@@ -1,0 +1,61 @@
+#include "page.h"
+
+#include <cstdio>
+#include <fstream>
+#include <stdexcept>
+
+namespace {
+
+constexpr char kHead[] = R"(<!DOCTYPE html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>mmd at work</title>
+<style>
+body { font: 16px/1.5 sans-serif; color: #222; background: #f4f4f2; max-width: 1320px; margin: 2em auto; padding: 0 1em }
+section { background: #fff; border-radius: 6px; padding: .8em 1.2em 1.2em; margin: 1.2em 0 }
+h2 { margin: 2em 0 0 } h3 { margin: 0 } p { margin: .2em 0 .6em }
+.shots { display: grid; grid-template-columns: repeat(auto-fit, minmax(400px, 1fr)); gap: 12px }
+.many { grid-template-columns: repeat(auto-fit, minmax(240px, 1fr)) }
+figure { margin: 0 } img { width: 100%; display: block; image-rendering: pixelated }
+figcaption, .how { color: #666; font-size: 14px }
+code { background: #eee; padding: 1px 5px; border-radius: 3px; font-size: 13px }
+</style>
+<h1>mmd at work</h1>
+<p>mmd is the part of a display driver that decodes films, shows them, makes their pictures better and encodes
+them. All pictures here were made by it, on a simulated computer with a simulated GPU. The films are drawn.</p>
+)";
+
+}  // namespace
+
+Page::Page(std::filesystem::path folder) : folder_(std::move(folder)) {
+    std::filesystem::remove_all(folder_);
+    std::filesystem::create_directories(folder_);
+}
+
+void Page::BeginChapter(const std::string& title) {
+    std::printf("  %s\n", title.c_str());
+    std::fflush(stdout);
+    chapters_ += "<h2>" + title + "</h2>\n";
+}
+
+void Page::Add(const Entry& entry, const std::vector<Shot>& shots) {
+    chapters_ += "<section>\n<h3>" + entry.title + "</h3>\n<p>" + entry.sentence +
+                 " <span class=\"how\">By <code>" + entry.how + "</code></span></p>\n<div class=\"shots " +
+                 (shots.size() > 4 ? "many" : "") + "\">\n";
+    for (size_t i = 0; i < shots.size(); ++i) {
+        const std::string file = entry.file + "_" + std::to_string(i + 1) + ".png",
+                          &caption = shots[i].caption;
+        WritePicture(folder_ / file, shots[i].picture);
+        chapters_ += "<figure><a href=\"" + file + "\"><img src=\"" + file + "\"></a><figcaption>" + caption +
+                     "</figcaption></figure>\n";
+    }
+    chapters_ += "</div>\n</section>\n";
+}
+
+std::filesystem::path Page::Write() const {
+    const std::filesystem::path path = folder_ / "index.html";
+    if (!(std::ofstream(path) << kHead << chapters_ << "</html>\n"))
+        throw std::runtime_error("cannot write " + path.string());
+    return path;
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "mmd/extension_records.h"
+#include "simulator/host/dx9_device.h"
+#include "simulator/player/frame.h"
+
+/// A Direct3D 9 media player that has the library's video processor show a film in its window. Throws when
+/// the library refuses.
+class Player {
+public:
+    struct Size {
+        uint32_t width = 0, height = 0;
+        constexpr mmd::HostRect Whole() const { return {0, 0, int32_t(width), int32_t(height)}; }
+    };
+    /// Steps of 1/65536: brightness, contrast, hue, saturation.
+    using Colors = std::array<int32_t, 4>;
+
+    static constexpr Size kUsual{640, 360};
+
+    explicit Player(sim::Dx9Device& device, const mmd::Guid& processor = mmd::processor::kProgressive,
+                    Size window = kUsual);
+    Player(const Player&) = delete;
+    Player& operator=(const Player&) = delete;
+    ~Player();
+
+    /// The film's next picture, which fills the window.
+    void Show(const sim::Frame& picture, const Colors& colors = {});
+    /// Hands over the next picture of a film in fields, and shows both fields of the one before.
+    void ShowFields(const sim::Frame& picture);
+    /// Surfaces of the application's own: the film's picture first, then texts.
+    void Show(std::span<mmd::HostVideoSample> samples, const Colors& colors = {});
+
+    sim::SurfaceView Window() { return device_.View(window_); }
+
+private:
+    mmd::HostVideoSample Upload(const sim::Frame& picture, mmd::HostSampleFormat format);
+    void Blit(std::span<const mmd::HostVideoSample> samples, int64_t time, const Colors& colors);
+
+    sim::Dx9Device& device_;
+    const Size windowSize_;
+    const sim::SurfaceHandle window_;
+    std::array<sim::SurfaceHandle, 3> pictures_;
+    std::array<mmd::HostVideoSample, 3> fields_{};
+    mmd::HostHandle processor_ = 0;
+    int64_t count_ = 0;  ///< of pictures
+};
