@@ -344,10 +344,12 @@ void CapManager::NotifyQmxEvent(MmdDeviceBase& device) {
         const UserChoices choices = GetUserChoices();
         const auto batteryMode = static_cast<uint32_t>(choices.batteryMode);
         if (choices.overridesModel != overridesModel_ || batteryMode != batteryMode_) {
-            overridesModel_ = choices.overridesModel;
-            batteryMode_ = batteryMode;
+            constexpr uint32_t kNone = ~0u;  // if memory runs out, the next event tries again
+            batteryMode_ = kNone;
             engine.ReloadModel();
             engine.ApplyModel(device);
+            overridesModel_ = choices.overridesModel;
+            batteryMode_ = batteryMode;
         }
         engine.UpdateSupportedModes(&device);
         engine.UpdateAvailableModes(device);

@@ -1,6 +1,7 @@
 #include "capability/engine/mode_selector.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "capability/engine/record_match.h"
 #include "capability/model/cap_table_file.h"
@@ -23,16 +24,19 @@ bool IsCandidateRecord(const CmCapabilityRecord& record) {
 }  // namespace
 
 void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
-    model_.reset();
-    fileRecords_.clear();
-    class_ = gpu.capabilityClass;
+    // Without memory the old ones stay.
+    decltype(model_) model;
+    decltype(fileRecords_) fileRecords;
     const bool wantsModel = settings_.IsOn(Setting::Cm_UseCM2);
     if (CapabilityClassOf(gpu.family, gpu.revision, gpu.deviceId) != kUnmodelledClass) {
         if (UsesCapabilityModel(gpu.family, gpu.revision, gpu.deviceId, wantsModel)) {
-            model_ = CmModel::Load(settings_, class_);
+            model = CmModel::Load(settings_, gpu.capabilityClass);
         }
-        if (!model_) fileRecords_ = ReadCapTable(class_, gpu.subvendorId);
+        if (!model) fileRecords = ReadCapTable(gpu.capabilityClass, gpu.subvendorId);
     }
+    class_ = gpu.capabilityClass;
+    model_ = std::move(model);
+    fileRecords_ = std::move(fileRecords);
     ListRecords();
     if (!choices.overridesModel) Prune(gpu, false);
 }
