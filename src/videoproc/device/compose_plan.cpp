@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstddef>
 #include <list>
 #include <map>
@@ -25,6 +24,17 @@ PixelRect OnPairs(const PixelRect& area) {
     return {area.left & ~1, area.top & ~1, area.right + (area.right & 1), area.bottom + (area.bottom & 1)};
 }
 
+/// What layers have become where they met.
+PcomLayer FinishedOn(VideoSurface& intermediate, const TargetColors& colors) {
+    const PixelRect all = WholeOf(intermediate);
+    return {.kind = PcomLayer::Kind::Plane,
+            .surface = &intermediate,
+            .source = ToSurfaceRect(all),
+            .destination = all,
+            .light = colors.light,
+            .replaces = true};
+}
+
 /// Draws layers that are seen together.
 class RegionSteps {
 public:
@@ -38,9 +48,7 @@ public:
 
     /// Further layers may follow above them.
     void Add(StepLayers layers, Areas areas, bool isLast = true) {
-        if (isLast && layers.size() == 1 && layers[0] &&
-            (maker_.IsThere(*layers[0]) || IsCopy(*layers[0], areas)))
-            return maker_.AddCopy(*layers[0], areas);
+        if (isLast && layers.size() == 1 && layers[0] && maker_.AddCopy(*layers[0], areas)) return;
         const auto step = maker_.Describe(layers);
         // Pixels that share their chroma each get the user's curve, which isn't that of their mean.
         const bool meetsInPixels =
@@ -52,13 +60,7 @@ public:
         const bool blendsHere = !intermediate_ || (hasCodes_ && hasChroma && !holdsTarget_ &&
                                                    maker_.Describe(std::array{kHeld, layers.back()}));
         if (blendsHere) return AddInParts(layers, areas, target_);
-        PcomLayer result{.kind = PcomLayer::Kind::Plane,
-                         .surface = intermediate_,
-                         .destination = WholeTarget(),
-                         .light = colors_.light,
-                         .replaces = true};
-        result.source = ToSurfaceRect(result.destination);
-        const std::array finished{&own_.emplace_back(result)};
+        const std::array finished{&std::as_const(own_.emplace_back(FinishedOn(*intermediate_, colors_)))};
         for (const PixelRect& area : areas) {
             const PixelRect met = holdsTarget_ ? area : OnPairs(area);
             AddInParts(layers, {&met, 1}, *intermediate_);
@@ -73,7 +75,7 @@ public:
         if (!intermediate_ || (hasCodes_ && !isVideo)) return;
         PcomLayer held{.kind = isVideo ? PcomLayer::Kind::Video : PcomLayer::Kind::Plane,
                        .surface = &target_,
-                       .destination = WholeTarget(),
+                       .destination = WholeOf(target_),
                        .matrix = CscMatrix(InverseOf(colors_.toYuv)),
                        .light = colors_.light};
         held.source = ToSurfaceRect(held.destination);
@@ -83,32 +85,6 @@ public:
     }
 
 private:
-    PixelRect WholeTarget() const {
-        return {0, 0, static_cast<int32_t>(target_.GetWidth()), static_cast<int32_t>(target_.GetHeight())};
-    }
-
-    /// Whether the codes of the layer mean the same on the target, and all lie in the same places there.
-    bool IsCopy(const PcomLayer& layer, Areas areas) const {
-        if (layer.kind != PcomLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
-        const VideoSurface& picture = *layer.surface;
-        const bool isAlike = picture.GetFormat() == target_.GetFormat() &&
-                             picture.GetChromaSiting() == target_.GetChromaSiting() &&
-                             layer.light.IsLike(colors_.light) &&
-                             layer.matrix == CscMatrix(InverseOf(colors_.toYuv));
-        const bool hasCurve = colors_.light.curve == programs::LightCurve::Usual &&
-                              GetOutputCurve(target_.Device()).exponent != 1;
-        if (!isAlike || hasCurve || !layer.IsOpaque() || layer.rotation != 0 || layer.IsScaled())
-            return false;
-        return std::ranges::all_of(areas, [&](const PixelRect& area) {
-            const SurfaceRect from = layer.SourceOf(area);
-            const auto isOnPairs = [](float first, int32_t last) {
-                return std::fmod(first - static_cast<float>(last), 2.0f) == 0;
-            };
-            return HasOwnChroma(target_, area) && isOnPairs(from.left, area.left) &&
-                   isOnPairs(from.top, area.top);
-        });
-    }
-
     /// Each step draws as many of the next layers as it can over what is there.
     void AddInParts(StepLayers layers, Areas areas, VideoSurface& target) {
         std::vector<const PcomLayer*> part;
@@ -170,6 +146,42 @@ void AddRegions(std::span<const PcomLayer> layers, RegionSteps& steps) {
 
 }  // namespace
 
+bool ComposePlan::MeetOnPixels(std::span<const PcomLayer> layers, StepMaker& maker,
+                               const Compositor& compositor) {
+    const auto& [target, intermediate, colors] = maker.Output();
+    const auto liesOverLowest = [&](const PcomLayer& layer) {
+        return layer.destination.IsEmpty() || layers[0].destination.Contains(layer.destination);
+    };
+    if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Nv12 || !intermediate ||
+        ChangesBlendedColors(target) || !std::ranges::all_of(layers, liesOverLowest))
+        return false;
+    mixed_.clear();
+    for (size_t i = 1; i < layers.size(); ++i) {
+        if (layers[i].IsOpaque()) continue;
+        FindVisible(parts_, layers, i);
+        for (const PixelRect& area : mixed_) CutOut(parts_, area, kPixelsOfPlace);
+        mixed_.insert(mixed_.end(), parts_.begin(), parts_.end());
+    }
+    if (!mixed_.empty()) {
+        PixelRect around = mixed_[0];
+        for (const PixelRect& area : mixed_) around = Join(around, area);
+        around = Intersect(OnPairs(around), layers[0].destination);
+        met_.assign(layers.begin(), layers.end());
+        std::erase_if(met_, [&](PcomLayer& layer) { return !layer.ClipTo(around); });
+        const ComposeOutput pixels{*intermediate, nullptr, colors};
+        StepMaker pixelMaker(pixels, compositor, steps_);
+        if (!stack_.Draw(met_, pixelMaker)) return false;
+    }
+    for (size_t i = 0; i < layers.size(); ++i) {
+        if (i != 0 && !layers[i].IsOpaque()) continue;
+        FindVisible(parts_, layers, i, &maker);
+        if (!parts_.empty() && !maker.AddAlone(layers[i], parts_)) return false;
+    }
+    if (mixed_.empty()) return true;
+    const PcomLayer finished = FinishedOn(*intermediate, colors);
+    return maker.AddAlone(finished, mixed_);
+}
+
 std::span<const ComposeStep> ComposePlan::Make(std::span<const PcomLayer> layers, const ComposeOutput& output,
                                                const Compositor& compositor) {
     const bool hasCodes =
@@ -183,6 +195,8 @@ std::span<const ComposeStep> ComposePlan::Make(std::span<const PcomLayer> layers
     StepMaker maker(output, compositor, steps_);
     steps_.Clear();
     if (!comeOneByOne && stack_.Draw(layers, maker)) return steps_.All();
+    steps_.Clear();
+    if (!comeOneByOne && hasCodes && MeetOnPixels(layers, maker, compositor)) return steps_.All();
     steps_.Clear();
     RegionSteps steps(maker, hasCodes);
     if (comeOneByOne) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "videoproc/device/layer_stack.h"
 #include "videoproc/device/step_maker.h"
@@ -15,8 +16,15 @@ public:
                                       const Compositor& compositor);
 
 private:
+    /// For targets on which nothing blends: layers meet on the intermediate surface, and only what is mixed
+    /// there goes on to the target. The rest keeps its codes. False where the lowest layer doesn't lie under
+    /// all others.
+    bool MeetOnPixels(std::span<const PcomLayer> layers, StepMaker& maker, const Compositor& compositor);
+
     ComposeSteps steps_;
     LayerStack stack_;
+    std::vector<PixelRect> parts_, mixed_;
+    std::vector<PcomLayer> met_;
 };
 
 }  // namespace mmd

@@ -36,10 +36,6 @@ bool Combines(uint32_t mode) {
     return mode == kRows || mode == kColumns || mode == kCheckerboard || mode == kAnaglyph;
 }
 
-PixelRect WholeOf(const VideoSurface& surface) {
-    return {0, 0, static_cast<int32_t>(surface.GetWidth()), static_cast<int32_t>(surface.GetHeight())};
-}
-
 /// Where a place of the upright desktop lies on a picture for a turned display.
 PixelRect TurnWithin(const VideoSurface& picture, const PixelRect& place, uint32_t rotation) {
     const auto [left, top, right, bottom] = place;

@@ -28,6 +28,15 @@ PixelRect Intersect(const PixelRect& first, const PixelRect& second) {
             std::min(first.right, second.right), std::min(first.bottom, second.bottom)};
 }
 
+PixelRect Join(const PixelRect& first, const PixelRect& second) {
+    return {std::min(first.left, second.left), std::min(first.top, second.top),
+            std::max(first.right, second.right), std::max(first.bottom, second.bottom)};
+}
+
+PixelRect WholeOf(const VideoSurface& surface) {
+    return {0, 0, static_cast<int32_t>(surface.GetWidth()), static_cast<int32_t>(surface.GetHeight())};
+}
+
 SurfaceRect ToSurfaceRect(const PixelRect& rect) {
     return {static_cast<float>(rect.left), static_cast<float>(rect.top), static_cast<float>(rect.right),
             static_cast<float>(rect.bottom)};

@@ -28,6 +28,9 @@ struct PixelRect {
 };
 
 PixelRect Intersect(const PixelRect& first, const PixelRect& second);
+/// The smallest rectangle around both.
+PixelRect Join(const PixelRect& first, const PixelRect& second);
+PixelRect WholeOf(const VideoSurface& surface);
 SurfaceRect ToSurfaceRect(const PixelRect& rect);
 PixelRect ToPixels(const SurfaceRect& rect);
 

@@ -11,12 +11,18 @@
 namespace mmd {
 namespace {
 
-/// Which take a GPU about as long as one more place to draw in.
-constexpr int64_t kPixelsOfPlace = 1 << 18;
-
 bool Meet(const PixelRect& first, const PixelRect& second) { return !Intersect(first, second).IsEmpty(); }
 
 }  // namespace
+
+void FindVisible(std::vector<PixelRect>& parts, std::span<const PcomLayer> layers, size_t index,
+                 const StepMaker* maker) {
+    parts.assign(1, layers[index].destination);
+    std::erase_if(parts, &PixelRect::IsEmpty);
+    for (const PcomLayer& above : layers.subspan(index + 1))
+        if (above.IsOpaque())
+            CutOut(parts, above.destination, maker && !maker->IsThere(above) ? kPixelsOfPlace : 0);
+}
 
 bool LayerStack::Draw(std::span<const PcomLayer> layers, StepMaker& maker) {
     const ComposeOutput& output = maker.Output();
@@ -28,16 +34,16 @@ bool LayerStack::Draw(std::span<const PcomLayer> layers, StepMaker& maker) {
     };
     drawn_.clear();
     seen_.clear();
-    if (ComposedTargetOf(output.target.GetFormat()) != programs::ComposedTarget::Rgb ||
-        !std::ranges::all_of(layers, canLieOver) || !FillGaps(layers, maker))
+    firstStep_ = maker.StepCount();
+    const programs::ComposedTarget target = ComposedTargetOf(output.target.GetFormat());
+    const bool blends = target == programs::ComposedTarget::Rgb ||
+                        (target == programs::ComposedTarget::Nv12 && !output.intermediate);
+    if (!blends || ChangesBlendedColors(output.target) || !std::ranges::all_of(layers, canLieOver) ||
+        !FillGaps(layers, maker))
         return false;
     for (size_t i = 0; i < layers.size(); ++i) {
         const PcomLayer& layer = layers[i];
-        parts_.assign(1, layer.destination);
-        std::erase_if(parts_, &PixelRect::IsEmpty);
-        for (const PcomLayer& above : layers.subspan(i + 1))
-            if (above.IsOpaque())
-                CutOut(parts_, above.destination, maker.IsThere(above) ? 0 : kPixelsOfPlace);
+        FindVisible(parts_, layers, i, &maker);
         if (parts_.empty()) continue;
         if (maker.IsThere(layer))
             for (const PixelRect& part : parts_) drawn_.push_back({part, kBefore});
@@ -50,12 +56,16 @@ bool LayerStack::Draw(std::span<const PcomLayer> layers, StepMaker& maker) {
 }
 
 bool LayerStack::Add(const Seen& seen, const Parts& areas, StepMaker& maker) {
-    auto step = maker.Describe(seen);
-    if (!step) return false;
     for (Drawn& below : drawn_)
         below.isCovered |=
             std::ranges::any_of(areas, [&](const PixelRect& area) { return Meet(area, below.area); });
-    maker.Add(std::move(*step), seen, areas);
+    if (seen.size() == 1 && seen[0]) {
+        if (!maker.AddAlone(*seen[0], areas)) return false;
+    } else {
+        auto step = maker.Describe(seen);
+        if (!step) return false;
+        maker.Add(std::move(*step), seen, areas);
+    }
     for (const PixelRect& area : areas) drawn_.push_back({area, seen_.size()});
     seen_.push_back(seen);
     return true;
@@ -95,7 +105,7 @@ bool LayerStack::Join(const PcomLayer& layer, StepMaker& maker) {
     for (size_t step = 0; step < seen_.size(); ++step) {
         if (!joins(step)) continue;
         seen_[step] = withLayer(step);
-        maker.Change(step, seen_[step]);
+        maker.Change(firstStep_ + step, seen_[step]);
     }
     return true;
 }

@@ -10,6 +10,11 @@
 
 namespace mmd {
 
+/// Finds the parts of a layer that others don't hide. If there is a maker for them, small ones are left as
+/// they are, unless it finds the layer above on its target.
+void FindVisible(std::vector<PixelRect>& parts, std::span<const PcomLayer> layers, size_t index,
+                 const StepMaker* maker = nullptr);
+
 /// Lays the layers of a frame over each other one by one, each as a whole: what others hide of it is left out
 /// only where that is much. Layers above that hide nothing are drawn at once with all that lies below them,
 /// if they cover it.
@@ -41,6 +46,7 @@ private:
     // They keep their memory for the next frame.
     std::vector<Drawn> drawn_;
     std::vector<Seen> seen_;  ///< by step
+    size_t firstStep_ = 0;    ///< among those of the maker
     Parts parts_, free_, covered_;
     std::vector<int32_t> lines_;
 };

@@ -9,6 +9,8 @@
 namespace mmd {
 
 int64_t PixelsOf(const PixelRect& area);
+/// Which take a GPU about as long as one more place to draw in.
+inline constexpr int64_t kPixelsOfPlace = 1 << 18;
 /// Cuts the hole out of each part, if that leaves out so many pixels for each part that it adds.
 void CutOut(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least = 0);
 

@@ -1,5 +1,6 @@
 #include "videoproc/device/step_maker.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -114,15 +115,45 @@ void StepMaker::Change(size_t step, StepLayers layers) {
     changed.places = std::move(places);
 }
 
-void StepMaker::AddCopy(const PcomLayer& layer, std::span<const PixelRect> areas) {
+bool StepMaker::AddCopy(const PcomLayer& layer, std::span<const PixelRect> areas) {
+    if (!IsThere(layer) && !IsCopy(layer, areas)) return false;
     const PcomLayer* const copied = &layer;
     Add({.target = &output_.target, .inputs = {DescribePicture(layer)}, .isCopy = true}, {&copied, 1}, areas);
+    return true;
+}
+
+bool StepMaker::AddAlone(const PcomLayer& layer, std::span<const PixelRect> areas) {
+    if (AddCopy(layer, areas)) return true;
+    const PcomLayer* const alone = &layer;
+    const auto step = Describe({&alone, 1});
+    if (step) Add(*step, {&alone, 1}, areas);
+    return step.has_value();
 }
 
 bool StepMaker::IsThere(const PcomLayer& layer) const {
-    return layer.kind == PcomLayer::Kind::Plane && layer.surface == &output_.target && layer.IsOpaque() &&
-           layer.rotation == 0 && layer.source == ToSurfaceRect(layer.destination) &&
-           layer.light.IsLike(output_.colors.light);
+    return layer.surface == &output_.target && layer.IsOpaque() && layer.rotation == 0 &&
+           layer.source == ToSurfaceRect(layer.destination) && layer.light.IsLike(output_.colors.light) &&
+           (layer.kind == PcomLayer::Kind::Plane || IsCopy(layer, {&layer.destination, 1}));
+}
+
+bool StepMaker::IsCopy(const PcomLayer& layer, std::span<const PixelRect> areas) const {
+    if (layer.kind != PcomLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
+    const auto& [target, intermediate, colors] = output_;
+    const VideoSurface& picture = *layer.surface;
+    const bool isAlike =
+        picture.GetFormat() == target.GetFormat() && picture.GetChromaSiting() == target.GetChromaSiting() &&
+        layer.light.IsLike(colors.light) && layer.matrix == CscMatrix(InverseOf(colors.toYuv));
+    const bool hasCurve =
+        colors.light.curve == programs::LightCurve::Usual && GetOutputCurve(target.Device()).exponent != 1;
+    if (!isAlike || hasCurve || !layer.IsOpaque() || layer.rotation != 0 || layer.IsScaled()) return false;
+    return std::ranges::all_of(areas, [&](const PixelRect& area) {
+        const SurfaceRect from = layer.SourceOf(area);
+        const auto isOnPairs = [](float first, int32_t last) {
+            return std::fmod(first - static_cast<float>(last), 2.0f) == 0;
+        };
+        return HasOwnChroma(output_.target, area) && isOnPairs(from.left, area.left) &&
+               isOnPairs(from.top, area.top);
+    });
 }
 
 }  // namespace mmd

@@ -46,6 +46,7 @@ public:
         : output_(output), compositor_(compositor), steps_(steps) {}
 
     const ComposeOutput& Output() const { return output_; }
+    size_t StepCount() const { return steps_.All().size(); }
     /// How to draw them at once, wherever it will be. Empty when no program does.
     std::optional<ComposeStep> Describe(StepLayers layers, VideoSurface& target) const;
     /// The same for what the frame shows.
@@ -53,13 +54,17 @@ public:
     void Add(ComposeStep step, StepLayers layers, std::span<const PixelRect> areas);
     /// Has a step draw these layers instead, in the same places. They must be known.
     void Change(size_t step, StepLayers layers);
-    /// Keeps the codes of a picture.
-    void AddCopy(const PcomLayer& layer, std::span<const PixelRect> areas);
-    /// Whether it is RGB that the target holds already.
+    /// Copies a picture whose codes mean the same on the target, and lie in the same places there. False if
+    /// they don't.
+    bool AddCopy(const PcomLayer& layer, std::span<const PixelRect> areas);
+    /// Draws a single layer with nothing below. False if no program does.
+    bool AddAlone(const PcomLayer& layer, std::span<const PixelRect> areas);
+    /// Whether the target holds it already.
     bool IsThere(const PcomLayer& layer) const;
 
 private:
     ComposeInput DescribeTarget(VideoSurface& target) const;
+    bool IsCopy(const PcomLayer& layer, std::span<const PixelRect> areas) const;
 
     const ComposeOutput& output_;
     const Compositor& compositor_;

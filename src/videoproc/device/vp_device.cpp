@@ -33,11 +33,6 @@ bool NeedsLastPass(const AdapterCore& adapter) {
                                [id](const auto& range) { return id >= range[0] && id <= range[1]; });
 }
 
-PixelRect Join(const PixelRect& first, const PixelRect& second) {
-    return {std::min(first.left, second.left), std::min(first.top, second.top),
-            std::max(first.right, second.right), std::max(first.bottom, second.bottom)};
-}
-
 uint32_t ToByte(float part) { return static_cast<uint32_t>(std::clamp(part, 0.0f, 1.0f) * 255); }
 
 PcomLayer MakeBackground(const PcomFrame::Background& background, const PixelRect& area,
