@@ -6,9 +6,9 @@
 
 #include "gpu/video_surface.h"
 #include "mmd/composition_records.h"
+#include "videoproc/compose/vp_device.h"
 #include "videoproc/device/stream_intake.h"
 #include "videoproc/device/video_frames.h"
-#include "videoproc/device/vp_device.h"
 
 namespace mmd {
 

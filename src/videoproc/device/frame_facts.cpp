@@ -7,9 +7,9 @@
 #include "module/device_base.h"
 #include "services/settings.h"
 #include "videoproc/common/output_gamma.h"
-#include "videoproc/device/vp_device.h"
+#include "videoproc/compose/kernel_compositor.h"
+#include "videoproc/compose/vp_device.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
-#include "videoproc/launchers/kernel_compositor.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "videoproc/compose/vp_device.h"
 #include "videoproc/device/frame_plan.h"
 #include "videoproc/device/hostvp/blt_params.h"
-#include "videoproc/device/vp_device.h"
 #include "videoproc/features/hdr/hdr_metadata.h"
 
 namespace mmd {

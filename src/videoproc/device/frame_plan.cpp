@@ -1,6 +1,6 @@
 #include "videoproc/device/frame_plan.h"
 
-#include "videoproc/device/compose_step.h"
+#include "videoproc/compose/compose_step.h"
 #include "videoproc/features/hdr/hdr_combined_filter.h"
 
 namespace mmd {

@@ -13,7 +13,7 @@
 #include "module/device_base.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
-#include "videoproc/device/vp_device.h"
+#include "videoproc/compose/vp_device.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

@@ -8,7 +8,7 @@
 
 #include "gpu/video_surface.h"
 #include "mmd/composition_records.h"
-#include "videoproc/device/layer.h"
+#include "videoproc/compose/layer.h"
 #include "videoproc/device/video_frames.h"
 
 namespace mmd {

@@ -2,9 +2,9 @@
 
 #include <optional>
 
+#include "videoproc/compose/vp_device.h"
 #include "videoproc/device/frame_plan.h"
 #include "videoproc/device/hostvp/demo_split.h"
-#include "videoproc/device/vp_device.h"
 #include "videoproc/features/hdr/hdr_blit.h"
 
 namespace mmd {

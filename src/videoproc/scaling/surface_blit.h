@@ -6,7 +6,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/device/compose_plan.h"
+#include "videoproc/compose/compose_plan.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 #include "videoproc/scaling/format_converter.h"
 #include "videoproc/scaling/scaling_blit.h"

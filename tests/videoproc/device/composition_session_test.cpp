@@ -18,7 +18,7 @@
 #include "power/event_dispatcher.h"
 #include "services/thread_pool.h"
 #include "support/failing_heap.h"
-#include "videoproc/device/frame_bed.h"
+#include "videoproc/compose/frame_bed.h"
 #include "videoproc/launchers/kernel_launch.h"
 
 namespace mmd::composition_session_test {

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 #include <random>
 
+#include "videoproc/compose/frame_bed.h"
 #include "videoproc/device/composition_session.h"
-#include "videoproc/device/frame_bed.h"
 
 namespace mmd::session_parts_test {
 namespace {

@@ -12,7 +12,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
-#include "videoproc/device/vp_device.h"
+#include "videoproc/compose/vp_device.h"
 
 namespace mmd {
 namespace {

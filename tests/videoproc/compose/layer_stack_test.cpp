@@ -5,8 +5,9 @@
 #include <vector>
 
 #include "support/failing_heap.h"
-#include "videoproc/device/compose_plan.h"
-#include "videoproc/device/frame_bed.h"
+#include "videoproc/compose/compose_plan.h"
+#include "videoproc/compose/frame_bed.h"
+#include "videoproc/compose/vp_device.h"
 
 namespace mmd::layer_stack_test {
 namespace {

@@ -1,4 +1,4 @@
-#include "videoproc/device/region_splitter.h"
+#include "videoproc/compose/region_splitter.h"
 
 #include <gtest/gtest.h>
 #include <ostream>

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "videoproc/device/layer.h"
+#include "videoproc/compose/layer.h"
 
 namespace mmd {
 

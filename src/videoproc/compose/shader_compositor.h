@@ -4,7 +4,7 @@
 #include <span>
 
 #include "gpu/video_surface.h"
-#include "videoproc/device/compose_step.h"
+#include "videoproc/compose/compose_step.h"
 
 namespace mmd {
 

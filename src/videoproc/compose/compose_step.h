@@ -11,7 +11,7 @@
 #include "programs/composition.h"
 #include "services/fixed_list.h"
 #include "videoproc/common/output_gamma.h"
-#include "videoproc/device/layer.h"
+#include "videoproc/compose/layer.h"
 
 namespace mmd {
 

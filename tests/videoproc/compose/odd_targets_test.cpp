@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 #include <random>
 
-#include "videoproc/device/frame_bed.h"
-#include "videoproc/device/vp_device.h"
+#include "videoproc/compose/frame_bed.h"
+#include "videoproc/compose/vp_device.h"
 
 namespace mmd::odd_targets_test {
 namespace {

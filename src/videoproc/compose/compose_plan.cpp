@@ -1,4 +1,4 @@
-#include "videoproc/device/compose_plan.h"
+#include "videoproc/compose/compose_plan.h"
 
 #include <algorithm>
 #include <array>
@@ -12,7 +12,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/settings.h"
-#include "videoproc/device/region_splitter.h"
+#include "videoproc/compose/region_splitter.h"
 
 namespace mmd {
 namespace {

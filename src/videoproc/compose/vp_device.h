@@ -9,7 +9,7 @@
 
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
-#include "videoproc/device/compose_plan.h"
+#include "videoproc/compose/compose_plan.h"
 #include "videoproc/device/frame_plan.h"
 #include "videoproc/features/frc/rate_conversion.h"
 #include "videoproc/features/hdr/hdr_metadata.h"

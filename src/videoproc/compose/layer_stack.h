@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "services/fixed_list.h"
-#include "videoproc/device/layer.h"
-#include "videoproc/device/step_maker.h"
+#include "videoproc/compose/layer.h"
+#include "videoproc/compose/step_maker.h"
 
 namespace mmd {
 

@@ -1,12 +1,12 @@
-#include "videoproc/device/compose_step.h"
+#include "videoproc/compose/compose_step.h"
 
 #include <algorithm>
 
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
-#include "videoproc/launchers/kernel_compositor.h"
-#include "videoproc/passes/shader_compositor.h"
+#include "videoproc/compose/kernel_compositor.h"
+#include "videoproc/compose/shader_compositor.h"
 
 namespace mmd {
 

@@ -1,9 +1,9 @@
-#include "videoproc/device/vp_device.h"
+#include "videoproc/compose/vp_device.h"
 
 #include <gtest/gtest.h>
 
 #include "kernels/library/kernel_library.h"
-#include "videoproc/device/frame_bed.h"
+#include "videoproc/compose/frame_bed.h"
 #include "videoproc/device/stream_process.h"
 
 namespace mmd::vp_device_test {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gpu/video_surface.h"
-#include "videoproc/device/compose_step.h"
+#include "videoproc/compose/compose_step.h"
 
 namespace mmd {
 

@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "videoproc/device/compose_step.h"
+#include "videoproc/compose/compose_step.h"
 
 namespace mmd {
 

@@ -1,4 +1,4 @@
-#include "videoproc/device/layer.h"
+#include "videoproc/compose/layer.h"
 
 #include <algorithm>
 #include <cmath>

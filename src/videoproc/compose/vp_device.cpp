@@ -1,4 +1,4 @@
-#include "videoproc/device/vp_device.h"
+#include "videoproc/compose/vp_device.h"
 
 #include <algorithm>
 #include <span>
@@ -10,9 +10,9 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "services/settings.h"
+#include "videoproc/compose/kernel_compositor.h"
 #include "videoproc/device/frame_facts.h"
 #include "videoproc/features/kept_surface.h"
-#include "videoproc/launchers/kernel_compositor.h"
 #include "videoproc/scaling/picture_part.h"
 #include "videoproc/scaling/surface_blit.h"
 

@@ -1,4 +1,4 @@
-#include "videoproc/device/step_maker.h"
+#include "videoproc/compose/step_maker.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "videoproc/passes/shader_compositor.h"
+#include "videoproc/compose/shader_compositor.h"
 
 #include <algorithm>
 #include <bit>

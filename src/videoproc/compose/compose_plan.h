@@ -3,8 +3,8 @@
 #include <span>
 #include <vector>
 
-#include "videoproc/device/layer_stack.h"
-#include "videoproc/device/step_maker.h"
+#include "videoproc/compose/layer_stack.h"
+#include "videoproc/compose/step_maker.h"
 
 namespace mmd {
 

@@ -1,4 +1,4 @@
-#include "videoproc/launchers/kernel_compositor.h"
+#include "videoproc/compose/kernel_compositor.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,4 +1,4 @@
-#include "videoproc/device/layer_stack.h"
+#include "videoproc/compose/layer_stack.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "gpu/video_surface.h"
-#include "videoproc/device/region_splitter.h"
+#include "videoproc/compose/region_splitter.h"
 
 namespace mmd {
 namespace {
