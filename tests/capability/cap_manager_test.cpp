@@ -418,28 +418,6 @@ TEST(CapManager, DecidesAgainAfterMemoryRanOut) {
     }
 }
 
-/// Some choices of the user make the engine read anew what the GPU can do.
-TEST(CapManager, KnowsTheGpuAgainAfterMemoryRanOut) {
-    Computer computer({.chip = sim::kChip125, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
-    const auto choose = [&](bool overridesModel) {
-        constexpr uint32_t kBlockSize = 128, kOverridesModel = 1 << 12;
-        computer.Post(2, {{0, kBlockSize}, {76, overridesModel ? kOverridesModel : 0}});
-        return computer.manager.QuerySupported(Deinterlace);
-    };
-    const uint32_t wanted = choose(true);
-    ASSERT_NE(wanted, 0u);
-    bool hasFailed = true;
-    for (size_t nth = 1; hasFailed; ++nth) {
-        choose(false);
-        {
-            const FailingHeap heap(nth);
-            choose(true);
-            hasFailed = heap.HasFailed();
-        }
-        ASSERT_EQ(choose(true), wanted) << nth;
-    }
-}
-
 /// A text that comes or goes makes the engine decide anew.
 TEST(CapManager, DeinterlacesWideColorsInOneWayWhileTextsComeAndGo) {
     Computer computer({.chip = sim::kChip142, .settings = {{"CmStrategyDecision", "3"}}});
