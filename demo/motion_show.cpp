@@ -38,13 +38,15 @@ Frames Shoot(const Scene& scene, int count) {
 }
 
 /// Each picture of the film lasts for three fields, then for two. So some frames mix two pictures.
-Picture PlayOnTelevision(const Frames& film, const char* findsFilm) {
+Picture PlayOnTelevision(const Frames& film, bool isFound) {
     const auto at = [&](size_t field) -> const sim::Frame& {
         return film[field / 5 * 2 + (field % 5 >= 3 ? 1 : 0)];
     };
-    Computer computer(sim::kChip130, {{"DeintPulldown_DEF", findsFilm}});
+    Computer computer(sim::kChip130, {{"DeintPulldown_DEF", isFound ? "1" : "0"}});
     Player player(computer.OpenDx9(), mmd::processor::kWithNeighbours3);
-    for (size_t field = 0; field < film.size() * 5 / 2; field += 2)
+    const size_t end = film.size() * 5 / 2;
+    // Only who looks for film has to see all of it.
+    for (size_t field = isFound ? 0 : end - 12; field < end; field += 2)
         player.ShowFields(quality::JoinFields(at(field), at(field + 1)));
     return Cut(TakePicture(player.Window()), kHouses);
 }
@@ -71,12 +73,13 @@ private:
 };
 
 /// The film's last pictures, when the way of the camera is known.
-Picture PlayShaking(const Frames& film, const char* steadies) {
+Picture PlayShaking(const Frames& film, bool isSteadied) {
     constexpr size_t kShown = 8;
-    Computer computer(sim::kChip130, {{"CameraShake_ENABLE_DEF", steadies}});
+    Computer computer(sim::kChip130,
+                      {{"CameraShake_ENABLE_DEF", isSteadied ? "1" : "0"}, {"CameraShakeDelay_DEF", "5"}});
     Player player(computer.OpenDx9());
     Exposure exposure;
-    for (size_t picture = 0; picture < film.size(); ++picture) {
+    for (size_t picture = isSteadied ? 0 : film.size() - kShown; picture < film.size(); ++picture) {
         player.Show(film[picture]);
         if (picture + kShown >= film.size()) exposure.Add(TakePicture(player.Window()));
     }
@@ -88,14 +91,14 @@ Picture PlayShaking(const Frames& film, const char* steadies) {
 void ShowMotion(Page& page, std::span<const quality::Photograph> landscape) {
     const Scene pan(landscape, 0, Motion::FastPan);
     ShowTelevision(page, pan);
-    const Frames film = Shoot(pan, 56), shaking = Shoot({landscape, 0, Motion::Shaking}, 40);
+    const Frames film = Shoot(pan, 56), shaking = Shoot({landscape, 0, Motion::Shaking}, 50);
     page.Add(
         {"film_on_television", "Films on television get their own pictures back",
          "They have fewer pictures than television, which mixes them. Unmixed, they have all their lines.",
          "DeintPulldown_DEF = 1"},
-        {{"before", PlayOnTelevision(film, "0")}, {"after", PlayOnTelevision(film, "1")}});
+        {{"before", PlayOnTelevision(film, false)}, {"after", PlayOnTelevision(film, true)}});
     page.Add({"shaking", "A shaking camera comes to rest",
               "Eight pictures of the film lie over each other here. They are sharp where nothing moves.",
-              "CameraShake_ENABLE_DEF = 1"},
-             {{"before", PlayShaking(shaking, "0")}, {"after", PlayShaking(shaking, "1")}});
+              "CameraShake_ENABLE_DEF = 1, CameraShakeDelay_DEF = 5"},
+             {{"before", PlayShaking(shaking, false)}, {"after", PlayShaking(shaking, true)}});
 }

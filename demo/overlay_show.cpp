@@ -1,5 +1,6 @@
 #include "overlay_show.h"
 
+#include <algorithm>
 #include <stdexcept>
 #include <vector>
 
@@ -9,7 +10,7 @@
 
 namespace {
 
-constexpr int32_t kScreenWidth = 1280, kScreenHeight = 720;
+constexpr int32_t kScreenWidth = 1920, kScreenHeight = 1080;
 
 /// A desktop with whatever is shown over it.
 Picture Photograph(sim::Dx9Device& device) {
@@ -24,7 +25,9 @@ Picture Photograph(sim::Dx9Device& device) {
     const sim::Displays::Plane plane = host.displays.Get(device.GraphicsStream());
     if (plane.overlay != 0) {
         const auto shown = host.allocations.ViewAllocation(plane.allocation);
-        sim::Copy(screen, plane.where, shown.value(), plane.where);
+        const mmd::HostRect seen{plane.where.left, plane.where.top, std::min(plane.where.right, kScreenWidth),
+                                 std::min(plane.where.bottom, kScreenHeight)};
+        sim::Copy(screen, seen, shown.value(), seen);
     }
     return TakePicture(screen);
 }
@@ -45,13 +48,13 @@ void ShowOverlay(Page& page, const sim::Frame& picture) {
     sim::DrawFrame(device.View(surface), picture);
 
     mmd::HostCreateOverlayRequest create{.picture = {.resource = surface.resource,
-                                                     .destination = {240, 180, 1040, 630},
+                                                     .destination = {360, 270, 1560, 945},
                                                      .source = {0, 0, width, height}}};
     Expect(device.Call<mmd::DeviceEntry::CreateOverlay>(create));
     const Picture shown = Photograph(device);
 
     mmd::HostUpdateOverlayRequest move{.overlay = create.overlay, .picture = create.picture};
-    move.picture.destination = {780, -150, 1580, 300};
+    move.picture.destination = {1100, -250, 2300, 425};
     Expect(device.Call<mmd::DeviceEntry::UpdateOverlay>(move));
     page.Add(
         {"overlay", "The display itself lays a film over the desktop",

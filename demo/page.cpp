@@ -12,12 +12,13 @@ constexpr char kHead[] = R"(<!DOCTYPE html>
 <meta name="viewport" content="width=device-width">
 <title>mmd at work</title>
 <style>
-body { font: 16px/1.5 sans-serif; color: #222; background: #f4f4f2; max-width: 1320px; margin: 2em auto; padding: 0 1em }
+body { font: 16px/1.5 sans-serif; color: #222; background: #f4f4f2; max-width: 1332px; margin: 2em auto; padding: 0 1em }
 section { background: #fff; border-radius: 6px; padding: .8em 1.2em 1.2em; margin: 1.2em 0 }
 h2 { margin: 2em 0 0 } h3 { margin: 0 } p { margin: .2em 0 .6em }
 .shots { display: grid; grid-template-columns: repeat(auto-fit, minmax(400px, 1fr)); gap: 12px }
 .many { grid-template-columns: repeat(auto-fit, minmax(240px, 1fr)) }
-figure { margin: 0 } img { width: 100%; display: block; image-rendering: pixelated }
+figure { margin: 0; max-width: 800px } img { width: 100%; display: block }
+.part { image-rendering: pixelated }
 figcaption, .how { color: #666; font-size: 14px }
 code { background: #eee; padding: 1px 5px; border-radius: 3px; font-size: 13px }
 </style>
@@ -40,6 +41,7 @@ void Page::BeginChapter(const std::string& title) {
 }
 
 void Page::Add(const Entry& entry, const std::vector<Shot>& shots) {
+    constexpr uint32_t kLeastWhole = 400;  // narrower ones are parts that the page enlarges
     chapters_ += "<section>\n<h3>" + entry.title + "</h3>\n<p>" + entry.sentence +
                  " <span class=\"how\">By <code>" + entry.how + "</code></span></p>\n<div class=\"shots " +
                  (shots.size() > 4 ? "many" : "") + "\">\n";
@@ -47,8 +49,9 @@ void Page::Add(const Entry& entry, const std::vector<Shot>& shots) {
         const std::string file = entry.file + "_" + std::to_string(i + 1) + ".png",
                           &caption = shots[i].caption;
         WritePicture(folder_ / file, shots[i].picture);
-        chapters_ += "<figure><a href=\"" + file + "\"><img src=\"" + file + "\"></a><figcaption>" + caption +
-                     "</figcaption></figure>\n";
+        const std::string kind = shots[i].picture.width < kLeastWhole ? "part" : "whole";
+        chapters_ += "<figure><a href=\"" + file + "\"><img class=\"" + kind + "\" src=\"" + file +
+                     "\" alt=\"\"></a><figcaption>" + caption + "</figcaption></figure>\n";
     }
     chapters_ += "</div>\n</section>\n";
 }
