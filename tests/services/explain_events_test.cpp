@@ -1,0 +1,43 @@
+#include <array>
+#include <cstdio>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <memory>
+#include <string>
+
+#include "platform/machine.h"
+#include "platform/process.h"
+#include "services/logger.h"
+#include "services/settings.h"
+#include "support/loaded_settings.h"
+
+namespace mmd::explain_events_test {
+namespace {
+
+std::string OutputOf(const std::string& command) {
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> pipe(popen(command.c_str(), "r"), pclose);
+    std::string text;
+    std::array<char, 256> part;
+    while (pipe && std::fgets(part.data(), part.size(), pipe.get())) text += part.data();
+    return text;
+}
+
+TEST(ExplainEvents, ShowsTheSourceThatHasNoticedSomething) {
+    const std::string folder = std::filesystem::temp_directory_path() /
+                               ("mmd_events_" + std::to_string(platform::CurrentThreadId()) + "/");
+    std::filesystem::create_directories(folder);
+    {
+        const platform::ScopedMachine machine({.temporaryDirectory = folder});
+        Logger logger;
+        logger.ApplySettings(LoadedSettings({{"DebugLogLevels", std::string(44, 'F').c_str()}}));
+        for (int i = 0; i < 2; ++i) Settings().GetValue(Setting{Settings::kIdCount});
+    }
+    const std::string text = OutputOf(MMD_SCRIPTS "/explain-events " + folder + "mmd-events.log");
+    EXPECT_NE(text.find("src/services/settings.h:"), std::string::npos) << text;
+    EXPECT_NE(text.find(", 2 times\n"), std::string::npos) << text;
+    EXPECT_NE(text.find("  TracePoint(TraceCategory::Settings);\n"), std::string::npos) << text;
+    std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace mmd::explain_events_test
