@@ -1,8 +1,8 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/own_time.h"
-#include "encode/h264second/h264_properties.h"
-#include "encode/hevc/kel_hevc_properties.h"
+#include "encode/newer/settings/h264_properties.h"
+#include "encode/newer/settings/kel_hevc_properties.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"

@@ -4,7 +4,7 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
-#include "encode/h264first/encode_config.h"
+#include "encode/first/settings/encode_config.h"
 #include "gpu/binding_table.h"
 #include "gpu/blit_module.h"
 #include "gpu/gpu_entry_table.h"

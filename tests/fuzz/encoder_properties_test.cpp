@@ -2,9 +2,9 @@
 #include <memory>
 #include <random>
 
-#include "encode/h264second/h264_properties.h"
-#include "encode/hevc/hevc_enc_properties.h"
-#include "encode/hevc/kel_hevc_properties.h"
+#include "encode/newer/settings/h264_properties.h"
+#include "encode/newer/settings/hevc_enc_properties.h"
+#include "encode/newer/settings/kel_hevc_properties.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "encode/film.h"
-#include "encode/h264second/h264_properties.h"
+#include "encode/newer/settings/h264_properties.h"
 #include "player/film.h"
 #include "simulator/bitstream/h264_syntax.h"
 #include "simulator/bitstream/nal_units.h"

@@ -4,7 +4,7 @@
 #include <atomic>
 
 #include "encode/framework/picture_planes.h"
-#include "encode/packets/engine_memory.h"
+#include "encode/newer/engine/engine_memory.h"
 #include "gpu/surface_lock.h"
 #include "module/device_base.h"
 #include "services/bytes.h"

@@ -4,9 +4,9 @@
 #include <array>
 #include <new>
 
+#include "encode/first/settings/encode_config.h"
 #include "encode/framework/encode_stream.h"
 #include "encode/framework/encode_submitter.h"
-#include "encode/h264first/encode_config.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
 

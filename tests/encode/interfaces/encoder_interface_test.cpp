@@ -5,8 +5,8 @@
 #include <tuple>
 #include <utility>
 
-#include "encode/h264second/h264_headers.h"
 #include "encode/interfaces/subjects.h"
+#include "encode/newer/pictures/h264_headers.h"
 #include "support/failing_heap.h"
 #include "support/packet_list.h"
 

@@ -6,7 +6,7 @@
 
 #include "encode/film.h"
 #include "encode/framework/encode_extension.h"
-#include "encode/h264second/h264_properties.h"
+#include "encode/newer/settings/h264_properties.h"
 #include "mmd/extension_records.h"
 #include "platform/sync.h"
 #include "simulator/gpu/engines/packet_encode_engine.h"

@@ -9,9 +9,9 @@
 #include <vector>
 
 #include "encode/film.h"
-#include "encode/h264second/h264_properties.h"
-#include "encode/hevc/hevc_enc_properties.h"
-#include "encode/hevc/kel_hevc_properties.h"
+#include "encode/newer/settings/h264_properties.h"
+#include "encode/newer/settings/hevc_enc_properties.h"
+#include "encode/newer/settings/kel_hevc_properties.h"
 #include "simulator/gpu/engines/packet_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"

@@ -7,10 +7,10 @@
 #include <set>
 #include <vector>
 
-#include "encode/analysis/analysis_properties.h"
-#include "encode/h264second/h264_properties.h"
-#include "encode/hevc/hevc_enc_properties.h"
-#include "encode/hevc/kel_hevc_properties.h"
+#include "encode/newer/settings/analysis_properties.h"
+#include "encode/newer/settings/h264_properties.h"
+#include "encode/newer/settings/hevc_enc_properties.h"
+#include "encode/newer/settings/kel_hevc_properties.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
 

@@ -4,9 +4,9 @@
 #include <gtest/gtest.h>
 #include <thread>
 
-#include "encode/h264first/decode_policy_module.h"
-#include "encode/h264first/encode_config.h"
-#include "encode/packets/decoder_enable_module.h"
+#include "encode/first/settings/decode_policy_module.h"
+#include "encode/first/settings/encode_config.h"
+#include "encode/newer/settings/decoder_enable_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"

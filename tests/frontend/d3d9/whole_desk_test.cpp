@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "encode/hevc/kel_hevc_properties.h"
+#include "encode/newer/settings/kel_hevc_properties.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
 #include "frontend/d3d9/shader_test_command.h"

@@ -1,0 +1,253 @@
+#include <algorithm>
+#include <array>
+
+#include "encode/first/commands/client_commands.h"
+#include "encode/first/commands/h264_extension.h"
+#include "encode/first/playback_session.h"
+#include "encode/first/settings/encode_config.h"
+#include "module/device_base.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// The groups of parameters by the type of an item that changes them; 0 for those that are skipped.
+constexpr std::array<uint32_t, 13> kGroupsOfItems{
+    0,           kPictureGroup,  kRateGroup,   kMotionGroup, kSecondMotionGroup,
+    kVuiGroup,   kHrdGroup,      kTimingGroup, kRegionGroup, kLastGroup,
+    kLayerGroup, kAllRateGroups, kExtraGroup};
+
+/// Optional fields of a record, by the version from which on they exist and the flag that says they are
+/// there.
+class OptionalFields {
+public:
+    OptionalFields(ClientRecord record, uint32_t version) : record_(record), version_(version) {}
+
+    bool Has(uint32_t version, uint32_t bit) const {
+        return version_ >= version && record_.Get(kRecordFlags) >> bit & 1;
+    }
+    uint32_t Get(uint32_t version, uint32_t bit, size_t offset, uint32_t otherwise = 0) const {
+        return Has(version, bit) ? record_.Get(offset) : otherwise;
+    }
+
+private:
+    const ClientRecord record_;
+    const uint32_t version_;
+};
+
+/// The first fields of every record about a stream.
+void ReadStream(ClientRecord record, size_t rate, QorSession::Request& request) {
+    request.width = record.Get(8);
+    request.height = record.Get(12);
+    request.profile = record.Get(16);
+    request.level = record.Get(20);
+    request.rateNumerator = record.Get(rate);
+    request.rateDenominator = record.Get(rate + 4);
+}
+
+void ReadLongTerm(const OptionalFields& fields, uint32_t bit, size_t offset, QorSession::Request& request) {
+    request.keepsLongTerm = fields.Get(5, bit, offset) == 1;
+    request.longTermCount = request.keepsLongTerm ? fields.Get(5, bit, offset + 4) : 0;
+}
+
+/// What records of streams with layers say about these.
+QorSession::Layers ReadLayers(ClientRecord record, size_t offset, uint32_t count) {
+    const uint32_t mode = record.Get(offset);
+    return {.mode = mode <= 3 ? mode : 0,
+            .words = {record.Get(offset + 4), record.Get(offset + 8)},
+            .count = count};
+}
+
+/// A stream with layers, as applications asked for it before there were records for that.
+QorSession::Layers OldLayersOf(const QorSession::Request& request) {
+    return {.words = {request.profile, request.level}};
+}
+
+}  // namespace
+
+ClientStatus QorH264Extension::ReadFullStream(ClientRecord params, Client& client,
+                                              QorSession::Request& request) const {
+    if (!params) return ClientStatus::InvalidArgument;
+    const OptionalFields fields(params, version_);
+    ReadStream(params, 28, request);
+    request.usage = params.Get(40);
+    request.lowLatency = params.Get(44) == 2;
+    client.mayTurnToFields = !fields.Has(3, 0);
+    request.field = fields.Get(3, 0, 48) == 1;
+    request.references = fields.Get(5, 1, 52);
+    ReadLongTerm(fields, 2, 56, request);
+    if (params.Get(36) != 0) {
+        if (version_ >= kFirstWithLayers) return ClientStatus::InvalidArgument;
+        client.hasOldLayers = true;
+        request.layers = OldLayersOf(request);
+        return ClientStatus::Ok;
+    }
+    request.singleInstance = fields.Get(6, 3, 64) == 1;
+    request.isWireless = params.Get(68) == 1;
+    if (fields.Has(9, 5)) {
+        const uint32_t mode = params.Get(80);
+        const bool isKnown = mode == 1 || mode == 2 || mode == 4;
+        request.auxiliary = {static_cast<uint8_t>(isKnown ? mode : 0), isKnown && params.Get(72) != 0,
+                             params.Get(76) != 0, static_cast<uint8_t>(std::min(params.Get(84), 100u))};
+    }
+    request.auxiliaryWord = fields.Get(17, 6, 88);
+    return ClientStatus::Ok;
+}
+
+ClientStatus QorH264Extension::ReadLayerStream(ClientRecord params, QorSession::Request& request) const {
+    if (!params || version_ < kFirstWithLayers) return ClientStatus::InvalidArgument;
+    const OptionalFields fields(params, version_);
+    ReadStream(params, 28, request);
+    request.field = params.Get(36) == 1;
+    request.layers = ReadLayers(params, 40, fields.Get(5, 1, 64, 4));
+    request.usage = params.Get(52);
+    request.lowLatency = params.Get(56) == 2;
+    request.references = fields.Get(5, 0, 60);
+    ReadLongTerm(fields, 2, 68, request);
+    return ClientStatus::Ok;
+}
+
+ClientStatus QorH264Extension::CreateSession(ClientRecord command, ClientRecord in) {
+    command.Put(kCommandSession, uint64_t{0});
+    std::function<void()> onPicture;
+    constexpr uint32_t kFirstWithCallback = 13;
+    if (version_ >= kFirstWithCallback && in.Get(kRecordFlags) & 1) {
+        const ClientRecord callback = in.Follow(32);
+        if (!callback) return ClientStatus::InvalidArgument;
+        const auto function = callback.Get<void (*)(void*)>(16);
+        if (function) onPicture = [function, context = callback.Get<void*>(8)] { function(context); };
+    }
+    const auto codec = in.Get<ClientCodec>(kFirstField);
+    const ClientRecord params = in.Follow(kSecondField);
+    const bool plays = device_.Get<QorEncodeConfig>().playsRecordings;
+    auto client = std::make_unique<Client>();
+    QorSession::Request request;
+    ClientStatus status = ClientStatus::Ok;
+    switch (codec) {
+        case ClientCodec::Full:
+            if (!plays) status = ReadFullStream(params, *client, request);
+            break;
+        case ClientCodec::Layers:
+            status = plays ? ClientStatus::InvalidArgument : ReadLayerStream(params, request);
+            break;
+        case ClientCodec::Entropy:
+            return ClientStatus::UnknownCommand;
+        default:
+            return ClientStatus::Failed;
+    }
+    if (status != ClientStatus::Ok) return status;
+    std::unique_ptr<QorSession> session;
+    if (plays) {
+        session = std::make_unique<QorPlaybackSession>(device_, std::move(onPicture));
+    } else {
+        session = std::make_unique<QorSession>(device_, request, std::move(onPicture));
+    }
+    client->stream = session.get();
+    client->session = std::move(session);
+    return Begin(command, std::move(client));
+}
+
+ClientStatus QorH264Extension::Begin(ClientRecord command, std::unique_ptr<Client> client) {
+    if (const Status status = client->session->Init(); status != Status::Ok) return ClientStatusOf(status);
+    command.Put(kCommandSession, client.get());
+    clients_.push_back(std::move(client));
+    return ClientStatus::Ok;
+}
+
+ClientStatus QorH264Extension::ReInitialize(Client& client, ClientRecord in) {
+    const ClientRecord params = in.Follow(kSecondField);
+    if (!params) return ClientStatus::InvalidArgument;
+    const OptionalFields fields(params, version_);
+    QorSession::Request request = client.stream->GetRequest();
+    switch (in.Get<ClientCodec>(kFirstField)) {
+        case ClientCodec::Full:
+            if (version_ >= kFirstWithLayers) {
+                if (client.hasOldLayers) {
+                    TracePoint(TraceCategory::Encoders);
+                } else if (params.Get(32) != 0) {
+                    return ClientStatus::InvalidArgument;
+                }
+            }
+            ReadStream(params, 24, request);
+            request.usage = params.Get(36);
+            request.field = params.Get(40) == 1;
+            if (client.hasOldLayers) {
+                request.layers = OldLayersOf(request);
+                request.references = 0;
+                break;
+            }
+            if (client.stream->HasLayers()) return ClientStatus::Failed;
+            request.references = fields.Get(5, 0, 44);
+            ReadLongTerm(fields, 1, 48, request);
+            request.singleInstance = fields.Get(6, 2, 56) == 1;
+            break;
+        case ClientCodec::Layers:
+            if (version_ < kFirstWithLayers) return ClientStatus::InvalidArgument;
+            if (!client.stream->HasLayers()) return ClientStatus::Failed;
+            ReadStream(params, 24, request);
+            request.field = params.Get(32) == 1;
+            request.layers = ReadLayers(params, 36, fields.Get(5, 1, 56, 4));
+            request.usage = params.Get(48);
+            request.references = fields.Get(5, 0, 52);
+            ReadLongTerm(fields, 2, 60, request);
+            break;
+        case ClientCodec::Entropy:
+            return ClientStatus::Failed;
+        default:
+            return ClientStatus::InvalidArgument;
+    }
+    return ClientStatusOf(client.stream->ReInitialize(request));
+}
+
+ClientStatus QorH264Extension::GetParams(uint32_t group, const Client& client, ClientRecord in,
+                                         ClientRecord out) const {
+    if (client.display && (group == kPictureGroup || group == kLayerGroup)) return ClientStatus::Failed;
+    const ClientRecord record = out.Follow(kFirstField);
+    if (!record) return ClientStatus::InvalidArgument;
+    uint32_t version = version_;
+    if (group == kAllRateGroups) {
+        const uint32_t layer = in.Get(8), quality = in.Get(12);
+        if (!client.session->HasLayer(layer, quality)) return ClientStatus::InvalidArgument;
+        group = uint32_t{kRateGroup} << (2 * layer + quality);
+        version = std::max(version, kFirstWithLayers);  // whoever knows layers knows these fields
+    }
+    client.session->Params().WriteClient(group, record, version, client.session->Macroblocks());
+    return ClientStatus::Ok;
+}
+
+ClientStatus QorH264Extension::SetParams(Client& client, ClientRecord in) {
+    const ClientRecord items = in.Follow(kSecondField);
+    if (!items) return ClientStatus::InvalidArgument;
+    EncodeParams params = client.stream->Params();
+    for (size_t i = 0; i < in.Get(kFirstField); ++i) {
+        constexpr size_t kItemBytes = 16;
+        const uint32_t type = items.Get(i * kItemBytes);
+        if (type == 0 || type >= kGroupsOfItems.size()) continue;
+        ClientRecord record = items.Follow(i * kItemBytes + 8);
+        if (!record) return ClientStatus::InvalidArgument;
+        uint32_t group = kGroupsOfItems[type];
+        if (group == kLayerGroup || group == kAllRateGroups) {
+            if (version_ < kFirstWithLayers || !client.stream->HasLayers()) {
+                return ClientStatus::InvalidArgument;
+            }
+        }
+        if (group == kAllRateGroups) {
+            const uint32_t layer = record.Get(0), quality = record.Get(4);
+            record = record.Follow(8);
+            if (!record || !client.stream->HasLayer(layer, quality)) return ClientStatus::InvalidArgument;
+            group = uint32_t{kRateGroup} << (2 * layer + quality);
+        }
+        if (!params.ReadClient(group, record, version_)) return ClientStatus::InvalidArgument;
+    }
+    constexpr uint32_t kToolItem = 3;
+    if (const ClientRecord item = FindTaggedBlock(in.Follow(24), kToolItem, sizeof(uint64_t))) {
+        if (const ClientRecord record = item.Follow(0)) {
+            params.Set(kToolParam, record.Get(4));
+            params.SetChanged(params.Changed() | kToolGroup);
+        }
+    }
+    if (params.Changed() == 0) return ClientStatus::Ok;
+    return ClientStatusOf(client.stream->SetParams(params));
+}
+
+}  // namespace mmd

@@ -1,0 +1,301 @@
+#include "encode/first/displays/display_engine.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "encode/first/engine/stream_filling.h"
+#include "encode/framework/shared_ring.h"
+#include "gpu/surface_lock.h"
+#include "gpu/video_surface.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "platform/clock.h"
+#include "power/decode_power_queue.h"
+#include "services/bytes.h"
+#include "services/setting_overrides.h"
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kSecondOutputPerTask = 512'000;
+/// The last bit only means something to the host.
+constexpr uint32_t kDisplayMemory = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | 0x800;
+
+constexpr size_t kIndexBytes = 8, kReadPlace = 0, kWrittenPlace = 4;
+
+/// Places in a record of the engine's. Each output has its fields one after the other.
+enum DisplayRecord : size_t {
+    kHasFirst = 4,
+    kHasSecond = 8,
+    kFirstStart = 12,
+    kFirstFilling = 20,
+    kFault = 24,
+    kSecondStart = 28,
+    kFirstUnused = 36,
+    kSecondUnused = 40,
+    kFirstWord = 44,
+    kSecondWord = 52,
+    kPictureTypePlace = 60,
+    kPictureFlags = 88,
+    kFirstStatistic = 108,
+    kStatisticsFlags = 112,
+    kOtherStatistics = 116,
+};
+
+/// What the engine's two outputs hold, by the kind of stream; 0: it hasn't got that output.
+struct OutputTypes {
+    uint32_t first, second;
+};
+constexpr std::array<OutputTypes, 7> kOutputTypes{{{0, 0}, {1, 0}, {4, 5}, {2, 0}, {4, 0}, {3, 0}, {0, 5}}};
+
+bool IsInPackets(uint32_t type) { return type == QorOutput::kPackets || type == QorOutput::kOtherPackets; }
+
+}  // namespace
+
+QorDisplayEngine::QorDisplayEngine(MmdDeviceBase& device, const Session& session, const EncodeStream& stream)
+    : device_(device),
+      config_(device.Get<QorEncodeConfig>()),
+      session_(session),
+      stream_(stream),
+      recordBytes_(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4)),
+      submitter_(device, stream.Engine()) {}
+
+QorDisplayEngine::~QorDisplayEngine() {
+    if (feedback_.bytes.empty()) return;
+    // What the engine still writes needs its place.
+    constexpr int64_t kLongestWait = 2000, kStep = 60;
+    for (int64_t waited = 0; WrittenIndex() != read_ && waited < kLongestWait; waited += kStep) {
+        read_ = WrittenIndex();
+        Put(feedback_.bytes, kReadPlace, read_);
+        platform::Sleep(platform::ms(kStep));
+    }
+    platform::Sleep(platform::ms(kStep));  // the last record may still be on its way
+}
+
+bool QorDisplayEngine::CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const {
+    const Status status = CreateSurface(
+        device_, ring.buffer, width, static_cast<uint32_t>(DivideUp(bytes, width)), SurfaceFormat::X8,
+        {.heapType = HeapType::Cached, .flags = kDisplayMemory, .alignment = 8, .extra = 3});
+    // The engine and the CPU share it from now on.
+    if (status != Status::Ok || ring.buffer->Lock(0) != Status::Ok) return false;
+    std::byte* const address = ring.buffer->MainPlane()->cpuAddress;
+    if (!address) return false;
+    ring.bytes = {address, bytes};
+    return true;
+}
+
+Status QorDisplayEngine::CreateReferences() {
+    const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
+    const auto height = static_cast<uint32_t>(2 * AlignUp(session_.height, 32));
+    const Status status =
+        CreateSurface(device_, references_, width, height, SurfaceFormat::NV12,
+                      {.heapType = HeapType::Dynamic, .flags = kDisplayMemory, .alignment = 256});
+    if (status != Status::Ok || !references_->MainPlane()) return Status::Failed;
+    referencePitch_ = references_->MainPlane()->GetPitchInFormat(HwFormat::R8);
+    return Status::Ok;
+}
+
+Status QorDisplayEngine::Init() {
+    // What the settings say comes first.
+    const Settings& settings = device_.Adapter().GetSettings();
+    const bool isForced = OverrideOf(settings, Setting::QorNumFeedbackH264Display).has_value();
+    records_ = std::max(config_.display.feedback, 2u);
+    if (session_.records != 0 && !isForced) {
+        constexpr uint32_t kLeastOfOneInstance = 4;
+        records_ = std::max(session_.records, config_.instances == 1 ? kLeastOfOneInstance : 2);
+    }
+    const uint64_t outputs = config_.display.outputs;
+    const uint64_t feedbackBytes = kIndexBytes + records_ * recordBytes_;
+    const OutputTypes& types = kOutputTypes[session_.streamKind];
+    constexpr uint32_t kOutputRow = 1024, kRecordRow = 256;
+    if (outputs == 0 || outputs > UINT32_MAX / kOutputPerTask || feedbackBytes > UINT32_MAX ||
+        (types.first != 0 && !CreateRing(first_, outputs * kOutputPerTask, kOutputRow)) ||
+        (types.second != 0 && !CreateRing(second_, outputs * kSecondOutputPerTask, kOutputRow)) ||
+        !CreateRing(feedback_, feedbackBytes, kRecordRow)) {
+        return Status::Failed;
+    }
+    std::ranges::fill(feedback_.bytes, std::byte{0});
+    if (const Status status = CreateReferences(); status != Status::Ok) return status;
+
+    const auto planeOf = [](const Ring& ring) { return ring.buffer ? ring.buffer->MainPlane() : nullptr; };
+    buffers_ = {.references = references_->MainPlane(),
+                .output = planeOf(first_),
+                .outputAreaBytes = static_cast<uint32_t>(first_.bytes.size()),
+                .feedback = planeOf(feedback_),
+                .feedbackRecords = records_,
+                .secondOutput = planeOf(second_),
+                .secondOutputBytes = static_cast<uint32_t>(second_.bytes.size())};
+    QorIbBuilder::Options options{.reservesCache = !config_.reservedCacheDisabled};
+    if (config_.power.isManaged) options.levels = device_.Adapter().PowerQueue().Loads().Levels(device_);
+    builder_.emplace(buffers_, options);
+    return Status::Ok;
+}
+
+Status QorDisplayEngine::Send(const QorTask& task) {
+    if (!builder_) return Status::Failed;
+    builder_->Begin(stream_.Id());
+    if (!builder_->WriteGroup({.kind = task.kind}, &task)) return Status::Failed;
+    if (!ReachesEngine(config_, task.kind)) return Status::Ok;
+    const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
+    wantsPicture_ |= status == Status::Ok && task.kind == TaskKind::PictureParameters;
+    return status;
+}
+
+bool QorDisplayEngine::MissesStart() const {
+    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    const auto hasReported = [this] { return nextFrameId_ != 1 || WrittenIndex() != 0; };
+    return wantsPicture_ && !hasReported() && SurfaceLock(*references_, kAsks).Result() == Status::Ok &&
+           !hasReported();
+}
+
+std::span<std::byte> QorDisplayEngine::Record(uint32_t index) const {
+    return feedback_.bytes.subspan(kIndexBytes + index * recordBytes_, recordBytes_);
+}
+
+uint32_t QorDisplayEngine::Word(uint32_t index, size_t offset) const {
+    return At<uint32_t>(Record(index), offset);
+}
+
+uint32_t QorDisplayEngine::WrittenIndex() const {
+    // The engine writes it meanwhile.
+    auto& word = *reinterpret_cast<uint32_t*>(feedback_.bytes.data() + kWrittenPlace);
+    return std::atomic_ref(word).load(std::memory_order_acquire) % records_;
+}
+
+bool QorDisplayEngine::HasFirst(uint32_t index) const {
+    return Word(index, kHasFirst) != 0 && !(firstIsGone_ && index == read_);
+}
+
+bool QorDisplayEngine::HasSecond(uint32_t index) const { return Word(index, kHasSecond) != 0; }
+
+std::optional<std::span<std::byte>> QorDisplayEngine::ReadOutput(Ring& ring, uint32_t index,
+                                                                 size_t firstField) const {
+    const bool isSecond = firstField == kSecondStart;
+    const uint64_t start = Word(index, firstField), end = Word(index, firstField + 4);
+    const uint64_t unused = Word(index, isSecond ? kSecondUnused : kFirstUnused);
+    const uint64_t most = ring.bytes.size();
+    if (start >= most || unused > end || end - unused > most) return {};
+    const uint64_t size = end - unused;
+    return ReadRing(ring.bytes, start, size, ring.joined[index]);
+}
+
+bool QorDisplayEngine::ReadFirst(uint32_t index, QorOutput& output) {
+    const auto data = ReadOutput(first_, index, kFirstStart);
+    if (!data) return false;
+    output.type = kOutputTypes[session_.streamKind].first;
+    output.data = *data;
+    output.display.word = At<uint64_t>(Record(index), kFirstWord);
+    constexpr std::array<uint32_t, 5> kTypes{3, 0, 2, 1, 5};
+    const uint32_t type = Word(index, kPictureTypePlace);
+    if (output.type != QorOutput::kPacketsWithoutPictures) {
+        if (type >= kTypes.size() || kTypes[type] == 0) return false;
+        output.pictureType = kTypes[type];
+    }
+    output.flags = Word(index, kPictureFlags) & 15;
+    auto& statistics = output.display.statistics;
+    statistics[0] = Word(index, kFirstStatistic);
+    for (size_t i = 1; i < statistics.size(); ++i) {
+        statistics[i] = Word(index, kOtherStatistics + 4 * (i - 1));
+    }
+    output.display.statisticsFlags = Word(index, kStatisticsFlags) & 3;
+    Fill(output, Word(index, kFirstFilling));
+    return true;
+}
+
+bool QorDisplayEngine::ReadSecond(uint32_t index, QorOutput& output) {
+    const auto data = ReadOutput(second_, index, kSecondStart);
+    if (!data) return false;
+    output.type = kOutputTypes[session_.streamKind].second;
+    output.data = *data;
+    output.display.word = At<uint64_t>(Record(index), kSecondWord);
+    return true;
+}
+
+void QorDisplayEngine::Fill(QorOutput& output, uint32_t size) {
+    constexpr uint32_t kMostIgnored = 16;
+    if (size <= kMostIgnored || size > kOutputPerTask) return;
+    if (output.type == QorOutput::kVideo) return WriteFiller(output.data, size);
+    if (!IsInPackets(output.type)) return;
+    auto filled = std::ranges::find(filled_, output.frameId, &Filled::frameId);
+    if (filled == filled_.end()) {
+        std::vector<std::byte> packets = AppendStuffing(output.data, size, session_.videoPid);
+        if (packets.empty() || packets.size() > kOutputPerTask) return;
+        filled_.push_back({output.frameId, std::move(packets)});
+        filled = filled_.end() - 1;
+    }
+    output.data = filled->packets;
+}
+
+/// Measures the way of an output without an engine.
+void QorDisplayEngine::PretendOutput() {
+    platform::Sleep(platform::ms(1));
+    const uint32_t written = WrittenIndex(), next = (written + 1) % records_;
+    if (next == read_) return;
+    constexpr uint32_t kIdr = 3;
+    const std::span<std::byte> record = Record(written);
+    std::ranges::fill(record, std::byte{0});
+    Put(record, kHasFirst, 1u);
+    Put(record, kFirstStart + 4, 1u);
+    Put(record, kPictureTypePlace, kIdr);
+    Put(feedback_.bytes, kWrittenPlace, next);
+}
+
+Status QorDisplayEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs) {
+    count = 0;
+    if (!builder_) return Status::Failed;
+    if (config_.tossPoints & QorEncodeConfig::kTossOutputs) PretendOutput();
+    const uint32_t written = WrittenIndex();
+    const size_t capacity = outputs.data() ? outputs.size() : SIZE_MAX;
+    uint32_t frameId = nextFrameId_;
+    if (outputs.data()) divided_.reset();
+    for (uint32_t index = read_; index != written && count < capacity; index = (index + 1) % records_) {
+        if (Word(index, kFault) != 0) TracePoint(TraceCategory::Encoding);
+        if (!HasOutput(index)) {
+            // Nobody will release it.
+            if (index == read_) Put(feedback_.bytes, kReadPlace, read_ = (read_ + 1) % records_);
+            continue;
+        }
+        const auto add = [&](bool (QorDisplayEngine::*read)(uint32_t, QorOutput&)) {
+            const size_t at = count++;
+            if (!outputs.data()) return;
+            const QorOutput empty{.frameId = frameId, .feedback = Record(index)};
+            QorOutput& output = outputs[at] = empty;
+            output.status = QorOutput::kDone;
+            if ((this->*read)(index, output)) return;
+            output = empty;  // the application learns that it has lost this one
+            TracePoint(TraceCategory::Encoding);
+        };
+        if (HasFirst(index)) add(&QorDisplayEngine::ReadFirst);
+        if (HasSecond(index)) {
+            if (count == capacity) {
+                divided_ = frameId;
+                break;
+            }
+            add(&QorDisplayEngine::ReadSecond);
+        }
+        ++frameId;
+    }
+    return Status::Ok;
+}
+
+void QorDisplayEngine::Retire(uint32_t frameId) {
+    const uint32_t written = WrittenIndex();
+    while (read_ != written && (frameId >= nextFrameId_ || !HasOutput(read_))) {
+        if (frameId == nextFrameId_ && divided_ == frameId) {
+            firstIsGone_ = true;  // the second output has the same number, and comes next
+            divided_.reset();
+            break;
+        }
+        nextFrameId_ += HasOutput(read_);
+        firstIsGone_ = false;
+        first_.joined.erase(read_);
+        second_.joined.erase(read_);
+        read_ = (read_ + 1) % records_;
+    }
+    Put(feedback_.bytes, kReadPlace, read_);
+    std::erase_if(filled_, [&](const Filled& filled) { return filled.frameId < nextFrameId_; });
+}
+
+}  // namespace mmd

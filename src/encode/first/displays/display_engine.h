@@ -1,0 +1,95 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "encode/first/displays/display_tables.h"
+#include "encode/first/engine/ib_builder.h"
+#include "encode/first/settings/encode_config.h"
+#include "encode/framework/encode_stream.h"
+#include "encode/framework/encode_submitter.h"
+
+namespace mmd {
+
+/// The first encode engine as it codes what a display shows. It takes the pictures itself and reports each in
+/// a ring of records.
+class QorDisplayEngine {
+public:
+    struct Session {
+        uint32_t width = 0, height = 0;
+        uint32_t streamKind = 1;
+        uint32_t videoPid = 0;
+        uint32_t records = 0;  ///< that the application wants; 0: as many as usual
+    };
+
+    QorDisplayEngine(MmdDeviceBase& device, const Session& session, const EncodeStream& stream);
+    QorDisplayEngine(const QorDisplayEngine&) = delete;
+    QorDisplayEngine& operator=(const QorDisplayEngine&) = delete;
+    ~QorDisplayEngine();
+
+    Status Init();
+    uint32_t ReferencePitch() const { return referencePitch_; }
+    static constexpr uint32_t kOutputPerTask = 1'887'440;
+
+    Status Send(const QorTask& task);
+    /// Whether the engine is done with a first picture, of which it has told nothing: it doesn't know the
+    /// session. The host can drop commands without a word.
+    bool MissesStart() const;
+    /// What is ready, the oldest first; without `outputs` it is only counted.
+    Status QueryOutputs(size_t& count, std::span<QorOutput> outputs);
+    /// The application is done with all outputs up to this one.
+    void Retire(uint32_t frameId);
+
+private:
+    /// One of the two rings into which the engine writes.
+    struct Ring {
+        OwnedSurface buffer;
+        std::span<std::byte> bytes;
+        /// Outputs that began again at the ring's start, by their records.
+        std::map<uint32_t, std::vector<std::byte>> joined;
+    };
+    /// Packets with filling that the engine left to the library.
+    struct Filled {
+        uint32_t frameId;
+        std::vector<std::byte> packets;
+    };
+
+    bool CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const;
+    Status CreateReferences();
+    std::span<std::byte> Record(uint32_t index) const;
+    uint32_t Word(uint32_t index, size_t offset) const;
+    uint32_t WrittenIndex() const;
+    bool HasFirst(uint32_t index) const;
+    bool HasSecond(uint32_t index) const;
+    bool HasOutput(uint32_t index) const { return HasFirst(index) || HasSecond(index); }
+    std::optional<std::span<std::byte>> ReadOutput(Ring& ring, uint32_t index, size_t firstField) const;
+    bool ReadFirst(uint32_t index, QorOutput& output);
+    bool ReadSecond(uint32_t index, QorOutput& output);
+    void Fill(QorOutput& output, uint32_t size);
+    void PretendOutput();
+
+    MmdDeviceBase& device_;
+    const QorEncodeConfig& config_;
+    const Session session_;
+    const EncodeStream& stream_;
+    const uint64_t recordBytes_;
+    uint32_t records_ = 0;
+    uint32_t referencePitch_ = 0;
+    EncodeSubmitter submitter_;
+    Ring first_, second_, feedback_;
+    OwnedSurface references_;
+    EngineBuffers buffers_;
+    std::optional<QorIbBuilder> builder_;
+    bool wantsPicture_ = false;  ///< the engine was to code one
+    uint32_t read_ = 0;          ///< the oldest record that is still in use
+    uint32_t nextFrameId_ = 1;   ///< of that record's outputs
+    bool firstIsGone_ = false;   ///< of these, and only the second one is left
+    /// The frame of which the application had room for the first output only.
+    std::optional<uint32_t> divided_;
+    std::vector<Filled> filled_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,183 @@
+#include "encode/first/displays/display_session.h"
+
+#include <algorithm>
+
+#include "encode/first/settings/encode_queries.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "services/trace.h"
+
+namespace mmd {
+
+QorTsSession::QorTsSession(MmdDeviceBase& device, const Request& request)
+    : QorSessionBase(device), request_(request) {}
+
+QorTsSession::~QorTsSession() {
+    if (engine_) {
+        QorTask task;
+        task.kind = TaskKind::End;
+        if (engine_->Send(task) != Status::Ok) TracePoint(TraceCategory::Encoding);
+    }
+    engine_.reset();
+}
+
+bool QorTsSession::Validate() {
+    const auto caps = QueryModeCaps(device_, EncodeMode::Display);
+    DisplayStream& stream = request_.stream;
+    if (!caps || config_.blocksDisplays || stream.rateDenominator == 0) return false;
+    caps_ = *caps;
+    constexpr ValueRange kRates{23, 60};
+    const ValueRange widths{At<uint32_t>(caps_, kMinWidthCaps), At<uint32_t>(caps_, kMaxWidthCaps)};
+    const ValueRange heights{At<uint32_t>(caps_, kMinHeightCaps), At<uint32_t>(caps_, kMaxHeightCaps)};
+    if (!kRates.Has(stream.rateNumerator / stream.rateDenominator) || !widths.Has(request_.width) ||
+        !heights.Has(request_.height) || !IsListed(caps_, kProfilesCaps, stream.profile) ||
+        !IsListed(caps_, kLevelsCaps, stream.level)) {
+        return false;
+    }
+    if (request_.records != 0) request_.records = std::clamp(request_.records, 3u, 32u);
+    constexpr uint32_t kUsualAudio = 0x1241;
+    stream.audio = kUsualAudio;
+    params_ = {
+        .width = request_.width,
+        .height = request_.height,
+        .profile = stream.profile,
+        .level = stream.level,
+        .rateNumerator = stream.rateNumerator,
+        .rateDenominator = stream.rateDenominator,
+        .usage = 1,
+        .macroblocks = static_cast<uint32_t>(DivideUp(request_.width, 16) * DivideUp(request_.height, 16)),
+        .mode = EncodeMode::Display,
+        .enforcesHrd = config_.enforcesHrd,
+        .caps = &caps_};
+    SetDefaults();
+    return true;
+}
+
+uint32_t QorTsSession::Demand() const {
+    constexpr uint64_t kLargePicture = 1280 * 720;
+    constexpr uint32_t kSlowRate = 30;
+    const DisplayStream& stream = request_.stream;
+    const bool isLarge = uint64_t{request_.width} * request_.height > kLargePicture;
+    const bool isFast = config_.instances != 2 || stream.rateNumerator / stream.rateDenominator > kSlowRate;
+    return isLarge && isFast ? 4 : 3;
+}
+
+Status QorTsSession::Init() {
+    if (!Validate()) return Status::Failed;
+    constexpr EngineKind kDisplayEngine{9}, kOldDisplayEngine{6};
+    const bool hasDisplayEngine =
+        device_.Adapter().Info().GetIndexedFlag(static_cast<size_t>(kOldDisplayEngine));
+    const EngineKind engine = hasDisplayEngine ? kDisplayEngine : kOldDisplayEngine;
+    Status status = OpenStream(engine, Demand());
+    if (status != Status::Ok) return status;
+    engine_.emplace(device_,
+                    QorDisplayEngine::Session{.width = request_.width,
+                                              .height = request_.height,
+                                              .streamKind = request_.stream.kind,
+                                              .videoPid = request_.stream.VideoPid(),
+                                              .records = request_.records},
+                    *stream_);
+    status = engine_->Init();
+    if (status == Status::Ok) status = SendStart();
+    if (status != Status::Ok) engine_.reset();
+    return status;
+}
+
+Status QorTsSession::SendStart() {
+    const uint32_t pitch = engine_->ReferencePitch();
+    const DisplayStream& stream = request_.stream;
+    QorTask task;
+    task.kind = TaskKind::Start;
+    task.blocks.Set(kSessionSlot,
+                    std::array<uint32_t, 10>{
+                        1, stream.profile, stream.level, 0, request_.width, request_.height, pitch, pitch,
+                        config_.caps.AlignHeight16(request_.height, false) / 8, config_.ReferenceLayout()});
+    task.blocks.Set(kStreamSlot,
+                    std::array<uint32_t, 6>{stream.HasTables(), 1, request_.streamWord, 0, 0, 0});
+    task.blocks.Set(kMultiplexSlot, MakeMultiplexBlock(stream));
+    return engine_->Send(task);
+}
+
+Status QorTsSession::SendMultiplex() {
+    QorTask task;
+    task.kind = TaskKind::Settings;
+    task.blocks.Set(kMultiplexSlot, MakeMultiplexBlock(request_.stream));
+    return engine_->Send(task);
+}
+
+Status QorTsSession::SetParams(EncodeParams params) {
+    if (!engine_ || !params.Validate(params_)) return Status::Failed;
+    const bool hasAudio = (params.Changed() & kAudioGroup) != 0;
+    params.SetChanged(params.Changed() & ~kAudioGroup);
+    EncodeParams merged = DueParams();
+    merged.Merge(params, params_);
+    if (merged.Changed() != 0) {
+        QorTask task;
+        task.kind = TaskKind::Settings;
+        if (!merged.Write(task.blocks, params_)) return Status::Failed;
+        if (const Status status = engine_->Send(task); status != Status::Ok) return Status::Failed;
+        sent_.OnChange(merged.Changed());
+        sent_.OnSent(merged.Changed());
+        merged.SetChanged(0);
+        params_.wasSent = true;
+        values_ = merged;
+    }
+    if (!hasAudio) return Status::Ok;
+
+    const DisplayStream before = request_.stream;
+    DisplayStream& stream = request_.stream;
+    if (const uint32_t audio = params.Get(kAudioParam); audio != stream.audio) {
+        stream.audio = audio;
+        stream.tablesVersion = (stream.tablesVersion + 1) % 32;
+    }
+    if (SendMultiplex() != Status::Ok) {
+        stream = before;
+        return Status::Failed;
+    }
+    values_.Set(kAudioParam, stream.audio);
+    return Status::Ok;
+}
+
+Status QorTsSession::RequestIdr() {
+    if (engine_->MissesStart()) {
+        if (const Status status = SendStart(); status != Status::Ok) return status;
+        sent_.OnLoss();
+    }
+    if (sent_.Due() != 0) {
+        if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;
+    }
+    constexpr uint32_t kIdr = 3;
+    std::array<uint32_t, 17> picture{};
+    picture[2] = QorDisplayEngine::kOutputPerTask;
+    picture[4] = request_.pictureWord;
+    picture[11] = request_.height;
+    picture[12] = request_.width;
+    picture[16] = kIdr;
+    QorTask task;
+    task.kind = TaskKind::PictureParameters;
+    task.blocks.Set(kDisplayPictureSlot, picture);
+    return engine_->Send(task);
+}
+
+Status QorTsSession::Control(uint32_t request) {
+    if (!engine_) return Status::Failed;
+    if (request == kStart) return RequestIdr();
+    if (request != kControl) return Status::Ok;
+    QorTask task;
+    task.kind = TaskKind::Control;
+    return engine_->Send(task);
+}
+
+Status QorTsSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool) {
+    return engine_ ? engine_->QueryOutputs(count, outputs) : Status::Failed;
+}
+
+Status QorTsSession::ReleaseOutputs(uint32_t frameId) {
+    if (!engine_) return Status::Failed;
+    engine_->Retire(frameId);
+    return Status::Ok;
+}
+
+}  // namespace mmd

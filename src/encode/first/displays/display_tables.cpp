@@ -1,0 +1,151 @@
+#include "encode/first/displays/display_tables.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <initializer_list>
+#include <span>
+#include <string_view>
+
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+/// The first bytes of a packet, up to where its section begins.
+constexpr size_t kSectionStart = 5;
+
+class TableWriter {
+public:
+    explicit TableWriter(std::initializer_list<uint8_t> header) {
+        table_.fill(std::byte{0xFF});
+        Add(header);
+    }
+    TableWriter& Add(std::initializer_list<uint8_t> bytes) {
+        for (const uint8_t byte : bytes) table_[size_++] = std::byte{byte};
+        return *this;
+    }
+    TableWriter& Add(std::string_view text) {
+        for (const char letter : text) table_[size_++] = static_cast<std::byte>(letter);
+        return *this;
+    }
+    /// What kind of stream has which number.
+    TableWriter& AddStream(uint8_t type, uint32_t pid) {
+        return Add({type, static_cast<uint8_t>(0xE0 | pid >> 8), static_cast<uint8_t>(pid)});
+    }
+    /// Ends the section with its length and check sum.
+    DisplayTable Finish() {
+        constexpr size_t kLength = 7, kCounted = 8, kChecksum = 4;
+        table_[kLength] = static_cast<std::byte>(size_ + kChecksum - kCounted);
+        const uint32_t sum = ChecksumOf(std::span(table_).subspan(kSectionStart, size_ - kSectionStart));
+        for (int shift = 24; shift >= 0; shift -= 8) table_[size_++] = static_cast<std::byte>(sum >> shift);
+        return table_;
+    }
+
+private:
+    static uint32_t ChecksumOf(std::span<const std::byte> bytes) {
+        constexpr uint32_t kPolynomial = 0x04C11DB7;
+        uint32_t sum = 0xFFFFFFFF;
+        for (const std::byte byte : bytes) {
+            sum ^= static_cast<uint32_t>(byte) << 24;
+            for (int bit = 0; bit < 8; ++bit) sum = sum << 1 ^ (sum >> 31 ? kPolynomial : 0);
+        }
+        return sum;
+    }
+
+    DisplayTable table_;
+    size_t size_ = 0;
+};
+
+void AddAudio(TableWriter& map, const DisplayStream& stream) {
+    const uint32_t pid = stream.AudioPid();
+    const bool isSecond = stream.flavour == DisplayStream::kSecond;
+    switch (stream.Audio()) {
+        case DisplayStream::kLpcm:
+            if (isSecond) {
+                map.AddStream(0x83, pid).Add({0xF0, 0x04, 0x83, 0x02, 0x27, 0x3F});
+            } else {
+                map.AddStream(0x80, pid).Add({0xF0, 0x0A, 0x05, 0x08}).Add("HDMV");
+                map.Add({0xFF, 0x80, 0x13, 0xFD});
+            }
+            break;
+        case DisplayStream::kAac:
+            map.AddStream(0x0F, pid).Add({0xF0, 0x05, 0x2B, 0x03, 0x01});
+            map.Add({static_cast<uint8_t>(stream.audio >> 12 & 15), 0x00});
+            break;
+        case DisplayStream::kAc3:
+            map.AddStream(0x81, pid).Add({0xF0, 0x06, 0x05, 0x04}).Add("AC-3");
+            break;
+    }
+}
+
+}  // namespace
+
+DisplayTable MakeProgramAssociation() {
+    return TableWriter({0x47, 0x40, 0x00, 0x10, 0x00, 0x00, 0xB0, 0x00, 0x00, 0x00, 0xC1, 0x00, 0x00})
+        .Add({0x00, 0x01, 0xE1, 0x00})
+        .Finish();
+}
+
+DisplayTable MakeProgramMap(const DisplayStream& stream) {
+    const auto version = static_cast<uint8_t>(0xC1 | (stream.tablesVersion & 31) << 1);
+    TableWriter map({0x47, 0x41, 0x00, 0x10, 0x00, 0x02, 0xB0, 0x00, 0x00, 0x01, version, 0x00, 0x00});
+    if (stream.flavour == DisplayStream::kSecond) {
+        const bool isProtected = stream.protection == 0x20 || stream.protection == 0x21;
+        map.Add({0xF0, 0x00, 0xF0, static_cast<uint8_t>(isProtected ? 7 : 0)});
+        if (isProtected) map.Add({0x05, 0x05}).Add("HDCP").Add({0x20});
+        map.AddStream(0x1B, stream.VideoPid()).Add({0xF0, 0x0A, 0x28, 0x04});
+        map.Add({static_cast<uint8_t>(stream.profile), 0x00, static_cast<uint8_t>(stream.level), 0x3F});
+        map.Add({0x2A, 0x02, 0x7E, 0x1F});
+    } else {
+        map.Add({0xF0, 0x01, 0xF0, 0x06, 0x05, 0x04}).Add("HDMV");
+        map.AddStream(0x1B, stream.VideoPid()).Add({0xF0, 0x0A, 0x05, 0x08}).Add("HDMV");
+        map.Add({0xFF, 0x1B, 0x76, 0xF3});
+    }
+    AddAudio(map, stream);
+    return map.Finish();
+}
+
+MultiplexBlock MakeMultiplexBlock(const DisplayStream& stream) {
+    const auto isKind = [&](std::initializer_list<uint32_t> kinds) {
+        return uint32_t{std::ranges::find(kinds, stream.kind) != kinds.end()};
+    };
+    MultiplexBlock block{};
+    block[0] = isKind({1, 2, 5, 6});
+    block[3] = isKind({1, 2, 3, 4});
+    block[6] = isKind({2, 4, 6});
+    block[22] = isKind({2, 6});
+    // The time of a frame on the stream's clock.
+    const double ticks = 90000.0 * stream.rateDenominator / stream.rateNumerator;
+    block[28] = static_cast<uint32_t>(ticks);
+    block[133] = static_cast<uint32_t>((ticks - std::floor(ticks)) * 4294967296.0);
+    if (!stream.HasTables()) return block;
+
+    const bool isSecond = stream.flavour == DisplayStream::kSecond;
+    const auto choose = [&](uint32_t second, uint32_t others) { return isSecond ? second : others; };
+    block[1] = isSecond;
+    block[8] = block[9] = 1;
+    block[12] = block[13] = 23;
+    block[26] = stream.VideoPid();
+    block[27] = 0xE0;
+    block[29] = choose(23, 5);
+    block[30] = stream.AudioPid();
+    block[31] = stream.Audio() == DisplayStream::kAac ? 0xC0 : 0xBD;
+    block[32] = choose(1934, 972);
+    block[33] = choose(900, 450);
+    block[34] = choose(7, 5);
+    block[37] = 1;
+    block[38] = choose(1920, 960);
+    // Where the tables lie from word 43 on, in words.
+    constexpr uint32_t kTableWords = sizeof(DisplayTable) / 4;
+    std::ranges::copy(std::array{0u, kTableWords, kTableWords, kTableWords}, &block[39]);
+    const DisplayTable association = MakeProgramAssociation(), map = MakeProgramMap(stream);
+    std::memcpy(&block[43], association.data(), association.size());
+    std::memcpy(&block[43 + kTableWords], map.data(), map.size());
+    block[130] = 1;
+    block[131] = 96;
+    block[134] = stream.audio;
+    return block;
+}
+
+}  // namespace mmd

@@ -1,0 +1,168 @@
+#include "encode/first/engine/input_picture.h"
+
+#include <algorithm>
+#include <array>
+#include <new>
+#include <utility>
+
+#include "encode/framework/picture_copy.h"
+#include "encode/framework/picture_planes.h"
+#include "services/bytes.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// The bits of a layout word from `from` on, moved to `to`.
+constexpr uint32_t MoveBits(uint32_t word, uint32_t from, uint32_t count, uint32_t to) {
+    return (word >> from & ((1u << count) - 1)) << to;
+}
+
+/// How the engine numbers the tile modes of packed pictures.
+uint8_t TilingCodeOf(uint32_t tileMode) {
+    switch (tileMode) {
+        case 6:
+            return 3;
+        case 7:
+            return 4;
+        case 10:
+            return 7;
+        case 14:
+            return 12;
+        case 15:
+            return 13;
+        default:
+            return static_cast<uint8_t>(tileMode);
+    }
+}
+
+/// How the engine numbers the two kinds of maps.
+enum MapKind : uint32_t { kReplacingMap = 1, kAddingMap = 2 };
+
+/// Adds numbers to others, as far as there are any. They begin anew behind 255.
+void Add(std::span<std::byte> to, std::span<const std::byte> numbers) {
+    std::ranges::transform(numbers, to, to.begin(), [](std::byte a, std::byte b) {
+        return static_cast<std::byte>(static_cast<uint8_t>(a) + static_cast<uint8_t>(b));
+    });
+}
+
+/// Tells of fields that are larger than the engine's own.
+void CheckLayoutWord(uint32_t word) {
+    struct Field {
+        uint32_t first, bits, most;
+    };
+    constexpr Field kFields[] = {{3, 3, 3},  {6, 3, 3},  {0, 3, 3},  {9, 3, 3},
+                                 {25, 3, 3}, {12, 4, 6}, {20, 5, 11}};
+    for (const auto& [first, bits, most] : kFields) {
+        if (MoveBits(word, first, bits, 0) > most) TracePoint(TraceCategory::Encoding);
+    }
+}
+
+constexpr uint32_t PackCommonBits(uint32_t word) {
+    return MoveBits(word, 25, 2, 8) | MoveBits(word, 20, 5, 10) | MoveBits(word, 12, 3, 15);
+}
+
+/// Whether the engine takes the picture as it is: colours in four bytes, or luma and chroma in two planes.
+bool IsReadable(VideoSurface& surface, PlaneRole role) {
+    const SurfaceFormat format = surface.GetFormat();
+    const SurfaceView *const frame = surface.GetPlane(PlaneRole::Frame), *const view = surface.GetPlane(role);
+    if (!frame || !view || !view->GetPlaneResource(0)) return false;
+    return IsPlainRgb(format) || (IsNv12Layout(format) && view->GetPlaneResource(1));
+}
+
+}  // namespace
+
+Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use& use) {
+    source_ = &source;
+    view_ = use.view;
+    surface_ = &surface;
+    copies_ = use.isMarked || surface.GetStateFlagB() ? &source.markedCopies : &source.copies;
+    if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) return Status::Failed;
+    return use.copies || !IsReadable(surface, view_) ? Detach() : Status::Ok;
+}
+
+Status InputPicture::TakeEmpty(const Source& source) {
+    source_ = &source;
+    copies_ = &source.copies;
+    copy_ = copies_->Take();
+    return copy_ ? Status::Ok : Status::Failed;
+}
+
+Status InputPicture::Detach() noexcept try {
+    VideoSurface* const from = surface_.Get();
+    if (copy_ || !from) return Status::Ok;
+    AllocationRef copy = copies_->Take();
+    if (!copy) return Status::Failed;
+    const Status status =
+        CopyPicture(source_->copies.Device(), *copy.Surface(), *from, source_->width, source_->height);
+    if (status == Status::Ok) copy_ = std::move(copy);
+    return status;
+} catch (const std::bad_alloc&) {
+    return Status::OutOfMemory;
+}
+
+Status InputPicture::AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values) {
+    if (values.size() != DivideUp(source.width, 16) * DivideUp(source.height, 16)) return Status::Failed;
+    if (kind == kReplacingMap) map_.assign(values.begin(), values.end());
+    if (kind != kAddingMap) return Status::Ok;
+    addedMap_.resize(values.size());
+    Add(addedMap_, values);
+    return Status::Ok;
+}
+
+Status InputPicture::Prepare() {
+    if (!Surface()) {
+        copy_ = copies_->Take();
+        if (!copy_) return Status::Failed;
+    }
+    if ((map_.empty() && addedMap_.empty()) || mapSurface_) return Status::Ok;
+    AllocationRef map = source_->maps.Take();
+    if (!map || map.Surface()->Lock(VideoSurface::kDiscard) != Status::Ok) return Status::Failed;
+    const std::span<std::byte> to(map.Surface()->MainPlane()->cpuAddress, MapBytes());
+    std::ranges::fill(to.first(kMapHeader), std::byte{0});
+    Put(to, 0, std::array<uint32_t, 2>{map_.empty() ? kAddingMap : kReplacingMap, MapBytes()});
+    constexpr size_t kCount = 36;
+    Put(to, kCount, MapBytes() - kMapHeader);
+    const std::span<std::byte> numbers = to.subspan(kMapHeader);
+    std::ranges::copy(map_.empty() ? addedMap_ : map_, numbers.begin());
+    if (!map_.empty()) Add(numbers, addedMap_);
+    map.Surface()->Unlock();
+    mapSurface_ = std::move(map);
+    return Status::Ok;
+}
+
+InputPicture::Layout InputPicture::GetLayout() const {
+    VideoSurface& surface = *Surface();
+    const SurfaceView* const view = surface.GetPlane(view_);
+    const SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
+    const HwSurface& luma = *view->GetPlaneResource(0);
+    const HwSurface& first = *frame->GetPlaneResource(0);
+    const uint32_t word = first.layoutWordA;
+    Layout layout{.luma = &luma};
+    if (IsRgb(surface.GetFormat())) {
+        layout.lumaPitch = luma.GetPitchInFormat(HwFormat::R8G8B8A8);
+        layout.chromaPitch = layout.lumaPitch / 2;
+        layout.chromaRow = surface.GetHeight();
+        const SurfaceFormat format = surface.GetFormat();
+        if (IsPlainRgb(format)) {
+            layout.tiling = TilingCodeOf(first.GetHostTileMode());
+            CheckLayoutWord(word);
+            layout.packed = MoveBits(word, 3, 2, 0) | MoveBits(word, 6, 2, 2) | MoveBits(word, 9, 2, 4) |
+                            MoveBits(word, 0, 2, 6) | PackCommonBits(word);
+        }
+        return layout;
+    }
+    layout.chroma = view->GetPlaneResource(1);
+    layout.lumaPitch = layout.chromaPitch = luma.GetPitchInFormat(HwFormat::R8);
+    layout.chromaRow = ChromaDistance(surface) / first.GetPitchInFormat(HwFormat::R8);
+    if (surface.GetFormat() == SurfaceFormat::NV12Tiled ||
+        surface.GetFormat() == SurfaceFormat::NV12Stacked) {
+        layout.layoutClass = 2;
+        layout.tiling = 4;
+        layout.packed = MoveBits(word, 4, 2, 0) | MoveBits(word, 7, 2, 2) | MoveBits(word, 10, 2, 4) |
+                        MoveBits(word, 2, 1, 6) | PackCommonBits(word);
+    }
+    return layout;
+}
+
+}  // namespace mmd

@@ -1,0 +1,187 @@
+#include "encode/first/engine/playback.h"
+
+#include <algorithm>
+#include <array>
+
+#include "gpu/surface_lock.h"
+#include "gpu/video_surface.h"
+#include "platform/files.h"
+#include "services/bytes.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// What a patch puts into a package.
+enum PatchType : uint32_t {
+    kNothing = 1,
+    kOutputAddress = 2,
+    kOutputBytes = 3,
+    kFeedbackAddress = 4,
+    kFeedbackRecords = 5,
+    kReferencesAddress = 6,
+    kReferencesLumaPitch = 7,
+    kReferencesChromaPitch = 8,
+    kIsTiled = 9,
+    kTiling = 16,
+    kLumaAddress = 17,
+    kChromaAddress = 18,
+    kLumaPitch = 19,
+    kChromaPitch = 20,
+    kChromaRow = 21,
+    kFirstZero = 22,
+    kSecondZero = 23,
+    kOutputPerTask = 24,
+};
+
+/// How many operands a patch has; 0 for types that there are none of.
+size_t OperandsOf(uint32_t type) {
+    switch (type) {
+        case kOutputAddress:
+        case kFeedbackAddress:
+        case kReferencesAddress:
+            return 2;
+        case kLumaAddress:
+        case kChromaAddress:
+            return 3;
+        default:
+            return (type >= kNothing && type <= kIsTiled) || (type >= kTiling && type <= kOutputPerTask);
+    }
+}
+
+bool ReadWords(platform::File& file, std::span<uint32_t> words) {
+    return file.Read(std::as_writable_bytes(words)) == words.size_bytes();
+}
+
+}  // namespace
+
+struct QorPlayback::Package {
+    std::span<std::byte> bytes;
+    std::vector<PacketAddress>& addresses;
+    const EngineBuffers& buffers;
+    const QorTask& task;
+};
+
+std::string QorPlayback::NameOf(const char* kind) const {
+    constexpr size_t kDigits = 6;
+    const std::string number = std::to_string(number_);
+    const std::string zeros(kDigits - std::min(kDigits, number.size()), '0');
+    return std::string(kind) + "_" + zeros + number + ".bin";
+}
+
+size_t QorPlayback::Load(std::span<uint32_t> words, std::vector<PacketAddress>& addresses,
+                         const EngineBuffers& buffers, const QorTask& task) {
+    auto file = platform::File::Open(NameOf("qorIBPackage"), platform::Mode::Read);
+    if (!file || file->Size() > words.size_bytes()) return 0;
+    const auto bytes = std::as_writable_bytes(words).first(static_cast<size_t>(file->Size()));
+    if (file->Read(bytes) != bytes.size()) return 0;
+    if (bytes.size() % 4 != 0) TracePoint(TraceCategory::Encoding);
+
+    if (task.input.Surface() && !LoadPicture(task.input)) return 0;
+    if (!ApplyPatches({bytes, addresses, buffers, task})) return 0;
+    ++number_;
+    return bytes.size() / 4;
+}
+
+bool QorPlayback::LoadPicture(const InputPicture& picture) {
+    hadPicture_ = false;
+    auto file = platform::File::Open(NameOf("qorIBInputPic"), platform::Mode::Read);
+    if (!file) return true;
+    VideoSurface& surface = *picture.Surface();
+    const SurfaceLock lock(surface);
+    const SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
+    if (lock.Result() != Status::Ok || !frame) return false;
+    for (size_t i = 0; i < 2; ++i) {
+        const HwSurface* const plane = frame->GetPlaneResource(i);
+        if (!plane || !plane->cpuAddress) return false;
+        const size_t pitch = plane->GetPitchInFormat(HwFormat::R8);
+        const size_t width = std::min<size_t>(picture.Width(), pitch);
+        // The picture may end early: the rest stays as it was.
+        for (size_t y = 0; y < picture.Height() / (i + 1); ++y) {
+            file->Read({plane->cpuAddress + y * pitch, width});
+        }
+    }
+    hadPicture_ = true;
+    return true;
+}
+
+bool QorPlayback::ApplyPatches(const Package& package) const {
+    auto file = platform::File::Open(NameOf("qorIBPatchInfo"), platform::Mode::Read);
+    if (!file) return false;
+    uint32_t type = 0;
+    while (ReadWords(*file, {&type, 1})) {
+        std::array<uint32_t, 3> operands;
+        const auto used = std::span(operands).first(OperandsOf(type));
+        if (used.empty() || !ReadWords(*file, used) || !ApplyPatch(package, type, used)) return false;
+    }
+    return true;
+}
+
+bool QorPlayback::ApplyPatch(const Package& package, uint32_t type,
+                             std::span<const uint32_t> operands) const {
+    const size_t size = package.bytes.size();
+    const size_t offset = operands.back();
+    const auto put = [&](const auto& value) {
+        if (offset >= size || size - offset < sizeof value) return false;
+        Put(package.bytes, offset, value);
+        return true;
+    };
+    const auto name = [&](const HwSurface* plane) {
+        // The two halves lie as the engine wants them: side by side, the high one first.
+        const uint32_t high = operands[operands.size() - 2];
+        if (!plane || high % 4 != 0 || offset != size_t{high} + 4 || size < 8 || high > size - 8)
+            return false;
+        package.addresses.push_back({.plane = plane, .dword = high / 4});
+        return true;
+    };
+    const auto pitchOf = [](const HwSurface* plane) {
+        return plane ? plane->GetPitchInFormat(HwFormat::R8) : 0;
+    };
+    const bool hasPicture = package.task.input.Surface() != nullptr;
+    if (type >= kLumaAddress && type <= kChromaRow && !hasPicture) return false;
+    const InputPicture::Layout picture = hasPicture ? package.task.input.GetLayout() : InputPicture::Layout{};
+    constexpr uint32_t kMostKinds = 3;
+    switch (type) {
+        case kNothing:
+            return offset < size;
+        case kOutputAddress:
+            return name(package.buffers.output);
+        case kOutputBytes:
+            return put(package.buffers.outputAreaBytes);
+        case kFeedbackAddress:
+            return name(package.buffers.feedback);
+        case kFeedbackRecords:
+            return put(package.buffers.feedbackRecords);
+        case kReferencesAddress:
+            return name(package.buffers.references);
+        case kReferencesLumaPitch:
+        case kReferencesChromaPitch:
+            return put(pitchOf(package.buffers.references));
+        case kIsTiled:
+            return put(static_cast<uint8_t>(referenceTiling_ != 0 ? 1 : 0));
+        case kTiling:
+            return put(static_cast<uint8_t>(referenceTiling_ != 0 ? 2 : 0));
+        case kLumaAddress:
+            return operands[0] < kMostKinds && name(picture.luma);
+        case kChromaAddress:
+            return operands[0] < kMostKinds && name(picture.chroma);
+        case kLumaPitch:
+            return put(picture.lumaPitch);
+        case kChromaPitch:
+            return put(picture.chromaPitch);
+        case kChromaRow:
+            return put(picture.chromaRow);
+        case kFirstZero:
+        case kSecondZero:
+            return put(uint8_t{0});
+        case kOutputPerTask: {
+            constexpr size_t kOutputSpace = 8;
+            return package.task.blocks.Has(kPictureSlot) &&
+                   put(At<uint32_t>(package.task.blocks.Get(kPictureSlot), kOutputSpace));
+        }
+        default:
+            return false;
+    }
+}
+
+}  // namespace mmd

@@ -1,0 +1,650 @@
+#include "encode/first/engine/ring_engine.h"
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <new>
+
+#include "encode/first/engine/stream_filling.h"
+#include "encode/framework/shared_ring.h"
+#include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
+#include "gpu/video_surface.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "platform/clock.h"
+#include "platform/process.h"
+#include "power/decode_power_queue.h"
+#include "services/bytes.h"
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kNotExecuted = 0x10000001;
+/// Stands in a record until the engine writes it.
+constexpr uint32_t kUnwritten = UINT32_MAX;
+
+/// Words of a feedback record.
+enum FeedbackIndex : size_t {
+    kStatusWord = 0,
+    kCompletedWord = 1,
+    kOffsetWord = 3,
+    kUsedWord = 4,
+    kFillerWord = 5,
+    kInstanceWord = 6,
+    kUnusedWord = 9,
+    kTypeWord = 15,
+    kSegmentWord = 17,
+    kCompactWord = 21,
+    kFlagsWord = 22,
+    kMaskWord = 23,
+    kIndexWord = 24,
+    kStatisticsWord = 25,
+    kSecondOffsetWord = 38,
+    kSecondSizeWord = 39,
+};
+
+/// What the feedback buffer begins with: records that the library has read, and that the engine has written.
+enum FeedbackHeader : size_t { kReadIndex = 0, kWrittenIndex = 1 };
+constexpr size_t kFeedbackHeaderBytes = 8;
+
+/// Where a picture's block tells whether it is an IDR picture, and whether others may refer to it.
+constexpr size_t kIsIdr = 68, kIsReference = 80;
+
+uint32_t BytesPerTask(const QorRingEngine::Session& session) {
+    constexpr uint32_t kPerMacroblock = 640;
+    const uint64_t macroblocks = DivideUp(session.width, 16) * DivideUp(session.height, 16);
+    return static_cast<uint32_t>(AlignUp(macroblocks * kPerMacroblock, 256));
+}
+
+/// The stream is in parts that each end in zeros, which don't belong to it.
+std::span<std::byte> CompactSegments(std::span<std::byte> data, std::span<const uint32_t> lastSizes) {
+    uint64_t last = 0;
+    for (const uint32_t size : lastSizes) last += uint64_t{8} * size;
+    if (last > data.size()) return data;
+    size_t read = 0, written = 0;
+    const auto move = [&](size_t size) {
+        const auto segment = data.subspan(read, std::min(size, data.size() - read));
+        read += segment.size();
+        size_t kept = segment.size();
+        while (kept > 0 && segment[kept - 1] == std::byte{0}) --kept;
+        std::memmove(data.data() + written, segment.data(), kept);
+        written += kept;
+    };
+    move(data.size() - last);
+    for (const uint32_t size : lastSizes) move(size_t{8} * size);
+    return data.first(written);
+}
+
+}  // namespace
+
+QorRingEngine::QorRingEngine(MmdDeviceBase& device, const Session& session, EncodeStream& stream)
+    : device_(device),
+      config_(device.Get<QorEncodeConfig>()),
+      session_(session),
+      stream_(stream),
+      submitter_(device, stream.Engine()),
+      outputPerTask_(BytesPerTask(session)),
+      recordBytes_(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4)) {}
+
+QorRingEngine::~QorRingEngine() {
+    worker_.reset();
+    if (!tasks_.empty() && feedbackBytes_) Flush();
+}
+
+Status QorRingEngine::Init(std::function<void()> onPicture) {
+    if (const Status status = CreateBuffers(); status != Status::Ok) return status;
+    if (const Status status = CreateReferences(); status != Status::Ok) return status;
+    tasks_ = std::vector<QorTask>(std::max(session_.amounts.feedback, 2u));
+
+    buffers_ = {.references = references_->MainPlane(),
+                .output = output_->MainPlane(),
+                .outputAreaBytes = session_.amounts.outputs * outputPerTask_,
+                .feedback = feedback_->MainPlane(),
+                .feedbackRecords = static_cast<uint32_t>(tasks_.size())};
+    QorIbBuilder::Options options{.reservesCache = !config_.reservedCacheDisabled,
+                                  .playback = session_.playback};
+    if (config_.power.isManaged) options.levels = device_.Adapter().PowerQueue().Loads().Levels(device_);
+    builder_ = std::make_unique<QorIbBuilder>(buffers_, options);
+
+    if (!config_.statisticsPath.empty()) {
+        const std::string name = "qorfwstats_" + std::to_string(platform::CurrentProcess().id) + ".fsbin";
+        statistics_ = platform::File::Open(config_.statisticsPath + name, platform::Mode::Create);
+    }
+    if (!onPicture) return Status::Ok;
+    if (!config_.softwarePhase2) return Status::Failed;  // applications can ask whether there are notices
+    // A position is done once the engine has written more records than that.
+    worker_ = std::make_unique<CompletionWorker>([this](uint64_t end) { return Completed() >= end; },
+                                                 [onPicture](uint64_t) { onPicture(); },
+                                                 [this] { return !IsMeantToLose() && IsEngineIdle(); });
+    return worker_->Start() ? Status::Ok : Status::OutOfMemory;
+}
+
+OwnedSurface QorRingEngine::CreateBuffer(uint64_t bytes) {
+    constexpr uint32_t kWidth = 256;
+    OwnedSurface buffer;
+    const Status status = CreateSurface(
+        device_, buffer, kWidth, static_cast<uint32_t>(DivideUp(bytes, kWidth)), SurfaceFormat::X8,
+        {.heapType = HeapType::Cached,
+         .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess,
+         .alignment = 8,
+         .extra = 2});
+    // The engine and the CPU share it from now on.
+    if (status != Status::Ok || buffer->Lock(0) != Status::Ok || !buffer->MainPlane()->cpuAddress) return {};
+    return buffer;
+}
+
+Status QorRingEngine::CreateBuffers() {
+    const uint64_t instances = session_.singleInstance ? 1 : 2;
+    const uint64_t outputBytes = instances * session_.amounts.outputs * outputPerTask_;
+    const uint64_t records = std::max(session_.amounts.feedback, 2u);
+    const uint64_t feedbackBytes = kFeedbackHeaderBytes + records * recordBytes_;
+    if (outputBytes == 0 || outputBytes > UINT32_MAX || feedbackBytes > UINT32_MAX) return Status::Failed;
+    output_ = CreateBuffer(outputBytes);
+    feedback_ = CreateBuffer(feedbackBytes);
+    if (!output_ || !feedback_) return Status::Failed;
+    outputBytes_ = {output_->MainPlane()->cpuAddress, outputBytes};
+    feedbackBytes_ = feedback_->MainPlane()->cpuAddress;
+    std::memset(feedbackBytes_, 0, feedbackBytes);
+    return Status::Ok;
+}
+
+Status QorRingEngine::MarkReferences(bool isMarked, bool& isNew) {
+    isNew = false;
+    if (isMarked == hasMarkedReferences_) return Status::Ok;
+    if (HasWaitingTasks()) return Status::Busy;  // they still need the old ones
+    const std::scoped_lock lock(referencesLock_);
+    OwnedSurface old = std::move(references_);
+    const ReferenceLayout oldLayout = layout_;
+    hasMarkedReferences_ = isMarked;
+    const Status status = CreateReferences();
+    isNew = status == Status::Ok;
+    if (isNew) {
+        referencesSince_ = submitted_;
+    } else {  // the session goes on with those that it has
+        references_ = std::move(old);
+        layout_ = oldLayout;
+        hasMarkedReferences_ = !isMarked;
+    }
+    buffers_.references = references_->MainPlane();
+    return status;
+}
+
+Status QorRingEngine::CreateReferences() try {
+    const uint32_t mark = hasMarkedReferences_ ? uint32_t{SurfaceRequest::kStateFlagB} : 0;
+    const SurfaceRequest request{
+        .heapType = HeapType::Dynamic,
+        .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | mark,
+        .extra = 256};
+    const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
+    const auto height = static_cast<uint32_t>(AlignUp(session_.height, 32));
+    {
+        OwnedSurface sample;  // tells how far apart rows are
+        const Status status = CreateSurface(device_, sample, width, height, SurfaceFormat::NV12, request);
+        if (status != Status::Ok || !sample->MainPlane()) return Status::Failed;
+        layout_.pitch = sample->MainPlane()->GetPitchInFormat(HwFormat::R8);
+    }
+    const uint64_t pitch = layout_.pitch, perFrame = session_.field ? 2 : 1;
+    const uint64_t mbRows = height / 16 / perFrame;
+    const uint64_t colocated = AlignUp(AlignUp(DivideUp(width / 16, 2), 8) * mbRows, 256) * perFrame;
+    const uint64_t pictureBytes = AlignUp(mbRows * 16 * pitch * 3 / 2, 256);
+    const uint64_t region = (session_.references + 1) * perFrame * pictureBytes + colocated;
+
+    constexpr uint32_t kScratchBytes = 0x28000;
+    const uint32_t instances = session_.singleInstance ? 1 : 2;
+    for (uint32_t instance = 0; instance < instances; ++instance) {
+        for (uint32_t i = 0; i < 4; ++i) {
+            layout_.scratch[4 * instance + i] =
+                static_cast<uint32_t>(region + (i * instances + instance) * kScratchBytes);
+            layout_.scratch[8 + 4 * instance + i] = kScratchBytes;
+        }
+    }
+    uint64_t rows = AlignUp(DivideUp(region + 4 * instances * kScratchBytes, pitch), 2);
+    if (session_.keepsBlack) {
+        layout_.regionBytes = static_cast<uint32_t>(rows * pitch);
+        layout_.blackLuma = 2 * layout_.regionBytes;
+        layout_.blackChroma = static_cast<uint32_t>(layout_.blackLuma + height * pitch);
+        rows *= 3;
+    }
+    const Status status = CreateSurface(device_, references_, layout_.pitch, static_cast<uint32_t>(rows),
+                                        SurfaceFormat::NV12, request);
+    if (status != Status::Ok || !session_.keepsBlack) return status;
+    if (references_->Lock(0) != Status::Ok) return Status::Failed;
+    std::byte* const bytes = references_->MainPlane()->cpuAddress;
+    std::memset(bytes + layout_.blackLuma, 16, height * pitch);
+    std::memset(bytes + layout_.blackChroma, 128, height * pitch / 2);
+    return references_->Unlock();
+} catch (const std::bad_alloc&) {
+    return Status::OutOfMemory;
+}
+
+std::atomic_ref<uint32_t> QorRingEngine::Index(size_t which) const {
+    return std::atomic_ref(*reinterpret_cast<uint32_t*>(feedbackBytes_ + which * sizeof(uint32_t)));
+}
+
+void QorRingEngine::SetIndex(size_t which, uint64_t position) {
+    Index(which).store(static_cast<uint32_t>(position % tasks_.size()), std::memory_order_release);
+}
+
+std::span<std::byte> QorRingEngine::FeedbackRecord(uint64_t position) const {
+    return {feedbackBytes_ + kFeedbackHeaderBytes + position % tasks_.size() * recordBytes_, recordBytes_};
+}
+
+uint32_t QorRingEngine::FeedbackWord(uint64_t position, size_t index) const {
+    return At<uint32_t>(FeedbackRecord(position), 4 * index);
+}
+
+uint64_t QorRingEngine::Completed() const {
+    return CountWritten(retired_, Index(kWrittenIndex), tasks_.size());
+}
+
+bool QorRingEngine::IsPending(uint64_t position) const {
+    return FeedbackWord(position, kStatusWord) == kNotExecuted;
+}
+
+bool QorRingEngine::IsDone(uint64_t position) const { return FeedbackWord(position, kCompletedWord) != 0; }
+
+/// Pictures whose record the engine never wrote are lost: the host hasn't let it have them.
+bool QorRingEngine::IsSilent(uint64_t position) {
+    const bool isLost =
+        !session_.playback && IsPicture(position) && FeedbackWord(position, kStatusWord) == kUnwritten;
+    return !IsPending(position) && !IsDone(position) && !isLost;
+}
+
+bool QorRingEngine::IsMeantToLose() const {
+    return session_.playback || config_.submitsNothing || config_.tossPoints != 0;
+}
+
+bool QorRingEngine::IsEngineIdle() {
+    constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
+    const std::scoped_lock lock(referencesLock_);
+    return Completed() >= referencesSince_ && SurfaceLock(*references_, kAsks).Result() == Status::Ok;
+}
+
+/// Whether the engine has no work any more though it hasn't told of all. It never will: the host can drop
+/// commands without a word.
+bool QorRingEngine::FindLost() {
+    if (IsMeantToLose() || Completed() >= submitted_ || !IsEngineIdle()) return false;
+    SetIndex(kWrittenIndex, submitted_);
+    return true;
+}
+
+void QorRingEngine::Lose(uint64_t position) {
+    if (session_.playback) return;  // its pictures are as they were recorded
+    if (At<uint32_t>(TaskAt(position).blocks.Get(kPictureSlot), kIsReference) == 0) return;
+    hasLoss_ = missesReference_ = true;
+    while (++position < head_) LoseWithOthers(position);
+}
+
+void QorRingEngine::LoseWithOthers(uint64_t position) {
+    if (!missesReference_ || !IsPicture(position)) return;
+    QorTask& task = TaskAt(position);
+    missesReference_ = missesSettings_ || At<uint32_t>(task.blocks.Get(kPictureSlot), kIsIdr) == 0;
+    if (missesReference_) task.output = QorOutput{.frameId = task.frameId};
+}
+
+void QorRingEngine::CheckSettings(uint64_t position) {
+    if (IsPicture(position) || IsMeantToLose()) return;
+    const bool isWritten = FeedbackWord(position, kStatusWord) != kUnwritten;
+    reportsSettings_ |= isWritten;
+    if (isWritten || !reportsSettings_ || TaskAt(position).kind != TaskKind::Settings) return;
+    Put(FeedbackRecord(position), 4 * kStatusWord, 0u);  // known from now on
+    hasLoss_ = missesReference_ = missesSettings_ = true;
+    while (++position < head_) LoseWithOthers(position);
+}
+
+void QorRingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
+    for (uint64_t position = retired_; position < end; ++position) {
+        if (keepsStatistics && statistics_ && IsDone(position)) {
+            statistics_->Write(FeedbackRecord(position));
+        }
+        TaskAt(position).Reset();
+    }
+    SetIndex(kReadIndex, end);
+    retired_ = end;
+}
+
+/// Tasks that report nothing need nobody to release them.
+void QorRingEngine::Reclaim() {
+    const uint64_t completed = std::min(Completed(), submitted_);
+    uint64_t end = retired_;
+    for (; end < completed && IsSilent(end); ++end) CheckSettings(end);
+    if (end != retired_) RetireUpTo(end, false);
+}
+
+uint32_t QorRingEngine::FreeTaskCount() {
+    Reclaim();
+    return MostTasks() - static_cast<uint32_t>(head_ - retired_);
+}
+
+void QorRingEngine::StopPairing() {
+    if (!HasWaitingTasks() || submitted_ != retired_) return;
+    alternates_ = true;
+    if (Submit() != Status::Ok) TracePoint(TraceCategory::Encoding);
+}
+
+QorTask* QorRingEngine::AcquireTask() {
+    if (FreeTaskCount() == 0) return nullptr;
+    QorTask& task = TaskAt(head_);
+    task.Reset();
+    return &task;
+}
+
+Status QorRingEngine::Commit() {
+    ++head_;
+    Status status = Submit();
+    // The application may change its picture as soon as this call returns.
+    if (status == Status::Ok && submitted_ < head_) status = TaskAt(head_ - 1).input.Detach();
+    if (status == Status::Ok) {
+        LoseWithOthers(head_ - 1);
+    } else if (submitted_ < head_) {
+        --head_;
+    }
+    return status;
+}
+
+Status QorRingEngine::Submit() noexcept try {
+    Status status = Status::Ok;
+    // An application that was told of a lost picture may ask for it while the engine has other work again.
+    if (worker_) FindLost();
+    if (stalled_ && !Recover(status)) return status;
+    while (submitted_ != head_) {
+        Batch batch = ChooseBatch();
+        if (batch.count == 0 && FindLost()) batch = ChooseBatch();
+        if (batch.count == 0) return Status::Ok;
+        status = Send(batch);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+} catch (const std::bad_alloc&) {
+    return Status::OutOfMemory;
+}
+
+/// Has an engine that stopped execute tasks again.
+Status QorRingEngine::SendFlush() {
+    builder_->Begin(stream_.Id());
+    builder_->WriteGroup({.kind = TaskKind::Flush}, nullptr);
+    return submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
+}
+
+/// Once the engine has given up on all that it has, it gets everything again from the stalled task on.
+bool QorRingEngine::Recover(Status& status) {
+    if (Completed() != submitted_) return false;
+    status = SendFlush();
+    if (status != Status::Ok) return false;
+    submitted_ = *stalled_;
+    SetIndex(kWrittenIndex, submitted_);
+    stalled_.reset();
+    return true;
+}
+
+/// What is left of each instance's output area, and how many pictures the engine works on.
+QorRingEngine::Room QorRingEngine::FindRoom() {
+    if (Completed() > submitted_) TracePoint(TraceCategory::Encoding);  // it can't have
+    const uint64_t completed = std::min(Completed(), submitted_);
+    Room room{.bytes = {buffers_.outputAreaBytes, session_.singleInstance ? 0 : buffers_.outputAreaBytes}};
+    for (uint64_t position = retired_; position < submitted_; ++position) {
+        const bool runs = position >= completed;
+        if (runs && !IsPicture(position)) continue;
+        room.pictures += runs;
+        uint64_t& left = room.bytes[TaskAt(position).instance];
+        const uint64_t used = runs               ? outputPerTask_
+                              : IsDone(position) ? FeedbackWord(position, kUsedWord)
+                                                 : 0;
+        left -= std::min(left, used);
+    }
+    return room;
+}
+
+/// Settings may want some pictures to go in pairs. False: the next one waits until there is a second one.
+bool QorRingEngine::MindWantedPairs(Room& room) {
+    const Settings& settings = device_.Adapter().GetSettings();
+    const uint32_t first = settings.GetValue(Setting::QorForceDualTaskSubmitStart);
+    const uint32_t last = settings.GetValue(Setting::QorForceDualTaskSubmitEnd);
+    if (first >= last || picturesSubmitted_ > last) return true;
+    if (picturesSubmitted_ < first) {
+        alternates_ = true;
+        return true;
+    }
+    uint32_t waiting = 0;
+    for (uint64_t position = submitted_; position < head_; ++position) waiting += IsPicture(position);
+    if (waiting >= 2 && room.bytes[0] >= outputPerTask_ && room.bytes[1] >= outputPerTask_) {
+        alternates_ = false;
+    } else if (!IsPicture(submitted_)) {
+        room.bytes = {};
+    } else {
+        return alternates_;
+    }
+    return true;
+}
+
+QorRingEngine::Batch QorRingEngine::ChooseBatch() {
+    Room found = FindRoom();
+    constexpr uint32_t kMostRunning = 3;
+    if (!session_.singleInstance && found.pictures >= kMostRunning) return {};
+    if (!MindWantedPairs(found)) return {};
+    auto& room = found.bytes;
+    if (alternates_) room[room[0] < room[1] ? 0 : 1] = 0;
+
+    Batch batch;
+    uint32_t pictures = 0;
+    for (uint64_t position = submitted_; position < head_ && pictures < 2; ++position) {
+        if (IsPicture(position)) {
+            if (room[0] < outputPerTask_ && room[1] < outputPerTask_) break;
+            ++pictures;
+        } else if (pictures == 0) {
+            room = {};  // pictures wait for what comes before them
+        }
+        uint32_t& instance = TaskAt(position).instance;
+        instance = room[0] < room[1];
+        if (IsPicture(position)) room[instance] = 0;
+        ++batch.count;
+        if (session_.singleInstance) break;
+    }
+    if (pictures == 1) {
+        alternates_ = !alternates_;
+        batch.count = 1;
+    }
+    Pair(batch);
+    return batch;
+}
+
+/// Two pictures go together unless the second one would spoil what the first one needs.
+void QorRingEngine::Pair(Batch& batch) {
+    const QorTask& first = TaskAt(submitted_);
+    if (batch.count < 2 || first.kind != TaskKind::Picture) return;
+    const auto isDisposable = [](const QorTask& task) {
+        constexpr size_t kType = 64;
+        constexpr uint32_t kDisposable = 4;
+        return At<uint32_t>(task.blocks.Get(kPictureSlot), kType) == kDisposable;
+    };
+    for (uint32_t i = 1; i < batch.count; ++i) {
+        const QorTask& second = TaskAt(submitted_ + i);
+        if (second.kind != TaskKind::Picture) continue;
+        const auto needed = std::span(second.references).first<3>();
+        const bool needsFirst = std::ranges::find(needed, first.frameId) != needed.end();
+        const bool overwrites = !needsFirst && second.slots[0] != kNone &&
+                                std::ranges::find(first.slots, second.slots[0]) != first.slots.end();
+        if (overwrites || isDisposable(first) || isDisposable(second)) {
+            batch = {.count = 1};
+            alternates_ = true;
+            return;
+        }
+        batch.dependencies = {needsFirst, second.references[3] == first.frameId};
+    }
+}
+
+Status QorRingEngine::Send(Batch& batch) {
+    builder_->Begin(stream_.Id());
+    std::array<VideoSurface*, 2> inputs{};
+    uint32_t count = 0, pictures = 0;
+    for (; count < batch.count; ++count) {
+        const uint64_t position = submitted_ + count;
+        QorTask& task = TaskAt(position);
+        const bool isPicture = task.kind == TaskKind::Picture;
+        if (isPicture && task.input.Prepare() != Status::Ok) return Status::Failed;
+        QorIbBuilder::Group group{.kind = task.kind,
+                                  .ringPosition = static_cast<uint32_t>(position % tasks_.size()),
+                                  .instance = task.instance};
+        if (count == 0) {
+            group.dependencies = batch.dependencies;
+        } else if (isPicture) {
+            group.dependencies = {2 * batch.dependencies[0], 2 * batch.dependencies[1]};
+        }
+        if (!builder_->WriteGroup(group, &task)) break;  // the rest goes next
+        Put(FeedbackRecord(position), 4 * kStatusWord, std::array<uint32_t, 2>{kUnwritten});
+        if (isPicture) inputs[pictures++] = task.input.Surface();
+    }
+    if (count == 0) return Status::Failed;
+    if (worker_) worker_->Reserve();
+    if (ReachesEngine(config_, TaskAt(submitted_).kind)) {
+        const std::scoped_lock lock(referencesLock_);
+        const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(),
+                                              std::span<VideoSurface* const>(inputs).first(pictures));
+        if (status != Status::Ok) return status;
+    } else if (config_.tossPoints & QorEncodeConfig::kTossOutputs) {
+        PretendDone(count);
+    }
+    submitted_ += count;
+    picturesSubmitted_ += pictures;
+    if (pictures == 0) return Status::Ok;
+    stream_.SignalFence(lastFence_);
+    if (worker_) worker_->Push(submitted_);
+    return Status::Ok;
+}
+
+/// Measures the way of a picture without an engine.
+void QorRingEngine::PretendDone(uint32_t count) {
+    for (uint64_t position = submitted_; position < submitted_ + count; ++position) {
+        const std::span<std::byte> bytes = FeedbackRecord(position);
+        std::ranges::fill(bytes, std::byte{0});
+        Put(bytes, 4 * kCompletedWord, uint32_t{TaskAt(position).kind == TaskKind::Picture});
+    }
+    SetIndex(kWrittenIndex, submitted_ + count);
+}
+
+std::optional<std::span<std::byte>> QorRingEngine::ReadRegion(uint32_t instance, uint32_t offset,
+                                                              uint32_t size, std::vector<std::byte>& joined) {
+    const uint32_t areaBytes = buffers_.outputAreaBytes;
+    const uint32_t instances = session_.singleInstance ? 1 : 2;
+    if (instance >= instances || offset >= areaBytes || size > areaBytes) return {};
+    const auto area = outputBytes_.subspan(uint64_t{instance} * areaBytes, areaBytes);
+    return ReadRing(area, offset, size, joined);
+}
+
+std::optional<QorOutput> QorRingEngine::ReadOutput(uint64_t position) {
+    QorTask& task = TaskAt(position);
+    const auto word = [&](size_t index) { return FeedbackWord(position, index); };
+    constexpr std::array<uint32_t, 4> kStatuses{QorOutput::kDone, QorOutput::kFirstClass,
+                                                QorOutput::kSecondClass, QorOutput::kThirdClass};
+    constexpr std::array<uint32_t, 4> kTypes{3, 4, 2, 1};
+    QorOutput output{.frameId = task.frameId};
+    if (word(kInstanceWord) != task.instance) TracePoint(TraceCategory::Encoding);
+    if (word(kStatusWord) < kStatuses.size()) output.status = kStatuses[word(kStatusWord)];
+    const uint32_t unused = std::min(word(kUnusedWord), word(kUsedWord));
+    const auto data = ReadRegion(task.instance, word(kOffsetWord), word(kUsedWord) - unused, task.joined);
+    const auto second =
+        ReadRegion(task.instance, word(kSecondOffsetWord), word(kSecondSizeWord), task.joinedSecond);
+    if (!data || !second || word(kTypeWord) >= kTypes.size()) {
+        TracePoint(TraceCategory::Encoding);
+        return {};
+    }
+    output.data = *data;
+    output.secondRegion = *second;
+    if (word(kCompactWord) != 0) {
+        output.data =
+            CompactSegments(output.data, std::array{word(kSegmentWord), word(kSegmentWord + 1),
+                                                    word(kSegmentWord + 2), word(kSegmentWord + 3)});
+    }
+    WriteFiller(output.data, word(kFillerWord));
+    output.pictureType = kTypes[word(kTypeWord)];
+    const uint32_t flags = word(kFlagsWord);
+    output.flags = flags & 7;
+    if (flags >> 4 & 1) output.longTermMask = word(kMaskWord);
+    if (flags >> 5 & 1) output.longTermIndex = static_cast<uint16_t>(word(kIndexWord));
+    output.statistics = {word(kStatisticsWord), word(kStatisticsWord + 1)};
+    output.feedback = FeedbackRecord(position);
+    return output;
+}
+
+Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) {
+    const size_t capacity = outputs.data() ? std::min(outputs.size(), tasks_.size()) : tasks_.size();
+    count = 0;
+    if (waits) stream_.WaitForFence(lastFence_);
+    FindLost();
+    const uint64_t completed = std::min(Completed(), submitted_);
+    for (uint64_t position = retired_; position < completed && count < capacity; ++position) {
+        if (IsPending(position)) {
+            if (!stalled_) {
+                stalled_ = position;
+                if (!session_.singleInstance) TracePoint(TraceCategory::Encoding);
+            }
+            break;
+        }
+        if (IsSilent(position)) {
+            CheckSettings(position);
+            continue;
+        }
+        QorTask& task = TaskAt(position);
+        if (!task.output) {
+            const bool isDone = IsDone(position);
+            knowsStream_ |= isDone;
+            if (isDone) task.output = ReadOutput(position);
+            if (!task.output) task.output = QorOutput{.frameId = task.frameId};
+            if (task.output->status == QorOutput::kUnknown) Lose(position);
+        }
+        if (outputs.data()) outputs[count] = *task.output;
+        ++count;
+    }
+    if (stalled_) {
+        if (count < capacity) {
+            if (outputs.data()) {
+                outputs[count] = {.frameId = TaskAt(*stalled_).frameId,
+                                  .status = QorOutput::kNotExecuted,
+                                  .feedback = FeedbackRecord(*stalled_)};
+            }
+            ++count;
+        }
+        Submit();
+    } else if (count == 0) {
+        Submit();
+    }
+    return Status::Ok;
+}
+
+Status QorRingEngine::Retire(uint32_t frameId) {
+    const uint64_t completed = std::min(Completed(), submitted_);
+    uint64_t end = retired_;
+    for (;; ++end) {
+        if (end == completed || IsPending(end)) return Status::Failed;
+        if (TaskAt(end).frameId == frameId) break;
+    }
+    for (++end; end < completed && IsSilent(end); ++end) CheckSettings(end);
+    RetireUpTo(end, true);
+    if (Submit() != Status::Ok) TracePoint(TraceCategory::Encoding);
+    return Status::Ok;
+}
+
+void QorRingEngine::Flush() {
+    while (head_ != submitted_) TaskAt(--head_).Reset();
+    constexpr int64_t kLongestWait = 2000;
+    const int64_t start = platform::WallClockMs();
+    while (!config_.submitsNothing && Completed() < submitted_ && !FindLost()) {
+        if (platform::WallClockMs() - start > kLongestWait) {
+            TracePoint(TraceCategory::Encoding);
+            break;
+        }
+        platform::Sleep(platform::ms(1));
+    }
+    const uint64_t completed = std::min(Completed(), submitted_);
+    bool isStalled = stalled_.has_value();
+    for (uint64_t position = retired_; position < completed; ++position) isStalled |= IsPending(position);
+    // What comes now is to be executed: the end of the session.
+    if (isStalled && SendFlush() != Status::Ok) TracePoint(TraceCategory::Encoding);
+    stalled_.reset();
+    RetireUpTo(completed, false);
+}
+
+}  // namespace mmd

@@ -1,0 +1,178 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "encode/first/engine/ib_builder.h"
+#include "encode/first/engine/task.h"
+#include "encode/first/settings/encode_config.h"
+#include "encode/framework/completion_worker.h"
+#include "encode/framework/encode_stream.h"
+#include "encode/framework/encode_submitter.h"
+#include "platform/files.h"
+
+namespace mmd {
+
+/// Feeds a session's tasks to the first encode engine and collects what it writes. The engine reports in a
+/// ring of records, one for each task. It may have two instances, which code pictures side by side.
+class QorRingEngine {
+public:
+    struct Session {
+        uint32_t width = 0, height = 0;
+        bool field = false;
+        uint32_t references = 1;
+        bool singleInstance = true;
+        bool keepsBlack = false;  ///< a black picture lies behind the references
+        QorEncodeConfig::Amounts amounts{};
+        QorPlayback* playback = nullptr;  ///< gives packets in place of those for the tasks
+    };
+    /// Where what lies in the reference buffer, in bytes.
+    struct ReferenceLayout {
+        uint32_t pitch = 0;
+        uint32_t regionBytes = 0, blackLuma = 0, blackChroma = 0;
+        /// Where the engine's own regions begin: four of each instance, and then their sizes.
+        std::array<uint32_t, 16> scratch{};
+    };
+
+    QorRingEngine(MmdDeviceBase& device, const Session& session, EncodeStream& stream);
+    QorRingEngine(const QorRingEngine&) = delete;
+    QorRingEngine& operator=(const QorRingEngine&) = delete;
+    /// Waits for the engine, but not for ever.
+    ~QorRingEngine();
+
+    /// `onPicture` is called whenever the engine has coded one, on a thread of its own.
+    Status Init(std::function<void()> onPicture);
+
+    const ReferenceLayout& References() const { return layout_; }
+    bool HasMarkedReferences() const { return hasMarkedReferences_; }
+    /// Makes the references anew, and empty, if the host is to treat them otherwise than now.
+    Status MarkReferences(bool isMarked, bool& isNew);
+    uint32_t OutputPerTask() const { return outputPerTask_; }
+    uint32_t NextFrameId() { return nextFrameId_++; }
+
+    /// Whether tasks wait until there is room for their output.
+    bool HasWaitingTasks() const { return submitted_ != head_; }
+    /// No second picture will come before the one that waits for it is done.
+    void StopPairing();
+    /// Tasks that can be added before an output is released.
+    uint32_t FreeTaskCount();
+    /// As many as there can ever be.
+    uint32_t MostTasks() const { return static_cast<uint32_t>(tasks_.size()) - 1; }
+    /// The next task, to be filled and committed; null while there are as many as can be.
+    QorTask* AcquireTask();
+    /// Sends the task as soon as the engine has room for its output. A failure takes it back, with all that
+    /// it has.
+    Status Commit();
+
+    /// What is ready, the oldest first; without `outputs` it is only counted.
+    Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits);
+    /// Whether pictures that others refer to, or settings, were lost since the last question.
+    bool TakeLoss() {
+        missesSettings_ = false;
+        return std::exchange(hasLoss_, false);
+    }
+    /// Whether the engine has told of a picture, and so must have got the stream's start.
+    bool KnowsStream() const { return knowsStream_; }
+    /// The application is done with all outputs up to this one.
+    Status Retire(uint32_t frameId);
+    /// Forgets what was not sent and waits for the rest.
+    void Flush();
+
+private:
+    struct Batch {
+        uint32_t count = 0;
+        std::array<uint32_t, 2> dependencies{};
+    };
+    struct Room {
+        std::array<uint64_t, 2> bytes{};
+        uint32_t pictures = 0;
+    };
+
+    Status CreateBuffers();
+    Status CreateReferences();
+    OwnedSurface CreateBuffer(uint64_t bytes);
+
+    QorTask& TaskAt(uint64_t position) { return tasks_[position % tasks_.size()]; }
+    bool IsPicture(uint64_t position) { return TaskAt(position).kind == TaskKind::Picture; }
+    std::span<std::byte> FeedbackRecord(uint64_t position) const;
+    uint32_t FeedbackWord(uint64_t position, size_t index) const;
+    std::atomic_ref<uint32_t> Index(size_t which) const;
+    void SetIndex(size_t which, uint64_t position);
+    /// How many tasks the engine has completed, counted as all positions.
+    uint64_t Completed() const;
+    bool IsPending(uint64_t position) const;
+    bool IsDone(uint64_t position) const;
+    /// Whether the engine, which has got further, has nothing to tell about the task.
+    bool IsSilent(uint64_t position);
+    /// Whether settings or a playback keep work from the engine.
+    bool IsMeantToLose() const;
+    /// Whether the engine has no work any more. Any thread may ask.
+    bool IsEngineIdle();
+    bool FindLost();
+    /// Decoders won't get this picture.
+    void Lose(uint64_t position);
+    /// A picture behind a lost one is of no use, unless an IDR picture lies between them.
+    void LoseWithOthers(uint64_t position);
+    /// Pictures behind settings that the engine never got aren't as their headers say.
+    void CheckSettings(uint64_t position);
+    void RetireUpTo(uint64_t end, bool keepsStatistics);
+    void Reclaim();
+
+    Status Submit() noexcept;
+    Status SendFlush();
+    bool Recover(Status& status);
+    Room FindRoom();
+    bool MindWantedPairs(Room& room);
+    /// Empty while the engine must get on first.
+    Batch ChooseBatch();
+    void Pair(Batch& batch);
+    Status Send(Batch& batch);
+    void PretendDone(uint32_t count);
+    std::optional<QorOutput> ReadOutput(uint64_t position);
+    std::optional<std::span<std::byte>> ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
+                                                   std::vector<std::byte>& joined);
+
+    MmdDeviceBase& device_;
+    const QorEncodeConfig& config_;
+    const Session session_;
+    EncodeStream& stream_;
+    EncodeSubmitter submitter_;
+    const uint32_t outputPerTask_;
+    const uint64_t recordBytes_;
+    bool hasMarkedReferences_ = false;
+    ReferenceLayout layout_;
+    OwnedSurface output_, feedback_, references_;
+    platform::Mutex referencesLock_;  ///< the worker looks at them, too
+    std::span<std::byte> outputBytes_;
+    std::byte* feedbackBytes_ = nullptr;
+    EngineBuffers buffers_;
+    std::unique_ptr<QorIbBuilder> builder_;
+
+    // Positions only grow: what lies before the first is free, then come tasks that the engine has, or has
+    // completed, and tasks that wait.
+    std::vector<QorTask> tasks_;
+    std::atomic<uint64_t> retired_ = 0;
+    uint64_t submitted_ = 0, head_ = 0;
+    uint64_t referencesSince_ = 0;     ///< the first task with the references that there are now
+    std::optional<uint64_t> stalled_;  ///< a task that the engine would not execute
+    uint32_t nextFrameId_ = 1;
+    uint32_t picturesSubmitted_ = 0;
+    uint32_t lastFence_ = 0;
+    bool alternates_ = false;
+    bool hasLoss_ = false;
+    bool knowsStream_ = false;
+    bool missesReference_ = false;  ///< up to the next IDR picture
+    bool missesSettings_ = false;   ///< until the session knows
+    bool reportsSettings_ = false;  ///< the engine writes records for more than pictures
+    std::optional<platform::File> statistics_;
+    std::unique_ptr<CompletionWorker> worker_;
+};
+
+}  // namespace mmd

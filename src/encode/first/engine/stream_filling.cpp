@@ -1,0 +1,104 @@
+#include "encode/first/engine/stream_filling.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+namespace mmd {
+namespace {
+
+constexpr size_t kPacketBytes = 188, kHeaderBytes = 4, kPayloadBytes = kPacketBytes - kHeaderBytes;
+constexpr std::byte kFilling{0xFF};
+
+/// Packets of one stream, behind those that there are.
+class StuffingWriter {
+public:
+    StuffingWriter(std::span<const std::byte> packets, uint32_t pid)
+        : given_(packets), pid_(pid), packets_(packets.begin(), packets.end()) {
+        for (size_t at = packets.size(); at >= kPacketBytes; at -= kPacketBytes) {
+            const auto packet = packets.subspan(at - kPacketBytes);
+            if (!IsOwn(packet, false) && !IsOwn(packet, true)) continue;
+            counter_ = static_cast<uint32_t>(packet[3]) & 15;
+            break;
+        }
+    }
+
+    /// Repeats the picture's own header, with filling behind it. The bytes of filling that this replaces.
+    uint32_t AddWithHeader();
+    void Add(uint32_t payload) {
+        const std::span<std::byte> packet = AddPacket(payload < kPayloadBytes);
+        if (payload == kPayloadBytes) return;
+        packet[kHeaderBytes] = static_cast<std::byte>(payload - 1);
+        packet[kHeaderBytes + 1] = std::byte{0};
+        packet.back() = std::byte{0x80};
+    }
+    std::vector<std::byte> Take() { return std::move(packets_); }
+
+private:
+    bool IsOwn(std::span<const std::byte> packet, bool isFirst) const {
+        return packet[1] == std::byte{isFirst ? uint8_t{0x50} : uint8_t{0x10}} &&
+               packet[2] == static_cast<std::byte>(pid_);
+    }
+    std::span<std::byte> AddPacket(bool hasAdaptation) {
+        packets_.resize(packets_.size() + kPacketBytes, kFilling);
+        const auto packet = std::span(packets_).last(kPacketBytes);
+        ++counter_;
+        packet[0] = std::byte{0x47};
+        packet[1] = std::byte{0x10};
+        packet[2] = static_cast<std::byte>(pid_);
+        packet[3] = static_cast<std::byte>((hasAdaptation ? 0x30u : 0x10u) | (counter_ & 15));
+        return packet;
+    }
+
+    const std::span<const std::byte> given_;
+    const uint32_t pid_;
+    std::vector<std::byte> packets_;
+    uint32_t counter_ = 0;
+};
+
+uint32_t StuffingWriter::AddWithHeader() {
+    size_t first = 0;
+    while (first + kPacketBytes <= given_.size() &&
+           !(given_[first] == std::byte{0x47} && IsOwn(given_.subspan(first), true))) {
+        first += kPacketBytes;
+    }
+    if (first + kPacketBytes > given_.size()) return 0;
+    constexpr std::array kStart{std::byte{0}, std::byte{0}, std::byte{1}, std::byte{0xE0}};
+    const auto payload = given_.subspan(first + kHeaderBytes);
+    const auto header = std::ranges::search(payload, kStart);
+    const auto offset = static_cast<size_t>(header.begin() - payload.begin());
+    constexpr size_t kFixedBytes = 9;  // with the length of what follows
+    if (header.empty() || payload.size() - offset < kFixedBytes) return 0;
+    const size_t size = kFixedBytes + static_cast<size_t>(payload[offset + kFixedBytes - 1]);
+    constexpr std::array<uint8_t, 5> kFillerUnit{0, 0, 0, 1, 0x0C};
+    if (payload.size() - offset < size || size + kFillerUnit.size() > kPayloadBytes) return 0;
+
+    const std::span<std::byte> packet = AddPacket(false);
+    packet[1] = std::byte{0x50};
+    std::ranges::copy(payload.subspan(offset, size), packet.begin() + kHeaderBytes);
+    std::memcpy(&packet[kHeaderBytes + size], kFillerUnit.data(), kFillerUnit.size());
+    return static_cast<uint32_t>(kPayloadBytes - size);
+}
+
+}  // namespace
+
+void WriteFiller(std::span<std::byte> data, uint32_t size) {
+    constexpr uint32_t kSmallest = 17;
+    if (size < kSmallest || size > data.size()) return;
+    constexpr std::array<uint8_t, 5> kStart{0, 0, 0, 1, 0x0C};
+    const auto filler = data.last(size);
+    std::memcpy(filler.data(), kStart.data(), kStart.size());
+    std::ranges::fill(filler.subspan(kStart.size()), kFilling);
+    filler.back() = std::byte{0x80};
+}
+
+std::vector<std::byte> AppendStuffing(std::span<const std::byte> packets, uint32_t size, uint32_t pid) {
+    if (size < kPacketBytes) return {};
+    StuffingWriter writer(packets, pid);
+    size -= writer.AddWithHeader();
+    for (; size >= kPayloadBytes; size -= kPayloadBytes) writer.Add(kPayloadBytes);
+    if (size != 0) writer.Add(size);
+    return writer.Take();
+}
+
+}  // namespace mmd

@@ -1,0 +1,95 @@
+#include "encode/first/playback_session.h"
+
+#include <array>
+
+#include "encode/first/settings/encode_queries.h"
+#include "platform/files.h"
+#include "services/bytes.h"
+
+namespace mmd {
+
+QorPlaybackSession::QorPlaybackSession(MmdDeviceBase& device, std::function<void()> onPicture)
+    : QorSession(device, {.rateNumerator = 60, .rateDenominator = 1, .usage = 5}, std::move(onPicture)),
+      playback_(config_.referenceTiling) {}
+
+QorPlaybackSession::~QorPlaybackSession() {
+    // The engine asks for packages to its end.
+    SendEnd();
+    engine_.reset();
+}
+
+Status QorPlaybackSession::Init() {
+    std::array<uint32_t, 3> recorded;
+    auto file = platform::File::Open("qorSessionInitParams.bin", platform::Mode::Read);
+    const auto bytes = std::as_writable_bytes(std::span(recorded));
+    const auto caps = QueryModeCaps(device_, EncodeMode::Full);
+    if (!caps || !file || file->Read(bytes) != bytes.size()) return Status::Failed;
+    caps_ = *caps;
+    request_.width = recorded[0];
+    request_.height = recorded[1];
+    request_.field = recorded[2] == 1;
+    if (!Validate()) return Status::Failed;
+    constexpr EngineKind kEngine{4};
+    const Status status = Open(kEngine);
+    return status == Status::Ok ? Begin() : status;
+}
+
+Status QorPlaybackSession::ReInitialize(const Request& request) {
+    SendEnd();
+    engine_.reset();
+    request_ = request;
+    if (!Validate()) return Status::Failed;
+    const Status status = stream_->SetDemand(Demand());
+    return status == Status::Ok ? Begin() : status;
+}
+
+bool QorPlaybackSession::Validate() const {
+    return request_.width != 0 && request_.width <= At<uint32_t>(caps_, kMaxWidthCaps) &&
+           request_.height != 0 && request_.height <= At<uint32_t>(caps_, kMaxHeightCaps) &&
+           request_.rateNumerator != 0 && request_.rateDenominator != 0;
+}
+
+Status QorPlaybackSession::Begin() {
+    const Status status = StartEngine({.width = request_.width,
+                                       .height = request_.height,
+                                       .field = request_.field,
+                                       .references = 16,
+                                       .amounts = config_.full,
+                                       .playback = &playback_});
+    if (status != Status::Ok) return status;
+    const uint32_t rows = request_.field ? request_.height / 2 : request_.height;
+    constexpr uint32_t kRecordedProfile = 4;
+    params_ = {.width = request_.width,
+               .height = request_.height,
+               .profile = kRecordedProfile,
+               .rateNumerator = request_.rateNumerator,
+               .rateDenominator = request_.rateDenominator,
+               .macroblocks = static_cast<uint32_t>(DivideUp(request_.width, 16) * DivideUp(rows, 16)),
+               .caps = &caps_};
+    values_.SetDefaults(params_);
+    uint32_t frameId = 0;
+    return PlayPackage(frameId);
+}
+
+Status QorPlaybackSession::Encode(const Picture&, uint32_t& frameId) {
+    if (!engine_) return Status::Failed;
+    if (engine_->HasWaitingTasks() || engine_->FreeTaskCount() == 0) return Status::Busy;
+    playback_.ForgetPicture();
+    // Between pictures there are packages with settings.
+    while (!playback_.HadPicture() && !engine_->HasWaitingTasks()) {
+        if (const Status status = PlayPackage(frameId); status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status QorPlaybackSession::PlayPackage(uint32_t& frameId) {
+    QorTask* const task = engine_->AcquireTask();
+    if (!task) return Status::Busy;
+    task->kind = TaskKind::Picture;
+    task->blocks.Set(kPictureSlot, std::array<uint32_t, 3>{0, 0, engine_->OutputPerTask()});
+    if (const Status status = task->input.TakeEmpty(*source_); status != Status::Ok) return status;
+    frameId = task->frameId = engine_->NextFrameId();
+    return engine_->Commit();
+}
+
+}  // namespace mmd

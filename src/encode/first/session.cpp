@@ -1,0 +1,561 @@
+#include "encode/first/session.h"
+
+#include <algorithm>
+
+#include "encode/first/pictures/gop_manager.h"
+#include "encode/first/settings/encode_queries.h"
+#include "encode/framework/h264_levels.h"
+#include "encode/framework/picture_planes.h"
+#include "encode/framework/undo.h"
+#include "gpu/video_surface.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kMostReferences = 16;
+constexpr EngineKind kWirelessEngine{9};
+
+AllocationPool::Kind PicturesOf(uint64_t width, uint64_t height, HeapType heapType, uint32_t moreFlags = 0) {
+    const uint32_t flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | moreFlags;
+    return {.width = static_cast<uint32_t>(width),
+            .height = static_cast<uint32_t>(height),
+            .request = {.heapType = heapType, .flags = flags},
+            .black = true};
+}
+
+/// How the engine numbers the types of pictures.
+uint32_t EngineTypeOf(PictureType type) {
+    constexpr std::array<uint32_t, 6> kTypes{0, 3, 2, 0, 1, 4};
+    return kTypes[static_cast<size_t>(type)];
+}
+
+uint32_t EngineStructureOf(bool field, bool bottom) { return !field ? 0 : bottom ? 2 : 1; }
+
+std::array<uint32_t, 6> DescribeReference(const DpbEntry& entry, bool field) {
+    return {EngineStructureOf(field, entry.bottomField),
+            EngineTypeOf(entry.type),
+            entry.frameNumber,
+            entry.order,
+            entry.lumaOffset,
+            entry.chromaOffset};
+}
+
+}  // namespace
+
+QorSession::QorSession(MmdDeviceBase& device, const Request& request, std::function<void()> onPicture)
+    : QorSessionBase(device), request_(request), onPicture_(std::move(onPicture)) {}
+
+QorSession::~QorSession() {
+    SendEnd();
+    gop_.reset();
+    waiting_.clear();
+    engine_.reset();
+}
+
+Status QorSession::Init() {
+    if (!Validate()) return Status::Failed;
+    if (const Status status = Open(ChooseEngine()); status != Status::Ok) return status;
+    return Build(0);
+}
+
+EngineKind QorSession::ChooseEngine() const {
+    constexpr EngineKind kEngine{4}, kFastEngine{5};
+    if (request_.isWireless) return kWirelessEngine;
+    return request_.lowLatency ? kFastEngine : kEngine;
+}
+
+uint32_t QorSession::Demand() const {
+    constexpr uint64_t kLargePicture = 1280 * 720;
+    const bool isLarge = uint64_t{request_.width} * request_.height > kLargePicture;
+    return (request_.lowLatency || request_.isWireless ? 1 : 3) + uint32_t{isLarge};
+}
+
+bool QorSession::HasLayer(uint32_t layer, uint32_t quality) const {
+    if (!HasLayers()) return QorSessionBase::HasLayer(layer, quality);
+    return layer <= At<uint32_t>(caps_, kHighestLayerCaps) &&
+           quality <= At<uint32_t>(caps_, kHighestQualityCaps);
+}
+
+bool QorSession::Validate() {
+    const auto caps = QueryModeCaps(device_, Mode());
+    if (!caps) return false;
+    caps_ = *caps;
+    const auto isWithin = [&](uint32_t value, size_t most, size_t least) {
+        return value >= At<uint32_t>(caps_, least) && value <= At<uint32_t>(caps_, most);
+    };
+    Request& request = request_;
+    if (request.usage != 1 && request.usage != 10) request.usage = 5;
+    if (!isWithin(request.width, kMaxWidthCaps, kMinWidthCaps) ||
+        !isWithin(request.height, kMaxHeightCaps, kMinHeightCaps) || request.rateNumerator == 0 ||
+        request.rateDenominator == 0 || !IsListed(caps_, kProfilesCaps, request.profile) ||
+        !IsListed(caps_, kLevelsCaps, request.level) || request.references > kMostReferences) {
+        return false;
+    }
+    if (!request.keepsLongTerm) request.longTermCount = 0;
+    if (request.profile == kH264Baseline && request.field) return false;
+    if (request.keepsLongTerm && (request.field || request.longTermCount == 0)) return false;
+    uint32_t leastReferences = 2;
+    if (!(HasLayers() ? ValidateLayers() : ValidateFull(leastReferences)) || !CheckLevel(leastReferences)) {
+        return false;
+    }
+
+    const uint32_t rows = request.field ? request.height / 2 : request.height;
+    const uint64_t macroblocks = DivideUp(request.width, 16) * DivideUp(rows, 16);
+    params_ = {.width = request.width,
+               .height = request.height,
+               .profile = request.profile,
+               .level = request.level,
+               .rateNumerator = request.rateNumerator,
+               .rateDenominator = request.rateDenominator,
+               .usage = request.usage,
+               .macroblocks = static_cast<uint32_t>(macroblocks),
+               .references = references_,
+               .mode = Mode(),
+               .isWireless = request.isWireless,
+               .allowsB = codesB_,
+               .keepsLongTerm = request.keepsLongTerm,
+               .wasSent = params_.wasSent,
+               .caps = &caps_};
+    SetDefaults();
+    return true;
+}
+
+bool QorSession::ValidateFull(uint32_t& leastReferences) {
+    Request& request = request_;
+    if (config_.instances < 2 || config_.blocksDisplays) request.singleInstance = true;
+    request.isWireless = request.isWireless && caps_[kWirelessCaps] != std::byte{0};
+    if (request.isWireless) request.singleInstance = true;
+    codesB_ = caps_[kBFramesCaps] != std::byte{0};
+    const uint32_t leastWithoutB = request.field ? 2 : 1;
+    leastReferences = leastWithoutB + codesB_;
+    if (request.references == 0 || request.references >= leastReferences) return true;
+    codesB_ = false;
+    leastReferences = leastWithoutB;
+    return request.references >= leastReferences;
+}
+
+bool QorSession::ValidateLayers() {
+    request_.singleInstance = config_.instances < 2;
+    const uint32_t count = request_.layers->count;
+    return !request_.field && request_.layers->mode == 0 && count >= 1 &&
+           count <= At<uint32_t>(caps_, kHighestLayerCaps) + 1;
+}
+
+/// The level decides how many pictures a decoder can keep.
+bool QorSession::CheckLevel(uint32_t leastReferences) {
+    const LevelLimits limits = LimitsOfLevel(request_.level);
+    const auto frame = static_cast<uint32_t>(DivideUp(request_.width, 16) * DivideUp(request_.height, 16));
+    if (limits.level == 0 || frame > limits.frameMacroblocks) return false;
+    const uint32_t most = MostStoredFrames(limits, frame);
+    references_ = request_.references;
+    if (references_ == 0) references_ = std::min(leastReferences + request_.longTermCount, most);
+    return references_ != 0 && references_ <= most && references_ > request_.longTermCount;
+}
+
+Status QorSession::StartEngine(const QorRingEngine::Session& session) {
+    const uint64_t width = AlignUp(request_.width, 16);
+    const uint64_t height = AlignUp(request_.height, request_.field ? 32 : 16);
+    copies_.emplace(device_, PicturesOf(width, height, HeapType::HostsChoice));
+    markedCopies_.emplace(device_,
+                          PicturesOf(width, height, HeapType::HostsChoice, SurfaceRequest::kStateFlagB));
+    // A map has a number for each macroblock, behind a header.
+    constexpr uint64_t kMapRow = 1024, kLeastMapRows = 17;
+    const uint64_t mapBytes = InputPicture::kMapHeader + width / 16 * (height / 16);
+    maps_.emplace(device_, PicturesOf(kMapRow, std::max(DivideUp(mapBytes, kMapRow), kLeastMapRows),
+                                      HeapType::Dynamic));
+    source_.emplace(InputPicture::Source{*copies_, *markedCopies_, *maps_, request_.width, request_.height});
+    auto engine = std::make_unique<QorRingEngine>(device_, session, *stream_);
+    const Status status = engine->Init(onPicture_);
+    if (status == Status::Ok) engine_ = std::move(engine);
+    return status;
+}
+
+Status QorSession::Build(uint16_t firstIdrId) {
+    const Status status = StartEngine({.width = request_.width,
+                                       .height = request_.height,
+                                       .field = request_.field,
+                                       .references = references_,
+                                       .singleInstance = request_.singleInstance,
+                                       .keepsBlack = request_.auxiliary[0] != 0 && request_.auxiliary[1] != 0,
+                                       .amounts = config_.full});
+    if (status != Status::Ok) return status;
+    gop_ = MakeGopManager(firstIdrId);
+    return SendStart();
+}
+
+std::unique_ptr<QorGopManagerBase> QorSession::MakeGopManager(uint16_t firstIdrId) {
+    const uint32_t pitch = engine_->References().pitch;
+    layerGop_ = nullptr;
+    if (!HasLayers()) {
+        return std::make_unique<QorGopManager>(
+            QorGopManager::Session{.width = request_.width,
+                                   .height = request_.height,
+                                   .pitch = pitch,
+                                   .field = request_.field,
+                                   .allowsB = codesB_,
+                                   .references = references_,
+                                   .longTermCount = request_.longTermCount,
+                                   // with the later picture
+                                   .mostWaiting = engine_->MostTasks() - 1},
+            firstIdrId, static_cast<PictureSink&>(*this));
+    }
+    auto gop = std::make_unique<QorLayerGopManager>(
+        QorLayerGopManager::Session{.width = request_.width,
+                                    .height = request_.height,
+                                    .pitch = pitch,
+                                    .layers = request_.layers->count,
+                                    .references = references_,
+                                    .longTermCount = request_.longTermCount},
+        firstIdrId, static_cast<PictureSink&>(*this));
+    layerGop_ = gop.get();
+    params_.mostLayers = std::min(gop->GetMostLayers(), request_.layers->count);
+    return gop;
+}
+
+Status QorSession::SendStart() {
+    QorTask* const task = engine_->AcquireTask();
+    if (!task) return Status::Failed;
+    const QorRingEngine::ReferenceLayout& layout = engine_->References();
+    std::array<uint32_t, 14> session{1,
+                                     request_.profile,
+                                     request_.level,
+                                     request_.field,
+                                     request_.width,
+                                     request_.height,
+                                     layout.pitch,
+                                     layout.pitch,
+                                     config_.caps.AlignHeight16(request_.height, request_.field) / 8,
+                                     config_.ReferenceLayout()};
+    if (HasLayers()) {
+        const Layers& layers = *request_.layers;
+        task->blocks.Set(kLayerKindSlot, std::array{layers.words[0], layers.words[1], layers.mode});
+    } else {
+        const auto& [mode, firstSwitch, secondSwitch, percentage] = request_.auxiliary;
+        session[9] |= uint32_t{request_.singleInstance} << 24;
+        session[10] = layout.regionBytes;
+        session[11] = layout.blackLuma;
+        session[12] = layout.blackChroma;
+        session[13] = uint32_t{mode} | uint32_t{firstSwitch} << 8 | uint32_t{secondSwitch} << 16 |
+                      uint32_t{percentage} << 24;
+        task->blocks.Set(kSessionWordSlot, request_.auxiliaryWord);
+    }
+    task->blocks.Set(kSessionSlot, session);
+    task->blocks.Set(kScratchSlot, layout.scratch);
+    if (request_.isWireless) {
+        task->blocks.Set(kStreamSlot, std::array<uint32_t, 6>{1, 4});
+        task->blocks.Set(kMultiplexSlot, std::array<uint32_t, 4>{0, 0, 0, 1});
+    }
+    task->kind = TaskKind::Start;
+    task->frameId = engine_->NextFrameId();
+    pictures_ = 0;
+    const Status status = engine_->Commit();
+    missesStart_ = status != Status::Ok;
+    return status;
+}
+
+void QorSession::SendEnd() {
+    if (!engine_) return;
+    engine_->Flush();
+    if (QorTask* const task = engine_->AcquireTask()) {
+        task->kind = TaskKind::End;
+        task->frameId = engine_->NextFrameId();
+        if (engine_->Commit() != Status::Ok) TracePoint(TraceCategory::Encoding);
+    }
+}
+
+Status QorSession::ReInitialize(const Request& request) {
+    const uint16_t nextIdrId = gop_ ? gop_->NextIdrId() : uint16_t{0};
+    SendEnd();
+    gop_.reset();
+    waiting_.clear();
+    engine_.reset();
+    request_ = request;
+    if (!Validate()) return Status::Failed;
+    if (const Status status = stream_->SetDemand(Demand()); status != Status::Ok) return status;
+    // The engine gets no pictures of a stream that it doesn't know.
+    Undo undo([this] {
+        gop_.reset();
+        engine_.reset();
+    });
+    return undo.Judge(Build(nextIdrId));
+}
+
+Status QorSession::TurnToFields() {
+    if (HasLayers() || request_.profile == kH264Baseline) return Status::Failed;  // the stream goes on
+    const EncodeParams values = values_;
+    Undo undo([&] { values_ = values; });  // the next try needs them, too
+    Request request = request_;
+    request.field = true;
+    request.keepsLongTerm = false;
+    Status status = ReInitialize(request);
+    if (status == Status::Ok) {
+        EncodeParams params = values;
+        params.SetChanged(sent_.Due());
+        // A field has fewer macroblocks to refresh.
+        params.Set(kRefreshParam, std::min(params.Get(kRefreshParam), params_.macroblocks));
+        status = SetParams(params);
+    }
+    return undo.Judge(status);
+}
+
+Status QorSession::Control(uint32_t request) {
+    if (!engine_) return Status::Failed;
+    if (request != kStart) return Status::Ok;
+    const uint64_t load = uint64_t{params_.macroblocks} * request_.rateNumerator / request_.rateDenominator;
+    return config_.submitsNothing ? Status::Ok : stream_->SetWorkload(static_cast<uint32_t>(load));
+}
+
+bool QorSession::DefersLayers(const EncodeParams& params) const {
+    return layerGop_ && !layerGop_->IsBetweenUnits() &&
+           params.Get(kHighestLayerParam) + 1 != layerGop_->GetLayerCount();
+}
+
+/// Sends the start once more if the engine may have missed it along with pictures.
+Status QorSession::MakeUpForLoss() {
+    if (!missesStart_) return Status::Ok;
+    return engine_->FreeTaskCount() == 0 ? Status::Busy : SendStart();
+}
+
+/// Whether the engine can take all pictures that wait, and a task more.
+bool QorSession::HasRoom() {
+    if (gop_->QueuedPictureCount() < engine_->FreeTaskCount()) return true;
+    engine_->StopPairing();
+    return false;
+}
+
+Status QorSession::SetParams(EncodeParams params) {
+    if (!gop_) return Status::Failed;
+    if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
+    if (!HasRoom()) return Status::Busy;
+    if (!params.Validate(params_)) return Status::Failed;
+    // New layers come with a later picture, where a pattern begins.
+    const bool defers = (params.Changed() | sent_.Due()) & kLayerGroup && DefersLayers(params);
+    const EncodeParams wanted = params;
+    EncodeParams merged = gop_->CanFlush() ? DueParams() : values_;
+    if (defers) {
+        params.SetChanged(params.Changed() & ~kLayerGroup);
+        merged.SetChanged(merged.Changed() & ~kLayerGroup);
+    }
+    merged.Merge(params, params_);
+    if (merged.Changed() != 0) {
+        // Pictures that wait belong to the pattern that ends here.
+        if (!gop_->CanFlush() || !gop_->Flush(false, false)) return Status::Failed;
+        QorTask* const task = engine_->AcquireTask();
+        if (!task || !merged.Write(task->blocks, params_)) return Status::Failed;
+        task->kind = TaskKind::Settings;
+        task->frameId = engine_->NextFrameId();
+        if (const Status status = engine_->Commit(); status != Status::Ok) return status;
+        const uint32_t groups = merged.Changed();
+        merged.SetChanged(0);
+        sent_.OnChange(groups);
+        params_.wasSent = true;
+        GopConfig config = merged.MakeGopConfig(params_);
+        config.hasNewHeaders = !merged.HasSameHeaders(values_);
+        if (defers) {
+            config.layers = layerGop_->GetLayerCount();
+            config.wholeUnits = layerGop_->CountsWholeUnits();
+        }
+        if (!gop_->Configure(config)) return Status::Failed;
+        values_ = merged;
+        sent_.OnSent(groups);
+    }
+    if (defers) {
+        values_.TakeLayers(wanted);
+        sent_.OnChange(kLayerGroup);
+    }
+    return Status::Ok;
+}
+
+bool QorSession::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
+    if (gop_->GetBFrameCount() != 0) return true;  // it may wait until the application has drawn others
+    if (!config_.copiesInput) return false;
+    if (config_.copiesAllInput || request_.field || !mayKeepInput) return true;
+    const bool isAligned =
+        config_.caps.AlignWidth8(surface.GetWidth()) == surface.GetWidth() &&
+        config_.caps.AlignHeight2(surface.GetHeight(), request_.field) == surface.GetHeight();
+    if (!isAligned || !IsNv12Layout(surface.GetFormat()) || surface.HasPlaneDescriptors()) return true;
+    const bool isReady = device_.Adapter().Info().GetIndexedFlag(static_cast<size_t>(stream_->Engine()));
+    return !surface.IsVideoFormatSurface() && !isReady;
+}
+
+Status QorSession::PrepareReferences(const Picture& picture, PictureRequest& request) {
+    const bool isMarked = picture.input->GetStateFlagB() || protectsPictures_;
+    // Pictures that wait refer to those that there are.
+    const bool changes = isMarked != engine_->HasMarkedReferences();
+    if (changes && gop_->CanFlush() && !gop_->Flush(false, false)) return Status::Failed;
+    bool isNew = false;
+    if (const Status status = engine_->MarkReferences(isMarked, isNew); status != Status::Ok) return status;
+    needsIdr_ = needsIdr_ || isNew;
+    request.referenceUse = {config_.twoPipesDisabled, true, isMarked};
+    return Status::Ok;
+}
+
+/// Whether the session codes pictures like that at all.
+bool QorSession::CanCode(const Picture& picture) const {
+    if ((picture.view != PlaneRole::Frame) != request_.field) return false;
+    if (picture.reconstructed && !TakesReconstructed(*picture.reconstructed, picture.view)) return false;
+    if (HasLayers()) return true;
+    return !(picture.request.refresh && caps_[kRefreshCaps] == std::byte{0}) &&
+           !(picture.request.direct && !config_.takesDirectPictures);
+}
+
+Status QorSession::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting) {
+    const InputPicture::Use use{.view = picture.view,
+                                .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayKeepInput),
+                                .isMarked = protectsPictures_ && !HasLayers()};
+    Status status = waiting.input.Take(*source_, *picture.input, use);
+    for (const Picture::Map& map : picture.maps) {
+        if (status == Status::Ok) status = waiting.input.AddMap(*source_, map.kind, map.values);
+    }
+    waiting.reconstructed = picture.reconstructed;
+    return status;
+}
+
+Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
+    if (!gop_) return Status::Failed;
+    if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
+    if (sent_.Due() != 0 && gop_->CanFlush()) {
+        if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;
+    }
+    if (!HasRoom()) return Status::Busy;
+    if ((picture.reconstructed || picture.hasDirectSurfaces) && config_.makesRecordings)
+        return Status::Failed;
+    if (picture.hasDirectSurfaces && HasLayers()) return Status::Failed;
+    PictureRequest request = picture.request;
+    if (!picture.input) {
+        frameId = 0;
+        const bool ends = !HasLayers() && (request.endFlagA || request.endFlagB);
+        return ends && gop_->Flush(request.endFlagA, request.endFlagB) ? Status::Ok : Status::Failed;
+    }
+    if (!CanCode(picture)) return Status::Failed;
+    if (HasLayers()) request.refresh = request.direct = false;
+
+    // What the application may decide depends on the engine and on its own kind.
+    const uint32_t mayDecide = HasLayers() ? config_.softwareMode : 7;
+    const std::array disabled{config_.twoPipesDisabled, config_.offloadingDisabled};
+    for (uint32_t i = 0; i < disabled.size(); ++i) {
+        request.referenceUse[i] = request.referenceUse[i] || disabled[i] || !(mayDecide >> i & 1);
+    }
+    if (request_.isWireless) {
+        if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
+    }
+    if (needsIdr_) request.BeginAnew();
+
+    Waiting waiting;
+    waiting.frameId = engine_->NextFrameId();
+    const Status status = TakeInput(picture, (mayDecide >> 2 & 1) != 0, waiting);
+    if (status != Status::Ok) return status;
+    frameId = request.frameId = waiting.frameId;
+    request.bottomField = picture.view == PlaneRole::BottomField;
+    request.isGivenBack = picture.reconstructed != nullptr;
+
+    waiting_.push_back(std::move(waiting));
+    if (gop_->AddPicture(request)) return Status::Ok;
+    std::erase_if(waiting_, [&](const Waiting& other) { return other.frameId == request.frameId; });
+    return Status::Failed;
+}
+
+/// Makes a task of a picture whose turn has come.
+bool QorSession::Submit(const PictureRecord& record) {
+    const auto waiting = std::ranges::find(waiting_, record.request.frameId, &Waiting::frameId);
+    QorTask* const task = engine_->AcquireTask();
+    if (!task || waiting == waiting_.end()) return false;
+    task->kind = TaskKind::Picture;
+    task->frameId = record.request.frameId;
+
+    std::array<uint32_t, 96> block{};
+    const auto put = [&](size_t offset, const auto& value) {
+        Put(std::as_writable_bytes(std::span(block)), offset, value);
+    };
+    const PictureRequest& request = record.request;
+    put(0, uint32_t{request.insertsHeaders} | uint32_t{request.insertsMoreHeaders} << 4);
+    put(4, EngineStructureOf(record.field, request.bottomField));
+    put(8, engine_->OutputPerTask());
+    put(16, std::array<uint32_t, 3>{request.option, request.endFlagA, request.endFlagB});
+    put(58, std::array<uint8_t, 2>{request.referenceUse[0], request.referenceUse[1]});
+    put(64, std::array<uint32_t, 6>{EngineTypeOf(record.type), record.type == PictureType::Idr, record.idrId,
+                                    record.baseMark, record.isReference, record.layer});
+    put(100, record.list0);
+    put(132, record.markings);
+    put(180, record.list1);
+    for (size_t i = 0; i < record.references.size(); ++i) {
+        put(212 + 24 * i, DescribeReference(record.references[i], record.field));
+    }
+    put(284, std::array{record.lumaOffset, record.chromaOffset, record.colocatedOffset});
+    put(296, record.layerOffsets);
+    put(312, std::array{pictures_, record.frameNumber, record.order});
+    put(324, record.remaining);
+    put(340, uint32_t{record.refreshRemaining > 0});
+    put(380, uint32_t{request.referenceUse[2]});
+    task->blocks.Set(kPictureSlot, block);
+    if (record.refreshCount != 0) {
+        task->blocks.Set(kRefreshSlot, std::array{2u, record.refreshFirst, record.refreshCount});
+    }
+    const auto& references = record.references;
+    const bool needsSecondP = references[2].type == PictureType::P;
+    task->references = {references[0].frameId, references[1].frameId, references[2].frameId,
+                        needsSecondP ? references[2].frameId : 0};
+    task->slots = {record.slot, record.referenceSlots[0], record.referenceSlots[1], record.referenceSlots[2]};
+    VideoSurface* const reconstructed = waiting->reconstructed.Get();
+    if (reconstructed && !DescribeReconstructed(record, *reconstructed, *task)) return false;
+
+    task->input = std::move(waiting->input);
+    if (engine_->Commit() != Status::Ok) {
+        waiting->input = std::move(task->input);
+        return false;
+    }
+    ++pictures_;
+    if (record.type == PictureType::Idr) needsIdr_ = false;
+    waiting_.erase(waiting);
+    return true;
+}
+
+/// Whether the engine can write what decoders will see of a picture there. Asked before the picture is taken:
+/// one that waits for others would stay in their way.
+bool QorSession::TakesReconstructed(VideoSurface& surface, PlaneRole role) const {
+    const SurfaceView* const view = surface.GetPlane(role);
+    return IsNv12Layout(surface.GetFormat()) && HasTwoPlanes(surface) && view && view->GetPlaneResource(0) &&
+           view->GetPlaneResource(1) && surface.GetWidth() >= request_.width &&
+           surface.GetHeight() >= request_.height;
+}
+
+bool QorSession::DescribeReconstructed(const PictureRecord& record, VideoSurface& surface,
+                                       QorTask& task) const {
+    const auto role = static_cast<PlaneRole>(EngineStructureOf(record.field, record.request.bottomField));
+    // Of disposable pictures the engine keeps none.
+    if (record.type == PictureType::Disposable || !TakesReconstructed(surface, role)) return false;
+    const SurfaceView& view = *surface.GetPlane(role);
+    task.reconstructed = &surface;
+    task.blocks.Set(kReconstructedSlot,
+                    std::array<uint32_t, 5>{0, 0, ChromaDistance(surface),
+                                            view.GetPlaneResource(0)->GetPitchInFormat(HwFormat::R8),
+                                            view.GetPlaneResource(1)->GetPitchInFormat(HwFormat::R8)});
+    return true;
+}
+
+Status QorSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) {
+    if (!engine_) return Status::Failed;
+    const Status status = engine_->QueryOutputs(count, outputs, waits);
+    if (engine_->TakeLoss()) {
+        needsIdr_ = true;
+        sent_.OnLoss();
+        missesStart_ = !engine_->KnowsStream();
+    }
+    if (status != Status::Ok || !outputs.data()) return status;
+    for (const QorOutput& output : outputs.first(count)) {
+        if (output.status >= QorOutput::kFirstClass)
+            protectsPictures_ = output.status == QorOutput::kThirdClass;
+    }
+    return status;
+}
+
+Status QorSession::ReleaseOutputs(uint32_t frameId) {
+    return engine_ ? engine_->Retire(frameId) : Status::Failed;
+}
+
+}  // namespace mmd

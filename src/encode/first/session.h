@@ -1,0 +1,133 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "encode/first/engine/ring_engine.h"
+#include "encode/first/pictures/gop_manager_base.h"
+#include "encode/first/pictures/layer_gop_manager.h"
+#include "encode/first/session_base.h"
+
+namespace mmd {
+
+/// An application's H.264 stream on the first encode engine.
+class QorSession : public QorSessionBase, private PictureSink {
+public:
+    /// A stream whose highest layers can be left out.
+    struct Layers {
+        uint32_t mode = 0;  ///< how layers differ in more than their pictures; no engine has that
+        std::array<uint32_t, 2> words{};
+        uint32_t count = 4;
+    };
+    struct Request {
+        uint32_t width = 0, height = 0;
+        uint32_t profile = 0, level = 0;
+        uint32_t rateNumerator = 0, rateDenominator = 0;
+        uint32_t usage = 0;  ///< 1 speed, 5 both, 10 quality
+        bool field = false;
+        bool lowLatency = false;
+        uint32_t references = 0;  ///< 0: as many as the stream needs
+        bool keepsLongTerm = false;
+        uint32_t longTermCount = 0;
+        bool singleInstance = false;
+        bool isWireless = false;  ///< the stream goes to a display, with little delay
+        std::optional<Layers> layers{};
+        std::array<uint8_t, 4> auxiliary{};  ///< a mode, two switches and a percentage, for the engine
+        uint32_t auxiliaryWord = 0;
+    };
+    /// A picture with what the application gives and wants for it. Without an input it is the stream's end.
+    struct Picture {
+        PictureRequest request;
+        PlaneRole view = PlaneRole::Frame;
+        VideoSurface* input = nullptr;
+        VideoSurface* reconstructed = nullptr;
+        bool mayKeepInput = false;       ///< the engine may read the application's surface
+        bool hasDirectSurfaces = false;  ///< which only matter to pictures that are coded by themselves
+        /// Numbers for the macroblocks. Several maps become one.
+        struct Map {
+            uint32_t kind = 0;
+            std::span<const std::byte> values;
+        };
+        std::vector<Map> maps;
+    };
+
+    QorSession(MmdDeviceBase& device, const Request& request, std::function<void()> onPicture);
+    ~QorSession() override;
+
+    Status Init() override;
+    /// Begins the stream anew with other properties.
+    virtual Status ReInitialize(const Request& request);
+    /// Begins it anew with the same settings, for fields.
+    Status TurnToFields();
+
+    const Request& GetRequest() const { return request_; }
+    bool HasLayers() const { return request_.layers.has_value(); }
+    bool HasLayer(uint32_t layer, uint32_t quality) const override;
+    Status SetParams(EncodeParams params) override;
+    /// The start tells the driver how much there is to do.
+    Status Control(uint32_t request) override;
+
+    virtual Status Encode(const Picture& picture, uint32_t& frameId);
+    Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) override;
+    Status ReleaseOutputs(uint32_t frameId) override;
+
+protected:
+    uint32_t Demand() const;
+    Status Open(EngineKind engine) { return OpenStream(engine, Demand()); }
+    Status StartEngine(const QorRingEngine::Session& session);
+    void SendEnd();
+
+    Request request_;
+    std::optional<AllocationPool> copies_, markedCopies_, maps_;
+    std::optional<InputPicture::Source> source_;
+    std::unique_ptr<QorRingEngine> engine_;
+
+private:
+    struct Waiting {
+        uint32_t frameId = 0;
+        InputPicture input;
+        Ref<VideoSurface> reconstructed;
+    };
+
+    EncodeMode Mode() const { return HasLayers() ? EncodeMode::Layers : EncodeMode::Full; }
+    EngineKind ChooseEngine() const;
+    bool Validate();
+    bool ValidateFull(uint32_t& leastReferences);
+    bool ValidateLayers();
+    bool CheckLevel(uint32_t leastReferences);
+    Status Build(uint16_t firstIdrId);
+    std::unique_ptr<QorGopManagerBase> MakeGopManager(uint16_t firstIdrId);
+    Status SendStart();
+    Status MakeUpForLoss();
+    bool HasRoom();
+    /// Whether the number of layers can't change now.
+    bool DefersLayers(const EncodeParams& params) const;
+    bool CanCode(const Picture& picture) const;
+    bool NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const;
+    Status TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting);
+    /// Has references of the kind that a display's pictures need. New ones are empty.
+    Status PrepareReferences(const Picture& picture, PictureRequest& request);
+
+    bool Submit(const PictureRecord& record) override;
+    bool TakesReconstructed(VideoSurface& surface, PlaneRole role) const;
+    /// False when the surface can't take the picture that later ones refer to.
+    bool DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, QorTask& task) const;
+
+    const std::function<void()> onPicture_;
+    uint32_t references_ = 0;
+    bool codesB_ = false;
+    bool protectsPictures_ = false;  ///< what the engine said about the last output
+    bool needsIdr_ = false;          ///< nothing may be taken from the references before such a picture
+    bool missesStart_ = false;       ///< the engine may not know the stream
+    std::vector<Waiting> waiting_;
+    uint32_t pictures_ = 0;  ///< that the engine has got, or will get once it has room
+    std::unique_ptr<QorGopManagerBase> gop_;
+    QorLayerGopManager* layerGop_ = nullptr;  ///< the same, where there are layers
+};
+
+}  // namespace mmd

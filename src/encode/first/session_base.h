@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "encode/first/engine/task.h"
+#include "encode/first/settings/encode_config.h"
+#include "encode/first/settings/encode_params.h"
+#include "encode/framework/encode_stream.h"
+#include "encode/framework/sent_config.h"
+#include "module/device_base.h"
+#include "services/status.h"
+
+namespace mmd {
+
+/// A session of the first encode engine, as far as commands needn't know what it encodes.
+class QorSessionBase {
+public:
+    /// What applications tell a session beside its parameters. Those that it doesn't know change nothing.
+    enum ControlRequest : uint32_t { kStart = 1, kControl = 4 };
+
+    QorSessionBase(const QorSessionBase&) = delete;
+    QorSessionBase& operator=(const QorSessionBase&) = delete;
+    virtual ~QorSessionBase();
+
+    virtual Status Init() = 0;
+    const EncodeParams& Params() const { return values_; }
+    uint32_t Macroblocks() const { return params_.macroblocks; }
+    /// Whether the stream could have such a layer.
+    virtual bool HasLayer(uint32_t layer, uint32_t quality) const { return layer == 0 && quality == 0; }
+    /// `Busy` here and below: the application must release outputs first.
+    virtual Status SetParams(EncodeParams params) = 0;
+    virtual Status Control(uint32_t request) = 0;
+
+    /// What is ready, the oldest first; without `outputs` it is only counted.
+    virtual Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) = 0;
+    /// The application is done with all outputs up to this one.
+    virtual Status ReleaseOutputs(uint32_t frameId) = 0;
+
+protected:
+    explicit QorSessionBase(MmdDeviceBase& device)
+        : device_(device), config_(device.Get<QorEncodeConfig>()) {}
+    void SetDefaults() {
+        values_.SetDefaults(params_);
+        sent_ = SentConfig(~values_.Changed());
+        values_.SetChanged(0);
+    }
+    /// The parameters with those groups as changed that the engine has yet to get.
+    EncodeParams DueParams() const {
+        EncodeParams due = values_;
+        due.SetChanged(sent_.Due());
+        return due;
+    }
+    /// Where settings keep everything from the engines, the stream stays closed.
+    Status OpenStream(EngineKind engine, uint32_t demand);
+
+    MmdDeviceBase& device_;
+    const QorEncodeConfig& config_;
+    EncoderCaps::Block caps_{};
+    ParamContext params_;
+    EncodeParams values_;
+    SentConfig sent_;  ///< by groups of them
+    std::optional<EncodeStream> stream_;
+};
+
+}  // namespace mmd

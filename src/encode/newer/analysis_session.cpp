@@ -1,0 +1,243 @@
+#include "encode/newer/analysis_session.h"
+
+#include <algorithm>
+
+#include "encode/framework/picture_planes.h"
+#include "encode/framework/undo.h"
+#include "encode/newer/settings/analysis_properties.h"
+#include "encode/newer/settings/kel_encode_config.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr SurfaceRequest kOwnMemory{.heapType = HeapType::Visible, .extra = 256};
+constexpr SurfaceRequest kCodedMemory{.heapType = HeapType::Cached, .extra = 256, .kind = 2};
+constexpr uint32_t kColumnStep = 64, kRowStep = 16;
+
+/// The engine looks at fewer layouts than it encodes.
+bool IsReadable(uint32_t swizzleMode) {
+    return swizzleMode == 0 || swizzleMode == 1 || swizzleMode == 5 || swizzleMode == 9 ||
+           swizzleMode >= kNoSwizzleMode;
+}
+
+/// Luma and chroma rows as many as pixels.
+uint32_t PictureBytesOf(const FrameSize& size) { return size.width * size.height * 3 / 2; }
+
+}  // namespace
+
+AnalysisSession::AnalysisSession(MmdDeviceBase& device, const EncodeSession::Place& place)
+    : PropertySession(AnalysisProperty::kDescription),
+      device_(device),
+      place_(place),
+      stream_(device, place.engine),
+      submitter_(device, place.engine),
+      packets_(PacketDialect::Of(place.packets)) {
+    // The engine gets the tuning once one of its properties has changed.
+    WriteTuning(PropertyReader(Properties(), ConfigPart::Tuning));
+    RestoreDefaults();
+}
+
+bool AnalysisSession::CodesHevc() const {
+    return Properties().Value(AnalysisProperty::kStandard) == AnalysisProperty::kHevc;
+}
+
+FrameSize AnalysisSession::SizeOfPictures() const {
+    FrameSize size = FrameSize::Of(Properties().Value(AnalysisProperty::kWidth),
+                                   Properties().Value(AnalysisProperty::kHeight), kColumnStep, kRowStep);
+    size.codesHevc = CodesHevc();
+    return size;
+}
+
+void AnalysisSession::RestoreDefaults() {
+    Properties().Sent().OnReplace(ConfigPart::Tuning);
+    Properties().Sent().OnChange(ConfigPart::Preset);
+}
+
+Status AnalysisSession::CreateBuffers() {
+    constexpr uint64_t kStep = FrameSize::kPitchStep;
+    const auto& config = device_.Get<KelEncodeConfig>();
+    const FrameSize size = SizeOfPictures();
+    pictureBytes_ = config.PictureRoom(PictureBytesOf(size));
+    outputBytes_ = pictureBytes_ * std::max(config.worstCaseOutputs, 1u);
+    const uint64_t lumaBytes = AlignUp(uint64_t{size.Pitch()} * size.height, kStep);
+
+    Status status = CreateEngineBuffer(device_, sessionBuffer_, kSessionBufferBytes, kOwnMemory);
+    if (status == Status::Ok) status = CreateEngineBuffer(device_, codedBuffer_, outputBytes_, kCodedMemory);
+    if (status != Status::Ok) return status;
+    return CreateEngineBuffer(device_, references_, lumaBytes + AlignUp(lumaBytes / 2, kStep), kOwnMemory);
+}
+
+Status AnalysisSession::Start() {
+    // The oldest engine can't do it.
+    if (place_.packets != PacketEngine::KelC && place_.packets != PacketEngine::KelD) return Status::Failed;
+    Status status = CreateBuffers();
+    if (status == Status::Ok) {
+        Properties().SetRunning(true);
+        BeginTask();
+        packets_.Write(Packet::StartSession);
+        WriteConfiguration();
+        status = Send(nullptr);
+    }
+    if (status != Status::Ok) Stop();
+    return status;
+}
+
+void AnalysisSession::Stop() {
+    Properties().SetRunning(false);
+    Properties().Sent() = SentConfig(ConfigPart::Tuning);
+    sessionBuffer_.reset();
+    codedBuffer_.reset();
+    references_.reset();
+}
+
+Status AnalysisSession::Run() {
+    VideoSurface* const input = SurfaceOf(AnalysisProperty::kInputPicture);
+    VideoSurface* const second = SurfaceOf(AnalysisProperty::kSecondPicture);
+    const auto isRight = [this](VideoSurface* picture) {
+        return picture && picture->GetFormat() == SurfaceFormat::NV12 && picture->MainPlane() &&
+               IsReadable(picture->MainPlane()->swizzleMode) &&
+               picture->GetWidth() >= Properties().Value(AnalysisProperty::kWidth) &&
+               picture->GetHeight() >= Properties().Value(AnalysisProperty::kHeight);
+    };
+    VideoSurface* const output = SurfaceOf(AnalysisProperty::kOutputBuffer);
+    const bool isRightOutput =
+        output ? HasRoom(*output) : Properties().Wide(AnalysisProperty::kOutputBuffer) == 0;
+    if (!isRight(input) || !isRight(second) || !isRightOutput) return Status::Failed;
+    // What the engine didn't get is due again.
+    Undo undo([this, sent = Properties().Sent()] { Properties().Sent() = sent; });
+    BeginTask();
+    WriteConfiguration();
+    const FrameSize size = SizeOfPictures();
+    const auto chroma = static_cast<uint32_t>(AlignUp(uint64_t{size.Pitch()} * size.height, 256));
+    packets_.Write(Packet::ReferencePool,
+                   {references_->MainPlane(), 0, size.Pitch(), size.Pitch(), 1, 0, chroma});
+    WriteInput(*input);
+    if (output) WriteOutput(*second, *output);
+    packets_.Write(Packet::Run);
+    return undo.Judge(Send(input));
+}
+
+void AnalysisSession::BeginTask() {
+    packets_.Begin({.sessionBuffer = sessionBuffer_->MainPlane(), .task = 1, .isSubmission = false});
+    packets_.Write(Packet::OutputRing, {1, codedBuffer_->MainPlane(), outputBytes_, 0});
+}
+
+Status AnalysisSession::Send(VideoSurface* input) {
+    if (const Status status = packets_.Finish(); status != Status::Ok) return status;
+    return submitter_.Send(packets_.Words(), packets_.Addresses(), std::span(&input, input ? 1 : 0));
+}
+
+void AnalysisSession::WriteConfiguration() {
+    Bring(ConfigPart::FrameSize, [this](const PropertyReader& read) { WriteStream(read); });
+    Bring(ConfigPart::Tuning, [this](const PropertyReader& read) {
+        WriteTuning(read);
+        Properties().Sent().OnSent(ConfigPart::Preset);  // the tuning stands for it
+    });
+    Bring(ConfigPart::Preset, [this](const PropertyReader&) { packets_.Write(Packet::Defaults); });
+    Bring(ConfigPart::Quantizer, [&](const PropertyReader& read) {
+        // All of these describe the next picture.
+        for (const uint8_t id : {AnalysisProperty::kInputPicture, AnalysisProperty::kSecondPicture,
+                                 AnalysisProperty::kOutputBuffer}) {
+            read(id);
+        }
+        constexpr uint32_t kLeast = 1, kMost = 51;
+        packets_.Write(Packet::LayerQp, {read(AnalysisProperty::kQp), kLeast, kMost});
+    });
+}
+
+void AnalysisSession::WriteStream(const PropertyReader& read) {
+    using enum AnalysisProperty::Id;
+    const FrameSize size = SizeOfPictures();
+    for (const uint8_t id : {kWidth, kHeight, kStandard}) read(id);
+    const uint32_t level = read(kSessionLevel), pixels = size.width * size.height;
+    const bool levelA = level >= 1, levelB = level == 2;
+    WriteFrameSize(packets_, size);
+    if (size.codesHevc) {
+        packets_.Write(Packet::HevcSliceControl, {0, pixels / 64, pixels / 64});
+        packets_.Write(Packet::HevcDeblocking, {0, 1, 0, 0, 0, 0, 1});
+        packets_.Write(Packet::HevcCodingTools, {0, read(kSessionFlag13) == 0, read(kSessionFlag14),
+                                                 read(kSessionFlag11), 0, levelA, levelB});
+    } else {
+        packets_.Write(Packet::H264SliceControl, {0, pixels / 16});
+        packets_.Write(Packet::H264Deblocking, {1});
+        packets_.Write(Packet::H264StreamOptions, {read(kSessionFlag11), 0, 0, levelA, levelB});
+    }
+}
+
+void AnalysisSession::WriteTuning(const PropertyReader& read) {
+    using enum AnalysisProperty::Id;
+    for (uint8_t id = kMode; id < kCount; ++id) {
+        if (id != kSessionFlag11 && id != kSessionFlag13 && id != kSessionFlag14 && id != 35 && id != 36)
+            read(id);
+    }
+    const uint32_t mode = read(kMode);
+    if (CodesHevc()) {
+        packets_.Write(Packet::EncodeMode, {mode, read(kEncodeFlag12)});
+        packets_.Write(Packet::HevcTuning,
+                       {read(19), read(20), read(21), read(22), read(23), read(24), read(25), read(26),
+                        read(28), read(29), read(30), read(31), 1, 1, read(kHevcFlag37), read(kHevcFlag38)});
+        return;
+    }
+    constexpr std::array<uint32_t, 6> kModeCodes{4, 7, 5, 8, 6, 9};
+    packets_.Write(Packet::EncodeMode, {kModeCodes[mode], read(kEncodeFlag12)});
+    std::array<PacketField, 16> values;
+    for (uint8_t i = 0; i < values.size(); ++i) values[i] = read(static_cast<uint8_t>(kH264Tuning39 + i));
+    WriteH264Tuning(packets_, values);
+}
+
+void AnalysisSession::WriteInput(VideoSurface& input) {
+    constexpr uint32_t kPredicted = 1, kNoReference = 0xFFFF;
+    WriteInputPicture(
+        packets_, input,
+        {.type = kPredicted, .outputBytes = pictureBytes_, .reference = kNoReference, .isHevc = true});
+    if (CodesHevc()) return;
+    constexpr int32_t kNone = -1;
+    if (place_.packets == PacketEngine::KelD) {
+        packets_.Write(Packet::H264References, {0, 0, 0, 0, 0, 0, 0, kNone, 0, 0, 0, 0, kNone});
+    } else {
+        packets_.Write(Packet::H264References, {0, 0, 0, kNone});
+    }
+}
+
+void AnalysisSession::WriteOutput(VideoSurface& second, VideoSurface& output) {
+    using enum AnalysisProperty::Id;
+    const uint32_t granularity = Properties().Value(kGranularity), parts = Properties().Value(kOutputParts);
+    const HwSurface& luma = *second.MainPlane();
+    if (place_.packets == PacketEngine::KelC) {
+        packets_.Write(Packet::AnalysisOutput, {granularity, parts, output.MainPlane(), &luma});
+        return;
+    }
+    const HwSurface& chroma = PlaneOf(second, 1);
+    packets_.Write(Packet::AnalysisOutput, {granularity, parts, output.MainPlane(), &luma, &chroma,
+                                            luma.GetPitchInFormat(HwFormat::R8),
+                                            chroma.GetPitchInFormat(HwFormat::R8G8), luma.swizzleMode});
+}
+
+bool AnalysisSession::HasRoom(const VideoSurface& output) const {
+    std::array<Part, 3> parts{};
+    const Part& last = parts[DescribeOutput(parts) - 1];
+    return output.MainPlane() && output.MainPlane()->GetSizeBytes() >= last.offset + last.bytes;
+}
+
+size_t AnalysisSession::DescribeOutput(std::array<Part, 3>& parts) const {
+    using enum AnalysisProperty::Id;
+    const FrameSize size = SizeOfPictures();
+    const uint32_t block = size.codesHevc ? 64 : 16, unit = size.codesHevc ? 64 : 4;
+    const auto blocks = static_cast<uint32_t>(DivideUp(size.width, block) * DivideUp(size.height, block));
+    const uint32_t wanted = Properties().Value(kOutputParts);
+    const uint32_t bytes = (unit * blocks) >> (2 * (Properties().Value(kGranularity) - 1));
+    enum PartKind : uint32_t { kFirst = 1, kSecond = 2, kThird = 4 };
+    size_t count = 0;
+    parts[count++] = {wanted & kFirst, 0, wanted == 0 ? 2 * bytes : bytes};
+    uint32_t end = bytes;
+    if ((wanted & kFirst) && (wanted & kSecond)) {
+        parts[count++] = {kSecond, end, bytes};
+        end += bytes;
+    }
+    if (wanted & kThird) parts[count++] = {kThird, end, 1};
+    return count;
+}
+
+}  // namespace mmd

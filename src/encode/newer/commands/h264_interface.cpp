@@ -1,0 +1,56 @@
+#include "encode/newer/commands/h264_interface.h"
+
+#include "encode/newer/h264_session.h"
+#include "encode/newer/settings/kel_encode_config.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+constexpr auto kH264Commands = [] {
+    using enum PropertyCommand;
+    return std::array{GetVersion, Create,      SetState,  GetProperty,  SetProperty,      GetRange,
+                      GetChoices, HasProperty, SetPreset, Unsupported,  WriteSequenceSet, WritePictureSet,
+                      Encode,     PollOutput,  Destroy,   SetUsability, QueryEngine,      CreateWithCallback};
+}();
+
+uint64_t KindOfPicture(const EncodeOutput& output) {
+    enum Kind : uint64_t { kIdr = 0, kIntra = 1, kPredicted = 2 };
+    if (output.picture.type != 0) return kPredicted;
+    return output.picture.code != 0 ? kIdr : kIntra;
+}
+
+uint64_t StatisticsWord(const EncodeOutput& output, size_t word) {
+    return output.statistics ? (*output.statistics)[word] : 0;
+}
+
+using Output = PacketEncodeExtension::OutputProperty;
+
+constexpr auto kH264Outputs = WithCommonOutputs<96>(std::array{
+    Output{104, PropertyType::Unsigned, KindOfPicture, true},
+    Output{117, PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.statistics.has_value()}; }},
+    Output{118, PropertyType::Unsigned, [](const EncodeOutput& o) { return StatisticsWord(o, 0); }},
+    Output{119, PropertyType::Unsigned, [](const EncodeOutput& o) { return StatisticsWord(o, 1); }}});
+
+constexpr uint8_t kInstances[] = {0, 0, 1, 2};
+
+std::unique_ptr<EncodeSession> CreateH264Session(MmdDeviceBase& device, uint32_t instance) {
+    const auto& config = device.Get<KelEncodeConfig>();
+    const auto place = EncodeSession::PlaceOf(device, instance);
+    if (!config.h264EncoderPresent || !place) return nullptr;
+    return std::make_unique<KelH264Session>(device, *place);
+}
+
+}  // namespace
+
+constinit const PacketEncodeExtension::Interface kKelH264Interface{
+    .commands = kH264Commands,
+    .version = 0x110000,
+    .propertyCount = 133,
+    .outputs = kH264Outputs,
+    .instances = kInstances,
+    .acceptsVersion = [](uint16_t, uint16_t minor) { return minor == 0; },
+    .create = CreateH264Session,
+};
+
+}  // namespace mmd

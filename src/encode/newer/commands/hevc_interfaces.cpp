@@ -1,0 +1,82 @@
+#include "encode/newer/commands/hevc_interfaces.h"
+
+#include "encode/newer/hevc_enc_session.h"
+#include "encode/newer/kel_hevc_session.h"
+#include "encode/newer/settings/hevc_enc_config.h"
+#include "encode/newer/settings/kel_encode_config.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+constexpr auto kHevcCommands = [] {
+    using enum PropertyCommand;
+    return std::array{GetVersion,    Create,           SetState,           GetProperty, SetProperty,
+                      GetRange,      GetChoices,       HasProperty,        SetPreset,   Unsupported,
+                      WriteVideoSet, WriteSequenceSet, WritePictureSet,    Encode,      PollOutput,
+                      Destroy,       SetUsability,     SetDisplayMetadata, QueryEngine, CreateWithCallback};
+}();
+/// The decode engine's own interface lacks the last four.
+constexpr size_t kHevcEncCommands = 16;
+
+uint64_t PlaceOfPicture(const EncodeOutput& output) { return output.picture.code + 1; }
+
+using Output = PacketEncodeExtension::OutputProperty;
+
+constexpr auto kKelHevcOutputs = WithCommonOutputs<100>(
+    std::array{Output{108, PropertyType::Unsigned,
+                      [](const EncodeOutput& o) { return uint64_t{o.picture.type != 0 ? 2u : 1u}; }, true},
+               Output{110, PropertyType::Unsigned, PlaceOfPicture, true}});
+
+constexpr auto kHevcEncOutputs = [] {
+    auto outputs = WithCommonOutputs<96>(std::array{
+        Output{104, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.encodeTime}; }},
+        Output{109, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.mode ? 2u : 1u}; },
+               true}});
+    outputs[5].value = [](const EncodeOutput&) { return uint64_t{1}; };  // pictures have no tags here
+    return outputs;
+}();
+
+constexpr uint8_t kKelInstances[] = {0, 0, 1, 2, 3, 4}, kDecodeInstances[] = {0, 0, 1, 0};
+
+std::unique_ptr<EncodeSession> CreateKelHevcSession(MmdDeviceBase& device, uint32_t instance) {
+    const auto place = EncodeSession::PlaceOf(device, instance);
+    if (!device.Get<KelEncodeConfig>().hevcEnabled || !place) return nullptr;
+    return std::make_unique<KelHevcSession>(device, *place);
+}
+
+std::unique_ptr<EncodeSession> CreateHevcEncSession(MmdDeviceBase& device, uint32_t instance) {
+    constexpr uint32_t kDecodeEngine = 12;
+    if (!device.Get<HevcEncConfig>().isEnabled) return nullptr;
+    const EncodeSession::Place place{.packets = PacketEngine::DecodeOwn,
+                                     .engine = static_cast<EngineKind>(kDecodeEngine + instance),
+                                     .instance = instance};
+    return std::make_unique<HevcEncSession>(device, place);
+}
+
+}  // namespace
+
+constinit const PacketEncodeExtension::Interface kKelHevcInterface{
+    .commands = kHevcCommands,
+    .version = 0x100000,
+    .propertyCount = 133,
+    .outputs = kKelHevcOutputs,
+    .instances = kKelInstances,
+    .acceptsVersion = [](uint16_t, uint16_t minor) { return minor == 0; },
+    .create = CreateKelHevcSession,
+    .codesHevc = true,
+};
+
+constinit const PacketEncodeExtension::Interface kHevcEncInterface{
+    .commands = std::span(kHevcCommands).first(kHevcEncCommands),
+    .version = 0x40007,
+    .propertyCount = uint64_t{UINT32_MAX} + 1,
+    .outputs = kHevcEncOutputs,
+    .instances = kDecodeInstances,
+    .acceptsVersion = [](uint16_t major, uint16_t minor) { return minor == 0 || (major == 4 && minor == 7); },
+    .create = CreateHevcEncSession,
+    .codesHevc = true,
+    .tellsMinimumFirst = true,
+};
+
+}  // namespace mmd

@@ -1,0 +1,510 @@
+#include "encode/newer/encode_session.h"
+
+#include <algorithm>
+#include <mutex>
+#include <new>
+
+#include "encode/framework/undo.h"
+#include "encode/newer/engine/picture_packets.h"
+#include "encode/newer/pictures/rgb_colors.h"
+#include "encode/newer/settings/kel_encode_config.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+EncodeSubmitter::AddressKinds AddressKindsOf(PacketEngine engine) {
+    if (engine == PacketEngine::DecodeOwn) return {.low = 88, .high = 113};
+    return {};
+}
+
+/// Some engines code certain pictures from copies only.
+bool CopiesInput(MmdDeviceBase& device, const EncodeSession::Place& place, uint32_t usage) {
+    constexpr uint32_t kSecondInstance = 2;
+    if (place.packets == PacketEngine::KelB) return usage != 0;
+    if (place.packets != PacketEngine::KelC || usage != 1) return false;
+    return place.instance == kSecondInstance || !device.Get<KelEncodeConfig>().extendedModes;
+}
+
+}  // namespace
+
+/// Whether the engine knows the session.
+enum class EncodeSession::Acquaintance : uint8_t {
+    Told,  ///< the first picture will show whether it has understood
+    Proven,
+    Lost,  ///< it has to be told once more
+};
+
+/// What an output, or its lack, means for the stream.
+enum class EncodeSession::Fate : uint8_t {
+    Good,
+    Broken,       ///< needs a picture that was lost before
+    Lost,         ///< what comes behind it needs a new begin
+    SessionLost,  ///< the same, and the engine doesn't know the session
+};
+
+struct EncodeSession::Run {
+    Run(EncodeSession& session, uint32_t width, uint32_t height)
+        : copies(session.device_, width, height),
+          pool([this] { return std::make_unique<EncodeTask>(*context); }),
+          queue(pool, [&session](EncodeTask& task) { return session.Send(task); }) {}
+
+    OwnedSurface sessionBuffer;
+    platform::Mutex sessionBufferLock;  ///< the worker looks at it, too
+    EncodeRings rings;
+    TuningTable table;
+    InputCopies copies;
+    bool copiesInput = false;
+    std::optional<EncodeTask::Context> context;
+    std::optional<CompletionWorker> worker;
+    uint32_t lastPicture = 0;     ///< that was accepted
+    uint32_t lastBroken = 0;      ///< all up to this one need a picture that the engine has lost
+    uint32_t startTask = 0;       ///< with which the engine learns of the session; 0: it never reports that
+    Acquaintance acquaintance{};  ///< the engine's with the session
+    EncodeTaskPool<EncodeTask> pool;
+    EncodeTaskQueue<EncodeTask> queue;
+};
+
+std::optional<EncodeSession::Place> EncodeSession::PlaceOf(MmdDeviceBase& device, uint32_t instance) {
+    const auto& config = device.Get<KelEncodeConfig>();
+    const std::optional<EngineKind> engine = config.EngineOf(instance);
+    if (!engine) return {};
+    const PacketEngine packets = config.generationB   ? PacketEngine::KelB
+                                 : config.generationC ? PacketEngine::KelC
+                                 : config.generationD ? PacketEngine::KelD
+                                                      : PacketEngine::Decode;
+    return Place{.packets = packets, .engine = *engine, .instance = instance};
+}
+
+EncodeSession::EncodeSession(MmdDeviceBase& device, const Interface& description, const Place& place)
+    : PropertySession(description.properties),
+      device_(device),
+      interface_(description),
+      place_(place),
+      dialect_(PacketDialect::Of(place.packets)),
+      memory_(device, place.packets, description.codesHevc),
+      rates_(interface_.rates, Properties(), device.Get<KelEncodeConfig>().option121Supported),
+      stream_(device, place.engine),
+      submitter_(device, place.engine, AddressKindsOf(place.packets)) {
+    Properties().Sent() = SentConfig(description.rightAtFirst);
+    if (description.logName) log_.emplace(description.logName, place.packets);
+}
+
+EncodeSession::~EncodeSession() { Stop(); }
+
+Status EncodeSession::Open(std::function<void()> onPicture) {
+    onPicture_ = std::move(onPicture);
+    if (!device_.GetEngineWriter(place_.engine)) return Status::Failed;
+    return stream_.Open();
+}
+
+EncodeRings::Sizes EncodeSession::RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const {
+    const auto& config = device_.Get<KelEncodeConfig>();
+    const auto [first, second] = dialect_.FeedbackSections();
+    return {.pictureBytes = config.PictureRoom(pictureBytes),
+            .pictures = config.worstCaseOutputs,
+            .records = config.feedbackRingSize,
+            .recordBytes = dialect_.FeedbackBytes() + (config.logDumpEnabled ? first + second : 0),
+            .recordsPerPicture = recordsPerPicture};
+}
+
+uint32_t EncodeSession::BlockSize() const {
+    constexpr uint32_t kTreeBlock = 64;
+    return interface_.codesHevc ? kTreeBlock : kMacroblock;
+}
+
+const EncodeRings::Sizes& EncodeSession::Rings() const { return run_->rings.GetSizes(); }
+
+ClientStatus EncodeSession::SetPreset(uint32_t level) {
+    switch (level) {
+        case 0:
+            preset_ = Packet::ThirdPreset;
+            break;
+        case 5:
+            preset_ = Packet::SecondPreset;
+            break;
+        case 10:
+            preset_ = Packet::FirstPreset;
+            break;
+        default:
+            return ClientStatus::InvalidArgument;
+    }
+    Properties().Sent().OnReplace(ConfigPart::Tuning);
+    Properties().Sent().OnChange(ConfigPart::Preset);
+    return ClientStatus::Ok;
+}
+
+ClientStatus EncodeSession::SetDisplayMetadata(uint32_t, uint32_t, ClientRecord) {
+    return ClientStatus::Failed;
+}
+
+Status EncodeSession::CreateReferences(const PoolNeeds& needs) {
+    const auto [pool, bytes] = LayOutPool(needs);
+    if (bytes > UINT32_MAX) return Status::OutOfMemory;
+    const Status status = CreateEngineBuffer(device_, references_, bytes, memory_.references);
+    if (status != Status::Ok) return status;
+    pool_ = pool;
+    pool_.memory = references_->MainPlane();
+    return Status::Ok;
+}
+
+Status EncodeSession::Start() {
+    const bool tellsWorkload = place_.packets != PacketEngine::DecodeOwn;
+    const bool tellsFirst = tellsWorkload && interface_.codesHevc;
+    if (tellsFirst) TellWorkload();
+    const Status status = StartRun();
+    if (status != Status::Ok) {
+        if (tellsFirst) stream_.ClearWorkload();
+    } else if (tellsWorkload && !tellsFirst) {
+        TellWorkload();
+    }
+    return status;
+}
+
+Status EncodeSession::StartRun() try {
+    const FrameSize size = FrameSize::Of(Properties().Value(interface_.width),
+                                         Properties().Value(interface_.height), BlockSize(), kMacroblock);
+    auto run = std::make_unique<Run>(*this, size.width, size.height * LinesPerRow());
+    Status status = CreateEngineBuffer(device_, run->sessionBuffer, kSessionBufferBytes, memory_.session);
+    if (status == Status::Ok) status = run->rings.Create(device_, RingSizes(), memory_);
+    if (status == Status::Ok && interface_.tuning && !dialect_.IsDecodeEngine()) {
+        run->copiesInput = CopiesInput(device_, place_, Properties().Value(interface_.tuning->usage));
+        status = run->table.Load(device_, Properties(), *interface_.tuning, memory_.table, run->copiesInput);
+    }
+    if (status != Status::Ok) return status;
+    run->context.emplace(EncodeTask::Context{.dialect = dialect_,
+                                             .rings = run->rings,
+                                             .sessionBuffer = *run->sessionBuffer,
+                                             .sessionBufferLock = run->sessionBufferLock,
+                                             .streamId = stream_.Id(),
+                                             .log = log_ ? &*log_ : nullptr});
+    if (onPicture_) {
+        const EncodeRings& rings = run->rings;
+        run->worker.emplace([&rings](uint64_t task) { return rings.IsReported(static_cast<uint32_t>(task)); },
+                            [onPicture = onPicture_](uint64_t) { onPicture(); },
+                            [&context = *run->context] { return context.IsEngineIdle(); });
+        if (!run->worker->Start()) return Status::OutOfMemory;
+    }
+
+    run_ = std::move(run);
+    status = BeginStream();
+    if (status == Status::Ok) {
+        Properties().SetRunning(true);
+        if (interface_.sessionWord) stream_.SetBusy(Properties().Value(*interface_.sessionWord) != 0);
+        status = StartEngine();
+    }
+    if (status != Status::Ok) EndRun();
+    return status;
+} catch (const std::bad_alloc&) {
+    if (run_) EndRun();
+    return Status::OutOfMemory;
+}
+
+Status EncodeSession::StartEngine() {
+    run_->acquaintance = Acquaintance::Told;
+    if (place_.packets == PacketEngine::DecodeOwn) return SendUntracked(Packet::StartSession);
+    std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Start);
+    if (!task) return Status::Failed;
+    run_->startTask = task->Number();
+    task->Packets().Write(Packet::StartSession);
+    Write(*task);
+    return run_->queue.Submit(std::move(task));
+}
+
+Status EncodeSession::StartEngineAnew() {
+    Properties().Sent().OnLoss();
+    Undo undo([this] { run_->acquaintance = Acquaintance::Lost; });
+    return undo.Judge(StartEngine());
+}
+
+void EncodeSession::TellWorkload() {
+    const uint32_t step = BlockSize();
+    const uint64_t blocks = DivideUp(Properties().Value(interface_.width), step) *
+                            DivideUp(Properties().Value(interface_.height), step) * (step / kMacroblock) *
+                            (step / kMacroblock);
+    const uint32_t numerator = Properties().Value(interface_.rates.numerator);
+    const uint32_t denominator = Properties().Value(interface_.rates.denominator);
+    stream_.SetWorkload(static_cast<uint32_t>(blocks * numerator / denominator));
+}
+
+void EncodeSession::Stop() {
+    if (!run_) return;
+    if (place_.packets == PacketEngine::DecodeOwn) {
+        SendUntracked(Packet::EndSession);
+    } else {
+        run_->queue.Reset();
+        if (std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::End)) {
+            WriteRings(task->Packets());
+            task->Packets().Write(Packet::EndSession);
+            run_->queue.Submit(std::move(task));
+            run_->queue.Reset();
+        }
+        stream_.ClearWorkload();
+    }
+    EndRun();
+}
+
+void EncodeSession::EndRun() {
+    constexpr int64_t kLongestWait = 1000, kLongestOfDecodeEngine = 2000;
+    const bool isOwnInterface = place_.packets == PacketEngine::DecodeOwn;
+    run_->queue.Reset(isOwnInterface ? kLongestOfDecodeEngine : kLongestWait);
+    run_.reset();
+    references_.reset();
+    Properties().SetRunning(false);
+    Properties().Sent() = SentConfig(interface_.rightAtFirst);
+}
+
+Status EncodeSession::Encode(uint32_t& number) {
+    if (run_->acquaintance == Acquaintance::Lost && StartEngineAnew() != Status::Ok) return Status::Failed;
+    std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Picture);
+    if (!task) return Status::Failed;
+    number = task->Number();
+    KeepState();
+    Undo undo([this, sent = Properties().Sent()] {
+        RestoreState();
+        Properties().Sent() = sent;
+    });
+    const Status status = undo.Judge(Submit(std::move(task)));
+    if (status == Status::Ok) run_->lastPicture = number;
+    return status;
+}
+
+bool EncodeSession::HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const {
+    return surface.GetWidth() >= Properties().Value(interface_.width) &&
+           surface.GetHeight() >= Properties().Value(interface_.height) * linesPerRow;
+}
+
+VideoUsability EncodeSession::UsabilityOfStream() const {
+    VideoUsability usability = usability_;
+    const PropertyGraph& values = Properties();
+    if (!usability.timing) usability.timing = TimingOfRate();
+    const VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
+    if (!usability.signal && picture && IsPlainRgb(picture->GetFormat())) {
+        usability.signal =
+            SignalOfRgb(values.Value(interface_.width), values.Value(interface_.height) * LinesPerRow());
+    }
+    return usability;
+}
+
+std::optional<VideoUsability::Timing> EncodeSession::TimingOfRate() const {
+    const auto [pictures, seconds] = rates_.Pictures();
+    if (pictures == 0) return {};
+    // In H.264 a tick is a field.
+    const uint32_t ticks = !interface_.codesHevc && LinesPerRow() == 1 ? 2 : 1;
+    return VideoUsability::Timing{.unitsInTick = seconds, .timeScale = pictures * ticks, .fixedRate = 0};
+}
+
+SurfaceFormat EncodeSession::FormatOfStream() const {
+    constexpr uint32_t kTenBits = 1;
+    const std::optional<uint8_t> depth = interface_.tuning ? interface_.tuning->outputDepth : std::nullopt;
+    return depth && Properties().Value(*depth) == kTenBits ? SurfaceFormat::P010 : SurfaceFormat::NV12;
+}
+
+SurfaceFormat EncodeSession::FormatToRead(SurfaceFormat format) const {
+    if (run_->copiesInput) return FormatOfStream();
+    const bool readsBothDepths = place_.packets == PacketEngine::KelC || place_.packets == PacketEngine::KelD;
+    if (!readsBothDepths || Properties().Value(interface_.tuning->usage) != 0) return format;
+    const SurfaceFormat ofStream = FormatOfStream();
+    // The engine converts RGB in its own way, and doesn't know what the stream says.
+    if (IsPlainRgb(format)) return usability_.signal ? ofStream : format;
+    // It takes the samples of other pictures for as deep as the stream's.
+    if (!IsTwoPlane420(format)) return format;
+    return IsNv12Layout(format) == IsNv12Layout(ofStream) ? format : ofStream;
+}
+
+Status EncodeSession::ChooseInput(EncodeTask& task) {
+    VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
+    if (!picture || !HoldsPicture(*picture, LinesPerRow())) return Status::Failed;
+    task.input = picture;
+    const SurfaceFormat format = FormatToRead(picture->GetFormat());
+    task.isConverted = !run_->copiesInput && format != picture->GetFormat();
+    const bool isReadable = !run_->copiesInput && !task.isConverted;
+    if (isReadable && run_->queue.HasRoomFor(task)) return Status::Ok;
+    const ColorConversion fromRgb = ConversionOfRgb(usability_, Properties().Value(interface_.width),
+                                                    Properties().Value(interface_.height) * LinesPerRow());
+    task.input = task.Keep(run_->copies.MakePicture(*picture, format, fromRgb));
+    return task.input ? Status::Ok : Status::Failed;
+}
+
+Status EncodeSession::Submit(std::unique_ptr<EncodeTask> task) {
+    Status status = ChooseInput(*task);
+    if (status == Status::Ok) {
+        Write(*task);
+        status = task->Packets().Result();
+    }
+    if (status != Status::Ok) {
+        run_->pool.Recycle(std::move(task));
+        return status;
+    }
+    return run_->queue.Submit(std::move(task));
+}
+
+void EncodeSession::Write(EncodeTask& task) {
+    IbBuilder& packets = task.Packets();
+    WriteConfiguration(packets);
+    const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
+    if (interface_.tuning) {
+        // What is said about copies comes with each of them, and is taken back with the next picture.
+        if (task.isConverted) Properties().Sent().OnChange(ConfigPart::TuningTable);
+        if (isPicture || !run_->copiesInput) {
+            Bring(ConfigPart::TuningTable,
+                  [&](const PropertyReader&) { run_->table.WriteChoice(packets, task.isConverted); });
+        }
+        if (task.isConverted) Properties().Sent().OnChange(ConfigPart::TuningTable);
+        run_->table.WriteTable(packets);
+    }
+    if (isPicture) WriteHeaders(task);
+    rates_.Write(packets, task.picture.layer, task.picture.type == 0);
+    WriteRings(packets);
+    if (!isPicture) return;
+    if (interface_.furtherSurfaces) WriteFurtherSurfaces(task, *interface_.furtherSurfaces);
+    WritePicture(task);
+    packets.Write(Packet::Encode);
+}
+
+void EncodeSession::WriteRings(IbBuilder& packets) const {
+    const EncodeRings& rings = run_->rings;
+    const EncodeRings::Sizes& sizes = rings.GetSizes();
+    if (place_.packets == PacketEngine::DecodeOwn) {
+        packets.Write(Packet::FeedbackRing, {rings.Feedback(), sizes.records});
+        packets.Write(Packet::OutputRing, {rings.Output(), rings.OutputBytes()});
+        return;
+    }
+    const uint32_t recordBytes = dialect_.FeedbackBytes();
+    packets.Write(Packet::FeedbackRing, {1, rings.Feedback(), sizes.records, recordBytes});
+    if (sizes.recordBytes > recordBytes) {
+        constexpr uint32_t kFirstSection = 0x8000001, kSecondSection = 0x8000002;
+        const auto [first, second] = dialect_.FeedbackSections();
+        packets.Write(Packet::FeedbackSections, {kFirstSection, first, kSecondSection, second});
+    }
+    packets.Write(Packet::OutputRing, {1, rings.Output(), rings.OutputBytes(), 0});
+}
+
+Status EncodeSession::Send(EncodeTask& task) {
+    if (run_->worker) run_->worker->Reserve();
+    const auto notify = [&] {
+        if (run_->worker) run_->worker->Push(task.Number());
+    };
+    if (task.Number() <= run_->lastBroken) {  // it needs what was lost meanwhile
+        task.GiveUp();
+        notify();
+        return Status::Ok;
+    }
+    // A task that has waited goes with the next poll, for which applications may await a notice.
+    Undo undo([&] {
+        if (task.Number() <= run_->lastPicture) notify();
+    });
+    IbBuilder& packets = task.Packets();
+    for (const auto& [packet, surface] : task.inPlace) {
+        if (!surface) packets.TakeBack(packet);
+    }
+    // Graphics works for the engine on what it reads: the picture, unless that is a copy, and all copies.
+    std::array<VideoSurface*, 1 + EncodeTask::kMostCopies> surfaces{task.input};
+    size_t count = task.input ? 1 : 0;
+    for (const AllocationRef& copy : task.copies) {
+        if (copy.Surface() != task.input) surfaces[count++] = copy.Surface();
+    }
+    Status status = Status::Failed;
+    {
+        const std::scoped_lock lock(run_->sessionBufferLock);
+        status = submitter_.Send(packets.Words(), packets.Addresses(), std::span(surfaces).first(count));
+    }
+    if (undo.Judge(status) != Status::Ok) return status;
+    run_->context->lastSent = task.Number();
+    if (task.GetKind() == EncodeTask::Kind::Picture) notify();
+    return Status::Ok;
+}
+
+Status EncodeSession::SendUntracked(Packet work) {
+    IbBuilder packets(dialect_);
+    packets.Begin({.sessionBuffer = run_->sessionBuffer->MainPlane(), .streamId = stream_.Id()});
+    packets.Write(work);
+    const Status status = packets.Finish();
+    return status == Status::Ok ? submitter_.Send(packets.Words(), packets.Addresses(), {}) : status;
+}
+
+EncodeSession::Fate EncodeSession::FateOf(TaskProgress progress, const EncodeOutput& output) const {
+    if (output.task == run_->startTask) return Fate::SessionLost;
+    if (output.task <= run_->lastBroken) return Fate::Broken;
+    // Rate control may leave out any picture but those with which decoders begin.
+    const bool isLost = progress == TaskProgress::Failed || (output.isLeftOut && output.picture.isEntry);
+    if (!isLost) return Fate::Good;
+    const bool isNews = run_->startTask == 0 && run_->acquaintance != Acquaintance::Proven;
+    return isNews ? Fate::SessionLost : Fate::Lost;
+}
+
+void EncodeSession::BreakOff(Fate fate) {
+    run_->lastBroken = run_->lastPicture;
+    Properties().Sent().OnLoss();
+    BeginAnew();
+    if (fate == Fate::SessionLost) run_->acquaintance = Acquaintance::Lost;
+}
+
+TaskProgress EncodeSession::Poll(EncodeOutput& output) {
+    for (;;) {
+        const TaskProgress progress = run_->queue.WaitOne(output);
+        if (progress == TaskProgress::Waiting) return progress;
+        const Fate fate = FateOf(progress, output);
+        if (fate == Fate::Good) {
+            run_->acquaintance = Acquaintance::Proven;
+        } else if (fate != Fate::Broken) {
+            BreakOff(fate);
+        }
+        run_->queue.Dispatch();  // unless what waits has just become useless
+        if (fate == Fate::Good) return progress;
+        // A picture fails once, with its last piece.
+        const bool isOver = progress == TaskProgress::Failed || output.isLast;
+        if (isOver && output.task != run_->startTask) return TaskProgress::Failed;
+    }
+}
+
+VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t property) const {
+    if (dialect_.FormOf(packet).bytes == 0 || Properties().Wide(property) == 0) return nullptr;
+    VideoSurface* const surface = SurfaceOf(property);
+    // The engine isn't told how large a picture is: it takes all for as large as those that it codes. What it
+    // writes has the stream's samples.
+    const bool isWritten = packet == Packet::WrittenPicture;
+    const bool isPicture = isWritten || packet == Packet::ReadPicture;
+    const auto isOfStream = [isEightBits = FormatOfStream() == SurfaceFormat::NV12](SurfaceFormat format) {
+        return IsTwoPlane420(format) && IsNv12Layout(format) == isEightBits;
+    };
+    if (!surface || (isPicture && !HoldsPicture(*surface, 1)) ||
+        (isWritten && !isOfStream(surface->GetFormat()))) {
+        task.Packets().Refuse();
+        return surface;
+    }
+    const SurfaceFormat format = surface->GetFormat();
+    const bool canBeCopied = IsPlainRgb(format) || IsTwoPlane420(format);
+    if (isWritten || packet == Packet::WrittenBuffer || !canBeCopied) {
+        task.inPlace.push_back({packet, surface});
+        return surface;
+    }
+    if (run_->queue.HasRoomFor(task)) return surface;
+    VideoSurface* const copy = task.Keep(run_->copies.Make(*surface));
+    if (!copy) task.Packets().Refuse(Status::Failed);
+    return copy;
+}
+
+void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const {
+    IbBuilder& packets = task.Packets();
+    WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, properties.writtenPicture));
+    WriteReadPicture(packets, UseSurface(task, Packet::ReadPicture, properties.readPicture));
+    WriteReadBuffer(packets, UseSurface(task, Packet::ReadBuffer, properties.readBuffer));
+    const uint32_t mapMode = Properties().Value(properties.qpMapMode);
+    WriteQpMap(packets, mapMode, mapMode != 0 ? UseSurface(task, Packet::QpMap, properties.qpMap) : nullptr);
+    const bool writesBuffer = Properties().Value(properties.writesBuffer) != 0;
+    WriteWrittenBuffer(
+        packets, writesBuffer,
+        writesBuffer ? UseSurface(task, Packet::WrittenBuffer, properties.writtenBuffer) : nullptr);
+}
+
+void EncodeSession::WriteTuningOrPreset(IbBuilder& packets) {
+    Bring(ConfigPart::Tuning, [&](const PropertyReader& read) {
+        WriteTuning(packets, read);
+        Properties().Sent().OnSent(ConfigPart::Preset);  // the tuning stands for it
+    });
+    Bring(ConfigPart::Preset, [&](const PropertyReader&) { packets.Write(preset_); });
+}
+
+}  // namespace mmd

@@ -1,0 +1,80 @@
+#include "encode/newer/engine/engine_memory.h"
+
+#include "encode/newer/settings/kel_encode_config.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+using enum SurfaceRequest::Flags;
+
+constexpr uint32_t kGranularity = 256;
+
+constexpr SurfaceRequest Within(HeapType heap, uint32_t flags, uint32_t alignment) {
+    return {.heapType = heap, .flags = flags, .alignment = alignment, .extra = kGranularity};
+}
+
+constexpr SurfaceRequest Shared(uint32_t flags, uint32_t alignment) {
+    SurfaceRequest request = Within(HeapType::Cached, flags, alignment);
+    request.kind = 2;
+    return request;
+}
+
+constexpr uint32_t kSwizzled = kUseHeapType | kSwizzle;
+
+}  // namespace
+
+EngineMemory::EngineMemory(MmdDeviceBase& device, PacketEngine engine, bool codesHevc) {
+    const AdapterCore& adapter = device.Adapter();
+    switch (engine) {
+        case PacketEngine::KelD: {
+            const bool isLocal = codesHevc && device.Get<KelEncodeConfig>().prefersLocalMemory;
+            session = Within(HeapType::Video, kUseHeapType, 0);
+            feedback = output = Shared(kUseHeapType, 0);
+            references = Within(isLocal ? HeapType::Dynamic : HeapType::Video, kUseHeapType, 0);
+            table = Within(HeapType::Visible, kUseHeapType, 0);
+            break;
+        }
+        case PacketEngine::KelB:
+            session = Within(HeapType::Visible, kSwizzled, 1);
+            feedback = output = Shared(kSwizzled, 1);
+            references = Within(HeapType::Visible, codesHevc ? kSwizzled : uint32_t{kUseHeapType}, 1);
+            break;
+        case PacketEngine::KelC: {
+            const bool isLocal = !adapter.GetSettings().IsOn(Setting::KelDisableLocalBuffer);
+            feedback = output = Shared(kSwizzled, 1);
+            session = references = isLocal ? Within(HeapType::Video, kSwizzled, 1) : feedback;
+            table = isLocal ? Within(HeapType::Visible, kSwizzled, 1) : feedback;
+            break;
+        }
+        case PacketEngine::Decode: {
+            const AdapterInfo& info = adapter.Info();
+            const bool hasBoth = info.GetIndexedFlag(12) && info.GetIndexedFlag(13);
+            const uint32_t access = hasBoth ? 0u : uint32_t{kPhysicalAccess};
+            session = Within(HeapType::Visible, kSwizzled | access, 1);
+            feedback = Shared(kUseHeapType | access, 0);
+            output = Shared(kSwizzled | access, 1);
+            references = Within(HeapType::Visible, kSwizzled, 1);
+            break;
+        }
+        case PacketEngine::DecodeOwn:
+            session = references = Within(HeapType::Visible, kUseHeapType | kPhysicalAccess, 0);
+            feedback = output = Shared(kUseHeapType | kPhysicalAccess, 0);
+            output.kind = 3;
+            break;
+    }
+}
+
+Status CreateEngineBuffer(MmdDeviceBase& device, OwnedSurface& buffer, uint64_t bytes,
+                          const SurfaceRequest& request) {
+    const uint64_t rows = DivideUp(bytes, kGranularity);
+    if (rows == 0 || rows > UINT32_MAX) return Status::Failed;
+    return CreateSurface(device, buffer, kGranularity, static_cast<uint32_t>(rows), SurfaceFormat::X8,
+                         request);
+}
+
+}  // namespace mmd

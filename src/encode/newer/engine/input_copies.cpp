@@ -1,0 +1,52 @@
+#include "encode/newer/engine/input_copies.h"
+
+#include <algorithm>
+
+#include "encode/framework/picture_copy.h"
+
+namespace mmd {
+
+AllocationRef InputCopies::MakePicture(VideoSurface& picture, SurfaceFormat format, ColorConversion fromRgb) {
+    AllocationPool& pool = PoolFor(width_, height_, format, picture.GetStateFlagB());
+    const bool isConverted = IsPlainRgb(picture.GetFormat()) && !IsPlainRgb(format);
+    const CscMatrix matrix(fromRgb);
+    return Copy(pool, picture, isConverted ? &matrix : nullptr);
+}
+
+AllocationRef InputCopies::Make(VideoSurface& surface) {
+    return Copy(
+        PoolFor(surface.GetWidth(), surface.GetHeight(), surface.GetFormat(), surface.GetStateFlagB()),
+        surface, nullptr);
+}
+
+AllocationRef InputCopies::Copy(AllocationPool& pool, VideoSurface& surface, const CscMatrix* fromRgb) {
+    AllocationRef copy = pool.Take();
+    if (!copy) return {};
+    VideoSurface& target = *copy.Surface();
+    target.EnsureAuxObject();  // with which the encode engine waits for graphics
+    const Status status =
+        CopyPicture(device_, target, surface, std::min(target.GetWidth(), surface.GetWidth()),
+                    std::min(target.GetHeight(), surface.GetHeight()), fromRgb);
+    return status == Status::Ok ? std::move(copy) : AllocationRef();
+}
+
+AllocationPool& InputCopies::PoolFor(uint32_t width, uint32_t height, SurfaceFormat format, bool isMarked) {
+    for (const Pool& pool : pools_) {
+        if (pool.width == width && pool.height == height && pool.format == format &&
+            pool.isMarked == isMarked)
+            return *pool.surfaces;
+    }
+    const uint32_t mark = isMarked ? uint32_t{SurfaceRequest::kStateFlagB} : 0;
+    const AllocationPool::Kind kind{
+        .width = width,
+        .height = height,
+        .format = format,
+        .request = {.heapType = HeapType::Visible,
+                    .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kSwizzle | mark,
+                    .alignment = 1,
+                    .extra = 256}};
+    pools_.push_back({width, height, format, isMarked, std::make_unique<AllocationPool>(device_, kind)});
+    return *pools_.back().surfaces;
+}
+
+}  // namespace mmd

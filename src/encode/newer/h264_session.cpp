@@ -1,0 +1,363 @@
+#include "encode/newer/h264_session.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "encode/framework/h264_levels.h"
+#include "encode/newer/settings/kel_encode_config.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kSecondInstance = 2;
+
+/// Order counts need more bits the more pictures come in another order than they are shown.
+uint32_t OrderRangeFor(uint32_t reordered) {
+    constexpr uint32_t kLeastBits = 4, kMostBits = 16;
+    if (reordered == 0) return 1;
+    if (reordered <= 4) return 0;
+    const auto bits = static_cast<uint32_t>(std::bit_width(uint64_t{reordered} * 4 + 7));
+    return std::clamp(bits, kLeastBits, kMostBits) - kLeastBits;
+}
+
+}  // namespace
+
+EncodeSession::Interface KelH264Session::InterfaceFor(MmdDeviceBase& device, const Place& place) {
+    const auto& config = device.Get<KelEncodeConfig>();
+    return {.properties = H264Property::Describe(config, place.instance == kSecondInstance),
+            .rates = {.method = kRateControlMethod,
+                      .bufferLevel = kRateControlOption38,
+                      .adaptiveQp = kRateControlOption50,
+                      .percentage = kRateControlOption51,
+                      .sessionQp = kRateControlOption52,
+                      .preEncode = kRateControlOption121,
+                      .adaptiveStrength = kRateControlOption122,
+                      .pictureFlag = kPictureFlag128,
+                      .numerator = kFrameRateNum,
+                      .denominator = kFrameRateDen,
+                      .target = kTargetBitrate,
+                      .peak = kPeakBitrate,
+                      .bufferSize = kLayerRateOption37,
+                      .intra = {.value = kQpIntra, .minimum = kMinQpIntra, .maximum = kMaxQpIntra},
+                      .predicted = {.value = kQpInter, .minimum = kMinQpInter, .maximum = kMaxQpInter},
+                      .mostBytes = kLayerQpOption40,
+                      .option = kLayerFlag47,
+                      .firstFlag = kLayerFlag48,
+                      .secondFlag = kLayerFlag49},
+            .tuning = TuningProperties{.usage = kUsageMode,
+                                       .select = kTableOption109,
+                                       .depth = kTableOption112,
+                                       .firstFlag = kSequenceFlag113,
+                                       .secondFlag = kSequenceFlag110,
+                                       .thirdFlag = kSequenceFlag111,
+                                       .outputSelect = kSequenceOption114,
+                                       .outputFlag = kSequenceFlag115,
+                                       .lastFlag = kSequenceFlag116,
+                                       .choose = ChooseH264Table},
+            .width = kWidth,
+            .height = kHeight,
+            .inputPicture = kInputSurface,
+            .furtherSurfaces = EncodeSession::FurtherSurfaces{.writtenPicture = kPictureBuffer92,
+                                                              .readPicture = kPictureBuffer131,
+                                                              .readBuffer = kPictureBuffer105,
+                                                              .qpMapMode = kPictureOption107,
+                                                              .qpMap = kPictureBuffer106,
+                                                              .writesBuffer = kPictureOption130,
+                                                              .writtenBuffer = kPictureBuffer129},
+            .sessionWord = kOption120,
+            .rightAtFirst = ConfigPart::Tuning,
+            .logName = config.logDumpEnabled ? "kelh264_log.txt" : nullptr};
+}
+
+KelH264Session::KelH264Session(MmdDeviceBase& device, const Place& place)
+    : EncodeSession(device, InterfaceFor(device, place), place) {
+    H264Property::Limit(Properties(), device.Get<KelEncodeConfig>());
+    // The engine gets the tuning once one of its properties has changed.
+    IbBuilder unused(Dialect());
+    WriteTuning(unused, PropertyReader(Properties(), ConfigPart::Tuning));
+}
+
+void KelH264Session::BeginAnew() {
+    std::visit([](auto& order) { order.BeginAnew(); }, *state_.order);
+}
+
+void KelH264Session::KeepState() {
+    if (auto* const frames = std::get_if<H264Frames>(&*state_.order)) frames->LeaveMark(Request());
+    kept_ = state_;
+}
+
+FrameSize KelH264Session::SizeOfFrames() const {
+    const PropertyGraph& values = Properties();
+    FrameSize size = FrameSize::Of(values.Value(kWidth), values.Value(kHeight), kMacroblock, kMacroblock);
+    size.analysis = values.Value(kFrameOption9);
+    size.flag = values.Value(kFrameFlag10) != 0;
+    size.secondFlag = Instance() == kSecondInstance;
+    return size;
+}
+
+H264SetRecord KelH264Session::Sets() const {
+    const PropertyGraph& values = Properties();
+    const FrameSize size = SizeOfFrames();
+    const uint32_t reordered = values.Value(kBPictureCount);
+    const bool codesFields = values.Value(kFieldCoding) != 0;
+    return {.profile = values.Value(kProfileIdc),
+            .constraints = values.Value(kConstraintFlags),
+            .level = LevelOfStream(),
+            .orderType = values.Value(kPocType),
+            .log2OrderRangeMinus4 = OrderRangeFor(reordered),
+            .frameNumberBits = H264Frames::NumberBitsFor(ReferenceSettings()),
+            .referenceFrames = ReferenceFrames(),
+            .temporalLayers = values.Value(kTemporalLayerCount),
+            .width = size.width,
+            .height = size.height,
+            .cropRight = size.addedColumns / 2,
+            .cropBottom = size.addedRows / 2,
+            .framesOnly = !codesFields,
+            .arithmeticCoding = values.Value(kCabacEntropyCoding) != 0,
+            .implicitWeights = reordered != 0 && values.Value(kWeightedBipredMode) == 2 &&
+                               values.Value(kProfileIdc) != kH264Baseline,
+            .constrainedIntra = values.Value(kConstrainedIntraPred) != 0,
+            .usability = UsabilityOfStream()};
+}
+
+uint32_t KelH264Session::LevelOfStream() const {
+    const PropertyGraph& values = Properties();
+    const FrameSize size = SizeOfFrames();
+    const uint32_t level = values.Value(kLevelIdc);
+    LevelNeeds needs{.columns = size.width / kMacroblock,
+                     .rows = size.height / kMacroblock * LinesPerRow(),
+                     .storedFrames = ReferenceFrames()};
+    // Some applications have reasons to sign fast films as slower ones.
+    if (!values.IsChosen(kLevelIdc)) {
+        const auto [pictures, seconds] = Rates().Pictures();
+        needs.secondMacroblocks =
+            DivideUp(uint64_t{needs.columns} * needs.rows * pictures, uint64_t{seconds} * LinesPerRow());
+    }
+    if (const uint32_t enough = LevelFor(needs, level); enough != 0) return enough;
+    constexpr uint32_t kHighest = 52;
+    needs.secondMacroblocks = 0;
+    return LevelFor(needs, kHighest);
+}
+
+uint32_t KelH264Session::ReferenceFrames() const {
+    // A field refers to one of the frame before its own.
+    const uint32_t least = Properties().Value(kFieldCoding) != 0 ? 2 : 0;
+    return std::max(Properties().Value(kNumRefFrames), least);
+}
+
+std::optional<NalUnit> KelH264Session::ParameterSet(HeaderUnit unit) {
+    if (unit == HeaderUnit::SequenceSet) return WriteH264SequenceSet(Sets());
+    if (unit == HeaderUnit::PictureSet) return WriteH264PictureSet(Sets());
+    return {};
+}
+
+EncodeRings::Sizes KelH264Session::RingSizes() const {
+    const FrameSize size = SizeOfFrames();
+    const bool hasSlices = Dialect().Engine() == PacketEngine::KelC;
+    return RingSizesFor(uint64_t{size.width} * size.height * 3 / 2,
+                        hasSlices ? Properties().Value(kSequenceOption13) : 1);
+}
+
+H264ReferenceSettings KelH264Session::ReferenceSettings() const {
+    const PropertyGraph& values = Properties();
+    return {.referenceFrames = values.Value(kNumRefFrames),
+            .temporalLayers = values.Value(kTemporalLayerCount),
+            .longTermCount = values.Value(kLongTermRefCount),
+            .keepsLongTerm = values.Value(kLongTermRefMode) == 1,
+            .refresh = {.byNumber = values.Value(kIdrPeriodMode) == 1,
+                        .period = values.Value(kIdrPicturePeriod),
+                        .numberPeriod = values.Value(kIdrFrameNumberPeriod),
+                        .waves = values.Value(kIntraRefreshMode),
+                        .waveLength = values.Value(kIntraRefreshPeriod),
+                        .layerStep = 1u << (values.Value(kTemporalLayerCount) - 1),
+                        .columns = SizeOfFrames().width / kMacroblock,
+                        .overlaps = values.Value(kDisableDeblocking) == 0}};
+}
+
+Status KelH264Session::BeginStream() {
+    // Properties can be asked for everywhere, but only encode engines know the codec.
+    if (Dialect().IsDecodeEngine()) return Status::NotSupported;
+    H264SetRecord& sets = state_.sets;
+    sets = Sets();
+    if (sets.level == 0) return Status::NotSupported;
+    // No player takes such streams for what they are.
+    if (sets.profile == kH264Baseline && (sets.arithmeticCoding || !sets.framesOnly))
+        return Status::NotSupported;
+    state_.sequenceSet = WriteH264SequenceSet(sets);
+    pictureSet_ = WriteH264PictureSet(sets);
+    repeatMode_ = Properties().Value(kHeaderRepeatMode);
+    const H264ReferenceSettings settings = ReferenceSettings();
+    if (!sets.framesOnly) {
+        state_.order = H264Fields(settings);
+        return CreatePool(H264Fields::kPlaces);
+    }
+    // More pictures than decoders keep would break the stream.
+    const uint32_t places = H264Frames::PlacesFor(settings);
+    if (places > sets.referenceFrames + 1) return Status::NotSupported;
+    state_.order = H264Frames(settings, Properties().Value(kActiveTemporalLayers));
+    return CreatePool(places);
+}
+
+Status KelH264Session::CreatePool(uint32_t pictures) {
+    const auto& config = Device().Get<KelEncodeConfig>();
+    PoolNeeds needs{.size = SizeOfFrames(), .pictures = pictures};
+    needs.hasSmaller = needs.size.analysis != 0;
+    if (config.option121Supported && Properties().Value(kRateControlOption121) != 0) {
+        needs.hasSmaller = true;
+        const uint64_t step = state_.sets.framesOnly ? 4 : 1;
+        const auto blocksOf = [step](uint32_t width, uint32_t height) {
+            return AlignUp(DivideUp(width, kMacroblock) * DivideUp(height, kMacroblock), step);
+        };
+        const auto& [width, height] = std::pair(needs.size.width, needs.size.height);
+        needs.statisticsBytes = AlignUp((blocksOf(width, height) + 4 * blocksOf(width / 4, height / 4)) * 4,
+                                        FrameSize::kPitchStep);
+    }
+    if (config.capsFlag36 && Instance() == kSecondInstance) needs.streamBytes = Rings().pictureBytes;
+    return CreateReferences(needs);
+}
+
+void KelH264Session::WriteConfiguration(IbBuilder& packets) {
+    Bring(ConfigPart::FrameSize, [&](const PropertyReader&) { WriteFrameSize(packets, SizeOfFrames()); });
+    Bring(ConfigPart::SessionWord,
+          [&](const PropertyReader& read) { packets.Write(Packet::SessionWord, {read(kOption120)}); });
+    Bring(ConfigPart::Layers, [&](const PropertyReader& read) {
+        packets.Write(Packet::Layers, {read(kTemporalLayerCount), read(kActiveTemporalLayers)});
+    });
+    Bring(ConfigPart::SliceControl, [&](const PropertyReader& read) {
+        packets.Write(Packet::H264SliceControl, {read(kSliceMode), read(kSliceMbCount)});
+    });
+    Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
+        packets.Write(Packet::H264StreamOptions,
+                      {read(kConstrainedIntraPred), read(kCabacEntropyCoding), read(kCabacInitIdc),
+                       read(kStreamFlag60), read(kStreamFlag61), read(kProfileIdc), read(kLevelIdc),
+                       read(kBPictureCount) != 0, read(kWeightedBipredMode)});
+    });
+    Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
+        packets.Write(Packet::H264Deblocking, {read(kDisableDeblocking), read(kDeblockingAlphaOffsetDiv2),
+                                               read(kDeblockingBetaOffsetDiv2)});
+    });
+    WriteTuningOrPreset(packets);
+}
+
+void KelH264Session::WriteTuning(IbBuilder& packets, const PropertyReader& read) {
+    constexpr uint32_t kFirstMode = 4, kFirstWithVectors = 31, kVectorBits = 0x70;
+    packets.Write(Packet::EncodeMode, {read(kEncodeParam58) + kFirstMode, read(kEncodeParam80)});
+    const uint32_t vectors = read(kLevelIdc) >= kFirstWithVectors ? kVectorBits : 0;
+    WriteH264Tuning(
+        packets,
+        {read(kEncodeParam63), read(kEncodeParam64), read(kEncodeParam65), read(kEncodeParam66),
+         read(kEncodeParam67), read(kEncodeParam68), read(kEncodeParam69), read(kEncodeParam70),
+         read(kEncodeParam71) | vectors, read(kEncodeParam82), read(kEncodeParam83), read(kEncodeParam84),
+         read(kEncodeParam85), read(kEncodeParam86), read(kEncodeParam87), read(kEncodeParam88)});
+}
+
+H264PictureRequest KelH264Session::Request() const {
+    const PropertyGraph& values = Properties();
+    auto field = H264SliceRecord::Field::None;
+    if (!state_.sets.framesOnly) {
+        const bool isBottom = values.Value(kPictureFlag90) != 0;
+        field = isBottom ? H264SliceRecord::Field::Bottom : H264SliceRecord::Field::Top;
+    }
+    return {.type = values.Value(kPictureTypeRequest),
+            .frameNumber = values.Value(kInputFrameNumber),
+            .activeLayers = values.Value(kActiveTemporalLayers),
+            .marksLongTerm = values.Value(kMarkLongTermRef) != 0,
+            .longTermIndex = values.Value(kLongTermRefIndex),
+            .longTermMask = values.Value(kLongTermRefMask),
+            .dropsReferences = values.Value(kDropReferences) != 0,
+            .field = field};
+}
+
+bool KelH264Session::RenewSequenceSet() {
+    const std::optional<VideoUsability::Timing> timing = state_.sets.usability.timing;
+    const std::optional<VideoUsability::Signal> signal = state_.sets.usability.signal;
+    const H264SetRecord sets = Sets();
+    if (sets.usability.timing == timing && sets.usability.signal == signal) return false;
+    state_.sets = sets;
+    state_.sequenceSet = WriteH264SequenceSet(sets);
+    return true;
+}
+
+void KelH264Session::WriteUnits(EncodeTask& task, bool repeatsSets) {
+    // The engine puts the units in front of frames only.
+    const auto write = [&](HeaderUnit kind, const NalUnit& unit) {
+        if (state_.sets.framesOnly) {
+            task.Packets().WriteHeaderUnit(kind, unit.Bytes());
+        } else {
+            task.AddHeader(unit.Bytes());
+        }
+    };
+    if (Properties().Value(kInsertAud) != 0)
+        write(HeaderUnit::Delimiter, WriteH264Delimiter(picture_.type == 0));
+    if (!repeatsSets) return;
+    write(HeaderUnit::SequenceSet, state_.sequenceSet);
+    write(HeaderUnit::PictureSet, pictureSet_);
+}
+
+void KelH264Session::WriteHeaders(EncodeTask& task) {
+    IbBuilder& packets = task.Packets();
+    const H264PictureRequest request = Request();
+    const std::optional<H264Picture> picture =
+        std::visit([&request](auto& order) { return order.Next(request); }, *state_.order);
+    if (!picture) return packets.Refuse();
+    picture_ = *picture;
+    H264SliceRecord& slice = picture_.slice;
+    task.picture = {.type = picture_.type,
+                    .isEntry = slice.isIdr,
+                    .code = slice.isIdr,
+                    .layer = picture_.temporalLayer,
+                    .longTermIndex = picture_.longTermIndex,
+                    .longTermMask = picture_.longTermMask};
+
+    const bool isRepeatPoint = repeatMode_ == 1 ? picture_.isRefreshPoint : repeatMode_ == 2 && slice.isIdr;
+    const bool isNew = slice.isIdr && RenewSequenceSet();
+    WriteUnits(task, picture_.isFirst || isNew || isRepeatPoint || Properties().Value(kPictureFlag94) != 0);
+    if (picture_.wholeAfter) {
+        packets.WriteHeaderUnit(HeaderUnit::Other, WriteH264RecoveryPoint(*picture_.wholeAfter).Bytes());
+    }
+    if (state_.sets.temporalLayers > 1 && state_.sets.framesOnly) {
+        const NalUnit prefix = WriteH264Prefix(slice.isIdr, slice.isReference, picture_.temporalLayer);
+        packets.WriteHeaderUnit(HeaderUnit::Prefix, prefix.Bytes());
+    }
+    const PropertyGraph& values = Properties();
+    slice.arithmeticTable = values.Value(kCabacInitIdc);
+    slice.deblockingDisabled = values.Value(kDisableDeblocking) != 0;
+    slice.alphaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingAlphaOffsetDiv2));
+    slice.betaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingBetaOffsetDiv2));
+    SliceTemplate header;
+    if (!WriteH264SliceHeader(state_.sets, slice, header)) return packets.Refuse();
+    packets.WriteSliceHeader(header);
+    if (state_.sets.framesOnly) {
+        const auto& [mode, first, columns] = picture_.refresh;
+        packets.Write(Packet::IntraRefresh, {mode, first, columns});
+    }
+    WriteReferencePool(packets, Pool());
+}
+
+void KelH264Session::WritePicture(EncodeTask& task) {
+    IbBuilder& packets = task.Packets();
+    WriteInputPicture(packets, *task.input,
+                      {.type = picture_.type,
+                       .outputBytes = Rings().pictureBytes,
+                       .reference = picture_.reference.place,
+                       .place = picture_.place});
+    const auto field = static_cast<uint32_t>(picture_.slice.field);
+    const uint32_t stacked = task.input->GetFormat() == SurfaceFormat::NV12Stacked ? 1 : 2;
+    const uint32_t layout = field == 0 ? 0 : stacked;
+    const H264Picture::Reference& reference = picture_.reference;
+    const auto referenceField = static_cast<uint32_t>(reference.field);
+    constexpr int32_t kNone = -1;
+    if (Dialect().Engine() == PacketEngine::KelD) {
+        const uint32_t intra = PictureTypeCode(0);
+        packets.Write(
+            Packet::H264References,
+            {field, picture_.slice.order, layout, PictureTypeCode(reference.type), reference.isLongTerm,
+             referenceField, reference.order, kNone, intra, 0, 0, 0, kNone, intra});
+    } else {
+        packets.Write(Packet::H264References, {field, layout, referenceField, kNone});
+    }
+}
+
+}  // namespace mmd

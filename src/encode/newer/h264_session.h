@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <variant>
+
+#include "encode/newer/encode_session.h"
+#include "encode/newer/engine/picture_packets.h"
+#include "encode/newer/pictures/h264_headers.h"
+#include "encode/newer/pictures/h264_references.h"
+#include "encode/newer/settings/h264_properties.h"
+
+namespace mmd {
+
+/// An H.264 stream from the newer encode engines.
+class KelH264Session final : public EncodeSession {
+public:
+    KelH264Session(MmdDeviceBase& device, const Place& place);
+
+    std::optional<NalUnit> ParameterSet(HeaderUnit unit) override;
+
+private:
+    using enum H264Property::Id;
+    using PictureOrder = std::variant<H264Frames, H264Fields>;
+
+    static Interface InterfaceFor(MmdDeviceBase& device, const Place& place);
+
+    uint32_t LinesPerRow() const override { return Properties().Value(kFieldCoding) != 0 ? 2 : 1; }
+    EncodeRings::Sizes RingSizes() const override;
+    Status BeginStream() override;
+    void WriteConfiguration(IbBuilder& packets) override;
+    void WriteHeaders(EncodeTask& task) override;
+    void WriteTuning(IbBuilder& packets, const PropertyReader& read) override;
+    void WritePicture(EncodeTask& task) override;
+    void KeepState() override;
+    void RestoreState() override { state_ = kept_; }
+    void BeginAnew() override;
+
+    FrameSize SizeOfFrames() const;
+    H264SetRecord Sets() const;
+    /// As the application says, unless decoders need more; 0 when none has enough.
+    uint32_t LevelOfStream() const;
+    uint32_t ReferenceFrames() const;
+    H264ReferenceSettings ReferenceSettings() const;
+    H264PictureRequest Request() const;
+    Status CreatePool(uint32_t pictures);
+    /// Delimiter and parameter sets.
+    void WriteUnits(EncodeTask& task, bool repeatsSets);
+    /// An IDR picture may tell anew what has changed meanwhile. False if that is nothing.
+    bool RenewSequenceSet();
+
+    /// What pictures change.
+    struct State {
+        std::optional<PictureOrder> order;
+        H264SetRecord sets;
+        NalUnit sequenceSet;
+    };
+    State state_, kept_;
+    NalUnit pictureSet_;
+    uint32_t repeatMode_ = 0;
+    H264Picture picture_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,221 @@
+#include "encode/newer/hevc_session.h"
+
+#include <bit>
+
+#include "encode/newer/settings/hevc_levels.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kTreeBlock = 64;
+constexpr std::array kSetKinds{HeaderUnit::VideoSet, HeaderUnit::SequenceSet, HeaderUnit::PictureSet};
+
+NalUnit WriteSet(HeaderUnit kind, const HevcSetRecord& sets) {
+    if (kind == HeaderUnit::VideoSet) return WriteHevcVideoSet(sets);
+    return kind == HeaderUnit::SequenceSet ? WriteHevcSequenceSet(sets) : WriteHevcPictureSet(sets);
+}
+
+}  // namespace
+
+void HevcSession::WriteLayersAndSlices(IbBuilder& packets) {
+    Bring(ConfigPart::Layers, [&](const PropertyReader& read) {
+        packets.Write(Packet::Layers, {read(ids_.layers), read(ids_.activeLayers)});
+    });
+    Bring(ConfigPart::SliceControl, [&](const PropertyReader& read) {
+        packets.Write(Packet::HevcSliceControl, {read(ids_.sliceMode) == 1, read(ids_.treeBlocksPerSlice),
+                                                 read(ids_.treeBlocksPerSegment)});
+    });
+}
+
+FrameSize HevcSession::SizeOfFrames() const {
+    FrameSize size = FrameSize::Of(Value(ids_.width), Value(ids_.height), kHevcColumnStep, kHevcRowStep);
+    size.codesHevc = true;
+    return size;
+}
+
+HevcSetRecord HevcSession::Sets() const {
+    const FrameSize size = SizeOfFrames();
+    const auto offset = [this](uint8_t id) { return static_cast<int32_t>(Value(id)); };
+    return {.tier = Value(ids_.tier),
+            .level = LevelOfStream(),
+            .width = size.width,
+            .height = size.height,
+            .cropRight = size.addedColumns / 2,
+            .cropBottom = size.addedRows / 2,
+            .layers = Value(ids_.layers),
+            .longTermSlots = Value(ids_.longTermSlots),
+            .keptPictures = ReferenceSettings().KeptPictures(),
+            .asymmetricPartitions = Value(ids_.asymmetricPartitions) != 0,
+            .strongSmoothing = Value(ids_.strongSmoothing) != 0,
+            .constrainedIntra = Value(ids_.constrainedIntra) != 0,
+            .variesQuantizer = Value(ids_.rateMethod) != 0,
+            .cbQuantizer = offset(ids_.cbQuantizer),
+            .crQuantizer = offset(ids_.crQuantizer),
+            .filtersAcrossSlices = Value(ids_.filtersAcrossSlices) != 0,
+            .deblockingDisabled = Value(ids_.deblockingDisabled) != 0,
+            .betaOffsetDiv2 = offset(ids_.betaOffset),
+            .tcOffsetDiv2 = offset(ids_.tcOffset),
+            .log2MergeLevelMinus2 = static_cast<uint32_t>(std::countr_zero(Value(ids_.mergeLevel))) - 2,
+            .usability = UsabilityOfStream()};
+}
+
+uint32_t HevcSession::LevelOfStream() const {
+    const FrameSize size = SizeOfFrames();
+    HevcLevelNeeds needs{.width = size.width,
+                         .height = size.height,
+                         .keptPictures = ReferenceSettings().Slots(),
+                         .isHighTier = Value(ids_.tier) != 0};
+    if (Properties().IsChosen(ids_.level)) return HevcLevelFor(needs, Value(ids_.level));
+    const auto [pictures, seconds] = Rates().Pictures();
+    needs.secondSamples = DivideUp(uint64_t{size.width} * size.height * pictures, seconds);
+    // Without control nobody knows the rate of bits.
+    if (Value(ids_.rateMethod) != 0) needs.kilobits = Rates().MostBits() / 1000;
+    return HevcLevelFor(needs, 0);
+}
+
+HevcReferences::Settings HevcSession::ReferenceSettings() const {
+    return {.layers = Value(ids_.layers),
+            .activeLayers = Value(ids_.activeLayers),
+            .longTermSlots = Value(ids_.longTermSlots),
+            .idrInterval = Value(ids_.idrInterval),
+            .refresh = {.byNumber = Value(ids_.intraByNumber) != 0,
+                        .period = Value(ids_.intraPeriod),
+                        .numberPeriod = Value(ids_.numberPeriod),
+                        .waves = Value(ids_.refreshMode),
+                        .waveLength = Value(ids_.refreshPeriod),
+                        .layerStep = 1u << (Value(ids_.layers) - 1),
+                        .columns = SizeOfFrames().width / kTreeBlock,
+                        .overlaps = Value(ids_.deblockingDisabled) == 0}};
+}
+
+std::optional<NalUnit> HevcSession::ParameterSet(HeaderUnit unit) {
+    if (std::ranges::find(kSetKinds, unit) == kSetKinds.end()) return {};
+    return WriteSet(unit, Sets());
+}
+
+Status HevcSession::BeginStream() {
+    const HevcReferences::Settings settings = ReferenceSettings();
+    // Decoders keep no more than that.
+    constexpr uint32_t kMostPictures = 16;
+    if (settings.Slots() > kMostPictures || settings.activeLayers > settings.layers)
+        return Status::NotSupported;
+    state_ = {};
+    MakeSets();
+    if (const auto& window = state_.sets.usability.displayWindow) {
+        const auto& [left, right, top, bottom] = *window;  // in units of two samples
+        const bool showsSomething = uint64_t{2} * left + uint64_t{2} * right < Value(ids_.width) &&
+                                    uint64_t{2} * top + uint64_t{2} * bottom < Value(ids_.height);
+        if (!showsSomething) return Status::NotSupported;
+    }
+    references_.emplace(settings);
+    return CreateReferences({.size = SizeOfFrames(),
+                             .sampleBytes = state_.sets.hasTenBits ? 2u : 1u,
+                             .pictures = settings.Slots(),
+                             .hasSmaller = HasSmallerPictures(),
+                             .statisticsBytes = StatisticsBytes()});
+}
+
+void HevcSession::KeepState() {
+    references_->LeaveMark(Request());
+    kept_ = state_;
+    keptReferences_ = references_->GetState();
+}
+
+void HevcSession::RestoreState() {
+    state_ = kept_;
+    references_->SetState(keptReferences_);
+}
+
+void HevcSession::MakeSets() {
+    state_.sets = Sets();
+    for (size_t i = 0; i < kSetKinds.size(); ++i) state_.units[i] = WriteSet(kSetKinds[i], state_.sets);
+}
+
+bool HevcSession::HasNewSets() const {
+    const VideoUsability present = UsabilityOfStream(), &told = state_.sets.usability;
+    return present.timing != told.timing || present.signal != told.signal ||
+           LevelOfStream() > state_.sets.level;
+}
+
+HevcReferences::Request HevcSession::Request() const {
+    HevcReferences::Request request;
+    request.type = Value(ids_.type);
+    request.number = Value(ids_.number);
+    request.activeLayers = Value(ids_.activeLayers);
+    if (Value(ids_.marksLongTerm) != 0) request.keepAs = Value(ids_.longTermIndex);
+    if (Value(ids_.usesLongTerm) != 0) request.longTermMask = Value(ids_.longTermMask);
+    return request;
+}
+
+void HevcSession::WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& unit) const {
+    if (Dialect().IsDecodeEngine()) {
+        task.AddHeader(unit.Bytes());
+    } else {
+        task.Packets().WriteHeaderUnit(kind, unit.Bytes());
+    }
+}
+
+void HevcSession::WriteParameterSets(EncodeTask& task) {
+    constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
+    const uint32_t mode = Value(ids_.repeatMode);
+    state_.owesSets |= keptReferences_.schedule.IsFirst() || Value(ids_.repeatsSets) != 0 ||
+                       (mode == kEachPeriod && picture_.startsPeriod) ||
+                       (mode == kEachIdr && picture_.type == HevcPictureType::Idr);
+    // Pictures of upper layers may be dropped, and the sets with them.
+    if (!state_.owesSets || picture_.layer != 0) return;
+    for (size_t i = 0; i < kSetKinds.size(); ++i) WriteUnit(task, kSetKinds[i], state_.units[i]);
+    state_.owesSets = false;
+}
+
+void HevcSession::WriteHeaders(EncodeTask& task) {
+    IbBuilder& packets = task.Packets();
+    HevcReferences::Request request = Request();
+    request.hasNewSets = HasNewSets();
+    if (const Status status = references_->Decide(request, picture_); status != Status::Ok) {
+        return packets.Refuse(status);
+    }
+    constexpr uint32_t kNoLongTerm = 0xFFFF;
+    const bool isEntry =
+        picture_.type == HevcPictureType::Idr || picture_.type == HevcPictureType::RandomAccess;
+    if (request.hasNewSets && picture_.type == HevcPictureType::Idr) {
+        MakeSets();
+        state_.owesSets = true;
+    }
+    task.picture = {
+        .type = picture_.kind,
+        .isEntry = isEntry,
+        .code = static_cast<uint32_t>(picture_.type),
+        .layer = picture_.layer,
+        .longTermIndex = picture_.longTermIndex ? static_cast<int32_t>(*picture_.longTermIndex) : -1,
+        .longTermMask = picture_.longTermReference.value_or(kNoLongTerm)};
+    if (WritesDelimiter()) {
+        WriteUnit(task, HeaderUnit::Delimiter, WriteHevcDelimiter(picture_.kind == 0, picture_.layer));
+    }
+    WriteParameterSets(task);
+    const uint32_t orders = 1u << (state_.sets.orderBits - 1);  // that players can look ahead
+    if (picture_.wholeAfter && *picture_.wholeAfter < orders) {
+        WriteUnit(task, HeaderUnit::Other, WriteHevcRecoveryPoint(*picture_.wholeAfter));
+    }
+    WriteInformation(task);
+
+    SliceTemplate header;
+    const HevcSliceRecord slice{.type = picture_.type,
+                                .isIntra = picture_.kind == 0,
+                                .layer = picture_.layer,
+                                .order = picture_.order,
+                                .set = picture_.set,
+                                .longTerm = picture_.longTerm,
+                                .longTermCount = picture_.longTermCount,
+                                .arithmeticTable = Value(ids_.arithmeticTable),
+                                .mergeCandidates = Value(ids_.mergeCandidates)};
+    if (!WriteHevcSliceHeader(state_.sets, slice, header)) return packets.Refuse();
+    packets.WriteSliceHeader(header);
+    const bool isOwnInterface = Dialect().Engine() == PacketEngine::DecodeOwn;
+    if (!isOwnInterface) WriteReferencePool(packets, Pool());
+    const auto& [mode, first, columns] = picture_.refresh;
+    packets.Write(Packet::IntraRefresh, {mode, first, columns});
+    if (isOwnInterface) WriteReferencePool(packets, Pool());
+}
+
+}  // namespace mmd

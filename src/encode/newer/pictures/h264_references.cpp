@@ -1,0 +1,306 @@
+#include "encode/newer/pictures/h264_references.h"
+
+#include <algorithm>
+#include <bit>
+#include <span>
+#include <utility>
+
+namespace mmd {
+namespace {
+
+/// A picture in the pattern of the temporal layers. Position 0 is that of an IDR picture; then the others
+/// follow each other again and again, and the last one takes the first one's place.
+struct PatternPosition {
+    uint8_t layer, reference;
+    uint8_t number, order;  ///< counted from the pattern's begin
+    bool isReference;
+};
+
+constexpr PatternPosition kOneLayer[] = {{0, 0, 0, 0, true}, {0, 0, 1, 2, true}};
+constexpr PatternPosition kTwoLayers[] = {{0, 0, 0, 0, true}, {1, 0, 1, 2, false}, {0, 0, 1, 4, true}};
+constexpr PatternPosition kThreeLayers[] = {
+    {0, 0, 0, 0, true}, {2, 0, 1, 2, false}, {1, 0, 1, 4, true}, {2, 2, 2, 6, false}, {0, 0, 2, 8, true}};
+constexpr PatternPosition kFourLayers[] = {{0, 0, 0, 0, true},  {3, 0, 1, 2, false},  {2, 0, 1, 4, true},
+                                           {3, 2, 2, 6, false}, {1, 0, 2, 8, true},   {3, 4, 3, 10, false},
+                                           {2, 4, 3, 12, true}, {3, 6, 4, 14, false}, {0, 0, 4, 16, true}};
+
+std::span<const PatternPosition> PatternOf(uint32_t layers) {
+    constexpr std::array<std::span<const PatternPosition>, 4> kPatterns{kOneLayer, kTwoLayers, kThreeLayers,
+                                                                        kFourLayers};
+    return kPatterns[layers - 1];
+}
+
+/// What a picture becomes: intra, or predicted in one of two ways.
+enum PictureType : uint32_t { kIntra = 0, kPredicted = 1, kSecondPredicted = 2 };
+
+uint32_t TypeFor(uint32_t request) {
+    switch (request) {
+        case H264PictureRequest::kIntra:
+            return kIntra;
+        case H264PictureRequest::kSecondKind:
+        case H264PictureRequest::kSecondKindToo:
+            return kSecondPredicted;
+        default:
+            return kPredicted;
+    }
+}
+
+}  // namespace
+
+H264Frames::H264Frames(const H264ReferenceSettings& settings, uint32_t activeLayers)
+    : settings_(settings),
+      layers_(std::clamp(activeLayers, 1u, settings.temporalLayers)),
+      schedule_(settings.refresh) {
+    longTerm_.fill(kNone);
+    held_.fill(kNone);
+}
+
+uint32_t H264Frames::NumberBitsFor(const H264ReferenceSettings& settings) {
+    constexpr uint32_t kUsualBits = 4, kMoreBits = 8;
+    const bool mayStay = settings.longTermCount != 0 || settings.referenceFrames >= 1u << kUsualBits;
+    const uint32_t bits = mayStay ? kMoreBits : kUsualBits;
+    // Who joins the stream has to count through a wave.
+    if (settings.refresh.waves == 0) return bits;
+    constexpr uint32_t kMostBits = 16;
+    const uint64_t numbers =
+        uint64_t{settings.refresh.waveLength} * PatternOf(settings.temporalLayers).back().number;
+    return std::clamp(static_cast<uint32_t>(std::bit_width(numbers)), bits, kMostBits);
+}
+
+uint32_t H264Frames::PlacesFor(const H264ReferenceSettings& settings) {
+    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
+    return settings.longTermCount + kOfLayers[settings.temporalLayers] + 1;
+}
+
+void H264Frames::Release(int32_t& place) {
+    if (place != kNone) stored_[static_cast<size_t>(place)].inUse = false;
+    place = kNone;
+}
+
+void H264Frames::LeaveMark(const H264PictureRequest& request) {
+    if (!request.marksLongTerm || TypeFor(request.type) != kSecondPredicted) return;
+    if (request.longTermIndex < longTermFilled_) longTermTarget_ = request.longTermIndex;
+}
+
+std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
+    const uint32_t wantedLayers = std::clamp(request.activeLayers, 1u, settings_.temporalLayers);
+    const bool changesLayers = wantedLayers != layers_ && PatternOf(layers_)[position_].layer == 0;
+    if (longTermFilled_ < settings_.longTermCount) {
+        longTermTarget_ = longTermFilled_;
+    } else if (request.marksLongTerm) {
+        if (request.longTermIndex >= settings_.longTermCount) return {};
+        longTermTarget_ = request.longTermIndex;
+    }
+    const uint32_t type = TypeFor(request.type);
+    if (request.marksLongTerm && type == kSecondPredicted) return {};
+
+    H264Picture picture;
+    picture.type = type;
+    picture.isFirst = schedule_.IsFirst();
+    const std::span places = std::span(stored_).first(PlacesFor(settings_));
+    const auto free = std::ranges::find(places, false, &Stored::inUse);
+    picture.place = free == places.end() ? 0 : static_cast<uint32_t>(free - places.begin());
+    if (request.type == H264PictureRequest::kIdr) schedule_.Request();
+    if (request.dropsReferences) DropReferences(request);
+
+    picture.isRefreshPoint = schedule_.IsDue(request.frameNumber);
+    H264SliceRecord& slice = picture.slice;
+    slice.isIdr = picture.isRefreshPoint &&
+                  (settings_.refresh.waves == 0 || schedule_.IsRequested() || schedule_.IsFirst());
+    if (slice.isIdr) {
+        picture.type = 0;
+        position_ = baseNumber_ = baseOrder_ = longTermFilled_ = shortTermCount_ = 0;
+        for (int32_t& place : longTerm_) Release(place);
+        for (int32_t& place : held_) Release(place);
+        longTermTarget_ = settings_.longTermCount != 0 ? std::optional(0u) : std::nullopt;
+    }
+
+    const PatternPosition& position = PatternOf(layers_)[position_];
+    picture.temporalLayer = position.layer;
+    slice.isReference = position.isReference;
+    slice.frameNumber = baseNumber_ + position.number;
+    slice.order = baseOrder_ + position.order;
+    slice.idrId = idrId_;
+    if (picture.type != 0) FindReference(request, picture);
+    slice.isIntra = picture.type == 0;
+    stored_[picture.place] = {.type = picture.type, .frameNumber = slice.frameNumber, .order = slice.order};
+    if (position.isReference) Mark(picture);
+    const bool isInFirstLayer = position.layer == 0;
+    if (const auto wave = schedule_.BeginningWave(); wave && isInFirstLayer && !slice.isIdr) {
+        const uint32_t numbers = (*wave - 1) * PatternOf(layers_).back().number;
+        if (numbers < 1u << NumberBitsFor(settings_)) picture.wholeAfter = numbers;
+    }
+    picture.refresh = schedule_.NextColumns(isInFirstLayer);
+    schedule_.Advance(request.frameNumber, picture.isRefreshPoint, slice.isIdr, isInFirstLayer);
+    Advance(picture);
+    if (changesLayers) layers_ = wantedLayers;
+    return picture;
+}
+
+void H264Frames::DropReferences(const H264PictureRequest& request) {
+    if (!settings_.keepsLongTerm) {
+        for (uint32_t i = 0; i < settings_.longTermCount; ++i) {
+            if (!(request.longTermMask >> i & 1)) Release(longTerm_[i]);
+        }
+    }
+    for (int32_t& place : held_) Release(place);
+}
+
+void H264Frames::FindReference(const H264PictureRequest& request, H264Picture& picture) {
+    const std::span pattern = PatternOf(layers_);
+    const PatternPosition& position = pattern[position_];
+    int32_t place = held_[position.reference];
+    if (place != kNone) {
+        picture.slice.shortTermReference = position.number - pattern[position.reference].number - 1u;
+    } else {
+        for (uint32_t i = 0; i < settings_.longTermCount; ++i) {
+            if (longTerm_[i] == kNone) continue;
+            const bool isLeftOut = settings_.keepsLongTerm && request.dropsReferences;
+            if (isLeftOut && !(request.longTermMask >> i & 1)) continue;
+            const auto orderOf = [this](int32_t at) { return stored_[static_cast<size_t>(at)].order; };
+            if (place != kNone && orderOf(longTerm_[i]) < orderOf(place)) continue;
+            place = longTerm_[i];
+            picture.longTermMask = 1u << i;
+            picture.slice.longTermReference = i;
+        }
+    }
+    if (place == kNone) {
+        picture.type = 0;
+        return;
+    }
+    const Stored& reference = stored_[static_cast<size_t>(place)];
+    picture.reference = {.place = place,
+                         .type = reference.type,
+                         .isLongTerm = reference.longTermIndex != kNone,
+                         .order = reference.order};
+}
+
+void H264Frames::Mark(H264Picture& picture) {
+    Stored& stored = stored_[picture.place];
+    stored.inUse = true;
+    const auto place = static_cast<int32_t>(picture.place);
+    if (!longTermTarget_ || picture.temporalLayer != 0) {
+        held_[position_] = place;
+        if (shortTermCount_ != 0 && DecodersAreFull()) {
+            std::shift_left(shortTerm_.begin(), shortTerm_.begin() + shortTermCount_, 1);
+            --shortTermCount_;
+        }
+        shortTerm_[shortTermCount_++] = picture.slice.frameNumber;
+        return;
+    }
+    const uint32_t index = *longTermTarget_;
+    longTermTarget_.reset();
+    if (longTerm_[index] != place) Release(longTerm_[index]);
+    longTerm_[index] = place;
+    stored.longTermIndex = picture.longTermIndex = static_cast<int32_t>(index);
+
+    H264SliceRecord& slice = picture.slice;
+    slice.longTermIndex = index;
+    // Decoders make no room by themselves for a long-term picture without a forerunner. Nobody refers to the
+    // short-term ones any more.
+    const bool isNew = longTermFilled_ < settings_.longTermCount;
+    const bool hasUpperLayers = layers_ > 2 && slice.frameNumber >= PlacesFor(settings_) - 1;
+    ForgetShortTerm(slice, isNew && (hasUpperLayers || DecodersAreFull()));
+    if (!isNew) return;
+    slice.longTermLimit = index + 1;
+    ++longTermFilled_;
+}
+
+void H264Frames::ForgetShortTerm(H264SliceRecord& slice, bool needsRoom) {
+    if (shortTermCount_ == 0) return;
+    // One that stayed until its number came again would be taken for the latest.
+    constexpr uint32_t kMostAge = 100;
+    const bool isOld = slice.frameNumber - shortTerm_[0] >= kMostAge;
+    if (!isOld && !needsRoom) return;
+    --shortTermCount_;
+    const uint32_t number = shortTerm_[isOld ? 0 : shortTermCount_];
+    if (isOld) std::shift_left(shortTerm_.begin(), shortTerm_.begin() + shortTermCount_ + 1, 1);
+    slice.forgotten = slice.frameNumber - number - 1;
+}
+
+void H264Frames::Advance(const H264Picture& picture) {
+    if (picture.slice.isIdr) ++idrId_;
+    const size_t last = PatternOf(layers_).size() - 1;
+    if (position_ == last) {
+        for (size_t i = 0; i < last; ++i) Release(held_[i]);
+        held_[0] = std::exchange(held_[last], kNone);
+        baseNumber_ = picture.slice.frameNumber;
+        baseOrder_ = picture.slice.order;
+        position_ = 1;
+    } else {
+        ++position_;
+    }
+}
+
+std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
+    const bool isDue = settings_.refresh.byNumber
+                           ? request.frameNumber - lastIdrNumber_ >= settings_.refresh.numberPeriod
+                           : settings_.refresh.period != 0 && sinceIdr_ == 0;
+    if (firstField_ == H264SliceRecord::Field::None) firstField_ = request.field;
+    const Stored last = stored_[(place_ + kPlaces - 1) % kPlaces];
+    wantsIdr_ |= pictures_ == 0 || isDue || request.type == H264PictureRequest::kIdr;
+    // Where first fields were left out, the next frame that has to be an IDR one begins with the right one.
+    const bool beginsFrame =
+        wantsIdr_ && request.field == firstField_ && !(last.isIdr && last.givenNumber == request.frameNumber);
+    const bool isSecond = lacksSecond_ && request.field != last.field && !beginsFrame;
+    lacksSecond_ = !isSecond;
+    // Only a frame's first field may be an IDR one. Behind a lost one the second has to be; decoders take it
+    // for a frame of its own, and the next frame begins anew.
+    const bool isIdr = wantsIdr_ && (!isSecond || pictures_ == 0);
+    if (isIdr) {
+        wantsIdr_ = isSecond;
+        stored_ = {};
+        place_ = fields_ = 0;
+    } else if (!isSecond) {
+        fields_ += fields_ % 2;
+    } else if (last.isIdr) {
+        wantsIdr_ = false;  // both fields were meant
+    }
+
+    H264Picture picture;
+    picture.type = isIdr ? 0 : TypeFor(request.type);
+    picture.place = place_;
+    picture.longTermMask = 0xFFFF;
+    picture.isFirst = pictures_ == 0;
+    picture.isRefreshPoint = isIdr;
+    H264SliceRecord& slice = picture.slice;
+    slice.isIdr = isIdr;
+    slice.field = request.field;
+    slice.frameNumber = fields_ / 2;
+    slice.idrId = idrId_;
+    slice.order = fields_;
+    if (picture.type != 0) FindReference(picture);
+    slice.isIntra = picture.type == 0;
+    stored_[place_] = {.type = picture.type,
+                       .field = request.field,
+                       .isIdr = isIdr,
+                       .order = fields_,
+                       .givenNumber = request.frameNumber};
+
+    if (isIdr) ++idrId_;
+    if (isIdr && settings_.refresh.byNumber) lastIdrNumber_ = request.frameNumber;
+    if (!settings_.refresh.byNumber && settings_.refresh.period != 0)
+        sinceIdr_ = (sinceIdr_ + 1) % settings_.refresh.period;
+    ++pictures_;
+    ++fields_;
+    place_ = (place_ + 1) % kPlaces;
+    return picture;
+}
+
+void H264Fields::FindReference(H264Picture& picture) const {
+    const auto isOfLastFrame = [&](const Stored& stored) {
+        return stored.field == picture.slice.field && fields_ / 2 - stored.order / 2 <= 1;
+    };
+    auto from = std::ranges::find_if(stored_, isOfLastFrame);
+    if (fields_ == 1) from = stored_.begin();  // the IDR field
+    if (from == stored_.end()) {
+        picture.type = 0;
+        return;
+    }
+    picture.reference = {.place = static_cast<int32_t>(from - stored_.begin()),
+                         .type = from->type,
+                         .field = from->field,
+                         .order = from->order};
+}
+
+}  // namespace mmd

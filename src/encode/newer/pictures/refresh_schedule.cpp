@@ -1,0 +1,80 @@
+#include "encode/newer/pictures/refresh_schedule.h"
+
+#include <algorithm>
+
+namespace mmd {
+namespace {
+
+/// How waves come.
+enum Waves : uint32_t { kOneEachPeriod = 1, kAlways = 2 };
+
+}  // namespace
+
+bool RefreshSchedule::IsDue(uint32_t number) {
+    if (pictures_ == 0) return true;
+    if (isRequested_) {
+        wasRequested_ = true;
+        return true;
+    }
+    if (settings_.byNumber) {
+        if (number - lastNumber_ < settings_.numberPeriod) return false;
+        // No wave ends before all is refreshed, and those that follow each other need no begin.
+        if (settings_.waves == kOneEachPeriod && (wasRequested_ || turns_ >= settings_.waveLength))
+            turns_ = 0;
+    } else if (settings_.period == 0 || sinceRefresh_ != 0) {
+        return false;
+    }
+    wasRequested_ = false;
+    return true;
+}
+
+uint32_t RefreshSchedule::Length() const {
+    if (settings_.byNumber || settings_.period == 0) return settings_.waveLength;
+    return std::clamp(settings_.period / settings_.layerStep, 1u, settings_.waveLength);
+}
+
+bool RefreshSchedule::Refreshes() const {
+    if (settings_.waves != kOneEachPeriod) return settings_.waves != 0;
+    return !wasRequested_ && turns_ < Length();
+}
+
+std::optional<uint32_t> RefreshSchedule::BeginningWave() const {
+    const uint32_t length = Length(), end = sinceRefresh_ + (length - 1) * settings_.layerStep;
+    const bool isCut = !settings_.byNumber && settings_.period != 0 && end >= settings_.period;
+    if (!Refreshes() || turns_ % length != 0 || isCut) return {};
+    return length;
+}
+
+RefreshSchedule::Columns RefreshSchedule::NextColumns(bool isInFirstLayer) {
+    constexpr uint32_t kOff = 0, kColumns = 2;
+    const uint32_t period = settings_.byNumber ? 0 : settings_.period;
+    const uint32_t length = Length();
+    const bool refreshes = Refreshes() && isInFirstLayer;
+    if (settings_.waves == kAlways) {
+        if (isRequested_) wasRequested_ = false;
+        if (length < period && (sinceRefresh_ + 1) % period == 0) isRequested_ = true;
+    }
+    const uint32_t overlap = settings_.overlaps ? 1 : 0;
+    if (!refreshes) return {kOff, 0, overlap};
+    const uint32_t turn = turns_ % length;  // until the next refresh the waves follow each other
+    const uint32_t each = settings_.columns / length, first = each * turn;
+    const bool takesRest = turn + 1 == length && settings_.columns % length != 0;
+    return {kColumns, first, takesRest ? settings_.columns - first : each + overlap};
+}
+
+void RefreshSchedule::Advance(uint32_t number, bool wasDue, bool wasIdr, bool wasInFirstLayer) {
+    if (wasDue && settings_.byNumber) lastNumber_ = number;
+    if (wasIdr) {
+        isRequested_ = false;
+        sinceRefresh_ = 0;
+        if (HasPeriods()) turns_ = 0;
+    }
+    ++sinceRefresh_;
+    if (wasInFirstLayer) ++turns_;
+    if (!settings_.byNumber && settings_.period != 0 && sinceRefresh_ % settings_.period == 0) {
+        sinceRefresh_ = turns_ = 0;
+    }
+    ++pictures_;
+}
+
+}  // namespace mmd

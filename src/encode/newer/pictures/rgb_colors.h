@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+
+#include "encode/newer/pictures/video_usability.h"
+#include "videoproc/common/csc_matrix.h"
+
+namespace mmd {
+
+/// How RGB becomes what a stream of that size says about its pictures. Where the stream says nothing, players
+/// take small pictures for standard definition.
+ColorConversion ConversionOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height);
+
+/// What has become of RGB pictures that nobody has said anything about.
+VideoUsability::Signal SignalOfRgb(uint32_t width, uint32_t height);
+
+}  // namespace mmd

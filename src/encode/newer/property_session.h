@@ -1,0 +1,44 @@
+#pragma once
+
+#include <utility>
+
+#include "encode/framework/encode_extension.h"
+#include "encode/newer/settings/property_graph.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class VideoSurface;
+
+/// Work for an engine that applications describe by properties.
+class PropertySession {
+public:
+    explicit PropertySession(const PropertyGraph::Description& description) : properties_(description) {}
+    PropertySession(const PropertySession&) = delete;
+    PropertySession& operator=(const PropertySession&) = delete;
+    virtual ~PropertySession() = default;
+
+    PropertyGraph& Properties() { return properties_; }
+    const PropertyGraph& Properties() const { return properties_; }
+    /// Sets a property to a surface, or to none.
+    ClientStatus SetSurface(uint32_t property, VideoSurface* surface);
+
+    /// From now on there can be work, and most properties are fixed.
+    virtual Status Start() = 0;
+    virtual void Stop() = 0;
+    bool IsRunning() const { return properties_.IsRunning(); }
+
+protected:
+    /// The surface that a property holds; null also when it has ended.
+    VideoSurface* SurfaceOf(uint8_t property) const;
+    /// Has `write` write a part of the configuration if the engine lacks it.
+    template <std::invocable<const PropertyReader&> Write>
+    void Bring(uint32_t part, Write write) {
+        properties_.Bring(part, std::move(write));
+    }
+
+private:
+    PropertyGraph properties_;
+};
+
+}  // namespace mmd

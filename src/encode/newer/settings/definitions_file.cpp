@@ -1,0 +1,71 @@
+#include "encode/newer/settings/definitions_file.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <vector>
+
+#include "gpu/surface_lock.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "platform/files.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kTableEntry = 1;
+
+/// What comes before each entry of the file.
+struct DefinitionsEntry {
+    uint32_t kind = 0, id = 0, bytes = 0;
+};
+
+bool ReadDefinitionsEntry(platform::File& file, DefinitionsEntry& entry) {
+    return file.Read(std::as_writable_bytes(std::span(&entry, 1))) == sizeof entry;
+}
+
+std::vector<std::byte> ReadDefinitions(platform::File& file, uint32_t id) {
+    constexpr uint32_t kMajorVersion = 1;
+    std::array<std::byte, 128> header;
+    if (file.Read(header) < header.size() || At<uint32_t>(header, 0) != kMajorVersion ||
+        At<uint16_t>(header, 4) != 0) {
+        return {};
+    }
+    DefinitionsEntry entry;
+    while (ReadDefinitionsEntry(file, entry)) {
+        if (entry.kind != kTableEntry || entry.id != id) {
+            if (!file.Skip(entry.bytes)) return {};
+            continue;
+        }
+        if (entry.bytes > file.Size()) return {};
+        std::vector<std::byte> table(entry.bytes);
+        if (file.Read(table) < table.size()) return {};
+        return table;
+    }
+    return {};
+}
+
+}  // namespace
+
+DefinitionsTable LoadDefinitionsTable(MmdDeviceBase& device, uint32_t id, const SurfaceRequest& request) {
+    const std::string directory(device.Adapter().Info().GetDriverDirectory());
+    auto file = platform::File::Open(directory + "vyrefctb.dat", platform::Mode::Read);
+    if (!file) return {};
+    const std::vector<std::byte> values = ReadDefinitions(*file, id);
+    if (values.empty()) return {};
+
+    constexpr uint32_t kRow = 256;
+    DefinitionsTable table{.buffer = {}, .bytes = static_cast<uint32_t>(values.size())};
+    const auto rows = static_cast<uint32_t>(DivideUp(values.size(), kRow));
+    if (CreateSurface(device, table.buffer, kRow, rows, SurfaceFormat::X8, request) != Status::Ok) return {};
+    {
+        const SurfaceLock lock(*table.buffer);
+        if (lock.Result() != Status::Ok || lock.Bytes().size() < values.size()) return {};
+        std::ranges::copy(values, lock.Bytes().begin());
+    }
+    return table;
+}
+
+}  // namespace mmd

@@ -1,0 +1,128 @@
+#include "encode/newer/settings/encode_rates.h"
+
+#include <algorithm>
+
+namespace mmd {
+namespace {
+
+/// With this method the rate never passes its target.
+constexpr uint32_t kConstantRate = 3;
+
+/// Applications may leave the frame rate of some interfaces open.
+constexpr uint32_t kUsualFrameRate = 30;
+
+}  // namespace
+
+EncodeRates::PictureRate EncodeRates::Pictures() const {
+    PictureRate most;
+    for (uint32_t layer = 0; layer < PropertyGraph::kLayers; ++layer) {
+        if (!IsChosen(properties_.numerator, layer)) continue;
+        const PictureRate rate{.pictures = graph_.Value(properties_.numerator, layer),
+                               .seconds = std::max(1u, graph_.Value(properties_.denominator, layer))};
+        if (uint64_t{rate.pictures} * most.seconds > uint64_t{most.pictures} * rate.seconds) most = rate;
+    }
+    return most;
+}
+
+uint32_t EncodeRates::MostBits() const {
+    uint32_t most = 0;
+    for (uint32_t layer = 0; layer < PropertyGraph::kLayers; ++layer) {
+        for (const uint8_t property : {properties_.target, properties_.peak}) {
+            if (IsChosen(property, layer)) most = std::max(most, graph_.Value(property, layer));
+        }
+    }
+    return most;
+}
+
+void EncodeRates::Write(IbBuilder& packets, uint32_t layer, bool isIntra) const {
+    const bool isOwnInterface = packets.Dialect().Engine() == PacketEngine::DecodeOwn;
+    graph_.Bring(ConfigPart::RateControl, [&](const PropertyReader& read) {
+        WriteMethod(packets, read);
+        if (!isOwnInterface) WriteOptions(packets, read);
+        graph_.Sent().OnSent(ConfigPart::AllLayers);
+        for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
+            WriteLayerRate(packets, each);
+            ReadLayerQp(each, isIntra);  // so that changes are known
+        }
+        if (isOwnInterface) {
+            packets.Write(Packet::LayerSelect, {0});
+            WriteOptions(packets, read);
+        }
+    });
+    if (properties_.pictureFlag) {
+        graph_.Bring(ConfigPart::PictureFlag, [&](const PropertyReader& read) {
+            packets.Write(Packet::PictureFlag, {read(*properties_.pictureFlag)});
+        });
+    }
+    for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
+        graph_.Bring(ConfigPart::LayerRate << each,
+                     [&](const PropertyReader&) { WriteLayerRate(packets, each); });
+    }
+    for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
+        graph_.Bring(ConfigPart::LayerQp << each, [&](const PropertyReader&) {
+            if (each != layer) WriteLayerQp(packets, each, isIntra);
+        });
+    }
+    WriteLayerQp(packets, layer, isIntra);
+}
+
+void EncodeRates::WriteMethod(IbBuilder& packets, const PropertyReader& read) const {
+    packets.Write(Packet::RateMethod, {read(properties_.method), read(properties_.bufferLevel)});
+}
+
+void EncodeRates::WriteOptions(IbBuilder& packets, const PropertyReader& read) const {
+    const uint32_t adaptiveQp = read(properties_.adaptiveQp);
+    uint32_t preEncode = preEncodes_ && properties_.preEncode ? read(*properties_.preEncode) : 0;
+    constexpr uint32_t kAutomatic = 15, kAutomaticCode = 255;
+    if (preEncode == kAutomatic) preEncode = kAutomaticCode;
+    const uint32_t strength =
+        adaptiveQp != 0 && properties_.adaptiveStrength ? read(*properties_.adaptiveStrength) : 0;
+    packets.Write(Packet::RateOptions, {adaptiveQp, read(properties_.percentage), read(properties_.sessionQp),
+                                        preEncode, strength});
+}
+
+void EncodeRates::WriteLayerRate(IbBuilder& packets, uint32_t layer) const {
+    const PropertyReader read(graph_, ConfigPart::LayerRate << layer);
+    const uint64_t target = read(properties_.target, layer);
+    const bool isConstant = packets.Dialect().Engine() != PacketEngine::DecodeOwn &&
+                            graph_.Value(properties_.method) == kConstantRate;
+    uint64_t peak = read(properties_.peak, layer);
+    // Who has only named a target wants to get it.
+    if (isConstant || (peak < target && !graph_.IsChosen(properties_.peak, layer))) peak = target;
+    uint64_t numerator = read(properties_.numerator, layer);
+    uint64_t denominator = read(properties_.denominator, layer);
+    if (numerator == 0) numerator = kUsualFrameRate;
+    if (denominator == 0) denominator = 1;
+
+    const uint64_t peakPerPicture = peak * denominator;
+    const uint64_t fraction = (peakPerPicture % numerator << 32) / numerator;
+    packets.Write(Packet::LayerSelect, {layer});
+    packets.Write(Packet::LayerRate,
+                  {target, peak, numerator, denominator, read(properties_.bufferSize, layer),
+                   target * denominator / numerator, peakPerPicture / numerator, fraction});
+}
+
+std::array<uint32_t, 7> EncodeRates::ReadLayerQp(uint32_t layer, bool isIntra) const {
+    const PropertyReader read(graph_, ConfigPart::LayerQp << layer);
+    // Both are read: the next picture may need the other.
+    const auto bounds = [&](const RateProperties::Qp& qp) {
+        return std::array{read(qp.value, layer), read(qp.minimum, layer), read(qp.maximum, layer)};
+    };
+    const std::array intra = bounds(properties_.intra), predicted = bounds(properties_.predicted);
+    const auto& [value, minimum, maximum] = isIntra ? intra : predicted;
+    return {value,
+            minimum,
+            maximum,
+            read(properties_.mostBytes, layer),
+            read(properties_.option, layer),
+            read(properties_.firstFlag, layer),
+            read(properties_.secondFlag, layer)};
+}
+
+void EncodeRates::WriteLayerQp(IbBuilder& packets, uint32_t layer, bool isIntra) const {
+    const auto [value, minimum, maximum, mostBytes, option, first, second] = ReadLayerQp(layer, isIntra);
+    packets.Write(Packet::LayerSelect, {layer});
+    packets.Write(Packet::LayerQp, {value, minimum, maximum, mostBytes, option, first, second});
+}
+
+}  // namespace mmd

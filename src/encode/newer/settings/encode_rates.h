@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+
+#include "encode/newer/engine/ib_builder.h"
+#include "encode/newer/settings/property_graph.h"
+
+namespace mmd {
+
+/// The properties that say how many bits pictures may take. Those from `numerator` on exist for each layer.
+struct RateProperties {
+    uint8_t method, bufferLevel;
+    uint8_t adaptiveQp, percentage, sessionQp;
+    std::optional<uint8_t> preEncode, adaptiveStrength, pictureFlag;
+
+    uint8_t numerator, denominator, target, peak, bufferSize;
+    struct Qp {
+        uint8_t value, minimum, maximum;
+    };
+    Qp intra, predicted;
+    uint8_t mostBytes;
+    uint8_t option, firstFlag, secondFlag;
+};
+
+/// Keeps an engine's rate control in step with the properties.
+class EncodeRates {
+public:
+    /// `preEncodes`: the GPU can look at pictures before it codes them.
+    EncodeRates(const RateProperties& properties, PropertyGraph& graph, bool preEncodes)
+        : properties_(properties), graph_(graph), preEncodes_(preEncodes) {}
+
+    /// Pictures in so many seconds.
+    struct PictureRate {
+        uint32_t pictures = 0, seconds = 1;
+    };
+    // Of all layers together: each has the rate up to its own.
+    PictureRate Pictures() const;
+    uint32_t MostBits() const;
+
+    /// Writes what has changed, everything at first, and the bounds for a picture of `layer`.
+    void Write(IbBuilder& packets, uint32_t layer, bool isIntra) const;
+
+private:
+    bool IsChosen(uint8_t property, uint32_t layer) const {
+        return layer == 0 || graph_.IsChosen(property, layer);
+    }
+    void WriteMethod(IbBuilder& packets, const PropertyReader& read) const;
+    void WriteOptions(IbBuilder& packets, const PropertyReader& read) const;
+    void WriteLayerRate(IbBuilder& packets, uint32_t layer) const;
+    std::array<uint32_t, 7> ReadLayerQp(uint32_t layer, bool isIntra) const;
+    void WriteLayerQp(IbBuilder& packets, uint32_t layer, bool isIntra) const;
+
+    const RateProperties& properties_;
+    PropertyGraph& graph_;
+    const bool preEncodes_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "encode/newer/settings/property_graph.h"
+#include "services/bytes.h"
+
+namespace mmd {
+
+/// What an HEVC level allows: luma samples of a picture and in a second, and thousands of bits in a second,
+/// in either tier. The high tier begins with level 4.
+struct HevcLevelLimits {
+    uint32_t level;
+    uint32_t pictureSamples;
+    uint64_t secondSamples;
+    uint32_t mainKilobits, highKilobits;
+};
+
+inline constexpr HevcLevelLimits kHevcLevels[] = {
+    {30, 36'864, 552'960, 128, 0},
+    {60, 122'880, 3'686'400, 1500, 0},
+    {63, 245'760, 7'372'800, 3000, 0},
+    {90, 552'960, 16'588'800, 6000, 0},
+    {93, 983'040, 33'177'600, 10'000, 0},
+    {120, 2'228'224, 66'846'720, 12'000, 30'000},
+    {123, 2'228'224, 133'693'440, 20'000, 50'000},
+    {150, 8'912'896, 267'386'880, 25'000, 100'000},
+    {153, 8'912'896, 534'773'760, 40'000, 160'000},
+    {156, 8'912'896, 1'069'547'520, 60'000, 240'000},
+    {180, 35'651'584, 1'069'547'520, 60'000, 240'000},
+    {183, 35'651'584, 2'139'095'040, 120'000, 480'000},
+    {186, 35'651'584, 4'278'190'080, 240'000, 800'000},
+};
+
+/// What a stream asks of its decoders.
+struct HevcLevelNeeds {
+    uint32_t width = 0, height = 0;  ///< as they are coded
+    uint32_t keptPictures = 1;       ///< the current one included
+    uint64_t secondSamples = 0;
+    uint32_t kilobits = 0;
+    bool isHighTier = false;
+};
+
+/// Decoders keep more pictures the smaller they are.
+constexpr uint32_t HevcKeptPictures(const HevcLevelLimits& limits, uint64_t samples) {
+    constexpr uint32_t kOfLargest = 6, kMost = 16;
+    if (4 * samples <= limits.pictureSamples) return kMost;
+    if (2 * samples <= limits.pictureSamples) return 2 * kOfLargest;
+    return 4 * samples <= uint64_t{3} * limits.pictureSamples ? 4 * kOfLargest / 3 : kOfLargest;
+}
+
+constexpr bool FitsHevcLevel(const HevcLevelLimits& limits, const HevcLevelNeeds& needs) {
+    const uint64_t samples = uint64_t{needs.width} * needs.height;
+    const uint64_t longest = std::max(needs.width, needs.height);
+    const uint32_t kilobits = needs.isHighTier ? limits.highKilobits : limits.mainKilobits;
+    return samples <= limits.pictureSamples && longest * longest <= uint64_t{8} * limits.pictureSamples &&
+           needs.keptPictures <= HevcKeptPictures(limits, samples) &&
+           needs.secondSamples <= limits.secondSamples && needs.kilobits <= kilobits && kilobits != 0;
+}
+
+/// The lowest level from `level` on that is enough, or else the highest.
+constexpr uint32_t HevcLevelFor(const HevcLevelNeeds& needs, uint32_t level) {
+    for (const HevcLevelLimits& limits : kHevcLevels) {
+        if (limits.level >= level && FitsHevcLevel(limits, needs)) return limits.level;
+    }
+    return std::rbegin(kHevcLevels)->level;
+}
+
+/// Pictures are coded in whole blocks of that size.
+inline constexpr uint32_t kHevcColumnStep = 64, kHevcRowStep = 16;
+
+/// A side of the picture may grow until the level's samples are used up.
+template <uint8_t kLevel, uint8_t kOtherSide, uint32_t kStep, uint32_t kOtherStep>
+bool BoundHevcSide(const PropertyGraph& graph, int64_t&, int64_t& maximum) {
+    const auto* const limits = std::ranges::find(kHevcLevels, graph.Value(kLevel), &HevcLevelLimits::level);
+    const uint32_t most = limits->pictureSamples / AlignUp(graph.Value(kOtherSide), kOtherStep);
+    maximum = std::min<int64_t>(maximum, most / kStep * kStep);
+    return true;
+}
+
+template <uint8_t kWidth, uint8_t kHeight>
+bool HoldsHevcPicture(const PropertyGraph& graph, uint32_t level) {
+    const auto* const limits = std::ranges::find(kHevcLevels, level, &HevcLevelLimits::level);
+    return AlignUp(graph.Value(kWidth), kHevcColumnStep) * AlignUp(graph.Value(kHeight), kHevcRowStep) <=
+           limits->pictureSamples;
+}
+
+}  // namespace mmd

@@ -1,0 +1,135 @@
+#include "encode/newer/settings/tuning_table.h"
+
+#include <algorithm>
+#include <span>
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kNone = 0;
+constexpr std::nullopt_t kUnsupported = std::nullopt;
+
+/// How the engine numbers the kinds of pictures.
+constexpr std::array<uint32_t, 9> kUsageCodes{0, 4, 5, 6, 1, 2, 3, 7, 8};
+constexpr uint32_t kFirstWideUsage = 4;
+constexpr std::array<uint32_t, 9> kTableUsageCodes{0, 1, 2, 3, 4, 8, 6, 7, 5};
+
+/// Which table the wishes of an HEVC stream lead to: the first row that fits, or else none.
+struct HevcChoice {
+    static constexpr uint32_t kAny = UINT32_MAX;
+
+    uint32_t flag = kAny, select = kAny, depth = kAny;
+    uint32_t outputSelect = kAny, outputDepth = kAny, lastFlag = kAny;
+    std::optional<uint32_t> table = kNone;
+
+    constexpr bool Fits(const HevcChoice& wish) const {
+        const auto fits = [](uint32_t own, uint32_t wanted) { return own == kAny || own == wanted; };
+        return fits(flag, wish.flag) && fits(select, wish.select) && fits(depth, wish.depth) &&
+               fits(outputSelect, wish.outputSelect) && fits(outputDepth, wish.outputDepth) &&
+               fits(lastFlag, wish.lastFlag);
+    }
+};
+
+constexpr uint32_t kAny = HevcChoice::kAny;
+
+constexpr HevcChoice kNarrowChoices[] = {
+    {0, 4, kAny, 0, kAny, kAny, 1},
+    {0},
+    {kAny, 0, kAny, 4, kAny, kAny, kUnsupported},
+    {kAny, 0, 0, 0, 0, kAny, 2},
+    {kAny, 0, 0, 0, 1, kAny, kUnsupported},
+    {kAny, 0, 1, 0, kAny, kAny, 2},
+    {kAny, 4, kAny, 0, kAny, kAny, 1},
+    {kAny, 4, kAny, 4, 1, kAny, 1},
+    {kAny, 4, kAny, kAny, kAny, kAny, kUnsupported},
+};
+
+constexpr HevcChoice kWideChoices[] = {
+    {kAny, 0, 0, 0, 0, kAny, 2},
+    {kAny, 0, 0, 0, 1, kAny, kUnsupported},
+    {kAny, 0, 1, 0, kAny, kAny, 2},
+    {kAny, 0, 0, 4, 1, 0, 10},
+    {kAny, 0, 0, 4, 1, 1, 11},
+    {kAny, 0, kAny, 4, kAny, kAny, kUnsupported},
+    {kAny, 2, 2, 0, 0, kAny, 3},
+    {kAny, 2, 2, 0, 1, kAny, 2},
+    {kAny, 2, 2, 4, kAny, 0, 5},
+    {kAny, 2, 2, 4, kAny, 1, 7},
+    {kAny, 4, 2, 0, 0, kAny, 6},
+    {kAny, 4, 2, 0, 1, kAny, kUnsupported},
+    {kAny, 4, 2, 4, 1, kAny, 6},
+    {kAny, 4, 2},
+    {kAny, 4, kAny, 0, kAny, kAny, 3},
+    {kAny, 4, kAny, 4, 1, 0, 8},
+    {kAny, 4, kAny, 4, 1, 1, 9},
+    {kAny, 4},
+    {kAny, kAny, kAny, 4, 0, kAny, kUnsupported},
+};
+
+std::optional<uint32_t> TableFor(const HevcChoice& wish, std::span<const HevcChoice> rows) {
+    const auto row = std::ranges::find_if(rows, [&wish](const HevcChoice& each) { return each.Fits(wish); });
+    return row == rows.end() ? kNone : row->table;
+}
+
+}  // namespace
+
+std::optional<uint32_t> ChooseH264Table(const PropertyGraph& graph, const TuningProperties& properties) {
+    const uint32_t usage = graph.Value(properties.usage);
+    const uint32_t select = graph.Value(properties.select), depth = graph.Value(properties.depth);
+    if (usage == 0) return kNone;
+    if (select == 0) return 2;
+    if (usage >= 4 && usage <= 6) return select == 4 ? 1 : kNone;
+    if (select == 2) return depth == 2 ? 3 : kNone;
+    if (select == 4) return depth == 2 ? 6 : 3;
+    return kNone;
+}
+
+std::optional<uint32_t> ChooseHevcTable(const PropertyGraph& graph, const TuningProperties& properties) {
+    const uint32_t usage = kUsageCodes[graph.Value(properties.usage)];
+    if (usage == 0) return kNone;
+    const HevcChoice choice{.flag = graph.Value(properties.secondFlag),
+                            .select = graph.Value(properties.select),
+                            .depth = graph.Value(properties.depth),
+                            .outputSelect = graph.Value(properties.outputSelect),
+                            .outputDepth = properties.outputDepth ? graph.Value(*properties.outputDepth) : 0,
+                            .lastFlag = graph.Value(properties.lastFlag)};
+    return usage < kFirstWideUsage ? TableFor(choice, kNarrowChoices) : TableFor(choice, kWideChoices);
+}
+
+Status TuningTable::Load(MmdDeviceBase& device, const PropertyGraph& graph,
+                         const TuningProperties& properties, const SurfaceRequest& request,
+                         bool copiesInput) {
+    const uint32_t usage = kUsageCodes[graph.Value(properties.usage)];
+    const uint32_t depth = properties.outputDepth ? graph.Value(*properties.outputDepth) : 0;
+    options_ = {graph.Value(properties.outputSelect), graph.Value(properties.lastFlag),
+                graph.Value(properties.outputFlag), depth};
+    if (copiesInput) {
+        selects_ = {options_[0], 0, options_[1], 0, options_[2], options_[3], 0};
+        return Status::Ok;
+    }
+    selects_ = {graph.Value(properties.select),
+                usage >= kFirstWideUsage,
+                graph.Value(properties.firstFlag),
+                graph.Value(properties.secondFlag),
+                graph.Value(properties.thirdFlag),
+                graph.Value(properties.depth),
+                kTableUsageCodes[usage]};
+    const std::optional<uint32_t> id = properties.choose(graph, properties);
+    if (!id) return Status::NotSupported;
+    if (*id == kNone) return Status::Ok;
+    table_ = LoadDefinitionsTable(device, *id, request);
+    return table_ ? Status::Ok : Status::Failed;
+}
+
+void TuningTable::WriteChoice(IbBuilder& packets, bool isConverted) const {
+    packets.Write(Packet::TableSelect, {selects_[0], selects_[1], selects_[2], selects_[3], selects_[4],
+                                        isConverted ? options_[3] : selects_[5], selects_[6]});
+    packets.Write(Packet::TableOptions, {options_[0], options_[1], options_[2], options_[3]});
+}
+
+void TuningTable::WriteTable(IbBuilder& packets) const {
+    constexpr uint32_t kFormat = 1728;
+    if (table_) packets.Write(Packet::Table, {table_.buffer->MainPlane(), table_.bytes, kFormat});
+}
+
+}  // namespace mmd

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "encode/newer/engine/ib_builder.h"
+#include "encode/newer/settings/definitions_file.h"
+#include "encode/newer/settings/property_graph.h"
+
+namespace mmd {
+
+/// The properties that say with which values an engine is tuned, and for what kind of pictures.
+struct TuningProperties {
+    uint8_t usage, select, depth;
+    uint8_t firstFlag, secondFlag, thirdFlag;
+    uint8_t outputSelect, outputFlag, lastFlag;
+    std::optional<uint8_t> outputDepth{};
+    /// Which table of the file the engine needs: 0 for none, empty when it can't code such pictures.
+    std::optional<uint32_t> (*choose)(const PropertyGraph&, const TuningProperties&);
+};
+
+std::optional<uint32_t> ChooseH264Table(const PropertyGraph& graph, const TuningProperties& properties);
+std::optional<uint32_t> ChooseHevcTable(const PropertyGraph& graph, const TuningProperties& properties);
+
+/// Tunes an engine with a table from the file of definitions.
+class TuningTable {
+public:
+    /// `copiesInput`: the engine gets copies of the pictures in one format, and no table.
+    Status Load(MmdDeviceBase& device, const PropertyGraph& graph, const TuningProperties& properties,
+                const SurfaceRequest& request, bool copiesInput);
+
+    /// What the engine is told once. `isConverted`: the picture has the stream's depth, not the one that the
+    /// application has named.
+    void WriteChoice(IbBuilder& packets, bool isConverted) const;
+    /// With each task.
+    void WriteTable(IbBuilder& packets) const;
+
+private:
+    DefinitionsTable table_;
+    std::array<uint32_t, 7> selects_{};
+    std::array<uint32_t, 4> options_{};
+};
+
+}  // namespace mmd

@@ -1,0 +1,313 @@
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <memory>
+#include <vector>
+
+#include "encode/film.h"
+#include "encode/first/displays/display_tables.h"
+#include "encode/first/engine/stream_filling.h"
+#include "encode/first/transport_reader.h"
+#include "encode/framework/encode_extension.h"
+#include "module/device_base.h"
+#include "simulator/gpu/engines/first_encode_engine.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/plain_decode.h"
+#include "simulator/player/video_encoder.h"
+#include "support/strict_h264.h"
+
+namespace mmd::display_stream_test {
+namespace {
+
+using encode_test::SumOfSection;
+using encode_test::TransportReader;
+using sim::ApplicationRecord;
+
+/// How an application speaks to a display's session: as to one, or as to any other.
+struct Language {
+    uint32_t start, getOutputs, release, destroy;
+    uint32_t recordBytes;
+    size_t data, size;  // of an output, in its record
+    size_t type = 0;    // the same, if the record tells it
+};
+constexpr Language kOfDisplays{54, 57, 58, 51, 80, 24, 32, 16}, kOfAll{7, 15, 16, 6, 56, 16, 24};
+
+/// An application that encodes what a display shows.
+class DisplayFilm {
+public:
+    static constexpr uint32_t kPackets = 1, kVideoAlone = 4;
+
+    DisplayFilm(MmdDeviceBase& device, uint32_t width, uint32_t height,
+                const Language& language = kOfDisplays, uint32_t kind = kVideoAlone)
+        : language_(language), interface_(EncodeExtension::Create(device, 101)) {
+        constexpr uint32_t kBaseline = 66;
+        ApplicationRecord version(12, {{8, 0x60000}});
+        Call(kExchangeVersions, version);
+        ApplicationRecord display(72, {{12, DisplayStream::kSecond},
+                                       {16, width},
+                                       {20, height},
+                                       {24, kBaseline},
+                                       {28, 40},
+                                       {32, 60000},
+                                       {36, 1001},
+                                       {44, kind}});
+        result = Call(kCreate, display);
+    }
+    ~DisplayFilm() {
+        if (display_ == 0) return;
+        out_.Put(4, UINT32_MAX);
+        EXPECT_EQ(Call(language_.destroy, reinterpret_cast<const void*>(display_)), 0u);
+        EXPECT_EQ(out_.Get(4), 0u) << "nothing optional was answered";
+    }
+
+    /// Has the next picture coded.
+    uint32_t Add() {
+        ApplicationRecord request(16, {{8, 1}});
+        return Call(language_.start, request);
+    }
+    void Collect(uint32_t most = 4) {
+        ApplicationRecord records(language_.recordBytes * most), in(24, {{8, most}}), release(12);
+        for (uint32_t i = 0; i < most; ++i) {
+            records.Put(size_t{i} * language_.recordBytes, language_.recordBytes);
+        }
+        out_.Put(16, records.Address());
+        ASSERT_EQ(Call(language_.getOutputs, in), 0u);
+        const uint32_t count = out_.Get(8);
+        for (uint32_t i = 0; i < count; ++i) {
+            const size_t record = size_t{i} * language_.recordBytes;
+            const auto* const data = records.Get<const std::byte*>(record + language_.data);
+            const bool isSecond =
+                language_.type != 0 && records.Get(record + language_.type) == kSecondOutput;
+            sim::ByteList& to = isSecond ? sound : stream;
+            to.insert(to.end(), data, data + records.Get(record + language_.size));
+            const bool isLast =
+                i + 1 == count || records.Get(record + language_.recordBytes + 8) != records.Get(record + 8);
+            if (!isLast) continue;  // both outputs of a picture have its number
+            EXPECT_EQ(Call(language_.release, release.Put(8, records.Get(record + 8))), 0u);
+        }
+    }
+
+    uint32_t Call(uint32_t number, ApplicationRecord& in) { return Call(number, in.Address()); }
+
+    uint32_t result = 0;
+    sim::ByteList stream, sound;
+
+private:
+    enum Command : uint32_t { kExchangeVersions = 49, kCreate = 50 };
+    static constexpr uint32_t kSecondOutput = 5;
+
+    uint32_t Call(uint32_t number, const void* in) {
+        ApplicationRecord command(40, {{0, number}});
+        command.Put(8, display_).Put(24, in).Put(32, out_.Address());
+        interface_->Execute(ClientRecord(command.Address()), {});
+        if (number == kCreate) display_ = command.Get<uint64_t>(8);
+        return command.Get(16);
+    }
+
+    const Language language_;
+    const std::unique_ptr<EncodeExtension> interface_;
+    uint64_t display_ = 0;
+    ApplicationRecord out_{64};
+};
+
+/// Whether they are the pictures that a display shows first.
+void ExpectDisplay(const std::vector<sim::Frame>& frames, size_t count) {
+    ASSERT_EQ(frames.size(), count);
+    for (uint32_t picture = 0; picture < count; ++picture) {
+        const sim::Frame& frame = frames[picture];
+        for (uint32_t row = 0; row < frame.height; row += 37) {
+            EXPECT_EQ(static_cast<std::byte>(frame.planes[0][row * frame.width]),
+                      sim::FirstEncodeEngine::DisplaySample(picture, row));
+        }
+    }
+}
+
+/// Whatever the host refuses, each picture that was accepted is there.
+TEST(DisplayStream, ShowsTheDisplay) {
+    for (const int refused : {0, 1, 4}) {
+        SCOPED_TRACE(refused);
+        sim::Testbed bed;
+        encode_test::UseOldDisplayEngine(bed.recordB);
+        DisplayFilm film(*bed.OpenDx9().Library(), 640, 480);
+        ASSERT_EQ(film.result, 0u);
+        if (refused != 0) bed.faults.Fail(sim::Callback::AcquireCommandBuffer, 1, refused);
+        size_t accepted = 0;
+        for (uint32_t picture = 0; picture < 20; ++picture) {
+            accepted += film.Add() == 0;
+            film.Collect();
+        }
+        EXPECT_EQ(accepted, refused != 0 ? 19u : 20u);
+        ExpectDisplay(sim::DecodeH264(film.stream), accepted);
+    }
+}
+
+/// Only the picture that was asked for before that is noticed is missing.
+TEST(DisplayStream, StartsOnceMoreWhereTheHostHasDroppedItsStart) {
+    sim::Testbed bed;
+    bed.onProblem = [](const std::string&) {};  // the engine may complain of the first picture
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+    DisplayFilm film(device, 640, 480);
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(film.Add(), 0u);
+        film.Collect();
+    }
+    ExpectDisplay(sim::DecodeH264(film.stream), 3);
+}
+
+/// Video and sound, each alone, side by side or in one stream of packets. Whoever takes one output at a time
+/// gets all of them, too, and the engine's records may be longer than usual.
+TEST(DisplayStream, HasVideoAndSound) {
+    struct Kind {
+        uint32_t number;
+        bool hasVideo, hasSound, isPacked;
+    };
+    constexpr Kind kKinds[] = {{1, true, true, true},   {2, true, true, false}, {3, true, false, true},
+                               {4, true, false, false}, {5, false, true, true}, {6, false, true, false}};
+    constexpr uint32_t kPictures = 7, kSoundBytes = 1920, kSoundTicks = 900;
+    for (const Kind& kind : kKinds) {
+        for (const uint32_t most : {1u, 4u}) {
+            for (const uint32_t constantRate : {0u, 40'000'000u}) {
+                SCOPED_TRACE(testing::Message()
+                             << kind.number << ", " << most << " at a time, " << constantRate);
+                sim::Testbed bed({.settings = {{"QorExtraFeedbackSize", most == 4 ? "6" : "0"}}});
+                encode_test::UseOldDisplayEngine(bed.recordB);
+                DisplayFilm film(*bed.OpenDx9().Library(), 640, 480, kOfDisplays, kind.number);
+                ASSERT_EQ(film.result, 0u);
+                if (constantRate != 0) {
+                    constexpr uint32_t kSetParameters = 53, kConstant = 3;
+                    ApplicationRecord rate(
+                        100, {{20, kConstant}, {24, constantRate}, {28, constantRate}, {32, 60}}),
+                        in(24);
+                    ASSERT_EQ(film.Call(kSetParameters, in.Put(8, rate.Address())), 0u);
+                }
+                for (uint32_t picture = 0; picture < kPictures; ++picture) {
+                    ASSERT_EQ(film.Add(), 0u);
+                    if (picture % 2 != 0) film.Collect(most);
+                }
+                for (uint32_t i = 0; i < 2 * kPictures; ++i) film.Collect(most);
+
+                sim::ByteList video = film.stream, sound = film.sound;
+                if (kind.isPacked) {
+                    TransportReader reader;
+                    reader.Take(film.stream);
+                    EXPECT_EQ(reader.faults, std::vector<std::string>{});
+                    video = reader.parts[0x1011].data;
+                    sound = reader.parts[0x1100].data;
+                    if (kind.hasVideo) {
+                        EXPECT_EQ(reader.parts[0x1011].times.size(), kPictures);
+                    }
+                }
+                if (kind.hasVideo) {
+                    ExpectDisplay(sim::DecodeH264(video), kPictures);
+                    EXPECT_EQ(strict::h264::Read(video).faults, strict::Faults{});
+                } else {
+                    EXPECT_TRUE(video.empty());
+                }
+                const size_t blocks = kPictures * 1001 * 90'000 / 60'000 / kSoundTicks + 1;
+                const size_t header = kind.isPacked ? 4 : 0;
+                EXPECT_EQ(sound.size(), kind.hasSound ? blocks * (kSoundBytes + header) : 0);
+                for (size_t i = 0; i < sound.size(); i += kSoundBytes + header) {
+                    EXPECT_EQ(sound[i + header], static_cast<std::byte>(i / (kSoundBytes + header)));
+                }
+            }
+        }
+    }
+}
+
+TEST(DisplayStream, TakesTheCommandsOfOtherStreams) {
+    sim::Testbed bed;
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480, kOfAll);
+    ASSERT_EQ(film.result, 0u);
+    for (int i = 0; i < 5; ++i) {
+        ASSERT_EQ(film.Add(), 0u);
+        film.Collect();
+    }
+    EXPECT_EQ(sim::DecodeH264(film.stream).size(), 5u);
+    // But it has no pictures of the application's, nor their parameters.
+    constexpr uint32_t kGetPictures = 8, kSetParameters = 12, kEncode = 13, kReInitialize = 17;
+    for (const uint32_t command : {kGetPictures, kSetParameters, kEncode, kReInitialize}) {
+        ApplicationRecord in(40);
+        EXPECT_EQ(film.Call(command, in), 0x80000000u) << command;
+    }
+}
+
+TEST(DisplayStream, RefusesMoreRecordsThanMemoryHolds) {
+    // Sizes that would be small again in 32 bits.
+    const std::pair<const char*, const char*> settings[] = {{"QorNumFeedbackH264Display", "1431655766"},
+                                                            {"QorExtraFeedbackSize", "4294966528"}};
+    for (const auto& [name, value] : settings) {
+        SCOPED_TRACE(name);
+        sim::Testbed bed({.settings = {{name, value}}});
+        encode_test::UseOldDisplayEngine(bed.recordB);
+        EXPECT_NE(DisplayFilm(*bed.OpenDx9().Library(), 640, 480).result, 0u);
+    }
+    sim::Testbed bed({.settings = {{settings[1].first, settings[1].second}}});
+    EXPECT_FALSE(sim::VideoEncoder(bed.OpenDx9(), {.width = 640, .height = 480}));
+}
+
+/// Records that the engine would never write: two outputs that both begin again at the ring's start, one that
+/// begins behind it, and more filling than there is room for.
+TEST(DisplayStream, SurvivesWildRecords) {
+    sim::Testbed bed;
+    encode_test::UseOldDisplayEngine(bed.recordB);
+    DisplayFilm film(*bed.OpenDx9().Library(), 640, 480, kOfDisplays, DisplayFilm::kPackets);
+    ASSERT_EQ(film.result, 0u);
+    const std::vector<uint32_t>& start = bed.journal.submissions.back().dwords;
+    const auto memoryOf = [&](uint32_t packet, uint32_t recordBytes) {
+        const auto found = std::ranges::find(start, packet);
+        if (start.end() - found < 4) return std::span<std::byte>{};
+        return bed.gpu.GetMemory().Resolve(uint64_t{found[1]} << 32 | found[2], found[3] * recordBytes);
+    };
+    constexpr uint32_t kRecordBytes = 768;
+    const std::span<std::byte> output = memoryOf(0x5000004, 1), feedback = memoryOf(0x5000005, kRecordBytes);
+    ASSERT_FALSE(output.empty() || feedback.empty());
+    const auto size = static_cast<uint32_t>(output.size());
+    output[size - 8] = std::byte{1};
+    output[size - 4] = std::byte{2};
+    const std::array<uint32_t, 6> records[] = {
+        {0, 1, 0, size - 8, 16, 0}, {0, 1, 0, size, 16, 0}, {0, 1, 0, size - 4, 4096, 0xFFFFFFF0}};
+    for (size_t i = 0; i < std::size(records); ++i)
+        std::memcpy(&feedback[8 + i * kRecordBytes], &records[i], sizeof records[i]);
+    feedback[4] = std::byte{std::size(records)};
+
+    film.Collect();
+    ASSERT_EQ(film.stream.size(), 16u + 4096);
+    EXPECT_EQ(film.stream[0], std::byte{1});
+    EXPECT_EQ(film.stream[16], std::byte{2});
+}
+
+/// Receivers sum a section with its check sum: the result is 0.
+TEST(DisplayStream, TellsReceiversWhatItHolds) {
+    for (const auto flavour : {DisplayStream::kFirst, DisplayStream::kSecond, DisplayStream::kThird}) {
+        for (const uint32_t audio : {0x1241u, 0x2002u, 0x0003u}) {
+            const DisplayStream stream{.flavour = flavour, .profile = 66, .protection = 0x21, .audio = audio};
+            for (const DisplayTable& table : {MakeProgramAssociation(), MakeProgramMap(stream)}) {
+                const size_t size = 3 + static_cast<size_t>(table[7]);
+                ASSERT_LT(5 + size, table.size());
+                EXPECT_EQ(SumOfSection(std::span(table).subspan(5, size)), 0u);
+                EXPECT_EQ(table[5 + size], std::byte{0xFF});
+            }
+        }
+    }
+}
+
+TEST(DisplayStream, FillsPacketsUp) {
+    std::vector<std::byte> picture(188, std::byte{0xAA});
+    const uint8_t start[] = {0x47, 0x50, 0x11, 0x17, 0, 0, 1, 0xE0, 0, 0, 0x80, 0x80, 5, 1, 2, 3, 4, 5};
+    std::ranges::transform(start, picture.begin(), [](uint8_t byte) { return std::byte{byte}; });
+    const std::vector<std::byte> filled = AppendStuffing(picture, 200, 0x1011);
+    ASSERT_EQ(filled.size(), 3u * 188);
+    EXPECT_TRUE(std::equal(picture.begin(), picture.end(), filled.begin()));
+    EXPECT_EQ(filled[188 + 3], std::byte{0x18}) << "the next packet's number";
+    EXPECT_TRUE(std::equal(picture.begin() + 4, picture.begin() + 18, filled.begin() + 188 + 4));
+    EXPECT_EQ(filled[376 + 3], std::byte{0x39});
+    EXPECT_EQ(filled[376 + 4], std::byte{29});
+    EXPECT_TRUE(AppendStuffing(picture, 187, 0x1011).empty());
+}
+
+}  // namespace
+}  // namespace mmd::display_stream_test

@@ -1,0 +1,455 @@
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <gtest/gtest.h>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "encode/film.h"
+#include "encode/first/stream_film.h"
+#include "mmd/dxx_interface.h"
+#include "simulator/gpu/engines/first_encode_engine.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/video_encoder.h"
+#include "support/failing_heap.h"
+
+namespace mmd::h264_encoding_test {
+namespace {
+
+using encode_test::kHeight;
+using encode_test::kWidth;
+using encode_test::PictureSettings;
+using encode_test::StreamFilm;
+using sim::Testbed;
+using sim::VideoEncoder;
+using Type = VideoEncoder::Type;
+
+TEST(H264Encoding, GivesThePicturesBack) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip141}) {
+        SCOPED_TRACE(chip.family);
+        Testbed bed({.chip = chip});
+        StreamFilm film(bed.OpenDx9());
+        ASSERT_TRUE(film.encoder) << film.encoder.Result();
+        for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+TEST(H264Encoding, ServesDirect3D11Applications) {
+    Testbed bed;
+    StreamFilm film(bed.OpenDx11());
+    ASSERT_TRUE(film.encoder) << film.encoder.Result();
+    for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+    EXPECT_TRUE(film.ShowsAll());
+}
+
+/// Engines convert the colours, or the library does for them.
+TEST(H264Encoding, CodesRgb) {
+    for (const char* const copies : {"0", "1"}) {
+        SCOPED_TRACE(copies);
+        Testbed bed({.settings = {{"QorEnableYUVCopy", copies}}});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        const sim::SurfaceHandle picture =
+            dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
+        encode_test::DrawTwoColors(dx9.View(picture));
+        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+        ASSERT_EQ(encoder.Encode(picture), 0u);
+        const std::vector<VideoEncoder::Output> outputs = encoder.Take();
+        ASSERT_EQ(outputs.size(), 1u);
+        EXPECT_TRUE(encode_test::ShowsTwoColors(sim::DecodeH264(outputs[0].data)));
+    }
+}
+
+/// The host keeps the application's picture and its copy in memory while graphics works with both.
+TEST(H264Encoding, TellsDirect3D11HostsWhatItCopies) {
+    Testbed bed({.settings = {{"QorForceYUVCopyEnable", "1"}}});
+    StreamFilm film(bed.OpenDx11());
+    const auto count = [&bed](sim::Callback callback) {
+        return std::ranges::count_if(bed.journal.calls, [callback](const sim::HostCall& call) {
+            return call.callback == callback && call.Record<DxxResidency>().count == 2;
+        });
+    };
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+    EXPECT_EQ(count(sim::Callback::DxxMakeResident), 3);
+    EXPECT_EQ(count(sim::Callback::DxxEvict), 3);
+}
+
+/// Displays have an engine of their own, which only one of the hosts reaches.
+TEST(H264Encoding, ServesWirelessDisplays) {
+    Testbed bed;
+    StreamFilm film(bed.OpenDx11(), {.width = kWidth, .height = kHeight, .isWireless = true});
+    ASSERT_TRUE(film.encoder) << film.encoder.Result();
+    for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+    EXPECT_TRUE(film.ShowsAll());
+    const VideoEncoder other(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .isWireless = true});
+    EXPECT_EQ(other.Result(), VideoEncoder::kFailed);
+}
+
+TEST(H264Encoding, PutsPicturesInOrder) {
+    for (const uint32_t bFrames : {1, 2, 5}) {
+        SCOPED_TRACE(bFrames);
+        Testbed bed;
+        StreamFilm film(bed.OpenDx9());
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
+        for (int i = 0; i < 17; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+        EXPECT_GT(std::ranges::count(film.types, 3u), 5);
+    }
+}
+
+TEST(H264Encoding, HasLayersThatCanBeLeftOut) {
+    for (uint32_t layers = 1; layers <= 4; ++layers) {
+        SCOPED_TRACE(layers);
+        Testbed bed;
+        StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = 4});
+        ASSERT_TRUE(film.encoder) << film.encoder.Result();
+        const sim::ApplicationRecord pattern(60, {{12, layers - 1}});
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u);
+        for (int i = 0; i < 33; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+        // Every second picture is in the highest layer, and no other one needs it.
+        const size_t needed = film.ShowWithoutUnneeded();
+        EXPECT_EQ(needed, layers == 1 ? 33u : 17u);
+    }
+}
+
+/// Decoders may leave out the pictures of which applications say that no other needs them.
+TEST(H264Encoding, LetsPicturesBeDropped) {
+    constexpr uint32_t kOrder = 1 << 0, kFromFrameNumbers = 2;
+    const sim::ApplicationRecord inOrder(132, {{4, kOrder}, {12, 1}, {84, kFromFrameNumbers}});
+    for (const auto& [settings, needed] :
+         {std::pair{PictureSettings(0, 0), 16u}, {PictureSettings(0, 2), 9u}, {inOrder, 23u}}) {
+        SCOPED_TRACE(needed);
+        Testbed bed;
+        StreamFilm film(bed.OpenDx9());
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        // Two in turn.
+        for (int i = 0; i < 30; ++i) {
+            ASSERT_EQ(film.Add({.type = i % 4 > 1 ? Type::Disposable : Type::Automatic}), 0u) << i;
+        }
+        EXPECT_TRUE(film.ShowsAll());
+        EXPECT_EQ(film.ShowWithoutUnneeded(), needed);
+    }
+}
+
+/// Any mixture of what applications may ask for, while the GPU lags now and then and surfaces come and go.
+template <typename Device>
+void EncodeByChance(Device& device, sim::Gpu& gpu, encode_test::Dice& dice) {
+    const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(2));
+    StreamFilm film(device, {.width = kWidth, .height = kHeight, .longTerm = longTerm});
+    const uint32_t bFrames = longTerm != 0 ? 0 : dice.Up(3);
+    const auto settings = PictureSettings(dice.Up(2) * 9, bFrames);
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    uint32_t kept = 0;
+    film.endsSurfaces = dice.Chance(30);
+    for (int i = 0; i < 30; ++i) {
+        if (dice.Chance(10)) gpu.Hold();
+        if (dice.Chance(30)) gpu.Release();
+        VideoEncoder::Request request;
+        constexpr std::array kTypes{Type::Automatic, Type::Automatic, Type::Automatic, Type::Automatic,
+                                    Type::P,         Type::I,         Type::Idr,       Type::Disposable};
+        request.type = kTypes[dice.Up(kTypes.size() - 1)];
+        if (longTerm != 0 && request.type != Type::Idr && dice.Chance(25)) {
+            request.keepAs = dice.Up(longTerm - 1);
+        } else if (longTerm != 0 && i > 5 && request.type == Type::P && dice.Chance(50)) {
+            request.useOnly = 1u << dice.Up(longTerm - 1);
+        }
+        kept += film.Add(request) == 0;
+    }
+    gpu.Release();
+    EXPECT_GT(kept, 15u);
+    EXPECT_TRUE(bFrames == 0 ? film.ShowsAll() : film.HasAll());
+}
+
+TEST(H264Encoding, ServesRandomRequests) {
+    const auto [first, end] = encode_test::RandomSeeds(40);
+    for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        encode_test::Dice dice(seed);
+        Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
+        if (seed % 4 == 0) {
+            EncodeByChance(bed.OpenDx11(), bed.gpu, dice);
+        } else {
+            EncodeByChance(bed.OpenDx9(), bed.gpu, dice);
+        }
+    }
+}
+
+/// Layers come and go, and pictures are kept for long in them.
+TEST(H264Encoding, ServesRandomRequestsInLayers) {
+    const auto [first, end] = encode_test::RandomSeeds(10);
+    for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        encode_test::Dice dice(seed);
+        Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))}}});
+        const uint32_t longTerm = dice.Up(1) * (1 + dice.Up(1));
+        const uint32_t references = dice.Up(1) * (longTerm + 2 + dice.Up(10));
+        StreamFilm film(bed.OpenDx9(), {.width = kWidth,
+                                        .height = kHeight,
+                                        .longTerm = longTerm,
+                                        .references = references,
+                                        .layers = 4});
+        ASSERT_TRUE(film.encoder) << film.encoder.Result();
+        size_t accepted = 0;
+        for (int i = 0; i < 60; ++i) {
+            if (dice.Chance(10)) {
+                const uint32_t highest = dice.Up(3), wholeUnits = dice.Up(1);
+                const sim::ApplicationRecord pattern(60, {{4, 1}, {12, highest}, {52, wholeUnits}});
+                EXPECT_EQ(film.encoder.SetParameters(VideoEncoder::kLayers, pattern), 0u) << i;
+            }
+            VideoEncoder::Request request;
+            constexpr std::array kTypes{Type::P, Type::I, Type::Idr, Type::Disposable};
+            if (dice.Chance(20)) request.type = kTypes[dice.Up(3)];
+            if (longTerm != 0 && request.type == Type::Automatic && dice.Chance(20)) {
+                request.keepAs = dice.Up(longTerm - 1);
+            }
+            accepted += film.Add(request) == 0;
+        }
+        EXPECT_GT(accepted, 20u);
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+/// Whatever the host refuses, a picture is either refused as well or comes out right.
+TEST(H264Encoding, SurvivesRefusalsOfTheHost) {
+    using enum sim::Callback;
+    struct Case {
+        uint32_t bFrames, layers;
+    };
+    for (const auto& [bFrames, layers] : {Case{0, 0}, Case{2, 0}, Case{0, 4}}) {
+        for (const sim::Callback callback :
+             {AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle, QueryAllocationInfo}) {
+            for (int after = 0; after < 12; ++after) {
+                SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
+                Testbed bed;
+                StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
+                const auto settings = layers == 0 ? PictureSettings(0, bFrames)
+                                                  : sim::ApplicationRecord(60, {{12, layers - 1}});
+                const auto item = layers == 0 ? VideoEncoder::kPictures : VideoEncoder::kLayers;
+                ASSERT_EQ(film.encoder.SetParameters(item, settings), 0u);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
+                if (HasFailure()) return;
+            }
+        }
+    }
+}
+
+TEST(H264Encoding, SurvivesRefusalsOfDirect3D11Hosts) {
+    using enum sim::Callback;
+    for (const uint32_t bFrames : {0, 2}) {
+        for (const sim::Callback callback :
+             {DxxGetCommandBuffer, DxxPrepareCommandBuffer, DxxAddAllocationRef, DxxCommitCommandBuffer}) {
+            for (int after = 0; after < 8; ++after) {
+                SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
+                Testbed bed;
+                StreamFilm film(bed.OpenDx11());
+                const auto settings = PictureSettings(0, bFrames);
+                ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+                encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
+                if (HasFailure()) return;
+            }
+        }
+    }
+}
+
+/// Settings have pictures go to the engine's two instances in pairs. What doesn't need its neighbour may be
+/// done first.
+TEST(H264Encoding, CodesPicturesSideBySide) {
+    for (const uint32_t layers : {0, 4}) {
+        Testbed bed({.settings = {{"QorForceNumInstances", "2"},
+                                  {"QorForceDualTaskSubmitStart", "1"},
+                                  {"QorForceDualTaskSubmitEnd", "24"}}});
+        StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
+        const auto settings = layers == 0 ? PictureSettings(0, 2) : sim::ApplicationRecord(60, {{12, 3}});
+        const auto item = layers == 0 ? VideoEncoder::kPictures : VideoEncoder::kLayers;
+        ASSERT_EQ(film.encoder.SetParameters(item, settings), 0u);
+        for (int i = 0; i < 40; ++i) {
+            ASSERT_EQ(film.Add({.type = i % 5 > 2 ? Type::I : Type::Automatic}), 0u) << i;
+        }
+        EXPECT_TRUE(film.HasAll()) << layers;
+    }
+}
+
+TEST(H264Encoding, RecoversAnEngineThatStops) {
+    struct Case {
+        const char* instances;
+        uint32_t layers;
+    };
+    for (const auto& [instances, layers] : {Case{"1", 0}, Case{"2", 0}, Case{"2", 4}}) {
+        Testbed bed({.settings = {{"QorForceNumInstances", instances}}});
+        auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+        StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
+        for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
+        engine.StopAfter(1);
+        for (int i = 0; i < 6; ++i) ASSERT_EQ(film.Add(), 0u);
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+/// Each picture has a surface of its own, which ends as soon as the picture was accepted.
+TEST(H264Encoding, ForgetsSurfacesThatGo) {
+    for (const bool isBusy : {false, true}) {
+        SCOPED_TRACE(isBusy);
+        Testbed bed;
+        StreamFilm film(bed.OpenDx9());
+        film.endsSurfaces = true;
+        ASSERT_EQ(film.Add(), 0u);
+        if (isBusy) bed.gpu.Hold();
+        for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u);
+        bed.gpu.Release();
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+TEST(H264Encoding, EndsAlthoughItsEngineHangs) {
+    Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    {
+        StreamFilm film(dx9);
+        ASSERT_EQ(film.Add(), 0u);
+        bed.gpu.Hold();
+        for (int i = 0; i < 5; ++i) EXPECT_EQ(film.Add(), 0u);
+    }
+    bed.gpu.Release();
+    StreamFilm next(dx9);
+    ASSERT_EQ(next.Add(), 0u);
+    EXPECT_TRUE(next.ShowsAll());
+}
+
+/// Such pictures show how long everything but the engine takes.
+TEST(H264Encoding, CanDoWithoutItsEngine) {
+    constexpr const char* kAllPretended = "80";
+    Testbed bed({.settings = {{"QorTossPoints", kAllPretended}}});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    for (int i = 0; i < 40; ++i) {
+        ASSERT_EQ(encoder.Encode(surface), 0u) << i;
+        const std::vector<VideoEncoder::Output> outputs = encoder.Take();
+        ASSERT_EQ(outputs.size(), 1u);
+        EXPECT_EQ(outputs[0].status, 1u);
+        EXPECT_TRUE(outputs[0].data.empty());
+    }
+}
+
+TEST(H264Encoding, KeepsEverythingFromTheEngineWhereSettingsSaySo) {
+    Testbed bed({.settings = {{"QorDisableTaskSubmission", "1"}}});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    {
+        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+        ASSERT_TRUE(encoder) << encoder.Result();
+        const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        EXPECT_EQ(encoder.Encode(surface), 0u);
+        EXPECT_TRUE(encoder.Take().empty());
+    }
+    for (const sim::SentWork& work : bed.journal.submissions) EXPECT_NE(work.engine, sim::Engine::Packets);
+}
+
+TEST(H264Encoding, AllocatesNothingOnceSteady) {
+    Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = 1920, .height = 1080});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = 1920, .height = 1080});
+    const sim::HostScope application;  // whose own memory doesn't count
+    const auto step = [&] {
+        ASSERT_EQ(encoder.Encode(surface), 0u);
+        ASSERT_EQ(encoder.Take().size(), 1u);
+    };
+    EXPECT_EQ(AllocationsOnceSteady(step, 10, 5), 0u);
+}
+
+TEST(H264Encoding, ServesManyStreamsAtOnce) {
+    Testbed bed;
+    bed.OpenAdapter();
+    const auto encode = [](auto* device) {
+        StreamFilm first(*device), second(*device, {.width = 176, .height = 144});
+        for (int i = 0; i < 8; ++i) {
+            EXPECT_EQ(first.Add(), 0u);
+            EXPECT_EQ(second.Add(), 0u);
+        }
+        EXPECT_TRUE(first.ShowsAll());
+        EXPECT_TRUE(second.ShowsAll());
+    };
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 2; ++i) threads.emplace_back(encode, &bed.OpenDx9());
+    threads.emplace_back(encode, &bed.OpenDx11());
+}
+
+TEST(H264Encoding, TellsWhenAPictureIsReady) {
+    Testbed bed;
+    std::atomic<int> pictures = 0;
+    const auto count = [](void* context) { ++*static_cast<std::atomic<int>*>(context); };
+    StreamFilm film(bed.OpenDx9(),
+                    {.width = kWidth, .height = kHeight, .onPicture = count, .context = &pictures});
+    for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
+    for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(pictures, 5);
+    EXPECT_TRUE(film.ShowsAll());
+}
+
+TEST(H264Encoding, WaitsForNothingThatTheHostHasRefusedToSignal) {
+    using enum sim::Callback;
+    Testbed bed;
+    StreamFilm film(bed.OpenDx11());
+    ASSERT_EQ(film.Add(), 0u);
+    bed.faults.Fail(DxxSignalSyncObject);
+    ASSERT_EQ(film.Add(), 0u);
+    sim::ApplicationRecord waiting(16, {{4, 1}}), count(16);
+    EXPECT_EQ(film.encoder.Command(14, &waiting, &count), 0u);
+
+    uint32_t signalled = 0, waitedFor = UINT32_MAX;
+    for (const sim::HostCall& call : bed.journal.calls) {
+        if (call.callback == DxxSignalSyncObject && call.result == 0) {
+            signalled = call.Record<DxxSyncSignal>().value;
+        }
+        if (call.callback == DxxWaitSyncObject) waitedFor = call.Record<DxxSyncWait>().value;
+    }
+    EXPECT_EQ(waitedFor, signalled);
+    EXPECT_NE(signalled, 0u) << "reached before there was any work";
+}
+
+TEST(H264Encoding, RefusesToTellWhereTheHostKnowsNoEndOfWork) {
+    Testbed bed({.syncObjects = false});
+    const auto nothing = [](void*) {};
+    const VideoEncoder encoder(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .onPicture = nothing});
+    EXPECT_EQ(encoder.Result(), VideoEncoder::kFailed);
+}
+
+TEST(H264Encoding, RefusesWhatNoStreamCanBe) {
+    struct Case {
+        const char* name;
+        VideoEncoder::Properties properties;
+    };
+    const Case cases[] = {{"too large", {.width = 8192, .height = kHeight}},
+                          {"too small", {.width = 32, .height = 32}},
+                          {"no such profile", {.width = kWidth, .height = kHeight, .profile = 88}},
+                          {"above its level", {.width = 1920, .height = 1080, .level = 31}},
+                          {"too many references", {.width = kWidth, .height = kHeight, .references = 17}}};
+    for (const auto& [name, properties] : cases) {
+        Testbed bed;
+        const VideoEncoder encoder(bed.OpenDx9(), properties);
+        EXPECT_FALSE(encoder) << name;
+        EXPECT_EQ(encoder.Result(), VideoEncoder::kFailed) << name;
+    }
+}
+
+TEST(H264Encoding, IsBusyUntilOutputsAreReleased) {
+    Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    uint32_t status = 0;
+    int accepted = 0;
+    for (; status == 0 && accepted < 100; ++accepted) status = encoder.Encode(surface);
+    EXPECT_EQ(status, VideoEncoder::kBusy);
+    EXPECT_GT(accepted, 8);
+    EXPECT_FALSE(encoder.Take().empty());
+    EXPECT_EQ(encoder.Encode(surface), 0u);
+    const sim::SurfaceHandle small = dx9.CreateSurface({.width = 64, .height = 64});
+    EXPECT_EQ(encoder.Encode(small), VideoEncoder::kFailed) << "a source smaller than the picture";
+}
+
+}  // namespace
+}  // namespace mmd::h264_encoding_test

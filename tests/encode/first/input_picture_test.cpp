@@ -1,0 +1,81 @@
+#include "encode/first/engine/input_picture.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <utility>
+#include <vector>
+
+#include "gpu/surface_bed.h"
+#include "gpu/surface_lock.h"
+
+namespace mmd::input_picture_test {
+namespace {
+
+TEST(InputPicture, CopiesOfFieldsShowTheLinesOfTheField) {
+    constexpr uint32_t kSize = 64;
+    SurfaceBed bed({.chip = sim::kChip110});
+    const OwnedSurface frame = bed.Make(kSize, kSize, SurfaceFormat::NV12);
+    {
+        const SurfaceLock lock(*frame);
+        const HwSurface& luma = *frame->MainPlane();
+        for (uint32_t y = 0; y < kSize; ++y)
+            std::fill_n(luma.cpuAddress + y * luma.pitch, kSize, std::byte{static_cast<uint8_t>(y)});
+    }
+    AllocationPool copies(bed.device, {.width = kSize,
+                                       .height = kSize,
+                                       .format = SurfaceFormat::NV12,
+                                       .request = {.heapType = HeapType::Visible}});
+    const InputPicture::Source source{copies, copies, copies, kSize, kSize};
+    InputPicture picture;
+    ASSERT_EQ(picture.Take(source, *frame, {.view = PlaneRole::BottomField}), Status::Ok);
+    ASSERT_EQ(picture.Prepare(), Status::Ok);
+    ASSERT_NE(picture.Surface(), frame.get());
+    const InputPicture::Layout layout = picture.GetLayout();
+    const uint64_t start = layout.luma->GetGpuAddress() - picture.Surface()->MainPlane()->GetGpuAddress();
+    const SurfaceLock lock(*picture.Surface());
+    for (uint32_t y = 0; y < kSize / 2; ++y) {
+        EXPECT_EQ(lock.Bytes()[start + y * layout.lumaPitch], std::byte{static_cast<uint8_t>(2 * y + 1)});
+    }
+}
+
+/// Numbers that are to be added come on top of the others, in whatever order they are given.
+TEST(InputPicture, JoinsTheMapsOfItsMacroblocks) {
+    constexpr uint32_t kWidth = 2048, kHeight = 2560, kCount = kWidth / 16 * (kHeight / 16);
+    SurfaceBed bed({.chip = sim::kChip141});
+    const OwnedSurface frame = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
+    const AllocationPool::Kind kind{.width = 1024,
+                                    .height = 21,
+                                    .format = SurfaceFormat::NV12,
+                                    .request = {.heapType = HeapType::Visible}};
+    AllocationPool pool(bed.device, kind);
+    const InputPicture::Source source{pool, pool, pool, kWidth, kHeight};
+    const std::vector<std::byte> base(kCount, std::byte{200}), more(kCount, std::byte{100});
+    struct Case {
+        std::vector<std::pair<uint32_t, const std::vector<std::byte>*>> maps;
+        uint32_t kind;
+        uint8_t number;
+    };
+    const Case cases[] = {{{{1, &base}}, 1, 200},
+                          {{{2, &base}, {2, &more}}, 2, 44},
+                          {{{2, &more}, {1, &more}, {1, &base}}, 1, 44}};
+    for (const auto& [maps, mapKind, number] : cases) {
+        InputPicture picture;
+        ASSERT_EQ(picture.Take(source, *frame, {.copies = false}), Status::Ok);
+        for (const auto& [given, values] : maps) {
+            ASSERT_EQ(picture.AddMap(source, given, *values), Status::Ok);
+        }
+        ASSERT_EQ(picture.Prepare(), Status::Ok);
+        EXPECT_EQ(picture.MapBytes(), kCount + 64);
+        const auto bytes =
+            bed.bed.gpu.GetMemory().Resolve(picture.MapPlane()->GetGpuAddress(), picture.MapBytes());
+        ASSERT_EQ(bytes.size(), picture.MapBytes());
+        EXPECT_EQ(bytes[0], std::byte{static_cast<uint8_t>(mapKind)});
+        EXPECT_EQ(bytes[64], std::byte{number});
+        EXPECT_EQ(bytes[63 + kCount], std::byte{number});
+        const std::vector<std::byte> wrong(kCount - 1);
+        EXPECT_NE(picture.AddMap(source, 1, wrong), Status::Ok);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::input_picture_test

@@ -1,0 +1,433 @@
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <gtest/gtest.h>
+#include <string>
+#include <type_traits>
+
+#include "encode/film.h"
+#include "encode/first/stream_film.h"
+#include "platform/clock.h"
+#include "simulator/gpu/engines/first_encode_engine.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/video_encoder.h"
+
+namespace mmd::rough_sessions_test {
+namespace {
+
+using encode_test::Dice;
+using encode_test::kHeight;
+using encode_test::kWidth;
+using encode_test::PictureSettings;
+using encode_test::StreamFilm;
+using sim::ApplicationRecord;
+using sim::VideoEncoder;
+using Type = VideoEncoder::Type;
+
+ApplicationRecord RateSettings(uint32_t method, uint32_t period, uint32_t picturesPerSecond = 30) {
+    return ApplicationRecord(100, {{8, method},
+                                   {12, 1'000'000},
+                                   {16, 1'500'000},
+                                   {20, picturesPerSecond},
+                                   {24, 1},
+                                   {28, period},
+                                   {32, 26},
+                                   {36, 26},
+                                   {40, 26},
+                                   {44, 1'000'000}});
+}
+
+/// What can go wrong around a session. An application may also be slow to take what is ready.
+struct Trouble {
+    bool refusals, lag, stops, isSlow;
+};
+
+/// Most streams have few B pictures in a row, some have more than the engine can report at once.
+uint32_t ChooseBFrames(Dice& dice) { return dice.Chance(20) ? 15 + dice.Up(49) : dice.Up(4); }
+
+template <typename Device>
+void ChangeSettings(StreamFilm<Device>& film, const VideoEncoder::Properties& stream, Dice& dice) {
+    const uint32_t kind = dice.Up(stream.layers != 0 ? 2 : 1);
+    if (kind == 0) {
+        const bool isPlain = stream.layers == 0 && stream.longTerm == 0;
+        const bool refreshes = isPlain && dice.Chance(20);
+        const uint32_t bFrames = isPlain && !refreshes ? ChooseBFrames(dice) : 0;
+        constexpr uint32_t kBFrames = 1 << 7, kRefresh = 1 << 6;
+        film.encoder.SetParameters(VideoEncoder::kPictures,
+                                   ApplicationRecord(132, {{4, kBFrames | kRefresh},
+                                                           {12, 1},
+                                                           {32, dice.Up(3) * 7},
+                                                           {36, dice.Up(2) * 5},
+                                                           {40, dice.Up(2) * 4},
+                                                           {68, refreshes ? 6 : 0},
+                                                           {108, refreshes ? 15 * (1 + dice.Up(6)) : 0},
+                                                           {112, bFrames}}));
+    } else if (kind == 1) {
+        constexpr std::array<uint32_t, 3> kMethods{0, 3, 4};
+        const uint32_t method = kMethods[dice.Up(2)];
+        const uint32_t picturesPerSecond = dice.Chance(50) ? 30 : 60;
+        film.encoder.SetParameters(VideoEncoder::kRate,
+                                   RateSettings(method, 1 + dice.Up(40), picturesPerSecond));
+    } else {
+        const ApplicationRecord pattern(60, {{4, 1}, {12, dice.Up(stream.layers - 1)}, {52, dice.Up(1)}});
+        film.encoder.SetParameters(VideoEncoder::kLayers, pattern);
+    }
+}
+
+template <typename Device>
+void Play(sim::Testbed& bed, Device& device, Dice& dice, const Trouble& trouble,
+          sim::FirstEncodeEngine& engine) {
+    using enum sim::Callback;
+    constexpr bool isNewer = std::is_same_v<Device, sim::Dx11Device>;
+    constexpr std::array kOld{AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle,
+                              QueryAllocationInfo,  LockAllocation,      CreateResource,
+                              LockAllocationEx,     GetStateWord};
+    constexpr std::array kNewer{DxxGetCommandBuffer,    DxxPrepareCommandBuffer, DxxAddAllocationRef,
+                                DxxCommitCommandBuffer, DxxMakeResident,         DxxCreateResource,
+                                DxxLockAllocation,      DxxSignalSyncObject};
+    static_assert(kOld.size() == kNewer.size());
+    const uint32_t layers = dice.Chance(30) ? 1 + dice.Up(3) : 0;
+    const uint32_t longTerm = dice.Chance(30) ? 1 + dice.Up(2) : 0;
+    const VideoEncoder::Properties stream{
+        .width = kWidth,
+        .height = kHeight,
+        .longTerm = longTerm,
+        .references = dice.Chance(50) ? 0 : longTerm + 2 + dice.Up(6),
+        .layers = layers,
+        .isWireless = isNewer && layers == 0 && dice.Chance(30),
+    };
+    StreamFilm film(device, stream);
+    ASSERT_TRUE(film.encoder);
+    film.endsSurfaces = dice.Chance(30);
+    const sim::SurfaceHandle reconstructed = device.CreateSurface({.width = kWidth, .height = kHeight});
+    const std::vector<std::byte> map(kWidth / 16 * kHeight / 16, std::byte{30});
+    uint32_t accepted = 0;
+    for (int i = 0; i < 70; ++i) {
+        if (trouble.lag && dice.Chance(10)) bed.gpu.Hold();
+        if (trouble.lag && dice.Chance(30)) bed.gpu.Release();
+        if (trouble.refusals && dice.Chance(15)) {
+            const uint32_t which = dice.Up(kOld.size() - 1);
+            bed.faults.Fail(isNewer ? kNewer[which] : kOld[which], 1, static_cast<int>(dice.Up(12)));
+        }
+        if (trouble.stops && dice.Chance(5)) engine.StopAfter(dice.Up(3));
+        if (dice.Chance(15)) ChangeSettings(film, stream, dice);
+        VideoEncoder::Request request;
+        constexpr std::array kTypes{Type::P, Type::I, Type::Idr, Type::Disposable, Type::B};
+        if (dice.Chance(20)) request.type = kTypes[dice.Up(kTypes.size() - 1)];
+        if (longTerm != 0 && request.type == Type::Automatic && dice.Chance(20)) {
+            request.keepAs = dice.Up(longTerm - 1);
+        } else if (longTerm != 0 && layers == 0 && request.type == Type::P && dice.Chance(50)) {
+            request.useOnly = 1u << dice.Up(longTerm - 1);
+        }
+        if (request.type != Type::Disposable && dice.Chance(10)) request.reconstructed = reconstructed;
+        if (dice.Chance(10)) request.map = map;
+        request.insertsHeaders = dice.Chance(10);
+        film.collects = !trouble.isSlow || dice.Chance(40);
+        accepted += film.Add(request) == 0;
+    }
+    film.collects = true;
+    bed.gpu.Release();
+    bed.faults = {};
+    for (int i = 0; i < 4; ++i) film.Collect();
+    for (int i = 0; i < 3; ++i) {
+        film.Collect();  // the engine goes on once there is room for its reports
+        EXPECT_EQ(film.Add(), 0u) << "the session is dead";
+    }
+    EXPECT_GT(accepted, 20u);
+    EXPECT_TRUE(film.HasAll());
+}
+
+/// Settings change at any time, while the host refuses calls and the engine lags or stops.
+TEST(RoughSessions, GiveWhatTheyAccept) {
+    const auto [first, end] = encode_test::RandomSeeds(12);
+    for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        Dice dice(seed);
+        const Trouble trouble{.refusals = dice.Chance(50),
+                              .lag = dice.Chance(50),
+                              .stops = dice.Chance(30),
+                              .isSlow = dice.Chance(30)};
+        // An engine that stopped reads pictures again, and the application has drawn others by then.
+        const char* const copies = trouble.stops ? "1" : "0";
+        sim::Testbed bed({.settings = {{"QorForceNumInstances", std::to_string(1 + dice.Up(1))},
+                                       {"QorNumFeedbackH264Full", dice.Chance(25) ? "4" : "16"},
+                                       {"QorEnableYUVCopy", copies},
+                                       {"QorForceYUVCopyEnable", copies}}});
+        auto& engine = encode_test::ReplaceEngine<sim::FirstEncodeEngine>(bed);
+        if (dice.Chance(35)) {
+            Play(bed, bed.OpenDx11(), dice, trouble, engine);
+        } else {
+            Play(bed, bed.OpenDx9(), dice, trouble, engine);
+        }
+    }
+}
+
+/// Direct3D 9 hosts can't say that they have dropped commands. The engine has nothing to do then, and hasn't
+/// told of the pictures.
+TEST(RoughSessions, TellOfPicturesThatTheHostHasDropped) {
+    for (const char* const instances : {"1", "2"}) {
+        SCOPED_TRACE(instances);
+        sim::Testbed bed({.settings = {{"QorForceNumInstances", instances}}});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer, 3);
+        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+        const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        using Outputs = std::vector<std::pair<uint32_t, uint32_t>>;
+        const auto encode = [&](int count, Type type = Type::Automatic) {
+            for (int i = 0; i < count; ++i) EXPECT_EQ(encoder.Encode(surface, {.type = type}), 0u);
+            Outputs outputs;
+            for (const VideoEncoder::Output& output : encoder.Take())
+                outputs.push_back({output.status, output.type});
+            return outputs;
+        };
+        constexpr std::pair kIdr{1u, 0u}, kP{1u, 2u}, kLost{2u, 0u};
+        EXPECT_EQ(encode(1), Outputs{kLost}) << "as well as the stream's start and settings";
+        EXPECT_EQ(encode(1), Outputs{kIdr});
+        EXPECT_TRUE(std::ranges::any_of(bed.journal.submissions, [](const sim::SentWork& work) {
+            constexpr uint32_t kSettingsPacket = 0x4000002;
+            return std::ranges::count(work.dwords, kSettingsPacket) != 0;
+        }));
+        // There have been records in the same places.
+        for (int i = 0; i < 20; ++i) ASSERT_EQ(encode(1), Outputs{kP});
+        constexpr int kRoom = 3;  // of the engine
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer, kRoom);
+        EXPECT_EQ(encode(kRoom + 1), (Outputs{kLost, kLost, kLost, kLost}))
+            << "the last one refers to others";
+        EXPECT_EQ(encode(1), Outputs{kIdr}) << "needs nothing that is lost";
+        EXPECT_EQ(encode(1), Outputs{kP});
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+        EXPECT_EQ(encode(1), Outputs{kLost}) << "without a later one";
+        EXPECT_EQ(encode(1), Outputs{kIdr});
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+        EXPECT_EQ(encode(1, Type::Disposable), Outputs{kLost});
+        EXPECT_EQ(encode(1), Outputs{kP}) << "no other one needs it";
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+        EXPECT_EQ(encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, 0)), 0u);
+        EXPECT_EQ(encode(1), Outputs{kLost}) << "coded with the settings from before";
+        EXPECT_EQ(encode(1), Outputs{kIdr});
+        EXPECT_EQ(encode(1), Outputs{kP});
+    }
+}
+
+/// An application that hears of a loss may well ask for fewer bits before it goes on.
+TEST(RoughSessions, KeepSettingsThatChangeBehindALostStart) {
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer, 3);
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    ASSERT_EQ(encoder.Encode(surface), 0u);
+    ASSERT_EQ(encoder.Take().at(0).status, 2u);
+    EXPECT_EQ(encoder.SetParameters(VideoEncoder::kRate, RateSettings(4, 30)), 0u);
+    EXPECT_EQ(encoder.Encode(surface), 0u);
+    std::vector<uint32_t> order;
+    for (const sim::SentWork& work : bed.journal.submissions) {
+        constexpr std::array kStartSettingsAndPicture{0x1000001u, 0x4000002u, 0x3000001u};
+        for (const uint32_t packet : kStartSettingsAndPicture) {
+            if (std::ranges::find(work.dwords, packet) != work.dwords.end()) order.push_back(packet >> 24);
+        }
+    }
+    EXPECT_EQ(order, (std::vector<uint32_t>{1, 4, 3}));
+}
+
+/// Decoders need the headers that were lost with the first picture, and no gradual way back helps them.
+TEST(RoughSessions, BeginAnewBehindLostPictures) {
+    for (const int before : {0, 8}) {
+        sim::Testbed bed;
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+        const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        const auto encode = [&] {
+            EXPECT_EQ(encoder.Encode(surface), 0u);
+            return encoder.Take().at(0);
+        };
+        // Every seventh picture begins to refresh what is shown, some columns at a time.
+        constexpr uint32_t kRefresh = 1 << 6;
+        const ApplicationRecord settings(132, {{4, kRefresh}, {12, 1}, {32, 7}, {68, 6}, {108, 45}});
+        ASSERT_EQ(encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        for (int i = 0; i < before; ++i) EXPECT_EQ(encode().status, 1u);
+        bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+        EXPECT_EQ(encode().status, 2u);
+        EXPECT_EQ(sim::DecodeH264(encode().data).size(), 1u) << "after " << before;
+    }
+}
+
+/// An application that keeps a picture for long doesn't know that the stream has to begin anew with it.
+TEST(RoughSessions, KeepPicturesBehindLostOnes) {
+    sim::Testbed bed;
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight, .longTerm = 2});
+    const sim::SurfaceHandle surface = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    EXPECT_EQ(encoder.Encode(surface), 0u);
+    bed.faults.Fail(sim::Callback::CommitCommandBuffer);
+    EXPECT_EQ(encoder.Encode(surface), 0u);
+    EXPECT_EQ(encoder.Take().size(), 2u);
+    EXPECT_EQ(encoder.Encode(surface, {.keepAs = 1}), 0u);
+    EXPECT_EQ(encoder.Take().at(0).type, 0u);
+}
+
+/// Decoders must still have what the first pictures behind the change refer to.
+TEST(RoughSessions, ChangeHowManyPicturesWait) {
+    for (const auto& [from, to] : {std::pair{3u, 1u}, {3u, 0u}, {1u, 0u}, {0u, 3u}, {1u, 3u}}) {
+        sim::Testbed bed;
+        StreamFilm film(bed.OpenDx9());
+        for (const uint32_t bFrames : {from, to, from}) {
+            ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
+            for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
+        }
+        EXPECT_TRUE(film.HasAll()) << from << " to " << to;
+    }
+}
+
+/// Pictures are numbered by their place in the stream, or by that among the references.
+TEST(RoughSessions, ChangeHowPicturesAreNumbered) {
+    sim::Testbed bed;
+    StreamFilm film(bed.OpenDx9());
+    for (const uint32_t order : {0, 2, 0}) {
+        const ApplicationRecord settings(132, {{4, 1}, {12, 1}, {84, order}});
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
+    }
+    EXPECT_TRUE(film.HasAll());
+}
+
+/// The engine's references are made anew when the host marks pictures, and none may be taken from them then.
+TEST(RoughSessions, OutliveNewReferences) {
+    using enum sim::Callback;
+    for (const sim::Callback callback :
+         {DxxCreateResource, DxxGetCommandBuffer, DxxAddAllocationRef, DxxCommitCommandBuffer,
+          DxxMakeResident, DxxPrepareCommandBuffer, DxxAllocateMemory}) {
+        for (int after = 0; after < 6; ++after) {
+            SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
+            sim::Testbed bed;
+            StreamFilm film(bed.OpenDx11(), {.width = kWidth, .height = kHeight, .isWireless = true});
+            film.endsSurfaces = true;
+            const uint32_t bFrames = after % 2 * 2;  // some pictures wait while the references change
+            film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames));
+            for (int i = 0; i < 3; ++i) ASSERT_EQ(film.Add(), 0u);
+            film.marksSurfaces = true;
+            bed.faults.Fail(callback, 1, after);
+            int refused = 0;
+            for (int i = 0; i < 4; ++i) refused += film.Add() != 0;
+            EXPECT_LT(refused, 2);
+            bed.faults = {};
+            ASSERT_EQ(film.Add(), 0u);
+            film.marksSurfaces = false;
+            ASSERT_EQ(film.Add(), 0u);
+            EXPECT_TRUE(film.HasAll());
+            EXPECT_EQ(std::ranges::count(film.types, 0u), 3) << "one for each kind of references";
+        }
+    }
+}
+
+/// Where the surface can't take it, the picture is refused. Those that wait for later ones would stay in
+/// their way.
+TEST(RoughSessions, RefuseReconstructedPicturesThatFitNowhere) {
+    for (const uint32_t bFrames : {0, 2}) {
+        sim::Testbed bed;
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        StreamFilm film(dx9);
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames)), 0u);
+        for (int i = 0; i < 4; ++i) ASSERT_EQ(film.Add(), 0u);
+        const sim::SurfaceHandle picture = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+        std::vector surfaces{dx9.CreateSurface({.width = kWidth / 2, .height = kHeight / 2})};
+        for (const uint32_t format : {sim::kArgb8888, sim::kP010, sim::kYv12}) {
+            surfaces.push_back(dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = format}));
+        }
+        for (const sim::SurfaceHandle surface : surfaces) {
+            EXPECT_EQ(film.encoder.Encode(picture, {.reconstructed = surface}), VideoEncoder::kFailed);
+        }
+        for (int i = 0; i < 6; ++i) EXPECT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.HasAll());
+        EXPECT_EQ(film.encoder.Encode(picture, {.reconstructed = picture}), 0u);
+    }
+}
+
+/// Encodes while the nth allocation fails. False when there are no more to fail.
+template <typename Device>
+bool EncodeWithoutMemory(Device& device, VideoEncoder::Properties stream, uint32_t bFrames, size_t nth) {
+    std::atomic<uint32_t> notices = 0;
+    stream.onPicture = [](void* context) { ++*static_cast<std::atomic<uint32_t>*>(context); };
+    stream.context = &notices;
+    StreamFilm film(device, stream);
+    if (bFrames != 0) film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, bFrames));
+    film.endsSurfaces = true;
+    film.failingAllocation = nth;
+    for (int i = 0; i < 6; ++i) {
+        film.marksSurfaces = stream.isWireless && i >= 2;
+        film.Add();
+    }
+    const bool hasFailed = film.failingAllocation == 0;
+    film.failingAllocation = 0;
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(film.Add(), 0u) << "the session is dead";
+    EXPECT_TRUE(film.HasAll());
+    for (int i = 0; i < 500 && notices < film.types.size(); ++i) platform::Sleep(platform::ms(1));
+    EXPECT_EQ(notices, film.types.size());
+    return hasFailed;
+}
+
+TEST(RoughSessions, LoseNothingWhenMemoryRunsShort) {
+    const VideoEncoder::Properties plain{.width = kWidth, .height = kHeight};
+    VideoEncoder::Properties layers = plain, wireless = plain;
+    layers.layers = 3;
+    wireless.isWireless = true;
+    const auto attack = [](const char* name, auto encode) {
+        for (size_t nth = 1; !HasFailure(); ++nth) {
+            SCOPED_TRACE(name + std::to_string(nth));
+            sim::Testbed bed;
+            if (!encode(bed, nth)) break;
+        }
+    };
+    attack("plain ",
+           [&](sim::Testbed& bed, size_t nth) { return EncodeWithoutMemory(bed.OpenDx9(), plain, 0, nth); });
+    attack("waiting ",
+           [&](sim::Testbed& bed, size_t nth) { return EncodeWithoutMemory(bed.OpenDx9(), plain, 2, nth); });
+    attack("layers ",
+           [&](sim::Testbed& bed, size_t nth) { return EncodeWithoutMemory(bed.OpenDx9(), layers, 0, nth); });
+    attack("wireless ", [&](sim::Testbed& bed, size_t nth) {
+        return EncodeWithoutMemory(bed.OpenDx11(), wireless, 0, nth);
+    });
+}
+
+/// The engine has room for 15 pictures, or fewer where settings say so.
+TEST(RoughSessions, HaveAnyNumberOfBPicturesInARow) {
+    for (const char* const reports : {"16", "4", "2"}) {
+        for (const bool asksInTurn : {false, true}) {
+            SCOPED_TRACE(reports);
+            sim::Testbed bed({.settings = {{"QorNumFeedbackH264Full", reports}}});
+            StreamFilm film(bed.OpenDx9());
+            ASSERT_EQ(
+                film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, asksInTurn ? 1 : 64)),
+                0u);
+            for (int i = 0; i < 40; ++i)
+                ASSERT_EQ(film.Add({.type = asksInTurn && i != 0 ? Type::B : Type::Automatic}), 0u) << i;
+            EXPECT_TRUE(film.HasAll());
+        }
+    }
+}
+
+/// Settings may have pictures go to the engine in pairs. There isn't always room for a second one.
+TEST(RoughSessions, GoOnWherePicturesWaitForOthers) {
+    sim::Testbed bed({.settings = {{"QorNumFeedbackH264Full", "4"},
+                                   {"QorForceDualTaskSubmitStart", "1"},
+                                   {"QorForceDualTaskSubmitEnd", "20"}}});
+    StreamFilm film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, PictureSettings(0, 2)), 0u);
+    for (int i = 0; i < 30; ++i) {
+        for (int again = 0; film.Add() != 0; ++again) ASSERT_LT(again, 2) << i;
+    }
+    EXPECT_TRUE(film.HasAll());
+}
+
+TEST(RoughSessions, TakeAnyPeriodOfRateControl) {
+    for (const uint32_t layers : {0, 4}) {
+        sim::Testbed bed;
+        StreamFilm film(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .layers = layers});
+        EXPECT_EQ(film.encoder.SetParameters(VideoEncoder::kRate, RateSettings(4, UINT32_MAX)), 0u);
+        for (int i = 0; i < 9; ++i) EXPECT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.HasAll());
+    }
+}
+
+}  // namespace
+}  // namespace mmd::rough_sessions_test

@@ -1,0 +1,206 @@
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "encode/film.h"
+#include "encode/first/stream_film.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/plain_decode.h"
+#include "simulator/player/video_encoder.h"
+#include "support/strict_h264.h"
+
+namespace mmd::stream_headers_test {
+namespace {
+
+using encode_test::DrawPicture;
+using encode_test::kHeight;
+using encode_test::kWidth;
+using sim::ApplicationRecord;
+using sim::VideoEncoder;
+
+constexpr auto kUsability = static_cast<VideoEncoder::ParameterItem>(5);
+/// Places in an application's record of what players are told.
+enum UsabilityField : size_t {
+    kAspect = 12,
+    kSignal = 32,
+    kFullRange = 40,
+    kColours = 44,
+    kPrimaries = 48,
+    kTiming = 72,
+    kBuffer = 88,
+    kRestriction = 512,
+    kLongestVector = 528,
+    kReordered = 536,
+    kBuffered = 540,
+};
+
+/// A film in which players hear more than the pictures.
+class TellingFilm {
+public:
+    explicit TellingFilm(const VideoEncoder::Properties& properties = {.width = kWidth, .height = kHeight})
+        : encoder(dx9_, properties), properties_(properties) {
+        surface_ = dx9_.CreateSurface({.width = properties.width, .height = properties.height});
+    }
+
+    uint32_t Give(const VideoEncoder::Request& request) {
+        sim::DrawFrame(dx9_.View(surface_), DrawPicture(next++, properties_.width, properties_.height));
+        return encoder.Encode(surface_, request);
+    }
+    void Add(uint32_t count, const VideoEncoder::Request& request = {}) {
+        for (uint32_t i = 0; i < count; ++i) {
+            ASSERT_EQ(Give(request), 0u);
+            for (const VideoEncoder::Output& output : encoder.Take()) pictures.push_back(output.data);
+        }
+    }
+    void SetRate(uint32_t numerator, uint32_t denominator, uint32_t target = 1'000'000,
+                 uint32_t peak = 2'000'000) {
+        constexpr uint32_t kVariable = 4;
+        const ApplicationRecord rate(
+            100,
+            {{8, kVariable}, {12, target}, {16, peak}, {20, numerator}, {24, denominator}, {44, 1'000'000}});
+        ASSERT_EQ(encoder.SetParameters(VideoEncoder::kRate, rate), 0u);
+    }
+    /// Changes what players are told.
+    uint32_t Tell(ApplicationRecord::Words words) {
+        constexpr uint32_t kGetUsability = 18;
+        ApplicationRecord record(544), in(24), out(24);
+        out.Put(8, record.Address());
+        EXPECT_EQ(encoder.Command(kGetUsability, &in, &out), 0u);
+        for (const auto& [offset, word] : words) record.Put(offset, word);
+        return encoder.SetParameters(kUsability, record);
+    }
+    strict::h264::Stream Read() const {
+        sim::ByteList stream;
+        for (const sim::ByteList& picture : pictures)
+            stream.insert(stream.end(), picture.begin(), picture.end());
+        return strict::h264::Read(stream);
+    }
+
+private:
+    sim::Testbed bed_;
+    sim::Dx9Device& dx9_ = bed_.OpenDx9();
+
+public:
+    VideoEncoder encoder;
+    std::vector<sim::ByteList> pictures;  // as they were coded
+    uint32_t next = 0;                    // of the pictures that there are
+
+private:
+    const VideoEncoder::Properties properties_;
+    sim::SurfaceHandle surface_;
+};
+
+TEST(StreamHeaders, TellOfSizeTimeColoursAndBuffers) {
+    for (const uint32_t profile : {66, 77, 100}) {
+        SCOPED_TRACE(profile);
+        TellingFilm film({.width = 326, .height = 246, .profile = profile, .level = 21});
+        film.SetRate(30'000, 1001);
+        constexpr uint32_t kBt709 = 1;
+        ASSERT_EQ(
+            film.Tell({{kSignal, 1}, {kFullRange, 1}, {kColours, 1}, {kPrimaries, kBt709}, {kBuffer, 1}}),
+            0u);
+        film.Add(3);
+
+        const strict::h264::Stream stream = film.Read();
+        EXPECT_EQ(stream.faults, strict::Faults{});
+        ASSERT_EQ(stream.pictures.size(), 3u);
+        const strict::h264::SequenceSet& sequence = stream.pictures[0].sequence;
+        EXPECT_EQ(sequence.Width(), 326u);
+        EXPECT_EQ(sequence.Height(), 246u);
+        EXPECT_EQ(sequence.profile, profile);
+        EXPECT_EQ(sequence.level, 21u);
+        ASSERT_TRUE(sequence.usability && sequence.usability->unitBuffer);
+        EXPECT_NEAR(sequence.usability->PicturesPerSecond().value_or(0), 29.97, 0.001);
+        EXPECT_TRUE(sequence.usability->signal.isFullRange);
+        EXPECT_EQ(sequence.usability->signal.primaries, kBt709);
+        const strict::BufferModel::Schedule& buffer = sequence.usability->unitBuffer->schedules.at(0);
+        EXPECT_NEAR(static_cast<double>(buffer.bitRate), 2'000'000, 1024)
+            << "some pictures come at the peak rate";
+        EXPECT_FALSE(buffer.isConstant);
+        const auto& messages = stream.pictures[0].messages;
+        const auto first =
+            std::ranges::find(messages, strict::h264::kBufferingPeriod, &strict::Message::type);
+        ASSERT_NE(first, messages.end());
+        sim::BitReader period(first->payload);
+        period.Unsigned();
+        const double ticks = period.Bits(24) + period.Bits(24);
+        EXPECT_NEAR(ticks / 90'000 * static_cast<double>(buffer.bitRate),
+                    static_cast<double>(buffer.bufferBits), 2000)
+            << "as long as the buffer takes to fill up";
+    }
+}
+
+/// Some players show nothing then.
+TEST(StreamHeaders, SayNothingThatTheStandardDoesNotKnow) {
+    TellingFilm film;
+    EXPECT_EQ(film.Tell({{8, 1}, {kAspect, 99}}), VideoEncoder::kFailed);
+    for (const size_t field : {kLongestVector, kReordered, kBuffered}) {
+        EXPECT_EQ(film.Tell({{kRestriction, 1}, {field, 17}}), VideoEncoder::kFailed) << field;
+    }
+    // How much decoders have to keep follows from the pictures, if the application says too little.
+    ASSERT_EQ(film.Tell({{kRestriction, 1}, {kBuffered, 0}}), 0u);
+    film.Add(2);
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
+    film.Add(4);
+    EXPECT_EQ(film.Read().faults, strict::Faults{});
+    EXPECT_EQ(film.Read().pictures.back().sequence.usability->restriction->reordered, 1u);
+}
+
+/// Players take Baseline streams for such without B pictures and fields.
+TEST(StreamHeaders, KeepWhatBaselinePromises) {
+    TellingFilm film({.width = kWidth, .height = kHeight, .profile = 66});
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, 2)), 0u);
+    EXPECT_EQ(film.Give({.part = VideoEncoder::Part::TopField}), VideoEncoder::kFailed);
+    film.Add(6);
+    EXPECT_EQ(film.Read().faults, strict::Faults{});
+    EXPECT_EQ(film.Read().pictures.size(), 6u);
+}
+
+/// The rate changes while parameter sets come with each third picture, or whenever the application likes.
+TEST(StreamHeaders, ChangeInFrontOfIdrPicturesAlone) {
+    for (const uint32_t layers : {0, 3}) {
+        for (const bool asks : {false, true}) {
+            SCOPED_TRACE(testing::Message() << layers << " layers" << (asks ? ", asked for" : ""));
+            TellingFilm film({.width = kWidth, .height = kHeight, .layers = layers});
+            const ApplicationRecord settings(132, {{12, 1}, {32, 0}, {40, asks ? 0 : 3}});
+            ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+            ASSERT_EQ(film.Tell({{kTiming, 1}}), 0u);
+            film.Add(5);
+            film.SetRate(60, 1);
+            film.Add(1, {.insertsHeaders = asks});
+            film.Add(8);
+            const strict::h264::Stream stream = film.Read();
+            EXPECT_EQ(stream.faults, strict::Faults{});
+            EXPECT_EQ(stream.pictures.size(), 14u);
+            EXPECT_EQ(stream.pictures.back().sequence.usability->PicturesPerSecond(), 60.0);
+        }
+    }
+}
+
+/// Players that begin where a wave of refreshed columns does have other pictures in their memory, or none.
+TEST(StreamHeaders, LetPlayersBeginWithAWave) {
+    constexpr uint32_t kPeriod = 9, kBlocks = 45, kWave = 7;  // three columns of 20 with each picture
+    sim::ByteList spliced, rest;
+    for (const uint32_t first : {100u, 0u}) {
+        TellingFilm film;
+        const ApplicationRecord settings(132, {{4, 1 << 6}, {12, 1}, {32, kPeriod}, {68, 6}, {108, kBlocks}});
+        ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+        film.next = first;
+        film.Add(2 * kPeriod);
+        const auto begin = film.pictures.begin() + (first == 0 ? kPeriod : 0);
+        for (auto picture = begin; picture != begin + kPeriod; ++picture) {
+            spliced.insert(spliced.end(), picture->begin(), picture->end());
+            if (first == 0) rest.insert(rest.end(), picture->begin(), picture->end());
+        }
+    }
+    const strict::h264::Stream joined = strict::h264::Read(rest);
+    EXPECT_EQ(joined.faults, strict::Faults{});
+    EXPECT_EQ(joined.pictures.at(0).recoveryFrames, kWave - 1);
+    const std::vector<sim::Frame> shown = sim::DecodeH264(spliced);
+    ASSERT_EQ(shown.size(), 2 * kPeriod);
+    EXPECT_NE(shown[kPeriod], DrawPicture(kPeriod));
+    for (uint32_t i = kPeriod + kWave - 1; i < 2 * kPeriod; ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
+}
+
+}  // namespace
+}  // namespace mmd::stream_headers_test

@@ -1,0 +1,162 @@
+#include <array>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "encode/newer/settings/analysis_properties.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/property_encoder.h"
+#include "support/failing_heap.h"
+#include "support/packet_list.h"
+
+namespace mmd::analysis_test {
+namespace {
+
+using sim::PropertyEncoder;
+using sim::Testbed;
+using enum AnalysisProperty::Id;
+
+enum Command : uint32_t { kRestoreDefaults = 9, kDescribeOutput = 10, kRun = 11 };
+enum PacketType : uint32_t {
+    kQuantizerPacket = 8,
+    kDefaultsPacket = 0x1000009,
+    kRunPacket = 0x100000A,
+    kModePacket = 0x10000002,
+    kH264Packet = 0x10200001,
+    kHevcPacket = 0x10100001,
+};
+
+/// An application that has pictures looked at.
+struct Bed {
+    explicit Bed(const sim::Chip& chip = sim::kChip146)
+        : bed({.chip = chip, .settings = {{"KelEnableAsw", "1"}}}),
+          dx9(bed.OpenDx9()),
+          analysis(dx9, PropertyEncoder::Interface::Analysis) {
+        for (const uint32_t property : {kInputPicture, kSecondPicture, kOutputBuffer}) {
+            analysis.SetSurface(property, dx9.CreateSurface({.width = 1920, .height = 1088}));
+        }
+    }
+    /// What the engine gets for the call.
+    template <typename Call>
+    PacketList Packets(Call call) {
+        const size_t first = bed.journal.submissions.size();
+        EXPECT_EQ(call(), 0u);
+        return PacketsOf(bed.journal.submissions, first);
+    }
+
+    Testbed bed;
+    sim::Dx9Device& dx9;
+    PropertyEncoder analysis;
+};
+
+TEST(Analysis, SendsWhatHasChanged) {
+    for (const sim::Chip& chip : {sim::kChip143, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        Bed bed(chip);
+        ASSERT_TRUE(bed.analysis);
+        const auto start = [&] { return bed.analysis.SetState(PropertyEncoder::kRunning); };
+        const auto run = [&] { return bed.analysis.Command(kRun); };
+
+        PacketList packets = bed.Packets(start);
+        EXPECT_TRUE(packets.contains(kDefaultsPacket));
+        EXPECT_FALSE(packets.contains(kModePacket));
+        EXPECT_EQ(packets[kQuantizerPacket][0][0], 26u);
+        EXPECT_FALSE(packets.contains(kRunPacket));
+
+        packets = bed.Packets(run);
+        EXPECT_TRUE(packets.contains(kRunPacket));
+        EXPECT_FALSE(packets.contains(kQuantizerPacket));
+        EXPECT_EQ(bed.analysis.Set(kQp, 30), 0u);
+        packets = bed.Packets(run);
+        EXPECT_EQ(packets[kQuantizerPacket][0][0], 30u);
+
+        EXPECT_EQ(bed.analysis.Set(kWidth, 1280), PropertyEncoder::kNotAllowed);
+        EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kIdle), 0u);
+        EXPECT_EQ(bed.analysis.Set(kH264Tuning39, 9), 0u);
+        packets = bed.Packets(start);
+        EXPECT_FALSE(packets.contains(kDefaultsPacket));
+        EXPECT_EQ(packets[kModePacket][0][0], 5u);
+        EXPECT_EQ(packets[kH264Packet][0][0], 9u);
+        EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kIdle), 0u);
+
+        EXPECT_EQ(bed.analysis.Set(kStandard, AnalysisProperty::kHevc), 0u);
+        EXPECT_EQ(bed.analysis.Set(kMode, 5), PropertyEncoder::kInvalid) << "only for H.264";
+        EXPECT_EQ(bed.analysis.Set(kHevcTuning19, 7), 0u);
+        packets = bed.Packets(start);
+        EXPECT_EQ(packets[kHevcPacket][0][0], 7u);
+        EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kIdle), 0u);
+        EXPECT_EQ(bed.analysis.Set(kHevcTuning19, 4), 0u);
+        EXPECT_EQ(bed.analysis.Command(kRestoreDefaults), 0u);
+        EXPECT_TRUE(bed.Packets(start).contains(kDefaultsPacket));
+    }
+}
+
+TEST(Analysis, TellsWhatTheOutputWillHold) {
+    struct Part {
+        uint32_t kind, offset, bytes;
+        std::array<uint32_t, 29> rest;
+
+        bool operator==(const Part&) const = default;
+    };
+    struct Case {
+        uint32_t standard, granularity, parts;
+        std::vector<Part> expected;
+    };
+    const Case cases[] = {
+        {AnalysisProperty::kH264, 1, 0, {{0, 0, 65280, {}}}},
+        {AnalysisProperty::kH264, 1, 7, {{1, 0, 32640, {}}, {2, 32640, 32640, {}}, {4, 65280, 1, {}}}},
+        {AnalysisProperty::kHevc, 2, 5, {{1, 0, 8160, {}}, {4, 8160, 1, {}}}},
+    };
+    for (const Case& c : cases) {
+        Bed bed;
+        std::array<Part, 3> parts{};
+        uint32_t count = 0;
+        const std::array<void*, 2> arguments{&parts, &count};
+        EXPECT_EQ(bed.analysis.Command(kDescribeOutput, arguments), PropertyEncoder::kFailed) << "idle";
+        EXPECT_EQ(bed.analysis.Set(kStandard, c.standard), 0u);
+        EXPECT_EQ(bed.analysis.Set(kGranularity, c.granularity), 0u);
+        EXPECT_EQ(bed.analysis.Set(kOutputParts, c.parts), 0u);
+        EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kRunning), 0u);
+        EXPECT_EQ(bed.analysis.Command(kDescribeOutput, arguments), 0u);
+        EXPECT_EQ(std::vector(parts.begin(), parts.begin() + count), c.expected);
+    }
+}
+
+TEST(Analysis, SendsAgainWhatWasLostForWantOfMemory) {
+    Testbed bed({.chip = sim::kChip146});
+    sim::Dx11Device& dx11 = bed.OpenDx11();
+    PropertyEncoder analysis(dx11, PropertyEncoder::Interface::Analysis);
+    for (const uint32_t property : {kInputPicture, kSecondPicture, kOutputBuffer}) {
+        analysis.SetSurface(property, dx11.CreateSurface({.width = 1920, .height = 1088}));
+    }
+    ASSERT_EQ(analysis.SetState(PropertyEncoder::kRunning), 0u);
+    ASSERT_EQ(analysis.Set(kQp, 30), 0u);
+    {
+        const sim::HostScope application;
+        const FailingHeap heap(1);
+        EXPECT_NE(analysis.Command(kRun), 0u);
+    }
+    const size_t first = bed.journal.submissions.size();
+    ASSERT_EQ(analysis.Command(kRun), 0u);
+    EXPECT_TRUE(PacketsOf(bed.journal.submissions, first).contains(kQuantizerPacket));
+}
+
+TEST(Analysis, RefusesWhatItCannotDo) {
+    Bed bed;
+    EXPECT_EQ(bed.analysis.Command(kRun), PropertyEncoder::kNotAllowed);
+    EXPECT_EQ(bed.analysis.SetState(PropertyEncoder::kHeld), PropertyEncoder::kNotAllowed);
+    ASSERT_EQ(bed.analysis.SetState(PropertyEncoder::kRunning), 0u);
+    EXPECT_EQ(bed.analysis.Command(kRestoreDefaults), PropertyEncoder::kNotAllowed);
+    bed.analysis.SetSurface(kSecondPicture, {});
+    EXPECT_EQ(bed.analysis.Command(kRun), PropertyEncoder::kFailed) << "without a second picture";
+
+    Bed tight;
+    ASSERT_EQ(tight.analysis.SetState(PropertyEncoder::kRunning), 0u);
+    tight.analysis.SetSurface(kOutputBuffer, tight.dx9.CreateSurface({.width = 256, .height = 64}));
+    EXPECT_EQ(tight.analysis.Command(kRun), PropertyEncoder::kFailed) << "no room for the result";
+
+    Bed oldest(sim::kChip142);
+    EXPECT_NE(oldest.analysis.SetState(PropertyEncoder::kRunning), 0u);
+}
+
+}  // namespace
+}  // namespace mmd::analysis_test

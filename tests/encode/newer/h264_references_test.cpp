@@ -1,0 +1,256 @@
+#include "encode/newer/pictures/h264_references.h"
+
+#include <algorithm>
+#include <array>
+#include <gtest/gtest.h>
+#include <optional>
+#include <vector>
+
+#include "encode/film.h"
+
+namespace mmd::h264_references_test {
+namespace {
+
+/// What a decoder keeps, and which of it a picture refers to.
+class Decoder {
+public:
+    explicit Decoder(const H264ReferenceSettings& settings)
+        : frames_(settings.referenceFrames), numbers_(1u << H264Frames::NumberBitsFor(settings)) {}
+
+    /// The picture that a predicted one refers to, as its slices say.
+    std::optional<uint32_t> ReferenceOf(const H264SliceRecord& slice) const {
+        const auto isWanted = [&](const Kept& kept) {
+            if (slice.longTermReference) return kept.longTerm == slice.longTermReference;
+            return !kept.longTerm && AgeOf(kept, slice) == slice.shortTermReference + 1;
+        };
+        const bool takesLatest = !slice.longTermReference && slice.shortTermReference == 0;
+        const auto found = takesLatest ? Latest(slice) : std::ranges::find_if(kept_, isWanted);
+        return found == kept_.end() ? std::nullopt : std::optional(found->picture);
+    }
+    /// False when the picture needs room that there isn't.
+    bool Take(uint32_t picture, const H264SliceRecord& slice) {
+        if (slice.isIdr) kept_.clear();
+        if (!slice.isReference) return true;
+        if (!slice.isIdr && slice.longTermIndex) {
+            std::erase_if(kept_, [&](const Kept& kept) {
+                if (kept.longTerm) return kept.longTerm == slice.longTermIndex;
+                return slice.forgotten && AgeOf(kept, slice) == *slice.forgotten + 1;
+            });
+        } else if (kept_.size() == frames_) {
+            const auto oldest = std::ranges::max_element(
+                kept_, {}, [&](const Kept& kept) { return kept.longTerm ? 0 : AgeOf(kept, slice); });
+            kept_.erase(oldest);
+        }
+        kept_.push_back({picture, slice.frameNumber, slice.longTermIndex});
+        return kept_.size() <= frames_;
+    }
+
+private:
+    struct Kept {
+        uint32_t picture, number;
+        std::optional<uint32_t> longTerm;
+    };
+
+    /// Slices have only the lowest bits of their numbers.
+    uint32_t AgeOf(const Kept& kept, const H264SliceRecord& slice) const {
+        return (slice.frameNumber - kept.number) % numbers_;
+    }
+    std::vector<Kept>::const_iterator Latest(const H264SliceRecord& slice) const {
+        auto latest = kept_.end();
+        for (auto kept = kept_.begin(); kept != kept_.end(); ++kept) {
+            if (!kept->longTerm && (latest == kept_.end() || AgeOf(*kept, slice) < AgeOf(*latest, slice)))
+                latest = kept;
+        }
+        return latest;
+    }
+
+    const size_t frames_;
+    const uint32_t numbers_;
+    std::vector<Kept> kept_;
+};
+
+/// Whatever an application wants, decoders have the picture that another one refers to, and room for it.
+TEST(H264References, AreWhatDecodersKeep) {
+    constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
+    const auto [first, end] = encode_test::RandomSeeds(5000);
+    for (uint32_t seed = first; seed < end; ++seed) {
+        encode_test::Dice dice(seed);
+        H264ReferenceSettings settings;
+        settings.temporalLayers = 1 + dice.Up(3);
+        settings.longTermCount = dice.Chance(70) ? dice.Up(6) : 0;
+        settings.referenceFrames = kOfLayers[settings.temporalLayers] + settings.longTermCount + dice.Up(6);
+        settings.keepsLongTerm = dice.Chance(50);
+        settings.refresh.period = dice.Chance(50) ? 0 : 3 + dice.Up(60);
+        settings.refresh.waves = dice.Chance(80) ? 0 : 1 + dice.Up(1);
+        settings.refresh.columns = 20;
+        H264Frames frames(settings, 1 + dice.Up(settings.temporalLayers - 1));
+        Decoder decoder(settings);
+        std::array<uint32_t, 17> places{};  // the picture in each
+        H264PictureRequest request{.activeLayers = 1 + dice.Up(settings.temporalLayers - 1)};
+        for (uint32_t picture = 0; picture < 100; ++picture) {
+            request.marksLongTerm = settings.longTermCount != 0 && dice.Chance(15);
+            request.longTermIndex = request.marksLongTerm ? dice.Up(settings.longTermCount - 1) : 0;
+            request.longTermMask = dice.Up(0xFFFF);
+            request.dropsReferences = dice.Chance(10);
+            request.type = dice.Chance(80) ? 0 : dice.Up(request.marksLongTerm ? 3 : 5);
+            if (dice.Chance(10)) request.activeLayers = 1 + dice.Up(settings.temporalLayers - 1);
+            const std::optional<H264Picture> next = frames.Next(request);
+            ASSERT_TRUE(next);
+            if (next->type != 0) {
+                const uint32_t expected = places[static_cast<size_t>(next->reference.place)];
+                ASSERT_EQ(decoder.ReferenceOf(next->slice), expected) << picture << " of session " << seed;
+            }
+            ASSERT_TRUE(decoder.Take(picture, next->slice)) << picture << " of session " << seed;
+            places[next->place] = picture;
+        }
+    }
+}
+
+/// Pairs fields like a decoder that keeps two frames.
+class FieldDecoder {
+public:
+    struct Coded {
+        H264SliceRecord slice;
+        uint32_t frame;                     ///< the application's
+        std::optional<uint32_t> reference;  ///< the order of the field that it refers to
+    };
+
+    void Take(const Coded& coded) {
+        const H264SliceRecord& slice = coded.slice;
+        const size_t parity = slice.field == H264SliceRecord::Field::Bottom ? 1 : 0;
+        const bool isSecond = !slice.isIdr && !frames_.empty() && !frames_[0].orders[parity] &&
+                              frames_[0].number == slice.frameNumber;
+        EXPECT_EQ(isSecond, !frames_.empty() && frames_[0].frame == coded.frame);
+        if (!isSecond) {
+            EXPECT_EQ(slice.frameNumber, slice.isIdr ? 0 : frames_.at(0).number + 1);
+            if (slice.isIdr) frames_.clear();
+        }
+        const std::optional idrId = slice.isIdr ? std::optional(slice.idrId) : std::nullopt;
+        EXPECT_TRUE(!idrId || idrId != idrId_) << "the same picture once more";
+        idrId_ = idrId;
+        if (coded.reference) {
+            EXPECT_EQ(coded.reference, Latest(parity) ? Latest(parity) : Latest(1 - parity));
+        }
+        if (!isSecond) frames_.insert(frames_.begin(), {coded.frame, slice.frameNumber, {}});
+        frames_[0].orders[parity] = slice.order;
+        if (frames_.size() > 2) frames_.pop_back();
+    }
+
+private:
+    struct Frame {
+        uint32_t frame, number;
+        std::array<std::optional<uint32_t>, 2> orders;  ///< of its fields
+    };
+
+    std::optional<uint32_t> Latest(size_t parity) const {
+        for (const Frame& frame : frames_) {
+            if (frame.orders[parity]) return frame.orders[parity];
+        }
+        return {};
+    }
+
+    std::vector<Frame> frames_;      ///< the latest first
+    std::optional<uint32_t> idrId_;  ///< of the last field, if it was an IDR one
+};
+
+/// Whatever is wanted, lost or left out, decoders pair the fields of each frame.
+TEST(H264References, PairFieldsOfTheSameFrame) {
+    using enum H264SliceRecord::Field;
+    const auto [first, end] = encode_test::RandomSeeds(2000);
+    for (uint32_t seed = first; seed < end && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        encode_test::Dice dice(seed);
+        H264Fields fields({.refresh = {.byNumber = dice.Chance(20),
+                                       .period = dice.Chance(50) ? 0 : dice.Up(9),
+                                       .numberPeriod = 1 + dice.Up(9)}});
+        FieldDecoder decoder;
+        std::vector<FieldDecoder::Coded> waiting;
+        const bool isBottomFirst = dice.Chance(50);
+        uint32_t leftOut = 0;
+        for (uint32_t i = 0; i < 100; ++i) {
+            if (i > leftOut + 1 && dice.Chance(3)) {
+                leftOut = i;
+                continue;
+            }
+            // Nothing tells that a first field is missing, until the next frame has to be an IDR one.
+            const bool lackedFirst = i % 2 == 0 && i == leftOut + 2;
+            const uint32_t type = lackedFirst ? 1 : dice.Chance(80) ? 0 : dice.Up(5);
+            const auto next = fields.Next(
+                {.type = type, .frameNumber = i / 2, .field = (i % 2 != 0) == isBottomFirst ? Top : Bottom});
+            ASSERT_TRUE(next);
+            EXPECT_TRUE(next->slice.isIdr || type != H264PictureRequest::kIdr || i % 2 != 0);
+            waiting.push_back({next->slice, i / 2, {}});
+            if (next->type != 0) waiting.back().reference = next->reference.order;
+            if (dice.Chance(30)) continue;
+            if (dice.Chance(10)) {
+                fields.BeginAnew();
+            } else {
+                for (const FieldDecoder::Coded& coded : waiting) decoder.Take(coded);
+            }
+            waiting.clear();
+        }
+    }
+}
+
+/// An application that asks for an IDR picture where the order changes does so at both fields.
+TEST(H264References, PairFieldsWhoseOrderChanges) {
+    using enum H264SliceRecord::Field;
+    H264Fields fields({});
+    std::vector<std::pair<bool, uint32_t>> coded;
+    for (const auto field : {Top, Bottom, Top, Bottom, Bottom, Top, Bottom, Top}) {
+        const bool isWanted = coded.size() / 2 == 2;
+        const auto next = fields.Next({.type = isWanted ? H264PictureRequest::kIdr : 0u, .field = field});
+        coded.emplace_back(next->slice.isIdr, next->slice.frameNumber);
+    }
+    const std::vector<std::pair<bool, uint32_t>> expected{{true, 0}, {false, 0}, {false, 1}, {false, 1},
+                                                          {true, 0}, {false, 0}, {false, 1}, {false, 1}};
+    EXPECT_EQ(coded, expected);
+}
+
+TEST(H264References, RefreshEachColumnOncePerWave) {
+    for (const uint32_t columns : {7u, 20u, 120u, 121u, 255u}) {
+        for (uint32_t period = 1; period <= 12; ++period) {
+            for (const uint32_t flags : {0u, 1u, 2u, 3u}) {
+                SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
+                const H264ReferenceSettings settings{.refresh = {.byNumber = (flags & 1) != 0,
+                                                                 .period = 30,
+                                                                 .numberPeriod = 5,
+                                                                 .waves = 2,
+                                                                 .waveLength = period,
+                                                                 .columns = columns,
+                                                                 .overlaps = (flags & 2) == 0}};
+                H264Frames frames(settings, 1);
+                uint32_t number = 0;
+                for (int i = 0; i < 2; ++i) {
+                    std::vector<std::array<uint32_t, 3>> wave(period);
+                    for (auto& band : wave) band = frames.Next({.frameNumber = number++})->refresh;
+                    ASSERT_TRUE(encode_test::CoverOnce(wave, columns, settings.refresh.overlaps ? 1 : 0));
+                }
+            }
+        }
+    }
+}
+
+/// Where waves stand for IDR pictures, each period begins with one, however it is counted.
+TEST(H264References, RefreshOnceAPeriod) {
+    constexpr uint32_t kPeriod = 30, kWave = 8, kColumns = 120;
+    for (const bool byNumber : {false, true}) {
+        SCOPED_TRACE(byNumber);
+        H264Frames frames({.refresh = {.byNumber = byNumber,
+                                       .period = kPeriod,
+                                       .numberPeriod = kPeriod,
+                                       .waves = 1,
+                                       .waveLength = kWave,
+                                       .columns = kColumns}},
+                          1);
+        std::vector<std::array<uint32_t, 3>> bands;
+        for (uint32_t i = 0; i < 3 * kPeriod; ++i) bands.push_back(frames.Next({.frameNumber = i})->refresh);
+        for (uint32_t begin = 0; begin < bands.size(); begin += kPeriod) {
+            EXPECT_TRUE(encode_test::CoverOnce(std::span(bands).subspan(begin, kWave), kColumns, 1));
+            for (uint32_t i = kWave; i < kPeriod; ++i) EXPECT_EQ(bands[begin + i][0], 0u) << begin + i;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::h264_references_test

@@ -1,0 +1,342 @@
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "encode/film.h"
+#include "encode/newer/settings/h264_properties.h"
+#include "simulator/gpu/engines/packet_encode_engine.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/plain_decode.h"
+#include "simulator/player/property_encoder.h"
+#include "simulator/player/video_encoder.h"
+#include "support/packet_list.h"
+
+namespace mmd::h264_session_test {
+namespace {
+
+using H264 = H264Property;
+using encode_test::kHeight;
+using encode_test::kWidth;
+using sim::PropertyEncoder;
+using sim::Testbed;
+
+/// An application that encodes H.264 by properties.
+class Film : public encode_test::PropertyFilm {
+public:
+    explicit Film(sim::Dx9Device& dx9, const Options& options = {})
+        : PropertyFilm(dx9,
+                       {PropertyEncoder::Interface::KelH264, H264::kWidth, H264::kHeight, H264::kInputSurface,
+                        sim::DecodeH264},
+                       options) {}
+};
+
+constexpr std::array kChips{sim::ChipFor(142, 1), sim::kChip143, sim::kChip146};
+
+TEST(H264Session, GivesThePicturesBack) {
+    for (const sim::Chip& chip : kChips) {
+        SCOPED_TRACE(chip.family);
+        Testbed bed({.chip = chip});
+        Film film(bed.OpenDx9());
+        ASSERT_TRUE(film.encoder) << std::hex << film.encoder.Result();
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+/// A session with everything that references depend on, chosen by chance, also between pictures.
+struct RandomSession : encode_test::Dice {
+    using Dice::Dice;
+
+    /// Levels first, then how many references there may be, then what needs them.
+    void Prepare(PropertyEncoder& encoder) {
+        layers = 1 + Up(3);
+        longTerm = Chance(50) ? Up(4) : 0;
+        constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
+        EXPECT_EQ(encoder.Set(H264::kNumRefFrames, kOfLayers[layers] + longTerm + Up(8)), 0u);
+        EXPECT_EQ(encoder.Set(H264::kTemporalLayerCount, layers), 0u);
+        EXPECT_EQ(encoder.Set(H264::kLongTermRefCount, longTerm), 0u);
+        EXPECT_EQ(encoder.Set(H264::kActiveTemporalLayers, 1 + Up(layers - 1)), 0u);
+        EXPECT_EQ(encoder.Set(H264::kIdrPicturePeriod, Chance(50) ? 0 : 3 + Up(20)), 0u);
+        EXPECT_EQ(encoder.Set(H264::kCabacEntropyCoding, Up(1)), 0u);
+        EXPECT_EQ(encoder.Set(H264::kLongTermRefMode, Up(1)), 0u);
+    }
+    void ChoosePicture(PropertyEncoder& encoder) {
+        const bool marks = longTerm != 0 && Chance(15);
+        encoder.Set(H264::kMarkLongTermRef, marks);
+        encoder.Set(H264::kLongTermRefIndex, marks ? Up(longTerm - 1) : 0);
+        encoder.Set(H264::kLongTermRefMask, Up(0xFFFF));
+        encoder.Set(H264::kDropReferences, Chance(10));
+        encoder.Set(H264::kPictureTypeRequest, Chance(80) ? 0 : Up(marks ? 3 : 5));
+        if (Chance(10)) encoder.Set(H264::kActiveTemporalLayers, 1 + Up(layers - 1));
+    }
+
+    uint32_t layers = 1, longTerm = 0;
+};
+
+TEST(H264Session, KeepsReferencesWhateverIsWanted) {
+    const auto [first, end] = encode_test::RandomSeeds(12);
+    for (uint32_t i = 0; i < kChips.size(); ++i) {
+        Testbed bed({.chip = kChips[i]});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        for (uint32_t seed = first + i; seed < end && !HasFailure(); seed += kChips.size()) {
+            SCOPED_TRACE(seed);
+            RandomSession session(seed);
+            Film film(dx9);
+            session.Prepare(film.encoder);
+            ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+            for (int picture = 0; picture < 40; ++picture) {
+                session.ChoosePicture(film.encoder);
+                ASSERT_EQ(film.Add(), 0u) << picture;
+            }
+            EXPECT_TRUE(film.ShowsAll());
+        }
+    }
+}
+
+/// Whatever the host refuses, a picture is either refused as well or comes out right.
+TEST(H264Session, SurvivesRefusalsOfTheHost) {
+    using enum sim::Callback;
+    for (const sim::Callback callback :
+         {AcquireCommandBuffer, AddAllocationRefEx2, DeviceFromHandle, QueryAllocationInfo}) {
+        for (int after = 0; after < 12; ++after) {
+            SCOPED_TRACE(sim::NameOf(callback) + " after " + std::to_string(after));
+            const bool copies = after % 2 != 0;
+            Testbed bed({.chip = copies ? sim::kChip142 : sim::kChip146});
+            Film film(bed.OpenDx9());
+            film.encoder.Set(H264::kUsageMode, copies);
+            film.encoder.Set(H264::kNumRefFrames, 4);
+            film.encoder.Set(H264::kTemporalLayerCount, 4);
+            film.encoder.Set(H264::kActiveTemporalLayers, 4);
+            ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+            film.collects = after % 3 != 0;
+            encode_test::EncodeThroughRefusal(film, bed.faults, callback, after, 10);
+            if (HasFailure()) return;
+        }
+    }
+}
+
+TEST(H264Session, StartsOnlyWhole) {
+    Testbed bed({.chip = sim::kChip146});
+    Film film(bed.OpenDx9());
+    int refused = 0;
+    for (int nth = 1; nth < 20; ++nth) {
+        bed.faults.FailAllocation(nth);
+        if (film.encoder.SetState(PropertyEncoder::kRunning) == 0) break;
+        ++refused;
+        EXPECT_EQ(film.encoder.Set(H264::kWidth, kWidth), 0u) << "idle again";
+        EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kNotAllowed);
+    }
+    EXPECT_GE(refused, 4);
+    bed.faults.FailAllocation(0);
+    EXPECT_EQ(film.encoder.Set(H264::kWidth, kWidth), PropertyEncoder::kNotAllowed) << "fixed while it runs";
+    EXPECT_EQ(film.Add(), 0u);
+    EXPECT_TRUE(film.ShowsAll());
+}
+
+TEST(H264Session, EndsAlthoughItsEngineHasStopped) {
+    Testbed bed({.chip = sim::kChip146});
+    auto& engine = encode_test::ReplaceEngine<sim::PacketEncodeEngine>(bed);
+    Film film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    ASSERT_EQ(film.Add(), 0u);
+    engine.StopAfter(0);
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(film.Add(), 0u) << "waits";
+    EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kIdle), 0u);
+}
+
+/// Pictures that the engine has no room for yet are copied, so that their surfaces may change or go.
+TEST(H264Session, ForgetsSurfacesOfPicturesThatWait) {
+    Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    Film film(dx9);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    film.collects = false;
+    for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+    const sim::SurfaceHandle gone = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    film.encoder.SetSurface(H264::kInputSurface, gone);
+    dx9.DestroySurface(gone);
+    EXPECT_EQ(film.encoder.Encode(), PropertyEncoder::kFailed) << "a surface that has ended";
+    EXPECT_TRUE(film.ShowsAll());
+}
+
+TEST(H264Session, TellsWhenAPictureIsReady) {
+    Testbed bed({.chip = sim::kChip143});
+    std::atomic<int> pictures = 0;
+    const PropertyEncoder::Callback count{&pictures,
+                                          [](void* context) { ++*static_cast<std::atomic<int>*>(context); }};
+    Film film(bed.OpenDx9(), {.callback = &count});
+    constexpr uint32_t kPieces = 4;  // of each picture
+    ASSERT_EQ(film.encoder.Set(H264::kSequenceOption13, kPieces), 0u);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u);
+    for (int i = 0; i < 2000 && pictures < 5; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(pictures, 5);
+    EXPECT_TRUE(film.ShowsAll());
+}
+
+TEST(H264Session, LogsWhatTheEngineSaysAboutEachPiece) {
+    const std::filesystem::path log = "kelh264_log.txt";
+    std::filesystem::remove(log);
+    Testbed bed({.chip = sim::kChip143, .settings = {{"KelEnableLogDump", "1"}}});
+    Film film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.Set(H264::kSequenceOption13, 3), 0u);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u);
+    EXPECT_TRUE(film.ShowsAll());
+    std::ifstream file(log);
+    EXPECT_EQ(std::count(std::istreambuf_iterator<char>(file), {}, '\n'), 3 * 8);
+    std::filesystem::remove(log);
+}
+
+/// Applications needn't decode to see what others will.
+TEST(H264Session, GivesCodedPictures) {
+    for (const sim::Chip& chip : kChips) {
+        SCOPED_TRACE(chip.family);
+        Testbed bed({.chip = chip});
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        Film film(dx9);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        const sim::SurfaceHandle written = dx9.CreateSurface({.width = 2 * kWidth, .height = 2 * kHeight});
+        ASSERT_EQ(film.encoder.SetSurface(H264::kPictureBuffer92, written), 0u);
+        for (uint32_t i = 0; i < 3; ++i) {
+            ASSERT_EQ(film.Add(), 0u);
+            EXPECT_EQ(sim::ReadFrame(dx9.View(written), kWidth, kHeight), encode_test::DrawPicture(i));
+        }
+    }
+}
+
+/// Some engines get copies of the pictures for certain uses, and tell about tables that tune them.
+TEST(H264Session, CodesCopiesWhereTheEngineWantsThem) {
+    constexpr uint32_t kCommonUse = 1;
+    struct Case {
+        const char* name;
+        sim::Chip chip;
+        int32_t mode;
+        bool copies;
+    };
+    const Case cases[] = {{"oldest engine", sim::kChip142, 0, true},
+                          {"third instance of the next", sim::kChip143, 3, true},
+                          {"its first instance", sim::kChip143, 0, false},
+                          {"newest engine", sim::kChip146, 0, false}};
+    for (const auto& [name, chip, mode, copies] : cases) {
+        SCOPED_TRACE(name);
+        Testbed bed({.chip = chip});
+        Film film(bed.OpenDx9(), {.mode = mode});
+        ASSERT_EQ(film.encoder.Set(H264::kUsageMode, kCommonUse), 0u);
+        EXPECT_EQ(film.encoder.SetState(PropertyEncoder::kRunning) == 0, copies) << "needs a file of tables";
+        if (!copies) continue;
+        for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
+/// Decoders at hand show no fields, so their headers have to do.
+TEST(H264Session, CodesFieldsFromThoseOfTheirParity) {
+    Testbed bed({.chip = sim::kChip146});
+    Film film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.Set(H264::kFieldCoding, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kHeight, kHeight / 2), 0u);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    const size_t first = bed.journal.submissions.size();
+    for (uint32_t i = 0; i < 6; ++i) {
+        film.encoder.Set(H264::kPictureFlag90, i % 2);
+        ASSERT_EQ(film.Add(), 0u);
+    }
+    constexpr uint32_t kPicture = 15, kTypeWord = 0, kReferenceWord = 9;
+    constexpr uint32_t kIntra = 2, kPredicted = 1;
+    PacketList packets = PacketsOf(bed.journal.submissions, first);
+    std::vector<std::pair<uint32_t, int32_t>> pictures;
+    for (const auto& words : packets[kPicture]) {
+        pictures.emplace_back(words[kTypeWord], static_cast<int32_t>(words[kReferenceWord]));
+    }
+    EXPECT_EQ(pictures, (std::vector<std::pair<uint32_t, int32_t>>{{kIntra, -1},
+                                                                   {kPredicted, 0},
+                                                                   {kPredicted, 0},
+                                                                   {kPredicted, 1},
+                                                                   {kPredicted, 2},
+                                                                   {kPredicted, 3}}));
+}
+
+/// Pictures that have to wait are copied, and so are all on some engines. A field needs every second line.
+TEST(H264Session, CodesFieldsOfCopies) {
+    for (const bool copiesAll : {false, true}) {
+        SCOPED_TRACE(copiesAll);
+        Testbed bed({.chip = copiesAll ? sim::kChip142 : sim::kChip146});
+        Film film(bed.OpenDx9());
+        ASSERT_EQ(film.encoder.Set(H264::kUsageMode, copiesAll), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kFieldCoding, 1), 0u);
+        ASSERT_EQ(film.encoder.Set(H264::kHeight, kHeight / 2), 0u);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        film.collects = copiesAll;
+        for (int i = 0; i < 8; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_EQ(film.encoder.Set(H264::kHeight, kHeight), PropertyEncoder::kNotAllowed);
+    }
+}
+
+TEST(H264Session, SaysThatFieldsNeedTwoReferenceFrames) {
+    constexpr uint32_t kWriteSequenceSet = 11;
+    Testbed bed({.chip = sim::kChip146});
+    Film film(bed.OpenDx9());
+    const auto writeSet = [&](uint32_t codesFields, uint32_t references) {
+        EXPECT_EQ(film.encoder.Set(H264::kFieldCoding, codesFields), 0u);
+        EXPECT_EQ(film.encoder.Set(H264::kNumRefFrames, references), 0u);
+        std::vector<uint8_t> set(1024);
+        auto size = static_cast<uint32_t>(set.size());
+        const std::array<void*, 2> arguments{set.data(), &size};
+        EXPECT_EQ(film.encoder.Command(kWriteSequenceSet, arguments), 0u);
+        set.resize(size);
+        return set;
+    };
+    EXPECT_EQ(writeSet(1, 1), writeSet(1, 2));
+    EXPECT_NE(writeSet(1, 3), writeSet(1, 2));
+    EXPECT_NE(writeSet(0, 1), writeSet(0, 2));
+}
+
+TEST(H264Session, TellsChangesOfLayersWithoutPictures) {
+    constexpr uint32_t kLayerQp = 8, kQpWord = 0, kNewQp = 33;
+    Testbed bed({.chip = sim::kChip146});
+    Film film(bed.OpenDx9());
+    ASSERT_EQ(film.encoder.Set(H264::kTemporalLayerCount, 2), 0u);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    ASSERT_EQ(film.Add(), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kLayerSelect, 1), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kQpInter, kNewQp), 0u);
+    ASSERT_EQ(film.encoder.Set(H264::kLayerSelect, 0), 0u);
+    const size_t first = bed.journal.submissions.size();
+    ASSERT_EQ(film.Add(), 0u);
+    const auto bounds = PacketsOf(bed.journal.submissions, first)[kLayerQp];
+    ASSERT_EQ(bounds.size(), 2u) << "the other layer's, and the picture's own";
+    EXPECT_EQ(bounds[0][kQpWord], kNewQp);
+}
+
+TEST(H264Session, RefusesPicturesWhoseOtherSurfacesHaveEndedOrAreTooSmall) {
+    Testbed bed({.chip = sim::kChip146});
+    sim::Dx9Device& dx9 = bed.OpenDx9();
+    Film film(dx9);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    const sim::SurfaceHandle written = dx9.CreateSurface({.width = kWidth, .height = kHeight});
+    ASSERT_EQ(film.encoder.SetSurface(H264::kPictureBuffer92, written), 0u);
+    ASSERT_EQ(film.Add(), 0u);
+    dx9.DestroySurface(written);
+    EXPECT_EQ(film.Add(), PropertyEncoder::kFailed);
+    const sim::SurfaceHandle small = dx9.CreateSurface({.width = kWidth, .height = kHeight / 2});
+    ASSERT_EQ(film.encoder.SetSurface(H264::kPictureBuffer92, small), 0u);
+    EXPECT_EQ(film.Add(), PropertyEncoder::kFailed);
+    ASSERT_EQ(
+        film.encoder.Set(H264::kPictureBuffer92, PropertyEncoder::Value{.type = PropertyEncoder::kHandle}),
+        0u);
+    ASSERT_EQ(film.Add(), 0u);
+    EXPECT_TRUE(film.ShowsAll());
+}
+
+}  // namespace
+}  // namespace mmd::h264_session_test

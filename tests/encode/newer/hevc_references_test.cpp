@@ -1,0 +1,69 @@
+#include "encode/newer/pictures/hevc_references.h"
+
+#include <array>
+#include <gtest/gtest.h>
+#include <vector>
+
+#include "encode/film.h"
+
+namespace mmd::hevc_references_test {
+namespace {
+
+TEST(HevcReferences, RefreshEachColumnOncePerWave) {
+    enum Case : uint32_t { kByNumber = 1, kUnfiltered = 2, kOwnInterface = 4, kCases = 8 };
+    for (const uint32_t columns : {2u, 5u, 30u, 31u, 64u}) {
+        for (uint32_t period = 1; period <= 12; ++period) {
+            for (uint32_t flags = 0; flags < kCases; ++flags) {
+                SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
+                const HevcReferences::Settings settings{.isOwnInterface = (flags & kOwnInterface) != 0,
+                                                        .refresh = {.byNumber = (flags & kByNumber) != 0,
+                                                                    .period = 30,
+                                                                    .numberPeriod = 30,
+                                                                    .waves = 2,
+                                                                    .waveLength = period,
+                                                                    .columns = columns,
+                                                                    .overlaps = (flags & kUnfiltered) == 0}};
+                const uint32_t overlap = settings.refresh.overlaps ? 1 : 0;
+                HevcReferences references(settings);
+                for (int i = 0; i < 2; ++i) {
+                    std::vector<std::array<uint32_t, 3>> wave;
+                    for (uint32_t picture = 0; picture < period; ++picture) {
+                        HevcReferences::Picture decided;
+                        ASSERT_EQ(references.Decide({}, decided), Status::Ok);
+                        wave.push_back(decided.refresh);
+                    }
+                    ASSERT_TRUE(encode_test::CoverOnce(wave, columns, overlap));
+                }
+            }
+        }
+    }
+}
+
+/// Where waves stand for intra pictures, a period that is shorter than a wave doesn't cut it off.
+TEST(HevcReferences, RefreshOnceAPeriod) {
+    constexpr uint32_t kWave = 8, kColumns = 30;
+    for (const uint32_t period : {3u, 30u}) {
+        SCOPED_TRACE(period);
+        HevcReferences references({.refresh = {.byNumber = true,
+                                               .numberPeriod = period,
+                                               .waves = 1,
+                                               .waveLength = kWave,
+                                               .columns = kColumns}});
+        std::vector<std::array<uint32_t, 3>> bands;
+        for (uint32_t i = 0; i < 90; ++i) {
+            HevcReferences::Request request;
+            request.number = i;
+            HevcReferences::Picture decided;
+            ASSERT_EQ(references.Decide(request, decided), Status::Ok);
+            bands.push_back(decided.refresh);
+        }
+        const uint32_t distance = std::max(period, 9u);  // waves begin at the number's multiples
+        for (uint32_t begin = 0; begin < bands.size(); begin += distance) {
+            EXPECT_TRUE(encode_test::CoverOnce(std::span(bands).subspan(begin, kWave), kColumns, 1));
+            EXPECT_EQ(bands[begin + kWave][0], 0u);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::hevc_references_test

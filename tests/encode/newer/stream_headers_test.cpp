@@ -1,0 +1,296 @@
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+#include "encode/newer/engine/ib_builder.h"
+#include "encode/newer/pictures/h264_headers.h"
+#include "encode/newer/pictures/hevc_headers.h"
+#include "simulator/bitstream/nal_units.h"
+#include "simulator/gpu/engines/h264_stream.h"
+#include "simulator/gpu/engines/hevc_stream.h"
+#include "simulator/gpu/engines/slice_header.h"
+#include "simulator/player/plain_decode.h"
+
+namespace mmd::stream_headers_test {
+namespace {
+
+using Gap = sim::SliceHeaderPacket::Gap;
+
+/// A picture and the memory in which an engine keeps it.
+struct Picture {
+    Picture(uint32_t pictureWidth, uint32_t rows)
+        : width(pictureWidth), luma(size_t{width} * rows), chroma(size_t{width} * rows / 2) {}
+
+    sim::PictureMemory Memory() { return {luma, chroma, width, width}; }
+    /// Blocks of 32 x 32 samples, some of which differ from one picture to the next.
+    void Draw(uint32_t number, bool hasDetails = false) {
+        const auto color = [&](size_t x, size_t y, uint32_t plane) {
+            const size_t block = x / 32 + 5 * (y / 32);
+            const size_t details = hasDetails ? x * y % 23 + (x / 2 + y) % 32 : 0;
+            return static_cast<std::byte>(
+                40 + (block * 37 + plane * 60 + (number >> block % 3) * 50 + details) % 180);
+        };
+        for (size_t i = 0; i < luma.size(); ++i) luma[i] = color(i % width, i / width, 0);
+        for (size_t i = 0; i < chroma.size(); ++i) {
+            chroma[i] = color(i % width, 2 * (i / width), 1 + static_cast<uint32_t>(i % 2));
+        }
+    }
+    bool Equals(const sim::Frame& frame) const {
+        for (uint32_t y = 0; y < frame.height; ++y) {
+            for (uint32_t x = 0; x < frame.width; ++x) {
+                if (frame.planes[0][y * frame.width + x] != std::to_integer<uint32_t>(luma[y * width + x]))
+                    return false;
+                const auto& plane = frame.planes[1 + x % 2];
+                if (plane[y / 2 * (frame.width / 2) + x / 2] !=
+                    std::to_integer<uint32_t>(chroma[y / 2 * width + x / 2 * 2 + x % 2])) {
+                    return false;
+                }
+            }
+        }
+        return true;
+    }
+
+    bool IsLike(const Picture& other) const {
+        return std::ranges::equal(luma, other.luma, [](std::byte a, std::byte b) {
+            return std::abs(std::to_integer<int>(a) - std::to_integer<int>(b)) <= 2;
+        });
+    }
+
+    uint32_t width;
+    std::vector<std::byte> luma, chroma;
+};
+
+void Append(sim::ByteList& stream, const NalUnit& unit) {
+    stream.insert(stream.end(), unit.Bytes().begin(), unit.Bytes().end());
+}
+
+sim::SliceHeaderPacket SendToEngine(IbBuilder& packets, const SliceTemplate& header) {
+    packets.WriteSliceHeader(header);
+    return {packets.Words().subspan(2), false};
+}
+
+/// The decoder shows all pictures, without what the sets cut off.
+template <typename Sets>
+void ExpectShown(const std::vector<sim::Frame>& shown, const std::vector<Picture>& expected,
+                 const Sets& sets) {
+    ASSERT_EQ(shown.size(), expected.size());
+    for (size_t i = 0; i < shown.size(); ++i) EXPECT_TRUE(expected[i].Equals(shown[i])) << i;
+    EXPECT_EQ(shown[0].width, sets.width - 2 * sets.cropRight);
+    EXPECT_EQ(shown[0].height, sets.height - 2 * sets.cropBottom);
+}
+
+TEST(StreamHeaders, OfH264AreRightForDecoders) {
+    struct Case {
+        const char* name;
+        H264SetRecord sets;
+        uint32_t table = 0;
+        size_t mostBytes = SIZE_MAX;
+    };
+    const VideoUsability usability{.aspectRatio = VideoUsability::AspectRatio{255, 4, 3},
+                                   .overscan = 1,
+                                   .signal = VideoUsability::Signal{5, 1, 1, 1, 1, 1},
+                                   .chromaLocation = VideoUsability::ChromaLocation{1, 1},
+                                   .timing = VideoUsability::Timing{1001, 60000, 1}};
+    const Case cases[] = {
+        {"plain", {}},
+        {"cropped", {.cropRight = 5, .cropBottom = 4}},
+        {"orders from numbers", {.orderType = 2}},
+        {"long orders", {.log2OrderRangeMinus4 = 3}},
+        {"usability", {.usability = usability}},
+        {"high profile", {.profile = 100}},
+        {"arithmetic", {.arithmeticCoding = true}},
+        {"second table", {.arithmeticCoding = true}, 1},
+        {"third table", {.arithmeticCoding = true, .constrainedIntra = true}, 2},
+        {"plain without room", {}, 0, 6000},
+        {"arithmetic without room", {.arithmeticCoding = true}, 1, 6000},
+    };
+    constexpr uint32_t kWidth = 320, kHeight = 192;
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.name);
+        H264SetRecord sets = test.sets;
+        sets.width = kWidth;
+        sets.height = kHeight;
+        sim::ByteList stream;
+        Append(stream, WriteH264SequenceSet(sets));
+        Append(stream, WriteH264PictureSet(sets));
+        std::array<Picture, 2> coded{Picture(kWidth, kHeight), Picture(kWidth, kHeight)};
+        std::vector<Picture> expected;
+        for (uint32_t number = 0; number < 6; ++number) {
+            Picture input(kWidth, kHeight);
+            input.Draw(number);
+            SliceTemplate header;
+            ASSERT_TRUE(WriteH264SliceHeader(sets,
+                                             {.isIdr = number == 0,
+                                              .isIntra = number == 0,
+                                              .frameNumber = number,
+                                              .order = 2 * number,
+                                              .arithmeticTable = test.table},
+                                             header));
+            IbBuilder packets(PacketDialect::Of(PacketEngine::KelC));
+            sim::BitWriter slice;
+            SendToEngine(packets, header).Write(slice, [&](Gap gap) {
+                if (gap == Gap::FirstMacroblock) slice.Unsigned(0);
+                if (gap == Gap::MacroblockQuantizer) slice.Signed(-26);
+            });
+            while (sets.arithmeticCoding && slice.Position() % 8 != 0) slice.Flag(true);
+            using Type = sim::H264Macroblocks::Type;
+            const sim::H264Macroblocks blocks{.type = number == 0 ? Type::I : Type::P,
+                                              .width = kWidth,
+                                              .height = kHeight,
+                                              .input = input.Memory(),
+                                              .coded = coded[number % 2].Memory(),
+                                              .references = {coded[1 - number % 2].Memory()},
+                                              .isArithmetic = sets.arithmeticCoding,
+                                              .arithmeticTable = test.table,
+                                              .constrainedIntra = sets.constrainedIntra,
+                                              .mostBytes = test.mostBytes};
+            blocks.Write(slice);
+            Append(stream, WriteH264Delimiter(number == 0));
+            sim::AppendUnit(stream, slice.Bytes());
+            expected.push_back(coded[number % 2]);
+        }
+        ExpectShown(sim::DecodeH264(stream), expected, sets);
+    }
+}
+
+TEST(StreamHeaders, OfHevcAreRightForDecoders) {
+    struct Case {
+        const char* name;
+        HevcSetRecord sets;
+        uint32_t table = 0, mergeCandidates = 5;
+        bool hasDetails = false;
+        size_t mostBytes = SIZE_MAX;
+    };
+    const VideoUsability usability{.aspectRatio = VideoUsability::AspectRatio{255, 4, 3},
+                                   .signal = VideoUsability::Signal{5, 1, 1, 1, 1, 1},
+                                   .chromaLocation = VideoUsability::ChromaLocation{1, 1},
+                                   .displayWindow = std::array<uint32_t, 4>{1, 2, 3, 100000},
+                                   .timing = VideoUsability::Timing{1001, 60000, 1, 4}};
+    const Case cases[] = {
+        {"plain", {}},
+        {"cropped", {.cropRight = 5, .cropBottom = 4}},
+        {"usability", {.usability = usability}},
+        {"offsets and filters", {.sampleOffsets = true, .filtersAcrossSlices = true}},
+        {"filters", {.filtersAcrossSlices = true, .betaOffsetDiv2 = 6, .tcOffsetDiv2 = 6}},
+        {"quantisers", {.variesQuantizer = true, .cbQuantizer = 7, .crQuantizer = -12}},
+        {"second table", {.transformSkip = true}, 1, 3},
+        {"no choice of vectors", {.deblockingDisabled = true}, 0, 1},
+        {"constrained", {.constrainedIntra = true, .log2MergeLevelMinus2 = 4}},
+        {"details", {}, 0, 5, true},
+        {"details, constrained", {.constrainedIntra = true}, 1, 5, true},
+        {"details without room", {}, 0, 5, true, 20000},
+    };
+    constexpr uint32_t kWidth = 320, kHeight = 176;  // the last blocks are small ones
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.name);
+        HevcSetRecord sets = test.sets;
+        sets.width = kWidth;
+        sets.height = kHeight;
+        sim::ByteList stream;
+        for (const auto write : {WriteHevcVideoSet, WriteHevcSequenceSet, WriteHevcPictureSet}) {
+            Append(stream, write(sets));
+        }
+        std::array<Picture, 2> coded{Picture(kWidth, kHeight), Picture(kWidth, kHeight)};
+        std::vector<Picture> expected;
+        for (uint32_t number = 0; number < 6; ++number) {
+            Picture input(kWidth, kHeight);
+            input.Draw(number, test.hasDetails);
+            HevcSliceRecord record{.isIntra = number == 0,
+                                   .order = number,
+                                   .arithmeticTable = test.table,
+                                   .mergeCandidates = test.mergeCandidates};
+            if (number != 0) {
+                record.type = HevcPictureType::Trailing;
+                record.set = 0;
+            }
+            SliceTemplate header;
+            ASSERT_TRUE(WriteHevcSliceHeader(sets, record, header));
+            IbBuilder packets(PacketDialect::Of(PacketEngine::KelC));
+            sim::BitWriter slice;
+            SendToEngine(packets, header).Write(slice, [&](Gap gap) {
+                if (gap == Gap::FirstSegment) slice.Flag(true);
+                if (gap == Gap::Quantizer) slice.Signed(sim::HevcBlocks::kQuantizer - 26);
+                if (gap == Gap::SampleOffsets) slice.Bits(0, 2);
+                if (gap == Gap::LoopFilter) slice.Flag(true);
+            });
+            slice.Close();
+            const sim::HevcBlocks blocks{.isIntra = number == 0,
+                                         .width = kWidth,
+                                         .height = kHeight,
+                                         .shownWidth = kWidth,
+                                         .shownHeight = kHeight,
+                                         .input = input.Memory(),
+                                         .coded = coded[number % 2].Memory(),
+                                         .reference = coded[1 - number % 2].Memory(),
+                                         .usesOtherTable = test.table == 1,
+                                         .mergeCandidates = test.mergeCandidates,
+                                         .tellsQuantizer = sets.variesQuantizer,
+                                         .chromaQuantizer = {sets.cbQuantizer, sets.crQuantizer},
+                                         .constrainedIntra = sets.constrainedIntra,
+                                         .mostBytes = test.mostBytes};
+            blocks.Write(slice);
+            Append(stream, WriteHevcDelimiter(number == 0, 0));
+            sim::AppendUnit(stream, slice.Bytes());
+            EXPECT_LT(slice.Bytes().size(), test.mostBytes);
+            if (!test.hasDetails) {
+                EXPECT_EQ(coded[number % 2].luma, input.luma);
+            } else if (test.mostBytes == SIZE_MAX) {
+                EXPECT_TRUE(coded[number % 2].IsLike(input));
+            }
+            expected.push_back(coded[number % 2]);
+        }
+        ExpectShown(sim::DecodeHevc(stream), expected, sets);
+    }
+}
+
+/// Such a field sees the other one's chroma between the rows, so that its edges can't just stay.
+TEST(StreamHeaders, FieldsOfOtherParityKeepTheirChroma) {
+    constexpr uint32_t kWidth = 320, kHeight = 192;
+    Picture reference(kWidth, kHeight);
+    reference.Draw(3);
+    for (const int32_t shift : {0, 2, -2}) {
+        SCOPED_TRACE(shift);
+        Picture coded(kWidth, kHeight);
+        sim::BitWriter slice;
+        const sim::H264Macroblocks blocks{.type = sim::H264Macroblocks::Type::P,
+                                          .width = kWidth,
+                                          .height = kHeight,
+                                          .input = reference.Memory(),
+                                          .coded = coded.Memory(),
+                                          .references = {reference.Memory()},
+                                          .chromaShift = shift};
+        blocks.Write(slice);
+        EXPECT_EQ(coded.chroma, reference.chroma);
+        EXPECT_EQ(slice.Bytes().size() > 1000, shift != 0) << "skips everything";
+    }
+}
+
+std::string Hex(const NalUnit& unit) {
+    std::string text;
+    for (const std::byte byte : unit.Bytes()) {
+        constexpr std::string_view kDigits = "0123456789ABCDEF";
+        text += kDigits[std::to_integer<size_t>(byte >> 4)];
+        text += kDigits[std::to_integer<size_t>(byte & std::byte{15})];
+    }
+    return text;
+}
+
+/// Units that decoders skip or hardly look at.
+TEST(StreamHeaders, KeepTheirBytes) {
+    EXPECT_EQ(Hex(WriteH264Delimiter(true)), "000000010910");
+    EXPECT_EQ(Hex(WriteH264Delimiter(false)), "000000010930");
+    EXPECT_EQ(Hex(WriteH264Prefix(true, true, 0)), "000000016EC0800720");
+    EXPECT_EQ(Hex(WriteH264Prefix(false, false, 2)), "000000010E808047");
+    EXPECT_EQ(Hex(WriteHevcDelimiter(false, 2)), "00000001460330");
+    EXPECT_EQ(Hex(WriteHevcContentLight({1000, 400})), "000000014E01900403E8019080");
+    EXPECT_EQ(WriteHevcMasteringDisplay({}).Bytes().size(), 44u) << "zeros are escaped";
+    EXPECT_EQ(Hex(WriteHevcVideoSet({.level = 120, .hasTenBits = true, .layers = 4, .keptPictures = 4})),
+              "0000000140010C07FFFF022000000300B0000003000003007800001702"
+              "40");
+}
+
+}  // namespace
+}  // namespace mmd::stream_headers_test

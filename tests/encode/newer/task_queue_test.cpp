@@ -1,0 +1,159 @@
+#include <gtest/gtest.h>
+
+#include "encode/newer/engine/encode_task_queue.h"
+#include "support/failing_heap.h"
+
+namespace mmd::task_queue_test {
+namespace {
+
+/// An engine that has room for the output of some tasks and gives two pieces for each.
+struct Engine {
+    size_t room = 2;
+    Status answer = Status::Ok;
+    std::vector<uint32_t> sent{};
+    uint32_t finished = 0;  ///< all tasks up to this one
+};
+
+struct Piece {
+    uint32_t picture = 0, part = 0;
+    friend bool operator==(const Piece&, const Piece&) = default;
+};
+
+class Task {
+public:
+    enum class Kind { Picture, Unready, Broken };
+    using Output = Piece;
+
+    explicit Task(Engine& engine) : engine_(engine) { ++alive; }
+    ~Task() { --alive; }
+    Task(const Task&) = delete;
+    Task& operator=(const Task&) = delete;
+
+    Status Prepare(uint32_t number, Kind kind) {
+        sequence = number;
+        kind_ = kind;
+        part_ = 0;
+        return kind == Kind::Unready ? Status::Failed : Status::Ok;
+    }
+    Status Finish() { return kind_ == Kind::Broken ? Status::OutOfMemory : Status::Ok; }
+    bool MayDispatch(std::span<const std::unique_ptr<Task>> inFlight) const {
+        return inFlight.size() < engine_.room;
+    }
+    TaskProgress PollOutput(Piece& piece) {
+        if (part_ == 2) return TaskProgress::Done;
+        if (engine_.finished < sequence) return TaskProgress::Waiting;
+        piece = {sequence, part_++};
+        return TaskProgress::Output;
+    }
+    bool IsIdle() const { return engine_.finished >= sequence; }
+    void Release() { ++released; }
+
+    uint32_t sequence = 0;
+    static inline int alive = 0, released = 0;
+
+private:
+    Engine& engine_;
+    Kind kind_{};
+    uint32_t part_ = 0;
+};
+
+struct Session {
+    Status Submit(Task::Kind kind = Task::Kind::Picture) {
+        auto task = pool.Take(kind);
+        return task ? queue.Submit(std::move(task)) : Status::Busy;
+    }
+    std::vector<Piece> Take() {
+        std::vector<Piece> pieces;
+        for (Piece piece; queue.WaitOne(piece) == TaskProgress::Output;) pieces.push_back(piece);
+        return pieces;
+    }
+
+    Engine engine;
+    EncodeTaskPool<Task> pool{[this] { return std::make_unique<Task>(engine); }};
+    EncodeTaskQueue<Task> queue{pool, [this](Task& task) {
+                                    if (engine.answer == Status::Ok) engine.sent.push_back(task.sequence);
+                                    return engine.answer;
+                                }};
+};
+
+TEST(EncodeTaskQueue, GivesPiecesInOrderAndKeepsTheEngineBusy) {
+    Session session;
+    for (int i = 0; i < 4; ++i) ASSERT_EQ(session.Submit(), Status::Ok);
+    EXPECT_EQ(session.engine.sent, (std::vector<uint32_t>{1, 2})) << "there is room for two";
+    EXPECT_TRUE(session.Take().empty());
+    session.engine.finished = 3;
+    EXPECT_EQ(session.Take(), (std::vector<Piece>{{1, 0}, {1, 1}, {2, 0}, {2, 1}, {3, 0}, {3, 1}}));
+    EXPECT_EQ(session.engine.sent, (std::vector<uint32_t>{1, 2, 3, 4}));
+    session.engine.finished = 4;
+}
+
+TEST(EncodeTaskQueue, TakesBackWhatItCouldNotSend) {
+    Session session;
+    EXPECT_EQ(session.Submit(Task::Kind::Unready), Status::Busy);
+    EXPECT_EQ(session.Submit(Task::Kind::Broken), Status::OutOfMemory);
+    session.engine.answer = Status::Failed;
+    EXPECT_EQ(session.Submit(), Status::Failed);
+    session.engine.answer = Status::Ok;
+    EXPECT_TRUE(session.Take().empty());
+    EXPECT_TRUE(session.engine.sent.empty());
+
+    // A task that waits since there was no room outlives the refusal of a later one.
+    session.engine.room = 0;
+    ASSERT_EQ(session.Submit(), Status::Ok);
+    session.engine.room = 2;
+    session.engine.answer = Status::Failed;
+    EXPECT_EQ(session.Submit(), Status::Failed);
+    session.engine.answer = Status::Ok;
+    session.engine.finished = 10;
+    EXPECT_EQ(session.Take(), (std::vector<Piece>{{3, 0}, {3, 1}}));
+}
+
+/// Whichever allocation fails: what was accepted comes out whole and in order, and nothing else does.
+TEST(EncodeTaskQueue, LosesNothingForWantOfMemory) {
+    bool isMissing = true;
+    for (size_t nth = 1; isMissing; ++nth) {
+        SCOPED_TRACE(nth);
+        Session session;
+        std::vector<Piece> expected, pieces;
+        expected.reserve(20);
+        pieces.reserve(20);
+        {
+            const FailingHeap heap(nth);
+            for (uint32_t picture = 1; picture <= 6; ++picture) {
+                auto task = session.pool.Take(Task::Kind::Picture);
+                const uint32_t number = task ? task->sequence : 0;
+                try {
+                    if (!task || session.queue.Submit(std::move(task)) != Status::Ok) continue;
+                } catch (const std::bad_alloc&) {
+                    continue;
+                }
+                expected.insert(expected.end(), {{number, 0}, {number, 1}});
+                session.engine.finished = number - 1;
+                for (Piece piece; session.queue.WaitOne(piece) == TaskProgress::Output;)
+                    pieces.push_back(piece);
+            }
+            isMissing = heap.HasFailed();
+        }
+        session.engine.finished = 10;
+        for (const Piece& piece : session.Take()) pieces.push_back(piece);
+        EXPECT_EQ(pieces, expected);
+    }
+}
+
+TEST(EncodeTaskQueue, ForgetsTasksOfAHungEngine) {
+    Task::alive = Task::released = 0;
+    {
+        Session session;
+        session.engine.room = 30;
+        for (int i = 0; i < 20; ++i) ASSERT_EQ(session.Submit(), Status::Ok);
+        const int64_t start = platform::WallClockMs();
+        session.queue.Reset();
+        EXPECT_LT(platform::WallClockMs() - start, 3000) << "waits for one of them only";
+        EXPECT_EQ(Task::released, 20);
+        EXPECT_EQ(Task::alive, 16) << "no more are kept";
+    }
+    EXPECT_EQ(Task::alive, 0);
+}
+
+}  // namespace
+}  // namespace mmd::task_queue_test
