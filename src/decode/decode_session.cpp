@@ -4,13 +4,13 @@
 #include <utility>
 
 #include "capability/cap_manager_strategy.h"
+#include "decode/codecs/jpeg_decode_submitter.h"
 #include "decode/decode_buffer_ring.h"
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
 #include "decode/decode_stats_writer.h"
 #include "decode/decode_submitter.h"
 #include "decode/decoder_base.h"
-#include "decode/jpeg_decode_submitter.h"
 #include "gpu/surface_lock.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"

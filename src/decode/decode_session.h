@@ -6,10 +6,10 @@
 #include <memory>
 #include <span>
 
+#include "decode/codecs/decoder_factory.h"
 #include "decode/decode_dumper.h"
 #include "decode/decode_environment.h"
 #include "decode/decode_output_converter.h"
-#include "decode/decoder_factory.h"
 #include "decode/host_buffer.h"
 #include "decode/submitter.h"
 #include "gpu/codec_flag.h"

@@ -1,7 +1,7 @@
 #include "frontend/host_decoder.h"
 
 #include "capability/cap_manager_strategy.h"
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "frontend/decode_device.h"
 #include "frontend/host_result.h"

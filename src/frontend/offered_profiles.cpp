@@ -1,6 +1,6 @@
 #include "frontend/offered_profiles.h"
 
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "module/adapter_core.h"
 

@@ -1,12 +1,12 @@
-#include "decode/av1_decoder.h"
+#include "decode/codecs/av1_decoder.h"
 
 #include <cstring>
 #include <functional>
 #include <gtest/gtest.h>
 #include <vector>
 
-#include "decode/av1_probabilities.h"
 #include "decode/codec_stream.h"
+#include "decode/codecs/av1_probabilities.h"
 #include "simulator/gpu/engines/message_view.h"
 #include "support/failing_heap.h"
 

@@ -1,4 +1,4 @@
-#include "decode/av1_records.h"
+#include "decode/codecs/av1_records.h"
 
 #include <array>
 #include <gtest/gtest.h>

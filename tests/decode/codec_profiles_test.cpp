@@ -1,4 +1,4 @@
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 
 #include <gtest/gtest.h>
 #include <set>

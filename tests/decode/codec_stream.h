@@ -6,9 +6,9 @@
 #include <span>
 #include <vector>
 
+#include "decode/codecs/decoder_factory.h"
 #include "decode/decode_bed.h"
 #include "decode/decoder_base.h"
-#include "decode/decoder_factory.h"
 #include "gpu/decode_stream_info.h"
 #include "mmd/mpeg2_records.h"
 #include "simulator/gpu/engines/message_view.h"

@@ -1,4 +1,4 @@
-#include "decode/h264_decoder.h"
+#include "decode/codecs/h264_decoder.h"
 
 #include <algorithm>
 #include <cstring>

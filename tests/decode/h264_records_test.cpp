@@ -1,4 +1,4 @@
-#include "decode/h264_records.h"
+#include "decode/codecs/h264_records.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "decode/hevc_decoder.h"
+#include "decode/codecs/hevc_decoder.h"
 
 #include <cstring>
 #include <functional>

@@ -1,4 +1,4 @@
-#include "decode/hevc_records.h"
+#include "decode/codecs/hevc_records.h"
 
 #include <gtest/gtest.h>
 

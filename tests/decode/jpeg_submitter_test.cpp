@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 #include <vector>
 
+#include "decode/codecs/jpeg_decode_submitter.h"
 #include "decode/decode_message.h"
 #include "decode/decode_target.h"
-#include "decode/jpeg_decode_submitter.h"
 #include "decode/submission_bed.h"
 #include "simulator/gpu/engines/test_picture.h"
 

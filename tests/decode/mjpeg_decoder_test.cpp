@@ -1,4 +1,4 @@
-#include "decode/mjpeg_decoder.h"
+#include "decode/codecs/mjpeg_decoder.h"
 
 #include <functional>
 #include <gmock/gmock.h>

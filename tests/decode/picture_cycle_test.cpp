@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 #include <vector>
 
+#include "decode/codecs/vld_decoder_base.h"
 #include "decode/decode_bed.h"
-#include "decode/vld_decoder_base.h"
 #include "simulator/gpu/engines/message_view.h"
 #include "support/failing_heap.h"
 

@@ -1,4 +1,4 @@
-#include "decode/scaler_coefficients.h"
+#include "decode/codecs/scaler_coefficients.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "decode/vp9_decoder.h"
+#include "decode/codecs/vp9_decoder.h"
 
 #include <cstring>
 #include <functional>

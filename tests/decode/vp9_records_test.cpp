@@ -1,4 +1,4 @@
-#include "decode/vp9_records.h"
+#include "decode/codecs/vp9_records.h"
 
 #include <gtest/gtest.h>
 

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 #include <random>
 
-#include "decode/codec_profiles.h"
-#include "decode/h264_records.h"
+#include "decode/codecs/codec_profiles.h"
+#include "decode/codecs/h264_records.h"
 #include "simulator/gpu/engines/decode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"

@@ -5,8 +5,8 @@
 #include <memory>
 #include <span>
 
-#include "decode/decoder_factory.h"
-#include "decode/vld_decoder_base.h"
+#include "decode/codecs/decoder_factory.h"
+#include "decode/codecs/vld_decoder_base.h"
 #include "gpu/decode_stream_info.h"
 
 namespace mmd {

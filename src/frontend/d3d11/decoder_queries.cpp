@@ -4,7 +4,7 @@
 #include <array>
 #include <bit>
 
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_formats.h"

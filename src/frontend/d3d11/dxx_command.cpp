@@ -5,7 +5,7 @@
 
 #include "compute/dispatch/dispatcher.h"
 #include "compute/sharing.h"
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 #include "encode/framework/encode_extension.h"
 #include "frontend/compute_devices.h"
 #include "frontend/d3d11/decoder_output_view.h"

@@ -8,7 +8,7 @@
 
 #include "capability/cap_manager.h"
 #include "capability/cap_manager_strategy.h"
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "decode/decoder_base.h"
 #include "frontend/d3d11/decoder_output_view.h"

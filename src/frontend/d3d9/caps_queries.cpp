@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/caps_provider_command.h"
 #include "frontend/d3d9/caps_report_command.h"

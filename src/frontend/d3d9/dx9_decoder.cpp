@@ -5,7 +5,7 @@
 #include <new>
 
 #include "capability/cap_manager_strategy.h"
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"

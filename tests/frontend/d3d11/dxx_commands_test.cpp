@@ -2,7 +2,7 @@
 #include <tuple>
 
 #include "compute/mem_object.h"
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 #include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "kernels/library/kernel_library.h"

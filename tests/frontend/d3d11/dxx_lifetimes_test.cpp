@@ -5,7 +5,7 @@
 #include <thread>
 #include <vector>
 
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 #include "encode/framework/encode_extension.h"
 #include "frontend/host_result.h"
 #include "simulator/host/testbed.h"

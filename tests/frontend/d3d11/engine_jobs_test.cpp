@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 #include "encode/framework/client_record.h"
 #include "services/bytes.h"
 #include "simulator/gpu/engines/video_engine.h"

@@ -3,7 +3,7 @@
 #include <optional>
 #include <vector>
 
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 #include "gpu/surface_format.h"
 #include "mmd/extension_records.h"
 #include "module/adapter_core.h"

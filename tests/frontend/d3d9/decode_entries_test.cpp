@@ -7,7 +7,7 @@
 #include <thread>
 #include <vector>
 
-#include "decode/codec_profiles.h"
+#include "decode/codecs/codec_profiles.h"
 #include "frontend/d3d9/dx9_decoder.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/host_result.h"

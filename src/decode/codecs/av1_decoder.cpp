@@ -1,0 +1,104 @@
+#include "decode/codecs/av1_decoder.h"
+
+#include <algorithm>
+
+#include "decode/codecs/av1_probabilities.h"
+#include "decode/codecs/decoder_factory.h"
+#include "decode/decode_caps.h"
+#include "gpu/decode_stream_info.h"
+#include "services/bytes.h"
+
+namespace mmd {
+
+std::unique_ptr<DecoderBase> CreateAv1Decoder(const DecodeEnvironment& environment,
+                                              const DecodeStreamInfo& info) {
+    return std::make_unique<Av1Decoder>(environment, info.width, info.height);
+}
+
+Av1Decoder::Av1Decoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
+    : VldDecoderBase(environment, EngineCodec::Av1, width, height) {
+    bitstreamSizes_.maximum = 28'311'552;
+    AddPictureBuffer(DecodeBuffer::Probabilities, std::as_bytes(std::span(&buffer_, 1)));
+}
+
+std::unique_ptr<DecodeMessage> Av1Decoder::CreateMessage() const {
+    using enum DecodeMessage::Record;
+    using Records = std::initializer_list<DecodeMessage::Record>;
+    return environment_.caps.Has(DecodeFeature::ArrayOfTextures)
+               ? std::make_unique<DecodeMessage>(MessageForm(), codec_,
+                                                 Records{Picture, Av1, Stream, Output, References})
+               : std::make_unique<DecodeMessage>(MessageForm(), codec_,
+                                                 Records{Picture, Av1, Stream, Output});
+}
+
+/// For eight slots and the present picture, with room for ten bits.
+uint64_t Av1Decoder::GetReferenceMemorySize() const {
+    constexpr uint64_t kPictures = 9;
+    const uint64_t samples =
+        AlignUp(GetWidth(), targetGranularity_) * AlignUp(GetHeight(), targetGranularity_);
+    return samples * 3 / 2 * kPictures * 3 / 2;
+}
+
+uint64_t Av1Decoder::GetWorkBufferSize() const { return 36'411'904; }
+
+std::vector<std::byte> Av1Decoder::MakeWorkMemoryStart() const { return MakeDefaultAv1Probabilities(); }
+
+bool Av1Decoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
+
+std::optional<CodedPicture> Av1Decoder::ReadParameters(std::span<const std::byte> data) {
+    constexpr uint8_t kFewestBits = 8, kMostBits = 12;
+    HostAv1Parameters parameters;
+    // Only messages made of items have a place for the record.
+    if (!message_->Has(DecodeMessage::Record::Av1) || data.size() != sizeof parameters) return {};
+    ReadRecord(data, parameters);
+    if (parameters.width == 0 || parameters.height == 0) return {};
+    if (parameters.bitDepth < kFewestBits || parameters.bitDepth > kMostBits) return {};
+    if (!IsWithinStream(parameters.width, parameters.height)) return {};
+
+    FillPictureRecord(parameters, record_);
+    buffer_.segmentFeatures = parameters.segmentation.features;
+    buffer_.segmentMasks = parameters.segmentation.masks;
+    if (record_.grain.apply) MakeGrain(record_.grain, buffer_.grain);
+
+    const HostAv1Status status{.feedbackNumber = parameters.feedbackNumber, .picture = parameters.picture};
+    CodedPicture picture{
+        .stream = Stream(),
+        .width = parameters.width,
+        .height = parameters.height,
+        .status = PictureStatus::Of(parameters.feedbackNumber, status),
+        .references = {.index = parameters.picture, .isHighBitDepth = parameters.bitDepth != kFewestBits}};
+    picture.references.references.fill(InternalTargets::kNoPicture);
+    std::ranges::copy(parameters.slots, picture.references.references.begin());
+    return picture;
+}
+
+/// Tiles are found by their places in the bitstream of all calls together.
+Status Av1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
+                                    std::span<const std::byte> sliceControl) {
+    if (!bitstream.data() || !sliceControl.data()) return Status::Failed;
+    if (bitstreamBytes_ == 0) record_.tiles = {};  // the last picture's lie anywhere in this one's data
+    HostAv1Tile tile;
+    for (; ReadRecord(sliceControl, tile); sliceControl = sliceControl.subspan(sizeof tile)) {
+        if (tile.bytes == 0) continue;
+        if (uint64_t{tile.offset} + tile.bytes > bitstream.size()) return Status::Failed;
+        const size_t place = size_t{tile.row} * record_.tileColumns + tile.column;
+        if (place < record_.tiles.size()) record_.tiles[place] = {tile.offset + bitstreamBytes_, tile.bytes};
+    }
+    AppendBitstream(bitstream);
+    return Status::Ok;
+}
+
+Status Av1Decoder::FinalizeMessage() {
+    using Field = DecodeMessage::Field;
+    const auto pitch = static_cast<uint32_t>(AlignUp(Picture().width, targetGranularity_));
+    message_->Set(Field::HalfPitch, pitch / 2);
+    record_.output = {};
+    if (record_.bitDepthsMinus8[0] != 0) {
+        record_.output = NarrowsSamples() ? Av1PictureRecord::Output{.asCoded = {0, 1}, .converted = {1, 1}}
+                                          : Av1PictureRecord::Output{.asCoded = {1, 1}};
+    }
+    message_->Place(DecodeMessage::Record::Av1, std::as_bytes(std::span(&record_, 1)));
+    return Status::Ok;
+}
+
+}  // namespace mmd

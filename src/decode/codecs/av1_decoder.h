@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "decode/codecs/av1_records.h"
+#include "decode/codecs/vld_decoder_base.h"
+
+namespace mmd {
+
+/// Decodes AV1. The engine adds film grain to its pictures; the patterns for that are made here.
+class Av1Decoder final : public VldDecoderBase {
+public:
+    Av1Decoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height);
+
+private:
+    std::unique_ptr<DecodeMessage> CreateMessage() const override;
+    uint64_t GetReferenceMemorySize() const override;
+    uint64_t GetWorkBufferSize() const override;
+    std::vector<std::byte> MakeWorkMemoryStart() const override;
+    bool UsesInternalTargets() const override;
+
+    std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override;
+    Status ProcessBitstream(std::span<const std::byte> bitstream,
+                            std::span<const std::byte> sliceControl) override;
+    Status FinalizeMessage() override;
+
+    Av1PictureRecord record_;
+    Av1PictureBuffer buffer_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,196 @@
+#include "decode/codecs/av1_records.h"
+
+#include <algorithm>
+
+namespace mmd {
+namespace {
+
+constexpr size_t kSegments = HostAv1Parameters::kSegments;
+
+/// The columns or rows in which tiles begin, and the end of the last one.
+void FillStarts(const std::array<uint16_t, 64>& sizes, size_t count, std::array<uint32_t, 65>& starts) {
+    starts[0] = 0;
+    for (size_t i = 0; i < std::min(count, sizes.size()); ++i) starts[i + 1] = starts[i] + sizes[i];
+}
+
+uint32_t GetCodedWidth(const HostAv1Parameters& host) {
+    const uint32_t denominator = host.superResolution;
+    if (!host.coding.superResolution || denominator == 0) return host.width;
+    return static_cast<uint32_t>((uint64_t{host.width} * 8 + denominator / 2) / denominator);
+}
+
+uint8_t FindLosslessSegments(const HostAv1Parameters& host) {
+    const HostAv1Parameters::Quantization& quantization = host.quantization;
+    const auto isZero = [](int8_t delta) { return delta == 0; };
+    if (quantization.lumaDcDelta != 0 || !std::ranges::all_of(quantization.chromaDcDeltas, isZero) ||
+        !std::ranges::all_of(quantization.chromaAcDeltas, isZero)) {
+        return 0;
+    }
+    const HostAv1Parameters::Segmentation& segmentation = host.segmentation;
+    uint8_t lossless = 0;
+    for (size_t i = 0; i < kSegments; ++i) {
+        const bool isOwn = segmentation.control.enabled && (segmentation.masks[i] & 1);
+        const int quantizer = quantization.base + (isOwn ? segmentation.features[i][0] : 0);
+        if (quantizer <= 0) lossless |= static_cast<uint8_t>(1 << i);
+    }
+    return lossless;
+}
+
+void FillSegments(const HostAv1Parameters& host, Av1PictureRecord& record) {
+    constexpr uint8_t kBeforeSkip = 0xE0;  // reference, skip and global motion
+    const HostAv1Parameters::Segmentation& segmentation = host.segmentation;
+    record.segmentMasks = segmentation.masks;
+    record.segmentIdBeforeSkip = 0;
+    record.lastSegment = 0;
+    for (size_t i = 0; i < kSegments; ++i) {
+        std::ranges::copy(segmentation.features[i], record.segmentFeatures[i].begin());
+        if (segmentation.masks[i] & kBeforeSkip) record.segmentIdBeforeSkip = 1;
+        if (segmentation.masks[i] != 0) record.lastSegment = static_cast<uint8_t>(i);
+    }
+    record.losslessSegments = FindLosslessSegments(host);
+}
+
+void FillFilters(const HostAv1Parameters& host, Av1PictureRecord& record) {
+    const HostAv1Parameters::LoopFilter& filter = host.loopFilter;
+    record.filterLevels = filter.levels;
+    record.sharpness = filter.sharpness;
+    record.referenceDeltas = filter.referenceDeltas;
+    record.modeDeltas = filter.modeDeltas;
+    const auto pack = [](HostAv1Parameters::Cdef::Strength strength) {
+        return static_cast<uint16_t>(strength.primary << 2 | strength.secondary);
+    };
+    record.cdefDamping = static_cast<uint8_t>(host.cdef.dampingMinus3 + 3);
+    record.cdefBits = host.cdef.bits;
+    std::ranges::transform(host.cdef.luma, record.cdefLuma.begin(), pack);
+    std::ranges::transform(host.cdef.chroma, record.cdefChroma.begin(), pack);
+    record.restorationTypes = filter.restorationTypes;
+    std::ranges::transform(filter.log2RestorationSizes, record.restorationSizes.begin(), [](uint16_t log2) {
+        constexpr uint16_t kOffset = 5;
+        return static_cast<uint8_t>(log2 > kOffset ? log2 - kOffset : 0);
+    });
+}
+
+void FillQuantizer(const HostAv1Parameters& host, Av1PictureRecord& record) {
+    const HostAv1Parameters::Quantization& quantization = host.quantization;
+    record.quantizer = quantization.base;
+    record.lumaDcDelta = quantization.lumaDcDelta;
+    record.chromaDcDeltas = quantization.chromaDcDeltas;
+    record.chromaAcDeltas = quantization.chromaAcDeltas;
+    record.matrices = quantization.matrices;
+    record.quantizerBlockDeltaStep = static_cast<uint8_t>(1 << quantization.log2BlockDeltaStep);
+    record.filterBlockDeltaStep = static_cast<uint8_t>(1 << (host.loopFilter.log2BlockDeltaStep & 3));
+}
+
+void FillReferences(const HostAv1Parameters& host, Av1PictureRecord& record) {
+    constexpr uint8_t kNone = 0x7F;
+    record.slots = host.slots;
+    for (size_t i = 0; i < HostAv1Parameters::kReferences; ++i) {
+        const HostAv1Parameters::Reference& reference = host.references[i];
+        record.references[i] = reference.slot < host.slots.size() ? host.slots[reference.slot] : kNone;
+        record.motion[i].type = reference.motionType;
+        record.motion[i].matrix = reference.matrix;
+    }
+}
+
+void FillGrain(const HostAv1Parameters& host, Av1GrainRecord& record) {
+    const HostAv1Parameters::FilmGrain& grain = host.filmGrain;
+    record.apply = grain.control.apply;
+    if (!record.apply) return;
+    record.lumaPoints = grain.lumaPoints;
+    record.lumaPointCount = grain.lumaPointCount;
+    record.cbPoints = grain.cbPoints;
+    record.cbPointCount = grain.cbPointCount;
+    record.crPoints = grain.crPoints;
+    record.crPointCount = grain.crPointCount;
+    record.scalingShift = static_cast<uint8_t>(grain.control.scalingShiftMinus8 + 8);
+    record.lag = grain.control.lag;
+    auto coefficient = grain.coefficients.begin();
+    const auto take = [&coefficient](auto& coefficients) {
+        for (int8_t& one : coefficients) one = static_cast<int8_t>(*coefficient++ + 128);
+    };
+    take(record.lumaCoefficients);
+    take(record.cbCoefficients);
+    take(record.crCoefficients);
+    record.coefficientShift = static_cast<uint8_t>(grain.control.coefficientShiftMinus6 + 6);
+    record.cbMult = grain.cbMult;
+    record.cbLumaMult = grain.cbLumaMult;
+    record.cbOffset = static_cast<uint16_t>(grain.cbOffset);
+    record.crMult = grain.crMult;
+    record.crLumaMult = grain.crLumaMult;
+    record.crOffset = static_cast<uint16_t>(grain.crOffset);
+    record.overlap = grain.control.overlap;
+    record.restrictedRange = grain.control.restrictedRange;
+    record.bitDepthMinus8 = static_cast<uint8_t>(host.bitDepth - 8);
+    record.chromaFromLuma = grain.control.chromaFromLuma;
+    record.scaleShift = grain.control.scaleShift;
+    record.seed = grain.seed;
+}
+
+}  // namespace
+
+void FillPictureRecord(const HostAv1Parameters& host, Av1PictureRecord& record) {
+    const HostAv1Parameters::Coding& coding = host.coding;
+    record.flags = {
+        .showFrame = host.format.showFrame,
+        .noCdfUpdate = coding.noCdfUpdate,
+        .cdfUpdateAtEnd = !coding.noCdfUpdateAtEnd,
+        .blockCopy = coding.blockCopy,
+        .highPrecisionVectors = coding.highPrecisionVectors,
+        .monochrome = host.format.monochrome,
+        .skipMode = coding.skipMode,
+        .quantizerMatrices = host.quantization.matrices[0] != HostAv1Parameters::kNoMatrix,
+        .filterIntra = coding.filterIntra,
+        .intraEdgeFilter = coding.intraEdgeFilter,
+        .interintraCompound = coding.interintraCompound,
+        .maskedCompound = coding.maskedCompound,
+        .warpedMotion = coding.warpedMotion,
+        .dualFilter = coding.dualFilter,
+        .orderHints = host.orderHintBits != 0,
+        .distanceWeights = coding.distanceWeights,
+        .useReferenceVectors = coding.useReferenceVectors,
+        .screenContent = coding.screenContent,
+        .integerVectors = coding.integerVectors,
+        .filterDeltasEnabled = host.loopFilter.control.deltasEnabled,
+        .filterDeltasUpdate = host.loopFilter.control.deltasUpdate,
+        .quantizerBlockDeltas = host.quantization.blockDeltas,
+        .filterBlockDeltas = host.loopFilter.control.blockDeltas,
+        .reducedTransforms = coding.reducedTransforms,
+        .segmentation = host.segmentation.control.enabled,
+        .updateMap = host.segmentation.control.updateMap,
+        .temporalUpdate = host.segmentation.control.temporalUpdate,
+        .filterBlockDeltasMulti = host.loopFilter.control.blockDeltasMulti,
+        .switchableMotion = coding.switchableMotion,
+        .noReferenceFrameUpdate = !coding.referenceFrameUpdate,
+        .noReferenceVectors = !coding.enableReferenceVectors,
+    };
+    record.orderHint = host.orderHint;
+    record.profile = host.profile;
+    record.frameType = host.format.frameType;
+    record.primaryReference = host.primaryReference;
+    record.picture = host.picture;
+    record.largeSuperblocks = coding.largeSuperblocks;
+    record.interpolation = host.interpolation;
+    record.tileColumns = host.tiles.columns;
+    record.tileRows = host.tiles.rows;
+    record.transformMode = coding.transformMode;
+    record.referenceMode = coding.compoundReferences ? 2 : 0;
+    record.hasChroma = !host.format.monochrome;
+    record.contextTile = host.tiles.contextTile;
+    FillStarts(host.tiles.widths, host.tiles.columns, record.columnStarts);
+    FillStarts(host.tiles.heights, host.tiles.rows, record.rowStarts);
+    record.maxWidth = host.maxWidth;
+    record.maxHeight = host.maxHeight;
+    record.codedWidth = GetCodedWidth(host);
+    record.height = host.height;
+    record.width = host.width;
+    record.superResolution = host.superResolution;
+    record.orderHintBits = host.orderHintBits;
+    record.bitDepthsMinus8.fill(static_cast<uint8_t>(host.bitDepth - 8));
+    FillReferences(host, record);
+    FillFilters(host, record);
+    FillQuantizer(host, record);
+    FillSegments(host, record);
+    FillGrain(host, record.grain);
+}
+
+}  // namespace mmd

@@ -1,0 +1,66 @@
+#include "decode/codecs/codec_profiles.h"
+
+#include <algorithm>
+
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+using enum CodecFlag;
+
+constexpr CodecProfile kTable[] = {
+    {profile::kMpeg2Idct, Mpeg2Idct},
+    {profile::kMpeg2, Mpeg2},
+    {profile::kMpeg2And1, Mpeg2},
+    {profile::kH264, H264},
+    {profile::kVc1, Vc1},
+    {profile::kMpeg4Vendor, Mpeg4Vendor},
+    {profile::kPrivate6, Private6},
+    {profile::kH264Vendor, H264},
+    {profile::kH264View, H264View},
+    {profile::kHevc, Hevc},
+    {profile::kHevcVendor1, Hevc},
+    {profile::kHevcVendor2, Hevc},
+    {profile::kHevcVendor3, Hevc},
+    {profile::kWmv9Idct, Vc1Idct},
+    {profile::kVc1Idct, Vc1Idct},
+    {profile::kVc1Vendor, Vc1},
+    {profile::kH264Level51, H264},
+    {profile::kMotionJpeg, MotionJpeg},
+    {profile::kHevcMain10, HevcMain10},
+    {profile::kHevcMain10Vendor1, HevcMain10},
+    {profile::kHevcMain10Vendor2, HevcMain10},
+    {profile::kHevcMain10Vendor3, HevcMain10},
+    {profile::kH264StereoProgressive, H264Stereo},
+    {profile::kH264Stereo, H264Stereo},
+    {profile::kMpeg4, Mpeg4},
+    {profile::kEncoderCommands, EncoderCommands},
+    {profile::kPrivate14, Private14},
+    {profile::kComputeCommands, ComputeCommands},
+    {profile::kVp9, Vp9},
+    {profile::kVp9Profile2, Vp9Profile2},
+    {profile::kAv1, Av1},
+    {profile::kFirstEncoderCommands, EncoderCommands},
+    {profile::kShaderTestCommands, ShaderTestCommands},
+};
+
+}  // namespace
+
+std::span<const CodecProfile> CodecProfileTable() { return kTable; }
+
+CodecFlag FindCodec(const Guid& guid) {
+    const auto found = std::ranges::find(kTable, guid, &CodecProfile::profile);
+    return found != std::end(kTable) ? found->codec : None;
+}
+
+bool IsHevcProfileEnabled(const Settings& settings, const Guid& guid) {
+    const bool isMain10 = guid == profile::kHevcMain10;
+    if (!isMain10 && guid != profile::kHevc) return false;
+    if (settings.IsOn(isMain10 ? Setting::VForceWimH265MAIN10 : Setting::VForceWimH265)) return true;
+    const uint32_t allowed =
+        settings.GetValue(Setting::VForceWimH265ISV) | settings.GetValue(Setting::VForceWimH265OEM);
+    return allowed & (isMain10 ? 2 : 1);
+}
+
+}  // namespace mmd

@@ -1,0 +1,290 @@
+#include "decode/codecs/h264_decoder.h"
+
+#include <algorithm>
+#include <array>
+
+#include "decode/codecs/decoder_factory.h"
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "gpu/decode_stream_info.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kLevel30 = 30, kLevel41 = 41, kLevel51 = 51;
+constexpr uint32_t kSamplesOfMacroblock = 384;
+constexpr uint32_t kMostFrames = 16;  ///< that a picture may refer to
+
+/// What the standard grants a stream for its reference pictures; 0 for a level that it doesn't know.
+constexpr uint32_t GetMostReferenceBytes(uint32_t level) {
+    constexpr uint32_t kBytes[][4] = {
+        {152'064, 345'600, 912'384, 912'384}, {912'384, 1'824'768, 3'110'400},
+        {3'110'400, 6'912'000, 7'864'320},    {12'582'912, 12'582'912, 13'369'344},
+        {42'393'600, 70'778'880, 70'778'880},
+    };
+    const uint32_t row = level / 10 - 1, column = level % 10;
+    return row < std::size(kBytes) && column < std::size(kBytes[0]) ? kBytes[row][column] : 0;
+}
+
+/// What the engine's generations differ in.
+struct Generation {
+    struct Bitstream {
+        uint64_t mostSamples;  ///< of a picture
+        BitstreamPool::Sizes sizes;
+    };
+
+    uint32_t width, height;  ///< of the largest picture
+    std::array<Bitstream, 4> bitstreams;
+};
+
+constexpr uint64_t kStandardDefinition = 442'368;
+constexpr BitstreamPool::Sizes kSmallBitstreams{.maximum = 665'600, .base = 30'720, .step = 30'720};
+constexpr BitstreamPool::Sizes BitstreamsUpTo(uint32_t maximum) {
+    return {.maximum = maximum, .base = 512'000, .step = 51'200};
+}
+
+constexpr Generation kFirstGeneration{
+    .width = 1920,
+    .height = 1088,
+    .bitstreams = {{{kStandardDefinition, kSmallBitstreams}, {UINT64_MAX, BitstreamsUpTo(3'686'400)}}}};
+constexpr Generation kSecondGeneration{.width = 4096,
+                                       .height = 4096,
+                                       .bitstreams = {{{kStandardDefinition, kSmallBitstreams},
+                                                       {2'088'960, BitstreamsUpTo(1'843'200)},
+                                                       {16'777'216, BitstreamsUpTo(7'077'888)},
+                                                       {UINT64_MAX, BitstreamsUpTo(1'843'200)}}}};
+
+bool BeginsWithStartCode(std::span<const std::byte> slice) {
+    const auto isZero = [](std::byte value) { return value == std::byte{}; };
+    const auto first = std::ranges::find_if_not(slice.first(slice.size() - 1), isZero);
+    return first - slice.begin() >= 2 && *first == std::byte{1};
+}
+
+EngineCodec ChooseEngine(const DecodeCaps& caps) {
+    return caps.HasCodec(CodecFlag::NewH264Engine) ? EngineCodec::NewH264 : EngineCodec::H264;
+}
+
+}  // namespace
+
+std::unique_ptr<DecoderBase> CreateH264Decoder(const DecodeEnvironment& environment,
+                                               const DecodeStreamInfo& info) {
+    using enum H264Decoder::Views;
+    const H264Decoder::Views views = info.codec == CodecFlag::H264Stereo ? Stereo
+                                     : info.codec == CodecFlag::H264View ? Private
+                                                                         : None;
+    return std::make_unique<H264Decoder>(environment, views, info.width, info.height);
+}
+
+H264Decoder::H264Decoder(const DecodeEnvironment& environment, Views views, uint32_t width, uint32_t height)
+    : VldDecoderBase(environment, ChooseEngine(environment.caps), width, height),
+      views_(views),
+      keepsMemory_(environment.device.Adapter().GetSettings().IsOn(Setting::HWWim_DisableMemSizeChange)) {
+    if (!IsNewEngine()) return;
+    constexpr uint32_t kReferenceFlag = 0x8000;
+    referenceFlags_ = kReferenceFlag;
+    AddPictureBuffer(DecodeBuffer::Matrices, std::as_bytes(std::span(&record_.scalingLists, 1)));
+    AddScalerCoefficients();
+}
+
+std::unique_ptr<DecodeMessage> H264Decoder::CreateMessage() const {
+    using enum DecodeMessage::Record;
+    using Records = std::initializer_list<DecodeMessage::Record>;
+    const bool namesReferences = IsNewEngine() && environment_.caps.Has(DecodeFeature::ArrayOfTextures);
+    return namesReferences ? std::make_unique<DecodeMessage>(
+                                 MessageForm(), codec_, Records{Picture, H264, Stream, Output, References})
+                           : std::make_unique<DecodeMessage>(MessageForm(), codec_,
+                                                             Records{Picture, H264, Stream, Output});
+}
+
+DecodeMessage::Opening H264Decoder::DescribeStream() const {
+    DecodeMessage::Opening opening = VldDecoderBase::DescribeStream();
+    if (IsNewEngine()) opening.option = environment_.config.performanceMode << 8;
+    return opening;
+}
+
+Status H264Decoder::AllocateCodecBuffers() {
+    const Settings& settings = environment_.device.Adapter().GetSettings();
+    const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
+    const uint64_t samples = uint64_t{GetWidth()} * GetHeight();
+    const auto isEnough = [&](const Generation::Bitstream& bitstream) {
+        return samples <= bitstream.mostSamples;
+    };
+    // One setting gives small pictures large buffers, too.
+    const auto first = generation.bitstreams.begin() + settings.IsOn(Setting::HWWim_UseHDBufferSizeForSD);
+    bitstreamSizes_ = std::find_if(first, generation.bitstreams.end(), isEnough)->sizes;
+
+    level51Mode_ = keepsMemory_ ? 0 : environment_.caps.GetH264Level51Mode();
+    SetLevel(level51Mode_ == 2 ? kLevel51 : kLevel41);
+    const Status status = VldDecoderBase::AllocateCodecBuffers();
+    if (status == Status::Ok || IsNewEngine() || level_ != kLevel51) return status;
+    // Most streams get along with less memory.
+    level51Mode_ = 0;
+    SetLevel(kLevel41);
+    return VldDecoderBase::AllocateCodecBuffers();
+}
+
+/// Before the first picture, the level tells how many reference pictures there may be.
+void H264Decoder::SetLevel(uint32_t level) {
+    level_ = level;
+    const uint64_t frameBytes = std::max<uint64_t>(CountMacroblocks(), 1) * kSamplesOfMacroblock;
+    const uint64_t frames = uint64_t{ViewCount()} * GetMostReferenceBytes(level) / frameBytes;
+    framesOfLevel_ = static_cast<uint32_t>(std::min<uint64_t>(frames, kMostFrames));
+}
+
+uint32_t H264Decoder::CountMemoryFrames() const {
+    const std::optional<uint32_t> references = Stream().references;
+    return references && !keepsMemory_ ? *references * ViewCount() : framesOfLevel_;
+}
+
+uint64_t H264Decoder::CountMacroblocks() const {
+    return H264FrameSize{GetWidth(), GetHeight()}.CountMacroblocks();
+}
+
+uint64_t H264Decoder::GetReferenceMemorySize() const {
+    const uint64_t macroblocks = CountMacroblocks();
+    // The pictures under way need memory, too.
+    const uint64_t frames = CountMemoryFrames() + ViewCount();
+    if (!IsNewEngine()) {
+        const uint64_t frameBytes = AlignUp(macroblocks * kSamplesOfMacroblock, 1024);
+        return (macroblocks * 192 + frameBytes) * frames + AlignUp(macroblocks * 32, 64);
+    }
+    const uint64_t frameBytes = AlignUp(GetWidth(), targetGranularity_) * AlignUp(GetHeight(), 16) * 3 / 2;
+    const bool hasOwnWorkBuffer = environment_.caps.Has(DecodeFeature::SeparateWorkBuffer);
+    return frames * AlignUp(frameBytes, 1024) + (hasOwnWorkBuffer ? 0 : GetWorkBytes());
+}
+
+uint64_t H264Decoder::GetWorkBytes() const {
+    return AlignUp(CountMacroblocks() * 192, 256) * (CountMemoryFrames() + ViewCount());
+}
+
+uint64_t H264Decoder::GetWorkBufferSize() const {
+    const bool hasOne = IsNewEngine() && environment_.caps.Has(DecodeFeature::SeparateWorkBuffer);
+    return hasOne ? GetWorkBytes() : 0;
+}
+
+/// Where an application names the profile, the engine keeps the references.
+bool H264Decoder::UsesInternalTargets() const {
+    return message_->Has(DecodeMessage::Record::References) && !Stream().hasProfile;
+}
+
+Status H264Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
+    switch (buffer.kind) {
+        case SurfaceFormat::InverseQuantizationData:
+            if (!ReadRecord(buffer.data, matrices_)) return Status::Failed;
+            matricesReceived_ = true;
+            return Status::Ok;
+        case SurfaceFormat::MacroBlockData:
+            return views_ == Views::Private && ReadRecord(buffer.data, record_.views) ? Status::Ok
+                                                                                      : Status::Failed;
+        default:
+            return Status::Failed;
+    }
+}
+
+std::optional<CodedPicture> H264Decoder::ReadParameters(std::span<const std::byte> data) {
+    constexpr size_t kViews = offsetof(HostH264Parameters, sliceGroupMap);
+    const bool isStereo = views_ == Views::Stereo;
+    HostH264Parameters parameters;
+    if (data.size() != (isStereo ? kViews + sizeof(HostH264Views) : sizeof parameters)) return {};
+    ReadRecord(data, parameters);
+    if (parameters.referenceFrames > kMostFrames) return {};
+    constexpr uint32_t kProfileWithViews = 3;
+    if (parameters.options.hasProfile && parameters.profile.index == kProfileWithViews &&
+        views_ == Views::None) {
+        return {};
+    }
+    if (isStereo) {
+        HostH264Views views;
+        ReadRecord(data.subspan(kViews), views);
+        const std::optional<H264ViewRecord> described = DescribeViews(views);
+        if (!described) return {};
+        record_.views = *described;
+    }
+
+    const H264FrameSize size = ReadSize(parameters);
+    FillPictureRecord(parameters, record_);
+    record_.level = ChooseLevel(parameters, size);
+    hasZigZagLists_ = parameters.zigZagLists & 0xF;
+
+    const bool hasProfile = parameters.options.hasProfile;
+    const HostH264Status status{.feedbackNumber = parameters.feedbackNumber,
+                                .picture = parameters.picture,
+                                .fieldPicture = static_cast<uint8_t>(parameters.flags.fieldPicture)};
+    CodedPicture picture{
+        .stream = {.width = size.width,
+                   .height = size.height,
+                   .references = parameters.referenceFrames,
+                   .hasProfile = hasProfile && message_->Has(DecodeMessage::Record::References)},
+        .width = size.width,
+        .height = size.height,
+        .engineOption = hasProfile && parameters.options.forEngine,
+        .status = PictureStatus::Of(parameters.feedbackNumber, status),
+        .references = {.index = parameters.picture.index}};
+    std::ranges::transform(parameters.references, picture.references.references.begin(),
+                           [](HostPicture reference) { return reference.index; });
+    return picture;
+}
+
+H264FrameSize H264Decoder::ReadSize(const HostH264Parameters& parameters) const {
+    const Generation& generation = IsNewEngine() ? kSecondGeneration : kFirstGeneration;
+    const bool holdsWholeFrames = outputSurface_ && !scaledOutput_;
+    const uint64_t mostRows =
+        holdsWholeFrames ? AlignUp(outputSurface_->GetHeight(), kTargetStep) : UINT32_MAX;
+    const H264FrameSize size = GetFrameSize(parameters, {GetWidth(), GetHeight()}, mostRows);
+    if (size.width > generation.width || size.height > generation.height) {
+        TracePoint(TraceCategory::Decoding);
+    }
+    return size;
+}
+
+/// The level that the engine is told.
+uint32_t H264Decoder::ChooseLevel(const HostH264Parameters& parameters, H264FrameSize size) {
+    if (parameters.options.hasProfile) {
+        level_ = parameters.profile.level;
+        if (GetMostReferenceBytes(level_) == 0) TracePoint(TraceCategory::Decoding);
+        return level51Mode_ == 0 ? std::min(level_, kLevel41) : level_;
+    }
+    constexpr uint64_t kMostMacroblocksOfLevel30 = 1620;
+    const uint32_t largest = level51Mode_ == 2 ? kLevel51 : kLevel41;
+    const uint32_t level = size.CountMacroblocks() <= kMostMacroblocksOfLevel30 ? kLevel30 : largest;
+    if (level != level_) TracePoint(TraceCategory::Decoding);
+    return level;
+}
+
+Status H264Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
+                                     std::span<const std::byte> sliceControl) {
+    static constexpr std::array kStartCode{std::byte{0}, std::byte{0}, std::byte{1}};
+    HostShortSlice slice;
+    for (; ReadRecord(sliceControl, slice); sliceControl = sliceControl.subspan(sizeof slice)) {
+        const uint32_t location = slice.location, bytes = slice.bytes;
+        if (uint64_t{location} + bytes > bitstream.size()) return Status::Failed;
+        const std::span<const std::byte> data = bitstream.subspan(location, bytes);
+        if (slice.HasStart() && data.size() > kStartCode.size() && !BeginsWithStartCode(data)) {
+            AppendBitstream(kStartCode);
+        }
+        AppendBitstream(data);
+    }
+    return Status::Ok;
+}
+
+bool H264Decoder::IsPictureComplete() const {
+    return VldDecoderBase::IsPictureComplete() && matricesReceived_;
+}
+
+Status H264Decoder::FinalizeMessage() {
+    record_.scalingLists = SortScalingLists(matrices_, hasZigZagLists_);
+    if (!UsesInternalTargets()) {
+        record_.referenceFrames =
+            static_cast<uint8_t>(std::min(uint32_t{record_.referenceFrames}, CountMemoryFrames()));
+    }
+    message_->Set(DecodeMessage::Field::ExplicitProfile, record_.sequenceFlags.hasProfile);
+    message_->Place(DecodeMessage::Record::H264, std::as_bytes(std::span(&record_, 1)));
+    return Status::Ok;
+}
+
+}  // namespace mmd

@@ -1,0 +1,177 @@
+#include "decode/codecs/hevc_decoder.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "decode/codecs/decoder_factory.h"
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "gpu/decode_stream_info.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kLog2LargestTree = 6;
+
+constexpr uint64_t CountMacroblockRows(uint32_t height) { return DivideUp(height, 16); }
+
+}  // namespace
+
+std::unique_ptr<DecoderBase> CreateHevcDecoder(const DecodeEnvironment& environment,
+                                               const DecodeStreamInfo& info) {
+    const bool isTenBit = info.codec == CodecFlag::HevcMain10;
+    return std::make_unique<HevcDecoder>(environment, isTenBit, info.width, info.height);
+}
+
+HevcDecoder::HevcDecoder(const DecodeEnvironment& environment, bool isTenBit, uint32_t width, uint32_t height)
+    : VldDecoderBase(environment, EngineCodec::Hevc, width, height), isTenBit_(isTenBit) {
+    const DecodeCaps& caps = environment.caps;
+    bitstreamSizes_.maximum = 7'077'888;
+    if (isTenBit) targetGranularity_ = caps.GetTenBitTargetGranularity();
+    record_.sequenceFlags.engineMark = caps.Has(DecodeFeature::HevcMark);
+    AddPictureBuffer(DecodeBuffer::Matrices, std::as_bytes(std::span(&matrices_, 1)));
+    AddScalerCoefficients();
+}
+
+std::unique_ptr<DecodeMessage> HevcDecoder::CreateMessage() const {
+    using enum DecodeMessage::Record;
+    using Records = std::initializer_list<DecodeMessage::Record>;
+    return environment_.caps.Has(DecodeFeature::ArrayOfTextures)
+               ? std::make_unique<DecodeMessage>(MessageForm(), codec_,
+                                                 Records{Picture, Hevc, Output, References})
+               : std::make_unique<DecodeMessage>(MessageForm(), codec_, Records{Picture, Hevc, Output});
+}
+
+DecodeMessage::Opening HevcDecoder::DescribeStream() const {
+    DecodeMessage::Opening opening = VldDecoderBase::DescribeStream();
+    opening.option = environment_.config.performanceMode << 8;
+    return opening;
+}
+
+/// The first picture brings the real number.
+uint32_t HevcDecoder::CountReferencePictures() const {
+    constexpr uint64_t kSamplesOfLargePicture = 8'192'000;
+    if (!Stream().references) return uint64_t{GetWidth()} * GetHeight() < kSamplesOfLargePicture ? 17 : 8;
+    return std::max(*Stream().references, 2u);
+}
+
+uint64_t HevcDecoder::GetReferenceMemorySize() const {
+    constexpr uint64_t kStep = 256;
+    const uint64_t pictures = CountReferencePictures();
+    if (isTenBit_) {
+        const uint64_t samples =
+            AlignUp(GetWidth(), targetGranularity_) * AlignUp(GetHeight(), targetGranularity_);
+        return AlignUp(samples * pictures * 9 / 4, kStep);
+    }
+    const uint64_t pitch = AlignUp(AlignUp(GetWidth(), 16), targetGranularity_);
+    // Streams may turn out to have more bits than their profile promised.
+    const uint64_t quarterBytes = Stream().hasWideSamples ? 9 : 6;
+    return AlignUp(pitch * AlignUp(GetHeight(), 16) * quarterBytes / 4, kStep) * pictures;
+}
+
+uint64_t HevcDecoder::GetWorkBufferSize() const {
+    const uint64_t bytes = isTenBit_ ? GetTenBitWorkBytes() : GetWorkBytes();
+    if (!environment_.caps.Has(DecodeFeature::ScalerTable)) return bytes;
+    constexpr uint64_t kScalerRowBytes = 6144;
+    return AlignUp(bytes, 256) + CountMacroblockRows(GetHeight()) * kScalerRowBytes;
+}
+
+uint64_t HevcDecoder::GetWorkBytes() const {
+    constexpr uint64_t kFixedBytes = 53'248;
+    const std::optional<uint32_t> references = Stream().references;
+    const uint64_t pictures = references ? *references + 1 : CountReferencePictures();
+    return (uint64_t{GetWidth()} + 255) / 16 * 16 * ((uint64_t{GetHeight()} + 255) / 16) * pictures +
+           kFixedBytes;
+}
+
+uint64_t HevcDecoder::GetTenBitWorkBytes() const {
+    constexpr uint64_t kFixedBytes = 24'576, kMacroblock = 16;
+    // Enough for any stream until the first picture tells more.
+    const bool isKnown = Stream().references.has_value();
+    const uint64_t pictures = Stream().references.value_or(CountReferencePictures());
+    const uint64_t tree = uint64_t{1} << (isKnown ? Stream().log2CodingTree : kLog2LargestTree);
+    const bool hasWideSamples = !isKnown || Stream().hasWideSamples;
+
+    const auto countTrees = [tree](uint32_t side) { return DivideUp(AlignUp(side, kMacroblock), tree); };
+    const uint64_t macroblocks = tree / kMacroblock * (tree / kMacroblock);
+    const uint64_t rowBytes = AlignUp(countTrees(GetWidth()) * macroblocks * 16, 256);
+    const uint64_t filterPages = (CountMacroblockRows(GetHeight()) * 128 + 2047) / 2048;
+    const uint64_t filterBytes = (filterPages * 4096 + 1024) * (hasWideSamples ? 2 : 1);
+    return countTrees(GetHeight()) * rowBytes * pictures + kFixedBytes + filterBytes;
+}
+
+bool HevcDecoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
+
+std::optional<CodedPicture> HevcDecoder::ReadParameters(std::span<const std::byte> data) {
+    HostHevcParameters parameters;
+    if (data.size() != sizeof parameters) return {};
+    ReadRecord(data, parameters);
+
+    constexpr uint32_t kLog2SmallestTree = 4, kMostPictures = 16, kWideGranularity = 32;
+    const HostHevcParameters::Format& format = parameters.format;
+    const uint32_t log2MinBlock = parameters.log2MinCodingBlockMinus3 + 3u;
+    const uint32_t log2CodingTree = log2MinBlock + parameters.log2DiffCodingBlock;
+    if (log2CodingTree < kLog2SmallestTree || log2CodingTree > kLog2LargestTree) return {};
+    if (parameters.maxPicturesMinus1 >= kMostPictures) return {};
+    const StreamShape stream{
+        .width = uint32_t{parameters.widthInMinBlocks} << log2MinBlock,
+        .height = uint32_t{parameters.heightInMinBlocks} << log2MinBlock,
+        .references = parameters.maxPicturesMinus1 + 1u,
+        .log2CodingTree = log2CodingTree,
+        .hasWideSamples = format.bitDepthLumaMinus8 != 0 || format.bitDepthChromaMinus8 != 0};
+    if (stream.width == 0 || stream.height == 0) return {};
+
+    FillPictureRecord(parameters, record_);
+    matricesReceived_ = matricesReceived_ || !parameters.tools.scalingLists;
+    const HostHevcStatus status{.feedbackNumber = static_cast<uint16_t>(parameters.feedbackNumber),
+                                .picture = parameters.picture};
+    CodedPicture picture{.stream = stream,
+                         .width = stream.width,
+                         .height = stream.height,
+                         .granularity = stream.hasWideSamples ? kWideGranularity : 0,
+                         .status = PictureStatus::Of(parameters.feedbackNumber, status),
+                         .references = {.index = record_.picture, .isHighBitDepth = stream.hasWideSamples}};
+    picture.status.numberMask = UINT16_MAX;
+    picture.references.references.fill(InternalTargets::kNoPicture);
+    std::ranges::copy(record_.references, picture.references.references.begin());
+    return picture;
+}
+
+Status HevcDecoder::ProcessCodecBuffer(const HostBuffer& buffer) {
+    if (buffer.kind != SurfaceFormat::InverseQuantizationData || !ReadRecord(buffer.data, matrices_)) {
+        return Status::Failed;
+    }
+    matricesReceived_ = true;
+    return Status::Ok;
+}
+
+/// Slices lie in the buffer as the engine reads them, start codes included.
+Status HevcDecoder::ProcessBitstream(std::span<const std::byte> bitstream,
+                                     std::span<const std::byte> /*sliceControl*/) {
+    if (bitstream.empty()) return Status::Failed;
+    AppendBitstream(bitstream);
+    return Status::Ok;
+}
+
+bool HevcDecoder::IsPictureComplete() const {
+    return VldDecoderBase::IsPictureComplete() && matricesReceived_;
+}
+
+Status HevcDecoder::FinalizeMessage() {
+    record_.dc16x16 = matrices_.dc16x16;
+    record_.dc32x32 = matrices_.dc32x32;
+    record_.output = {};
+    const bool hasWideSamples = Stream().hasWideSamples;
+    if (NarrowsSamples()) {
+        if (hasWideSamples) record_.output.converted = {1, 1};
+    } else if (isTenBit_ || hasWideSamples) {
+        record_.output.asCoded = {1, 1};
+    }
+    const auto options = std::bit_cast<uint32_t>(record_.output);
+    message_->Set(DecodeMessage::Field::OutputOptions, scaledOutput_ ? options : 0);
+    message_->Place(DecodeMessage::Record::Hevc, std::as_bytes(std::span(&record_, 1)));
+    return Status::Ok;
+}
+
+}  // namespace mmd

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "decode/codecs/hevc_records.h"
+#include "decode/codecs/vld_decoder_base.h"
+
+namespace mmd {
+
+/// Decodes HEVC. A decoder for ten bits has more memory, takes streams of eight bits too, and can have the
+/// engine turn the pictures into eight bits.
+class HevcDecoder final : public VldDecoderBase {
+public:
+    HevcDecoder(const DecodeEnvironment& environment, bool isTenBit, uint32_t width, uint32_t height);
+
+private:
+    std::unique_ptr<DecodeMessage> CreateMessage() const override;
+    DecodeMessage::Opening DescribeStream() const override;
+    uint64_t GetReferenceMemorySize() const override;
+    uint64_t GetWorkBufferSize() const override;
+    bool UsesInternalTargets() const override;
+
+    std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override;
+    Status ProcessCodecBuffer(const HostBuffer& buffer) override;
+    Status ProcessBitstream(std::span<const std::byte> bitstream,
+                            std::span<const std::byte> sliceControl) override;
+    bool IsPictureComplete() const override;
+    Status FinalizeMessage() override;
+
+    uint32_t CountReferencePictures() const;
+    uint64_t GetWorkBytes() const;
+    uint64_t GetTenBitWorkBytes() const;
+
+    const bool isTenBit_;
+    HostHevcMatrices matrices_;
+    HevcPictureRecord record_;
+};
+
+}  // namespace mmd

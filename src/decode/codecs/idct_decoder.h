@@ -1,0 +1,58 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "decode/codecs/picture_data.h"
+#include "decode/decoder_base.h"
+
+namespace mmd {
+
+/// Decodes MPEG-2 and VC-1 for applications that parse the bitstream themselves: they bring macroblocks with
+/// their coefficients, of which the engine makes pictures. What arrives of a picture is decoded, be it all or
+/// not.
+class IdctDecoder final : public DecoderBase {
+public:
+    IdctDecoder(const DecodeEnvironment& environment, EngineCodec codec, uint32_t width, uint32_t height);
+
+    Status Reconfigure() override;
+    Status BeginPicture() override;
+    Status ExecuteBuffers(std::span<const HostBuffer> buffers) override;
+    bool FitsInto(const VideoSurface& output) const override;
+    Status EndPicture(VideoSurface& output) override;
+    Status BuildDecodeMessage(DecodeSubmission& submission) override;
+
+private:
+    /// The parts of a picture that each have a buffer of their own besides the coefficients.
+    enum Part : size_t { kParameters, kMacroblocks, kDeblocking, kParts };
+
+    std::unique_ptr<DecodeMessage> CreateMessage() const override;
+    DecodeMessage::Opening DescribeStream() const override;
+    Status AllocateCodecBuffers() override;
+    void ReleaseCodecBuffers() override;
+
+    bool IsVc1() const { return codec_ == EngineCodec::Vc1Idct; }
+    uint32_t CountMacroblocks() const;
+    Status AllocateReferences();
+
+    std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data);
+    Status TakeMacroblocks(const HostBuffer& macroblocks, std::span<const std::byte> coefficients,
+                           std::span<const std::byte> deblocking);
+    void WriteFields();
+
+    const EngineCodec codec_;
+    std::array<DecodeBufferRing, kParts> parts_;
+    PictureData coefficients_;
+    OwnedSurface references_;  // several pictures, one below the other
+
+    uint32_t frameHeight_ = 0;  // of the present picture, which may be a field
+    bool parametersReceived_ = false;
+    uint64_t macroblocksReceived_ = 0;
+    bool messageReady_ = false;
+};
+
+}  // namespace mmd

@@ -1,0 +1,76 @@
+#include "decode/codecs/jpeg_decode_submitter.h"
+
+#include <utility>
+
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "decode/decode_submission.h"
+#include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
+#include "gpu/video_surface.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// What the picture's message says to the engine.
+Status ReadMessage(VideoSurface& message, JpegPicture& picture) {
+    SurfaceLock lock(message, VideoSurface::kDoNotFlush);
+    picture = JpegPicture::FromMessage(lock.Bytes());
+    return lock.Unlock();
+}
+
+}  // namespace
+
+JpegDecodeSubmitter::JpegDecodeSubmitter(const DecodeEnvironment& environment)
+    : EngineSubmitter(environment, environment.caps.Has(DecodeFeature::SecondEngine) ? EngineKind::NewJpeg
+                                                                                     : EngineKind::Jpeg) {}
+
+Status JpegDecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPicture) {
+    VideoSurface* const message = submission[DecodeBuffer::Message];
+    if (!IsInitialized() || !message) return Status::Failed;
+    if (!isPicture) return Status::Ok;
+    JpegPicture picture;
+    if (const Status status = ReadMessage(*message, picture); status != Status::Ok) return status;
+    VideoSurface* const target = submission[DecodeBuffer::Target];
+    if (!target) return Status::Ok;
+    if (IsInHand(target)) return Status::Failed;
+    target->SetCpuPicture(nullptr);  // that of another stream
+
+    constexpr uint32_t kJpegJob = 5, kNewerJpegJob = 6;
+    const uint32_t job = environment_.caps.Has(DecodeFeature::NewerJobTags) ? kNewerJpegJob : kJpegJob;
+    const Status status = RunJob(WriteJob(submission, picture), job, {&target, 1});
+    if (status == Status::Ok) MarkTarget(*target);
+    return status;
+}
+
+bool JpegDecodeSubmitter::WriteJob(const DecodeSubmission& submission, const JpegPicture& picture) const {
+    constexpr uint32_t kBudget = 200;
+    PacketWriter& writer = Writer();
+    writer.BeginCommands(kBudget, true);
+    VideoSurface* const bitstream = submission[DecodeBuffer::Bitstream];
+    VideoSurface& target = *submission[DecodeBuffer::Target];
+    const HwSurface* const source = bitstream ? EnginePlane(*bitstream) : nullptr;
+    const HwSurface* const destination = EnginePlane(target);
+    if (!source || !destination || !writer.EnsureRoom(kBudget)) return false;
+    source->ProgramJpegEngine(JpegUse::Bitstream, submission.bitstreamOffset, picture);
+    destination->ProgramJpegEngine(JpegUse::Picture, 0, picture);
+    return true;
+}
+
+Status JpegDecodeSubmitter::SetExternalTarget(bool external) {
+    const Status status = EngineSubmitter::SetExternalTarget(external);
+    if (status == Status::Ok && external && std::exchange(wantsCopies_, false)) {
+        TracePoint(TraceCategory::JpegDecoding);
+    }
+    return status;
+}
+
+Status JpegDecodeSubmitter::ConfigureIntermediateSurfaces(const IntermediateRequest& request,
+                                                          uint32_t& /*pitch*/) {
+    if (HasExternalTarget()) return Status::Failed;
+    wantsCopies_ = request.fixedSize == 0 || (request.width != 0 && request.height != 0);
+    return wantsCopies_ ? Status::Ok : Status::Failed;
+}
+
+}  // namespace mmd

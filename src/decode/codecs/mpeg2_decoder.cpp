@@ -1,0 +1,116 @@
+#include "decode/codecs/mpeg2_decoder.h"
+
+#include <algorithm>
+
+#include "decode/codecs/decoder_factory.h"
+#include "decode/codecs/mpeg_matrices.h"
+#include "decode/decode_caps.h"
+#include "gpu/decode_stream_info.h"
+#include "gpu/video_surface.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+uint8_t GetCodingType(const HostMpeg2Parameters& parameters) {
+    enum CodingType : uint8_t { kIntra = 1, kPredicted, kBidirectional };
+    return parameters.isIntra ? kIntra : parameters.hasBackwardPrediction ? kBidirectional : kPredicted;
+}
+
+/// Some applications tell it in one place only.
+uint32_t GetStructure(const HostMpeg2Parameters& parameters) {
+    return parameters.coding.structure != 0 ? parameters.coding.structure : parameters.structure;
+}
+
+void FillPictureRecord(const HostMpeg2Parameters& parameters, Mpeg2PictureRecord& record) {
+    const HostMpeg2Parameters::FCodes& fCodes = parameters.fCodes;
+    const HostMpeg2Parameters::Coding& coding = parameters.coding;
+    record.picture = parameters.picture;
+    record.forwardReference = parameters.forwardReference;
+    record.backwardReference = parameters.backwardReference;
+    record.chromaFormat = parameters.chromaFormat;
+    record.codingType = GetCodingType(parameters);
+    record.reservedBits = parameters.reservedBits;
+    record.forwardHorizontalFCode = fCodes.forwardHorizontal;
+    record.forwardVerticalFCode = fCodes.forwardVertical;
+    record.backwardHorizontalFCode = fCodes.backwardHorizontal;
+    record.backwardVerticalFCode = fCodes.backwardVertical;
+    record.intraDcPrecision = coding.intraDcPrecision;
+    record.structure = static_cast<uint8_t>(GetStructure(parameters));
+    record.topFieldFirst = coding.topFieldFirst;
+    record.framePredictionAndDct = coding.framePredictionAndDct;
+    record.concealmentVectors = coding.concealmentVectors;
+    record.nonlinearQuantizer = coding.nonlinearQuantizer;
+    record.intraVlcFormat = coding.intraVlcFormat;
+    record.alternateScan = coding.alternateScan;
+}
+
+}  // namespace
+
+std::unique_ptr<DecoderBase> CreateMpeg2Decoder(const DecodeEnvironment& environment,
+                                                const DecodeStreamInfo& info) {
+    constexpr uint32_t kLargestSide = 2048;
+    if (std::max(info.width, info.height) > kLargestSide) return nullptr;
+    return std::make_unique<Mpeg2Decoder>(environment, info.width, info.height);
+}
+
+Mpeg2Decoder::Mpeg2Decoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
+    : VldDecoderBase(environment, EngineCodec::Mpeg2, width, height) {
+    padBitstream_ = false;
+    reportsStatus_ = false;
+    shortTargetDescription_ = environment.caps.Has(DecodeFeature::ShortTargetDescription);
+}
+
+std::unique_ptr<DecodeMessage> Mpeg2Decoder::CreateMessage() const {
+    using enum DecodeMessage::Record;
+    return std::make_unique<DecodeMessage>(
+        MessageForm(), codec_, std::initializer_list<DecodeMessage::Record>{Picture, Mpeg2, Output});
+}
+
+uint64_t Mpeg2Decoder::GetReferenceMemorySize() const {
+    return AlignUp(AlignUp(GetWidth(), 16), targetGranularity_) * (DivideUp(GetHeight(), 16)) * 96;
+}
+
+std::optional<CodedPicture> Mpeg2Decoder::ReadParameters(std::span<const std::byte> data) {
+    HostMpeg2Parameters parameters;
+    if (data.size() != sizeof parameters) return {};
+    ReadRecord(data, parameters);
+    const bool isField = GetStructure(parameters) != HostMpeg2Parameters::kFrame;
+    uint32_t width = (parameters.macroblockWidthMinus1 + 1u) * (parameters.widthInMacroblocksMinus1 + 1u);
+    uint32_t height = (parameters.macroblockHeightMinus1 + 1u) * (parameters.heightInMacroblocksMinus1 + 1u);
+    uint32_t streamHeight = isField ? 2 * height : height;
+    // Surfaces may lack the last lines of the macroblocks. Frames and fields of a stream must still agree on
+    // its size.
+    if (outputSurface_) {
+        const uint32_t rows = outputSurface_->GetHeight();
+        width = std::min(width, outputSurface_->GetWidth());
+        height = std::min(height, isField ? (rows + 1) / 2 : rows);
+        streamHeight = std::min(streamHeight, rows);
+    }
+    FillPictureRecord(parameters, record_);
+    return CodedPicture{.stream = {.width = width, .height = streamHeight}, .width = width, .height = height};
+}
+
+Status Mpeg2Decoder::ProcessCodecBuffer(const HostBuffer& buffer) {
+    if (buffer.kind != SurfaceFormat::InverseQuantizationData) return Status::Failed;
+    const std::optional<MpegMatrices> matrices = ReadMpegMatrices(buffer.data);
+    if (!matrices) return Status::Failed;
+    // What a stream has brought holds for all pictures to come.
+    for (size_t i = 0; i < matrices->size(); ++i) {
+        if (!(*matrices)[i]) continue;
+        record_.hasMatrix[i] = 1;
+        record_.matrices[i] = *(*matrices)[i];
+    }
+    return Status::Ok;
+}
+
+Status Mpeg2Decoder::FinalizeMessage() {
+    // A field has every other line of the target, which may have changed since the parameters came.
+    const bool isField = record_.structure != HostMpeg2Parameters::kFrame;
+    const uint64_t rows = AlignUp(outputSurface_->GetHeight(), kTargetStep);
+    if (isField && Picture().height > rows / 2) return Status::Failed;
+    message_->Place(DecodeMessage::Record::Mpeg2, std::as_bytes(std::span(&record_, 1)));
+    return Status::Ok;
+}
+
+}  // namespace mmd

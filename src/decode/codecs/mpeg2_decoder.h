@@ -1,0 +1,59 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "decode/codecs/vld_decoder_base.h"
+#include "mmd/mpeg2_records.h"
+
+namespace mmd {
+
+/// What the engine gets of an MPEG-2 picture.
+struct Mpeg2PictureRecord {
+    uint32_t picture = 0;
+    uint32_t forwardReference = 0;
+    uint32_t backwardReference = 0;
+    std::array<uint8_t, 2> hasMatrix{};  ///< for blocks of intra pictures, for others
+    uint16_t reserved14 = 0;
+    std::array<std::array<uint8_t, 64>, 2> matrices{};
+    uint8_t engineMark = 72;
+    uint8_t chromaFormat = 0;
+    uint8_t codingType = 0;
+    uint8_t reservedBits = 0;
+    uint8_t forwardHorizontalFCode = 0;
+    uint8_t forwardVerticalFCode = 0;
+    uint8_t backwardHorizontalFCode = 0;
+    uint8_t backwardVerticalFCode = 0;
+    uint8_t intraDcPrecision = 0;
+    uint8_t structure = 0;
+    uint8_t topFieldFirst = 0;
+    uint8_t framePredictionAndDct = 0;
+    uint8_t concealmentVectors = 0;
+    uint8_t nonlinearQuantizer = 0;
+    uint8_t intraVlcFormat = 0;
+    uint8_t alternateScan = 0;
+};
+static_assert(sizeof(Mpeg2PictureRecord) == 160 && offsetof(Mpeg2PictureRecord, engineMark) == 144 &&
+              offsetof(Mpeg2PictureRecord, intraDcPrecision) == 152);
+
+/// Decodes MPEG-2, and MPEG-1 with it, from slices.
+class Mpeg2Decoder final : public VldDecoderBase {
+public:
+    Mpeg2Decoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height);
+
+private:
+    std::unique_ptr<DecodeMessage> CreateMessage() const override;
+    uint64_t GetReferenceMemorySize() const override;
+
+    std::optional<CodedPicture> ReadParameters(std::span<const std::byte> data) override;
+    Status ProcessCodecBuffer(const HostBuffer& buffer) override;
+    Status FinalizeMessage() override;
+
+    Mpeg2PictureRecord record_;
+};
+
+}  // namespace mmd

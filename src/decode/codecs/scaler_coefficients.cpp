@@ -1,0 +1,104 @@
+#include "decode/codecs/scaler_coefficients.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <utility>
+
+namespace mmd {
+namespace {
+
+/// How much is left at the edge of what the smaller picture can show, in decibels, ...
+constexpr std::array<float, 11> kLevels{6.021F, 4.0F,    2.0F,  0.0F,   -1.0F,   -2.0F,
+                                        -4.0F,  -6.021F, -8.0F, -10.0F, -12.041F};
+/// ... and the cut-off frequencies that lead to it, for ratios of an eighth, two eighths and so on.
+constexpr std::array<std::array<float, kLevels.size()>, 8> kCutoffs{{
+    {1.127709F, 1.127709F, 1.127709F, 1, 0.294906F, 0.01F, 0.01F, 0.01F, 0.01F, 0.01F, 0.01F},
+    {1.119604F, 1.119604F, 1.119604F, 1, 0.462754F, 0.401887F, 0.301877F, 0.2F, 0.025077F, 0.01F, 0.01F},
+    {1.087837F, 1.087837F, 1.087837F, 1, 0.565723F, 0.511811F, 0.437263F, 0.380912F, 0.333771F, 0.291951F,
+     0.253537F},
+    {0.909009F, 0.909009F, 1.396129F, 1, 0.692997F, 0.6335F, 0.556983F, 0.501965F, 0.458415F, 0.420861F,
+     0.387654F},
+    {1.5F, 1.417323F, 1.273266F, 1, 0.826707F, 0.757538F, 0.676454F, 0.621821F, 0.580354F, 0.545499F,
+     0.514624F},
+    {1.5F, 1.292828F, 1.129226F, 1, 0.944743F, 0.895423F, 0.81416F, 0.751699F, 0.703946F, 0.664952F,
+     0.631682F},
+    {1.466135F, 1.163888F, 1.066588F, 1, 0.972267F, 0.946469F, 0.901347F, 0.861347F, 0.826634F, 0.794987F,
+     0.766345F},
+    {1.38619F, 1.131198F, 1.054394F, 1, 0.977202F, 0.95651F, 0.919887F, 0.888134F, 0.86092F, 0.836577F,
+     0.81475F},
+}};
+
+/// Pictures that shrink little keep more of their finest details.
+float LevelFor(float ratio) {
+    constexpr float kHalf = -6.0206F, kLittle = 0.8F, kSlope = 30.103F;
+    if (ratio < kLittle) return kHalf;
+    return std::clamp((ratio - kLittle) * kSlope + kHalf, kLevels.back(), kLevels.front());
+}
+
+float CutoffFor(float ratio) {
+    const float level = LevelFor(ratio);
+    const auto below = std::find_if(kLevels.begin() + 1, kLevels.end() - 1,
+                                    [level](float candidate) { return candidate <= level; });
+    const auto right = static_cast<size_t>(below - kLevels.begin()), left = right - 1;
+
+    constexpr float kRatioStep = 0.125F;
+    const float next = std::clamp(std::ceil(ratio / kRatioStep), 2.0F, static_cast<float>(kCutoffs.size()));
+    const auto upper = static_cast<size_t>(next) - 1, lower = upper - 1;
+    const auto cutoffAt = [&](size_t column) {
+        const float first = kCutoffs[lower][column];
+        const float slope = (kCutoffs[upper][column] - first) / kRatioStep;
+        return first + slope * (ratio - (next - 1) * kRatioStep);
+    };
+    const float first = cutoffAt(left);
+    const float slope = (cutoffAt(right) - first) / (kLevels[right] - kLevels[left]);
+    return first + slope * (level - kLevels[left]);
+}
+
+double Sinc(double x) { return x == 0 ? 1 : std::sin(x) / x; }
+
+uint16_t ToFixedPoint(float coefficient) {
+    constexpr float kOne = 1024;
+    constexpr int kRange = 4096;
+    const auto value = static_cast<int>(std::ceil(coefficient * kOne));
+    return static_cast<uint16_t>(value < 0 ? value + kRange : value);
+}
+
+}  // namespace
+
+Status ScalerCoefficients::Build(Size from, Size to) {
+    const auto isPossible = [](uint32_t source, uint32_t target) { return target > 0 && target <= source; };
+    if (!isPossible(from.width, to.width) || !isPossible(from.height, to.height)) {
+        return Status::NotSupported;
+    }
+    if (std::exchange(sizes_, {from, to}) == std::array{from, to}) return Status::Ok;
+    const auto ratio = [](uint32_t source, uint32_t target) {
+        return static_cast<float>(target) / static_cast<float>(source);
+    };
+    BuildFilters(ratio(from.height, to.height), &Row::vertical);
+    BuildFilters(ratio(from.width, to.width), &Row::horizontal);
+    return Status::Ok;
+}
+
+void ScalerCoefficients::BuildFilters(float ratio, std::array<uint16_t, kTaps> Row::*direction) {
+    constexpr size_t kSteps = 16;  // between two samples; the upper half mirrors the lower one
+    constexpr size_t kSamples = kSteps * kTaps;
+    const double stretch = 4 * CutoffFor(ratio);
+    std::array<float, kSamples> kernel;
+    for (size_t i = 0; i < kSamples; ++i) {
+        const double x = (static_cast<double>(i) / (kSamples / 2) - 1) * std::numbers::pi;
+        kernel[i] = static_cast<float>(Sinc(x) * Sinc(stretch * x));
+    }
+    for (size_t phase = 0; phase < kPhases; ++phase) {
+        double sum = 0;
+        for (size_t tap = 0; tap < kTaps; ++tap) sum += kernel[kSteps * tap + phase];
+        for (size_t tap = 0; tap < kTaps; ++tap) {
+            const auto coefficient = static_cast<float>(kernel[kSteps * tap + phase] / sum);
+            for (Row* row : {&rows_[2 * phase], &rows_[2 * phase + 1]}) {
+                (row->*direction)[tap] = ToFixedPoint(coefficient);
+            }
+        }
+    }
+}
+
+}  // namespace mmd

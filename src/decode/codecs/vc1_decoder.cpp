@@ -1,0 +1,121 @@
+#include "decode/codecs/vc1_decoder.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "decode/codecs/decoder_factory.h"
+#include "decode/codecs/vc1_size.h"
+#include "decode/decode_caps.h"
+#include "gpu/decode_stream_info.h"
+#include "mmd/mpeg2_records.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+uint32_t GetProfile(const HostVc1Parameters& parameters) {
+    constexpr uint32_t kNoChoice = 3;
+    const uint32_t choice = parameters.choice.isOn ? parameters.choice.profile : kNoChoice;
+    if (choice != kNoChoice) return choice;
+    return parameters.profile.isAdvanced ? Vc1PictureRecord::kAdvanced : Vc1PictureRecord::kMain;
+}
+
+uint32_t GetDisplay(const HostVc1Parameters& parameters) {
+    const uint32_t bits = parameters.profile.isAdvanced ? parameters.display & 0xFEu : 0;
+    return bits | uint32_t{parameters.choice.isOn} << 8;
+}
+
+uint32_t GetTools(const HostVc1Parameters& parameters) {
+    const uint32_t sequence = parameters.sequenceTools, frames = parameters.quantizerAndFrames;
+    const uint32_t common = (sequence & 0x3F) | (frames & 0xC0) << 3 | (parameters.filters & 0x40u) << 5 |
+                            uint32_t{parameters.rangeMapping} << 24;
+    if (parameters.profile.isAdvanced) return common | (sequence & 0xC0) | (parameters.display & 1u) << 8;
+    return common | (frames & 0x3F) << 16;
+}
+
+}  // namespace
+
+std::unique_ptr<DecoderBase> CreateVc1Decoder(const DecodeEnvironment& environment,
+                                              const DecodeStreamInfo& info) {
+    constexpr uint32_t kLargestSide = 2048;
+    if (std::max(info.width, info.height) > kLargestSide) return nullptr;
+    return std::make_unique<Vc1Decoder>(environment, info.width, info.height);
+}
+
+Vc1Decoder::Vc1Decoder(const DecodeEnvironment& environment, uint32_t width, uint32_t height)
+    : VldDecoderBase(environment, EngineCodec::Vc1, width, height) {
+    resetsAfterErrors_ = false;
+    shortTargetDescription_ = environment.caps.Has(DecodeFeature::ShortTargetDescription);
+}
+
+std::unique_ptr<DecodeMessage> Vc1Decoder::CreateMessage() const {
+    using enum DecodeMessage::Record;
+    return std::make_unique<DecodeMessage>(
+        MessageForm(), codec_, std::initializer_list<DecodeMessage::Record>{Picture, Vc1, Output});
+}
+
+uint64_t Vc1Decoder::GetReferenceMemorySize() const {
+    const uint64_t columns = DivideUp(GetWidth(), 16);
+    const uint64_t rows = AlignUp(DivideUp(GetHeight(), 16), 2);
+    return columns * 192 + AlignUp(std::max(columns, rows) * 16, 64) * 7 + rows * columns * 128 +
+           AlignUp(columns * 16, targetGranularity_) * rows * 96;
+}
+
+std::optional<CodedPicture> Vc1Decoder::ReadParameters(std::span<const std::byte> data) {
+    HostVc1Parameters parameters;
+    if (data.size() != sizeof parameters) return {};
+    ReadRecord(data, parameters);
+    const auto size = GetVc1Size(parameters, {GetWidth(), GetHeight()});
+    if (!size) return {};
+
+    isAdvanced_ = parameters.profile.isAdvanced;
+    choosesProfile_ = parameters.choice.isOn;
+    record_ = {.profile = GetProfile(parameters),
+               .display = GetDisplay(parameters),
+               .tools = GetTools(parameters),
+               .structure = parameters.structure,
+               .chromaFormat = parameters.chromaFormat,
+               .picture = parameters.picture,
+               .deblockedPicture = parameters.deblockedPicture,
+               .forwardReference = parameters.forwardReference,
+               .backwardReference = parameters.backwardReference,
+               .quantizer = parameters.quantizer & 0x20u};
+    const HostVc1Status status{.feedbackNumber = parameters.FeedbackNumber(),
+                               .picture = parameters.picture,
+                               .deblockedPicture = parameters.deblockedPicture,
+                               .structure = parameters.structure};
+    return CodedPicture{
+        .stream = Stream(),
+        .width = size->width,
+        .height = size->height,
+        .engineOption = choosesProfile_ ? parameters.choice.engineOption != 0 : Picture().engineOption,
+        .status = PictureStatus::Of(status.feedbackNumber, status)};
+}
+
+Status Vc1Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
+                                    std::span<const std::byte> sliceControl) {
+    static constexpr std::array kFrameCode{std::byte{0}, std::byte{0}, std::byte{1}, std::byte{0x0D}};
+    constexpr size_t kPrefix = 3;
+    HostSlice slice;
+    for (; sliceControl.size() >= sizeof slice; sliceControl = sliceControl.subspan(sizeof slice)) {
+        std::memcpy(&slice, sliceControl.data(), sizeof slice);
+        const uint32_t bytes = slice.bits / 8, location = slice.location;
+        if (uint64_t{location} + bytes > bitstream.size()) return Status::Failed;
+        const std::span<const std::byte> data = bitstream.subspan(location, bytes);
+        const bool hasCode = data.size() > kPrefix &&
+                             std::ranges::equal(data.first(kPrefix), std::span(kFrameCode).first(kPrefix));
+        if (isAdvanced_ && slice.HasStart() && !hasCode) AppendBitstream(kFrameCode);
+        AppendBitstream(data);
+    }
+    return Status::Ok;
+}
+
+Status Vc1Decoder::FinalizeMessage() {
+    const uint64_t pitch = AlignUp(GetWidth(), targetGranularity_);
+    message_->Set(DecodeMessage::Field::Pitch, static_cast<uint32_t>(pitch));
+    message_->Set(DecodeMessage::Field::ExplicitProfile, choosesProfile_);
+    message_->Place(DecodeMessage::Record::Vc1, std::as_bytes(std::span(&record_, 1)));
+    return Status::Ok;
+}
+
+}  // namespace mmd

@@ -1,0 +1,160 @@
+#include "decode/codecs/vp9_decoder.h"
+
+#include <algorithm>
+
+#include "decode/codecs/decoder_factory.h"
+#include "decode/decode_caps.h"
+#include "decode/decode_config.h"
+#include "gpu/decode_stream_info.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kReferences = 9;  // eight slots and the present picture
+constexpr uint64_t kLargestPicture = 8192 * 4320;
+
+constexpr uint64_t CountReferenceBytes(uint64_t samples, bool areWide) {
+    return samples * (areWide ? 9 : 6) / 4 * kReferences;
+}
+
+}  // namespace
+
+std::unique_ptr<DecoderBase> CreateVp9Decoder(const DecodeEnvironment& environment,
+                                              const DecodeStreamInfo& info) {
+    const bool isTenBit = info.codec == CodecFlag::Vp9Profile2;
+    return std::make_unique<Vp9Decoder>(environment, isTenBit, info.width, info.height);
+}
+
+Vp9Decoder::Vp9Decoder(const DecodeEnvironment& environment, bool isTenBit, uint32_t width, uint32_t height)
+    : VldDecoderBase(environment, EngineCodec::Vp9, width, height), isTenBit_(isTenBit) {
+    bitstreamSizes_.maximum = std::max(7'077'888u, environment.caps.GetBitstreamSize());
+    if (isTenBit) targetGranularity_ = environment.caps.GetTenBitTargetGranularity();
+    AddPictureBuffer(DecodeBuffer::Probabilities, std::as_bytes(std::span(&buffer_, 1)));
+}
+
+std::unique_ptr<DecodeMessage> Vp9Decoder::CreateMessage() const {
+    using enum DecodeMessage::Record;
+    using Records = std::initializer_list<DecodeMessage::Record>;
+    const auto make = [this](Records records) {
+        return std::make_unique<DecodeMessage>(MessageForm(), codec_, records);
+    };
+    const DecodeCaps& caps = environment_.caps;
+    if (caps.Has(DecodeFeature::ArrayOfTextures)) return make({Picture, Vp9, Output, References});
+    if (caps.Has(DecodeFeature::Vp9References)) return make({Picture, Vp9, Output, ReferenceLayout});
+    return make({Picture, Vp9, Output});
+}
+
+uint64_t Vp9Decoder::GetReferenceMemorySize() const {
+    const bool isForAll = !environment_.caps.Has(DecodeFeature::Vp9References);
+    return CountReferenceBytes(isForAll ? kLargestPicture : CountSamples(GetWidth(), GetHeight()), isTenBit_);
+}
+
+uint64_t Vp9Decoder::CountSamples(uint32_t width, uint32_t height) const {
+    return AlignUp(width, targetGranularity_) * AlignUp(height, targetGranularity_);
+}
+
+uint64_t Vp9Decoder::GetWorkBufferSize() const {
+    const CodecFlag codec = isTenBit_ ? CodecFlag::Vp9Profile2 : CodecFlag::Vp9;
+    if (environment_.caps.IsSizeSupported(8192, 4352, codec)) return 10'857'728;
+    return isTenBit_ ? 5'123'328 : 5'057'792;
+}
+
+std::vector<std::byte> Vp9Decoder::MakeWorkMemoryStart() const {
+    const auto bytes = std::as_bytes(std::span(&kDefaultVp9Probabilities, 1));
+    return {bytes.begin(), bytes.end()};
+}
+
+bool Vp9Decoder::UsesInternalTargets() const { return message_->Has(DecodeMessage::Record::References); }
+
+bool Vp9Decoder::HasRoomFor(uint32_t width, uint32_t height, bool hasWideSamples) const {
+    constexpr uint32_t kLongestSide = 0x10000;
+    if (width > kLongestSide || height > kLongestSide) return false;
+    if (UsesInternalTargets()) return IsWithinStream(width, height);
+    if (environment_.caps.Has(DecodeFeature::Vp9References) && !IsWithinStream(width, height)) return false;
+    return CountReferenceBytes(CountSamples(width, height), hasWideSamples) <= GetReferenceMemorySize();
+}
+
+std::optional<CodedPicture> Vp9Decoder::ReadParameters(std::span<const std::byte> data) {
+    HostVp9Parameters parameters;
+    if (data.size() != sizeof parameters) return {};
+    ReadRecord(data, parameters);
+    if (!parameters.flags.subsamplingX || !parameters.flags.subsamplingY) return {};
+    if (parameters.width == 0 || parameters.height == 0) return {};
+    const bool hasWideSamples = parameters.bitDepthLumaMinus8 != 0 || parameters.bitDepthChromaMinus8 != 0;
+    if (!HasRoomFor(parameters.width, parameters.height, hasWideSamples)) return {};
+
+    FillPictureRecord(parameters, record_);
+    buffer_.segments = DescribeSegments(parameters);
+    constexpr uint32_t kWideGranularity = 32;
+    const HostVp9Status status{.feedbackNumber = parameters.feedbackNumber, .picture = parameters.picture};
+    CodedPicture picture{.stream = Stream(),
+                         .width = parameters.width,
+                         .height = parameters.height,
+                         .granularity = hasWideSamples ? kWideGranularity : 0,
+                         .status = PictureStatus::Of(parameters.feedbackNumber, status),
+                         .references = {.index = record_.picture, .isHighBitDepth = hasWideSamples}};
+    picture.references.references.fill(InternalTargets::kNoPicture);
+    std::ranges::copy(record_.slots, picture.references.references.begin());
+    return picture;
+}
+
+/// The whole picture, its header first.
+Status Vp9Decoder::ProcessBitstream(std::span<const std::byte> bitstream,
+                                    std::span<const std::byte> /*sliceControl*/) {
+    AppendBitstream(bitstream);
+    return Status::Ok;
+}
+
+Status Vp9Decoder::FinalizeMessage() {
+    using Field = DecodeMessage::Field;
+    constexpr uint64_t kHeightStep = 64;
+    const DecodeConfig& config = environment_.config;
+    message_->Set(Field::AlignedHeight, static_cast<uint32_t>(AlignUp(Picture().height, kHeightStep)));
+    record_.output = {};
+    const bool hasWideSamples = Picture().references.isHighBitDepth;
+    if (NarrowsSamples()) {
+        if (hasWideSamples) record_.output.converted = {1, 1};
+    } else if (isTenBit_ || hasWideSamples) {
+        record_.output.asCoded = {1, 1};
+    }
+    // Nobody counts what goes straight into a ring's buffer.
+    const bool isCounted =
+        MessageForm() == DecodeMessage::Form::Items &&
+        (config.useIntermediateBuffers || config.bitstreamBufferType == DecodeConfig::BufferType::Pool);
+    record_.bitstreamBytes = isCounted ? bitstreamBytes_ : 0;
+    message_->Place(DecodeMessage::Record::Vp9, std::as_bytes(std::span(&record_, 1)));
+    if (message_->Has(DecodeMessage::Record::ReferenceLayout)) WriteReferenceLayout();
+    return Status::Ok;
+}
+
+void Vp9Decoder::WriteReferenceLayout() {
+    struct Layout {
+        uint32_t reserved0 = 0;
+        uint32_t lumaPitch = 0, lumaHeight = 0, lumaBytes = 0;
+        uint32_t chromaPitch = 0, chromaHeight = 0, chromaBytes = 0;
+        uint8_t references = kReferences;
+        std::array<uint8_t, 17> reserved29{};
+        uint8_t granularity = 0;
+        std::array<uint8_t, 69> reserved47{};
+    };
+    static_assert(sizeof(Layout) == 116 && offsetof(Layout, granularity) == 46);
+
+    const auto width = static_cast<uint32_t>(AlignUp(Picture().width, targetGranularity_));
+    const auto height = static_cast<uint32_t>(AlignUp(Picture().height, targetGranularity_));
+    const bool hasWideSamples = isTenBit_ || Picture().references.isHighBitDepth;
+    const auto bytes = [hasWideSamples](uint32_t samples) {
+        return hasWideSamples ? samples * 3 / 2 : samples;
+    };
+    const Layout layout{.lumaPitch = width,
+                        .lumaHeight = height,
+                        .lumaBytes = bytes(width * height),
+                        .chromaPitch = width / 2,
+                        .chromaHeight = height / 2,
+                        .chromaBytes = bytes(width / 2 * (height / 2) * 2),
+                        .granularity = static_cast<uint8_t>(targetGranularity_)};
+    message_->SetBits(DecodeMessage::Field::PictureFlags, DecodeMessage::kInternalTargets, true);
+    message_->Place(DecodeMessage::Record::ReferenceLayout, std::as_bytes(std::span(&layout, 1)));
+}
+
+}  // namespace mmd
