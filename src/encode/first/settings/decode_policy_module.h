@@ -19,7 +19,7 @@ public:
     static constexpr bool GetFlag() { return true; }
     const std::array<bool, 3>& StateFlags() const { return stateFlags_; }
 
-    /// These are asked for each time.
+    /// These are asked for each time, for whoever watches the engines: no encoder decides by them.
     uint32_t GetValue5() const { return QueryEngineInfo().values[5]; }
     uint32_t GetValue6() const { return QueryEngineInfo().values[6]; }
     uint32_t GetValue7() const { return QueryEngineInfo().values[7]; }

@@ -29,6 +29,7 @@ public:
 
     explicit EncoderCaps(const AdapterInfo& info);
 
+    /// For whoever asks about the GPU alone. Sessions ask the configuration, which settings can narrow.
     bool IsModeSupported(uint32_t modes) const { return (modes & kAllModes) != 0; }
     /// That of the lowest mode in the mask; without one, of the first.
     const Block& BlockFor(uint32_t modes) const;
@@ -39,6 +40,7 @@ public:
     uint32_t AlignWidth8(uint32_t width) const;
 
     /// The values of one of five limits, as many as there is room for; without `out` only their number.
+    /// For whoever lists what an engine can do: no session needs them.
     static size_t LookupLimits(size_t row, std::span<uint32_t> out);
 
     static constexpr uint32_t kAllModes = 15;

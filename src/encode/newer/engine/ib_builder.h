@@ -77,6 +77,7 @@ public:
         bool operator==(const MemoryUse&) const = default;
     };
     /// What the packets so far let the engine do with the memory of others. Its own buffers don't count.
+    /// For hosts that want to know what a submission uses; those that there are look at the addresses.
     void ListAllocations(std::vector<MemoryUse>& read, std::vector<MemoryUse>& written) const;
 
     std::span<uint32_t> Words() { return std::span(words_).first(used_); }
