@@ -24,7 +24,7 @@ public:
         sent_ |= parts;
         right_ |= parts;
     }
-    /// The engine may not have got what was sent.
+    /// The engine may not have got what was sent, or forgets the session.
     void OnLoss() { sent_ = right_; }
 
 private:

@@ -86,7 +86,7 @@ Status AnalysisSession::Start() {
 
 void AnalysisSession::Stop() {
     Properties().SetRunning(false);
-    Properties().Sent() = SentConfig(ConfigPart::Tuning);
+    Properties().Sent().OnLoss();
     sessionBuffer_.reset();
     codedBuffer_.reset();
     references_.reset();

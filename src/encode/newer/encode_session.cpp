@@ -252,7 +252,7 @@ void EncodeSession::EndRun() {
     run_.reset();
     references_.reset();
     Properties().SetRunning(false);
-    Properties().Sent() = SentConfig(interface_.rightAtFirst);
+    Properties().Sent().OnLoss();
 }
 
 Status EncodeSession::Encode(uint32_t& number) {

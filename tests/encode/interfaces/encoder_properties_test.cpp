@@ -180,6 +180,28 @@ TEST(EncoderProperties, HaveAnEffect) {
     }
 }
 
+/// The engine searches as it was told, also in the sessions behind the first one.
+TEST(EncoderProperties, OutliveSessions) {
+    constexpr std::pair<size_t, uint32_t> kTunings[] = {{0, H264::kEncodeParam63},
+                                                        {1, encode_test::Kel::kTuning75}};
+    for (const auto& [subject, tuning] : kTunings) {
+        SCOPED_TRACE(kSubjects[subject].name);
+        Bed bed(kSubjects[subject]);
+        PropertyEncoder encoder(bed.dx9, bed.subject.interface);
+        for (const auto& [picture, id, value] : bed.subject.size) EXPECT_EQ(encoder.Set(id, value), 0u);
+        ASSERT_TRUE(Change(bed, encoder, tuning));
+        std::array<std::vector<uint32_t>, 2> types;
+        for (std::vector<uint32_t>& each : types) {
+            const size_t first = bed.bed.journal.submissions.size();
+            ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);
+            ASSERT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u);
+            for (const auto& [type, packets] : PacketsOf(bed.bed.journal.submissions, first))
+                each.push_back(type);
+        }
+        EXPECT_EQ(types[0], types[1]);
+    }
+}
+
 TEST(EncoderProperties, LimitEachOther) {
     using enum H264Property::Id;
     Bed bed(kSubjects[0]);
