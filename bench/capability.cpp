@@ -1,7 +1,6 @@
 #include <benchmark/benchmark.h>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
@@ -30,7 +29,7 @@ BENCHMARK(ReadUserChoices);
 void FlushPowerRequests(benchmark::State& state) {
     sim::Testbed bed;
     mmd::MmdDeviceBase& device = *bed.OpenDx9().Library();
-    for (auto _ : state) device.Adapter().Strategy().FlushPowerRequests(device);
+    for (auto _ : state) device.Adapter().Manager().FlushPowerRequests(device);
 }
 BENCHMARK(FlushPowerRequests);
 
@@ -38,9 +37,9 @@ BENCHMARK(FlushPowerRequests);
 void TouchStream(benchmark::State& state) {
     sim::Testbed bed;
     mmd::MmdDeviceBase& device = *bed.OpenDx9().Library();
-    mmd::CapManagerStrategy& strategy = device.Adapter().Strategy();
-    strategy.RegisterDecodeStream(device, {.width = 1920, .height = 1080, .codec = mmd::CodecFlag::H264}, 1);
-    for (auto _ : state) strategy.TouchDecodeStream(device, 1);
+    mmd::CapManager& manager = device.Adapter().Manager();
+    manager.RegisterDecodeStream(device, {.width = 1920, .height = 1080, .codec = mmd::CodecFlag::H264}, 1);
+    for (auto _ : state) manager.TouchDecodeStream(device, 1);
 }
 BENCHMARK(TouchStream);
 
@@ -50,7 +49,7 @@ void ShowSameStreams(benchmark::State& state, const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip});
     mmd::MmdDeviceBase& device = *bed.OpenDx9().Library();
     const mmd::StreamDescriptor streams{.main = {1920, 1080, mmd::SurfaceFormat::NV12}, .streamCount = 1};
-    for (auto _ : state) device.Adapter().Strategy().SetStreamInfoDX9(device, streams);
+    for (auto _ : state) device.Adapter().Manager().SetStreamInfoDX9(device, streams);
 }
 BENCHMARK_CAPTURE(ShowSameStreams, byUseCases, sim::ChipFor(130, 20));
 BENCHMARK_CAPTURE(ShowSameStreams, byLevels, sim::kChip141);

@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/own_time.h"
-#include "capability/cap_manager_strategy.h"
+#include "capability/cap_manager.h"
 #include "capability/engine/stream_descriptions.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -34,7 +34,7 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     CreateSurface(device, target, kWidth, kHeight, blit.target);
     // What runs depends on what is shown.
     const StreamDescriptor streams{.main = {kWidth, kHeight, blit.source}, .streamCount = 1};
-    device.Adapter().Strategy().SetStreamInfoDX9(device, streams);
+    device.Adapter().Manager().SetStreamInfoDX9(device, streams);
     HostVideoProcess process(device);
     int64_t shown = 0;
     OwnTime(state, bed).Measure([&] {

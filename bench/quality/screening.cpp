@@ -3,7 +3,6 @@
 #include <stdexcept>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "gpu/packet_writer.h"
 #include "gpu/resource_module.h"
@@ -31,10 +30,10 @@ Screening::Screening(const sim::Chip& chip, const Settings& settings, Size film,
         if (status == Status::Ok)
             status = CreateSurface(device_, picture, film.width, film.height, SurfaceFormat::NV12, visible);
     if (status != Status::Ok) throw std::runtime_error("the library makes no surfaces");
-    device_.Adapter().Strategy().AddHoldReference();
+    device_.Adapter().Manager().AddHoldReference();
 }
 
-Screening::~Screening() { device_.Adapter().Strategy().ReleaseHoldReference(); }
+Screening::~Screening() { device_.Adapter().Manager().ReleaseHoldReference(); }
 
 sim::SurfaceView Screening::View(const VideoSurface& surface) {
     const auto& own = static_cast<const Dx9VideoSurface&>(surface);
@@ -84,7 +83,7 @@ sim::Frame Screening::ShowField(bool isSecond) {
 sim::Frame Screening::Blit(BltParams params) {
     // What may run follows from what is shown.
     AdapterCore& adapter = device_.Adapter();
-    adapter.Strategy().SetStreamInfoDX9(device_, DescribeStreams(params, *target_));
+    adapter.Manager().SetStreamInfoDX9(device_, DescribeStreams(params, *target_));
     adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);
     adapter.Manager().RefreshFeatureTable(device_.SerialNumber(), 1);
     adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);

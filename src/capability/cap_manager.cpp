@@ -3,20 +3,20 @@
 #include <new>
 #include <utility>
 
-#include "capability/cap_manager_strategy.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/cm_core.h"
 #include "capability/engine/rir_core.h"
-#include "capability/engine/stream_descriptions.h"
 #include "capability/model/gpu_facts.h"
 #include "capability/sysinfo/what_if_choices.h"
+#include "capability/system_info.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
+#include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
-#include "power/event_dispatcher.h"
-#include "services/debug_print.h"
+#include "services/setting_overrides.h"
 #include "services/settings.h"
+#include "services/thread_pool.h"
 #include "services/trace.h"
 
 namespace mmd {
@@ -69,9 +69,9 @@ std::unique_ptr<CapabilityEngine> CapManager::MakeEngine(
 Status CapManager::Initialize(AdapterCore& adapter) {
     const std::scoped_lock lock(lock_);
     adapter_ = &adapter;
+    kind_ = ChooseKind();
     ignoresRequests_ = adapter.GetSettings().IsOn(Setting::Devazizev);
-    streams_ = std::make_unique<ActivityList>(
-        [&adapter](MmdDeviceBase& device) { adapter.Strategy().NotifyPowerEvent(device); });
+    streams_ = std::make_unique<ActivityList>([this](MmdDeviceBase& device) { NotifyPowerEvent(device); });
     engine_ = MakeEngine({adapter, *streams_, *this});
     // Hosts ask before there is a device. Then all that the GPU can run counts as available.
     const Status status = engine_->UpdateSupportedModes(nullptr);
@@ -81,11 +81,27 @@ Status CapManager::Initialize(AdapterCore& adapter) {
 }
 
 void CapManager::Shutdown() {
+    if (kind_ == StrategyKind::Threaded) adapter_->Pool()->PurgeAll(WorkerKind::CapabilityRequests);
     {
         const std::scoped_lock lock(lock_);
         engine_.reset();
     }
     streams_.reset();
+}
+
+/// Requests reach the engine at once, but for newer GPUs of the older engine on Direct3D 11. Without workers
+/// all do.
+StrategyKind CapManager::ChooseKind() const {
+    constexpr uint32_t kSmallestThreadedClass = 50;
+    if (!adapter_->Pool()) return StrategyKind::Direct;
+    const bool isUsuallyThreaded = adapter_->Info().GetFrontEnd() == FrontEnd::Direct3d11 &&
+                                   adapter_->GetSystemInfo().GetCapabilityClass() >= kSmallestThreadedClass &&
+                                   !UsesRirEngine(*adapter_);
+    const auto usual =
+        static_cast<uint32_t>(isUsuallyThreaded ? StrategyKind::Threaded : StrategyKind::Direct);
+    const uint32_t kind = OverrideOf(adapter_->GetSettings(), Setting::CmStrategyDecision).value_or(usual);
+    return kind == static_cast<uint32_t>(StrategyKind::Threaded) ? StrategyKind::Threaded
+                                                                 : StrategyKind::Direct;
 }
 
 const CapManager::Published& CapManager::Current() const {
@@ -200,79 +216,6 @@ Status CapManager::OnAvailableModesChanged(MmdDeviceBase& device) {
     return adapter_->FeatureTable().ReportCapabilities(device);
 }
 
-Status CapManager::OpenDevice(MmdDeviceBase& device, bool aboveSd) {
-    return IfWanted([&](CapabilityEngine& engine) { return engine.OpenDevice(device, aboveSd); });
-}
-
-Status CapManager::CloseDevice(MmdDeviceBase& device) {
-    return IfWanted([&](CapabilityEngine& engine) { return engine.CloseDevice(device); });
-}
-
-Status CapManager::RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info,
-                                        uint32_t handle) try {
-    const Status status =
-        IfWanted([&](CapabilityEngine& engine) { return engine.RegisterDecodeStream(device, info, handle); });
-    if (status != Status::Ok || !adapter_->Info().IsUnderlaySupported(device)) return status;
-    ForceDecodeStreamDescriptor(device, info);
-    return IfWanted([&](CapabilityEngine& engine) {
-        engine.UpdateDecodeModes(device);
-        return engine.UpdateCurrentModes(device);
-    });
-} catch (const std::bad_alloc&) {
-    streams_->Remove(handle);  // which nobody else has: the list itself only refuses
-    return Status::OutOfMemory;
-}
-
-/// Nothing but the decoder's pictures will be shown, so they are described as a blit of their own.
-void CapManager::ForceDecodeStreamDescriptor(MmdDeviceBase& device, const DecodeStreamInfo& info) {
-    WithEngine([&](CapabilityEngine& engine) { engine.SetUnderlayState(device, 0); });
-    adapter_->Dispatcher().FlushEventsOf(device);  // with no lock held, since events lead here
-    StreamDescriptor streams{.main = {info.width, info.height, info.format}, .streamCount = 1};
-    streams.streams[0] = streams.main;
-    IfWanted([&](CapabilityEngine& engine) { return engine.ForceStreamInfoDX9(device, streams); });
-}
-
-Status CapManager::UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) {
-    return IfWanted([&](CapabilityEngine& engine) {
-        const Status status = engine.UnregisterDecodeStream(device, handle);
-        if (status != Status::Ok) return status;
-        engine.UpdateAvailableModes(device);
-        DebugPrint("@CapManager::UnregisterDecodeStream\n");
-        engine.UpdateCurrentModes(device);
-        DebugPrint("CapManager::UnregisterDecodeStream@\n");
-        return status;
-    });
-}
-
-Status CapManager::ResizeDecodeStream(MmdDeviceBase& device, uint32_t width, uint32_t height,
-                                      uint32_t handle) {
-    return IfWanted([&](CapabilityEngine& engine) {
-        if (!streams_->Resize(handle, width, height)) return Status::Failed;
-        engine.SendStateReport(device, "a stream has another size", ReportSubject::Streams);
-        const Status status = engine.ReevaluatePowerState(device);
-        if (status == Status::Ok && adapter_->Info().IsUnderlaySupported(device))
-            engine.UpdateDecodeModes(device);
-        engine.MarkStreamInfoDirty();
-        return status;
-    });
-}
-
-Status CapManager::SetDecodeStreamValue(const PictureDescription& output, uint32_t handle) {
-    return WithEngine([&](CapabilityEngine&) {
-        return streams_->SetOutput(handle, output) || ignoresRequests_ ? Status::Ok : Status::Failed;
-    });
-}
-
-void CapManager::TouchDecodeStream(MmdDeviceBase& device, uint32_t handle) {
-    if (streams_->Touch(handle)) adapter_->Strategy().NotifyPowerEvent(device);
-}
-
-void CapManager::Forget(MmdDeviceBase& device) { streams_->Forget(device); }
-
-Status CapManager::UpdateAvailableModes(MmdDeviceBase& device) {
-    return WithEngine([&](CapabilityEngine& engine) { return engine.UpdateAvailableModes(device); });
-}
-
 void CapManager::TryComputer(const GpuFacts& gpu, const UserChoices& choices,
                              const std::function<void(CapabilityEngine&, ActivityList&)>& trial) {
     struct Nobody final : Listener {
@@ -306,75 +249,11 @@ std::optional<CmModeState> CapManager::TryOut(MmdDeviceBase& device, const Decis
     std::optional<CmModeState> modes;
     {
         const StandIn user(triedChoices_, choices);
-        NotifyQmxEvent(device);
+        TakeUserChoices(device);
         modes = engine_->GetCurrentModes();
     }
-    NotifyQmxEvent(device);  // so that the user's own choices hold again
+    TakeUserChoices(device);  // so that the user's own choices hold again
     return modes;
-}
-
-void CapManager::RefreshModel(MmdDeviceBase& device) {
-    IfWanted([&](CapabilityEngine& engine) {
-        const UserChoices choices = GetUserChoices();
-        overridesModel_ = choices.overridesModel;
-        batteryMode_ = static_cast<uint32_t>(choices.batteryMode);
-        engine.ApplyModel(device);
-        engine.UpdateSupportedModes(&device);
-        engine.UpdateAvailableModes(device);
-        return OnAvailableModesChanged(device);
-    });
-}
-
-void CapManager::PostStreamState(MmdDeviceBase& device, CapabilityEngine& engine) {
-    enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
-    if (adapter_->Info().IsUnderlaySupported(device))
-        engine.SetUnderlayState(device, engine.UpdateDecodeModes(device) ? kForUnderlay : kNotForUnderlay);
-}
-
-void CapManager::NotifyPowerEvent(MmdDeviceBase& device) {
-    IfWanted([&](CapabilityEngine& engine) {
-        engine.NotifyPowerEvent(device);
-        engine.SendStateReport(device, "the power changes", ReportSubject::Anything);
-        PostStreamState(device, engine);
-    });
-}
-
-void CapManager::NotifyQmxEvent(MmdDeviceBase& device) {
-    IfWanted([&](CapabilityEngine& engine) {
-        const UserChoices choices = GetUserChoices();
-        const auto batteryMode = static_cast<uint32_t>(choices.batteryMode);
-        if (choices.overridesModel != overridesModel_ || batteryMode != batteryMode_) {
-            constexpr uint32_t kNone = ~0u;  // if memory runs out, the next event tries again
-            batteryMode_ = kNone;
-            engine.ReloadModel();
-            engine.ApplyModel(device);
-            overridesModel_ = choices.overridesModel;
-            batteryMode_ = batteryMode;
-        }
-        engine.UpdateSupportedModes(&device);
-        engine.UpdateAvailableModes(device);
-        DebugPrint("@CapManager::NotifyQmxEvent\n");
-        engine.UpdateCurrentModes(device);
-        DebugPrint("CapManager::NotifyQmxEvent@\n");
-        engine.ReevaluatePowerState(device);
-        engine.SendStateReport(device, "the user's choices change", ReportSubject::Anything);
-        engine.MarkStreamInfoDirty();
-        PostStreamState(device, engine);
-    });
-}
-
-void CapManager::NotifyTargetInfoEvent(MmdDeviceBase& device) {
-    IfWanted([&](CapabilityEngine& engine) {
-        engine.ApplyModel(device);
-        engine.UpdateSupportedModes(&device);
-        engine.RefreshClockLimits(device);
-        engine.UpdateAvailableModes(device);
-        engine.UpdateDecodeModes(device);
-        DebugPrint("@CapManager::NotifyTargetInfoEvent\n");
-        engine.UpdateCurrentModes(device);
-        DebugPrint("CapManager::NotifyTargetInfoEvent@\n");
-        engine.ReevaluatePowerState(device);  // more displays need higher clocks
-    });
 }
 
 }  // namespace mmd

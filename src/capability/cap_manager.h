@@ -12,6 +12,7 @@
 #include "capability/engine/capability_engine.h"
 #include "capability/provider_features.h"
 #include "mmd/capability_provider.h"
+#include "module/tracked_object.h"
 #include "platform/sync.h"
 #include "services/status.h"
 
@@ -19,18 +20,25 @@ namespace mmd {
 
 class ActivityList;
 struct DecisionInputs;
+struct Dx11StreamDescriptor;
 struct GpuFacts;
+struct PcomStreamInfo;
 struct PictureDescription;
+struct StreamDescriptor;
 struct UserChoices;
+
+/// How requests reach the capability engine: at once, or on a worker.
+enum class StrategyKind : uint32_t { Threaded = 2, Direct = 3 };
 
 /// What an adapter knows of video quality: keeps the capability engine, tells it of devices, streams and
 /// events, and answers everybody's questions about features. Any thread may use it; one at a time reaches the
 /// engine.
-class CapManager : private CapabilityEngine::Listener {
+///
+/// On some GPUs a worker tells the engine, so that decoders and blits don't wait for decisions. It has no
+/// status to give back: then every request succeeds.
+class CapManager : public TrackedObject, private CapabilityEngine::Listener {
 public:
     CapManager();
-    CapManager(const CapManager&) = delete;
-    CapManager& operator=(const CapManager&) = delete;
     ~CapManager() override;
 
     Status Initialize(AdapterCore& adapter);
@@ -76,16 +84,46 @@ public:
     /// Whether the device's pictures may go to an underlay plane; empty without an engine.
     virtual std::optional<bool> IsUnderlayPossible(MmdDeviceBase& device);
 
-    // Devices and their decode streams, each known by the handle that its messages carry.
+    void OnDeviceCreated(MmdDeviceBase& device);
+    /// Afterwards no request of the device's own runs any more. The caller holds no lock.
+    void OnDeviceDestroyed(MmdDeviceBase& device);
+    /// Drops the requests that wait on behalf of the device.
+    void DropRequests(MmdDeviceBase& device);
+    void OnRegistryNotification(RegistryNotice& notice) override;
+
+    /// A device gets a decoder, for pictures above standard definition or not, and loses it.
     Status OpenDevice(MmdDeviceBase& device, bool aboveSd);
-    Status CloseDevice(MmdDeviceBase& device);
+    void CloseDevice(MmdDeviceBase& device);
+    /// The device decodes, so what waits to be told about its clocks is due.
+    void FlushPowerRequests(MmdDeviceBase& device);
+
+    /// The streams of a device, each known by the handle that its messages carry.
     Status RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle);
-    Status UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle);
+    void UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle);
     Status ResizeDecodeStream(MmdDeviceBase& device, uint32_t width, uint32_t height, uint32_t handle);
-    Status SetDecodeStreamValue(const PictureDescription& output, uint32_t handle);
+    /// The stream's pictures come out of the engine like this from now on.
+    Status SetDecodeStreamValue(MmdDeviceBase& device, const PictureDescription& output, uint32_t handle);
     void TouchDecodeStream(MmdDeviceBase& device, uint32_t handle);
-    /// The device goes: afterwards nothing here uses it. The caller holds no lock.
-    void Forget(MmdDeviceBase& device);
+
+    /// The power state of an engine's context, from its creation to its end.
+    void AddPowerContext(uint32_t handle);
+    void RemovePowerContext(uint32_t handle);
+
+    /// Somebody processes video and wants clocks for it.
+    void AddHoldReference();
+    void ReleaseHoldReference();
+    Status RequestInitialClocks(MmdDeviceBase& device);
+
+    /// What a blit shows, before it is prepared.
+    Status SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams);
+    Status SetStreamInfoPCOM(MmdDeviceBase& device, const PcomStreamInfo& info);
+    Status SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescriptor& streams);
+    void SelectStreamModes(uint32_t stream);
+    void ClearStreamModes();
+    void SetOverrideMode(MmdDeviceBase& device, OverrideMode mode);
+    /// While a blit is prepared, no decision of a worker may change what it sees. Blits may overlap.
+    void PauseQueue();
+    void ResumeQueue();
 
     /// Lets `request` work with the engine, alone, and publishes what it decided. A request may answer with a
     /// status. Without an engine it succeeds and does nothing. It must not call what waits for other threads.
@@ -116,13 +154,22 @@ public:
     UserChoices GetUserChoices() const;
 
     // What makes the engine decide anew.
-    virtual Status UpdateAvailableModes(MmdDeviceBase& device);
+    virtual void UpdateAvailableModes(MmdDeviceBase& device);
+    /// For who needs to know them before he goes on.
+    virtual Status UpdateAvailableModesNow(MmdDeviceBase& device);
     void RefreshModel(MmdDeviceBase& device);
-    void NotifyPowerEvent(MmdDeviceBase& device);
-    void NotifyQmxEvent(MmdDeviceBase& device);
-    void NotifyTargetInfoEvent(MmdDeviceBase& device);
+    virtual void NotifyPowerEvent(MmdDeviceBase& device);
+    virtual void NotifyQmxEvent(MmdDeviceBase& device);
+    virtual void NotifyTargetInfoEvent(MmdDeviceBase& device);
+    virtual void NotifyProtectionEvent(MmdDeviceBase& device);
+    virtual void NotifyHeatPaceEvent(MmdDeviceBase& device, uint32_t engineClock);
+    virtual void NotifyPowerPolicyEvent(MmdDeviceBase& device, uint32_t playbackLevel);
 
 private:
+    template <typename Request>
+    class PostedRequest;
+    enum class Waiting : bool { No, Yes };
+
     /// The engine's answers, for those who ask while it works.
     struct Published {
         std::array<std::atomic<uint32_t>, kVqFeatureCount> modes{};
@@ -139,6 +186,12 @@ private:
         return ignoresRequests_ ? Status::Ok : WithEngine(request);
     }
 
+    /// Runs the request here, or posts it and waits until all that the device has posted is done. Without
+    /// memory to post it, it runs here if it is to be waited for. Here it needs none of its own.
+    template <typename Request>
+    Status Carry(MmdDeviceBase& device, Waiting waiting, const Request& request);
+
+    StrategyKind ChooseKind() const;
     std::unique_ptr<CapabilityEngine> MakeEngine(const CapabilityEngine::Environment& environment) const;
     const Published& Current() const;
     uint32_t Query(VqFeature feature, const Published& modes, bool supportQuery) const;
@@ -146,9 +199,16 @@ private:
     void Publish();
     Status OnAvailableModesChanged(MmdDeviceBase& device) override;
     void PostStreamState(MmdDeviceBase& device, CapabilityEngine& engine);
+    Status AddStream(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle);
     void ForceDecodeStreamDescriptor(MmdDeviceBase& device, const DecodeStreamInfo& info);
+    void TakeUserChoices(MmdDeviceBase& device);
 
     AdapterCore* adapter_ = nullptr;
+    StrategyKind kind_ = StrategyKind::Direct;
+    std::atomic<uint32_t> pauses_ = 0;
+    // Of Direct3D 11.
+    std::atomic<uint32_t> lastProcessor_ = 0;
+    std::atomic<uint32_t> lastMainStream_ = 0;
     std::unique_ptr<ActivityList> streams_;
     mutable platform::Mutex lock_;  ///< held while the engine works; guards the engine and the choices
     std::unique_ptr<CapabilityEngine> engine_;

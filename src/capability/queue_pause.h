@@ -1,7 +1,6 @@
 #pragma once
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/event_dispatcher.h"
@@ -11,16 +10,16 @@ namespace mmd {
 /// While a blit is prepared, no decision about video quality comes in between.
 class QueuePause {
 public:
-    explicit QueuePause(MmdDeviceBase& device) : strategy_(device.Adapter().Strategy()) {
-        strategy_.PauseQueue();
+    explicit QueuePause(MmdDeviceBase& device) : manager_(device.Adapter().Manager()) {
+        manager_.PauseQueue();
         device.Adapter().Dispatcher().FlushEventsOf(device);
     }
     QueuePause(const QueuePause&) = delete;
     QueuePause& operator=(const QueuePause&) = delete;
-    ~QueuePause() { strategy_.ResumeQueue(); }
+    ~QueuePause() { manager_.ResumeQueue(); }
 
 private:
-    CapManagerStrategy& strategy_;
+    CapManager& manager_;
 };
 
 /// Nor do blits of other devices on other threads change what a blit sees.

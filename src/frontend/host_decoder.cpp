@@ -1,6 +1,6 @@
 #include "frontend/host_decoder.h"
 
-#include "capability/cap_manager_strategy.h"
+#include "capability/cap_manager.h"
 #include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "frontend/decode_device.h"
@@ -65,7 +65,7 @@ uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& 
         decoder = std::make_unique<DecodeDevice>(environment);
     }
     const bool aboveSd = uint64_t{info.width} * info.height > kStandardDefinition;
-    if (adapter.Strategy().OpenDevice(device_, aboveSd) != Status::Ok) return host_result::kFailed;
+    if (adapter.Manager().OpenDevice(device_, aboveSd) != Status::Ok) return host_result::kFailed;
 
     decoder_ = std::move(decoder);
     if (decoder_->Create(info) != Status::Ok) return failure;
@@ -80,9 +80,9 @@ void HostDecoder::ReleaseDecoder() {
     if (!decoder_) return;
     decoder_->Destroy();
     decoder_.reset();
-    CapManagerStrategy& strategy = device_.Adapter().Strategy();
-    strategy.CloseDevice(device_);
-    strategy.FlushPowerRequests(device_);
+    CapManager& manager = device_.Adapter().Manager();
+    manager.CloseDevice(device_);
+    manager.FlushPowerRequests(device_);
 }
 
 uint32_t HostDecoder::GetFrameCount() const { return decoder_ ? decoder_->Session().GetPictureNumber() : 0; }

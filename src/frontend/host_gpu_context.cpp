@@ -3,7 +3,7 @@
 #include <mutex>
 #include <utility>
 
-#include "capability/cap_manager_strategy.h"
+#include "capability/cap_manager.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -102,7 +102,7 @@ Status HostGpuContext::TakePowerState() {
     }
     const Status status = RequestContextPowerState(device_, {}, powerState_);
     if (status == Status::Ok) {
-        adapter.Strategy().AddPowerContext(powerState_);
+        adapter.Manager().AddPowerContext(powerState_);
     } else {
         TracePoint(TraceCategory::Commands);
     }
@@ -110,7 +110,7 @@ Status HostGpuContext::TakePowerState() {
 }
 
 void HostGpuContext::ReleasePowerState() {
-    if (powerState_ != 0) device_.Adapter().Strategy().RemovePowerContext(std::exchange(powerState_, 0));
+    if (powerState_ != 0) device_.Adapter().Manager().RemovePowerContext(std::exchange(powerState_, 0));
 }
 
 Status HostGpuContext::OpenStream(const EngineRequest& request, EngineStream& stream) {

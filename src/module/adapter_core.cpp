@@ -3,7 +3,6 @@
 #include <new>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "capability/features/listed_feature_table.h"
 #include "capability/system_info.h"
 #include "capability/vq_feature_table.h"
@@ -61,7 +60,7 @@ AdapterCore::AdapterCore() : AdapterCore(FrontEnd::Direct3d9) {}
 AdapterCore::AdapterCore(FrontEnd frontEnd) : frontEnd_(frontEnd) {}
 
 AdapterCore::~AdapterCore() {
-    if (strategy_) strategy_->Shutdown();
+    if (manager_) manager_->Shutdown();
 }
 
 AdapterCore* AdapterCore::Hold() {
@@ -109,8 +108,7 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     variant_ = *variant;
 
     manager_ = CreateCapManager();
-    strategy_ = CreateStrategy();
-    if (const Status status = strategy_->Initialize(); status != Status::Ok) {
+    if (const Status status = manager_->Initialize(*this); status != Status::Ok) {
         TracePoint(TraceCategory::Objects);
         return status;
     }
@@ -142,32 +140,22 @@ std::unique_ptr<SystemInfo> AdapterCore::CreateSystemInfo() { return std::make_u
 
 std::unique_ptr<CapManager> AdapterCore::CreateCapManager() { return std::make_unique<CapManager>(); }
 
-/// Requests reach the capability manager at once, but for newer GPUs of the older engine on Direct3D 11.
-std::unique_ptr<CapManagerStrategy> AdapterCore::CreateStrategy() {
-    constexpr uint32_t kSmallestThreadedClass = 50;
-    const bool isThreaded = frontEnd_ == FrontEnd::Direct3d11 &&
-                            systemInfo_->GetCapabilityClass() >= kSmallestThreadedClass &&
-                            !CapManager::UsesRirEngine(*this);
-    const StrategyKind usual = isThreaded ? StrategyKind::Threaded : StrategyKind::Direct;
-    return std::make_unique<CapManagerStrategy>(*this, ChooseStrategy(settings_, usual));
-}
-
 ActivitySource& AdapterCore::Activity() const { return *powerQueue_; }
 
 void AdapterCore::OnDeviceCreated(MmdDeviceBase& device) {
-    strategy_->OnDeviceCreated(device);
+    manager_->OnDeviceCreated(device);
     dispatcher_->Register(device);
     if (powerServices_) powerServices_->Broadcast(&device);
-    strategy_->RefreshModel(device);
+    manager_->RefreshModel(device);
 }
 
 void AdapterCore::OnDeviceDestroyed(MmdDeviceBase& device) {
     // Events lead to requests, these to changes of power, and each change to a last request.
     dispatcher_->Unregister(device);
     dispatcher_->PurgeEventsOf(device);
-    strategy_->OnDeviceDestroyed(device);
+    manager_->OnDeviceDestroyed(device);
     powerQueue_->Drain(device);
-    strategy_->DropRequests(device);
+    manager_->DropRequests(device);
 }
 
 }  // namespace mmd

@@ -15,7 +15,6 @@ namespace mmd {
 class ActivitySource;
 class AdapterInfo;
 class CapManager;
-class CapManagerStrategy;
 class ChipQuirks;
 class DecodeCaps;
 class DecodePowerQueue;
@@ -67,7 +66,6 @@ public:
     TweakParameters& Tweaks() const { return *tweaks_; }
     GpuJobFence& Fences() const { return *fences_; }
     CapManager& Manager() const { return *manager_; }
-    CapManagerStrategy& Strategy() const { return *strategy_; }
     /// Null when the settings switch background work off.
     ThreadPool* Pool() const { return pool_.get(); }
 
@@ -84,7 +82,6 @@ protected:
     virtual std::unique_ptr<VqFeatureTable> CreateFeatureTable();
     virtual std::unique_ptr<SystemInfo> CreateSystemInfo();
     virtual std::unique_ptr<CapManager> CreateCapManager();
-    virtual std::unique_ptr<CapManagerStrategy> CreateStrategy();
 
 private:
     Status CreateServices(const AdapterHwRecord& record);
@@ -111,7 +108,6 @@ private:
     std::unique_ptr<DecodePowerQueue> powerQueue_;
     std::unique_ptr<EventDispatcher> dispatcher_;
     std::unique_ptr<CapManager> manager_;
-    std::unique_ptr<CapManagerStrategy> strategy_;
 };
 
 }  // namespace mmd

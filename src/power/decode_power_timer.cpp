@@ -4,7 +4,7 @@
 #include <new>
 #include <utility>
 
-#include "capability/cap_manager_strategy.h"
+#include "capability/cap_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
@@ -106,7 +106,7 @@ Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, Mmd
         level_ = level;
     }
     lock.unlock();
-    device.Adapter().Strategy().UpdateAvailableModes(device);
+    device.Adapter().Manager().UpdateAvailableModes(device);
     return Status::Ok;
 }
 

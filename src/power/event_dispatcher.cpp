@@ -8,7 +8,6 @@
 #include <span>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "capability/vq_feature_table.h"
 #include "mmd/adapter_records.h"
 #include "module/adapter_core.h"
@@ -80,7 +79,7 @@ public:
 
     void Run() override {
         if (!event_.IsKeptAtOnce()) dispatcher_.Keep(device_, event_);
-        dispatcher_.NotifyStrategy(device_, event_);
+        dispatcher_.NotifyManager(device_, event_);
     }
 
 private:
@@ -173,7 +172,7 @@ void EventDispatcher::QueueEvent(MmdDeviceBase& device, const Event& event) {
         return;
     }
     if (event.IsKeptAtOnce()) Keep(device, event);
-    // The strategy reacts on delivery. What follows from the new contents alone is brought up to date now.
+    // The manager reacts on delivery. What follows from the new contents alone is brought up to date now.
     if (event.type == kPowerEvent || event.type == kVideoSettingsEvent) {
         adapter_.FeatureTable().BroadcastStreamState(device);
     }
@@ -182,7 +181,7 @@ void EventDispatcher::QueueEvent(MmdDeviceBase& device, const Event& event) {
 
 void EventDispatcher::HandleEvent(MmdDeviceBase& device, const Event& event) {
     Keep(device, event);
-    NotifyStrategy(device, event);
+    NotifyManager(device, event);
 }
 
 void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
@@ -191,7 +190,7 @@ void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
             adapter_.PowerQueue().StoreEventRecord(event.Bytes());
             adapter_.PowerQueue().Loads().Refresh(device);
             // On battery the control panel may offer less, even where the GPU could run it.
-            adapter_.Manager().UpdateAvailableModes(device);
+            adapter_.Manager().UpdateAvailableModesNow(device);
             adapter_.FeatureTable().PublishFeatures(device);
             break;
         case kVideoSettingsEvent: {
@@ -228,30 +227,30 @@ void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
     }
 }
 
-void EventDispatcher::NotifyStrategy(MmdDeviceBase& device, const Event& event) {
-    CapManagerStrategy& strategy = adapter_.Strategy();
+void EventDispatcher::NotifyManager(MmdDeviceBase& device, const Event& event) {
+    CapManager& manager = adapter_.Manager();
     switch (event.type) {
         case kPowerEvent:
-            strategy.NotifyPowerEvent(device);
+            manager.NotifyPowerEvent(device);
             break;
         case kVideoSettingsEvent:
-            strategy.NotifyQmxEvent(device);
+            manager.NotifyQmxEvent(device);
             break;
         case kDisplaysEvent:
-            strategy.NotifyTargetInfoEvent(device);
+            manager.NotifyTargetInfoEvent(device);
             break;
         case kStateEvent:
-            strategy.NotifyProtectionEvent(device);
+            manager.NotifyProtectionEvent(device);
             break;
         case kHeatPaceEvent: {
             constexpr uint32_t kClockChange = 64;
             const auto clock = event.data.At<uint32_t>(4);
             const bool isClockChange = event.data.At<uint32_t>(0) == kClockChange;
-            if (isClockChange && clock != 0) strategy.NotifyHeatPaceEvent(device, clock);
+            if (isClockChange && clock != 0) manager.NotifyHeatPaceEvent(device, clock);
             break;
         }
         case kPowerSettingEvent:
-            strategy.NotifyPowerPolicyEvent(device, event.data.At<PowerStateBlock>(0).videoPlaybackLevel);
+            manager.NotifyPowerPolicyEvent(device, event.data.At<PowerStateBlock>(0).videoPlaybackLevel);
             break;
     }
 }

@@ -64,7 +64,7 @@ private:
 
     /// Takes an event's contents over into the adapter.
     void Keep(MmdDeviceBase& device, const Event& event);
-    void NotifyStrategy(MmdDeviceBase& device, const Event& event);
+    void NotifyManager(MmdDeviceBase& device, const Event& event);
 
     AdapterCore& adapter_;
     platform::Mutex posting_;  ///< events keep the order in which they were posted

@@ -36,17 +36,17 @@ TEST(CapManager, GivesAStreamTheFeaturesAndClocksThatItNeeds) {
         EXPECT_NE(computer.manager.QuerySupported(Deinterlace), 0u);
         EXPECT_EQ(computer.manager.QueryCurrent(Scaling), 0u) << "nothing is shown yet";
 
-        computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), c.deinterlacing);
         EXPECT_EQ(computer.manager.QueryCurrent(Scaling), 1u);
         EXPECT_EQ(computer.SentClocks(), Clocks{}) << "nobody wants clocks";
 
-        computer.strategy.AddHoldReference();
-        computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+        computer.manager.AddHoldReference();
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
         EXPECT_EQ(computer.SentClocks(), Clocks{}) << "the same again";
-        computer.strategy.SetStreamInfoDX9(computer.device, Picture(3840, 2160));
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(3840, 2160));
         const Clocks large = computer.SentClocks();
-        computer.strategy.SetStreamInfoDX9(computer.device, Picture(640, 360));
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(640, 360));
         const Clocks small = computer.SentClocks();
         ASSERT_EQ(large.size(), c.isRequested);
         ASSERT_EQ(small.size(), c.isRequested);
@@ -75,10 +75,10 @@ TEST(CapManager, AsksForTheClocksOfDecodeEngines) {
     };
     for (const Case& c : cases) {
         Computer computer({.chip = c.chip});
-        EXPECT_EQ(computer.strategy.RegisterDecodeStream(computer.device, c.stream, 7), Status::Ok);
+        EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, c.stream, 7), Status::Ok);
         EXPECT_EQ(computer.SentClocks(), c.sent) << c.chip.family;
-        EXPECT_EQ(computer.strategy.RegisterDecodeStream(computer.device, c.stream, 7), Status::Failed);
-        computer.strategy.UnregisterDecodeStream(computer.device, 7);
+        EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, c.stream, 7), Status::Failed);
+        computer.manager.UnregisterDecodeStream(computer.device, 7);
     }
 }
 
@@ -86,13 +86,11 @@ TEST(CapManager, AsksForTheClocksOfDecodeEngines) {
 /// more.
 TEST(CapManager, FollowsStreamsThatBecomeIdle) {
     Computer computer({.chip = sim::kChip141});
-    computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
     for (const uint32_t handle : {1u, 2u})
-        ASSERT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, handle), Status::Ok);
+        ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, handle), Status::Ok);
     const auto deinterlacing = [&] { return computer.manager.QueryCurrent(Deinterlace); };
-    const auto decode = [&](uint32_t handle) {
-        computer.strategy.TouchDecodeStream(computer.device, handle);
-    };
+    const auto decode = [&](uint32_t handle) { computer.manager.TouchDecodeStream(computer.device, handle); };
 
     decode(1);
     EXPECT_EQ(deinterlacing(), 8u);
@@ -106,21 +104,21 @@ TEST(CapManager, FollowsStreamsThatBecomeIdle) {
     EXPECT_EQ(deinterlacing(), 8u);
     decode(2);
     EXPECT_EQ(deinterlacing(), 1u);
-    computer.strategy.UnregisterDecodeStream(computer.device, 2);
+    computer.manager.UnregisterDecodeStream(computer.device, 2);
     EXPECT_EQ(deinterlacing(), 8u);
 }
 
 TEST(CapManager, KeepsRequestsFromTheEngineBySetting) {
     Computer computer({.chip = sim::kChip141, .settings = {{"Devazizev", "1"}}});
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 7), Status::Ok);
-    EXPECT_EQ(computer.strategy.ResizeDecodeStream(computer.device, 64, 64, 7), Status::Ok);
-    computer.strategy.UnregisterDecodeStream(computer.device, 7);
+        EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 7), Status::Ok);
+    EXPECT_EQ(computer.manager.ResizeDecodeStream(computer.device, 64, 64, 7), Status::Ok);
+    computer.manager.UnregisterDecodeStream(computer.device, 7);
 }
 
 TEST(CapManager, LetsAProviderAnswer) {
     Computer computer({.chip = sim::kChip141});
-    computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     const auto ask = [&](uint32_t id, uint32_t value) {
         return computer.manager.QueryFeature(id, value, false);
@@ -159,7 +157,7 @@ TEST(CapManager, LetsAProviderAnswer) {
 /// Also what follows when another feature runs.
 TEST(CapManager, LetsAProviderDecideAboutDetailsInLargerPictures) {
     Computer computer({.chip = sim::ChipFor(130, 20), .settings = {{"CmMode_SuperRes", "1"}}});
-    computer.strategy.SetStreamInfoDX9(computer.device, Picture(720, 576));
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(720, 576));
     EXPECT_EQ(computer.manager.QueryDetail(), 8u);
     CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     provider.Register({.type = ProviderType::Callback,
@@ -241,16 +239,16 @@ TEST(CapManager, ForgetsWhatTheDriverRefusedOnce) {
     Computer computer(description);
     const auto play = [&](bool isRestless) {
         computer.SentClocks();
-        const bool isOpen = computer.strategy.OpenDevice(computer.device, true) == Status::Ok;
-        if (isOpen && computer.strategy.RegisterDecodeStream(computer.device, kFilm, 1) == Status::Ok)
-            computer.strategy.TouchDecodeStream(computer.device, 1);
+        const bool isOpen = computer.manager.OpenDevice(computer.device, true) == Status::Ok;
+        if (isOpen && computer.manager.RegisterDecodeStream(computer.device, kFilm, 1) == Status::Ok)
+            computer.manager.TouchDecodeStream(computer.device, 1);
         if (isRestless) {
             computer.SetDisplays(2);
             computer.Post(2, {});
             computer.Post(1, {});
             computer.SetDisplays(1);
         }
-        computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
         std::vector<uint32_t> state{static_cast<uint32_t>(levels.HighOnes())};
         for (size_t i = 0; i < kVqFeatureCount; ++i) {
             const auto feature = static_cast<VqFeature>(i);
@@ -260,8 +258,8 @@ TEST(CapManager, ForgetsWhatTheDriverRefusedOnce) {
         }
         for (const char* row : {"Preset", "Sharpness", "Color", "QuorlVideo"})
             state.push_back(computer.bed.driver.FindFeature(row).value_or(FeatureEntry{}).flags);
-        computer.strategy.UnregisterDecodeStream(computer.device, 1);
-        if (isOpen) computer.strategy.CloseDevice(computer.device);
+        computer.manager.UnregisterDecodeStream(computer.device, 1);
+        if (isOpen) computer.manager.CloseDevice(computer.device);
         computer.clock.Advance(seconds(10));
         EXPECT_EQ(levels.HighOnes(), 0) << "a clock stays up";
         return state;
@@ -288,23 +286,23 @@ TEST(CapManager, LowersClocksForTheFilmThatRemains) {
         const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
         for (MmdDeviceBase* const device : {&computer.device, other.Library()}) {
             const uint32_t handle = device->SerialNumber() + 1;
-            computer.strategy.OpenDevice(*device, true);
-            computer.strategy.RegisterDecodeStream(*device, kFilm, handle);
+            computer.manager.OpenDevice(*device, true);
+            computer.manager.RegisterDecodeStream(*device, kFilm, handle);
             settle();
-            computer.strategy.TouchDecodeStream(*device, handle);
+            computer.manager.TouchDecodeStream(*device, handle);
             settle();
         }
-        computer.strategy.UnregisterDecodeStream(*other.Library(), other.Library()->SerialNumber() + 1);
-        computer.strategy.CloseDevice(*other.Library());
+        computer.manager.UnregisterDecodeStream(*other.Library(), other.Library()->SerialNumber() + 1);
+        computer.manager.CloseDevice(*other.Library());
         computer.bed.CloseDx9(other);
         settle();
         EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::High);
         for (int i = 0; i < 2; ++i) {
             computer.clock.Advance(seconds(16));
-            computer.strategy.TouchDecodeStream(computer.device, computer.device.SerialNumber() + 1);
+            computer.manager.TouchDecodeStream(computer.device, computer.device.SerialNumber() + 1);
         }
         EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Middle);
-        computer.strategy.CloseDevice(computer.device);
+        computer.manager.CloseDevice(computer.device);
     }
 }
 
@@ -316,13 +314,13 @@ TEST(CapManager, CountsFilmsThatGetNoClocksAtFirst) {
         sim::HostDescription description = ThriftyComputer(strategy);
         HeldLevels levels(description.faults);
         Computer computer(description);
-        const auto open = [&] { return computer.strategy.OpenDevice(computer.device, true) == Status::Ok; };
+        const auto open = [&] { return computer.manager.OpenDevice(computer.device, true) == Status::Ok; };
         computer.bed.faults.FailEscape(kSetLevel);
         const int films = open() + open();
         EXPECT_EQ(levels.HighOnes(), 1);
         for (int left = films; left > 0; --left) {
             EXPECT_EQ(levels.HighOnes(), 1) << left;
-            computer.strategy.CloseDevice(computer.device);
+            computer.manager.CloseDevice(computer.device);
         }
         EXPECT_EQ(levels.HighOnes(), 0);
 
@@ -334,7 +332,7 @@ TEST(CapManager, CountsFilmsThatGetNoClocksAtFirst) {
                 isOpen = open();
                 hasFailed = heap.HasFailed();
             }
-            if (isOpen) computer.strategy.CloseDevice(computer.device);
+            if (isOpen) computer.manager.CloseDevice(computer.device);
             ASSERT_EQ(levels.HighOnes(), 0) << nth;
         }
     }
@@ -350,10 +348,10 @@ TEST(CapManager, EndsFilmsWithoutMemory) {
         bool hasFailed = true;
         for (size_t nth = 1; hasFailed; ++nth) {
             SCOPED_TRACE(nth);
-            computer.strategy.OpenDevice(computer.device, true);
-            EXPECT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+            computer.manager.OpenDevice(computer.device, true);
+            EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
             settle();
-            computer.strategy.TouchDecodeStream(computer.device, 1);
+            computer.manager.TouchDecodeStream(computer.device, 1);
             settle();
             EXPECT_EQ(levels.HighOnes(), 1);
             const auto endWithout = [&](auto step) {
@@ -361,8 +359,8 @@ TEST(CapManager, EndsFilmsWithoutMemory) {
                 step();
                 return heap.HasFailed();
             };
-            hasFailed = endWithout([&] { computer.strategy.UnregisterDecodeStream(computer.device, 1); });
-            hasFailed |= endWithout([&] { computer.strategy.CloseDevice(computer.device); });
+            hasFailed = endWithout([&] { computer.manager.UnregisterDecodeStream(computer.device, 1); });
+            hasFailed |= endWithout([&] { computer.manager.CloseDevice(computer.device); });
             ASSERT_EQ(levels.HighOnes(), 0);
         }
     }
@@ -373,24 +371,24 @@ TEST(CapManager, HearsOfPicturesWithoutMemory) {
     for (const char* const strategy : {"2", "3"}) {
         Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}});
         // The timer that waits for films to end runs already.
-        ASSERT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 2), Status::Ok);
+        ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 2), Status::Ok);
         computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests);
-        computer.strategy.TouchDecodeStream(computer.device, 2);
+        computer.manager.TouchDecodeStream(computer.device, 2);
         bool hasFailed = true;
         for (size_t nth = 1; hasFailed; ++nth) {
-            ASSERT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+            ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
             computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests);
             {
                 const FailingHeap heap(nth);
-                EXPECT_NO_THROW(computer.strategy.TouchDecodeStream(computer.device, 1)) << nth;
+                EXPECT_NO_THROW(computer.manager.TouchDecodeStream(computer.device, 1)) << nth;
                 hasFailed = heap.HasFailed();
             }
             {
                 const FailingHeap heap(nth);
-                EXPECT_NO_THROW(computer.strategy.ResizeDecodeStream(computer.device, 640, 360, 1)) << nth;
+                EXPECT_NO_THROW(computer.manager.ResizeDecodeStream(computer.device, 640, 360, 1)) << nth;
                 hasFailed |= heap.HasFailed();
             }
-            computer.strategy.UnregisterDecodeStream(computer.device, 1);
+            computer.manager.UnregisterDecodeStream(computer.device, 1);
         }
     }
 }
@@ -400,7 +398,7 @@ TEST(CapManager, DecidesAgainAfterMemoryRanOut) {
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip146}) {
         Computer computer({.chip = chip, .settings = {{"CmStrategyDecision", "3"}}});
         const auto show = [&](const StreamDescriptor& film) {
-            computer.strategy.SetStreamInfoDX9(computer.device, film);
+            computer.manager.SetStreamInfoDX9(computer.device, film);
             return computer.manager.QueryCurrent(Deinterlace);
         };
         const uint32_t wanted = show(Picture(1920, 1080, 64));
@@ -431,8 +429,8 @@ TEST(CapManager, DeinterlacesWideColorsInOneWayWhileTextsComeAndGo) {
     for (const uint32_t streams : {1u, 1u, 2u, 2u, 1u}) {
         film.enabledCount = film.streamTotal = streams;
         film.streams[1].isEnabled = streams == 2;
-        computer.strategy.SetStreamInfoDX11(computer.device, film);
-        computer.strategy.SelectStreamModes(0);
+        computer.manager.SetStreamInfoDX11(computer.device, film);
+        computer.manager.SelectStreamModes(0);
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 64u) << streams;
     }
 }
@@ -451,9 +449,9 @@ TEST(CapManager, OffersAllFeaturesAgainBehindWideColors) {
     film.enabledCount = film.streamTotal = 1;
     film.streams[0] = {
         .isEnabled = true, .source = {0, 0, 1920, 1080}, .format = SurfaceFormat::NV12, .isBt2020 = true};
-    computer.strategy.SetStreamInfoDX11(computer.device, film);
+    computer.manager.SetStreamInfoDX11(computer.device, film);
     EXPECT_EQ(offered(), usual);
-    computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
     EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
 }
 
@@ -469,7 +467,7 @@ TEST(CapManager, KeepsTheModesOfABlitWhileOthersBlit) {
         StreamDescriptor film = Picture(1280, 720, deinterlaceMode);
         film.outputKind = OutputKind::Rgb;
         film.isInternetVideo = isInternetVideo;
-        computer.strategy.SetStreamInfoDX9(computer.device, film);
+        computer.manager.SetStreamInfoDX9(computer.device, film);
         return modes();
     };
     constexpr std::pair kFields{64u, 2u}, kInternet{0u, 0u};
@@ -507,15 +505,15 @@ TEST(CapManager, ServesDevicesOnManyThreads) {
             threads.emplace_back([&, i] {
                 for (uint32_t n = 1; !isOver; ++n) {
                     const uint32_t handle = n * 4 + i;
-                    computer.strategy.OpenDevice(device, n % 2 == 0);
-                    computer.strategy.RegisterDecodeStream(device, kFilm, handle);
-                    computer.strategy.TouchDecodeStream(device, handle);
-                    computer.strategy.PauseQueue();
-                    computer.strategy.SetStreamInfoDX9(device, Picture(64 + n % 5 * 400, 1080, 64));
-                    computer.strategy.ResumeQueue();
-                    computer.strategy.FlushPowerRequests(device);
-                    if (n % 3 != 0) computer.strategy.UnregisterDecodeStream(device, handle);
-                    computer.strategy.CloseDevice(device);
+                    computer.manager.OpenDevice(device, n % 2 == 0);
+                    computer.manager.RegisterDecodeStream(device, kFilm, handle);
+                    computer.manager.TouchDecodeStream(device, handle);
+                    computer.manager.PauseQueue();
+                    computer.manager.SetStreamInfoDX9(device, Picture(64 + n % 5 * 400, 1080, 64));
+                    computer.manager.ResumeQueue();
+                    computer.manager.FlushPowerRequests(device);
+                    if (n % 3 != 0) computer.manager.UnregisterDecodeStream(device, handle);
+                    computer.manager.CloseDevice(device);
                 }
             });
         }
@@ -550,12 +548,12 @@ TEST(CapManager, EndsStreamsWhileTheyBecomeIdle) {
             sim::Dx9Device& host = computer.bed.OpenDx9();
             MmdDeviceBase& device = *host.Library();
             for (const uint32_t handle : {2 * round, 2 * round + 1}) {
-                ASSERT_EQ(computer.strategy.RegisterDecodeStream(device, kFilm, handle), Status::Ok);
-                computer.strategy.TouchDecodeStream(device, handle);
+                ASSERT_EQ(computer.manager.RegisterDecodeStream(device, kFilm, handle), Status::Ok);
+                computer.manager.TouchDecodeStream(device, handle);
             }
             std::jthread ending([&] {
-                computer.strategy.UnregisterDecodeStream(device, 2 * round);
-                if (round % 2 == 0) computer.strategy.UnregisterDecodeStream(device, 2 * round + 1);
+                computer.manager.UnregisterDecodeStream(device, 2 * round);
+                if (round % 2 == 0) computer.manager.UnregisterDecodeStream(device, 2 * round + 1);
                 computer.bed.CloseDx9(host);
             });
             computer.clock.Advance(seconds(30));

@@ -16,12 +16,12 @@ constexpr DecodeStreamInfo kLargeFilm{.width = 3840, .height = 2160, .codec = Co
 constexpr sim::Chip kPlainChip = sim::ChipFor(130, 20);
 
 void Decode(EngineComputer& computer, const DecodeStreamInfo& stream, uint32_t handle) {
-    ASSERT_EQ(computer.strategy.RegisterDecodeStream(computer.device, stream, handle), Status::Ok);
-    computer.strategy.TouchDecodeStream(computer.device, handle);
+    ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, stream, handle), Status::Ok);
+    computer.manager.TouchDecodeStream(computer.device, handle);
 }
 
 void Show(EngineComputer& computer, const StreamDescriptor& streams) {
-    computer.strategy.SetStreamInfoDX9(computer.device, streams);
+    computer.manager.SetStreamInfoDX9(computer.device, streams);
 }
 
 /// On each kind of GPU: an interlaced film, a large one beside it, both at their end, and displays that come
@@ -54,7 +54,7 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message() << c.chip.family << " revision " << c.chip.revision);
         EngineComputer computer({.chip = c.chip});
-        computer.strategy.AddHoldReference();
+        computer.manager.AddHoldReference();
         const auto deinterlacing = [&] { return computer.manager.QueryCurrent(Deinterlace); };
         EXPECT_EQ(deinterlacing(), 0u);
         EXPECT_EQ(computer.manager.QueryAvailable(Deinterlace) & c.deinterlacing, c.deinterlacing);
@@ -69,7 +69,7 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
         Decode(computer, kLargeFilm, 2);
         EXPECT_LE(deinterlacing(), 1u);
         for (const auto& clocks : computer.SentClocks()) EXPECT_GE(clocks[0], film[0][0]);
-        computer.strategy.UnregisterDecodeStream(computer.device, 2);
+        computer.manager.UnregisterDecodeStream(computer.device, 2);
         EXPECT_EQ(deinterlacing(), c.deinterlacing);
 
         for (const uint32_t displays : {2, 3, 4, 2, 1}) {
@@ -85,7 +85,7 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
         if (const Clocks last = computer.SentClocks(); !last.empty()) {
             EXPECT_EQ(last.back(), film[0]) << "the film gets what it needs alone";
         }
-        computer.strategy.UnregisterDecodeStream(computer.device, 1);
+        computer.manager.UnregisterDecodeStream(computer.device, 1);
         EXPECT_EQ(deinterlacing(), c.deinterlacing);
     }
 }
@@ -96,7 +96,7 @@ TEST(CmCore, LowersClocksOnceTenRequestsWereLower) {
     Show(computer, Picture(3840, 2160));
     const Clocks large = computer.SentClocks();
     ASSERT_EQ(large.size(), 1u);
-    computer.strategy.UnregisterDecodeStream(computer.device, 1);
+    computer.manager.UnregisterDecodeStream(computer.device, 1);
     EXPECT_EQ(computer.SentClocks(), Clocks{});
 
     int descriptions = 0;
@@ -149,14 +149,14 @@ TEST(CmCore, ChoosesThePowerLevelByWhatIsDecoded) {
         description.faults.Reply(0x00C00001, [](auto, auto) { return 0u; });
         EngineComputer computer(description);
         if (!c.isFullPower) computer.Post(1, {{4, 1}, {8, 2}});
-        computer.strategy.OpenDevice(computer.device, true);
+        computer.manager.OpenDevice(computer.device, true);
         for (uint32_t i = 0; i < c.streams.size(); ++i) Decode(computer, c.streams[i], i + 1);
         computer.SetDisplays(c.displays);
         if (c.shown.streamCount != 0) Show(computer, c.shown);
-        if (c.composed.usesPcom) computer.strategy.SetStreamInfoPCOM(computer.device, c.composed);
+        if (c.composed.usesPcom) computer.manager.SetStreamInfoPCOM(computer.device, c.composed);
         computer.adapter.Pool()->WaitIdle(WorkerKind::Power);
         EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), c.level);
-        computer.strategy.CloseDevice(computer.device);
+        computer.manager.CloseDevice(computer.device);
     }
 }
 
@@ -262,7 +262,7 @@ TEST(CmCore, KeepsClocksLowWhereDirect3D11OnlyJoinsFields) {
                            .format = SurfaceFormat::NV12,
                            .deinterlaceMode = 8,
                            .isInterlaced = true};
-        computer.strategy.SetStreamInfoDX11(computer.device, film);
+        computer.manager.SetStreamInfoDX11(computer.device, film);
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
         EXPECT_EQ(computer.SentClocks().empty(), *isAllowed == '0');
     }
@@ -280,10 +280,10 @@ TEST(CmCore, DeinterlacesEachStreamThatHasFields) {
                                            .isInterlaced = true};
     for (const bool hasFields : {false, true, false}) {
         films.streams[1].isInterlaced = hasFields;
-        computer.strategy.SetStreamInfoDX11(computer.device, films);
-        computer.strategy.SelectStreamModes(1);
+        computer.manager.SetStreamInfoDX11(computer.device, films);
+        computer.manager.SelectStreamModes(1);
         EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), hasFields ? 64u : 0u);
-        computer.strategy.SelectStreamModes(0);
+        computer.manager.SelectStreamModes(0);
     }
 }
 
@@ -318,7 +318,7 @@ TEST(CmCore, AsksForClocksOfContexts) {
     for (const Case& c : {Case{kPlainChip, 0}, Case{mobile, 40000}}) {
         EngineComputer computer(
             {.chip = c.chip, .settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
-        computer.strategy.AddPowerContext(77);
+        computer.manager.AddPowerContext(77);
         Show(computer, Picture(1920, 1080, 64));
         computer.Post(1, {});
         const sim::EscapeCall* const request = computer.bed.journal.Last(kContextRequest);
@@ -327,7 +327,7 @@ TEST(CmCore, AsksForClocksOfContexts) {
         EXPECT_EQ(word(28), 77u);
         EXPECT_GT(word(36), 10000u);
         EXPECT_EQ(word(88), c.highestVideoClock);
-        computer.strategy.RemovePowerContext(77);
+        computer.manager.RemovePowerContext(77);
     }
 }
 

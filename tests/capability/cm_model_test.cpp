@@ -227,8 +227,8 @@ TEST(CapabilityFiles, NeverStopAnAdapter) {
             if (c.chip.family == 110) description.settings.clear();
             description.machine.systemDirectory = folder;
             EngineComputer computer(description);
-            EXPECT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
-            computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+            EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+            computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
             return computer.manager.QueryCurrent(VqFeature::Deinterlace);
         };
         EXPECT_EQ(deinterlacingWith(c.whole), c.deinterlacing) << c.file;

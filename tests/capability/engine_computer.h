@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "capability/engine/stream_descriptions.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -77,7 +76,6 @@ struct EngineComputer {
     MmdDeviceBase& device = *host.Library();
     AdapterCore& adapter = device.Adapter();
     CapManager& manager = adapter.Manager();
-    CapManagerStrategy& strategy = adapter.Strategy();
 };
 
 }  // namespace mmd

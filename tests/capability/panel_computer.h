@@ -3,7 +3,6 @@
 #include <array>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
@@ -33,7 +32,7 @@ struct PanelComputer {
     void Show() {
         StreamDescriptor streams{.main = {1920, 1080, SurfaceFormat::NV12}, .streamCount = 1};
         streams.streams[0] = streams.main;
-        adapter.Strategy().SetStreamInfoDX9(device, streams);
+        adapter.Manager().SetStreamInfoDX9(device, streams);
         Settle();
     }
     /// Whether the GPU can run a row's feature at all, 1, and now, 2.

@@ -45,14 +45,14 @@ TEST(StateReports, TellWhatTheEngineKnowsAndDecides) {
         SCOPED_TRACE(chip.family);
         WatchedComputer watched(chip);
         EngineComputer& computer = watched.computer;
-        ASSERT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+        ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
         const std::string stream = watched.TakeReport();
         EXPECT_TRUE(stream.starts_with("caps{version:14;systemInfo{asicID:" + std::to_string(chip.family)));
         EXPECT_THAT(stream, HasSubstr("eventDescription:a stream begins;"));
         EXPECT_THAT(stream, HasSubstr("numHardwareDecodeStreams:1;hardwareDecodeStreamInfo0{width:1920;"
                                       "height:1080;codec:0;interlaced:0;name:H.264;}}pcomSupported{"));
 
-        computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
         const std::string shown = watched.TakeReport();
         EXPECT_THAT(shown, HasSubstr("eventDescription:shown, picture, other streams, deinterlacing"));
         EXPECT_THAT(shown, HasSubstr("streamWidth:1920;streamHeight:1080;"));
@@ -60,19 +60,19 @@ TEST(StateReports, TellWhatTheEngineKnowsAndDecides) {
         EXPECT_EQ(std::ranges::count(shown, '{'), std::ranges::count(shown, '}'));
 
         computer.host.hostState[0] = 1;
-        computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
         EXPECT_THAT(watched.TakeReport(), HasSubstr("eventDescription:shown, exclusive mode;"));
 
-        computer.strategy.NotifyPowerEvent(computer.device);
+        computer.manager.NotifyPowerEvent(computer.device);
         watched.TakeReport();
-        computer.strategy.NotifyPowerEvent(computer.device);
+        computer.manager.NotifyPowerEvent(computer.device);
         EXPECT_EQ(watched.TakeReport(), "") << "nothing is new";
     }
 }
 
 TEST(StateReports, HaveTheClockThatDecisionsAreBasedOn) {
     WatchedComputer watched(sim::kChip141, "0", "777000000");
-    watched.computer.strategy.SetStreamInfoDX9(watched.computer.device, Picture(1920, 1080, 8));
+    watched.computer.manager.SetStreamInfoDX9(watched.computer.device, Picture(1920, 1080, 8));
     EXPECT_THAT(watched.TakeReport(), HasSubstr("sustainableSClk:777;"));
 }
 
@@ -92,7 +92,7 @@ TEST(StateReports, HaveTheClocksOfTheMoment) {
             Put(answer, memory, 45'600u);
             return 0u;
         });
-        watched.computer.strategy.SetStreamInfoDX9(watched.computer.device, Picture(1920, 1080, 8));
+        watched.computer.manager.SetStreamInfoDX9(watched.computer.device, Picture(1920, 1080, 8));
         EXPECT_THAT(watched.TakeReport(), HasSubstr("sClk:123;mClk:456;")) << chip.family;
     }
 }
@@ -100,9 +100,9 @@ TEST(StateReports, HaveTheClocksOfTheMoment) {
 TEST(StateReports, MayBeLimitedToStreams) {
     WatchedComputer watched(sim::ChipFor(130, 20), "1");
     EngineComputer& computer = watched.computer;
-    computer.strategy.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 8));
     EXPECT_EQ(watched.TakeReport(), "");
-    ASSERT_EQ(computer.strategy.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+    ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
     EXPECT_NE(watched.TakeReport(), "");
 }
 
@@ -114,7 +114,7 @@ TEST(StateReports, FollowDecisionsInAFile) {
     {
         EngineComputer computer(description);
         for (const uint32_t width : {1920, 1280})
-            computer.strategy.SetStreamInfoDX9(computer.device, Picture(width, 720));
+            computer.manager.SetStreamInfoDX9(computer.device, Picture(width, 720));
     }
     std::ostringstream text;
     text << std::ifstream(folder + "/sys.csv", std::ios::binary).rdbuf();

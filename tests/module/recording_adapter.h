@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -71,7 +70,7 @@ private:
     };
     struct Manager : CapManager {
         explicit Manager(RecordingAdapter& owner) : adapter(owner) {}
-        Status UpdateAvailableModes(MmdDeviceBase& d) override {
+        Status UpdateAvailableModesNow(MmdDeviceBase& d) override {
             adapter.Note("modes", d);
             return Status::Ok;
         }
@@ -79,12 +78,6 @@ private:
         std::optional<bool> IsUnderlayPossible(MmdDeviceBase&) override {
             return adapter.answers_.isUnderlayPossible;
         }
-
-        RecordingAdapter& adapter;
-    };
-    struct Strategy : CapManagerStrategy {
-        explicit Strategy(RecordingAdapter& owner)
-            : CapManagerStrategy(owner, StrategyKind::Direct), adapter(owner) {}
         void NotifyPowerEvent(MmdDeviceBase& d) override { adapter.Note("power", d); }
         void NotifyQmxEvent(MmdDeviceBase& d) override { adapter.Note("settings", d); }
         void NotifyTargetInfoEvent(MmdDeviceBase& d) override { adapter.Note("displays", d); }
@@ -103,9 +96,6 @@ private:
         return std::make_unique<Features>(*this);
     }
     std::unique_ptr<CapManager> CreateCapManager() override { return std::make_unique<Manager>(*this); }
-    std::unique_ptr<CapManagerStrategy> CreateStrategy() override {
-        return std::make_unique<Strategy>(*this);
-    }
 
     const Answers answers_;
     std::mutex lock_;

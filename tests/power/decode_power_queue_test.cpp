@@ -7,7 +7,7 @@
 #include <string>
 #include <thread>
 
-#include "capability/cap_manager_strategy.h"
+#include "capability/cap_manager.h"
 #include "capability/system_info.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -123,18 +123,15 @@ private:
         uint32_t GetCapabilityClass() const override { return capabilityClass; }
         const uint32_t capabilityClass;
     };
-    struct Strategy : CapManagerStrategy {
-        Strategy(AdapterCore& adapter, int& count)
-            : CapManagerStrategy(adapter, StrategyKind::Direct), decisions(count) {}
+    struct Manager : CapManager {
+        explicit Manager(int& count) : decisions(count) {}
         void UpdateAvailableModes(MmdDeviceBase&) override { ++decisions; }
         int& decisions;
     };
     std::unique_ptr<SystemInfo> CreateSystemInfo() override {
         return std::make_unique<Info>(*this, capabilityClass_);
     }
-    std::unique_ptr<CapManagerStrategy> CreateStrategy() override {
-        return std::make_unique<Strategy>(*this, decisions);
-    }
+    std::unique_ptr<CapManager> CreateCapManager() override { return std::make_unique<Manager>(decisions); }
 
     const uint32_t capabilityClass_;
 };

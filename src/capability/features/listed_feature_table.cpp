@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "capability/sysinfo/tuning.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -123,7 +122,7 @@ void ListedFeatureTable::FollowApplication(MmdDeviceBase& device) {
         if (!rows_.IsEnabled(VqRow::CQSupport)) return;
     }
     if (RefreshVideoSettingHandler(device) != Status::Ok || PublishFeatures(device) != Status::Ok) return;
-    adapter_->Strategy().NotifyQmxEvent(device);
+    adapter_->Manager().NotifyQmxEvent(device);
 }
 
 bool ListedFeatureTable::SendState(MmdDeviceBase& device, VqRow row) {

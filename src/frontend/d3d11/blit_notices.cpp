@@ -3,7 +3,6 @@
 #include <mutex>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
@@ -56,14 +55,14 @@ BlitNotices::BlitNotices(MmdDeviceBase& device, std::optional<bool> isAutomatic)
         adapter.Manager().WithEngine(
             [&](CapabilityEngine& engine) { engine.SetDx11VideoQuality(!*isAutomatic); });
     }
-    adapter.Strategy().PauseQueue();
+    adapter.Manager().PauseQueue();
     adapter.Dispatcher().FlushEventsOf(device);
 }
 
 BlitNotices::~BlitNotices() {
     AdapterCore& adapter = device_.Adapter();
     adapter.Dispatcher().DeliverQueued();
-    adapter.Strategy().ResumeQueue();
+    adapter.Manager().ResumeQueue();
 }
 
 }  // namespace mmd

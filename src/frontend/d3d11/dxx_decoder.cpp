@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "decode/decoder_base.h"
@@ -183,7 +182,7 @@ uint32_t DxxDecoder::Submit(std::span<const Buffer> buffers) {
         TracePoint(TraceCategory::Decoding);
         if (surface) return kFailed;  // the engine would make another picture of the rest
     }
-    device_.Adapter().Strategy().FlushPowerRequests(device_);
+    device_.Adapter().Manager().FlushPowerRequests(device_);
     return From(decoder_->Session().Execute(buffers_.All()), kFailed);
 }
 
@@ -196,7 +195,7 @@ uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer64> buffer
 uint32_t DxxDecoder::EndFrame() {
     if (!decoder_) return kFailed;
     DecodeSession& session = decoder_->Session();
-    device_.Adapter().Strategy().FlushPowerRequests(device_);
+    device_.Adapter().Manager().FlushPowerRequests(device_);
 
     ResidentUse use(Host().Residency(), session.GetEngine(), session.GetOutputSurface());
     if (use.GetStatus() != Status::Ok) return kFailed;

@@ -6,7 +6,7 @@
 #include <new>
 #include <vector>
 
-#include "capability/cap_manager_strategy.h"
+#include "capability/cap_manager.h"
 #include "decode/decode_config.h"
 #include "frontend/d3d11/dxx_blit_module.h"
 #include "frontend/d3d11/dxx_gpu_context.h"

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "capability/engine/stream_descriptions.h"
 #include "frontend/announced_work.h"
 #include "frontend/d3d11/blit_notices.h"
@@ -174,15 +173,15 @@ VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enu
       composer_(device) {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Register(this, &device_, NoticeKind::VideoProcessing);
-    CapManagerStrategy& strategy = device.Adapter().Strategy();
-    strategy.ClearStreamModes();
-    strategy.AddHoldReference();
+    CapManager& manager = device.Adapter().Manager();
+    manager.ClearStreamModes();
+    manager.AddHoldReference();
 }
 
 VideoProcessor::~VideoProcessor() {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Unregister(this, &device_, NoticeKind::VideoProcessing);
-    device_.Adapter().Strategy().ReleaseHoldReference();
+    device_.Adapter().Manager().ReleaseHoldReference();
 }
 
 ObjectRegistry* VideoProcessor::FindRegistry() const {
@@ -398,18 +397,18 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         .background = background || !IsVideoAlone(shown) ? background : PcomFrame::Background{},
         .streams = shown_,
         .tenBitsBeginWithRed = true};
-    CapManagerStrategy& strategy = device_.Adapter().Strategy();
+    CapManager& manager = device_.Adapter().Manager();
     // What holds for the main picture decides the range and the gamma of the frame's colours.
-    strategy.SelectStreamModes(mainStream_);
+    manager.SelectStreamModes(mainStream_);
     const FrameFacts facts = FactsOf(frame, device_);
     for (size_t i = 0; i < shown_.size(); ++i) {
-        strategy.SelectStreamModes(indices[i]);
+        manager.SelectStreamModes(indices[i]);
         for (size_t view = 0; view < outputs.size() && shown_[i].views[view].surface; ++view) {
             const Status status = ProcessOf(indices[i], view).Prepare(shown_[i], view, frame, facts);
             if (status != Status::Ok) return status;
         }
     }
-    strategy.SelectStreamModes(mainStream_);
+    manager.SelectStreamModes(mainStream_);
     return composer_.PrepareFrame(frame, facts);
 }
 
@@ -479,7 +478,7 @@ uint32_t VideoProcessor::Describe(const VideoSurface& output,
         group.largestArea = area;
         group.largestIndex = static_cast<uint32_t>(i);
     }
-    device_.Adapter().Strategy().SetStreamInfoDX11(device_, described);
+    device_.Adapter().Manager().SetStreamInfoDX11(device_, described);
     device_.Adapter().Manager().RefreshFeatureTable(device_.SerialNumber(), number_);
     return described.MainStream();
 }

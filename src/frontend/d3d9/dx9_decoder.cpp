@@ -4,7 +4,7 @@
 #include <cstring>
 #include <new>
 
-#include "capability/cap_manager_strategy.h"
+#include "capability/cap_manager.h"
 #include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/dx9_device.h"
@@ -107,7 +107,7 @@ uint32_t MmdDecodeDevice::Execute(const HostDecodeBuffers& request) {
     if (!request.buffers && request.count != 0) return kOutOfMemory;
     const CompressedBuffersUse use(buffers_);
     if (!LockBuffers(request)) return kOutOfMemory;
-    device_.Adapter().Strategy().FlushPowerRequests(device_);
+    device_.Adapter().Manager().FlushPowerRequests(device_);
     return From(decoder_->Session().Execute(buffers_.All()), kOutOfMemory);
 }
 
@@ -125,7 +125,7 @@ uint32_t MmdDecodeDevice::EndFrame(const HostDecodeFrame&) {
     DecodeSession& session = decoder_->Session();
     GpuJobContext& engine = device_.GetEngineWriter(session.GetEngine())->Context();
     const Ref<VideoSurface> output = session.GetOutputSurface();
-    device_.Adapter().Strategy().FlushPowerRequests(device_);
+    device_.Adapter().Manager().FlushPowerRequests(device_);
 
     if (output) engine.ReleaseFirstSync(*output.Get());
     const Status status = decoder_->EndFrame();

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
@@ -98,7 +97,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     AddSamples(params, std::move(samples));
     params.showsOddField = isOdd;
 
-    device_.Adapter().Strategy().SetStreamInfoDX9(device_, DescribeStreams(params, *frame_));
+    device_.Adapter().Manager().SetStreamInfoDX9(device_, DescribeStreams(params, *frame_));
     if (!process_) process_ = std::make_unique<HostVideoProcess>(device_);
     status = process_->Blt(*frame_, params);
     if (status == Status::Ok) picture = frame_.get();

@@ -59,13 +59,13 @@ uint32_t CountProcessor() {
 
 VideoProcessCommand::VideoProcessCommand(MmdDx9Device& device)
     : ExtensionDevice(device), processor_(device), number_(CountProcessor()) {
-    device.Adapter().Strategy().AddHoldReference();
+    device.Adapter().Manager().AddHoldReference();
 }
 
 VideoProcessCommand::~VideoProcessCommand() {
     const AdapterCore& adapter = Device().Adapter();
     adapter.Dispatcher().FlushEventsOf(Device());
-    adapter.Strategy().ReleaseHoldReference();
+    adapter.Manager().ReleaseHoldReference();
 }
 
 uint32_t VideoProcessCommand::Create(const HostExtensionRequest& request) {
@@ -123,7 +123,7 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
     if (params.pictures.empty()) return kFailed;  // texts alone aren't video
     Follow(params, *target);
     AdapterCore& adapter = Device().Adapter();
-    adapter.Strategy().SetStreamInfoDX9(Device(), DescribeStreams(params, *target));
+    adapter.Manager().SetStreamInfoDX9(Device(), DescribeStreams(params, *target));
     adapter.Manager().RefreshFeatureTable(Device().SerialNumber(), number_);
 
     PerfMonitor& monitor = Device().GetPerfMonitor();

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/queue_pause.h"
 #include "gpu/command_scope.h"
@@ -148,16 +147,16 @@ CompositionSession::CompositionSession(MmdDeviceBase& device)
       composer_(device),
       intake_(device),
       frames_{VideoFrames(device), VideoFrames(device), VideoFrames(device)} {
-    CapManagerStrategy& strategy = device.Adapter().Strategy();
-    strategy.SetStreamInfoPCOM(device, {.usesPcom = true});
-    strategy.AddHoldReference();
+    CapManager& manager = device.Adapter().Manager();
+    manager.SetStreamInfoPCOM(device, {.usesPcom = true});
+    manager.AddHoldReference();
 }
 
 CompositionSession::~CompositionSession() {
     const AdapterCore& adapter = device_.Adapter();
     adapter.Dispatcher().FlushEventsOf(device_);
-    adapter.Strategy().SetStreamInfoPCOM(device_, {});
-    adapter.Strategy().ReleaseHoldReference();
+    adapter.Manager().SetStreamInfoPCOM(device_, {});
+    adapter.Manager().ReleaseHoldReference();
 }
 
 CompositionResult CompositionSession::Open(const Opening& opening, CompositionOpened& opened, bool hasPairs) {
@@ -266,7 +265,7 @@ void CompositionSession::ReleaseSurfaces() {
 }
 
 void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& target) {
-    CapManagerStrategy& strategy = device_.Adapter().Strategy();
+    CapManager& manager = device_.Adapter().Manager();
     StreamDescriptor videos = DescribeVideos(layers, target);
     videos.isStereo = IsStereo();
     PcomStreamInfo load = MeasureLoad(layers, areas_);
@@ -275,8 +274,8 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     if (layers.times[0])
         load.frameRateConversion = kRateCodes[static_cast<size_t>(layers.times[0]->rates.cadence)];
     // One right after the other, as blits of other devices describe what they show, too.
-    if (videos.streamCount != 0) strategy.SetStreamInfoDX9(device_, videos);
-    strategy.SetStreamInfoPCOM(device_, load);
+    if (videos.streamCount != 0) manager.SetStreamInfoDX9(device_, videos);
+    manager.SetStreamInfoPCOM(device_, load);
 }
 
 CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {

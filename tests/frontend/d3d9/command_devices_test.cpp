@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "frontend/d3d9/caps_report_command.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
@@ -336,14 +335,14 @@ TEST(ToolCommands, KnowWhatTheHostTold) {
     for (const Guid& guid : {ShaderTestCommand::kGuid, StabilizationCommand::kGuid}) {
         Application app(guid);
         AdapterCore& adapter = app.dx9.Library()->Adapter();
-        adapter.Strategy().AddHoldReference();
+        adapter.Manager().AddHoldReference();
         constexpr uint32_t kStateEvent = 6;
         constexpr std::array<uint32_t, 16> kOn{0, 1};
         app.bed.Entries().PostEvent(app.dx9.Library(), kStateEvent, kOn.data());
         EXPECT_FALSE(adapter.Dispatcher().GetFlag());
         app.Send(nullptr);
         EXPECT_TRUE(adapter.Dispatcher().GetFlag());
-        adapter.Strategy().ReleaseHoldReference();
+        adapter.Manager().ReleaseHoldReference();
     }
 }
 

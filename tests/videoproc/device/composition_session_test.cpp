@@ -8,7 +8,6 @@
 #include <tuple>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "capability/engine/capability_engine.h"
 #include "gpu/decode_stream_info.h"
 #include "gpu/packet_writer.h"
@@ -718,12 +717,12 @@ TEST(CompositionSession, TellsHowMuchItsVideosCover) {
         std::array<uint32_t, 256> battery{0, 1, 2};
         bed.bed.Entries().PostEvent(&bed.device, 1, battery.data());
         adapter.Dispatcher().FlushEventsOf(bed.device);
-        CapManagerStrategy& strategy = adapter.Strategy();
-        strategy.OpenDevice(bed.device, true);
-        ASSERT_EQ(strategy.RegisterDecodeStream(bed.device,
-                                                {.width = 1920, .height = 1080, .codec = CodecFlag::H264}, 1),
+        CapManager& manager = adapter.Manager();
+        manager.OpenDevice(bed.device, true);
+        ASSERT_EQ(manager.RegisterDecodeStream(bed.device,
+                                               {.width = 1920, .height = 1080, .codec = CodecFlag::H264}, 1),
                   Status::Ok);
-        strategy.TouchDecodeStream(bed.device, 1);
+        manager.TouchDecodeStream(bed.device, 1);
         bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
         if (width != 0)
             bed.Add(&bed.Video(150), {0, 0, 2 * width, 24}, Stream::kSecondVideo).source = {0, 0, width, 12};
@@ -732,7 +731,7 @@ TEST(CompositionSession, TellsHowMuchItsVideosCover) {
         EXPECT_EQ(adapter.PowerQueue().GetCurrentLevel(),
                   width == 32 ? DecodePowerLevel::High : DecodePowerLevel::Middle)
             << width;
-        strategy.CloseDevice(bed.device);
+        manager.CloseDevice(bed.device);
     }
 }
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "capability/cap_manager_strategy.h"
+#include "capability/cap_manager.h"
 #include "capability/engine/stream_descriptions.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -18,7 +18,7 @@ TEST(VideoFrames, KeepTheirTenBits) {
     MmdDeviceBase& device = *bed.OpenDx9().Library();
     for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010}) {
         const StreamDescriptor streams{.main = {640, 360, format}, .streamCount = 1};
-        device.Adapter().Strategy().SetStreamInfoDX9(device, streams);
+        device.Adapter().Manager().SetStreamInfoDX9(device, streams);
         OwnedSurface video;
         ASSERT_EQ(CreateSurface(device, video, 640, 360, format), Status::Ok);
         VideoFrames frames(device);

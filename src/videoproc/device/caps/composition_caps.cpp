@@ -4,7 +4,6 @@
 #include <initializer_list>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "capability/engine/cm_mode_state.h"
 #include "capability/engine/stream_descriptions.h"
 #include "gpu/surface_format.h"
@@ -37,7 +36,7 @@ bool ImprovesVideos(MmdDeviceBase& device) {
     video.streamCount = 1;
     video.main = video.streams[0] = {1920, 1080, SurfaceFormat::NV12};
     video.deinterlaceMode = HighestDeinterlacing(features.QueryAvailable(Deinterlace));
-    const bool isKnown = device.Adapter().Strategy().SetStreamInfoDX9(device, video) == Status::Ok;
+    const bool isKnown = device.Adapter().Manager().SetStreamInfoDX9(device, video) == Status::Ok;
     const auto modes = [&](VqFeature feature) {
         return isKnown ? features.QueryCurrent(feature) : features.QueryAvailable(feature);
     };

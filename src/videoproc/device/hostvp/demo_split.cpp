@@ -1,7 +1,6 @@
 #include "videoproc/device/hostvp/demo_split.h"
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "capability/engine/capability_engine.h"
 #include "capability/vq_feature_table.h"
 #include "gpu/packet_writer.h"
@@ -24,7 +23,7 @@ public:
     ~PlainModes() { Set(OverrideMode::Off); }
 
 private:
-    void Set(OverrideMode mode) { device_.Adapter().Strategy().SetOverrideMode(device_, mode); }
+    void Set(OverrideMode mode) { device_.Adapter().Manager().SetOverrideMode(device_, mode); }
 
     MmdDeviceBase& device_;
 };

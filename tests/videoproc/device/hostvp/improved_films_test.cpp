@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "services/thread_pool.h"
@@ -47,23 +46,22 @@ struct FilmsBed : PictureBed {
     FilmsBed(const sim::Chip& chip, const Settings& settings)
         : PictureBed(sim::HostDescription{.chip = chip, .settings = WithUser(settings)}) {
         // What may run follows from what is shown.
-        CapManagerStrategy& strategy = device.Adapter().Strategy();
-        strategy.AddHoldReference();
+        CapManager& manager = device.Adapter().Manager();
+        manager.AddHoldReference();
         const OwnedSurface picture = Make(kWidth, kHeight, NV12), target = Make(kWidth, kHeight, NV12);
         BltParams params{.processor = 5};
         BltSample sample{0, kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
         sample.format.fields = HostSampleFormat::EvenFieldFirst;
         AddSamples(params, {sample});
-        strategy.SetStreamInfoDX9(device, DescribeStreams(params, *target));
+        manager.SetStreamInfoDX9(device, DescribeStreams(params, *target));
         device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
-        CapManager& manager = device.Adapter().Manager();
         manager.RefreshFeatureTable(device.SerialNumber(), 1);
         device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
         EXPECT_NE(manager.QueryCurrent(VqFeature::Denoise), 0u);
         for (int film = 0; film < 2; ++film)
             for (int time = 0; time < kPictures; ++time) films[film].push_back(Shoot(film, time));
     }
-    ~FilmsBed() { device.Adapter().Strategy().ReleaseHoldReference(); }
+    ~FilmsBed() { device.Adapter().Manager().ReleaseHoldReference(); }
 
     /// Who wants all that may run.
     static Settings WithUser(Settings settings) {

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "capability/cap_manager.h"
-#include "capability/cap_manager_strategy.h"
 #include "module/adapter_core.h"
 #include "services/thread_pool.h"
 #include "videoproc/device/hostvp/host_video_process.h"
@@ -43,9 +42,9 @@ int StairsAt(uint32_t x) {
 struct Player : FeatureBed {
     explicit Player(const sim::Chip& chip, const Settings& settings)
         : FeatureBed(sim::HostDescription{.chip = chip, .settings = settings}) {
-        device.Adapter().Strategy().AddHoldReference();
+        device.Adapter().Manager().AddHoldReference();
     }
-    ~Player() { device.Adapter().Strategy().ReleaseHoldReference(); }
+    ~Player() { device.Adapter().Manager().ReleaseHoldReference(); }
 
     /// Its left half has the colour of skin in a greenish light, the right one is green.
     OwnedSurface Shoot(Fault fault) {
@@ -92,7 +91,7 @@ struct Player : FeatureBed {
             sample.format.fields = HostSampleFormat::Progressive;
             AddSamples(params, {sample});
             AdapterCore& adapter = device.Adapter();
-            adapter.Strategy().SetStreamInfoDX9(device, DescribeStreams(params, *target));
+            adapter.Manager().SetStreamInfoDX9(device, DescribeStreams(params, *target));
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
             adapter.Manager().RefreshFeatureTable(device.SerialNumber(), 1);
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
