@@ -15,6 +15,7 @@
 #include "module/gpu_job_fence.h"
 #include "module/process_state.h"
 #include "platform/files.h"
+#include "power/computer_state.h"
 #include "power/decode_power_queue.h"
 #include "power/event_dispatcher.h"
 #include "power/power_services.h"
@@ -95,6 +96,7 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     fences_ = std::make_unique<GpuJobFence>(*info_);
 
     CreateBackgroundServices();
+    computer_ = std::make_unique<ComputerState>(*this);
     dispatcher_ = std::make_unique<EventDispatcher>(*this);
     powerQueue_ = std::make_unique<DecodePowerQueue>();
     tweaks_ = std::make_unique<TweakParameters>(settings_);

@@ -16,6 +16,7 @@ class ActivitySource;
 class AdapterInfo;
 class CapManager;
 class ChipQuirks;
+class ComputerState;
 class DecodeCaps;
 class DecodePowerQueue;
 class EventDispatcher;
@@ -58,6 +59,7 @@ public:
     GpuVariant Variant() const { return variant_; }
     ChipQuirks& Quirks() const { return *quirks_; }
     DecodeCaps& GetDecodeCaps() const { return *decodeCaps_; }
+    ComputerState& Computer() const { return *computer_; }
     EventDispatcher& Dispatcher() const { return *dispatcher_; }
     VqFeatureTable& FeatureTable() const { return *featureTable_; }
     SystemInfo& GetSystemInfo() const { return *systemInfo_; }
@@ -105,6 +107,7 @@ private:
     std::unique_ptr<TweakParameters> tweaks_;
     std::unique_ptr<ChipQuirks> quirks_;
     std::unique_ptr<DecodeCaps> decodeCaps_;
+    std::unique_ptr<ComputerState> computer_;
     std::unique_ptr<DecodePowerQueue> powerQueue_;
     std::unique_ptr<EventDispatcher> dispatcher_;
     std::unique_ptr<CapManager> manager_;

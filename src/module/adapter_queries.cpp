@@ -9,7 +9,7 @@
 #include "platform/desktop.h"
 #include "platform/dynamic_library.h"
 #include "platform/system.h"
-#include "power/event_dispatcher.h"
+#include "power/computer_state.h"
 #include "power/power_capability.h"
 #include "services/debug_print.h"
 #include "services/trace.h"
@@ -176,7 +176,7 @@ EngineClocks AdapterInfo::GetCachedClocks(const MmdDeviceBase& device) const {
     constexpr size_t kOnBattery = 1;
     const AdapterCore& adapter = device.Adapter();
     const auto [engine, memory] =
-        adapter.CachedClocks(adapter.Dispatcher().IsStateWordClear() ? kOnBattery : kOnMains);
+        adapter.CachedClocks(adapter.Computer().IsOnBattery() ? kOnBattery : kOnMains);
     // The first revisions of this family have their table in the driver's units, all others in MHz.
     const uint32_t units = record_.familyId == 141 && record_.revisionId < 20 ? 1 : kUnitsPerMHz;
     return {engine * units, memory * units};
@@ -406,7 +406,7 @@ uint32_t AdapterInfo::GetTargetArea() const {
 
 uint32_t AdapterInfo::GetSixtyHzNormalizedPixelCount(const MmdDeviceBase& device) const {
     uint64_t pixels = 0;
-    for (const auto& display : device.Adapter().Dispatcher().Displays()) {
+    for (const auto& display : device.Adapter().Computer().Displays()) {
         if (display.refreshRate == 0) break;
         pixels += uint64_t{display.width} * display.refreshRate * display.height / 60;
     }
@@ -415,7 +415,7 @@ uint32_t AdapterInfo::GetSixtyHzNormalizedPixelCount(const MmdDeviceBase& device
 
 uint32_t AdapterInfo::GetDesktopArea(const MmdDeviceBase& device) const {
     uint32_t area = 0;
-    for (const auto& display : device.Adapter().Dispatcher().Displays()) {
+    for (const auto& display : device.Adapter().Computer().Displays()) {
         if (display.refreshRate == 0) break;
         area += display.width * display.height;
     }
@@ -424,12 +424,12 @@ uint32_t AdapterInfo::GetDesktopArea(const MmdDeviceBase& device) const {
 
 bool AdapterInfo::GetDesktopSpanFlag(const MmdDeviceBase& device) const {
     constexpr uint32_t kSpanned = 1 << 2;
-    const auto displays = device.Adapter().Dispatcher().Displays();
+    const auto displays = device.Adapter().Computer().Displays();
     return std::ranges::any_of(displays, [](const auto& display) { return display.flags & kSpanned; });
 }
 
 uint32_t AdapterInfo::GetTargetRefreshRate(const MmdDeviceBase& device, size_t index) const {
-    const auto displays = device.Adapter().Dispatcher().Displays();
+    const auto displays = device.Adapter().Computer().Displays();
     const uint32_t entry = GetDisplayTargetIndex(index);
     return entry < displays.size() ? displays[entry].refreshRate : 0;
 }

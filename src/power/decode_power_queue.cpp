@@ -1,9 +1,8 @@
 #include "power/decode_power_queue.h"
 
-#include <algorithm>
+#include <array>
 #include <mutex>
 
-#include "capability/system_info.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -218,28 +217,6 @@ bool DecodePowerQueue::IsQueueModeSupported(MmdDeviceBase& device) {
     const auto answer = QueryPowerCapability(device, PowerCapability::QueueMode);
     return answer && answer->front() == 1 && answer->back() == 1 &&
            !device.Adapter().GetSettings().IsOn(Setting::Cm_WimQMode);
-}
-
-bool DecodePowerQueue::IsPowerEventStateSet(MmdDeviceBase& device) const {
-    constexpr uint32_t kFirstClassWithPlaybackLevel = 58;
-    if (device.Adapter().GetSystemInfo().GetCapabilityClass() >= kFirstClassWithPlaybackLevel) {
-        enum PlaybackLevel : uint32_t { kPowerSaving = 1, kBalanced = 2, kVideoQuality = 3 };
-        const uint32_t level = PowerValue();
-        if (level == kPowerSaving || level == kBalanced) return false;
-        if (level == kVideoQuality) return true;
-    }
-    const std::scoped_lock lock(lock_);
-    const auto bit = [this](size_t offset, int number) {
-        return (eventRecord_.At<uint32_t>(offset) >> number & 1) != 0;
-    };
-    if (bit(4, 0)) return !bit(8, 1);
-    if (bit(4, 3) && bit(288, 0)) return bit(292, 9);
-    return true;
-}
-
-void DecodePowerQueue::StoreEventRecord(std::span<const std::byte> record) {
-    const std::scoped_lock lock(lock_);
-    std::copy_n(record.begin(), std::min(record.size(), kEventRecordSize), eventRecord_.bytes.begin());
 }
 
 }  // namespace mmd

@@ -1,14 +1,10 @@
 #pragma once
 
-#include <atomic>
 #include <chrono>
-#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <span>
 
-#include "mmd/adapter_records.h"
 #include "module/engine_activity.h"
 #include "module/gpu_job_context.h"
 #include "platform/sync.h"
@@ -45,12 +41,9 @@ struct SustainableClocks {
 };
 
 /// What an adapter asks of the kernel-mode driver's power management: a level for the decode engine, or
-/// clocks for each engine. It keeps what the host reports of power and playback, which the requests depend
-/// on.
+/// clocks for each engine.
 class DecodePowerQueue final : public ActivitySource {
 public:
-    static constexpr size_t kEventRecordSize = 532;
-
     /// The driver is asked once, for the first device, how it wants to be told.
     void AttachDevice(MmdDeviceBase& device);
     /// Afterwards nothing here uses the device. Its pending level is forgotten.
@@ -77,26 +70,15 @@ public:
                             EngineActivity* activity = nullptr) override;
     bool IsQueueModeSupported(MmdDeviceBase& device);
 
-    /// Whether power management leaves video its full quality.
-    bool IsPowerEventStateSet(MmdDeviceBase& device) const;
-
     /// The clocks for encoders.
     VideoLoadTracker& Loads() { return loads_; }
-
-    /// Keeps the host's power event; shorter data leaves the rest as it was.
-    void StoreEventRecord(std::span<const std::byte> record);
-    /// The level of video playback that the user's power scheme asks for.
-    void SetPowerValue(uint32_t value) { powerValue_ = value; }
-    uint32_t PowerValue() const { return powerValue_; }
 
 private:
     /// Null before the first device.
     DecodePowerTimer* Timer() const;
 
-    mutable platform::Mutex lock_;  ///< guards the two below
+    mutable platform::Mutex lock_;  ///< guards the timer's place
     std::unique_ptr<DecodePowerTimer> timer_;
-    HostRecord<kEventRecordSize> eventRecord_;
-    std::atomic<uint32_t> powerValue_ = 0;
     VideoLoadTracker loads_;
 };
 

@@ -13,6 +13,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"
+#include "power/computer_state.h"
 #include "power/decode_power_queue.h"
 #include "services/thread_pool.h"
 #include "services/trace.h"
@@ -37,15 +38,15 @@ constexpr size_t kDisplayRecordSize = 64;
 size_t DataSize(uint32_t type, const std::byte* data) {
     switch (type) {
         case kPowerEvent:
-            return DecodePowerQueue::kEventRecordSize;
+            return ComputerState::kPowerEventSize;
         case kVideoSettingsEvent:
             return 128;
         case kDisplaysEvent: {
             uint32_t count = 0;
             if (data) std::memcpy(&count, data + 4, sizeof(count));
-            if (count > EventDispatcher::kDisplayCount) TracePoint(TraceCategory::Arguments);
+            if (count > ComputerState::kDisplayCount) TracePoint(TraceCategory::Arguments);
             return kDisplayRecords +
-                   kDisplayRecordSize * std::min<size_t>(count, EventDispatcher::kDisplayCount);
+                   kDisplayRecordSize * std::min<size_t>(count, ComputerState::kDisplayCount);
         }
         case kStateEvent:
         case kHeatPaceEvent:
@@ -63,7 +64,7 @@ size_t DataSize(uint32_t type, const std::byte* data) {
 struct EventDispatcher::Event {
     uint32_t type = 0;
     size_t size = 0;
-    HostRecord<DecodePowerQueue::kEventRecordSize> data{};
+    HostRecord<ComputerState::kPowerEventSize> data{};
 
     std::span<const std::byte> Bytes() const { return std::span(data.bytes).first(size); }
     /// Whether the adapter learns its contents at once even when the event is queued.
@@ -185,9 +186,10 @@ void EventDispatcher::HandleEvent(MmdDeviceBase& device, const Event& event) {
 }
 
 void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
+    ComputerState& computer = adapter_.Computer();
     switch (event.type) {
         case kPowerEvent:
-            adapter_.PowerQueue().StoreEventRecord(event.Bytes());
+            computer.TakePowerEvent(event.Bytes());
             adapter_.PowerQueue().Loads().Refresh(device);
             // On battery the control panel may offer less, even where the GPU could run it.
             adapter_.Manager().UpdateAvailableModesNow(device);
@@ -202,26 +204,20 @@ void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
             break;
         }
         case kDisplaysEvent: {
-            const std::scoped_lock lock(stateLock_);
-            displays_ = {};
+            ComputerState::DisplayList displays{};
             for (size_t i = 0; kDisplayRecords + i * kDisplayRecordSize < event.size; ++i) {
-                displays_[i] = event.data.At<DisplayEntry>(kDisplayRecords + i * kDisplayRecordSize);
+                displays[i] = event.data.At<ComputerState::Display>(kDisplayRecords + i * kDisplayRecordSize);
             }
+            computer.TakeDisplays(displays);
             break;
         }
-        case kStateEvent: {
-            const std::scoped_lock lock(stateLock_);
-            flag_ = (event.data.At<uint8_t>(4) & 3) != 0;
+        case kStateEvent:
+            computer.TakeProtection((event.data.At<uint8_t>(4) & 3) != 0);
             break;
-        }
         case kPowerSettingEvent: {
-            const auto state = event.data.At<PowerStateBlock>(0);
-            DecodePowerQueue& queue = adapter_.PowerQueue();
-            const bool hadFullPower = queue.IsPowerEventStateSet(device);
-            queue.SetPowerValue(state.videoPlaybackLevel);
-            if (queue.IsPowerEventStateSet(device) != hadFullPower) queue.Loads().Refresh(device);
-            const std::scoped_lock lock(stateLock_);
-            powerState_ = state;
+            const bool hadFullPower = computer.HasFullPower();
+            computer.TakePowerState(event.data.At<PowerStateBlock>(0));
+            if (computer.HasFullPower() != hadFullPower) adapter_.PowerQueue().Loads().Refresh(device);
             break;
         }
     }
@@ -269,26 +265,6 @@ void EventDispatcher::PurgeEventsOf(MmdDeviceBase& device) {
 
 void EventDispatcher::PurgeAll() {
     if (ThreadPool* pool = adapter_.Pool()) pool->PurgeAll(WorkerKind::Events);
-}
-
-std::array<EventDispatcher::DisplayEntry, EventDispatcher::kDisplayCount> EventDispatcher::Displays() const {
-    const std::scoped_lock lock(stateLock_);
-    return displays_;
-}
-
-bool EventDispatcher::GetFlag() const {
-    const std::scoped_lock lock(stateLock_);
-    return flag_;
-}
-
-uint32_t EventDispatcher::GetPowerValue() const {
-    const std::scoped_lock lock(stateLock_);
-    return powerState_.videoPlaybackLevel;
-}
-
-bool EventDispatcher::IsStateWordClear() const {
-    const std::scoped_lock lock(stateLock_);
-    return powerState_.acLine == 0;
 }
 
 }  // namespace mmd

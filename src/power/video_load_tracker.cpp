@@ -7,7 +7,7 @@
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
-#include "power/decode_power_queue.h"
+#include "power/computer_state.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
@@ -185,7 +185,7 @@ Status VideoLoadTracker::LoadLevels(MmdDeviceBase& device) {
 }
 
 Status VideoLoadTracker::ApplyHighestLevel(MmdDeviceBase& device, size_t group) {
-    const bool hasFullPower = device.Adapter().PowerQueue().IsPowerEventStateSet(device);
+    const bool hasFullPower = device.Adapter().Computer().HasFullPower();
     const Stream* most = nullptr;
     Level highest;
     for (const Stream& stream : streams_) {

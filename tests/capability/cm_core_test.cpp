@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine_computer.h"
+#include "module/power_state_block.h"
 #include "power/decode_power_queue.h"
 #include "services/thread_pool.h"
 

@@ -8,7 +8,6 @@
 #include <thread>
 
 #include "capability/cap_manager.h"
-#include "capability/system_info.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -108,32 +107,19 @@ TEST(DecodePowerQueue, RaisesAtOnceAndLowersLater) {
     }
 }
 
-/// An adapter of any capability class that counts how often the modes are decided anew.
+/// An adapter that counts how often the modes are decided anew.
 class DecidingAdapter : public AdapterCore {
 public:
-    explicit DecidingAdapter(const sim::Testbed& bed, uint32_t capabilityClass = 0)
-        : capabilityClass_(capabilityClass) {
-        Initialize(bed.recordA, bed.recordB);
-    }
+    explicit DecidingAdapter(const sim::Testbed& bed) { Initialize(bed.recordA, bed.recordB); }
     int decisions = 0;
 
 private:
-    struct Info : SystemInfo {
-        Info(const AdapterCore& adapter, uint32_t number) : SystemInfo(adapter), capabilityClass(number) {}
-        uint32_t GetCapabilityClass() const override { return capabilityClass; }
-        const uint32_t capabilityClass;
-    };
     struct Manager : CapManager {
         explicit Manager(int& count) : decisions(count) {}
         void UpdateAvailableModes(MmdDeviceBase&) override { ++decisions; }
         int& decisions;
     };
-    std::unique_ptr<SystemInfo> CreateSystemInfo() override {
-        return std::make_unique<Info>(*this, capabilityClass_);
-    }
     std::unique_ptr<CapManager> CreateCapManager() override { return std::make_unique<Manager>(decisions); }
-
-    const uint32_t capabilityClass_;
 };
 
 /// A device whose driver takes everything or nothing.
@@ -411,36 +397,6 @@ TEST(DecodePowerQueue, ReadsTheActivityOfTheGpu) {
     EXPECT_EQ(activity.total, 50u) << "an answer too short to hold it";
     computer.bed.faults.FailEscape(kEngineMessage);
     EXPECT_EQ(computer.queue.QueryEngineState(computer.device, Read), Status::Failed);
-}
-
-TEST(DecodePowerQueue, WeighsWhatTheHostAndTheUserWant) {
-    struct Case {
-        uint32_t capabilityClass, playbackLevel;
-        std::vector<std::pair<size_t, uint32_t>> event;
-        bool isFull;
-    };
-    const Case cases[] = {
-        {57, 1, {}, true},
-        {58, 1, {}, false},
-        {58, 2, {}, false},
-        {58, 3, {{4, 1}, {8, 2}}, true},
-        {58, 0, {{4, 1}, {8, 2}}, false},
-        {57, 3, {{4, 1}, {8, 2}}, false},
-        {57, 3, {{4, 9}, {8, 0}, {288, 1}}, true},
-        {57, 3, {{4, 8}, {288, 1}, {292, 0x200}}, true},
-        {57, 3, {{4, 8}, {288, 1}}, false},
-        {57, 3, {{4, 8}}, true},
-    };
-    sim::Testbed bed;
-    for (const Case& c : cases) {
-        DecidingAdapter adapter(bed, c.capabilityClass);
-        PlainDevice device(adapter);
-        HostRecord<DecodePowerQueue::kEventRecordSize> event;
-        for (const auto& [offset, word] : c.event) event.Put(offset, word);
-        adapter.PowerQueue().StoreEventRecord(event.bytes);
-        adapter.PowerQueue().SetPowerValue(c.playbackLevel);
-        EXPECT_EQ(adapter.PowerQueue().IsPowerEventStateSet(device), c.isFull) << &c - cases;
-    }
 }
 
 }  // namespace

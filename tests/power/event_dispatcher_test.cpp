@@ -9,7 +9,7 @@
 #include "mmd/adapter_records.h"
 #include "module/object_registry.h"
 #include "module/recording_adapter.h"
-#include "power/decode_power_queue.h"
+#include "power/computer_state.h"
 #include "services/thread_pool.h"
 
 namespace mmd::event_dispatcher_test {
@@ -94,24 +94,22 @@ TEST(EventDispatcher, HandlesEventsAtOnceWithoutQueues) {
 TEST(EventDispatcher, KeepsWhatTheHostTold) {
     Computer computer(kHandledAtOnce);
     computer.Post(6, WithWords({{4, 2}}));
-    EXPECT_TRUE(computer.dispatcher.GetFlag());
+    EXPECT_TRUE(computer.adapter.Computer().IsProtected());
     computer.Post(6, WithWords({{4, 4}}));
-    EXPECT_FALSE(computer.dispatcher.GetFlag());
+    EXPECT_FALSE(computer.adapter.Computer().IsProtected());
 
     computer.Post(9, WithWords({{0, 1}, {16, 3}}));
-    EXPECT_FALSE(computer.dispatcher.IsStateWordClear());
-    EXPECT_EQ(computer.dispatcher.GetPowerValue(), 3u);
-    EXPECT_EQ(computer.adapter.PowerQueue().PowerValue(), 3u);
+    EXPECT_FALSE(computer.adapter.Computer().IsOnBattery());
+    EXPECT_EQ(computer.adapter.Computer().PlaybackLevel(), 3u);
 
     // The count is the host's; it may claim more displays than it has data for.
     for (const uint32_t count : {9u, 0xFFFFFFFFu, 2u}) {
         EventData data = WithWords({{4, count}});
         for (uint32_t i = 0; i < 6; ++i) {
-            data.Put(32 + 64 * i,
-                     EventDispatcher::DisplayEntry{.flags = i, .refreshRate = 60, .width = 1920});
+            data.Put(32 + 64 * i, ComputerState::Display{.flags = i, .refreshRate = 60, .width = 1920});
         }
         computer.Post(5, data);
-        const auto displays = computer.dispatcher.Displays();
+        const auto displays = computer.adapter.Computer().Displays();
         for (uint32_t i = 0; i < displays.size(); ++i) {
             EXPECT_EQ(displays[i].refreshRate, i < count ? 60u : 0u) << count;
             EXPECT_EQ(displays[i].flags, i < count ? i : 0u) << count;
@@ -126,10 +124,11 @@ TEST(EventDispatcher, AsksTheEngineWhetherToQueue) {
         Computer computer({}, {.queuesHostEvents = queues});
         computer.Post(6, flagSet);
         EXPECT_EQ(computer.adapter.Notes(), queues == false ? "state(A) " : "");
-        EXPECT_EQ(computer.dispatcher.GetFlag(), queues == false);
+        EXPECT_EQ(computer.adapter.Computer().IsProtected(), queues == false);
         computer.dispatcher.FlushEventsOf(computer.device);
         EXPECT_EQ(computer.adapter.Notes(), queues == true ? "state(A) " : "");
-        EXPECT_EQ(computer.dispatcher.GetFlag(), queues.has_value()) << "without an engine the event is lost";
+        EXPECT_EQ(computer.adapter.Computer().IsProtected(), queues.has_value())
+            << "without an engine the event is lost";
     }
 }
 
@@ -140,7 +139,7 @@ TEST(EventDispatcher, QueuedEventsPrepareTheirDecisions) {
     computer.Post(2);
     EXPECT_EQ(computer.adapter.Notes(), "read(A 128) refresh(A) publish(A) broadcast(A) ");
     computer.Post(9, WithWords({{16, 2}}));
-    EXPECT_EQ(computer.dispatcher.GetPowerValue(), 2u);
+    EXPECT_EQ(computer.adapter.Computer().PlaybackLevel(), 2u);
     computer.Post(7, WithWords({{0, 64}, {4, 800}}));
     EXPECT_EQ(computer.adapter.Notes(), "");
 
@@ -184,7 +183,7 @@ TEST(EventDispatcher, HearsOfPowerSettingsForItsDevices) {
         computer.dispatcher.FlushEventsOf(computer.device);
         computer.dispatcher.FlushEventsOf(computer.other);
         EXPECT_EQ(computer.adapter.Notes(), "policy(A 1) policy(B 1) ");
-        EXPECT_TRUE(computer.dispatcher.IsStateWordClear());
+        EXPECT_TRUE(computer.adapter.Computer().IsOnBattery());
 
         computer.dispatcher.Unregister(computer.device);
         computer.dispatcher.Unregister(computer.other);
@@ -207,7 +206,7 @@ TEST(EventDispatcher, TakesEventsFromSeveralThreads) {
                 const EventData displays = WithWords({{4, 1}, {36, i}, {40, i}});
                 for (const uint32_t type : {1, 2, 5, 6, 9}) EventDispatcher::Post(device, type, &displays);
                 computer.dispatcher.DeliverQueued();
-                const auto display = computer.dispatcher.Displays()[0];
+                const auto display = computer.adapter.Computer().Displays()[0];
                 EXPECT_EQ(display.refreshRate, display.width) << "never half of a record";
                 if (i % 10 == 0) computer.dispatcher.FlushEventsOf(*device);
                 if (i % 25 == 0) computer.dispatcher.PurgeEventsOf(*device);

@@ -13,8 +13,8 @@
 #include "capability/sysinfo/user_choices.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "power/computer_state.h"
 #include "power/decode_power_queue.h"
-#include "power/event_dispatcher.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -196,7 +196,7 @@ void CmCore::NotifyPowerEvent(MmdDeviceBase& device) {
 }
 
 Status CmCore::NotifyPowerPolicyEvent(MmdDeviceBase& device) {
-    const bool isOther = playbackLevel_ && *playbackLevel_ != adapter_.Dispatcher().GetPowerValue();
+    const bool isOther = playbackLevel_ && *playbackLevel_ != adapter_.Computer().PlaybackLevel();
     if (isOther && selector_.FollowsPowerScheme()) ApplyModel(device);
     NotifyPowerEvent(device);
     UpdateDecodeModes(device);

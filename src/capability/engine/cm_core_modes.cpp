@@ -15,7 +15,7 @@
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
-#include "power/decode_power_queue.h"
+#include "power/computer_state.h"
 #include "services/setting_overrides.h"
 #include "services/tweak_parameters.h"
 
@@ -139,7 +139,7 @@ ModeSelector::Situation CmCore::SituationOf(MmdDeviceBase& device, const GpuFact
     return {.gpu = gpu,
             .choices = choices,
             .streams = streams_,
-            .hasFullPower = adapter_.PowerQueue().IsPowerEventStateSet(device),
+            .hasFullPower = adapter_.Computer().HasFullPower(),
             .isExtendedClass = IsExtendedCapabilityClass(),
             .frameRate = CadenceRateOf(device)};
 }

@@ -14,6 +14,7 @@
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "power/computer_state.h"
 #include "power/decode_power_queue.h"
 #include "services/settings.h"
 #include "services/trace.h"
@@ -38,7 +39,7 @@ DecodePowerLevel CmCore::FindPowerLevel(MmdDeviceBase& device, bool isForced) co
     if (shown.isInterlaced && std::ranges::count_if(streams, isLarge) >= 2) return Highest;
 
     const UserChoices choices = adapter_.Manager().GetUserChoices();
-    if (isForced || adapter_.PowerQueue().IsPowerEventStateSet(device) ||
+    if (isForced || adapter_.Computer().HasFullPower() ||
         choices.batteryMode != UserChoices::BatteryMode::None || choices.shakeDetection) {
         return High;
     }

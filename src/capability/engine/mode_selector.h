@@ -31,7 +31,7 @@ public:
         const GpuFacts& gpu;
         const UserChoices& choices;
         const ActivityList& streams;
-        bool hasFullPower = true;     ///< `DecodePowerQueue::IsPowerEventStateSet`
+        bool hasFullPower = true;     ///< `ComputerState::HasFullPower`
         bool isExtendedClass = true;  ///< `CapabilityEngine::IsExtendedCapabilityClass`
         uint32_t frameRate = 0;       ///< of the device's pictures, as estimated
     };

@@ -10,8 +10,8 @@
 #include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "power/computer_state.h"
 #include "power/decode_power_queue.h"
-#include "power/event_dispatcher.h"
 #include "services/debug_print.h"
 #include "services/settings.h"
 #include "services/trace.h"
@@ -166,7 +166,7 @@ Status RIRCore::NotifyPowerPolicyEvent(MmdDeviceBase& device) {
 }
 
 void RIRCore::NotifyProtectionEvent(MmdDeviceBase& device) {
-    const bool isProtected = adapter_.Dispatcher().GetFlag();
+    const bool isProtected = adapter_.Computer().IsProtected();
     if (std::exchange(shown_.isProtected, isProtected) == isProtected) return;
     DebugPrint("@RIRCore::NotifyProtectionEvent\n");
     UpdateCurrentModes(device);
@@ -209,7 +209,7 @@ bool RIRCore::IsVideoQualityAllowed(MmdDeviceBase&) const {
 void RIRCore::FillCommon(MmdDeviceBase& device, Shown& shown) const {
     DescribeDevice(shown.inputs, streams_, device);
     shown.asksForPermission = asksForPermission_;
-    shown.isProtected = adapter_.Dispatcher().GetFlag();
+    shown.isProtected = adapter_.Computer().IsProtected();
 }
 
 Status RIRCore::Show(MmdDeviceBase& device, const Shown& shown, const char* operation) {

@@ -13,8 +13,8 @@
 #include "capability/engine/vq_feature_rules.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "power/computer_state.h"
 #include "power/decode_power_queue.h"
-#include "power/event_dispatcher.h"
 #include "services/debug_print.h"
 #include "services/setting_overrides.h"
 
@@ -69,7 +69,7 @@ Status RIRCore::UpdateSupportedModes(MmdDeviceBase*) {
 /// same.
 bool RIRCore::HasLimitedLevels() const {
     constexpr uint32_t kVideoQuality = 3;
-    return adapter_.Dispatcher().GetPowerValue() < kVideoQuality &&
+    return adapter_.Computer().PlaybackLevel() < kVideoQuality &&
            adapter_.Manager().GetUserChoices().batteryMode != UserChoices::BatteryMode::All;
 }
 

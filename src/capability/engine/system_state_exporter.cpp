@@ -13,6 +13,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "platform/desktop.h"
+#include "power/computer_state.h"
 #include "power/decode_power_queue.h"
 #include "services/monitor_client.h"
 #include "services/settings.h"
@@ -242,7 +243,7 @@ void AddSituation(ReportText& report, MmdDeviceBase& device, const GpuFacts& gpu
     const bool isFrugal = gpu.areaAt60Hz <= kLargestDisplays &&
                           coverage < adapter.GetSettings().GetValue(Setting::Cm_MaxSSCoverage);
     report.Add({{"powerPolicy", static_cast<uint8_t>(gpu.playbackLevel)},
-                {"perfMode", adapter.PowerQueue().IsPowerEventStateSet(device)},
+                {"perfMode", adapter.Computer().HasFullPower()},
                 {"currentPowerState", CodeOf(adapter.PowerQueue().GetCurrentLevel())},
                 {"paStatus", current.pipelineWord},
                 {"lowPowerStateCapable", isFrugal},

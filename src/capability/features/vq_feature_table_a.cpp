@@ -9,7 +9,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
-#include "power/decode_power_queue.h"
+#include "power/computer_state.h"
 
 namespace mmd {
 namespace {
@@ -56,9 +56,9 @@ void VqFeatureTableA::SetMotionDetectStatus(MmdDeviceBase& device, bool isMoving
     SendState(device, CS2MVStatus);
 }
 
-void VqFeatureTableA::Offer(MmdDeviceBase& device) {
+void VqFeatureTableA::Offer(MmdDeviceBase&) {
     Support();
-    MakeAvailable(device);
+    MakeAvailable();
     OfferDeinterlacing();
 }
 
@@ -123,7 +123,7 @@ void VqFeatureTableA::SupportShakeRows() {
     rows_.Support(battery_.all, hasOwnPrograms);
 }
 
-void VqFeatureTableA::MakeAvailable(MmdDeviceBase& device) {
+void VqFeatureTableA::MakeAvailable() {
     const CapManager& manager = Adapter().Manager();
     const auto modes = [&](VqFeature feature) { return manager.QueryAvailable(feature); };
     const bool adapts = (modes(VqFeature::HolisticAdapt) & 1) != 0;
@@ -132,8 +132,8 @@ void VqFeatureTableA::MakeAvailable(MmdDeviceBase& device) {
 
     rows_.MakeAvailable(battery_.shake, manager.IsStabilizationClass());
     rows_.MakeAvailable(battery_.all, true);
-    const bool isSaving = !Adapter().PowerQueue().IsPowerEventStateSet(device) &&
-                          battery_.ModeIn(rows_) == UserChoices::BatteryMode::None;
+    const bool isSaving =
+        !Adapter().Computer().HasFullPower() && battery_.ModeIn(rows_) == UserChoices::BatteryMode::None;
     const uint32_t shake = isSaving ? 0 : modes(VqFeature::CameraShake);
     rows_.MakeAvailable(CameraShake, CSZoom, (shake & 3) != 0);
     rows_.MakeAvailable(CS2Simple, CS2MvDect, (shake & 2) != 0);

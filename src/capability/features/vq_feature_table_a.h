@@ -20,7 +20,7 @@ private:
 
     void Support();
     void SupportShakeRows();
-    void MakeAvailable(MmdDeviceBase& device);
+    void MakeAvailable();
     void OfferDeinterlacing();
 
     VqSettingsBlock block_;

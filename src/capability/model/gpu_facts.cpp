@@ -7,7 +7,7 @@
 #include "capability/system_info.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
-#include "power/event_dispatcher.h"
+#include "power/computer_state.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -74,8 +74,8 @@ GpuFacts GpuFacts::Read(const AdapterCore& adapter, MmdDeviceBase* device) {
                    .hasOwnProcessor = info.GetHwWord23Bit16(),
                    .is64Bit = sizeof(void*) == 8,
                    .is32BitOn64Bit = AdapterInfo::IsWow64Process(),
-                   .isOnBattery = adapter.Dispatcher().IsStateWordClear(),
-                   .playbackLevel = adapter.Dispatcher().GetPowerValue()};
+                   .isOnBattery = adapter.Computer().IsOnBattery(),
+                   .playbackLevel = adapter.Computer().PlaybackLevel()};
     ReadModelSettings(facts, adapter.GetSettings());
     if (!device) {
         Tune(facts, adapter.Tweaks());

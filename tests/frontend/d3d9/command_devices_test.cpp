@@ -16,7 +16,7 @@
 #include "mmd/system_description.h"
 #include "module/adapter_core.h"
 #include "module/process_state.h"
-#include "power/event_dispatcher.h"
+#include "power/computer_state.h"
 #include "simulator/host/testbed.h"
 #include "support/failing_heap.h"
 
@@ -339,9 +339,9 @@ TEST(ToolCommands, KnowWhatTheHostTold) {
         constexpr uint32_t kStateEvent = 6;
         constexpr std::array<uint32_t, 16> kOn{0, 1};
         app.bed.Entries().PostEvent(app.dx9.Library(), kStateEvent, kOn.data());
-        EXPECT_FALSE(adapter.Dispatcher().GetFlag());
+        EXPECT_FALSE(adapter.Computer().IsProtected());
         app.Send(nullptr);
-        EXPECT_TRUE(adapter.Dispatcher().GetFlag());
+        EXPECT_TRUE(adapter.Computer().IsProtected());
         adapter.Manager().ReleaseHoldReference();
     }
 }
