@@ -193,11 +193,11 @@ uint32_t CapManager::LimitFor(uint32_t hostLimit) const {
 }
 
 uint32_t CapManager::GetStreamLimitA(MmdDeviceBase& device) const {
-    return LimitFor(device.Adapter().Info().GetHwWord93());
+    return LimitFor(device.Adapter().Info().Hardware().hwWord93);
 }
 
 uint32_t CapManager::GetStreamLimitB(MmdDeviceBase& device) const {
-    return LimitFor(device.Adapter().Info().GetHwWord94());
+    return LimitFor(device.Adapter().Info().Hardware().hwWord94);
 }
 
 std::optional<bool> CapManager::QueuesHostEvents() const {

@@ -31,12 +31,13 @@ bool SystemInfo::HasCapabilityModel() const {
 }
 
 uint32_t SystemInfo::GetSubsystemVendorId() const {
-    return OverrideOf(adapter_.GetSettings(), Setting::SubvendorID).value_or(adapter_.Info().GetIdWord2Low());
+    return OverrideOf(adapter_.GetSettings(), Setting::SubvendorID)
+        .value_or(adapter_.Info().Hardware().subsystemIds & 0xFFFF);
 }
 
 uint32_t SystemInfo::GetSubsystemId() const {
     return OverrideOf(adapter_.GetSettings(), Setting::SubsystemID)
-        .value_or(adapter_.Info().GetIdWord2High());
+        .value_or(adapter_.Info().Hardware().subsystemIds >> 16);
 }
 
 bool SystemInfo::AllowsQualityOnBattery() const {

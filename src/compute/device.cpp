@@ -109,13 +109,13 @@ CallStatus Device::GetInfo(const InfoQuery& query) const {
     const AdapterInfo& info = hostDevice_.Adapter().Info();
     switch (query.parameter) {
         case kComputeUnits:
-            return query.Answer(info.GetActiveUnitCount());
+            return query.Answer(info.Hardware().activeUnitCount);
         case kWorkItemSizes:
             return query.Answer(std::array<uint64_t, 3>{256, 256, 256});
         case kLargestAllocation:
-            return query.Answer(uint64_t{info.GetMemorySize()} / 4);
+            return query.Answer(uint64_t{info.Hardware().memorySize} / 4);
         case kMemorySize:
-            return query.Answer(uint64_t{info.GetMemorySize()});
+            return query.Answer(uint64_t{info.Hardware().memorySize});
         case kGeneration:
             return query.Answer(GenerationOf(info.GetFamilyId()));
         default:

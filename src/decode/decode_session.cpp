@@ -49,7 +49,7 @@ DecodeSession::~DecodeSession() {
 
 bool DecodeSession::UsesJpegEngine() const {
     return info_.codec == CodecFlag::MotionJpeg && environment_.caps.Has(DecodeFeature::JpegEngine) &&
-           environment_.device.Adapter().Info().GetHwFlag380();
+           environment_.device.Adapter().Info().Hardware().hasJpegEngine;
 }
 
 EngineKind DecodeSession::GetEngine() const {
@@ -115,7 +115,7 @@ void DecodeSession::Destroy() {
     if (environment_.config.Tosses(DecodeConfig::kTeardown)) return;
     FinishStatistics();
     MmdDeviceBase& device = environment_.device;
-    if (!device.Adapter().Info().GetHwFlag433()) SendDestroyMessage();
+    if (!device.Adapter().Info().Hardware().hwFlag433) SendDestroyMessage();
     if (initialized_) {
         device.Adapter().Manager().UnregisterDecodeStream(device, decoder_->StreamHandle());
     }

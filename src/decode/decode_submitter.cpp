@@ -116,7 +116,7 @@ Status DecodeSubmitter::Submit(const DecodeSubmission& submission, bool isPictur
 bool DecodeSubmitter::WriteJob(const DecodeSubmission& submission, bool isPicture) const {
     constexpr uint32_t kBudget = 100;
     const DecodeCaps& caps = environment_.caps;
-    const bool hasPrefix = environment_.device.Adapter().Info().GetHwFlag448();
+    const bool hasPrefix = environment_.device.Adapter().Info().Hardware().hasSharedCores;
     PacketWriter& writer = Writer();
     writer.BeginCommands(kBudget, true);
     if (!writer.EnsureRoom(kBudget)) return false;

@@ -223,21 +223,22 @@ void ApplyAdapter(Traits& traits, GpuVariant variant, const AdapterInfo& info) {
         case Gpu130c:
         case Gpu141a:
         case Gpu141b:
-            if (info.GetHwFlag449()) traits.heaps.bitstream = HeapType::Visible;
+            if (info.Hardware().hwFlag449) traits.heaps.bitstream = HeapType::Visible;
             return;
         case Gpu135a:
             traits.features.Set(ShortTargetDescription, info.GetRevisionId() == 1);
             return;
         case Gpu142b:
         case Gpu146:
-            traits.features.Set(ThirdHeap, info.GetHwFlag468());
-            traits.features.Set(FourthHeap, info.GetHwFlag469());
-            if (variant == Gpu142b && info.GetHwFlag462()) traits.heaps = AllIn(HeapType::Staging);
+            traits.features.Set(ThirdHeap, info.Hardware().hwFlag468);
+            traits.features.Set(FourthHeap, info.Hardware().hwFlag469);
+            if (variant == Gpu142b && info.Hardware().hwFlag462) traits.heaps = AllIn(HeapType::Staging);
             break;
         default:
             break;
     }
-    if (traits.heaps.message == HeapType::Dynamic && !info.GetHwFlag431() && !info.GetHwFlag432()) {
+    if (traits.heaps.message == HeapType::Dynamic && !info.Hardware().forbidsEscapes &&
+        !info.Hardware().hwFlag432) {
         traits.heaps.message = HeapType::Visible;
     }
 }
@@ -321,9 +322,9 @@ double ToNumber(std::string_view text) {
 void ApplyPipes(Traits& traits, const AdapterInfo& info) {
     bool hasDecoder = false;
     bool hasJpegDecoder = false;
-    for (uint32_t pipe = 0; pipe < std::max(info.GetHwWord154(), 1u); ++pipe) {
-        hasDecoder |= !info.GetEngineFlagA(pipe);
-        hasJpegDecoder |= !info.GetEngineFlagB(pipe);
+    for (uint32_t pipe = 0; pipe < std::max(info.Hardware().pipeCount, 1u); ++pipe) {
+        hasDecoder |= !info.LacksDecoder(pipe);
+        hasJpegDecoder |= !info.LacksJpegDecoder(pipe);
     }
     if (!hasDecoder) traits.codecs = CodecSet(EncoderCommands, Private14);
     if (hasJpegDecoder) traits.codecs |= CodecSet(PipeJpeg);
@@ -336,7 +337,7 @@ DecodeCaps::Traits DecodeCaps::ReadTraits(GpuVariant variant, const Settings& se
     Traits traits = TraitsOf(variant);
     ApplyAdapter(traits, variant, info);
     ApplyCodecSettings(traits, settings);
-    ApplyMemory(traits, settings, info.GetMemorySize());
+    ApplyMemory(traits, settings, info.Hardware().memorySize);
     // There, hosts of Direct3D 9 leave the layout of targets to the library, and those of Direct3D 11 have
     // their own.
     const bool dependsOnHost = info.GetFamilyId() == 135, isDx11 = info.GetFrontEnd() == FrontEnd::Direct3d11;

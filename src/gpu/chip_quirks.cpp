@@ -81,7 +81,7 @@ ChipQuirks::ChipQuirks(GpuVariant variant)
 
 void ChipQuirks::Init(const AdapterInfo& info) {
     const uint32_t device = info.GetDeviceIdLow();
-    const uint32_t revision = info.GetHwWord4();
+    const uint32_t revision = info.Hardware().pciRevision;
     const auto revisionIn = [revision](uint32_t first, uint32_t last) {
         return revision >= first && revision <= last;
     };

@@ -118,7 +118,7 @@ void PacketWriter::SetContextRegRange(uint32_t first, std::span<const uint32_t> 
     if (rules_.packets >= PacketSet::From120) {
         if (first == 0xA2AA) index = 1;
         if (first == 0xA2D6) index = 2;
-        if (first == 0xA0D4 && device_.Adapter().Info().GetHwFlag430()) index = 3;
+        if (first == 0xA0D4 && device_.Adapter().Info().Hardware().hwFlag430) index = 3;
     }
     WriteRegisters(*this, kContextSpace, first, values, index);
 }
@@ -181,15 +181,15 @@ uint32_t PacketWriter::StateValue(const StateWrite& write) const {
         case StateWrite::Value::Fixed:
             break;
         case StateWrite::Value::HwWord28:
-            return info.GetHwWord28();
+            return info.Hardware().hwWord28;
         case StateWrite::Value::HwWord33:
-            return info.GetHwWord33();
+            return info.Hardware().hwWord33;
         case StateWrite::Value::TargetMask:
             return TargetMask();
         case StateWrite::Value::WaveLimit: {
             int units = 0;
             for (const auto& [i, j] : {std::pair{0, 0}, {0, 1}, {1, 0}, {1, 1}})
-                units += std::popcount(info.GetPairValue(i, j) & 0xFFFF);
+                units += std::popcount(info.Hardware().unitMasks[i][j] & 0xFFFF);
             return (units * kWavesOfUnit - 1) & 0xFFF;
         }
     }
@@ -215,7 +215,7 @@ void PacketWriter::WritePreamble() {
 void PacketWriter::WriteInitialState() {
     if (!IsComputeStream()) return WriteState(rules_.graphicsState);
     WriteState(rules_.computeState);
-    if (!device_.Adapter().Info().GetHwFlag144()) return;
+    if (!device_.Adapter().Info().Hardware().hwFlag144) return;
     SetShReg(0x2E14, 0);
     SetShRegRange(reg::kComputeUserData, std::array<uint32_t, 16>{});
 }
@@ -480,7 +480,7 @@ void PacketWriter::WriteRawRegister(uint32_t number, uint32_t condition, uint32_
 }
 
 uint32_t PacketWriter::EngineBase() const {
-    const bool isSecond = rules_.twoEngines && device_.Adapter().Info().GetDecodeInstance() == 1;
+    const bool isSecond = rules_.twoEngines && device_.Adapter().Info().Hardware().decodeInstance == 1;
     return isSecond ? PacketRules::kSecondEngineBase : PacketRules::kEngineBase;
 }
 

@@ -12,7 +12,7 @@ namespace {
 /// How the driver names a plane's tiling.
 uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
     enum : uint32_t { kLinear = 9, kTiled = 11 };
-    if (!info.GetHwFlag429()) return plane.hostTileMode != 0 ? kTiled : kLinear;
+    if (!info.Hardware().hasSwizzleModes) return plane.hostTileMode != 0 ? kTiled : kLinear;
     return plane.hostSwizzleMode < kNoSwizzleMode ? plane.hostSwizzleMode : 0;
 }
 

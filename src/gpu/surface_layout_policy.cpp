@@ -50,12 +50,12 @@ MemoryRegisters ReadMemoryRegisters(MmdDeviceBase& device, bool hasSwizzleModes)
 /// What the GPU's registers and the host tell of its memory.
 SurfaceAddressingCreateInput DescribeMemory(MmdDeviceBase& device) {
     const AdapterInfo& info = device.Adapter().Info();
-    const bool hasSwizzleModes = info.GetHwFlag429();
-    const std::span<const uint32_t> tileModes = info.GetHwArrayA();
-    const std::span<const uint32_t> macroModes = info.GetHwArrayB();
+    const bool hasSwizzleModes = info.Hardware().hasSwizzleModes;
+    const std::span<const uint32_t> tileModes = info.Hardware().TileModes();
+    const std::span<const uint32_t> macroModes = info.Hardware().MacroTileModes();
     const MemoryRegisters registers = ReadMemoryRegisters(device, hasSwizzleModes);
     SurfaceAddressingCreateInput input{
-        .engine = info.GetHwWord17(),
+        .engine = info.Hardware().addressingEngine,
         .familyId = info.GetFamilyId(),
         .revision = info.GetRevisionId(),
         .client = {.allocate =
@@ -81,7 +81,7 @@ SurfaceAddressingCreateInput DescribeMemory(MmdDeviceBase& device) {
 bool SurfaceLayoutPolicy::LaysOutTargets() const {
     const AdapterCore& adapter = device_.Adapter();
     const uint32_t tiling = adapter.GetDecodeCaps().GetTilingOverride().value_or(0);
-    return !adapter.Info().GetHwFlag429() && (tiling == 1 || tiling == 2);
+    return !adapter.Info().Hardware().hasSwizzleModes && (tiling == 1 || tiling == 2);
 }
 
 Status SurfaceLayoutPolicy::Initialize() {
@@ -149,7 +149,7 @@ void SurfaceLayoutPolicy::UseFixedAlignments(uint32_t width, uint32_t height, Ta
     layout.chroma.pitch = AlignUp(width / 2, kChromaPitchUnit);
     layout.chroma.height = AlignUp(height / 2, kUnit);
     layout.tileMode = kTileMode;
-    if (device_.Adapter().Info().GetHwFlag429()) layout.swizzleMode = kSwizzleMode;
+    if (device_.Adapter().Info().Hardware().hasSwizzleModes) layout.swizzleMode = kSwizzleMode;
     layout.alignment = kUnit;
 }
 

@@ -70,14 +70,14 @@ void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     const auto masks = b.At<std::array<uint32_t, 4>>(0xCA8);
     record.unitMasks = {{{masks[0], masks[1]}, {masks[2], masks[3]}}};
     record.hwWord28 = word(0xC08);
-    record.hwArrayA = b.At<std::array<uint32_t, 32>>(0xC10);
-    record.hwArrayACount = static_cast<uint32_t>(record.hwArrayA.size());
+    record.tileModes = b.At<std::array<uint32_t, 32>>(0xC10);
+    record.tileModeCount = static_cast<uint32_t>(record.tileModes.size());
     record.hwFlag356 = word(0xD2C) & 1;
     record.hwFlag430 = word(0xD2C) >> 3 & 1;
     if (family >= 120) {
         record.hwWord33 = word(0xD14);
-        record.hwArrayB = b.At<std::array<uint32_t, 16>>(0xCD4);
-        record.hwArrayBCount = static_cast<uint32_t>(record.hwArrayB.size());
+        record.macroTileModes = b.At<std::array<uint32_t, 16>>(0xCD4);
+        record.macroTileModeCount = static_cast<uint32_t>(record.macroTileModes.size());
     }
 
     if (family <= 140) {
@@ -86,8 +86,8 @@ void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
         record.hwWord35 = word(0xD28);
         record.hwFlag357 = word(0xD2C) >> 2 & 1;
         if (word(0xD2C) & 2) {
-            record.hwWord90 = word(0xD48);
-            record.hwWord91 = word(0xD50);
+            record.shaderEngines = word(0xD48);
+            record.shaderArrays = word(0xD50);
         }
     } else {
         record.secondUnitMasks = b.At<std::array<uint32_t, 4>>(0xC20);
@@ -95,11 +95,11 @@ void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
         record.hwWord35 = word(0xC40);
         record.hwFlag357 = word(0xC44) >> 1 & 1;
         if (word(0xC44) & 1) {
-            record.hwWord90 = word(0xC60);
-            record.hwWord91 = word(0xC68);
+            record.shaderEngines = word(0xC60);
+            record.shaderArrays = word(0xC68);
         }
         record.hwWord111 = word(0xC44) >> 6 & 7;
-        record.hwFlag429 = true;
+        record.hasSwizzleModes = true;
     }
 }
 
@@ -109,48 +109,50 @@ void ReadRecordA(const HostAdapterRecordA& a, AdapterHwRecord& record) {
     record.familyId = word(0x30);
     record.revisionId = word(0x34);
     record.subsystemIds = word(0x38);
-    record.hwWord8 = word(0x58);
+    record.memoryWidth = word(0x58);
     record.hwWord10 = word(0x1FC);
-    record.hwWord11 = word(0x44);
-    record.hwWord12 = word(0x48);
-    record.hwWord13 = word(0x60);
-    record.hwWord14 = word(0x40);
-    record.hwWord15 = word(0x64);
-    record.hwWord16 = word(0x25C);
-    record.hwWord17 = word(0x3C);
-    record.hwWord18 = word(0x254);
+    record.linkClock = word(0x44);
+    record.linkWidth = word(0x48);
+    record.sharedMemoryClock = word(0x60);
+    record.memoryChannels = word(0x40);
+    record.sidePortClock = word(0x64);
+    record.sidePortSize = word(0x25C);
+    record.addressingEngine = word(0x3C);
+    record.renderBackends = word(0x254);
     record.hwWord19 = word(0x208);
     record.hwWord20 = word(0x204);
-    record.hwWord21 = word(0xE0);
-    record.hwWord23 = word(0x1E8);
+    record.processorCores = word(0xE0);
+    record.hasOwnProcessor = word(0x1E8) >> 16 & 1;
     record.hwFlag144 = word(0x1F4) >> 4 & 1;
     record.hwFlag428 = word(0x1F4) >> 7 & 1;
+    record.hostWordBC = word(0xBC);
+    record.hostFlag1F6 = a.At<uint8_t>(0x1F6) & 1;
 }
 
 void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     const auto word = [&b](size_t offset) { return b.At<uint32_t>(offset); };
     const auto bit = [&b](size_t offset, int number) { return (b.At<uint32_t>(offset) >> number & 1) != 0; };
-    record.hwWord4 = word(0xA40);
+    record.pciRevision = word(0xA40);
     record.memorySize = b.At<uint64_t>(0xA14) + b.At<uint64_t>(0xA1C);
-    record.hwWord34 = word(0xA24);
-    record.hwWord87 = word(0x2E24) >> 30;
-    record.hwWord88 = word(0x2E24) & 0x3FFFFFFF;
-    record.hwFlag368 = bit(0x3030, 0);
+    record.clockFrequency = word(0xA24);
+    record.powerLimit = word(0x2E24) >> 30;
+    record.memoryFigure = word(0x2E24) & 0x3FFFFFFF;
+    record.hasOverlays = bit(0x3030, 0);
     record.hwFlag461 = bit(0x3030, 1);
     record.hwFlag462 = bit(0x3030, 2);
     record.underlaySupported = word(0x2E04) != 0;
     record.hwWord93 = word(0x3028);
     record.hwWord94 = word(0x302C);
     record.hwFlag381 = bit(0x2E00, 1);
-    record.hwFlag380 = bit(0x2E00, 6);
+    record.hasJpegEngine = bit(0x2E00, 6);
     record.hwFlag433 = bit(0x2E00, 27);
-    record.hwWord96 = word(0x30A8);
+    record.platformGeneration = word(0x30A8);
     record.hwWord97 = word(0x30AC);
     record.displayFormat = {word(0x894) & 0xFF, word(0x894) >> 8 & 0x1F, word(0x894) >> 13 & 7};
     record.hwFlag449 = bit(0x208, 0);
     record.hwFlag432 = bit(0x208, 1);
-    record.hwFlag431 = bit(0x208, 2);
-    record.hwWord110 = word(0x35D0);
+    record.forbidsEscapes = bit(0x208, 2);
+    record.hasClockTable = word(0x35D0) != 0;
     record.hwWord114 = word(0x364C);
     record.hwWord115 = word(0x3650);
     record.hwFlag468 = bit(0xA4C, 2);
@@ -204,7 +206,7 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
                 break;
             case 41:
             case 48:
-                record.hwFlag448 = true;
+                record.hasSharedCores = true;
                 pipe.encoders = 8;
                 hostEngines_[14] = 61;
                 hostEngines_[15] = 62;

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "mmd/adapter_records.h"
 #include "platform/sync.h"
@@ -35,67 +36,67 @@ struct DisplayFormatTriple {
 std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b);
 
 /// What the library keeps of the host's two records. Where the host alone knows what a field means, the field
-/// has only a number.
+/// has only a number; some of these nobody asks for yet.
 struct AdapterHwRecord {
     uint32_t deviceIds = 0;     ///< PCI device id in the low half
     uint32_t subsystemIds = 0;  ///< vendor in the low half
     uint32_t familyId = 0;
     uint32_t revisionId = 0;
-    uint32_t hwWord4 = 0;     ///< PCI revision
-    uint64_t memorySize = 0;  ///< bytes
-    uint32_t hwWord8 = 0;     ///< width of the memory bus in bits
+    uint32_t pciRevision = 0;
+    uint64_t memorySize = 0;   ///< bytes
+    uint32_t memoryWidth = 0;  ///< bits
     uint32_t hwWord10 = 0;
-    uint32_t hwWord11 = 0;  ///< clock of the processor link, in 10 kHz
-    uint32_t hwWord12 = 0;  ///< width of the processor link
-    uint32_t hwWord13 = 0;  ///< clock of shared memory, in 10 kHz
-    uint32_t hwWord14 = 0;  ///< memory channels
-    uint32_t hwWord15 = 0;  ///< clock of side-port memory, in 10 kHz
-    uint32_t hwWord16 = 0;  ///< size of side-port memory
-    uint32_t hwWord17 = 0;  ///< addressing engine
-    uint32_t hwWord18 = 0;  ///< render back ends
+    uint32_t linkClock = 0;  ///< of the processor link; clocks are in units of 10 kHz
+    uint32_t linkWidth = 0;
+    uint32_t sharedMemoryClock = 0;
+    uint32_t memoryChannels = 0;
+    uint32_t sidePortClock = 0;  ///< of memory beside the shared one
+    uint32_t sidePortSize = 0;
+    uint32_t addressingEngine = 0;
+    uint32_t renderBackends = 0;
     uint32_t hwWord19 = 0;
     uint32_t hwWord20 = 0;
-    uint32_t hwWord21 = 0;  ///< processor cores
+    uint32_t processorCores = 0;
     uint32_t activeUnitCount = 0;
-    uint32_t hwWord23 = 0;
+    bool hasOwnProcessor = false;  ///< GPU and processor are of one maker
     std::array<std::array<uint32_t, 2>, 2> unitMasks{};
     uint32_t hwWord28 = 0;
     std::array<uint32_t, 4> secondUnitMasks{};
     uint32_t hwWord33 = 0;
-    uint32_t hwWord34 = 0;  ///< ticks of the GPU clock in a second
+    uint32_t clockFrequency = 0;  ///< ticks of the GPU clock in a second
     uint32_t hwWord35 = 0;
     bool hwFlag144 = false;
-    std::array<uint32_t, 32> hwArrayA{};
-    uint32_t hwArrayACount = 0;
-    std::array<uint32_t, 16> hwArrayB{};
-    uint32_t hwArrayBCount = 0;
-    uint32_t hwWord87 = 0;
-    uint32_t hwWord88 = 0;
+    std::array<uint32_t, 32> tileModes{};
+    uint32_t tileModeCount = 0;
+    std::array<uint32_t, 16> macroTileModes{};
+    uint32_t macroTileModeCount = 0;
+    uint32_t powerLimit = 0;
+    uint32_t memoryFigure = 0;
     bool hwFlag356 = false;
     bool hwFlag357 = false;
-    uint32_t hwWord90 = 0;           ///< shader engines
-    uint32_t hwWord91 = 0;           ///< shader arrays
-    bool hwFlag368 = false;          ///< overlays
+    uint32_t shaderEngines = 0;
+    uint32_t shaderArrays = 0;
+    bool hasOverlays = false;
     bool underlaySupported = false;  ///< a setting may switch it on as well
     uint32_t hwWord93 = 0;
     uint32_t hwWord94 = 0;
-    bool hwFlag380 = false;  ///< JPEG engine
+    bool hasJpegEngine = false;
     bool hwFlag381 = false;
-    uint32_t hwWord96 = 0;  ///< generation of the platform
+    uint32_t platformGeneration = 0;
     uint32_t hwWord97 = 0;
     DisplayFormatTriple displayFormat{};
     HostEngines hostEngines{};
     std::array<bool, kEngineKindCount> enginePresent{};
     bool hwFlag428 = false;
-    bool hwFlag429 = false;  ///< the newer addressing, from family 141 on
+    bool hasSwizzleModes = false;  ///< the newer addressing, from family 141 on
     bool hwFlag430 = false;
-    bool hwFlag431 = false;  ///< no escape may be sent
+    bool forbidsEscapes = false;
     bool hwFlag432 = false;
     bool hwFlag433 = false;
     int32_t decodeInstance = -1;  ///< of the dedicated decode engine; -1 without one
-    uint32_t hwWord110 = 0;       ///< the host hands over a clock table
+    bool hasClockTable = false;   ///< from the host
     uint32_t hwWord111 = 0;
-    bool hwFlag448 = false;  ///< cores that both decode and encode
+    bool hasSharedCores = false;  ///< which both decode and encode
     bool hwFlag449 = false;
     uint32_t hwWord114 = 0;
     uint32_t hwWord115 = 0;
@@ -103,8 +104,13 @@ struct AdapterHwRecord {
     bool hwFlag462 = false;
     bool hwFlag468 = false;
     bool hwFlag469 = false;
+    uint32_t hostWordBC = 0;
+    bool hostFlag1F6 = false;
     uint32_t pipeCount = 0;  ///< above kDisplayPipeCount: the host's mistake, and no pipe is kept
     std::array<DisplayPipe, kDisplayPipeCount> pipes{};
+
+    std::span<const uint32_t> TileModes() const { return {tileModes.data(), tileModeCount}; }
+    std::span<const uint32_t> MacroTileModes() const { return {macroTileModes.data(), macroTileModeCount}; }
 };
 
 /// Which of the host's engines serves each kind of engine that the library knows. The whole process shares

@@ -92,7 +92,7 @@ void MmdDeviceBase::SetDecodeConfig(const DecodeConfig& config) { *decodeConfig_
 
 bool MmdDeviceBase::UseVcopForClocks() {
     return adapter_->GetSettings().GetValue(Setting::EnableVCOPforclocks) == 1 &&
-           adapter_->Info().GetHwWord110() != 0;
+           adapter_->Info().Hardware().hasClockTable;
 }
 
 uint32_t MmdDeviceBase::QueryKernelWord(uint32_t number) {

@@ -16,8 +16,8 @@ bool IsEncoder(EngineKind kind) {
 }  // namespace
 
 bool GpuJobFence::IsTracked(EngineKind kind) const {
-    if (kind == EngineKind::Decode) return !info_.GetHwFlag431();
-    return IsEncoder(kind) && info_.GetHwFlag433();
+    if (kind == EngineKind::Decode) return !info_.Hardware().forbidsEscapes;
+    return IsEncoder(kind) && info_.Hardware().hwFlag433;
 }
 
 GpuJobFence::Values* GpuJobFence::ValuesOf(EngineKind kind) {

@@ -26,7 +26,8 @@ TEST(ChipQuirks, AreCorrectedByThePciIdsOfAChip) {
     for (const Case& chip : cases) {
         SCOPED_TRACE(testing::Message() << chip.device << " " << chip.revision);
         ChipQuirks quirks(chip.variant);
-        quirks.Init(AdapterInfo({.deviceIds = 0xABCD0000 | chip.device, .hwWord4 = chip.revision}, {}, {}));
+        quirks.Init(
+            AdapterInfo({.deviceIds = 0xABCD0000 | chip.device, .pciRevision = chip.revision}, {}, {}));
         EXPECT_EQ(quirks.Has(ChipTrait::Chip686C), chip.is686C);
         EXPECT_EQ(quirks.Has(ChipTrait::UhdOption121), chip.hasUhdOption121);
         EXPECT_EQ(quirks.Has(ChipTrait::CapsFlag36), chip.hasCapsFlag36);

@@ -55,7 +55,7 @@ StreamDevice::StreamDevice(const sim::Chip& chip, EngineKind kind,
       adapter_((prepare ? prepare(bed_) : void(), *bed_.OpenAdapter())),
       gpu({.family = chip.family,
            .revision = chip.revision,
-           .engineInstance = adapter_.Info().GetDecodeInstance() == 1}),
+           .engineInstance = adapter_.Info().Hardware().decodeInstance == 1}),
       device(adapter_),
       writer(device, std::make_unique<StreamContext>(device, kind, gpu)),
       context(static_cast<StreamContext&>(writer.Context())) {}

@@ -32,8 +32,8 @@ TEST(AdapterHwRecord, FindsTheUnitsOfEachFamily) {
         EXPECT_EQ(record.revisionId, chip.revision);
         EXPECT_EQ(record.memorySize, uint64_t{4} << 30);
         EXPECT_EQ(record.activeUnitCount, 16u);
-        EXPECT_EQ(record.hwWord90, chip.shaderEngines);
-        EXPECT_EQ(record.hwWord91, chip.arraysPerEngine);
+        EXPECT_EQ(record.shaderEngines, chip.shaderEngines);
+        EXPECT_EQ(record.shaderArrays, chip.arraysPerEngine);
     }
 }
 
@@ -66,11 +66,11 @@ TEST(AdapterHwRecord, TakesEachFieldFromTheFamilysOwnPlace) {
         EXPECT_EQ(record.hwWord33, expected.word33);
         EXPECT_EQ(record.hwWord35, expected.word35);
         EXPECT_EQ(record.secondUnitMasks[0], expected.firstSecondMask);
-        EXPECT_EQ(record.hwArrayBCount, expected.arrayB);
+        EXPECT_EQ(record.macroTileModeCount, expected.arrayB);
         EXPECT_EQ(record.hwFlag357, expected.flag357);
-        EXPECT_EQ(record.hwFlag429, expected.flag429);
+        EXPECT_EQ(record.hasSwizzleModes, expected.flag429);
         EXPECT_EQ(record.hwWord111, expected.word111);
-        EXPECT_EQ(record.hwWord90, 0u) << "the host marks the shader engines as not valid";
+        EXPECT_EQ(record.shaderEngines, 0u) << "the host marks the shader engines as not valid";
     }
 }
 
@@ -124,7 +124,7 @@ TEST(EngineIdTable, FollowsTheHostsEngineList) {
         EXPECT_EQ(record.pipes[1].missing, expected.second.missing);
         EXPECT_EQ(record.pipes[1].encoders, expected.second.encoders);
         EXPECT_EQ(record.decodeInstance, expected.decodeInstance);
-        EXPECT_EQ(record.hwFlag448, expected.combinedCores);
+        EXPECT_EQ(record.hasSharedCores, expected.combinedCores);
     }
 }
 

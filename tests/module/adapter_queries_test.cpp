@@ -308,8 +308,8 @@ TEST(AdapterInfo, KnowsItsPlacesAndPipes) {
     EXPECT_EQ(info.GetDriverDirectory(), "/driver/");
     EXPECT_EQ(info.GetProcessId(), 7u);
     EXPECT_EQ(info.GetProcessImagePath(), "/apps/player");
-    EXPECT_FALSE(info.GetEngineFlagA(0)) << "the pipe has a decoder";
-    EXPECT_FALSE(info.GetEngineFlagA(kDisplayPipeCount));
+    EXPECT_FALSE(info.LacksDecoder(0)) << "the pipe has a decoder";
+    EXPECT_FALSE(info.LacksDecoder(kDisplayPipeCount));
 }
 
 TEST(AdapterQueries, SortsSystemsByGeneration) {

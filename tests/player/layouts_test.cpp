@@ -38,10 +38,10 @@ public:
             .configWord = device.QueryKernelWord(0x263E),
             .bankCode = banks & 3,
             .rankCode = banks >> 2 & 1,
-            .tileModeRegs = info.GetHwArrayA().data(),
-            .tileModeRegCount = static_cast<uint32_t>(info.GetHwArrayA().size()),
-            .macroModeRegs = info.GetHwArrayB().data(),
-            .macroModeRegCount = static_cast<uint32_t>(info.GetHwArrayB().size())};
+            .tileModeRegs = info.Hardware().TileModes().data(),
+            .tileModeRegCount = static_cast<uint32_t>(info.Hardware().TileModes().size()),
+            .macroModeRegs = info.Hardware().MacroTileModes().data(),
+            .macroModeRegCount = static_cast<uint32_t>(info.Hardware().MacroTileModes().size())};
         EXPECT_EQ(CreateSurfaceAddressing(input, output_), AddressingStatus::Success);
     }
 

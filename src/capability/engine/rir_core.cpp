@@ -26,13 +26,14 @@ constexpr uint32_t kHzPerClockUnit = 10'000;
 /// What never changes of the GPU's memory.
 BandwidthInputs MemoryOf(const AdapterCore& adapter) {
     const AdapterInfo& info = adapter.Info();
-    const uint32_t channels = std::max(info.GetHwWord14() == 0 ? 2 : info.GetHwWord14(), 1u);
+    const uint32_t channels =
+        std::max(info.Hardware().memoryChannels == 0 ? 2 : info.Hardware().memoryChannels, 1u);
     const uint32_t forcedChannels = adapter.GetSettings().GetValue(Setting::RIR_memChannels);
 
     BandwidthInputs inputs;
-    inputs.memWidthPerChannel = info.GetHwWord8() / channels;
+    inputs.memWidthPerChannel = info.Hardware().memoryWidth / channels;
     inputs.memChannels = forcedChannels != 0 ? forcedChannels : channels;
-    inputs.memSizeMB = static_cast<uint32_t>(info.GetMemorySize() >> 20);
+    inputs.memSizeMB = static_cast<uint32_t>(info.Hardware().memorySize >> 20);
     inputs.forceLevel = adapter.Tweaks().GetBool("ForceFeatureLevel", false);
     return inputs;
 }
@@ -130,7 +131,7 @@ void RIRCore::RefreshSystemInfo(MmdDeviceBase& device) {
         inputs_.gpuClockHz = HzOf(clocks->engine, kHzPerClockUnit);
         inputs_.memClockHz = HzOf(clocks->memory, kHzPerClockUnit);
     }
-    inputs_.gpuEngines = info.GetActiveUnitCount();
+    inputs_.gpuEngines = info.Hardware().activeUnitCount;
     if (inputs_.gpuClockHz == 0 || inputs_.memClockHz == 0 || inputs_.gpuEngines == 0) {
         inputs_.gpuClockHz = 300 * kMHz;
         inputs_.memClockHz = 1066 * kMHz;

@@ -161,7 +161,7 @@ Status RIRCore::UpdateCurrentModes(MmdDeviceBase& device) {
     streamModes_[mainStream_] = current_;
     RequestSystemClocks(device, totals);
     if (GetSettings().IsOn(Setting::RIR_ExportEnable)) {
-        WriteSystemCsv(gpu_.family, gpu_.revision, adapter_.Info().GetHwWord4(), inputs_);
+        WriteSystemCsv(gpu_.family, gpu_.revision, adapter_.Info().Hardware().pciRevision, inputs_);
     }
     DebugPrint("Exit UpdateCurrentModes\n\n");
     return Status::Ok;

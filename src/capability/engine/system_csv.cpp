@@ -8,11 +8,11 @@
 
 namespace mmd {
 
-bool WriteSystemCsv(uint32_t family, uint32_t revision, uint32_t hwWord4, const BandwidthInputs& inputs) {
+bool WriteSystemCsv(uint32_t family, uint32_t revision, uint32_t pciRevision, const BandwidthInputs& inputs) {
     constexpr uint32_t kHzPerMHz = 1'000'000;
     const uint32_t values[] = {family,
                                revision,
-                               hwWord4,
+                               pciRevision,
                                inputs.memWidthPerChannel,
                                inputs.memChannels,
                                inputs.memClockHz / kHzPerMHz,

@@ -87,7 +87,8 @@ bool ExternalEncodeSession::IsSupported(const AdapterInfo& info) {
 
 std::vector<size_t> ExternalEncodeSession::ListEngines(const AdapterInfo& info) {
     std::vector<size_t> engines;
-    const size_t count = IsSupported(info) ? std::min<size_t>(info.GetHwWord154(), kDisplayPipeCount) : 0;
+    const size_t count =
+        IsSupported(info) ? std::min<size_t>(info.Hardware().pipeCount, kDisplayPipeCount) : 0;
     for (size_t i = 0; i < count; ++i) {
         const DisplayPipe record = info.GetEngineRecord(i);
         if (record.type != 0 || record.words[0] != 0) engines.push_back(i);

@@ -103,7 +103,7 @@ void DescribeTarget(VideoSurface& target) {
             std::to_string(target.GetHeight()) + ") ";
     text += GetSurfaceFormatName(target.GetFormat());
     DrawDebugText(target, text, style);
-    if (!adapter.Info().GetHwFlag429() || !target.MainPlane()) return;
+    if (!adapter.Info().Hardware().hasSwizzleModes || !target.MainPlane()) return;
     style.y = kNextLine;
     text = "Decode Target SwizzleMode: ";
     text += GetSwizzleModeName(target.MainPlane()->swizzleMode);

@@ -77,7 +77,7 @@ uint32_t DxxDevice::Escape(uint32_t code, std::span<const std::byte> input, std:
     const auto answer = std::span(block).last(output.size());
     std::ranges::copy(output, answer.begin());
 
-    if (!Adapter().Info().GetHwFlag431()) {
+    if (!Adapter().Info().Hardware().forbidsEscapes) {
         const DxxEscapeRecord record{.block = block.data(),
                                      .blockSize = static_cast<uint32_t>(block.size()),
                                      .flag = options.flag,

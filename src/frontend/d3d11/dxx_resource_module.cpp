@@ -23,7 +23,7 @@ uint32_t HostSwizzle(const AdapterInfo& info, uint32_t swizzle) {
     };
     constexpr Move kMoves[] = {{0, 1, 16}, {1, 1, 0},  {2, 1, 17},  {3, 1, 7},  {4, 1, 18},
                                {5, 5, 1},  {10, 5, 8}, {15, 1, 14}, {16, 1, 15}};
-    if (info.GetHwFlag429()) return swizzle;
+    if (info.Hardware().hasSwizzleModes) return swizzle;
     uint32_t moved = 0;
     for (const auto& [from, count, to] : kMoves) moved |= (swizzle >> from & ((1u << count) - 1)) << to;
     return moved;

@@ -113,7 +113,7 @@ Status DxxVideoSurface::SetLayout(const DxxSliceLayout& layout) {
 
 Status DxxVideoSurface::SetupAllocation() {
     if (!hasMemory_ || width_ == 0 || height_ == 0) return Status::Failed;
-    const bool hasSwizzleModes = device_.Adapter().Info().GetHwFlag429();
+    const bool hasSwizzleModes = device_.Adapter().Info().Hardware().hasSwizzleModes;
     AllocationLayout layout{.pitch = layout_.pitch,
                             .height = layout_.lumaRows,
                             .gpuAddress = layout_.gpuAddress,
@@ -137,13 +137,13 @@ Status DxxVideoSurface::SetupAllocation() {
 }
 
 uint32_t DxxVideoSurface::GetTileMode(uint32_t hostMode) const {
-    if (device_.Adapter().Info().GetHwFlag429()) return kNoTileMode;
+    if (device_.Adapter().Info().Hardware().hasSwizzleModes) return kNoTileMode;
     const auto row = std::ranges::find(kTileModes, hostMode, &TileModeNumbers::gpu);
     return row == std::end(kTileModes) ? 0 : row->host;
 }
 
 uint32_t DxxVideoSurface::GetSwizzleMode(uint32_t hostMode) const {
-    if (!device_.Adapter().Info().GetHwFlag429()) return kNoSwizzleMode;
+    if (!device_.Adapter().Info().Hardware().hasSwizzleModes) return kNoSwizzleMode;
     return hostMode < kNoSwizzleMode ? hostMode : 0;
 }
 

@@ -111,7 +111,7 @@ private:
 Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) {
     constexpr uint32_t kBudget = 512, kRegisterJob = 7;
     const auto hasPlane = [](VideoSurface* surface) { return surface->MainPlane() != nullptr; };
-    const bool hasRegisters = device.Adapter().Info().GetHwFlag429();
+    const bool hasRegisters = device.Adapter().Info().Hardware().hasSwizzleModes;
     if (!hasRegisters || !std::ranges::all_of(surfaces, hasPlane)) return Status::Failed;
 
     PacketWriter& writer = *device.GetEngineWriter(kRegisterEngine);

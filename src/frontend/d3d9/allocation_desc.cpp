@@ -79,7 +79,7 @@ void CheckRequest(const SurfaceRequest& request, const HostCreateRecord& record,
 Status AllocationDesc::Fill(MmdDeviceBase& device, const SurfaceRequest& request, uint32_t width,
                             uint32_t height, SurfaceFormat format) {
     const AdapterCore& adapter = device.Adapter();
-    const bool hasSwizzleModes = adapter.Info().GetHwFlag429();
+    const bool hasSwizzleModes = adapter.Info().Hardware().hasSwizzleModes;
     record = {.flags = HostFlags(request.flags),
               .width = ElementWidth(format, width),
               .height = height,

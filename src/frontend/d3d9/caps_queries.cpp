@@ -29,7 +29,7 @@ namespace {
 using namespace host_result;
 
 uint32_t DescribeOverlay(const AdapterCore& adapter, HostOverlayCaps* overlay) {
-    const bool hasOverlay = adapter.Info().GetHwFlag368();
+    const bool hasOverlay = adapter.Info().Hardware().hasOverlays;
     if (!overlay) return hasOverlay ? kInvalidArgument : kOk;
     if (!hasOverlay) {
         *overlay = {.head = overlay->head, .maxOverlayStretch = overlay->maxOverlayStretch};

@@ -79,8 +79,8 @@ CompositionResult CompositionCommand::OpenSession(const CompositionOpening& open
                                                   CompositionOpened& opened) {
     using Opening = CompositionOpening;
     constexpr uint32_t kToOverlay = Opening::kDrawsToOverlay, kToHost = Opening::kDrawsToHostSurfaces;
-    const bool toOverlay =
-        (opening.flags & (kToOverlay | kToHost)) == kToOverlay && Device().Adapter().Info().GetHwFlag368();
+    const bool toOverlay = (opening.flags & (kToOverlay | kToHost)) == kToOverlay &&
+                           Device().Adapter().Info().Hardware().hasOverlays;
     // To the session, the overlay's surfaces are like any others.
     Opening plain = opening;
     if (toOverlay) plain.flags = (opening.flags & ~(kToOverlay | Opening::kTellsFlips)) | kToHost;

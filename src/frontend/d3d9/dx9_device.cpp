@@ -88,7 +88,7 @@ uint32_t MmdDx9Device::Escape(uint32_t code, std::span<const std::byte> input, s
     record.word = options.word.value_or(0);
     record.longWord = options.longWord.value_or(0);
 
-    if (Adapter().Info().GetHwFlag431()) return 0;
+    if (Adapter().Info().Hardware().forbidsEscapes) return 0;
     const auto escape = Host().HostEscape;
     if (!escape) {
         TracePoint(TraceCategory::Arguments);

@@ -216,7 +216,7 @@ Dx9VideoSurface::~Dx9VideoSurface() {
 
 Status Dx9VideoSurface::SetupAllocation() {
     if (width_ == 0 || height_ == 0) return Status::Failed;
-    const bool hasSwizzleModes = device_.Adapter().Info().GetHwFlag429();
+    const bool hasSwizzleModes = device_.Adapter().Info().Hardware().hasSwizzleModes;
     if (!allocation_) {
         const auto allocation = Query<HostHandle>(kAllocation);
         if (allocation == 0) return Status::Failed;  // another use may ask again
@@ -251,12 +251,12 @@ Status Dx9VideoSurface::SetupAllocation() {
 }
 
 uint32_t Dx9VideoSurface::GetTileMode(uint32_t hostMode) const {
-    if (device_.Adapter().Info().GetHwFlag429()) return kNoTileMode;
+    if (device_.Adapter().Info().Hardware().hasSwizzleModes) return kNoTileMode;
     return hostMode < kNoTileMode ? hostMode : 0;
 }
 
 uint32_t Dx9VideoSurface::GetSwizzleMode(uint32_t hostMode) const {
-    if (!device_.Adapter().Info().GetHwFlag429()) return kNoSwizzleMode;
+    if (!device_.Adapter().Info().Hardware().hasSwizzleModes) return kNoSwizzleMode;
     return hostMode < kNoSwizzleMode ? hostMode : 0;
 }
 

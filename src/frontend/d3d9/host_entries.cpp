@@ -50,7 +50,7 @@ uint32_t MmdIsOverlayFormat(AdapterCore* adapter, uint32_t format, uint32_t reso
         32,
         33,
     };
-    return adapter && adapter->Info().GetHwFlag368() && resourceFlags & kOverlayResource &&
+    return adapter && adapter->Info().Hardware().hasOverlays && resourceFlags & kOverlayResource &&
            std::ranges::find(kFormats, format) != std::end(kFormats);
 }
 

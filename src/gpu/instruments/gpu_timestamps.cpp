@@ -16,7 +16,7 @@ void Clear(uint64_t& word) { std::atomic_ref(word).store(kNotWritten, std::memor
 }  // namespace
 
 double GpuTicksToSeconds(const AdapterInfo& info, uint64_t ticks) {
-    const uint32_t frequency = info.GetHwWord34();
+    const uint32_t frequency = info.Hardware().clockFrequency;
     return frequency != 0 ? static_cast<double>(ticks) / frequency : 0;
 }
 

@@ -73,13 +73,13 @@ Status ThreadTrace::CreateResultSurface() {
                          {.heapType = HeapType::Staging, .flags = 0});
 }
 
-uint32_t ThreadTrace::GetEngineCount() const { return device_.Adapter().Info().GetHwWord90(); }
+uint32_t ThreadTrace::GetEngineCount() const { return device_.Adapter().Info().Hardware().shaderEngines; }
 
 bool ThreadTrace::SetParameters(const ThreadTraceParameters& parameters) {
     using P = ThreadTraceParameters;
     const auto& words = parameters.words;
     const bool isValid = words[P::kCounterStages] >= 15 && words[P::kSelection] < 3 &&
-                         words[P::kTargetArray] < device_.Adapter().Info().GetHwWord91() &&
+                         words[P::kTargetArray] < device_.Adapter().Info().Hardware().shaderArrays &&
                          words[P::kTargetUnit] < 16;
     if (isValid) parameters_ = parameters;
     return isValid;
@@ -158,7 +158,7 @@ void ThreadTrace::SelectEngine(uint32_t engine) {
 void ThreadTrace::SelectAllEngines() { WriteRegister(registers_.engineSelect, 0xE0000000); }
 
 void ThreadTrace::WriteExtraControl(uint32_t value) {
-    if (!device_.Adapter().Info().GetHwFlag356()) WriteRegister(kExtraControl, value);
+    if (!device_.Adapter().Info().Hardware().hwFlag356) WriteRegister(kExtraControl, value);
 }
 
 uint32_t ThreadTrace::TraceMode() const {

@@ -163,7 +163,7 @@ CompositionResult CompositionSession::Open(const Opening& opening, CompositionOp
     if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Result::Invalid;
     const bool toHost = (opening.flags & Opening::kDrawsToHostSurfaces) != 0;
     const bool toOverlay = (opening.flags & Opening::kDrawsToOverlay) != 0;
-    if (toOverlay && !device_.Adapter().Info().GetHwFlag368()) return Result::NotSupported;
+    if (toOverlay && !device_.Adapter().Info().Hardware().hasOverlays) return Result::NotSupported;
     if (toHost == toOverlay) return Result::Invalid;
     const bool isStereo = (opening.flags & Opening::kStereo) != 0;
     const bool needsPairs = isStereo && NeedsTwoPictures(opening.stereoMode);

@@ -155,7 +155,7 @@ ClientStatus QorH264Extension::DescribeDisplays(ClientRecord out) const {
 }
 
 ClientStatus QorH264Extension::MergeDisplayFormat(ClientRecord in) const {
-    const DisplayFormatTriple format = device_.Adapter().Info().GetValueTriple();
+    const DisplayFormatTriple format = device_.Adapter().Info().Hardware().displayFormat;
     const uint32_t kept = in.Get(0) & 0xFFF00000;
     in.Put(0, kept | (format.first & 0xFFF) << 8 | (format.second & 31) << 3 | (format.third & 7));
     return ClientStatus::Ok;

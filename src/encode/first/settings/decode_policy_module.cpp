@@ -17,7 +17,7 @@ void DecodePolicyModule::Refresh() {
 DecodePolicyModule::EngineInfo DecodePolicyModule::QueryEngineInfo() const {
     if (device_.UseVcopForClocks()) {
         const AdapterInfo& info = device_.Adapter().Info();
-        return {.values = {info.GetHwWord115(), info.GetHwWord114()}};
+        return {.values = {info.Hardware().hwWord115, info.Hardware().hwWord114}};
     }
     constexpr uint32_t kEngineInfo = 0x03004F03;
     const EscapeBlock<68> request{64, 64};

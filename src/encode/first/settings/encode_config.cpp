@@ -19,8 +19,9 @@ QorEncodeConfig::QorEncodeConfig(MmdDeviceBase& device) : caps(device.Adapter().
     const AdapterInfo& info = device.Adapter().Info();
     const Settings& settings = device.Adapter().GetSettings();
     constexpr uint32_t kFirstWithSoftwareModes = 2016;
-    if (info.GetHwWord96() >= kFirstWithSoftwareModes) {
-        softwarePhase2 = settings.IsOn(Setting::QorBigSWSkypeOptimizationP2Enable) && info.GetHwFlag428();
+    if (info.Hardware().platformGeneration >= kFirstWithSoftwareModes) {
+        softwarePhase2 =
+            settings.IsOn(Setting::QorBigSWSkypeOptimizationP2Enable) && info.Hardware().hwFlag428;
         const uint32_t usual = EncoderCaps::kAbilities.twoPipes ? 0 : 3;
         softwareMode = settings.IsOn(Setting::QorBigSWSkypeOptimizationEnable) ? 7 : usual;
     }

@@ -25,10 +25,10 @@ KelEncodeConfig::KelEncodeConfig(MmdDeviceBase& device) {
     capsFlag13 = chip.Has(ChipTrait::CapsFlag13);
     firstRateLimit = chip.FirstRateLimit();
     constexpr uint32_t kFirstWithOption121 = 2018;
-    const uint32_t year = info.GetHwWord96();
+    const uint32_t year = info.Hardware().platformGeneration;
     option121Supported =
         chip.Has(ChipTrait::Option121) &&
-        (year > kFirstWithOption121 || (year == kFirstWithOption121 && info.GetHwWord97() != 0));
+        (year > kFirstWithOption121 || (year == kFirstWithOption121 && info.Hardware().hwWord97 != 0));
     uhdOption121 = chip.Has(ChipTrait::UhdOption121);
     aswEnabled = chip.Has(ChipTrait::Asw);
     multiSlice = chip.Has(ChipTrait::MultiSlice);

@@ -53,7 +53,7 @@ bool HasDeepOverlay(MmdDeviceBase& device) {
 
 CompositionCaps DescribeComposition(MmdDeviceBase& device) {
     CapManager& features = device.Adapter().Manager();
-    const bool hasOverlay = device.Adapter().Info().GetHwFlag368();
+    const bool hasOverlay = device.Adapter().Info().Hardware().hasOverlays;
     Caps caps;
     caps.flags |= ImprovesVideos(device) ? Caps::kImproves : Caps::kOnlyComposes;
     if (hasOverlay) caps.flags |= Caps::kHasOverlay;

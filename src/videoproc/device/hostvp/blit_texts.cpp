@@ -93,7 +93,7 @@ void ShowBlit(VideoSurface& target, const BltParams& params) {
         lines.AddPicture("Source     ", sample.source, sample.surface->GetFormat(), params.light.source);
     }
     lines.AddPicture("Destination", params.target, target.GetFormat(), params.light.target);
-    if (adapter.Info().GetHwFlag429() && target.MainPlane())
+    if (adapter.Info().Hardware().hasSwizzleModes && target.MainPlane())
         lines.Add("VP SwizzleMode: " + std::string(GetSwizzleModeName(target.MainPlane()->swizzleMode)));
     const platform::ProcessInfo process = platform::CurrentProcess();
     lines.Add("Process : " + std::to_string(process.id) + ", " + process.imagePath);
