@@ -112,6 +112,7 @@ public:
     /// Somebody processes video and wants clocks for it.
     void AddHoldReference();
     void ReleaseHoldReference();
+    /// The lowest clock of the decoder, for callers that decode without a stream.
     Status RequestInitialClocks(MmdDeviceBase& device);
 
     /// What a blit shows, before it is prepared.

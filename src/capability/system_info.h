@@ -17,6 +17,7 @@ public:
     /// Whether a model of the GPU tells which features it can run.
     bool HasCapabilityModel() const;
     uint32_t GetSubsystemVendorId() const;
+    /// For rules about a single maker's cards.
     uint32_t GetSubsystemId() const;
     /// Whether the computer leaves it to the user what runs on battery.
     bool AllowsQualityOnBattery() const;

@@ -41,7 +41,7 @@ struct FeatureStrengths {
     float detail = 0;
     float superResolution = 0;  ///< detail of the enhancement that also scales
     float colorVibrance = 0;
-    float vibranceScale = 0.25f;  ///< 0 to 1
+    float contrastShare = 0.25f;  ///< of the curve that evens out a picture's light, 0 to 1
     float fleshtone = 0;
     float mosquitoNoise = 0;
     float deblocking = 0;

@@ -80,7 +80,6 @@ Status AdapterCore::Initialize(const HostAdapterRecordA& a, const HostAdapterRec
     for (size_t i = 0; i < cachedClocks_.size(); ++i) {
         cachedClocks_[i] = {b.At<uint32_t>(kClockTable + 8 * i), b.At<uint32_t>(kClockTable + 8 * i + 4)};
     }
-    hostHardwareFlag_ = b.At<uint32_t>(0x3654) & 1;
 
     if (!settings_.Load(a.TextAt(0xE8, 256))) return Status::Failed;
     if (settings_.IsOn(Setting::EnableUnderlayEmulation)) record.underlaySupported = true;

@@ -77,7 +77,6 @@ public:
 
     /// Engine and memory clock of a level, as the host handed them over. Level 1 is for battery.
     std::pair<uint32_t, uint32_t> CachedClocks(size_t level) const { return cachedClocks_[level]; }
-    bool HostHardwareFlag() const { return hostHardwareFlag_; }
 
 protected:
     // What a test may put its own in place of.
@@ -92,7 +91,6 @@ private:
     std::atomic<uint32_t> holders_ = 1;
     const FrontEnd frontEnd_;
     GpuVariant variant_{};
-    bool hostHardwareFlag_ = false;
     std::array<std::pair<uint32_t, uint32_t>, 18> cachedClocks_{};
 
     // Destroyed from the last to the first: each may use what stands above it to the end.

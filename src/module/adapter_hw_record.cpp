@@ -157,6 +157,7 @@ void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     record.hwWord115 = word(0x3650);
     record.hwFlag468 = bit(0xA4C, 2);
     record.hwFlag469 = bit(0xA4C, 3);
+    record.hostFlag3654 = bit(0x3654, 0);
     record.pipeCount = word(kPipeCount);
 }
 

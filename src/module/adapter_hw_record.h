@@ -106,6 +106,7 @@ struct AdapterHwRecord {
     bool hwFlag469 = false;
     uint32_t hostWordBC = 0;
     bool hostFlag1F6 = false;
+    bool hostFlag3654 = false;
     uint32_t pipeCount = 0;  ///< above kDisplayPipeCount: the host's mistake, and no pipe is kept
     std::array<DisplayPipe, kDisplayPipeCount> pipes{};
 

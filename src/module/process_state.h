@@ -56,7 +56,7 @@ struct ProcessState {
     DxxCallbacks dxxHost;
     MarkerWords markerWords;
     std::atomic<uint32_t> nextDeviceSerial{0};
-    std::atomic<uint32_t> nextProcessorNumber{0};
+    std::atomic<uint32_t> nextProcessorNumber{0};  ///< of both hosts' video processors
 };
 
 /// The callbacks of the attached library.

@@ -68,6 +68,7 @@ public:
     std::optional<SustainableClocks> QuerySustainableClocks(MmdDeviceBase& device);
     Status QueryEngineState(MmdDeviceBase& device, ActivityQuery query,
                             EngineActivity* activity = nullptr) override;
+    /// For hosts that submit through queues of the driver.
     bool IsQueueModeSupported(MmdDeviceBase& device);
 
     /// The clocks for encoders.

@@ -19,7 +19,8 @@ public:
     /// Each report has a number of its own, sent or not.
     bool SendReport();
 
-    /// Whether the text answers the report `id` with a result, at which the reader then stands.
+    /// Whether the text answers the report `id` with a result, at which the reader then stands. For links
+    /// that bring answers back; the present one only sends.
     static bool CheckResponse(JsonReader& response, int32_t id);
 
 private:

@@ -73,6 +73,7 @@ public:
     /// The text that the registry supplied, if it did.
     std::optional<std::string_view> GetText(TextSetting id) const { return texts_[static_cast<size_t>(id)]; }
 
+    // For tools that let people name a setting.
     /// The first setting whose name begins `name`, whatever the case of its letters.
     static std::optional<Setting> FindIdByName(std::string_view name);
     static std::optional<std::string_view> GetNameById(Setting id);
@@ -81,6 +82,7 @@ public:
     /// is cut to what fits into `out` and terminated. False, and `out` is unchanged, when the driver refuses.
     static bool ReadDriverValue(DriverEscapes& driver, const char* valueName, std::span<std::byte> out,
                                 const char* subkey = nullptr, DriverValueType type = DriverValueType::Text);
+    /// For tools that change what the driver keeps.
     static bool WriteDriverValue(DriverEscapes& driver, const char* valueName, DriverValueType type,
                                  std::span<const std::byte> data, const char* subkey = nullptr);
 

@@ -27,6 +27,7 @@ public:
     ~ThreadPool();
 
     void Push(WorkerKind kind, std::unique_ptr<PoolTask> task);
+    /// For callers who can't go on without the task's result.
     void PushAndWait(WorkerKind kind, std::unique_ptr<PoolTask> task);
     /// Lets the queued tasks of a kind that waits to be woken run.
     void Wake(WorkerKind kind);
@@ -42,6 +43,7 @@ public:
     void PurgeAll(WorkerKind kind);
     /// Runs the queued tasks of `owner` now, even while the kind is paused; the others stay queued.
     void Flush(WorkerKind kind, const void* owner);
+    /// For owners whose tasks should run sooner, or no longer side by side.
     void MoveTasks(WorkerKind from, WorkerKind to, const void* owner);
 
 private:

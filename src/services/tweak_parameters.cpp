@@ -5,17 +5,14 @@
 #include <limits>
 #include <mutex>
 
+#include "mmd/tuning_block.h"
 #include "platform/shared_block.h"
+#include "services/bytes.h"
 #include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {
 namespace {
-
-// The tool fills the block with entries: a zero-padded name and a float. An empty name ends them.
-constexpr size_t kBlockSize = 65536;
-constexpr size_t kNameSize = 60;
-constexpr size_t kEntrySize = kNameSize + sizeof(float);
 
 /// Values that `T` can't hold become its smallest one.
 template <std::signed_integral T>
@@ -29,8 +26,7 @@ T Truncate(float value) {
 
 TweakParameters::TweakParameters(const Settings& settings) {
     if (settings.GetValue(Setting::TPActive) != 1) return;
-    block_ =
-        platform::SharedBlock::Open("TweakingParameterDataName", "TweakingParameterMutexName", kBlockSize);
+    block_ = platform::SharedBlock::Open(TuningBlock::kName, TuningBlock::kMutexName, TuningBlock::kSize);
     if (!block_) TracePoint(TraceCategory::Objects);
 }
 
@@ -39,14 +35,11 @@ TweakParameters::~TweakParameters() = default;
 std::optional<float> TweakParameters::Find(std::string_view name) const {
     if (!block_) return std::nullopt;
     const std::scoped_lock lock(*block_);
-    for (auto rest = block_->Data(); rest.size() >= kEntrySize; rest = rest.subspan(kEntrySize)) {
-        const char* text = reinterpret_cast<const char*>(rest.data());
-        const std::string_view entryName(text, strnlen(text, kNameSize));
+    TuningEntry entry;
+    for (auto rest = block_->Data(); ReadRecord(rest, entry); rest = rest.subspan(sizeof(entry))) {
+        const std::string_view entryName(entry.name.data(), strnlen(entry.name.data(), entry.name.size()));
         if (entryName.empty()) break;
-        if (entryName != name) continue;
-        float value;
-        std::memcpy(&value, text + kNameSize, sizeof(value));
-        return value;
+        if (entryName == name) return entry.value;
     }
     return std::nullopt;
 }

@@ -130,7 +130,7 @@ TEST(CmCore, ChoosesThePowerLevelByWhatIsDecoded) {
     constexpr DecodeStreamInfo kSmallFilm{.width = 720, .height = 576, .codec = CodecFlag::H264};
     constexpr DecodeStreamInfo kStereoFilm{.width = 720, .height = 576, .codec = CodecFlag::H264Stereo};
     const auto composed = [](float covered) {
-        return PcomStreamInfo{.usesPcom = true, .destinationArea = 100, .substreamArea = covered};
+        return PcomStreamInfo{.usesPcom = true, .mainArea = 100, .substreamArea = covered};
     };
     const Case cases[] = {
         {"nothing", {}, Low},

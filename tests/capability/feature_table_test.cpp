@@ -65,7 +65,7 @@ TEST(FeatureTable, TheSimplePanelKeepsTheStrengthsOfTheSettings) {
         if (preset != 0) computer.Choose("Preset", {.option = preset});
         EXPECT_EQ(computer.table.GetStrengths().deblocking, 80) << preset;
         EXPECT_EQ(computer.table.GetStrengths().fleshtone, 30) << preset;
-        EXPECT_GT(computer.table.GetStrengths().vibranceScale, 0)
+        EXPECT_GT(computer.table.GetStrengths().contrastShare, 0)
             << "also a profile's contrast needs a share";
     }
 }

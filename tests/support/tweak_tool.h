@@ -8,9 +8,11 @@
 #include <mutex>
 #include <optional>
 
+#include "mmd/tuning_block.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/shared_block.h"
+#include "services/bytes.h"
 
 namespace mmd {
 
@@ -33,15 +35,15 @@ public:
     /// The list ends with an empty name.
     void Set(size_t entry, const char* name, float value) {
         const std::scoped_lock lock(*block_);
-        std::byte* const place = block_->Data().data() + entry * 64;
-        std::strncpy(reinterpret_cast<char*>(place), name, 60);
-        std::memcpy(place + 60, &value, sizeof(value));
+        TuningEntry made{.value = value};
+        std::strncpy(made.name.data(), name, made.name.size());
+        Put(block_->Data(), entry * sizeof(made), made);
     }
 
 private:
     std::optional<platform::File> turn_;
     std::unique_ptr<platform::SharedBlock> block_ =
-        platform::SharedBlock::Open("TweakingParameterDataName", "TweakingParameterMutexName", 65536);
+        platform::SharedBlock::Open(TuningBlock::kName, TuningBlock::kMutexName, TuningBlock::kSize);
 };
 
 }  // namespace mmd

@@ -137,7 +137,7 @@ Status CmCore::SetStreamInfoPCOM(MmdDeviceBase& device, const PcomStreamInfo& in
     Describe(shown.inputs, info);
     DescribeDevice(shown.inputs, streams_, device);
     shown.inputs.isStereo |= info.isStereo;
-    if (!Show(device, shown, info.destinationArea)) return Status::Ok;
+    if (!Show(device, shown, info.mainArea)) return Status::Ok;
     streamModes_ = {};
     return Decide(device);
 }

@@ -197,7 +197,7 @@ BestLevel RIRCore::FindLevelOfSeveral(BandwidthTotals& totals) {
     if (model_.GetMaxLevel() >= 0 || small.forceLevel) model_.RunModel(0, small, totals);
 
     inputs_.multipleStream = 1;
-    SetSource(inputs_, LineOf(shown.destinationArea), 1);
+    SetSource(inputs_, LineOf(shown.mainArea), 1);
     return model_.FindBestLevel(inputs_, totals);
 }
 

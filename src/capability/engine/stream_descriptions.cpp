@@ -21,8 +21,8 @@ uint32_t WholePixels(float from, float to) {
 /// Kernels may have any size in mind.
 float DecisionInputs::Coverage() const {
     constexpr float kMost = 1e6f;
-    if (!(destinationArea > 0 && substreamArea > 0)) return 0;
-    return std::min(substreamArea * 100 / destinationArea, kMost);
+    if (!(mainArea > 0 && substreamArea > 0)) return 0;
+    return std::min(substreamArea * 100 / mainArea, kMost);
 }
 
 void Describe(DecisionInputs& inputs, const StreamDescriptor& streams) {
@@ -53,9 +53,9 @@ void Describe(DecisionInputs& inputs, const PcomStreamInfo& info) {
     inputs.isInterlaced = info.isInterlaced;
     if (!info.isInterlaced) inputs.deinterlaceMode = 0;
     inputs.usesPcom = info.usesPcom;
-    inputs.destinationArea = info.destinationArea;
+    inputs.mainArea = info.mainArea;
     inputs.substreamArea = info.substreamArea;
-    inputs.thirdArea = info.thirdArea;
+    inputs.mainTarget = info.mainTarget;
     inputs.substreamTarget = info.substreamTarget;
     inputs.frameRateConversion = info.frameRateConversion;
 }

@@ -78,10 +78,11 @@ struct PcomStreamInfo {
     bool usesPcom = false;
     bool isStereo = false;
     bool isInterlaced = false;
-    float destinationArea = 0;  ///< in pixels, as the others
-    float substreamArea = 0;    ///< that further streams cover
-    float thirdArea = 0;
-    float substreamTarget = 0;         ///< that they take on the screen
+    // Pixels that are read of the main stream and of the others, and those that they take on the screen.
+    float mainArea = 0;
+    float substreamArea = 0;
+    float mainTarget = 0;
+    float substreamTarget = 0;
     uint32_t frameRateConversion = 0;  ///< 0, 2460 or 3060: the rates before and after
 };
 
@@ -93,9 +94,9 @@ struct DecisionInputs {
     bool isInterlaced = false;
     uint32_t deinterlaceMode = 0;  ///< the method that the blit asks for
     bool usesPcom = false;
-    float destinationArea = 0;
+    float mainArea = 0;
     float substreamArea = 0;
-    float thirdArea = 0;
+    float mainTarget = 0;
     float substreamTarget = 0;
     bool isExclusive = false;        ///< the device has the whole screen
     uint32_t internetVideoMode = 0;  ///< 0, or the kind of output that shows a video from the internet

@@ -377,7 +377,7 @@ std::string ListChanges(const DecisionInputs& before, const DecisionInputs& now)
     list("picture", &Inputs::main);
     list("other streams", &Inputs::streamField, &Inputs::others);
     list("deinterlacing", &Inputs::isInterlaced, &Inputs::deinterlaceMode);
-    list("composition", &Inputs::usesPcom, &Inputs::destinationArea, &Inputs::thirdArea);
+    list("composition", &Inputs::usesPcom, &Inputs::mainArea, &Inputs::mainTarget);
     list("exclusive mode", &Inputs::isExclusive);
     list("internet video", &Inputs::internetVideoMode);
     list("stereo", &Inputs::isStereo);

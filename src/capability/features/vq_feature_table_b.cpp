@@ -189,7 +189,7 @@ ListedFeatureTable::Answers VqFeatureTableB::MakeAnswers(const VideoProfile& pro
         strengths.falseContour = sharpness.falseContour;
         strengths.detail = sharpness.detail;
         // Where the user has none of this, a profile's contrast keeps its usual share.
-        if (mixture.color != 0) strengths.vibranceScale = color.scale;
+        if (mixture.color != 0) strengths.contrastShare = color.scale;
         strengths.colorVibrance = color.strength;
         strengths.colorStretch.fill({static_cast<float>(usualAngle), color.strength});
 

@@ -74,7 +74,6 @@ GpuFacts GpuFacts::Read(const AdapterCore& adapter, MmdDeviceBase* device) {
                    .hasOwnProcessor = info.Hardware().hasOwnProcessor,
                    .is64Bit = sizeof(void*) == 8,
                    .is32BitOn64Bit = AdapterInfo::IsWow64Process(),
-                   .isOnBattery = adapter.Computer().IsOnBattery(),
                    .playbackLevel = adapter.Computer().PlaybackLevel()};
     ReadModelSettings(facts, adapter.GetSettings());
     if (!device) {

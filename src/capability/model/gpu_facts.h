@@ -68,9 +68,8 @@ struct GpuFacts {
     bool hasOwnProcessor = false;  ///< of the GPU's own maker
     bool is64Bit = false;          ///< the process
     bool is32BitOn64Bit = false;
-    bool isComposed = false;  ///< the desktop is
-    bool isHybrid = false;    ///< a second GPU can take over
-    bool isOnBattery = false;
+    bool isComposed = false;              ///< the desktop is
+    bool isHybrid = false;                ///< a second GPU can take over
     uint32_t playbackLevel = 0;           ///< that the user's power scheme asks for
     bool allowsQualityOnBattery = false;  ///< the user decides what runs then
 

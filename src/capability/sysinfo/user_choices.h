@@ -45,7 +45,7 @@ struct UserChoices {
     bool overridesModel = false;  ///< all features run, whatever the GPU can do
     bool internetVideo = false;   ///< also pictures from the internet get video quality
     bool direct3D11 = false;      ///< and those of Direct3D 11
-    bool isDefaultPreset = true;
+    bool isDefaultPreset = true;  ///< for features that treat a user's own choices in another way
     bool profileFlag = false;
     bool mirrorsOverlays = false;  ///< on the plane below the desktop
 

@@ -1,6 +1,5 @@
 #include "frontend/d3d9/video_process_command.h"
 
-#include <atomic>
 #include <span>
 #include <vector>
 
@@ -12,6 +11,7 @@
 #include "frontend/host_result.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
+#include "module/process_state.h"
 #include "services/trace.h"
 #include "videoproc/device/caps/processor_caps.h"
 #include "videoproc/device/hostvp/stream_description.h"
@@ -50,15 +50,10 @@ private:
     const std::vector<BltSample>& samples_;
 };
 
-uint32_t CountProcessor() {
-    static std::atomic<uint32_t> count = 0;
-    return ++count;
-}
-
 }  // namespace
 
 VideoProcessCommand::VideoProcessCommand(MmdDx9Device& device)
-    : ExtensionDevice(device), processor_(device), number_(CountProcessor()) {
+    : ExtensionDevice(device), processor_(device), number_(ProcessState::Get()->nextProcessorNumber++) {
     device.Adapter().Manager().AddHoldReference();
 }
 

@@ -112,10 +112,10 @@ PcomStreamInfo MeasureLoad(const ViewLayers& layers, AreaLists& lists) {
         for (const PcomLayer& above : std::span(layers.all).subspan(i + 1))
             if (above.IsOpaque()) CutOut(parts, above.destination);
         const bool isMain = main && layer.surface == main && layer.alpha == 255;
-        (isMain ? load.destinationArea : load.substreamArea) += AreaOf(layer.source) * countPixels() / whole;
+        (isMain ? load.mainArea : load.substreamArea) += AreaOf(layer.source) * countPixels() / whole;
         std::vector<PixelRect>& seen = isMain ? mainAreas : otherAreas;
         for (const PixelRect& area : seen) CutOut(parts, area);
-        (isMain ? load.thirdArea : load.substreamTarget) += countPixels();
+        (isMain ? load.mainTarget : load.substreamTarget) += countPixels();
         seen.insert(seen.end(), parts.begin(), parts.end());
     }
     return load;

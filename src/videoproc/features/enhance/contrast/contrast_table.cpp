@@ -27,7 +27,7 @@ ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features,
         .equaliser = {.displacementScale = features.Tuned("dcDisplacementScale", 0.5f),
                       .fadesHighlights = features.Tuned("dcHighlightFade", true)},
         .chromaGainScale = features.Tuned("dcChromaGainScale", 1.0f),
-        .mix = features.Tuned("dcEqualisationMix", features.Strengths().vibranceScale),
+        .mix = features.Tuned("dcEqualisationMix", features.Strengths().contrastShare),
         .firstBin = std::min(features.Tuned("dcEqualiseFirstBin", 16u), 254u),
         .endBin = std::min(features.Tuned("dcEqualiseEndBin", 240u), 255u)};
     settings.endBin = std::max(settings.endBin, settings.firstBin + 1);
