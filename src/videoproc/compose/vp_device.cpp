@@ -262,26 +262,26 @@ Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSur
     if (status != Status::Ok) return status;
     PixelRect all = layers[0].destination;
     for (const PcomLayer& layer : layers) all = Join(all, layer.destination);
-    std::vector<PcomLayer> shown{{.destination = all}};
-    shown.insert(shown.end(), layers.begin(), layers.end());
-    status = ComposeOnto(shown, *unbiased_,
+    biased_.assign(1, {.destination = all});
+    biased_.insert(biased_.end(), layers.begin(), layers.end());
+    status = ComposeOnto(biased_, *unbiased_,
                          {.light = colors.light, .tenBitsBeginWithRed = colors.tenBitsBeginWithRed});
     if (status != Status::Ok) return status;
-    std::vector<PcomLayer> biased;
+    biased_.clear();
     for (const PcomLayer& layer : layers) {
         const PixelRect& place = layer.destination;
         const bool isThere = std::ranges::any_of(
-            biased, [&](const PcomLayer& other) { return other.destination.Contains(place); });
+            biased_, [&](const PcomLayer& other) { return other.destination.Contains(place); });
         if (isThere) continue;
-        biased.push_back({.destination = place, .color = kBias, .light = colors.light});
-        biased.push_back({.kind = PcomLayer::Kind::Plane,
-                          .surface = unbiased_.get(),
-                          .source = ToSurfaceRect(place),
-                          .destination = place,
-                          .alpha = kBiasedPart,
-                          .light = colors.light});
+        biased_.push_back({.destination = place, .color = kBias, .light = colors.light});
+        biased_.push_back({.kind = PcomLayer::Kind::Plane,
+                           .surface = unbiased_.get(),
+                           .source = ToSurfaceRect(place),
+                           .destination = place,
+                           .alpha = kBiasedPart,
+                           .light = colors.light});
     }
-    return ComposeOnto(biased, target, {.light = colors.light, .tenBitsBeginWithRed = true});
+    return ComposeOnto(biased_, target, {.light = colors.light, .tenBitsBeginWithRed = true});
 }
 
 Status PcomVpDevice::TakeOffBias(VideoSurface& target, VideoSurface& picture, const TargetColors& colors) {

@@ -121,6 +121,7 @@ private:
     ComposePlan plan_;
     // Of the frame at hand. The next one takes their memory.
     std::vector<PcomLayer> layers_;    ///< as the streams show them
+    std::vector<PcomLayer> biased_;    ///< for targets whose black and white lie inside of their range
     std::vector<PcomLayer> composed_;  ///< as programs can read them
     std::vector<PcomLayer> given_;     ///< before some of them became pictures
     std::vector<VideoSurface*> read_;
