@@ -304,12 +304,12 @@ SurfaceFormat EncodeSession::FormatOfStream() const {
 SurfaceFormat EncodeSession::FormatToRead(SurfaceFormat format) const {
     if (run_->copiesInput) return FormatOfStream();
     const bool readsBothDepths = place_.packets == PacketEngine::KelC || place_.packets == PacketEngine::KelD;
-    if (!readsBothDepths || Properties().Value(interface_.tuning->usage) != 0) return format;
+    if (!readsBothDepths) return format;
     const SurfaceFormat ofStream = FormatOfStream();
     // The engine converts RGB in its own way, and doesn't know what the stream says.
     if (IsPlainRgb(format)) return usability_.signal ? ofStream : format;
-    // It takes the samples of other pictures for as deep as the stream's.
-    if (!IsTwoPlane420(format)) return format;
+    // Without a usage it takes the samples of other pictures for as deep as the stream's.
+    if (!IsTwoPlane420(format) || Properties().Value(interface_.tuning->usage) != 0) return format;
     return IsNv12Layout(format) == IsNv12Layout(ofStream) ? format : ofStream;
 }
 

@@ -392,16 +392,21 @@ TEST(StreamPromises, OfColoursHoldForRgb) {
         {"BT.601 of full range", std::array<uint32_t, 6>{5, 1, 1, 6, 6, 6}, 0.299, 0.114, true, 6},
         {"BT.2020", std::array<uint32_t, 6>{5, 0, 1, 9, 14, 9}, 0.2627, 0.0593, false, 9},
     };
-    for (const auto& [chip, usage] : {std::pair(sim::kChip146, 0u), {sim::kChip142, 1u}}) {
+    constexpr uint32_t kWithoutTable = 1;  // the other kinds of tuning need a file
+    for (const auto& [chip, usage, tuning] : {std::tuple(sim::kChip146, 0u, 0u),
+                                              {sim::kChip142, 1u, 0u},
+                                              {sim::kChip143, 1u, kWithoutTable},
+                                              {sim::kChip146, 1u, kWithoutTable}}) {
         sim::Testbed bed({.chip = chip});
         sim::Dx9Device& dx9 = bed.OpenDx9();
         const sim::SurfaceHandle picture =
             dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = sim::kArgb8888});
         encode_test::DrawTwoColors(dx9.View(picture));
         for (const auto& [name, signal, red, blue, isFull, matrix] : cases) {
-            SCOPED_TRACE(std::string(name) + " on " + std::to_string(chip.family));
+            SCOPED_TRACE(testing::Message() << name << " on " << chip.family << " for usage " << usage);
             H264Film film(dx9);
             ASSERT_EQ(film.encoder.Set(H264::kUsageMode, usage), 0u);
+            ASSERT_EQ(film.encoder.Set(H264::kTableOption109, tuning), 0u);
             if (signal) {
                 ASSERT_EQ(SetUsability(film.encoder, kSetH264Usability, kSignal, *signal), 0u);
             }
