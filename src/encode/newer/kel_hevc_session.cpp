@@ -144,8 +144,8 @@ void KelHevcSession::WriteInformation(EncodeTask& task) {
     const HevcReferences::Picture& picture = Picture();
     // Pictures of upper layers may be dropped, and what they say with them.
     if (picture.layer != 0) return;
-    const bool isEntry =
-        picture.type == HevcPictureType::Idr || picture.type == HevcPictureType::RandomAccess;
+    const bool isEntry = picture.type == HevcPictureType::Idr ||
+                         picture.type == HevcPictureType::RandomAccess || picture.wholeAfter;
     const auto write = [&](HeaderUnit kind, const std::optional<Message>& message) {
         if (message && (isEntry || !message->onlyAtEntries)) WriteUnit(task, kind, message->unit);
     };

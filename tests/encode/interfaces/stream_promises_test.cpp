@@ -48,6 +48,16 @@ uint32_t SetUsability(PropertyEncoder& encoder, uint32_t command, uint64_t part,
     return encoder.Command(command, arguments);
 }
 
+uint32_t SetContentLight(PropertyEncoder& encoder, bool onlyAtEntries) {
+    const std::array<uint32_t, 2> light{1000, 400};
+    const struct {
+        uint64_t kind;
+        const void* values;
+        uint64_t onlyAtEntries;
+    } metadata{1, light.data(), onlyAtEntries};
+    return encoder.Command(kSetDisplayMetadata, metadata);
+}
+
 sim::ByteList WriteSet(PropertyEncoder& encoder, uint32_t command) {
     sim::ByteList set(1024);
     auto size = static_cast<uint32_t>(set.size());
@@ -191,13 +201,7 @@ TEST(StreamPromises, HoldWithoutUpperLayers) {
     H264Film h264(bed.OpenDx9());
     ASSERT_EQ(h264.encoder.Set(H264::kNumRefFrames, 4), 0u);
     HevcFilm hevc(bed.OpenDx9());
-    const std::array<uint32_t, 2> light{1000, 400};
-    struct {
-        uint64_t kind;
-        const void* values;
-        uint64_t onlyAtEntries = 0;
-    } const metadata{1, light.data()};
-    ASSERT_EQ(hevc.encoder.Command(kSetDisplayMetadata, metadata), 0u);
+    ASSERT_EQ(SetContentLight(hevc.encoder, false), 0u);
     for (const auto& [encoder, layers, active] :
          {std::tuple(&h264.encoder, H264::kTemporalLayerCount + 0, H264::kActiveTemporalLayers + 0),
           {&hevc.encoder, Kel::kTemporalLayerCount + 0, Kel::kActiveTemporalLayers + 0}}) {
@@ -311,19 +315,35 @@ TEST(StreamPromises, LetPlayersJoinHevcAtWaves) {
                          Kel::kActiveTemporalLayers, find);
 }
 
+/// Who joins at a wave needs what comes with key pictures elsewhere.
+TEST(StreamPromises, ComeAgainWithEachWave) {
+    constexpr uint32_t kWave = 4, kPictures = 3 * kWave;
+    sim::Testbed bed({.chip = sim::kChip146});
+    HevcFilm hevc(bed.OpenDx9());
+    ASSERT_EQ(hevc.encoder.Set(Kel::kRefreshMode, 2), 0u);
+    ASSERT_EQ(hevc.encoder.Set(Kel::kRefreshPeriod, kWave), 0u);
+    ASSERT_EQ(SetContentLight(hevc.encoder, true), 0u);
+    ASSERT_EQ(hevc.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(hevc.Add(), 0u);
+    const auto [hevcPictures, hevcFaults] = strict::hevc::Read(hevc.stream);
+    ExpectNone(hevcFaults);
+    ASSERT_EQ(hevcPictures.size(), kPictures);
+    for (uint32_t i = 0; i < kPictures; ++i) {
+        SCOPED_TRACE(i);
+        const bool isEntry = i % kWave == 0;
+        EXPECT_EQ(std::ranges::count(hevcPictures[i].messages, strict::hevc::kContentLight,
+                                     &strict::Message::type),
+                  isEntry);
+    }
+}
+
 /// With key pictures on request only, and a message that goes with them.
 TEST(StreamPromises, LetHevcRecordingsFollowEachOther) {
     sim::Testbed bed({.chip = sim::kChip146});
     HevcFilm film(bed.OpenDx9());
     ASSERT_EQ(film.encoder.Set(Kel::kIdrInterval, 0), 0u);
     ASSERT_EQ(film.encoder.Set(Kel::kIntraPeriod, 4), 0u);
-    const std::array<uint32_t, 2> light{1000, 400};
-    struct {
-        uint64_t kind;
-        const void* values;
-        uint64_t onlyAtEntries = 1;
-    } const metadata{1, light.data()};
-    ASSERT_EQ(film.encoder.Command(kSetDisplayMetadata, metadata), 0u);
+    ASSERT_EQ(SetContentLight(film.encoder, true), 0u);
     for (int recording = 0; recording < 3; ++recording) {
         ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
         for (int i = 0; i < 7; ++i) ASSERT_EQ(film.Add(), 0u);
