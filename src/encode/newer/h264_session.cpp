@@ -311,7 +311,10 @@ void KelH264Session::WriteHeaders(EncodeTask& task) {
                     .longTermIndex = picture_.longTermIndex,
                     .longTermMask = picture_.longTermMask};
 
-    const bool isRepeatPoint = repeatMode_ == 1 ? picture_.isRefreshPoint : repeatMode_ == 2 && slice.isIdr;
+    constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
+    const bool isRepeatPoint =
+        (repeatMode_ == kEachPeriod && (picture_.isRefreshPoint || picture_.wholeAfter)) ||
+        (repeatMode_ == kEachIdr && slice.isIdr);
     const bool isNew = slice.isIdr && RenewSequenceSet();
     WriteUnits(task, picture_.isFirst || isNew || isRepeatPoint || Properties().Value(kPictureFlag94) != 0);
     if (picture_.wholeAfter) {

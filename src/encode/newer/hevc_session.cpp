@@ -160,7 +160,7 @@ void HevcSession::WriteParameterSets(EncodeTask& task) {
     constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
     const uint32_t mode = Value(ids_.repeatMode);
     state_.owesSets |= keptReferences_.schedule.IsFirst() || Value(ids_.repeatsSets) != 0 ||
-                       (mode == kEachPeriod && picture_.startsPeriod) ||
+                       (mode == kEachPeriod && (picture_.startsPeriod || picture_.wholeAfter)) ||
                        (mode == kEachIdr && picture_.type == HevcPictureType::Idr);
     // Pictures of upper layers may be dropped, and the sets with them.
     if (!state_.owesSets || picture_.layer != 0) return;

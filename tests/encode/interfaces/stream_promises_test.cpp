@@ -319,21 +319,36 @@ TEST(StreamPromises, LetPlayersJoinHevcAtWaves) {
 TEST(StreamPromises, ComeAgainWithEachWave) {
     constexpr uint32_t kWave = 4, kPictures = 3 * kWave;
     sim::Testbed bed({.chip = sim::kChip146});
+    H264Film h264(bed.OpenDx9());
+    ASSERT_EQ(h264.encoder.Set(H264::kIntraRefreshMode, 2), 0u);
+    ASSERT_EQ(h264.encoder.Set(H264::kIntraRefreshPeriod, kWave), 0u);
+    ASSERT_EQ(h264.encoder.Set(H264::kHeaderRepeatMode, 1), 0u);
     HevcFilm hevc(bed.OpenDx9());
     ASSERT_EQ(hevc.encoder.Set(Kel::kRefreshMode, 2), 0u);
     ASSERT_EQ(hevc.encoder.Set(Kel::kRefreshPeriod, kWave), 0u);
+    ASSERT_EQ(hevc.encoder.Set(Kel::kHeaderRepeatMode, 1), 0u);
     ASSERT_EQ(SetContentLight(hevc.encoder, true), 0u);
-    ASSERT_EQ(hevc.encoder.SetState(PropertyEncoder::kRunning), 0u);
-    for (uint32_t i = 0; i < kPictures; ++i) ASSERT_EQ(hevc.Add(), 0u);
+    for (PropertyEncoder* const encoder : {&h264.encoder, &hevc.encoder})
+        ASSERT_EQ(encoder->SetState(PropertyEncoder::kRunning), 0u);
+    for (uint32_t i = 0; i < kPictures; ++i) {
+        ASSERT_EQ(h264.Add(), 0u);
+        ASSERT_EQ(hevc.Add(), 0u);
+    }
+    const auto [h264Pictures, h264Faults] = strict::h264::Read(h264.stream);
     const auto [hevcPictures, hevcFaults] = strict::hevc::Read(hevc.stream);
+    ExpectNone(h264Faults);
     ExpectNone(hevcFaults);
+    ASSERT_EQ(h264Pictures.size(), kPictures);
     ASSERT_EQ(hevcPictures.size(), kPictures);
     for (uint32_t i = 0; i < kPictures; ++i) {
         SCOPED_TRACE(i);
+        constexpr uint32_t kH264SequenceSet = 7;
         const bool isEntry = i % kWave == 0;
-        EXPECT_EQ(std::ranges::count(hevcPictures[i].messages, strict::hevc::kContentLight,
-                                     &strict::Message::type),
-                  isEntry);
+        EXPECT_EQ(std::ranges::count(h264Pictures[i].units, kH264SequenceSet), isEntry);
+        EXPECT_EQ(std::ranges::count(hevcPictures[i].units, strict::hevc::kSequenceSet), isEntry);
+        EXPECT_EQ(
+            std::ranges::count(hevcPictures[i].messages, strict::hevc::kContentLight, &strict::Message::type),
+            isEntry);
     }
 }
 
