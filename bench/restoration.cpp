@@ -25,9 +25,17 @@ struct Restoration {
     explicit Restoration(const sim::Chip& chip = sim::kChip130) : bed{{.chip = chip}} {
         for (OwnedSurface* const surface : {&pictures[0], &pictures[1], &pictures[2], &target})
             CreateSurface(device, *surface, 1920, 1080, SurfaceFormat::NV12);
-        for (size_t i = 0; i < window.fields.size(); ++i)
-            window.fields[i] =
-                pictures[i / 2]->GetPlane(i % 2 == 0 ? PlaneRole::TopField : PlaneRole::BottomField);
+        window = WindowFrom(0);
+    }
+    /// The fields of all pictures follow each other for ever.
+    FieldWindow WindowFrom(size_t field) const {
+        FieldWindow next{.isOdd = field % 2 != 0};
+        for (SurfaceView*& view : next.fields) {
+            view = pictures[field / 2 % pictures.size()]->GetPlane(field % 2 == 0 ? PlaneRole::TopField
+                                                                                  : PlaneRole::BottomField);
+            ++field;
+        }
+        return next;
     }
     EnhancementStep Step() { return {*target, *pictures[0], WholeRect(*target)}; }
 
@@ -134,8 +142,9 @@ BENCHMARK(OwnTimeForTemporalBlend)->Apply(MeasurePictures);
 void OwnTimeForFilmDetection(benchmark::State& state) {
     Restoration work;
     CadenceDetector detector(work.device);
+    size_t field = 0;
     Record(state, work, [&] {
-        detector.Detect(work.window);
+        detector.Detect(work.WindowFrom(field++));
         return Status::Ok;
     });
 }

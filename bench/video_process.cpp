@@ -37,7 +37,7 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     device.Adapter().Manager().SetStreamInfoDX9(device, streams);
     HostVideoProcess process(device);
     int64_t shown = 0;
-    OwnTime(state, bed).Measure([&] {
+    OwnTime(state, bed).MeasureCalls([&] {
         constexpr int64_t kFrame = 333'667;
         VideoSurface& picture = *pictures[shown % 3];
         BltParams params{.target = WholeRect(*target), .time = shown * kFrame, .light = blit.light};
@@ -54,6 +54,7 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
             samples.back().format.fields = HostSampleFormat::Overlay;
         }
         AddSamples(params, samples);
+        const sim::LibraryScope library(bed.journal);
         if (process.Blt(*target, params) != Status::Ok) state.SkipWithError("refused");
         ++shown;
     });

@@ -79,6 +79,8 @@ public:
     // What the first dispatch brings into GPU memory.
     OwnedSurface code;
     OwnedSurface data;
+    /// Of the dispatch that is being recorded, as the program finds them.
+    std::vector<const HwSurface*> images;
 
 private:
     struct Slot {

@@ -10,6 +10,7 @@
 #include "compute/image_format.h"
 #include "gpu/video_surface.h"
 #include "module/hosted_object.h"
+#include "services/kept_memory.h"
 
 namespace mmd {
 class HwSurface;
@@ -54,7 +55,7 @@ ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height)
 
 /// What kernels read and write: up to three planes of a surface. Views show the planes of another object, or
 /// some of them in another format; the first one, their root, has the surfaces and the locks.
-class MemObject : public Object {
+class MemObject : public Object, public KeptMemory {
 public:
     /// Bits that an application chooses.
     enum Flags : uint64_t {

@@ -16,6 +16,7 @@
 #include "module/device_base.h"
 #include "programs/dispatch_block.h"
 #include "services/bytes.h"
+#include "services/kept_memory.h"
 
 namespace mmd::compute {
 namespace {
@@ -93,7 +94,7 @@ SamplerBinding DescribeSampler(const SamplerInfo& sampler, const Bindings& bindi
 
 /// One run of a kernel. A queue that defers gets a copy of the arguments, which the caller may change
 /// meanwhile.
-class NDRangeCommand final : public Command {
+class NDRangeCommand final : public Command, public KeptMemory {
 public:
     explicit NDRangeCommand(Kernel& kernel) : Command(kernel), kernel_(kernel) {}
 
@@ -161,7 +162,6 @@ private:
     Groups groups_;
     std::optional<Bindings> kept_;
     std::vector<Ref<MemObject>> objects_;
-    std::vector<const HwSurface*> images_;  ///< as the program finds them
 };
 
 bool NDRangeCommand::Execute() {
@@ -211,10 +211,10 @@ bool NDRangeCommand::TakeShared() const {
 }
 
 Status NDRangeCommand::FindImages(AlignedPlanes& planes) {
-    images_.clear();
+    kernel_.images.clear();
     for (const Bindings::Image& image : GetBindings().images) {
-        images_.push_back(planes.Take(*image.plane, image.binding.access));
-        if (!images_.back()) return Status::OutOfMemory;
+        kernel_.images.push_back(planes.Take(*image.plane, image.binding.access));
+        if (!kernel_.images.back()) return Status::OutOfMemory;
     }
     return Status::Ok;
 }
@@ -281,8 +281,8 @@ void NDRangeCommand::BindArguments() {
     BindConstants(std::as_bytes(std::span(&constants, 1)), 0);
     if (bindings.valueBytes != 0) BindConstants(std::span(bindings.values).first(bindings.valueBytes), 1);
     BindData();
-    for (size_t i = 0; i < images_.size(); ++i)
-        images_[i]->BindImage(bindings.images[i].slot, bindings.images[i].binding);
+    for (size_t i = 0; i < kernel_.images.size(); ++i)
+        kernel_.images[i]->BindImage(bindings.images[i].slot, bindings.images[i].binding);
     for (const SamplerInfo& sampler : kernel_.Info().samplers)
         HostDevice().GetBindingTable().SetSampler(sampler.index, DescribeSampler(sampler, bindings));
     for (const Bindings::Buffer& buffer : bindings.buffers) BindBuffer(buffer);
@@ -306,8 +306,8 @@ void NDRangeCommand::BindBuffer(const Bindings::Buffer& buffer) {
 }
 
 void NDRangeCommand::SyncWritten() const {
-    for (size_t i = 0; i < images_.size(); ++i) {
-        if (GetBindings().images[i].binding.access == ImageAccess::Write) images_[i]->SyncCaches();
+    for (size_t i = 0; i < kernel_.images.size(); ++i) {
+        if (GetBindings().images[i].binding.access == ImageAccess::Write) kernel_.images[i]->SyncCaches();
     }
     for (const Bindings::Buffer& buffer : GetBindings().buffers) {
         if (buffer.plane) buffer.plane->SyncCaches();

@@ -1,6 +1,7 @@
 #include "gpu/aligned_planes.h"
 
 #include <algorithm>
+#include <iterator>
 #include <vector>
 
 #include "gpu/packet_writer.h"
@@ -9,11 +10,11 @@
 #include "module/device_base.h"
 
 namespace mmd {
-namespace {
 
 /// Where the copies of a piece of work lie, in their order. Later work uses the same memory.
-struct CopyMemory {
+struct AlignedPlanes::Memory {
     std::vector<OwnedSurface> surfaces;
+    std::list<Copy> spare;  ///< entries for later work
 
     /// Null when there is none.
     const HwSurface* PlaneFor(const HwSurface& plane, size_t index) {
@@ -32,8 +33,6 @@ struct CopyMemory {
     }
 };
 
-}  // namespace
-
 bool AlignedPlanes::IsAligned(const HwSurface& plane) {
     constexpr uint32_t kAlignment = 256;
     return plane.GetGpuAddress() % kAlignment == 0;
@@ -41,31 +40,38 @@ bool AlignedPlanes::IsAligned(const HwSurface& plane) {
 
 const HwSurface* AlignedPlanes::Take(const HwSurface& plane, ImageAccess access) {
     if (IsAligned(plane)) return &plane;
-    auto copy = std::ranges::find(copies_, &plane, [](const Copy& known) { return &known.original; });
+    auto copy = std::ranges::find(copies_, &plane, &Copy::original);
     if (copy == copies_.end()) {
-        const HwSurface* const memory = device_.Get<CopyMemory>().PlaneFor(plane, copies_.size());
-        if (!memory) return nullptr;
-        copies_.push_back({plane, plane});
-        copy = copies_.end() - 1;
-        copy->plane.allocation = memory->allocation;
-        copy->plane.gpuBase = memory->gpuBase;
-        copy->plane.offset = memory->offset;
+        Memory& memory = device_.Get<Memory>();
+        const HwSurface* const place = memory.PlaneFor(plane, copies_.size());
+        if (!place) return nullptr;
+        if (memory.spare.empty()) memory.spare.emplace_back();
+        copies_.splice(copies_.end(), memory.spare, memory.spare.begin());
+        copy = std::prev(copies_.end());
+        copy->original = &plane;
+        copy->isWritten = false;
+        HwSurface& moved = copy->plane.emplace(plane);
+        moved.allocation = place->allocation;
+        moved.gpuBase = place->gpuBase;
+        moved.offset = place->offset;
         // Newer GPUs take an image's pitch from its memory.
         if (device_.Adapter().Variant() >= GpuVariant::Gpu143a)
-            copy->plane.pitch = memory->pitch / plane.bytesPerElement;
-        Move(plane, copy->plane, false);
+            moved.pitch = place->pitch / plane.bytesPerElement;
+        Move(plane, moved, false);
     }
     copy->isWritten |= access == ImageAccess::Write;
-    return &copy->plane;
+    return &*copy->plane;
 }
 
 void AlignedPlanes::GiveBack() {
-    for (const Copy& copy : copies_) {
+    if (copies_.empty()) return;
+    for (const auto& [original, plane, isWritten] : copies_) {
         if (watch_.Judge(Status::Ok) != Status::Ok) break;
         // The other lines may be new as well.
-        if (copy.isWritten) Move(copy.plane, copy.original, copy.original.role != PlaneRole::Frame);
+        if (isWritten) Move(*plane, *original, original->role != PlaneRole::Frame);
     }
-    copies_.clear();
+    auto& spare = device_.Get<Memory>().spare;
+    spare.splice(spare.end(), copies_);
 }
 
 void AlignedPlanes::Move(const HwSurface& from, const HwSurface& to, bool byLine) const {

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <deque>
+#include <list>
+#include <optional>
 
 #include "gpu/command_scope.h"
 #include "gpu/hw_surface.h"
@@ -30,16 +31,17 @@ public:
 
 private:
     struct Copy {
-        const HwSurface& original;
-        HwSurface plane;
+        const HwSurface* original = nullptr;
+        std::optional<HwSurface> plane{};
         bool isWritten = false;
     };
+    struct Memory;
 
     void Move(const HwSurface& from, const HwSurface& to, bool byLine) const;
 
     MmdDeviceBase& device_;
     const SequenceWatch watch_;
-    std::deque<Copy> copies_;
+    std::list<Copy> copies_;
 };
 
 }  // namespace mmd

@@ -53,6 +53,11 @@ public:
     /// The same when so many dwords must fit. Whoever names an allocation before writing its address asks
     /// here first, or a full stream keeps only the name.
     bool EnsureRoom(size_t dwords);
+    /// The place of the next dwords in the stream, to be written at once. Null when they don't fit.
+    uint32_t* Reserve(size_t dwords) {
+        uint32_t* const place = streamOpen_ ? context_->Reserve(dwords) : nullptr;
+        return place || !EnsureRoom(dwords) ? place : context_->Reserve(dwords);
+    }
     /// Writes all of the dwords or, when they don't fit, none.
     void WriteDwords(std::span<const uint32_t> dwords);
     void WriteDwords(std::initializer_list<uint32_t> dwords) {

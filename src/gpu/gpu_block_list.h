@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "gpu/video_surface.h"
+#include "services/fixed_list.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -19,6 +20,8 @@ struct ConstantRegister {
     std::array<uint32_t, 4> value{};
 };
 static_assert(sizeof(ConstantRegister) == 20);
+/// As many as most programs take.
+using ConstantList = FixedList<ConstantRegister, 16>;
 
 /// How many places a block needs for these constants.
 size_t CountConstantRegisters(std::span<const ConstantRegister> constants);

@@ -43,10 +43,18 @@ struct PacketAddress {
     uint32_t lastValue = 0;
 };
 
-/// False when a packet can't be written, or not with the dwords that must follow it: it is never cut.
-bool MakeRoom(CommandWriter& writer, size_t packet, size_t following = 0) {
-    TraceUnless(packet <= kMaxPacketDwords);
-    return packet <= kMaxPacketDwords && writer.EnsureRoom(packet + following);
+/// Whether a packet of this length exists. Others can't be written: they are never cut.
+bool IsPacket(size_t dwords) {
+    TraceUnless(dwords <= kMaxPacketDwords);
+    return dwords <= kMaxPacketDwords;
+}
+
+/// The place of a packet behind its header. Null when the packet can't be written.
+uint32_t* BeginPacket(CommandWriter& writer, Opcode opcode, size_t length, bool compute = false) {
+    uint32_t* const place = IsPacket(length) ? writer.Reserve(length) : nullptr;
+    if (!place) return nullptr;
+    *place = PacketHeader(opcode, length, compute);
+    return place + 1;
 }
 
 struct PacketParts {
@@ -57,28 +65,22 @@ struct PacketParts {
 };
 
 void WritePacket(CommandWriter& writer, Opcode opcode, const PacketParts& parts) {
-    constexpr size_t kLongestHead = 9;
-    std::array<uint32_t, kLongestHead> words;
-    const std::span head = std::span(words).first(1 + parts.body.size());
-    const size_t length = head.size() + parts.data.size();
-    if (!MakeRoom(writer, length)) return;
-
-    words[0] = PacketHeader(opcode, length, parts.compute);
-    std::ranges::copy(parts.body, words.begin() + 1);
-    GpuJobContext& context = writer.Context();
+    const size_t length = 1 + parts.body.size() + parts.data.size();
+    if (parts.addresses.size() != 0 && !(IsPacket(length) && writer.EnsureRoom(length))) return;
+    const auto wordAt = [&](uint32_t dword) { return parts.body.begin()[dword - 1]; };
     for (const PacketAddress& address : parts.addresses) {
         if (address.low == 0) continue;
-        context.AddAllocation({.allocation = address.allocation,
-                               .lowValue = words[address.low],
-                               .lowKind = address.field.low,
-                               .lowDword = address.low,
-                               .highValue = words[address.high],
-                               .highKind = address.field.high,
-                               .highDword = address.high,
-                               .lastValue = address.lastValue});
+        writer.Context().AddAllocation({.allocation = address.allocation,
+                                        .lowValue = wordAt(address.low),
+                                        .lowKind = address.field.low,
+                                        .lowDword = address.low,
+                                        .highValue = wordAt(address.high),
+                                        .highKind = address.field.high,
+                                        .highDword = address.high,
+                                        .lastValue = address.lastValue});
     }
-    context.Append(head);
-    if (!parts.data.empty()) context.Append(parts.data);
+    uint32_t* const place = BeginPacket(writer, opcode, length, parts.compute);
+    if (place) std::ranges::copy(parts.data, std::ranges::copy(parts.body, place).out);
 }
 
 /// `index` tells caches what kind of register the first one is.
@@ -87,9 +89,11 @@ void WriteRegisters(CommandWriter& writer, const RegisterSpace& space, uint32_t 
     TraceUnless(space.Holds(first) && !values.empty());
     if (values.empty()) return;
     const bool compute = space.opcode == Opcode::SetShReg && writer.IsComputeStream();
-    WritePacket(
-        writer, space.opcode,
-        {.body = {((first - space.first) & 0xFFFF) | index << 28}, .data = values, .compute = compute});
+    uint32_t* place = BeginPacket(writer, space.opcode, 2 + values.size(), compute);
+    if (!place) return;
+    *place++ = ((first - space.first) & 0xFFFF) | index << 28;
+    *place = values[0];  // mostly the only one
+    if (values.size() > 1) std::ranges::copy(values.subspan(1), place + 1);
 }
 
 /// Events of one index are handled by the same part of the GPU.
@@ -212,12 +216,25 @@ void PacketWriter::WritePreamble() {
     WriteFullCacheSync();
 }
 
+/// Only developers change the target mask, so the packets are kept as they were written the first time.
 void PacketWriter::WriteInitialState() {
-    if (!IsComputeStream()) return WriteState(rules_.graphicsState);
-    WriteState(rules_.computeState);
-    if (!device_.Adapter().Info().Hardware().hwFlag144) return;
-    SetShReg(0x2E14, 0);
-    SetShRegRange(reg::kComputeUserData, std::array<uint32_t, 16>{});
+    constexpr size_t kLongestPacket = 18;
+    StartState& state = startStates_[IsComputeStream() ? 1 : 0];
+    const uint32_t mask = TargetMask();
+    if (!state.packets.empty() && state.targetMask == mask) return WriteDwords(state.packets);
+    const size_t start = Context().Written();
+    if (IsComputeStream()) {
+        WriteState(rules_.computeState);
+        if (device_.Adapter().Info().Hardware().hwFlag144) {
+            SetShReg(0x2E14, 0);
+            SetShRegRange(reg::kComputeUserData, std::array<uint32_t, 16>{});
+        }
+    } else {
+        WriteState(rules_.graphicsState);
+    }
+    if (!Context().HasRoomFor(kLongestPacket)) return;  // some may be missing
+    const std::span<const uint32_t> packets = Context().WrittenBehind(start);
+    state = {{packets.begin(), packets.end()}, mask};
 }
 
 // Draws and dispatches.
@@ -247,11 +264,12 @@ void PacketWriter::WriteDrawIndexAuto(uint32_t count) {
 void PacketWriter::DrawTriangles(std::span<const uint32_t> firstVertices) {
     constexpr size_t kDrawDwords = 6;
     const size_t indices = 3 * firstVertices.size(), list = 1 + indices;
-    if (firstVertices.empty() || !MakeRoom(*this, list, kDrawDwords)) return;
-    GpuJobContext& context = Context();
+    if (firstVertices.empty() || !IsPacket(list) || !EnsureRoom(list + kDrawDwords)) return;
+    const GpuJobContext& context = Context();
     const uint64_t address = context.StreamAddress() + context.NextOffset() + sizeof(uint32_t);
-    context.Append(std::array{PacketHeader(Opcode::Nop, list)});
-    for (const uint32_t vertex : firstVertices) context.Append(std::array{vertex, vertex + 1, vertex + 2});
+    uint32_t* place = BeginPacket(*this, Opcode::Nop, list);
+    for (const uint32_t vertex : firstVertices)
+        place = std::ranges::copy(std::array{vertex, vertex + 1, vertex + 2}, place).out;
 
     const auto count = static_cast<uint32_t>(indices);
     WritePacket(*this, Opcode::DrawIndex2, {.body = {count, Low(address), High16(address), count, 0}});
@@ -363,17 +381,8 @@ void PacketWriter::WriteCondExec(HostHandle allocation, uint64_t address, uint32
 void PacketWriter::WriteNop() { WritePacket(*this, Opcode::Nop, {.body = {0}}); }
 
 void PacketWriter::WriteNopData(uint32_t zeros, std::span<const uint32_t> data) {
-    constexpr std::array<uint32_t, 64> kZeros{};
-    const size_t length = size_t{1} + zeros + data.size();
-    if (!MakeRoom(*this, length)) return;
-    GpuJobContext& context = Context();
-    context.Append(std::array{PacketHeader(Opcode::Nop, length)});
-    for (size_t left = zeros; left > 0;) {
-        const size_t count = std::min(left, kZeros.size());
-        context.Append(std::span(kZeros).first(count));
-        left -= count;
-    }
-    context.Append(data);
+    uint32_t* const place = BeginPacket(*this, Opcode::Nop, size_t{1} + zeros + data.size());
+    if (place) std::ranges::copy(data, std::fill_n(place, zeros, 0));
 }
 
 void PacketWriter::WriteWriteData(HostHandle allocation, uint64_t address, std::span<const uint32_t> data,
@@ -468,10 +477,11 @@ void PacketWriter::WriteCopyData(const CopyEnd& source, const CopyEnd& destinati
 void PacketWriter::WriteRegisterPair(uint16_t number, uint32_t value) { WriteDwords({number, value}); }
 
 void PacketWriter::WriteRegisterRun(uint16_t first, std::span<const uint32_t> values) {
-    if (values.empty() || !MakeRoom(*this, 1 + values.size())) return;
-    const auto last = static_cast<uint32_t>(values.size() - 1);
-    Context().Append(std::array{last << 16 | first});
-    Context().Append(values);
+    const size_t length = 1 + values.size();
+    uint32_t* const place = !values.empty() && IsPacket(length) ? Reserve(length) : nullptr;
+    if (!place) return;
+    *place = static_cast<uint32_t>(values.size() - 1) << 16 | first;
+    std::ranges::copy(values, place + 1);
 }
 
 void PacketWriter::WriteRawRegister(uint32_t number, uint32_t condition, uint32_t type, uint32_t value) {

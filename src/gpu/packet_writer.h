@@ -1,8 +1,10 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "gpu/command_writer.h"
 #include "mmd/host_interface.h"
@@ -174,6 +176,12 @@ public:
                                 MemorySpace writeSpace, uint64_t writeAddress, uint32_t data);
 
 private:
+    /// The packets that set the first values of registers.
+    struct StartState {
+        std::vector<uint32_t> packets{};
+        uint32_t targetMask = 0;
+    };
+
     void WritePreamble() override;
     void WriteInitialState();
     void WriteState(std::span<const StateWrite> state);
@@ -183,6 +191,7 @@ private:
     void WriteEngineRegister(uint16_t number, uint32_t value);
 
     const PacketRules& rules_;
+    std::array<StartState, 2> startStates_;  ///< of sequences that draw, and of those that compute
 };
 
 }  // namespace mmd

@@ -28,10 +28,9 @@ void GpuJobContext::DropBuffer() {
 }
 
 bool GpuJobContext::Append(std::span<const uint32_t> dwords) {
-    if (!HasRoomFor(dwords.size())) return false;
-    std::copy(dwords.begin(), dwords.end(), NextDword());  // std::ranges::copy is slower
-    pending_ += static_cast<uint32_t>(dwords.size());
-    return true;
+    uint32_t* const place = Reserve(dwords.size());
+    if (place) std::copy(dwords.begin(), dwords.end(), place);  // std::ranges::copy is slower
+    return place != nullptr;
 }
 
 uint32_t GpuJobContext::NextOffset() const {

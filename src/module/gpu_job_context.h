@@ -94,8 +94,20 @@ public:
     /// Forgets the command buffer with what was written since the last commit.
     void DropBuffer();
 
+    /// The place of the next dwords, which count as written from now on. Null, and without effect, when they
+    /// don't fit.
+    uint32_t* Reserve(size_t dwords) {
+        if (!HasRoomFor(dwords)) return nullptr;
+        uint32_t* const place = NextDword();
+        pending_ += static_cast<uint32_t>(dwords);
+        return place;
+    }
     /// Copies `dwords` behind what is written. False, and without effect, when they don't fit.
     bool Append(std::span<const uint32_t> dwords);
+    /// What the present command buffer holds behind its first dwords.
+    std::span<const uint32_t> WrittenBehind(size_t first) const {
+        return {buffer_ + first, Written() - first};
+    }
     bool HasRoomFor(size_t dwords) const { return buffer_ && Written() + dwords <= capacity_; }
     /// Dwords in the present command buffer.
     size_t Written() const { return size_t{committed_} + pending_; }

@@ -349,6 +349,27 @@ TEST(PacketWriter, StreamsBeginInAKnownState) {
     }
 }
 
+/// Also behind one that had no room for all that a stream begins with.
+TEST(PacketWriter, StreamsBeginAlike) {
+    for (const sim::Chip& chip : kChips)
+        for (const bool isCompute : {false, true}) {
+            SCOPED_TRACE(NameOf(chip) + (isCompute ? ", computing" : ""));
+            StreamDevice gpu(chip), fresh(chip);
+            const auto begin = [isCompute](PacketWriter& w) {
+                w.SetComputeStream(isCompute);
+                w.WriteNop();
+            };
+            fresh.Run(begin, true);
+            gpu.context.capacity = static_cast<uint32_t>(fresh.context.dwords.size()) - 8;
+            gpu.Run(begin, true);
+            gpu.context.capacity = fresh.context.capacity;
+            for (int i = 0; i < 2; ++i) {
+                EXPECT_EQ(gpu.Run(begin, true), NoFaults());
+                EXPECT_EQ(gpu.context.dwords, fresh.context.dwords) << i;
+            }
+        }
+}
+
 TEST(PacketWriter, MistakesInAStreamComeOut) {
     struct Case {
         const char* name;

@@ -1,6 +1,7 @@
 #include "frontend/d3d9/video_process_command.h"
 
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "capability/cap_manager.h"
@@ -91,7 +92,8 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
     VideoSurface* const target = target_.Get();
     if (!target || !blt.samples || blt.sampleCount == 0 || blt.sampleCount > kMostSamples) return kFailed;
 
-    std::vector<BltSample> samples;
+    std::vector<BltSample>& samples = samples_;
+    samples.clear();
     for (const HostVideoSample& sample : std::span(blt.samples, blt.sampleCount)) {
         VideoSurface* const surface =
             Dx9VideoSurface::ResolveHostSurface(Device(), sample.resource, sample.subresource);
@@ -103,16 +105,21 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
                            .destination = ToSurfaceRect(sample.destination),
                            .format = PictureFormat(sample.format)});
     }
-    BltParams params{.target = ToSurfaceRect(blt.target),
-                     .time = blt.targetTime,
-                     .background = PackBackground(blt.background),
-                     .colors = {.brightness = FromFixed(blt.colors[0]),
-                                .contrast = FromFixed(blt.colors[1]),
-                                .hue = FromFixed(blt.colors[2]),
-                                .saturation = FromFixed(blt.colors[3])},
-                     .constriction = blt.constriction,
-                     .format = PictureFormat(blt.format),
-                     .processor = kind_};
+    BltParams& params = params_;
+    params.pictures.clear();
+    params.overlays.clear();
+    params = BltParams{.target = ToSurfaceRect(blt.target),
+                       .time = blt.targetTime,
+                       .background = PackBackground(blt.background),
+                       .colors = {.brightness = FromFixed(blt.colors[0]),
+                                  .contrast = FromFixed(blt.colors[1]),
+                                  .hue = FromFixed(blt.colors[2]),
+                                  .saturation = FromFixed(blt.colors[3])},
+                       .constriction = blt.constriction,
+                       .format = PictureFormat(blt.format),
+                       .pictures = std::move(params.pictures),
+                       .overlays = std::move(params.overlays),
+                       .processor = kind_};
     const SampleUse use(Device(), samples);
     AddSamples(params, samples);
     if (params.pictures.empty()) return kFailed;  // texts alone aren't video

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "frontend/d3d9/extension_device.h"
 #include "gpu/video_surface.h"
@@ -36,6 +37,9 @@ private:
     uint32_t kind_ = 0;      ///< which of the processors it is
     Ref<VideoSurface> target_;
     Shown last_;
+    // Of the last blit, for the memory of their lists.
+    std::vector<BltSample> samples_;
+    BltParams params_;
 };
 
 }  // namespace mmd

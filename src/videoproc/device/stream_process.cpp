@@ -272,7 +272,8 @@ Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, con
 Status StreamProcess::Run(VideoSurface& target, const PcomStream& stream, size_t view, BltParams params,
                           const SurfaceRect& from, const SurfaceRect& to) {
     const PcomStream::View& shown = stream.views[view];
-    std::vector<BltSample> samples;
+    samples_.clear();
+    pictures_.clear();
     const auto add = [&](const PcomStream::Picture& picture) {
         BltSample sample{.start = picture.start,
                          .end = picture.end,
@@ -280,7 +281,7 @@ Status StreamProcess::Run(VideoSurface& target, const PcomStream& stream, size_t
                          .source = from,
                          .destination = to};
         sample.format.fields = stream.fields;
-        samples.push_back(sample);
+        samples_.push_back(sample);
     };
     for (const PcomStream::Picture& picture : shown.past) add(picture);
     add({shown.surface, shown.start, shown.end});
@@ -288,11 +289,14 @@ Status StreamProcess::Run(VideoSurface& target, const PcomStream& stream, size_t
     params.time = shown.start;
     params.processor = stream.deinterlacer;
     params.rates = stream.rates;
-    AddSamples(params, std::move(samples), static_cast<uint32_t>(shown.future.size()));
+    params.pictures = std::move(pictures_);
+    AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
     params.showsOddField = stream.showsOddField;
     params.isRepeated =
         stream.rates.IsWanted() && !VideoFilter::IsNewInputPhase(stream.rates.cadence, stream.rates.phase);
-    return process_.Blt(target, params, stream.isMain);
+    const Status status = process_.Blt(target, params, stream.isMain);
+    pictures_ = std::move(params.pictures);
+    return status;
 }
 
 }  // namespace mmd

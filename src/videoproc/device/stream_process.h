@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "videoproc/compose/vp_device.h"
 #include "videoproc/device/frame_plan.h"
@@ -49,6 +50,7 @@ private:
 
     MmdDeviceBase& device_;
     DemoSplit process_;
+    std::vector<BltSample> samples_, pictures_;  ///< of the last blit, for their memory
     OwnedSurface picture_;
     OwnedSurface unbiased_;
     OwnedSurface deep_;    ///< RGB on its way to planes

@@ -289,7 +289,7 @@ Status ScalePhases(const Job& job) {
 Status Sharpen(const Job& job) {
     constexpr uint32_t kPackingJob = 64;
     const HwSurface &target = Plane(job, 0), &luma = Plane(job, 1);
-    const std::vector<ConstantRegister> constants =
+    const ConstantList constants =
         FloatConstants({{1 / static_cast<float>(luma.width), 1 / static_cast<float>(luma.height)},
                         {job.Number(0), job.Number(1)}});
     if (job.id != kPackingJob)

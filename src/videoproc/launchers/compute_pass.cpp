@@ -33,11 +33,11 @@ auto DescribeDispatch(const std::array<uint32_t, 3>& groups, const std::array<ui
 }  // namespace
 
 ComputePass& ComputePass::Constants(std::initializer_list<ConstantRegister> registers) {
-    return Constants(std::vector(registers));
+    return Constants(ConstantList(registers));
 }
 
-ComputePass& ComputePass::Constants(std::vector<ConstantRegister> registers) {
-    constants_.push_back(std::move(registers));
+ComputePass& ComputePass::Constants(const ConstantList& registers) {
+    constants_.push_back(registers);
     return *this;
 }
 
@@ -86,7 +86,7 @@ Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<
 
 /// A program may know a plane by two slots.
 void ComputePass::SyncWritten() const {
-    for (auto buffer = buffers_.begin(); buffer != buffers_.end(); ++buffer) {
+    for (const Buffer* buffer = buffers_.begin(); buffer != buffers_.end(); ++buffer) {
         const bool isDone = std::any_of(buffers_.begin(), buffer, [&](const Buffer& other) {
             return other.isWritten && other.plane == buffer->plane;
         });
@@ -100,7 +100,7 @@ Status ComputePass::WriteConstants(const std::array<uint32_t, 3>& groups,
     GpuBlockList& blocks = *device_.MainWriter()->ConstantBlocks();
     Status status = blocks.Write(0, DescribeDispatch(groups, threads, sharedBytes_));
     uint32_t slot = 1;
-    for (const std::vector<ConstantRegister>& registers : constants_)
+    for (const ConstantList& registers : constants_)
         if (status == Status::Ok) status = blocks.Write(slot++, registers);
     return status;
 }

@@ -3,9 +3,9 @@
 #include <array>
 #include <cstdint>
 #include <initializer_list>
-#include <vector>
 
 #include "gpu/gpu_block_list.h"
+#include "services/fixed_list.h"
 #include "videoproc/passes/shader_pass.h"
 
 namespace mmd {
@@ -30,7 +30,7 @@ public:
 
     /// A block of parameters. The program's first block tells it about its dispatch; `Run` writes that.
     ComputePass& Constants(std::initializer_list<ConstantRegister> registers);
-    ComputePass& Constants(std::vector<ConstantRegister> registers);
+    ComputePass& Constants(const ConstantList& registers);
     /// A picture that is sampled. A size ends it before its plane does.
     ComputePass& Image(const HwSurface& plane, const PassImage& image = kWords, const TextureSize& size = {});
     /// Planes as memory, by elements of so many bytes.
@@ -72,10 +72,10 @@ private:
     MmdDeviceBase& device_;
     const uint32_t shader_;
     const uint32_t tag_;
-    std::vector<std::vector<ConstantRegister>> constants_;
-    std::vector<Picture> images_;
-    std::vector<Buffer> buffers_;
-    std::vector<TargetPlane> targets_;
+    FixedList<ConstantList, 2> constants_;
+    FixedList<Picture, 8> images_;
+    FixedList<Buffer, 16> buffers_;
+    FixedList<TargetPlane, 4> targets_;
     uint32_t sharedBytes_ = 0;
 };
 

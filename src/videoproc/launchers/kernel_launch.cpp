@@ -45,7 +45,7 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
         if (size.width != 0) shown.width = shown.width * size.width / plane.width;
         if (size.height != 0) shown.height = size.height;
     }
-    SetObject(std::move(image));
+    SetObject(image);
     return *this;
 }
 
@@ -92,11 +92,11 @@ void KernelLaunch::SetValue(const void* value, size_t bytes) {
     if (isGood_) Note(objects_.kernel->SetArg(next_++, bytes, value));
 }
 
-void KernelLaunch::SetObject(compute::Ref<compute::MemObject> object) {
+void KernelLaunch::SetObject(const compute::Ref<compute::MemObject>& object) {
     compute::MemObject* const address = object.Get();
     isGood_ = isGood_ && address;
     SetValue(&address, sizeof(address));
-    planes_.push_back(std::move(object));
+    planes_.push_back(object);
 }
 
 void KernelLaunch::Note(compute::CallStatus status) {

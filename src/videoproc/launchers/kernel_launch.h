@@ -6,13 +6,13 @@
 #include <span>
 #include <string_view>
 #include <type_traits>
-#include <vector>
 
 #include "compute/image_format.h"
 #include "compute/mem_object.h"
 #include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
 #include "kernels/library/kernel_library.h"
+#include "services/fixed_list.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -61,14 +61,14 @@ public:
 
 private:
     void SetValue(const void* value, size_t bytes);
-    void SetObject(compute::Ref<compute::MemObject> object);
+    void SetObject(const compute::Ref<compute::MemObject>& object);
     void Note(compute::CallStatus status);
     Status Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset);
 
     ComputeObjects objects_;
-    std::vector<compute::Ref<compute::MemObject>> planes_;  ///< until the command has them
-    uint32_t next_ = 0;                                     ///< argument
-    bool isThere_;                                          ///< even if it can't run now
+    FixedList<compute::Ref<compute::MemObject>, 32> planes_;  ///< until the command has them
+    uint32_t next_ = 0;                                       ///< argument
+    bool isThere_;                                            ///< even if it can't run now
     bool isGood_;
 };
 

@@ -55,10 +55,10 @@ programs::PlanePart WholePlanePart(const HwSurface& source, const HwSurface& tar
             .targetPitch = other.sourcePitch};
 }
 
-std::vector<ConstantRegister> PartConstants(const programs::PlanePart& part,
-                                            std::initializer_list<std::array<float, 4>> numbers) {
+ConstantList PartConstants(const programs::PlanePart& part,
+                           std::initializer_list<std::array<float, 4>> numbers) {
     using Rows = std::array<std::array<uint32_t, 4>, programs::kOwnNumbers>;
-    std::vector<ConstantRegister> registers;
+    ConstantList registers;
     const auto add = [&](const std::array<uint32_t, 4>& row) {
         registers.push_back({static_cast<uint32_t>(registers.size()), row});
     };

@@ -21,8 +21,8 @@ programs::PlanePart WholePlanePart(const HwSurface& source);
 programs::PlanePart WholePlanePart(const HwSurface& source, const HwSurface& target);
 
 /// The constants of a shader that works on such a part, with its own numbers.
-std::vector<ConstantRegister> PartConstants(const programs::PlanePart& part,
-                                            std::initializer_list<std::array<float, 4>> numbers = {});
+ConstantList PartConstants(const programs::PlanePart& part,
+                           std::initializer_list<std::array<float, 4>> numbers = {});
 
 /// Enough groups for an area, if each thread does so much of it.
 std::array<uint32_t, 2> CountGroups(const std::array<uint32_t, 2>& area,

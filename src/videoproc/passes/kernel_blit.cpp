@@ -14,15 +14,16 @@
 namespace mmd {
 namespace {
 
-using Rows = std::vector<std::array<float, 4>>;
+constexpr size_t kMostRows = 22;  // seven turns, and what belongs to all of them
+using Rows = FixedList<std::array<float, 4>, kMostRows>;
 
 constexpr uint32_t kTag = 31;
 constexpr std::array<float, 4> kBlackLuma{16.0f / 255, 0.5f, 0.5f, 0.5f}, kGrey{0.5f, 0.5f, 0.5f, 0.5f};
 
 bool IsLuma(const HwSurface& plane) { return plane.format == HwFormat::R8; }
 
-std::vector<ConstantRegister> ToConstants(const Rows& rows) {
-    std::vector<ConstantRegister> constants;
+auto ToConstants(const Rows& rows) {
+    FixedList<ConstantRegister, kMostRows> constants;
     for (const auto& row : rows)
         constants.push_back(
             {static_cast<uint32_t>(constants.size()), std::bit_cast<std::array<uint32_t, 4>>(row)});
@@ -45,7 +46,7 @@ TextureSize PictureSize(const HwSurface& plane, const SurfaceRect& area) {
 Status Draw(MmdDeviceBase& device, const ShaderPass& pass, const HwSurface& target,
             const PassList<const HwSurface*>& images, const SurfaceRect& area,
             const PassList<TextureSize>& sizes, const Rows& rows) {
-    const std::vector constants = ToConstants(rows);
+    const auto constants = ToConstants(rows);
     return RunPass(device, pass,
                    {.targets = {&target},
                     .images = images,

@@ -158,8 +158,8 @@ private:
 
 }  // namespace
 
-std::vector<ConstantRegister> FloatConstants(std::initializer_list<std::array<float, 4>> values) {
-    std::vector<ConstantRegister> constants;
+ConstantList FloatConstants(std::initializer_list<std::array<float, 4>> values) {
+    ConstantList constants;
     for (const auto& value : values)
         constants.push_back(
             {static_cast<uint32_t>(constants.size()), std::bit_cast<std::array<uint32_t, 4>>(value)});

@@ -63,7 +63,7 @@ struct ShaderPass {
 };
 
 /// Constants from the first place on.
-std::vector<ConstantRegister> FloatConstants(std::initializer_list<std::array<float, 4>> values);
+ConstantList FloatConstants(std::initializer_list<std::array<float, 4>> values);
 
 /// Binds a plane as the image of this unit. `Reading`s that depend on scaling count as not scaled.
 void BindPassImage(const HwSurface& plane, uint32_t unit, const PassImage& image,

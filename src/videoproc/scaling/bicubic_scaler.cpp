@@ -165,9 +165,7 @@ struct RgbConversion {
     float ChromaShift(uint32_t width) const {
         return source.GetChromaSiting() == ChromaSiting::Left ? 0.5f / static_cast<float>(width) : 0;
     }
-    std::vector<ConstantRegister> Constants() const {
-        return FloatConstants({rows[0], rows[1], rows[2], {gamma}});
-    }
+    ConstantList Constants() const { return FloatConstants({rows[0], rows[1], rows[2], {gamma}}); }
 };
 
 Status RgbConversion::RunKernel() const {
@@ -243,7 +241,7 @@ Status RgbConversion::Draw() const {
     }
     ShaderPass pass = passes::kNv12ToRgb;
     HwSurface *const first = FindPlane(source, 0), *const second = FindPlane(source, 1);
-    const std::vector<ConstantRegister> constants = Constants();
+    const ConstantList constants = Constants();
     PassWork work{.targets = {destination.MainPlane()},
                   .to = to,
                   .from = from,

@@ -136,7 +136,7 @@ struct PolyphaseScaler::Request {
         return size[0] >= 1 && size[1] >= 1 && std::ranges::all_of(ratio, isRatio);
     }
     WorkSizes GetWorkSizes() const;
-    std::vector<ConstantRegister> GetConstants(const WorkSizes& work, uint32_t sharpness) const;
+    ConstantList GetConstants(const WorkSizes& work, uint32_t sharpness) const;
 };
 
 WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
@@ -167,8 +167,7 @@ WorkSizes PolyphaseScaler::Request::GetWorkSizes() const {
     return work;
 }
 
-std::vector<ConstantRegister> PolyphaseScaler::Request::GetConstants(const WorkSizes& work,
-                                                                     uint32_t sharpness) const {
+ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint32_t sharpness) const {
     const auto whole = [](const SurfaceRect& rect) -> std::array<uint32_t, 4> {
         const auto number = [](float value) { return static_cast<uint32_t>(static_cast<int32_t>(value)); };
         return {number(rect.left), number(rect.top), number(rect.right - rect.left),
@@ -199,7 +198,7 @@ std::vector<ConstantRegister> PolyphaseScaler::Request::GetConstants(const WorkS
     };
     const bool isLeft = source.GetChromaSiting() == ChromaSiting::Left;
     uint32_t next = shader->firstConstant;
-    std::vector<ConstantRegister> constants{
+    ConstantList constants{
         {next, whole(from)},
         {next + 1, whole(reached)},
         {next + 2,

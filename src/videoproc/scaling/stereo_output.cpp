@@ -34,8 +34,7 @@ Status RunKernelOn(const StereoPicture& picture, uint32_t kernel, const std::vec
                       std::min(static_cast<uint32_t>(to.bottom - to.top), target.height));
 }
 
-Status Draw(const StereoPicture& picture, const ShaderPass& pass,
-            const std::vector<ConstantRegister>& constants) {
+Status Draw(const StereoPicture& picture, const ShaderPass& pass, const ConstantList& constants) {
     const HwSurface& left = *picture.left.MainPlane();
     const auto& [x, y] = picture.leftStart;
     const SurfaceRect& to = picture.to;

@@ -11,6 +11,7 @@
 #include "mmd/extension_records.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
+#include "support/failing_heap.h"
 
 namespace mmd::video_processor_test {
 namespace {
@@ -96,6 +97,19 @@ TEST(VideoProcessor, ShowsPicturesInTheirColorsOnEachGpu) {
             ExpectNear(player.At(0, 95), place.left == 0 ? kPicture : Color{});  // letters' boxes are black
             ExpectNear(player.At(127, 0), place.left == 0 ? kPicture : Color{});
         }
+}
+
+TEST(VideoProcessor, TakesNothingFromTheHeapOnceItRuns) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        Player player(chip);
+        player.Add(player.MakeVideo([](uint32_t) { return 120; }), {0, 0, 128, 96});
+        const auto show = [&] {
+            player.samples[0].startTime = player.blt.targetTime = player.samples[0].endTime;
+            player.samples[0].endTime += 400;
+            EXPECT_EQ(player.Show(), 0u);
+        };
+        EXPECT_EQ(AllocationsOnceSteady(show, 20), 0u) << chip.family;
+    }
 }
 
 TEST(VideoProcessor, AdjustsColors) {

@@ -138,17 +138,17 @@ bool RepetitionWatch::IsRepeated(const BltParams& params) {
     return repetitions_ != 0 && repetitions_ <= kMostAtZero && sample.end != 0;
 }
 
-void AddSamples(BltParams& params, std::vector<BltSample> samples, uint32_t futureSamples) {
+void AddSamples(BltParams& params, const std::vector<BltSample>& samples, uint32_t futureSamples) {
     LimitTime(params.time);
-    for (BltSample& sample : samples) {
+    for (BltSample sample : samples) {
         LimitTime(sample.start);
         LimitTime(sample.end);
         if (sample.format.IsInterlaced() && IsTooLowForFields(sample)) sample.format.fields = Progressive;
         const HostSampleFormat fields = sample.format.fields;
         if (fields == Overlay)
-            params.overlays.push_back(std::move(sample));
+            params.overlays.push_back(sample);
         else if (fields == Unknown || (fields >= Progressive && fields < Overlay))
-            params.pictures.push_back(std::move(sample));
+            params.pictures.push_back(sample);
         else
             TracePoint(TraceCategory::VideoProcessing);
     }

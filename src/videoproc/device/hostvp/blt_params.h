@@ -117,6 +117,6 @@ private:
 };
 
 /// Sorts the samples, then finds the present picture, its neighbours and its field.
-void AddSamples(BltParams& params, std::vector<BltSample> samples, uint32_t futureSamples = 0);
+void AddSamples(BltParams& params, const std::vector<BltSample>& samples, uint32_t futureSamples = 0);
 
 }  // namespace mmd

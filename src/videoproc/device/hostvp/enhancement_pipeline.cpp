@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "services/kept_memory.h"
 #include "services/trace.h"
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/features/kept_surface.h"
@@ -54,7 +55,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
     const FeatureSettings settings(device_);
     const EnhancementChoice choice = ChooseEnhancements(settings, *picture, target);
     const bool isRepeated = repetitions_.IsRepeated(blit);
-    std::vector<EnhancementStage*> active, known;
+    KeptList<EnhancementStage*> active, known;
     for (const auto& stage : stages_) {
         const bool isKnown = isRepeated && std::ranges::find(known_, stage.get()) != known_.end();
         const bool isActive = stage->Prepare({settings, choice, blit, isKnown});
@@ -85,7 +86,7 @@ Status EnhancementPipeline::Run(VideoSurface*& picture, const SurfaceRect& sourc
         from = to.get();
     }
     picture = from;
-    known_ = std::move(known);
+    known_.assign(known.begin(), known.end());
     return Status::Ok;
 }
 

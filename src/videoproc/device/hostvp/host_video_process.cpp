@@ -496,7 +496,8 @@ Status HostVideoProcess::Blt(VideoSurface& target, const BltParams& params) {
     };
     if (!std::ranges::all_of(params.pictures, hasPicture) || !std::ranges::all_of(params.overlays, hasPixels))
         return Status::Failed;
-    BltParams readable = params;
+    BltParams& readable = readable_;
+    readable = params;
     ClipToSurfaces(readable, target);
     if (IsEmpty(readable.target)) return Status::Ok;
 

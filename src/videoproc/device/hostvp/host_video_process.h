@@ -60,6 +60,7 @@ private:
     bool WantsPlanes(const VideoSurface& target, const BltParams& params) const;
 
     MmdDeviceBase& device_;
+    BltParams readable_;  ///< of the last blit, for the memory of its lists
     bool hasShown_ = false;
     std::unique_ptr<Stages> stages_;
 };

@@ -48,6 +48,14 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
 }  // namespace
 
 Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
+    std::swap(copies_, last_);
+    copies_.clear();
+    const Status status = ReplaceAll(params, wantsPlanes);
+    last_.clear();
+    return status;
+}
+
+Status SampleCopies::ReplaceAll(BltParams& params, bool wantsPlanes) {
     constexpr uint32_t kTenBits = 2;
     const uint32_t wanted = device_.Adapter().Tweaks().GetUInt("DetiledFormat", 0);
     const auto isKnown = [&](SurfaceFormat format) {  // newer GPUs have no program for UYVY
@@ -57,20 +65,19 @@ Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
         const SurfaceFormat format = sample.surface->GetFormat();
         return IsTiled(format) || (wantsPlanes && isKnown(format)) || (wanted != 0 && format == NV12);
     };
-    std::vector<Copy> last = std::exchange(copies_, {});
     copies_.reserve(params.pictures.size());
     for (size_t i = 0; i < params.pictures.size(); ++i) {
         BltSample& sample = params.pictures[i];
         // One field alone needs no neighbours.
         if ((i != params.current && params.deinterlacer < 2) || !needsCopy(sample)) continue;
         const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
-        auto copy = std::ranges::find_if(last, [&](const Copy& made) {
+        auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
             return made.surface && !params.isJump && sample.start != 0 && made.start == sample.start &&
                    made.hasFields == hasFields && made.source.Get() == sample.surface;
         });
-        const bool isReady = copy != last.end();
-        if (!isReady) copy = std::ranges::find_if(last, [](const Copy& made) { return !!made.surface; });
-        copies_.push_back(copy != last.end() ? std::move(*copy) : Copy{});
+        const bool isReady = copy != last_.end();
+        if (!isReady) copy = std::ranges::find_if(last_, [](const Copy& made) { return !!made.surface; });
+        copies_.push_back(copy != last_.end() ? std::move(*copy) : Copy{});
         if (!isReady) {
             const bool isPacked = IsPacked(sample.surface->GetFormat());
             copies_.back().hasFields = hasFields;

@@ -26,10 +26,12 @@ private:
         OwnedSurface surface;
     };
 
+    Status ReplaceAll(BltParams& params, bool wantsPlanes);
     Status Fill(Copy& copy, const BltSample& sample, SurfaceFormat format) const;
 
     MmdDeviceBase& device_;
     std::vector<Copy> copies_;
+    std::vector<Copy> last_;  ///< those of the last blit during the next one
 };
 
 }  // namespace mmd

@@ -76,7 +76,7 @@ Status ChangeColors(const std::array<const HwSurface*, 2>& target,
                     const programs::PlanePart& part, const ColorChange& change) {
     constexpr std::array<uint16_t, 2> kThreads{8, 8};
     using Rows = std::array<std::array<uint32_t, 4>, sizeof(change.white) / 16>;
-    std::vector<ConstantRegister> white;
+    ConstantList white;
     for (const auto& row : std::bit_cast<Rows>(change.white))
         white.push_back({static_cast<uint32_t>(white.size()), row});
     const auto& [newLuma, newChroma] = target;
@@ -85,7 +85,7 @@ Status ChangeColors(const std::array<const HwSurface*, 2>& target,
     return ColorPass(*newChroma, kColorChanger)
         .Constants(PartConstants(
             part, {{flag(change.knowsSkin), flag(change.usesTables), flag(change.stretchesWhite), pitch}}))
-        .Constants(std::move(white))
+        .Constants(white)
         .Image(*source[1])
         .Image(*source[0])
         .Writes(*newChroma)

@@ -27,7 +27,7 @@ std::array<float, 4> TexelOf(const HwSurface& plane) {
 /// From all of the first plane to all of another, or to as much as it fills.
 enum class Fit : uint8_t { Scaled, Unscaled };
 Status DrawAll(MmdDeviceBase& device, const ShaderPass& pass, const HwSurface& target,
-               const PassList<const HwSurface*>& images, const std::vector<ConstantRegister>& constants,
+               const PassList<const HwSurface*>& images, std::span<const ConstantRegister> constants,
                Fit fit = Fit::Scaled) {
     return RunPass(device, pass,
                    {.targets = {&target},
@@ -86,9 +86,12 @@ Status LimitBlockSteps(MmdDeviceBase& device, const HwSurface& target, const HwS
 Status JoinSmallLuma(MmdDeviceBase& device, const HwSurface& target, const SmallLuma& planes,
                      const SmallLumaWeights& weights) {
     const auto& [leastWidth, width, ringingPart, ringingOffset, unused, blockPart, blockOffset] = weights;
-    std::vector<ConstantRegister> constants = FloatConstants(
-        {TexelOf(planes.source), {ringingPart, ringingOffset, 1}, {blockPart, blockOffset, unused}});
-    for (const float part : DifferenceCurve(leastWidth, width)) {
+    const std::array<float, 32> curve = DifferenceCurve(leastWidth, width);
+    FixedList<ConstantRegister, 3 + curve.size()> constants;
+    for (const ConstantRegister& constant : FloatConstants(
+             {TexelOf(planes.source), {ringingPart, ringingOffset, 1}, {blockPart, blockOffset, unused}}))
+        constants.push_back(constant);
+    for (const float part : curve) {
         const auto index = static_cast<uint32_t>(constants.size());
         constants.push_back({index, {std::bit_cast<uint32_t>(part)}});
     }

@@ -111,6 +111,7 @@ Status MosquitoNoiseReducer::EnsureMaps(const HwSurface& luma) {
 }
 
 Status MosquitoNoiseReducer::Run(const EnhancementStep& step) {
+    static const RingingTable curve = RingingCurve();
     const PerfScope section(device_, 57);
     const HwSurface &target = *FindPlane(step.to, 0), &luma = *FindPlane(step.from, 0);
     Status status = EnsureMaps(luma);
@@ -121,7 +122,7 @@ Status MosquitoNoiseReducer::Run(const EnhancementStep& step) {
     const RingingWeights weights{*blurredRanges_->MainPlane(), *weights_->MainPlane(), *limits_->MainPlane()};
     status = DetectRinging(device_, luma, maps, quarter, contours_);
     if (status == Status::Ok)
-        status = BlurRingingMaps(device_, maps, weights, RingingCurve(), width, height, ringing_);
+        status = BlurRingingMaps(device_, maps, weights, curve, width, height, ringing_);
     if (status == Status::Ok)
         status = SmoothQuarter(device_, quarter, smooth, weights.ranges, width, height, width);
     if (status == Status::Ok)

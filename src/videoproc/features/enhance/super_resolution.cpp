@@ -27,8 +27,7 @@ constexpr std::array<std::array<float, 3>, 2 * kStrongest + 1> kBandStrengths{{
 }};
 
 /// What the programs are told of the picture, and three numbers of their own.
-std::vector<ConstantRegister> BandConstants(uint32_t first, const HwSurface& luma, float a, float b,
-                                            float c) {
+ConstantList BandConstants(uint32_t first, const HwSurface& luma, float a, float b, float c) {
     const auto groups = static_cast<uint32_t>(DivideUp(luma.width, 4));
     const auto word = [](float value) { return std::bit_cast<uint32_t>(value); };
     return {{first, {luma.width, luma.height, groups, luma.GetPitchInFormat(HwFormat::R32)}},

@@ -4,10 +4,10 @@
 #include <bit>
 #include <cmath>
 #include <numeric>
-#include <vector>
 
 #include "gpu/instruments/perf_scope.h"
 #include "services/bytes.h"
+#include "services/kept_memory.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
@@ -206,8 +206,8 @@ Status BorderDetector::Detect(const HwSurface& luma, const FeatureSettings& sett
     if (status != Status::Ok) return status;
 
     // The GPU may still be at work on this picture; what it found in the one before will do.
-    std::vector<uint8_t> rowMarks(static_cast<size_t>(height)), columnMarks(static_cast<size_t>(width));
-    std::vector<uint32_t> rows(4 * static_cast<size_t>(height));
+    KeptList<uint8_t> rowMarks(static_cast<size_t>(height)), columnMarks(static_cast<size_t>(width));
+    KeptList<uint32_t> rows(4 * static_cast<size_t>(height));
     const bool hasRows = rowMarks_.Next(std::as_writable_bytes(std::span(rowMarks))) == Status::Ok;
     const bool hasColumns = columnMarks_.Next(std::as_writable_bytes(std::span(columnMarks))) == Status::Ok;
     const bool hasSums = rows_.Next(std::as_writable_bytes(std::span(rows))) == Status::Ok;

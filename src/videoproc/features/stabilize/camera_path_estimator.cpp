@@ -88,13 +88,17 @@ void CameraPathEstimator::Restart() {
 }
 
 void CameraPathEstimator::Advance(size_t paths) {
+    const auto addNewest = [](auto& frames) {
+        frames.reserve(kMostFrames + 1);
+        frames.emplace(frames.begin());
+    };
     for (size_t i = 0; i < paths; ++i) {
-        paths_[i].emplace_front();
+        addNewest(paths_[i]);
         // Paths that weren't followed until now begin with nothing.
         paths_[i].resize(std::min(frames_.size() + 1, kMostFrames));
     }
     for (size_t i = paths; i < paths_.size(); ++i) paths_[i].clear();
-    frames_.emplace_front();
+    addNewest(frames_);
     if (frames_.size() > kMostFrames) frames_.pop_back();
 }
 
@@ -109,7 +113,7 @@ void CameraPathEstimator::Estimate(const SearchedFrame& frame, const PathSetting
     const float scale = width / std::max(frame.width, 1.0f);
     options.margins = {record.leftBorder * scale + static_cast<float>(frame.level.step[0]) / 2,
                        record.topBorder * scale + static_cast<float>(frame.level.step[1]) / 2};
-    std::vector<BlockMatch> blocks = MatchBlocks(frame.vectors, frame.level, options);
+    KeptList<BlockMatch> blocks = MatchBlocks(frame.vectors, frame.level, options);
     if (settings_.models.outlierRounds == 0)
         settings_.models.outlierRounds =
             std::max(62500 / std::max(static_cast<uint32_t>(blocks.size()), 1u), 1u);
@@ -208,7 +212,7 @@ float CameraPathEstimator::Sum(const Path& path, size_t channel, size_t from, si
 
 CameraPathEstimator::Smoothed CameraPathEstimator::Smooth(const Path& path, size_t channel,
                                                           const Window& window, size_t output) const {
-    std::vector<PathFit::Sample> samples;
+    KeptList<PathFit::Sample> samples;
     PathFit fit;
     double place = 0;
     Smoothed result;
@@ -396,7 +400,7 @@ void CameraPathEstimator::SmoothParts(const SearchedFrame& frame, MotionModels& 
 // One motion that all parts share.
 
 void CameraPathEstimator::AddSharedPath(const MotionModels& models, bool isPresent) {
-    std::vector<const MotionModel*> strong;
+    KeptList<const MotionModel*> strong;
     float weight = 0;
     for (size_t i = 0; i < settings_.models.count; ++i)
         if (models[i].weight > totalWeight_ * settings_.strongShare / 100) {

@@ -2,11 +2,11 @@
 
 #include <array>
 #include <cstdint>
-#include <deque>
 #include <span>
 #include <vector>
 
 #include "programs/block_search.h"
+#include "services/kept_memory.h"
 #include "videoproc/features/stabilize/frame_record.h"
 #include "videoproc/features/stabilize/motion_models.h"
 #include "videoproc/features/stabilize/path_settings.h"
@@ -40,7 +40,7 @@ private:
         float weight = 0;
         bool isPresent = false;
     };
-    using Path = std::deque<PathFrame>;
+    using Path = std::vector<PathFrame>;
     struct FrameState {
         bool isStill = false;
         uint32_t fade = 0;
@@ -86,13 +86,13 @@ private:
     uint32_t FindFlags(const Path& path, size_t output, bool restarts) const;
 
     PathSettings settings_;
-    std::vector<BlockMatch> lastBlocks_;
+    KeptList<BlockMatch> lastBlocks_;
     float totalWeight_ = 0;
     std::array<Path, kMostModels> paths_;
-    std::deque<FrameState> frames_;
+    std::vector<FrameState> frames_;
     std::array<std::array<float, 4>, kMostModels> carried_{};  ///< for frames in which the camera is still
     std::array<float, 4> strengths_{};
-    std::array<std::vector<float>, 2> deviations_;
+    std::array<KeptList<float>, 2> deviations_;
     float shakeRatio_ = 0;
 };
 

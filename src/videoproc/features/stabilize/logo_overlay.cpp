@@ -48,7 +48,7 @@ Status BlendLogo(VideoSurface& target, const VideoSurface& logo, const SurfaceRe
     const auto& toYuv = CscMatrix(ColorConversion::RgbToBt709).Rows();
     const auto part = [](uint32_t size) { return 1 / static_cast<float>(size); };
     const HwSurface& sign = *logo.MainPlane();
-    std::vector<ConstantRegister> constants = FloatConstants({{1, alpha}});
+    ConstantList constants = FloatConstants({{1, alpha}});
     const auto add = [&](uint32_t index, const std::array<float, 4>& value) {
         constants.push_back({index, std::bit_cast<std::array<uint32_t, 4>>(value)});
     };

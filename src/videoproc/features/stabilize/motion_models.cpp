@@ -79,11 +79,11 @@ float ErrorOf(const BlockMatch& block, const Similarity& model) {
 /// The blocks of one model.
 class ModelBlocks {
 public:
-    ModelBlocks(std::vector<BlockMatch>& all, uint32_t model) {
+    ModelBlocks(KeptList<BlockMatch>& all, uint32_t model) {
         for (BlockMatch& block : all)
             if (block.isValid && block.model == model) Add(block);
     }
-    explicit ModelBlocks(std::vector<BlockMatch>& all) {
+    explicit ModelBlocks(KeptList<BlockMatch>& all) {
         for (BlockMatch& block : all)
             if (block.isValid) Add(block);
     }
@@ -115,7 +115,7 @@ public:
         for (const BlockMatch* const block : blocks_)
             squares += (block->error - mean) * (block->error - mean);
         const double limit = settings.outlierDistance * std::sqrt(squares / std::max(count - 1, 1.0));
-        std::vector<BlockMatch*> outliers{worst};
+        KeptList<BlockMatch*> outliers{worst};
         for (BlockMatch* const block : blocks_)
             if (block != worst && std::fabs(block->error - mean) > limit) outliers.push_back(block);
         for (BlockMatch* const block : outliers) Remove(*block);
@@ -128,14 +128,14 @@ private:
         sums_.Add(block);
     }
 
-    std::vector<BlockMatch*> blocks_;
+    KeptList<BlockMatch*> blocks_;
     Moments sums_;
 };
 
 /// Fits a model again and again, each time without the blocks that it didn't suit.
 template <typename Fit>
-MotionModel FitRobustly(std::vector<BlockMatch>& all, uint32_t index, const ModelSettings& settings,
-                        float width, Fit fit) {
+MotionModel FitRobustly(KeptList<BlockMatch>& all, uint32_t index, const ModelSettings& settings, float width,
+                        Fit fit) {
     ModelBlocks blocks(all, index);
     const float least = static_cast<float>(all.size()) * settings.leastShare;
     MotionModel model{.allWeight = blocks.Sums().Weight()};
@@ -202,11 +202,11 @@ std::array<float, kMostModels> FindPriors(const BlockMatch& block, std::span<con
     return priors;
 }
 
-Similarities LabelBlocks(std::vector<BlockMatch>& blocks, std::span<const BlockMatch> before,
+Similarities LabelBlocks(KeptList<BlockMatch>& blocks, std::span<const BlockMatch> before,
                          const ModelSettings& settings, float width) {
     constexpr float kFirstTrust = 0.01f, kLeastWeight = 0.5f;
     Similarities models = SeedModels(blocks, settings.count, width);
-    std::vector<std::array<float, kMostModels>> priors;
+    KeptList<std::array<float, kMostModels>> priors;
     for (const BlockMatch& block : blocks) priors.push_back(FindPriors(block, before, settings));
     for (uint32_t round = 0; round < settings.labelRounds; ++round) {
         const bool repeatsOldLabels = round == 0 && !before.empty();
@@ -263,8 +263,8 @@ public:
         }
     }
 
-    std::vector<Cell> FindPeaks(uint32_t most, int32_t radius) const {
-        std::vector<Cell> peaks;
+    KeptList<Cell> FindPeaks(uint32_t most, int32_t radius) const {
+        KeptList<Cell> peaks;
         while (peaks.size() < most) {
             std::optional<Cell> best;
             for (int32_t x = 0; x < kCells; ++x)
@@ -290,7 +290,7 @@ private:
         return true;
     }
 
-    std::vector<float> weights_;
+    KeptList<float> weights_;
 };
 
 uint32_t FindNearest(const Cell& cell, std::span<const Cell> peaks) {
@@ -313,10 +313,10 @@ int32_t Flatten(int32_t cost) {
 
 }  // namespace
 
-std::vector<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
-                                    const programs::SearchLevel& level, const MatchOptions& options) {
+KeptList<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
+                                 const programs::SearchLevel& level, const MatchOptions& options) {
     const auto width = static_cast<float>(level.width), height = static_cast<float>(level.height);
-    std::vector<BlockMatch> blocks;
+    KeptList<BlockMatch> blocks;
     blocks.reserve(vectors.size());
     for (const programs::BlockVector& found : vectors) {
         std::array costs{found.least, found.next, found.most};
@@ -339,7 +339,7 @@ std::vector<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vecto
     return blocks;
 }
 
-MotionModels FindModelsByNeighbours(std::vector<BlockMatch>& blocks, std::span<const BlockMatch> before,
+MotionModels FindModelsByNeighbours(KeptList<BlockMatch>& blocks, std::span<const BlockMatch> before,
                                     const ModelSettings& settings, float width) {
     LabelBlocks(blocks, before, settings, width);
     MotionModels models{};
@@ -350,9 +350,8 @@ MotionModels FindModelsByNeighbours(std::vector<BlockMatch>& blocks, std::span<c
     return models;
 }
 
-MotionModels FindModelsByVectors(std::vector<BlockMatch>& blocks, const ModelSettings& settings,
-                                 float width) {
-    const std::vector<Cell> peaks = VectorHistogram(blocks).FindPeaks(settings.count, settings.peakRadius);
+MotionModels FindModelsByVectors(KeptList<BlockMatch>& blocks, const ModelSettings& settings, float width) {
+    const KeptList<Cell> peaks = VectorHistogram(blocks).FindPeaks(settings.count, settings.peakRadius);
     for (BlockMatch& block : blocks) block.model = FindNearest(Cell(block.vector), peaks);
     MotionModels models{};
     for (uint32_t k = 0; k < settings.count; ++k)
@@ -362,7 +361,7 @@ MotionModels FindModelsByVectors(std::vector<BlockMatch>& blocks, const ModelSet
     return models;
 }
 
-Similarity FitSingleModel(std::vector<BlockMatch>& all, float width) {
+Similarity FitSingleModel(KeptList<BlockMatch>& all, float width) {
     constexpr float kErrorLimit = 4, kLeastShare = 0.003125f;
     ModelBlocks blocks(all);
     const float least = static_cast<float>(all.size()) * kLeastShare;

@@ -3,9 +3,9 @@
 #include <array>
 #include <cstdint>
 #include <span>
-#include <vector>
 
 #include "programs/block_search.h"
+#include "services/kept_memory.h"
 
 namespace mmd {
 
@@ -31,8 +31,8 @@ struct MatchOptions {
     std::array<float, 2> margins{};  ///< pixels of the level that don't count, if `hasMargins`
     bool hasMargins = false;
 };
-std::vector<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
-                                    const programs::SearchLevel& level, const MatchOptions& options);
+KeptList<BlockMatch> MatchBlocks(std::span<const programs::BlockVector> vectors,
+                                 const programs::SearchLevel& level, const MatchOptions& options);
 
 /// Turns, scales and moves.
 struct Similarity {
@@ -63,12 +63,12 @@ struct ModelSettings {
 };
 
 /// Blocks keep the company of the picture before. The first model stands still, if there are more than one.
-MotionModels FindModelsByNeighbours(std::vector<BlockMatch>& blocks, std::span<const BlockMatch> before,
+MotionModels FindModelsByNeighbours(KeptList<BlockMatch>& blocks, std::span<const BlockMatch> before,
                                     const ModelSettings& settings, float width);
 /// Each frequent vector is a model.
-MotionModels FindModelsByVectors(std::vector<BlockMatch>& blocks, const ModelSettings& settings, float width);
+MotionModels FindModelsByVectors(KeptList<BlockMatch>& blocks, const ModelSettings& settings, float width);
 
 /// What the whole picture does. Only moves by nothing if its blocks don't agree.
-Similarity FitSingleModel(std::vector<BlockMatch>& blocks, float width);
+Similarity FitSingleModel(KeptList<BlockMatch>& blocks, float width);
 
 }  // namespace mmd

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "programs/block_search.h"
+#include "services/kept_memory.h"
 #include "videoproc/features/stabilize/motion_models.h"
 
 namespace mmd {
@@ -54,7 +55,7 @@ struct PredictorInput {
     Similarity model{};
     float nearness = 2;  ///< of frequent vectors, in blocks of the level
 };
-std::vector<programs::BlockPredictor> PredictBlocks(const programs::SearchLevel& level,
-                                                    const PredictorInput& input);
+KeptList<programs::BlockPredictor> PredictBlocks(const programs::SearchLevel& level,
+                                                 const PredictorInput& input);
 
 }  // namespace mmd

@@ -150,17 +150,17 @@ Status StabilizationFeature::MakeSmaller(const HwSurface& luma) {
 }
 
 Status StabilizationFeature::ReadVectors(VideoSurface& memory, size_t index,
-                                         std::vector<programs::BlockVector>& vectors) const {
+                                         KeptList<programs::BlockVector>& vectors) const {
     vectors.resize(levels_[index].blocks);
     return ReadCounts(memory, std::as_writable_bytes(std::span(vectors)));
 }
 
 Status StabilizationFeature::PredictByCpu(size_t index, const StabilizerSettings& settings) {
     PredictorInput input;
-    std::vector<BlockMatch> blocks;
+    KeptList<BlockMatch> blocks;
     if (index != levels_.coarsest) {
         const SearchLevel& smaller = levels_[index + 1];
-        std::vector<programs::BlockVector> vectors;
+        KeptList<programs::BlockVector> vectors;
         const Status status = ReadVectors(VectorsOf(index + 1), index + 1, vectors);
         if (status != Status::Ok) return status;
         blocks = MatchBlocks(vectors, smaller, settings.path.matches);
@@ -169,7 +169,7 @@ Status StabilizationFeature::PredictByCpu(size_t index, const StabilizerSettings
             input.model = FitSingleModel(blocks, static_cast<float>(smaller.width));
         input.blocks = blocks;
     }
-    const std::vector predictors = PredictBlocks(levels_[index], input);
+    const KeptList<programs::BlockPredictor> predictors = PredictBlocks(levels_[index], input);
     return WriteBytes(*stages_[index].predictors, std::as_bytes(std::span(predictors)),
                       VideoSurface::kWriteOnly);
 }
@@ -251,7 +251,7 @@ Status StabilizationFeature::FindPath(const FeatureSettings& features, const Sta
     record.lag = settings.readsLate ? 1 : 0;
     path.delay = std::min(path.delay, StabilizationFrameRecord::kFrames - 1 - record.lag);
     if (settings.readsLate) turn_ = 1 - turn_;
-    std::vector<programs::BlockVector> vectors;
+    KeptList<programs::BlockVector> vectors;
     const Status status = ReadVectors(VectorsOf(levels_.finest), levels_.finest, vectors);
     if (status != Status::Ok) return status;
     frame.vectors = vectors;
@@ -335,7 +335,7 @@ Status ComparePictures(MmdDeviceBase& device, const PictureComparison& compariso
             if (status == Status::Ok) status = CopyPlane(*smaller[i]->MainPlane(), *picture);
             if (status == Status::Ok) picture = smaller[i]->MainPlane();
         }
-    const std::vector places = PredictBlocks(level, {});
+    const KeptList<programs::BlockPredictor> places = PredictBlocks(level, {});
     if (status == Status::Ok)
         status = KeepSharedValues<programs::BlockPredictor>(device, predictors, places.size());
     if (status == Status::Ok)

@@ -88,7 +88,7 @@ private:
     VideoSurface& VectorsOf(size_t index) const {
         return *stages_[index].vectors[index == levels_.finest ? turn_ : 0];
     }
-    Status ReadVectors(VideoSurface& memory, size_t index, std::vector<programs::BlockVector>& vectors) const;
+    Status ReadVectors(VideoSurface& memory, size_t index, KeptList<programs::BlockVector>& vectors) const;
 
     MmdDeviceBase& device_;
     LevelSettings built_;

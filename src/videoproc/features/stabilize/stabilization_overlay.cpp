@@ -4,6 +4,7 @@
 #include <cmath>
 #include <iterator>
 #include <numbers>
+#include <utility>
 
 #include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/feature_settings.h"
@@ -78,8 +79,10 @@ std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t sho
     constexpr uint32_t kFrames = StabilizationFrameRecord::kFrames;
     std::array<uint32_t, kFrames> order;
     for (uint32_t i = 0; i < kFrames; ++i) order[i] = i;
-    const auto distance = [&](uint32_t frame) { return frame < shown ? shown - frame : frame - shown; };
-    std::ranges::stable_sort(order, {}, distance);
+    const auto distance = [&](uint32_t frame) {
+        return std::pair(frame < shown ? shown - frame : frame - shown, frame);
+    };
+    std::ranges::sort(order, {}, distance);
     return order;
 }
 

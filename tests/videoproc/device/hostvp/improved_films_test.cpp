@@ -14,6 +14,7 @@
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "services/thread_pool.h"
+#include "simulator/gpu/command/skipped_programs.h"
 #include "support/failing_heap.h"
 #include "support/tweak_tool.h"
 #include "videoproc/device/hostvp/host_video_process.h"
@@ -106,6 +107,7 @@ struct FilmsBed : PictureBed {
         AddSamples(params, samples, hasFields ? 1 : 0);
         if (isAtDoubleRate)
             params.rates = {.cadence = Cadence::TwoForOne, .phase = static_cast<uint32_t>(field % 2 + 1)};
+        const sim::LibraryScope library(bed.journal);
         return process.Blt(target, params);
     }
     std::ptrdiff_t CountNewSurfaces(size_t begin) const {
@@ -201,6 +203,29 @@ TEST(ImprovedFilms, LookTheSameAsCopiesAndNeedNoNewMemory) {
             EXPECT_EQ(made, 0) << chip.family << hasFields;
         }
     }
+}
+
+TEST(ImprovedFilms, TakeNothingFromTheHeapOnceTheyRun) {
+    const Settings steadies{{"CmMode_CameraShake", "2"}, {"CmMode_Denoise", "1"}},
+        doubles{{"CmMode_FrameRateConv", "1"}, {"CmMode_Denoise", "1"}};
+    const sim::SkippedPrograms quick;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143})
+        for (const Settings* const settings : {&kRemembers, &kMeasures, &kEnlarges, &steadies, &doubles}) {
+            FilmsBed bed(chip, *settings);
+            bed.isAtDoubleRate = settings == &doubles;
+            const OwnedSurface target = bed.Make(200, 120, NV12), window = bed.Make(200, 120, XRGB8888);
+            for (const bool hasFields : {false, true}) {
+                HostVideoProcess process(bed.device);
+                int field = 2;
+                const auto show = [&] {
+                    const sim::HostScope application;
+                    EXPECT_EQ(bed.Show(process, *target, 0, field, hasFields), Status::Ok);
+                    EXPECT_EQ(bed.Show(process, *window, 0, field++, hasFields), Status::Ok);
+                };
+                EXPECT_EQ(AllocationsOnceSteady(show, 40, 12), 0u)
+                    << settings->front().first << " on " << chip.family << (hasFields ? " with fields" : "");
+            }
+        }
 }
 
 TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {

@@ -27,10 +27,12 @@ public:
           low_(static_cast<float>(range.low)),
           height_(static_cast<float>(range.high) - low_),
           cap_(static_cast<float>(pixels) / 100 * tuning.clipPercent),
-          isPlain_(isPlain) {}
+          isPlain_(isPlain) {
+        for (uint32_t i = 0; i < tuning.bins; ++i) places_[i] = PlaceOf(i);
+    }
 
     void FindNodes(const CurveSmoothing& smoothing) {
-        const std::array deviations = isPlain_ ? std::array<float, 100>{} : MakeDeviationTable();
+        static const std::array deviations = MakeDeviationTable();
         const auto bins = static_cast<float>(tuning_.bins);
         const auto first = static_cast<float>(tuning_.firstBin), end = static_cast<float>(tuning_.endBin);
         float total = 0, sum = 0, previous = 0;
@@ -51,7 +53,15 @@ public:
     }
 
     void Draw(ToneCurve& curve) const {
-        for (uint32_t x = 0; x < curve.size(); ++x) curve[x] = ToCode(Blend(x, Line(x)));
+        std::array<float, std::tuple_size_v<ToneCurve>> lines;
+        DrawLines(lines);
+        const uint32_t step = 1024 / tuning_.bins;
+        for (uint32_t begin = 0; begin < curve.size(); begin += step) {
+            const uint32_t bin = begin / step, end = std::min<uint32_t>(begin + step, curve.size());
+            const bool isInside = bin >= tuning_.firstBin && bin < tuning_.endBin;
+            const float share = isInside ? tuning_.strength * tuning_.mix : 0;
+            for (uint32_t x = begin; x < end; ++x) curve[x] = ToCode(Blend(x, lines[x], share));
+        }
     }
 
 private:
@@ -85,25 +95,23 @@ private:
         return step - 1;
     }
 
-    float Line(uint32_t x) const {
-        const uint32_t step = 1024 / tuning_.bins;
-        uint32_t right = std::min(x / step, tuning_.bins - 1);
-        while (right < tuning_.bins && PlaceOf(right) <= x) ++right;
-        while (right > 0 && PlaceOf(right - 1) > x) --right;
-        if (right == 0) return static_cast<float>(nodes_[0]);
-        if (right == tuning_.bins) return static_cast<float>(nodes_[right - 1]);
-        const auto from = static_cast<float>(PlaceOf(right - 1)), to = static_cast<float>(PlaceOf(right));
-        const auto a = static_cast<float>(nodes_[right - 1]), b = static_cast<float>(nodes_[right]);
-        return a + (b - a) * (static_cast<float>(x) - from) / (to - from);
+    /// From node to node, and level before the first and behind the last one.
+    void DrawLines(std::span<float> lines) const {
+        for (uint32_t x = 0, right = 0; x < lines.size(); ++right) {
+            const bool isLast = right == tuning_.bins;
+            const auto end = isLast ? static_cast<uint32_t>(lines.size()) : places_[right];
+            const uint32_t left = right == 0 ? 0 : right - 1, next = isLast ? left : right;
+            const auto from = static_cast<float>(places_[left]), to = static_cast<float>(places_[next]);
+            const auto a = static_cast<float>(nodes_[left]), b = static_cast<float>(nodes_[next]);
+            const float width = left == next ? 1 : to - from;
+            for (; x < end; ++x) lines[x] = a + (b - a) * (static_cast<float>(x) - from) / width;
+        }
     }
 
-    float Blend(uint32_t x, float line) const {
+    float Blend(uint32_t x, float line, float share) const {
         if (!tuning_.blendsLinear) return line;
         const float straight = height_ * static_cast<float>(x) / 1024 + low_;
         if (isPlain_) return (1 - tuning_.strength) * straight + tuning_.strength * line;
-        const uint32_t bin = x / (1024 / tuning_.bins);
-        const bool isInside = bin >= tuning_.firstBin && bin < tuning_.endBin;
-        const float share = isInside ? tuning_.strength * tuning_.mix : 0;
         const float most = tuning_.maxDeviation * kHighestTone;
         return std::clamp((1 - share) * straight + share * line, straight - most, straight + most);
     }
@@ -112,7 +120,7 @@ private:
     const EqualisationTuning& tuning_;
     const float low_, height_, cap_;
     const bool isPlain_;
-    std::array<uint32_t, kMostBins> nodes_{};
+    std::array<uint32_t, kMostBins> nodes_{}, places_{};
 };
 
 void RollOffDark(ToneCurve& curve, uint32_t low) {

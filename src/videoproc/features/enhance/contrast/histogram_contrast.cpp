@@ -76,6 +76,21 @@ float RaiseStudioLuma(float luma, float exponent) {
     return place <= 0 || place >= 1 ? luma : (std::pow(place, exponent) * kRange + kBlack) / 255;
 }
 
+/// Up to half a step. Each picture begins one number later than the one before.
+class DitherNoise {
+public:
+    std::span<const float> For(uint32_t picture, size_t count) {
+        constexpr size_t kRepeat = 128;
+        for (values_.reserve(kRepeat + count); values_.size() < kRepeat + count;)
+            values_.push_back((static_cast<float>(random_.Next()) * 0x1p-32f - 0.5f) / 255);
+        return std::span(values_).subspan(picture % kRepeat, count);
+    }
+
+private:
+    XorShift random_;
+    std::vector<float> values_;
+};
+
 /// What the device's last video processor left.
 struct ContrastRecord {
     std::optional<ContrastCurve> curve;
@@ -187,22 +202,18 @@ Status HistogramContrast::WriteTable(const HistogramContrastSettings& settings) 
     return WriteBytes(*table_, std::as_bytes(std::span(lumas)));
 }
 
-/// Another noise for each picture, up to half a step.
+/// Another noise for each picture.
 Status HistogramContrast::WriteDither() {
-    constexpr uint32_t kRepeat = 128;
     if (!dither_) {
         const Status status = CreateSurface(device_, dither_, kDitherSize, kDitherSize,
                                             SurfaceFormat::X32B32G32R32F, {.heapType = HeapType::Dynamic});
         if (status != Status::Ok) return status;
     }
-    XorShift random;
-    for (uint32_t i = 0; i < pictures_ % kRepeat; ++i) random.Next();
     SurfaceLock lock(*dither_, VideoSurface::kDiscard);
     if (lock.Result() != Status::Ok) return lock.Result();
-    for (size_t i = 0; i + sizeof(float) <= lock.Bytes().size(); i += sizeof(float)) {
-        const float value = (static_cast<float>(random.Next()) * 0x1p-32f - 0.5f) / 255;
-        std::memcpy(&lock.Bytes()[i], &value, sizeof(value));
-    }
+    const auto noise =
+        std::as_bytes(device_.Get<DitherNoise>().For(pictures_, lock.Bytes().size() / sizeof(float)));
+    std::ranges::copy(noise, lock.Bytes().begin());
     return lock.Unlock();
 }
 

@@ -71,7 +71,7 @@ std::array<float, 4> StepsOf(DeintProgram program, const DeintFactors& f) {
 
 /// How much motion counts, by level: where it starts and ends. Programs for whole frames get their steps
 /// here.
-std::vector<ConstantRegister> MotionConstants(DeintProgram program, const DeintFactors& f, bool intoFrame) {
+ConstantList MotionConstants(DeintProgram program, const DeintFactors& f, bool intoFrame) {
     using enum DeintProgram;
     constexpr float kLevel = 1.0f / 255, kUnit = kLevel / 64;
     constexpr float kLow = 0.0392157f, kHigh = 0.156863f, kSmallUnit = 0.0000612745f;  // of 10, 40 and 1 / 64
@@ -79,7 +79,7 @@ std::vector<ConstantRegister> MotionConstants(DeintProgram program, const DeintF
     if (program == MA1) return FloatConstants({{f.Other(), f.isOdd, 0, 0}});
     const auto half = SameFour(0.5f), low = SameFour(kLow), high = SameFour(kHigh),
                unit = SameFour(kSmallUnit);
-    std::vector<ConstantRegister> constants = FloatConstants({half, low, high, unit});
+    ConstantList constants = FloatConstants({half, low, high, unit});
     if (program == MA2)
         constants = FloatConstants({SameFour(144 * kLevel),
                                     SameFour(16 * kLevel),
@@ -140,7 +140,7 @@ Status DrawDeint(MmdDeviceBase& device, DeintProgram program, const DeintPlanes&
 
     const DeintFactors factors{static_cast<float>(present.GetWidthInFormat(HwFormat::R8G8B8A8)), bottom - top,
                                isOdd ? 1.0f : 0.0f};
-    const std::vector<ConstantRegister> constants = MotionConstants(program, factors, intoFrame);
+    const ConstantList constants = MotionConstants(program, factors, intoFrame);
     work.constants = constants;
     if (!intoFrame) work.step = StepsOf(program, factors);
     const DeintRow& row = DeintRowOf(program);
