@@ -9,6 +9,7 @@
 
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"
+#include "services/kept_memory.h"
 #include "videoproc/compose/compose_plan.h"
 #include "videoproc/device/frame_plan.h"
 #include "videoproc/features/frc/rate_conversion.h"
@@ -40,9 +41,9 @@ struct PcomStream {
         /// The picture as it was before its light changed, if its luma or its own alpha tells where the
         /// surface shows.
         VideoSurface* shape = nullptr;
-        std::optional<Made> made{};   ///< without it, all is as the stream says
-        std::vector<Picture> past{};  ///< the oldest first
-        std::vector<Picture> future{};
+        std::optional<Made> made{};  ///< without it, all is as the stream says
+        KeptList<Picture> past{};    ///< the oldest first
+        KeptList<Picture> future{};
     };
 
     std::array<View, 2> views{};  ///< a second one for the other eye

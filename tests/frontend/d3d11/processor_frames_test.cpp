@@ -58,22 +58,26 @@ TEST(ProcessorFrames, AreBlackAroundASingleVideo) {
 
 /// A film and windows above it that overlap in steps.
 TEST(ProcessorFrames, TakeNoNewMemoryOnceTheyAreSteady) {
-    Application app;
-    const Ticket* const output = app.Output(app.Surface(sim::kXrgb8888, 0));
-    const std::array films{app.Input(app.Surface(sim::kNv12, 90)), app.Input(app.Surface(sim::kNv12, 99))};
-    std::vector<DxxProcessorStream> streams(8);
-    for (int32_t i = 1; i < 8; ++i) {
-        const HostRect place{4 * i, 3 * i, 4 * i + 24, 3 * i + 20};
-        app.Set(&Table::SetDestinationRect, uint32_t(i), 1, &place);
-        app.Set(&Table::SetAlpha, uint32_t(i), 1, 0.9f);
-        streams[size_t(i)] = {.isEnabled = 1, .input = app.Input(app.Surface(sim::kArgb8888, 200))};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        SCOPED_TRACE(chip.family);
+        Application app(chip);
+        const Ticket* const output = app.Output(app.Surface(sim::kXrgb8888, 0));
+        const std::array films{app.Input(app.Surface(sim::kNv12, 90)),
+                               app.Input(app.Surface(sim::kNv12, 99))};
+        std::vector<DxxProcessorStream> streams(8);
+        for (int32_t i = 1; i < 8; ++i) {
+            const HostRect place{4 * i, 3 * i, 4 * i + 24, 3 * i + 20};
+            app.Set(&Table::SetDestinationRect, uint32_t(i), 1, &place);
+            app.Set(&Table::SetAlpha, uint32_t(i), 1, 0.9f);
+            streams[size_t(i)] = {.isEnabled = 1, .input = app.Input(app.Surface(sim::kArgb8888, 200))};
+        }
+        uint32_t frame = 0;
+        const auto show = [&] {
+            streams[0] = {.isEnabled = 1, .input = films[frame % 2]};
+            EXPECT_EQ(app.Blit(output, streams, frame++), 0u);
+        };
+        EXPECT_EQ(AllocationsOnceSteady(show, 20), 0u);
     }
-    uint32_t frame = 0;
-    const auto show = [&] {
-        streams[0] = {.isEnabled = 1, .input = films[frame % 2]};
-        EXPECT_EQ(app.Blit(output, streams, frame++), 0u);
-    };
-    EXPECT_EQ(AllocationsOnceSteady(show, 20), 0u);
 }
 
 /// It is single also if the application names a stream that it has switched off, and if it fades.
