@@ -72,6 +72,7 @@ StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features) {
         settings.method = Method::Newer;
     if (settings.method == Method::None) return settings;
     ReadSearch(features, settings);
+    settings.findsPath = settings.method == Method::Older || features.Tuned("ShakePath", true);
     settings.path =
         ReadPathSettings(features, settings.method == Method::Older ? PathSettings::Kind::SeparateParts
                                                                     : PathSettings::Kind::SharedMotion);
@@ -86,6 +87,7 @@ StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features) {
     StabilizerSettings settings;
     if (!features.HasShaders({85, 120, 121, 122, 133, 134})) return settings;
     settings.method = Method::Field;
+    settings.findsPath = false;
     ReadSearch(features, settings);
     settings.readsLate = false;
     const uint32_t view = features.Tuned("ShakeHalfView", 0u);
@@ -278,7 +280,9 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
     }
     LevelSettings levels = settings.levels;
     levels.size = {picture.GetWidth(), picture.GetHeight()};
-    restarts = restarts || !isActive_ || built_ != levels || method_ != settings.method;
+    // A path can't go on behind pictures that it doesn't know.
+    const bool isPathNew = !std::exchange(foundPath_, settings.findsPath) && settings.findsPath;
+    restarts = restarts || !isActive_ || built_ != levels || method_ != settings.method || isPathNew;
     isActive_ = true;
     Status status = Prepare(levels, settings);
     if (status == Status::Ok) status = MakeSmaller(*luma);
@@ -289,7 +293,7 @@ Status StabilizationFeature::Process(VideoSurface& picture, const FeatureSetting
     if (status == Status::Ok && refines)
         status = refinement_.Run(*vectors->MainPlane(), *luma, *stages_[0].before->MainPlane(), finest,
                                  settings.refinement);
-    if (status == Status::Ok && settings.method != Method::Field)
+    if (status == Status::Ok && settings.findsPath)
         status = FindPath(features, settings, *luma, record, restarts);
     if (status == Status::Ok) status = KeepPictures(*luma);
     if (status == Status::Ok && refines) status = refinement_.ShowIn(*luma, settings.refinement.view);

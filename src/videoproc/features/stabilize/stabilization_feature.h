@@ -26,11 +26,12 @@ struct StabilizerSettings {
         None,
         Older,  ///< the CPU guides the search and waits for each picture
         Newer,  ///< the GPU searches alone, and the CPU reads what it found in the frame before
-        Field,  ///< how each part of a picture moved; no camera is looked for
+        Field,  ///< how each part of a picture moved
     };
 
     Method method = Method::None;
     LevelSettings levels{};  ///< but for the picture's size
+    bool findsPath = true;   ///< of the camera; developers may want the search alone
     PathSettings path{};
     bool predictsOnGpu = true;
     PredictorSource predictor{};  ///< otherwise
@@ -97,6 +98,7 @@ private:
     size_t turn_ = 0;
     bool isActive_ = false;
     Method method_{};
+    bool foundPath_ = false;             ///< with the last picture
     std::optional<size_t> borderLevel_;  ///< the largest picture that isn't too large
     BorderDetector borders_;
     CameraPathEstimator estimator_;

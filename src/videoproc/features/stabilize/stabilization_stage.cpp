@@ -44,13 +44,13 @@ Status StabilizationStage::Analyze(VideoSurface& picture, const SurfaceRect& /*a
         TracePoint(TraceCategory::Motion);
         record_.isValid = false;
     }
-    restarts_ = !record_.isValid;
+    restarts_ = !record_.isValid && settings_.findsPath;
     return Status::Ok;
 }
 
 Status StabilizationStage::Run(const EnhancementStep& step) {
     const PerfScope section(device_, 18);
-    if (restarts_) {
+    if (!record_.isValid) {
         overlay_.Restart();
         return BlitSurface(step.to, step.from);
     }

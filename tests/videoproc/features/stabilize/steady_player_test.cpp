@@ -266,6 +266,32 @@ bool IsShakeReported(sim::Testbed& bed) {
     return false;
 }
 
+void ExpectUntouched(Dx9Player& player, int frame) {
+    const sim::SurfaceView window = player.Window(),
+                           picture = player.dx9.View(player.pictures[frame % ShakyFilm::kCycle]);
+    for (uint32_t x = 100; x < 380; x += 9)
+        EXPECT_NEAR(std::to_integer<int>(window.Row(0, 130)[4 * x + 1]),
+                    (std::to_integer<int>(picture.Row(0, 130)[x]) - 16) * 255 / 219, 4);
+}
+
+/// Developers may want to see the search alone. The path that is found later begins there.
+TEST(SteadyPlayer, SteadiesNothingWithoutACameraPath) {
+    TweakTool tool;
+    tool.Set(0, "ShakePath", 0);
+    Dx9Player player({.chip = sim::kChip130, .settings = {{"CmMode_CameraShake", "2"}, {"TPActive", "1"}}});
+    const ShakyFilm film;
+    int frame = 0;
+    for (; frame < 12; ++frame) ASSERT_EQ(player.Show(film, frame), 0u);
+    ExpectUntouched(player, frame - 1);
+    tool.Set(0, "ShakePath", 1);
+    Places places;
+    for (const int first = frame; frame < first + 36; ++frame) {
+        ASSERT_EQ(player.Show(film, frame), 0u);
+        if (frame >= first + 26) places.push_back(FindShown(player.Window(), film.At(frame - 2)));
+    }
+    EXPECT_LT(ShakyFilm::Unrest(places), 2.5f);
+}
+
 /// Users who have their films steadied only when they shake learn that one does. Nothing is changed before.
 TEST(SteadyPlayer, WatchesFilmsThatItMustNotSteady) {
     TweakTool tool;
@@ -279,10 +305,7 @@ TEST(SteadyPlayer, WatchesFilmsThatItMustNotSteady) {
         EXPECT_EQ(IsShakeReported(player.bed), shake != 0);
         EXPECT_LE(
             std::ranges::count(player.bed.journal.escapes, VqEscapes::kSetState, &sim::EscapeCall::code), 5);
-        const sim::SurfaceView window = player.Window(), picture = player.dx9.View(player.pictures[44 % 7]);
-        for (uint32_t x = 100; x < 380; x += 9)
-            EXPECT_NEAR(std::to_integer<int>(window.Row(0, 130)[4 * x + 1]),
-                        (std::to_integer<int>(picture.Row(0, 130)[x]) - 16) * 255 / 219, 4);
+        ExpectUntouched(player, 44);
     }
 }
 
