@@ -36,10 +36,12 @@ bool NeedsLastPass(const AdapterCore& adapter) {
 uint32_t ToByte(float part) { return static_cast<uint32_t>(std::clamp(part, 0.0f, 1.0f) * 255); }
 
 PcomLayer MakeBackground(const PcomFrame::Background& background, const PixelRect& area,
-                         const PictureColors& shown) {
-    const bool isStudio = shown.isStudio && shown.matrix != PictureColors::Matrix::Bt2020;
-    const CscMatrix toRgb(isStudio ? ColorConversion::Bt709ToStudioRgb : ColorConversion::Bt709ToRgb);
-    const std::array<float, 3> color = background.isYuv ? toRgb.Convert(background.color) : background.color;
+                         const FrameFacts& facts) {
+    PictureColors shown = facts.colors;
+    // The range of wide RGB isn't that of luma, which has the usual one.
+    if (!IsYuv(facts.format)) shown.isStudio |= shown.matrix == PictureColors::Matrix::Bt2020;
+    const std::array<float, 3> color =
+        background.isYuv ? CscMatrix(shown.ToRgb()).Convert(background.color) : background.color;
     return {.destination = area,
             .color = ToByte(background.alpha) << 24 | ToByte(color[0]) << 16 | ToByte(color[1]) << 8 |
                      ToByte(color[2])};
@@ -171,7 +173,7 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame, const FrameFacts& fact
         const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(target)));
         if (area.IsEmpty()) continue;
         layers_.clear();
-        if (frame.background) layers_.push_back(MakeBackground(*frame.background, area, facts.colors));
+        if (frame.background) layers_.push_back(MakeBackground(*frame.background, area, facts));
         for (const PcomStream& stream : frame.streams) {
             const PcomStream::View& view = stream.views[eye];
             if (!view.surface) continue;

@@ -47,6 +47,43 @@ TEST(VpDevice, LaysStreamsOverTheBackground) {
     }
 }
 
+TEST(VpDevice, KeepsTheColorOfYuvBackgrounds) {
+    using Matrix = PictureColors::Matrix;
+    constexpr int kColor[] = {120, 90, 190};
+    const PcomFrame::Background background{
+        .color = {kColor[0] / 255.0f, kColor[1] / 255.0f, kColor[2] / 255.0f}, .isYuv = true};
+    const std::optional<PictureColors> kColors[] = {
+        {}, {{Matrix::Bt709}}, {{Matrix::FullBt601}}, {{Matrix::Bt2020}}, {{Matrix::Bt2020, true}}};
+    for (const sim::Chip& chip : kBothWays)
+        for (const std::optional<PictureColors>& colors : kColors) {
+            SCOPED_TRACE(testing::Message() << chip.family << " " << (colors ? int(colors->matrix) : -1));
+            FrameBed bed(chip);
+            VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+            PcomVpDevice device(bed.device);
+            EXPECT_EQ(device.PrepareFrame(
+                          {.outputs = {&target}, .target = kAll, .colors = colors, .background = background}),
+                      Status::Ok);
+            EXPECT_NEAR(bed.At(target, 0, 20, 20), kColor[0], 2);
+            EXPECT_NEAR(bed.At(target, 1, 20, 10), kColor[1], 2);
+            EXPECT_NEAR(bed.At(target, 1, 21, 10), kColor[2], 2);
+        }
+}
+
+TEST(VpDevice, ShowsBlackYuvBackgroundsAsBlackInAnyRgb) {
+    using Matrix = PictureColors::Matrix;
+    for (const Matrix matrix : {Matrix::Bt601, Matrix::Bt709, Matrix::Bt2020}) {
+        FrameBed bed(sim::kChip146);
+        VideoSurface& target = bed.Target();
+        PcomVpDevice device(bed.device);
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
+                                       .target = kAll,
+                                       .colors = {{matrix}},
+                                       .background = {{.color = {16 / 255.0f, 0.5f, 0.5f}, .isYuv = true}}}),
+                  Status::Ok);
+        for (const int part : bed.PixelAt(target, 20, 20)) EXPECT_LE(part, 1);
+    }
+}
+
 TEST(VpDevice, KeysLumaOfAnyDepthExactly) {
     for (const sim::Chip& chip : kBothWays)
         for (const SurfaceFormat format : {NV12, P010}) {
