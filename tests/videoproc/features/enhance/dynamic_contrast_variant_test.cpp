@@ -21,8 +21,11 @@ TEST(DynamicContrastVariant, ShowsEachPictureOneLate) {
     EXPECT_EQ(show(0), bed.BytesOf(*film[0]));
     EXPECT_EQ(show(1), bed.BytesOf(*film[0]));
     EXPECT_EQ(show(2), bed.BytesOf(*film[1]));
-    variant.Invalidate();
-    EXPECT_EQ(show(1), bed.BytesOf(*film[1]));
+    for (const size_t picture : {1u, 0u, 2u}) {
+        variant.Jump();
+        EXPECT_EQ(show(picture), bed.BytesOf(*film[picture]));
+    }
+    EXPECT_EQ(show(0), bed.BytesOf(*film[2]));
 }
 
 TEST(DynamicContrastVariant, ShowsNothingOfPicturesOfAnotherSize) {

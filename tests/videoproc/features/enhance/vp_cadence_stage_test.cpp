@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/film_bed.h"
 
 namespace mmd::vp_cadence_stage_test {
@@ -125,6 +126,29 @@ TEST(VpCadenceStage, StaysOnePictureLateOnASecondTarget) {
             ASSERT_EQ(twice.Process(picture, params, settings), Status::Ok);
             EXPECT_EQ(bed.Likeness(*picture, *wanted), 99) << i << " on " << target;
         }
+    }
+}
+
+/// Neither a jump nor playing backwards shows in the light of a film.
+TEST(VpCadenceStage, KeepsContrastOverJumps) {
+    FeatureBed bed(sim::kChip130);
+    VpCadenceStage stage(bed.device);
+    const CadenceSettings settings{
+        .contrast = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
+    const OwnedSurface film = bed.Dull(90, 150);
+    std::vector<int> last;
+    for (const int frame : {1, 2, 3, 4, 5, 6, 7, 8, 100, 101, 99, 98, 97, 98}) {
+        BltParams params;
+        AddSamples(params, {{frame * kFrame, (frame + 1) * kFrame, film.get()}});
+        VideoSurface* picture = film.get();
+        ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
+        const auto curve = bed.CurveOf(*picture, *film);
+        const std::vector<int> now(curve.begin(), curve.end());
+        if (frame > 8) {
+            EXPECT_GT(now[150] - now[90], 64) << frame;
+            for (const size_t luma : {90u, 120u, 150u}) EXPECT_NEAR(now[luma], last[luma], 1) << frame;
+        }
+        last = now;
     }
 }
 

@@ -29,6 +29,13 @@ std::array<float, 4> NoiseNumbers(float level, uint32_t pixels) {
     return {slope * 255, 0.1f - 1.5f * slope, 0.1f};
 }
 
+Status CopyBothPlanes(VideoSurface& to, VideoSurface& from) {
+    Status status = Status::Ok;
+    for (const size_t plane : {0u, 1u})
+        if (status == Status::Ok) status = CopyPlaneElements(*FindPlane(to, plane), *FindPlane(from, plane));
+    return status;
+}
+
 }  // namespace
 
 DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureSettings& features,
@@ -96,8 +103,14 @@ Status DynamicContrastVariant::Process(VideoSurface& target, VideoSurface& sourc
     area_ = area;
     Status status = MakeSurfaces(source, settings.hasContrast);
     if (status != Status::Ok) return status;
+    isRepeated = isRepeated && !hasJumped_;
     if (!isPrimed_ || (isRepeated && pictures_ == 0)) return Prime(target, source);
     if (isRepeated) --pictures_;
+    if (hasJumped_) {
+        status = CopyBothPlanes(*delayed_[pictures_ % 2], source);
+        if (status != Status::Ok) return status;
+        hasJumped_ = false;
+    }
     status = ChangeLuma(target, source, area, settings, isRepeated);
     if (status == Status::Ok) status = ChangeChroma(target, source, area, settings);
     if (settings.showsCurve) DrawContrastCurve(target, table_.Curve());
@@ -114,12 +127,11 @@ Status DynamicContrastVariant::Process(VideoSurface& target, VideoSurface& sourc
 
 Status DynamicContrastVariant::Prime(VideoSurface& target, VideoSurface& source) {
     pictures_ = 0;
-    for (VideoSurface* const copy : {delayed_[0].get(), &target})
-        for (const size_t plane : {0u, 1u}) {
-            const Status status = CopyPlaneElements(*FindPlane(*copy, plane), *FindPlane(source, plane));
-            if (status != Status::Ok) return status;
-        }
+    Status status = CopyBothPlanes(*delayed_[0], source);
+    if (status == Status::Ok) status = CopyBothPlanes(target, source);
+    if (status != Status::Ok) return status;
     isPrimed_ = true;
+    hasJumped_ = false;
     return Status::Ok;
 }
 

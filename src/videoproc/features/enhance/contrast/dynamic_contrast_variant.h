@@ -36,7 +36,9 @@ public:
     /// so is the picture that comes out.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                    const DynamicContrastVariantSettings& settings, bool isRepeated = false);
-    /// The next picture has nothing to do with the last one, and is shown at once.
+    /// The next picture doesn't follow the last one, and is shown at once. Contrast goes on from there.
+    void Jump() { hasJumped_ = true; }
+    /// Nothing that is known holds for the next picture.
     void Invalidate() { isPrimed_ = false; }
 
 private:
@@ -54,6 +56,7 @@ private:
     SurfaceRect area_{};
     uint32_t pictures_ = 0;  ///< since the first one
     bool isPrimed_ = false;
+    bool hasJumped_ = false;
 };
 
 }  // namespace mmd

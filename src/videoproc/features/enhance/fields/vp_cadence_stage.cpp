@@ -97,7 +97,7 @@ void VpCadenceStage::FollowTime(const BltSample& sample) {
     detector_.Restart();
     frameCadence_.Restart();
     denoiser_.Restart();
-    contrast_.Invalidate();
+    contrast_.Jump();
     isFilm_ = false;
     repetitions_.Forget();
 }
