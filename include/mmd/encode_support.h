@@ -4,14 +4,10 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "mmd/guid.h"
-
 // How programs that encode a video anew ask which videos the GPU decodes for them. A blit carries the
 // question.
 
 namespace mmd {
-
-inline constexpr Guid kEncodeSupportGuid = "0d71bd16-85ad-4240-9214-6d7639122c0c"_guid;
 
 enum class EncodeSupportQuestion : uint32_t { Streams = 0, Copies = 1 };
 

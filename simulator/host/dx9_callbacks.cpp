@@ -11,6 +11,7 @@
 #include <string>
 #include <utility>
 
+#include "mmd/surface_query.h"
 #include "simulator/host/dx9_host.h"
 #include "simulator/host/entrance.h"
 
@@ -106,30 +107,31 @@ void QueryAllocationInfo(Dx9Device& device, HostHandle resource, uint32_t subres
     const auto facts = host.allocations.Find({resource, subresource});
     if (!facts) return;
     const auto put = [&](auto value) { std::memcpy(answer, &value, sizeof(value)); };
-    switch (query) {
-        case 1:
+    switch (static_cast<mmd::HostSurfaceQuery>(query)) {
+        using enum mmd::HostSurfaceQuery;
+        case LibrarySurface:
             return put(facts->library);
-        case 2:
+        case Allocation:
             return put(facts->allocation);
-        case 3:
-        case 8:
+        case Address:
+        case ExtendedAddress:
             return put(facts->address);
-        case 4:
-        case 7:
-        case 10:
-        case 16:
-        case 17:
-            return put(uint32_t{0});  // linear
-        case 5:
+        case TileMode:
+        case TileSwizzle:
+        case LayoutWordA:
+        case LayoutWordB:
+        case SwizzleMode:
+            return put(uint32_t{0});  // row by row
+        case Pitch:
             return put(facts->layout.Pitch());
-        case 6:
+        case AllocationNumber:
             return put(static_cast<uint32_t>(facts->allocation));
-        case 11:
+        case Rows:
             return put(facts->layout.Rows());
-        case 13:
-        case 14:
-        case 15:
-            return put(facts->hostWords[query - 13]);
+        case Word13:
+        case Word14:
+        case Word15:
+            return put(facts->hostWords[query - static_cast<uint32_t>(Word13)]);
         default:
             host.journal.Misuse("no query " + std::to_string(query));
     }

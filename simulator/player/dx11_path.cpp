@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <type_traits>
 
+#include "mmd/decoder_names.h"
 #include "simulator/player/video_path.h"
 
 namespace sim {
@@ -38,9 +39,9 @@ public:
     uint32_t Execute(std::span<const mmd::HostCompressedBuffer> buffers) override;
     uint32_t End() override { return device_.Call(&Table::DecoderEndFrame, &decoder_); }
     uint32_t Report(std::span<std::byte> out) override {
-        constexpr uint32_t kReportStatus = 7;
-        const mmd::DxxDecoderExtension extension{
-            .function = kReportStatus, .output = out.data(), .outputSize = static_cast<uint32_t>(out.size())};
+        const mmd::DxxDecoderExtension extension{.function = mmd::kReportStatus,
+                                                 .output = out.data(),
+                                                 .outputSize = static_cast<uint32_t>(out.size())};
         return device_.Call(&Table::DecoderExtension, &decoder_, &extension);
     }
     mmd::HostHandle Decoder() const override { return static_cast<mmd::HostHandle>(decoder_); }

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "mmd/caps_records.h"
+#include "mmd/decoder_names.h"
 #include "simulator/player/video_path.h"
 
 namespace sim {
@@ -55,9 +56,9 @@ public:
         return device_.Call<mmd::DeviceEntry::DecodeEndFrame>(mmd::HostDecodeFrame{decoder_});
     }
     uint32_t Report(std::span<std::byte> out) override {
-        constexpr uint32_t kReportStatus = 7;
         const mmd::HostPrivateData output{out.data(), static_cast<uint32_t>(out.size())};
-        mmd::HostDecodeExtension request{.decoder = decoder_, .function = kReportStatus, .output = &output};
+        mmd::HostDecodeExtension request{
+            .decoder = decoder_, .function = mmd::kReportStatus, .output = &output};
         return device_.Call<mmd::DeviceEntry::DecodeExtensionExecute>(request);
     }
     mmd::HostHandle Decoder() const override { return decoder_; }

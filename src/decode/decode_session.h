@@ -54,6 +54,8 @@ public:
     void SetRenderTarget(VideoSurface* surface);
     /// What was executed of a picture that never ended is forgotten.
     void BeginFrame();
+    /// Whether a picture has begun and not yet ended.
+    bool HasFrame() const { return framesBegun_ != 0; }
     /// Once or more.
     Status Execute(std::span<const HostBuffer> buffers);
     /// Submits the picture. A picture without buffers succeeds with nothing to submit.

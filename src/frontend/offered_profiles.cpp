@@ -2,6 +2,7 @@
 
 #include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
+#include "mmd/private_devices.h"
 #include "module/adapter_core.h"
 
 namespace mmd {
@@ -48,9 +49,9 @@ constexpr OfferedProfile kOffered[] = {
     {CodecFlag::Av1, profile::kAv1},
     {CodecFlag::Private6, profile::kPrivate6},
     {CodecFlag::Private8, profile::kPrivate8},
-    {CodecFlag::EncoderCommands, profile::kEncoderCommands},
-    {CodecFlag::EncoderCommands, profile::kFirstEncoderCommands},
-    {CodecFlag::ComputeCommands, profile::kComputeCommands},
+    {CodecFlag::EncoderCommands, private_device::kEncoders},
+    {CodecFlag::EncoderCommands, private_device::kEncoderLibraries},
+    {CodecFlag::ComputeCommands, private_device::kCompute},
     {CodecFlag::Private18, profile::kPrivate18},
     {CodecFlag::Private14, profile::kPrivate14},
 };
@@ -112,7 +113,7 @@ size_t ListProfiles(const AdapterCore& adapter, ProfileOrder order, std::span<Gu
         return count;
     }
     for (const CodecFlag codec : kDxxOrder) {
-        if (codec == CodecFlag::None) list(profile::kShaderTestCommands);
+        if (codec == CodecFlag::None) list(private_device::kShaderTests);
         for (const OfferedProfile& offered : kOffered) {
             if (offered.codec == codec && IsOffered(offered, adapter)) list(offered.profile);
         }

@@ -4,6 +4,7 @@
 #include <array>
 #include <initializer_list>
 
+#include "mmd/decoder_names.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
@@ -67,6 +68,8 @@ struct D3dFormat {
 };
 
 using enum SurfaceFormat;
+constexpr uint32_t NumberOf(HostDecodeBuffer buffer) { return static_cast<uint32_t>(buffer); }
+
 constexpr D3dFormat kD3dFormats[] = {
     {20, XRGB8888, false},
     {21, ARGB8888},
@@ -80,15 +83,15 @@ constexpr D3dFormat kD3dFormats[] = {
     {113, R16G16B16A16F},
     {115, R32G32},
     {116, X32B32G32R32F, false},
-    {150, PictureParamsData},
-    {151, MacroBlockData},
-    {152, ResidualDifferenceData},
-    {153, DeblockingData},
-    {154, InverseQuantizationData},
-    {155, SliceControlData},
-    {156, BitStreamData},
-    {157, MotionVectorBuffer},
-    {158, FilmGrainBuffer},
+    {NumberOf(HostDecodeBuffer::Parameters), PictureParamsData},
+    {NumberOf(HostDecodeBuffer::Macroblocks), MacroBlockData},
+    {NumberOf(HostDecodeBuffer::Residual), ResidualDifferenceData},
+    {NumberOf(HostDecodeBuffer::Deblocking), DeblockingData},
+    {NumberOf(HostDecodeBuffer::Matrices), InverseQuantizationData},
+    {NumberOf(HostDecodeBuffer::SliceControl), SliceControlData},
+    {NumberOf(HostDecodeBuffer::Bitstream), BitStreamData},
+    {NumberOf(HostDecodeBuffer::MotionVectors), MotionVectorBuffer},
+    {NumberOf(HostDecodeBuffer::FilmGrain), FilmGrainBuffer},
     {Fourcc("NV12"), NV12},
     {Fourcc("YV12"), YV12},
     {Fourcc("YUY2"), YUY2},

@@ -19,7 +19,8 @@ using sim::PictureBuffers;
 using sim::Testbed;
 using sim::VideoDecoder;
 
-constexpr uint32_t kOk = 0, kOutOfMemory = 0x8007000E, kStillDrawing = 0x8876086D, kFailed = 0x80004005;
+constexpr uint32_t kOk = 0, kOutOfMemory = 0x8007000E, kStillDrawing = 0x8876086D, kInvalidCall = 0x8876086C,
+                   kFailed = 0x80004005;
 
 /// Either host, and what it hears of a call that makes no sense.
 struct Host {
@@ -30,8 +31,8 @@ struct Host {
     uint32_t unfinished;  ///< at the end of one that can't be decoded; it may stay black instead
 };
 constexpr Host kHosts[] = {
-    {"Direct3D 9", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx9()); }, kOutOfMemory,
-     kStillDrawing, kStillDrawing},
+    {"Direct3D 9", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx9()); }, kOutOfMemory, kInvalidCall,
+     kStillDrawing},
     {"Direct3D 11", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx11()); }, kFailed, kFailed, kOk},
 };
 

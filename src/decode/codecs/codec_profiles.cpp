@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "mmd/private_devices.h"
 #include "services/settings.h"
 
 namespace mmd {
@@ -35,14 +36,14 @@ constexpr CodecProfile kTable[] = {
     {profile::kH264StereoProgressive, H264Stereo},
     {profile::kH264Stereo, H264Stereo},
     {profile::kMpeg4, Mpeg4},
-    {profile::kEncoderCommands, EncoderCommands},
+    {private_device::kEncoders, EncoderCommands},
     {profile::kPrivate14, Private14},
-    {profile::kComputeCommands, ComputeCommands},
+    {private_device::kCompute, ComputeCommands},
     {profile::kVp9, Vp9},
     {profile::kVp9Profile2, Vp9Profile2},
     {profile::kAv1, Av1},
-    {profile::kFirstEncoderCommands, EncoderCommands},
-    {profile::kShaderTestCommands, ShaderTestCommands},
+    {private_device::kEncoderLibraries, EncoderCommands},
+    {private_device::kShaderTests, ShaderTestCommands},
 };
 
 }  // namespace

@@ -5,15 +5,12 @@
 #include <span>
 
 #include "encode/framework/client_record.h"
-#include "mmd/guid.h"
+#include "mmd/private_devices.h"
 
 namespace mmd {
 
 class MmdDeviceBase;
 class VideoSurface;
-
-/// What applications make to reach encoders, through either front end.
-inline constexpr Guid kEncodeExtensionGuid = "84ad67f6-4c21-419a-9f0b-24f0578906c1"_guid;
 
 /// A command's outcome, which the application finds in its record.
 enum class ClientStatus : uint32_t {

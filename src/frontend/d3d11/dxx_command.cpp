@@ -21,8 +21,8 @@ namespace {
 
 using namespace host_result;
 
-constexpr Guid kCommandProfiles[] = {profile::kEncoderCommands, profile::kFirstEncoderCommands,
-                                     profile::kComputeCommands, profile::kShaderTestCommands};
+constexpr Guid kCommandProfiles[] = {private_device::kEncoders, private_device::kEncoderLibraries,
+                                     private_device::kCompute, private_device::kShaderTests};
 
 class DxxShaderTestCommand final : public DxxCommand {
 public:
@@ -129,13 +129,13 @@ bool DxxCommand::IsCommand(const Guid& profile) {
 std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecoderDescription& description,
                                                uint32_t& result) {
     result = kOk;
-    if (description.profile == profile::kComputeCommands) return std::make_unique<DxxComputeCommand>(device);
-    if (description.profile == profile::kShaderTestCommands) {
+    if (description.profile == private_device::kCompute) return std::make_unique<DxxComputeCommand>(device);
+    if (description.profile == private_device::kShaderTests) {
         return std::make_unique<DxxShaderTestCommand>(device);
     }
     // One of the two names stands for the loader of libraries.
     constexpr uint32_t kLibraryLoader = 1;
-    const bool isNamed = description.profile == kEncodeExtensionGuid;
+    const bool isNamed = description.profile == private_device::kEncoders;
     auto encoder = MakeEncoderInterface(device, isNamed ? description.width : kLibraryLoader);
     if (encoder) return std::make_unique<DxxEncoderInterfaceCommand>(device, std::move(encoder));
     result = kFailed;

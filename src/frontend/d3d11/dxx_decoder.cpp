@@ -244,7 +244,6 @@ uint32_t DxxDecoder::SetOutputFormat(const DxxOutputDescription& description, ui
 }
 
 uint32_t DxxDecoder::Extension(const DxxDecoderExtension& extension) {
-    constexpr uint32_t kReportStatus = 7;
     if ((extension.function & 0xFF) != kReportStatus || !extension.output) return kUnexpected;
     if (!decoder_) return kInvalidArgument;
     const std::span out(static_cast<std::byte*>(extension.output), extension.outputSize);

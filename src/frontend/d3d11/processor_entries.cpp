@@ -12,6 +12,7 @@
 #include "frontend/d3d11/processor_enumerator.h"
 #include "frontend/d3d11/video_processor.h"
 #include "frontend/host_result.h"
+#include "mmd/private_devices.h"
 #include "module/process_state.h"
 #include "services/bytes.h"
 #include "services/trace.h"
@@ -256,14 +257,12 @@ uint32_t Blit(DxxDevice*, const Ticket* place, const Ticket* output, uint32_t fr
     return kOutOfMemory;
 }
 
-/// What programs that provide capabilities send through a processor.
-constexpr Guid kCapabilityProvider = "ef00f9ac-1c38-4a82-b5f9-ac2079b12c6f"_guid;
-
 uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* kind, uint32_t size,
                             void* data) {
     constexpr uint32_t kDone = 1;
     const auto* const processor = FindAt<VideoProcessor>(place);
-    if (!device || !processor || !kind || *kind != kCapabilityProvider || !data) return kFailed;
+    if (!device || !processor || !kind || *kind != private_device::kCapabilityProvider || !data)
+        return kFailed;
     uint32_t recordSize = 0;
     if (size < sizeof recordSize) return kFailed;
     std::memcpy(&recordSize, data, sizeof recordSize);
@@ -275,7 +274,7 @@ uint32_t SetOutputExtension(DxxDevice* device, const Ticket* place, const Guid* 
 uint32_t GetOutputExtension(DxxDevice*, const Ticket*, const Guid* kind, uint32_t size, void* data) {
     constexpr uint32_t kAnswerSize = 28;
     constexpr size_t kType = 4, kFunction = 12, kContext = 20;
-    if (!kind || *kind != kCapabilityProvider || !data || size < kAnswerSize) return kFailed;
+    if (!kind || *kind != private_device::kCapabilityProvider || !data || size < kAnswerSize) return kFailed;
     const std::span answer(static_cast<std::byte*>(data), kAnswerSize);
     if (At<ProviderType>(answer, kType) != ProviderType::Table) return kFailed;
     const auto provider = ProcessState::Get()->capabilityProvider.Get();

@@ -154,7 +154,6 @@ HostControlRange ToFixed(const ControlRange& range) {
 
 uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& request) {
     using enum HostCapsQuery;
-    constexpr uint32_t kNotSupported = 0x8876086C;
     if (!request.info || !request.data) return kInvalidArgument;
     if (request.type == ProcessorGuidCount || request.type == ProcessorGuids) {
         const auto kinds = ListDevices(adapter, *static_cast<const HostVideoDescription*>(request.info));
@@ -190,7 +189,7 @@ uint32_t AnswerForProcessor(const AdapterCore& adapter, const HostCapsRequest& r
             const auto caps = DescribeProcessor(adapter, query);
             *static_cast<HostProcessorCaps*>(request.data) =
                 caps.value_or(HostProcessorCaps{.targetFormat = question.targetFormat});
-            return caps ? kOk : kNotSupported;
+            return caps ? kOk : kInvalidCall;
         }
         case HostCapsQuery::ControlRange: {
             const auto range = FindControlRange(question.maxSubstreams);

@@ -1,14 +1,14 @@
 #pragma once
 
 #include "frontend/d3d9/extension_device.h"
-#include "mmd/guid.h"
+#include "mmd/private_devices.h"
 
 namespace mmd {
 
 /// Tells programs which features of video quality would run on a computer that they describe.
 class CapsReportCommand final : public ExtensionDevice {
 public:
-    static constexpr Guid kGuid = "4cadc0e6-ed7b-44b8-ae66-79ef0cd99ec8"_guid;
+    static constexpr Guid kGuid = private_device::kCapabilityReport;
 
     explicit CapsReportCommand(MmdDx9Device& device) : ExtensionDevice(device) {}
 

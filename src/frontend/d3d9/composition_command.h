@@ -3,6 +3,7 @@
 #include "frontend/d3d9/display_requests.h"
 #include "frontend/d3d9/extension_device.h"
 #include "frontend/d3d9/output_chain.h"
+#include "mmd/private_devices.h"
 #include "videoproc/device/composition_session.h"
 
 namespace mmd {
@@ -10,7 +11,7 @@ namespace mmd {
 /// The way of a Direct3D 9 application to the video processor that lays streams over each other.
 class CompositionCommand final : public ExtensionDevice {
 public:
-    static constexpr Guid kGuid{0x6CC2F32E, 0x64BC, 0x472A, {0xB1, 0x27, 0x18, 0xEC, 0xAC, 0xE9, 0x42, 0x84}};
+    static constexpr Guid kGuid = private_device::kComposition;
 
     explicit CompositionCommand(MmdDx9Device& device);
 

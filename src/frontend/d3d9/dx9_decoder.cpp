@@ -14,6 +14,7 @@
 #include "gpu/instruments/perf_monitor.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
+#include "mmd/decoder_names.h"
 #include "module/adapter_core.h"
 
 namespace mmd {
@@ -27,7 +28,6 @@ enum Function : uint32_t {
     kGetDecodeDevice = 0x725,
     kSetDecoderMode = 0x800,
     kClearDecoderMode = 0x801,
-    kReportStatus = 7,
     kConfigureAuxiliaryOutput = 150,
     kReleaseAuxiliaryOutput = 151,
 };
@@ -126,6 +126,7 @@ uint32_t MmdDecodeDevice::EndFrame(const HostDecodeFrame&) {
     GpuJobContext& engine = device_.GetEngineWriter(session.GetEngine())->Context();
     const Ref<VideoSurface> output = session.GetOutputSurface();
     device_.Adapter().Manager().FlushPowerRequests(device_);
+    const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
 
     if (output) engine.ReleaseFirstSync(*output.Get());
     const Status status = decoder_->EndFrame();
@@ -135,7 +136,7 @@ uint32_t MmdDecodeDevice::EndFrame(const HostDecodeFrame&) {
     if (status == Status::Ok && session.GetLastResult() == Status::Ok && session.NeedsOutputConversion()) {
         return ConvertOutput(session);
     }
-    return From(status, kStillDrawing);
+    return From(status, failure);
 }
 
 uint32_t MmdDecodeDevice::ConvertOutput(DecodeSession& session) const {

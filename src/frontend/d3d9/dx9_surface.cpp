@@ -19,25 +19,6 @@
 namespace mmd {
 namespace {
 
-/// What the host tells about a surface.
-enum HostQuery : uint32_t {
-    kLibrarySurface = 1,
-    kAllocation = 2,
-    kAddress = 3,
-    kTileMode = 4,
-    kPitch = 5,
-    kInfo6 = 6,
-    kTileSwizzle = 7,
-    kExtendedAddress = 8,
-    kLayoutWordA = 10,
-    kHeight = 11,
-    kInfo13 = 13,
-    kInfo14 = 14,
-    kInfo15 = 15,
-    kLayoutWordB = 16,
-    kSwizzleMode = 17,
-};
-
 /// What the library tells the host about a surface's memory.
 enum HostAllocationFlags : uint32_t {
     kNoOverlay = 0x1,
@@ -60,10 +41,11 @@ bool IsValid(const HostCreateArguments& arguments) {
 }
 
 template <typename Answer>
-Answer QueryHost(const MmdDeviceBase& device, HostHandle resource, uint32_t subresource, HostQuery query) {
+Answer QueryHost(const MmdDeviceBase& device, HostHandle resource, uint32_t subresource,
+                 HostSurfaceQuery query) {
     Answer answer{};
     if (const auto ask = Host().HostQueryAllocationInfo) {
-        ask(device.HostDevice(), resource, subresource, query, &answer);
+        ask(device.HostDevice(), resource, subresource, static_cast<uint32_t>(query), &answer);
     }
     return answer;
 }
@@ -76,8 +58,8 @@ VideoSurface* FindOn(const MmdDeviceBase* device, Ticket ticket) {
 }  // namespace
 
 template <typename Answer>
-Answer Dx9VideoSurface::Query(uint32_t query) const {
-    return QueryHost<Answer>(device_, resource_, subresource_, static_cast<HostQuery>(query));
+Answer Dx9VideoSurface::Query(HostSurfaceQuery query) const {
+    return QueryHost<Answer>(device_, resource_, subresource_, query);
 }
 
 Ticket Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArguments* arguments,
@@ -175,7 +157,7 @@ void Dx9VideoSurface::SetSize(MmdDeviceBase* device, Ticket ticket, uint64_t siz
 
 Dx9VideoSurface* Dx9VideoSurface::Find(MmdDeviceBase& device, HostHandle resource, uint32_t subresource) {
     if (resource == 0) return nullptr;
-    const auto ticket = QueryHost<Ticket>(device, resource, subresource, kLibrarySurface);
+    const auto ticket = QueryHost<Ticket>(device, resource, subresource, HostSurfaceQuery::LibrarySurface);
     auto* const surface = mmd::Find<Dx9VideoSurface>(ticket);
     return surface && &surface->Device() == &device ? surface : nullptr;
 }
@@ -218,27 +200,29 @@ Status Dx9VideoSurface::SetupAllocation() {
     if (width_ == 0 || height_ == 0) return Status::Failed;
     const bool hasSwizzleModes = device_.Adapter().Info().Hardware().hasSwizzleModes;
     if (!allocation_) {
-        const auto allocation = Query<HostHandle>(kAllocation);
+        const auto allocation = Query<HostHandle>(HostSurfaceQuery::Allocation);
         if (allocation == 0) return Status::Failed;  // another use may ask again
         allocation_ = allocation;
     }
 
     AllocationLayout layout{.allocation = *allocation_};
     if (!planesBuilt_) {
-        layout.pitch = Query<uint32_t>(kPitch);
-        layout.height = Query<uint32_t>(kHeight);
+        layout.pitch = Query<uint32_t>(HostSurfaceQuery::Pitch);
+        layout.height = Query<uint32_t>(HostSurfaceQuery::Rows);
         if (layout.pitch == 0 || layout.height == 0) return Status::Failed;
-        const uint32_t mode = Query<uint32_t>(hasSwizzleModes ? kSwizzleMode : kTileMode);
+        const uint32_t mode =
+            Query<uint32_t>(hasSwizzleModes ? HostSurfaceQuery::SwizzleMode : HostSurfaceQuery::TileMode);
         if (hasSwizzleModes && mode < kNoSwizzleMode) layout.swizzleMode = mode;
         if (!hasSwizzleModes && mode < kNoTileMode) layout.tileMode = mode;
     }
     if (hasAddress_) {
-        layout.gpuAddress = Query<uint64_t>(Host().queriesExtendedHandles ? kExtendedAddress : kAddress);
+        layout.gpuAddress = Query<uint64_t>(Host().queriesExtendedHandles ? HostSurfaceQuery::ExtendedAddress
+                                                                          : HostSurfaceQuery::Address);
         if (layout.gpuAddress == 0) return Status::Failed;  // engines would take it for an address
-        layout.tileSwizzle = Query<uint32_t>(kTileSwizzle);
+        layout.tileSwizzle = Query<uint32_t>(HostSurfaceQuery::TileSwizzle);
         if (!hasSwizzleModes) {
-            layout.layoutWordA = Query<uint32_t>(kLayoutWordA);
-            layout.layoutWordB = Query<uint32_t>(kLayoutWordB);
+            layout.layoutWordA = Query<uint32_t>(HostSurfaceQuery::LayoutWordA);
+            layout.layoutWordB = Query<uint32_t>(HostSurfaceQuery::LayoutWordB);
         }
     }
     // The host counts the chroma rows too: half as many as luma rows.
@@ -345,17 +329,19 @@ void Dx9VideoSurface::ClearPendingFlag(uint32_t uses) {
     VideoSurface::ClearPendingFlag(uses);
 }
 
-uint32_t Dx9VideoSurface::QueryHostInfo6() const { return Query<uint32_t>(kInfo6); }
+uint32_t Dx9VideoSurface::QueryHostInfo6() const {
+    return Query<uint32_t>(HostSurfaceQuery::AllocationNumber);
+}
 
 uint32_t Dx9VideoSurface::GetCachedHostInfo6() {
     if (hostInfo6_ == 0) hostInfo6_ = QueryHostInfo6();
     return hostInfo6_;
 }
 
-bool Dx9VideoSurface::IsHostInfo13Set() const { return Query<uint32_t>(kInfo13) == 1; }
+bool Dx9VideoSurface::IsHostInfo13Set() const { return Query<uint32_t>(HostSurfaceQuery::Word13) == 1; }
 
-uint32_t Dx9VideoSurface::QueryHostInfo14() const { return Query<uint32_t>(kInfo14); }
+uint32_t Dx9VideoSurface::QueryHostInfo14() const { return Query<uint32_t>(HostSurfaceQuery::Word14); }
 
-uint32_t Dx9VideoSurface::QueryHostInfo15() const { return Query<uint32_t>(kInfo15); }
+uint32_t Dx9VideoSurface::QueryHostInfo15() const { return Query<uint32_t>(HostSurfaceQuery::Word15); }
 
 }  // namespace mmd

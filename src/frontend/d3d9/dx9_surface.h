@@ -4,6 +4,7 @@
 
 #include "frontend/d3d9/host_objects.h"
 #include "gpu/video_surface.h"
+#include "mmd/surface_query.h"
 
 namespace mmd {
 
@@ -73,7 +74,7 @@ private:
     uint32_t GetSwizzleMode(uint32_t hostMode) const override;
 
     template <typename Answer>
-    Answer Query(uint32_t query) const;
+    Answer Query(HostSurfaceQuery query) const;
     void SetProperty(const HostAllocationProperty& property);
 
     const HostHandle resource_;

@@ -5,13 +5,14 @@
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/extension_device.h"
 #include "mmd/encode_support.h"
+#include "mmd/private_devices.h"
 
 namespace mmd {
 
 /// Tells programs that encode a video anew what the GPU does for them.
 class EncodeSupportCommand final : public ExtensionDevice {
 public:
-    static constexpr Guid kGuid = kEncodeSupportGuid;
+    static constexpr Guid kGuid = private_device::kEncodeSupport;
 
     explicit EncodeSupportCommand(MmdDx9Device& device) : ExtensionDevice(device) {}
 

@@ -11,7 +11,7 @@ namespace mmd {
 /// host's, the others are surfaces that the command is about.
 class EncoderCommand final : public ExtensionDevice {
 public:
-    static constexpr Guid kGuid = kEncodeExtensionGuid;
+    static constexpr Guid kGuid = private_device::kEncoders;
 
     explicit EncoderCommand(MmdDx9Device& device) : ExtensionDevice(device) {}
 

@@ -1,13 +1,14 @@
 #pragma once
 
 #include "frontend/d3d9/extension_device.h"
+#include "mmd/private_devices.h"
 
 namespace mmd {
 
 /// Lets tools run single jobs of video processing.
 class ShaderTestCommand final : public ExtensionDevice {
 public:
-    static constexpr Guid kGuid{0x603A4756, 0xA864, 0x4F91, {0xBB, 0x62, 0x2C, 0x93, 0x5B, 0x7A, 0x13, 0x91}};
+    static constexpr Guid kGuid = private_device::kShaderTests;
 
     explicit ShaderTestCommand(MmdDx9Device& device) : ExtensionDevice(device) {}
 

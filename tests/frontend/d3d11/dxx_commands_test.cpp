@@ -27,7 +27,7 @@ TEST(DxxCommands, MakeImagesOfSlices) {
     ASSERT_TRUE(surface);
 
     Ticket channel = Ticket::None;
-    const DxxDecoderArguments arguments{.description = {.profile = profile::kComputeCommands}, .config = {}};
+    const DxxDecoderArguments arguments{.description = {.profile = private_device::kCompute}, .config = {}};
     ASSERT_EQ(device.Call(&Table::CreateDecoder, &arguments, &channel), kOk);
     int32_t status = 1;
     ComputeSurfaceImage request{.context = device.Library()->Get<KernelLibrary>().GetContext(),
@@ -61,7 +61,7 @@ TEST(DxxCommands, RunJobs) {
     const sim::SurfaceHandle picture = device.CreateSurface({.width = 64, .height = 32});
     const Ticket* const place = device.PlaceOf(picture.resource);
     Ticket channel = Ticket::None;
-    const DxxDecoderArguments arguments{.description = {.profile = profile::kShaderTestCommands},
+    const DxxDecoderArguments arguments{.description = {.profile = private_device::kShaderTests},
                                         .config = {}};
     ASSERT_EQ(device.Call(&Table::CreateDecoder, &arguments, &channel), kOk);
     const uint32_t value = 77;
@@ -80,9 +80,9 @@ TEST(DxxCommands, RunJobs) {
 /// Each is made and ended like a decoder, but decodes nothing.
 TEST(DxxCommands, HaveNoPictures) {
     for (const auto& [profile, answer, toNothing] :
-         {std::tuple(profile::kComputeCommands, kOk, kInvalidArgument),
-          {profile::kFirstEncoderCommands, kOk, kUnexpected},
-          {profile::kShaderTestCommands, kFailed, kFailed}}) {
+         {std::tuple(private_device::kCompute, kOk, kInvalidArgument),
+          {private_device::kEncoderLibraries, kOk, kUnexpected},
+          {private_device::kShaderTests, kFailed, kFailed}}) {
         sim::Testbed bed;
         sim::Dx11Device& device = bed.OpenDx11();
         Ticket channel = Ticket::None;

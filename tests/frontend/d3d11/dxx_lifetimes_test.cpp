@@ -138,11 +138,12 @@ public:
         const DxxOutputViewArguments arguments{.resource = dx11_.PlaceOf(target_.resource), .profile = {}};
         EXPECT_EQ(dx11_.Call(&Table::CreateOutputView, &arguments, &view_), kOk);
         constexpr uint32_t kMessageJobs = 105, kRegisterJobs = 107;
-        for (size_t i = 0; const DxxDecoderDescription& kind :
-                           {DxxDecoderDescription{.profile = kEncodeExtensionGuid, .width = kMessageJobs},
-                            {.profile = kEncodeExtensionGuid, .width = kRegisterJobs},
-                            {.profile = profile::kComputeCommands},
-                            {.profile = profile::kShaderTestCommands}}) {
+        for (size_t i = 0;
+             const DxxDecoderDescription& kind :
+             {DxxDecoderDescription{.profile = private_device::kEncoders, .width = kMessageJobs},
+              {.profile = private_device::kEncoders, .width = kRegisterJobs},
+              {.profile = private_device::kCompute},
+              {.profile = private_device::kShaderTests}}) {
             Ticket& channel = channels_[i++];
             const DxxDecoderArguments decoder{.description = kind, .config = {}};
             EXPECT_EQ(dx11_.Call(&Table::CreateDecoder, &decoder, &channel), kOk);

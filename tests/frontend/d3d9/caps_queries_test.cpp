@@ -152,7 +152,7 @@ TEST_F(CapsQueries, RefusesWhatItCannotAnswer) {
     const HostDecoderDescription stranger{&unknown, 64, 64};
     const HostDecoderDescription offeredOnly{&profile::kPrivate8, 64, 64};
     const HostDecoderDescription tooLarge{&profile::kHevc, 8192, 4353};
-    const HostDecoderDescription withoutBuffers{&profile::kShaderTestCommands, 64, 64};
+    const HostDecoderDescription withoutBuffers{&private_device::kShaderTests, 64, 64};
     const HostDecoderDescription hugeMacroblocks{&profile::kMpeg2Idct, 0xFFFFFFFF, 0xFFFFFFFF};
     std::array<std::byte, 1024> data{};
     struct Case {

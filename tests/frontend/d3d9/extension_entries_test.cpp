@@ -17,7 +17,7 @@ using enum DeviceEntry;
 constexpr uint32_t kLibraryLoader = 1;
 
 HostExtensionRequest RequestFor(uint32_t interfaceId) {
-    return {.guid = &kEncodeExtensionGuid, .video = {.width = interfaceId}};
+    return {.guid = &private_device::kEncoders, .video = {.width = interfaceId}};
 }
 
 struct LibraryCommand {
