@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "mmd/decoder_names.h"
 #include "mmd/guid.h"
 #include "mmd/mjpeg_records.h"
 #include "mmd/vc1_records.h"
@@ -19,40 +20,30 @@
 namespace sim {
 namespace {
 
-using mmd::operator""_guid;
-
 constexpr ReportLayout kH264Report{.bytes = 12, .surface = 4, .status = 8};
 constexpr ReportLayout kHevcReport{.bytes = 8, .surface = 2, .status = 4};
 
-constexpr VideoStream kH264{
-    .profile = "1b81be68-a0c7-11d3-b984-00c04f2e73c5"_guid, .report = kH264Report, .hasShortSlices = true};
-constexpr VideoStream kHevc{
-    .profile = "5b11d51b-2f4c-4452-bcc3-09f2a1160cc0"_guid, .report = kHevcReport, .hasShortSlices = true};
-constexpr VideoStream kTenBitHevc{.profile = "107af0e0-ef1a-4d19-aba8-67a163073d13"_guid,
-                                  .format = kP010,
-                                  .report = kHevcReport,
-                                  .hasShortSlices = true};
+constexpr VideoStream kH264{.profile = mmd::profile::kH264, .report = kH264Report, .hasShortSlices = true};
+constexpr VideoStream kHevc{.profile = mmd::profile::kHevc, .report = kHevcReport, .hasShortSlices = true};
+constexpr VideoStream kTenBitHevc{
+    .profile = mmd::profile::kHevcMain10, .format = kP010, .report = kHevcReport, .hasShortSlices = true};
 constexpr ReportLayout kVp9Report{.bytes = 10, .surface = 4, .status = 6};
-constexpr VideoStream kVp9{.profile = "463707f8-a1d0-4585-876d-83aa6d60b89e"_guid,
-                           .report = kVp9Report,
-                           .mayGrow = true,
-                           .hasShortSlices = true};
-constexpr VideoStream kTenBitVp9{.profile = "a4c749ef-6ecf-48aa-8448-50a7a1165ff7"_guid,
+constexpr VideoStream kVp9{
+    .profile = mmd::profile::kVp9, .report = kVp9Report, .mayGrow = true, .hasShortSlices = true};
+constexpr VideoStream kTenBitVp9{.profile = mmd::profile::kVp9Profile2,
                                  .format = kP010,
                                  .report = kVp9Report,
                                  .mayGrow = true,
                                  .hasShortSlices = true};
-constexpr VideoStream kAv1{.profile = "b8be4ccb-cf53-46ba-8d59-d6b8a6da5d2a"_guid,
-                           .report = {.bytes = 45, .surface = 37, .status = 41},
-                           .mayGrow = true};
-constexpr VideoStream kJpeg{.profile = "d1c20509-ae7b-4e72-ae3b-49f88d58992f"_guid};
+constexpr VideoStream kAv1{
+    .profile = mmd::profile::kAv1, .report = {.bytes = 45, .surface = 37, .status = 41}, .mayGrow = true};
+constexpr VideoStream kJpeg{.profile = mmd::profile::kMotionJpeg};
 
-constexpr VideoStream kMpeg2{.profile = "ee27417f-5e28-4e65-beea-1d26b508adc9"_guid};
-constexpr VideoStream kVc1{.profile = "1b81bea3-a0c7-11d3-b984-00c04f2e73c5"_guid,
-                           .report = {.bytes = 12, .surface = 2, .status = 8}};
-constexpr VideoStream kMpeg4{.profile = "ed418a9f-010d-4eda-9ae3-9a65358d8d2e"_guid};
+constexpr VideoStream kMpeg2{.profile = mmd::profile::kMpeg2};
+constexpr VideoStream kVc1{.profile = mmd::profile::kVc1, .report = {.bytes = 12, .surface = 2, .status = 8}};
+constexpr VideoStream kMpeg4{.profile = mmd::profile::kMpeg4};
 
-constexpr VideoStream kPrivateMpeg4{.profile = "7c74adc6-e2ba-4ade-86de-30beabb40cc1"_guid,
+constexpr VideoStream kPrivateMpeg4{.profile = mmd::profile::kMpeg4Vendor,
                                     .report = {.bytes = 10, .surface = 2, .status = 6}};
 
 ByteList BytesOf(const auto& records) {

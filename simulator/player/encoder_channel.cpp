@@ -2,13 +2,12 @@
 
 #include <array>
 
+#include "mmd/encoder_records.h"
 #include "mmd/extension_records.h"
 
 namespace sim {
 namespace {
 
-using mmd::operator""_guid;
-constexpr mmd::Guid kEncoders = "84ad67f6-4c21-419a-9f0b-24f0578906c1"_guid;
 /// That the tests' applications pass with a command.
 constexpr size_t kMostSurfaces = 12;
 
@@ -16,7 +15,7 @@ constexpr size_t kMostSurfaces = 12;
 
 EncoderChannel::EncoderChannel(Dx9Device& device, uint32_t interfaceId) {
     mmd::HostExtensionRequest request;
-    request.guid = &kEncoders;
+    request.guid = &mmd::private_device::kEncoders;
     request.video.width = interfaceId;
     if (device.Call<mmd::DeviceEntry::CreateExtensionDevice>(request) != 0) return;
     extension_ = request.extension;
@@ -39,7 +38,7 @@ EncoderChannel::EncoderChannel(Dx9Device& device, uint32_t interfaceId) {
 EncoderChannel::EncoderChannel(Dx11Device& device, uint32_t interfaceId) {
     using Table = mmd::DxxFunctionTable;
     mmd::DxxDecoderArguments arguments{};
-    arguments.description.profile = kEncoders;
+    arguments.description.profile = mmd::private_device::kEncoders;
     arguments.description.width = interfaceId;
     if (device.Call(&Table::CreateDecoder, &arguments, &decoder_) != 0) return;
     close_ = [this, &device] { device.Call(&Table::DestroyDecoder, &decoder_); };
@@ -50,10 +49,7 @@ EncoderChannel::EncoderChannel(Dx11Device& device, uint32_t interfaceId) {
             resources[i] = device.PlaceOf(surfaces[i].resource);
             slices[i] = surfaces[i].subresource;
         }
-        struct {
-            void* command;
-            const uint32_t* slices;
-        } const input{command, slices.data()};
+        const mmd::EncodeInput input{command, slices.data()};
         mmd::DxxDecoderExtension extension;
         extension.input = &input;
         extension.inputSize = sizeof input;

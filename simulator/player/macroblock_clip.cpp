@@ -5,6 +5,7 @@
 #include <limits>
 #include <optional>
 
+#include "mmd/decoder_names.h"
 #include "mmd/mpeg2_records.h"
 #include "simulator/bitstream/block_transform.h"
 #include "simulator/gpu/engines/macroblock_records.h"
@@ -12,10 +13,8 @@
 namespace sim {
 namespace {
 
-using mmd::operator""_guid;
-
-constexpr VideoStream kMacroblocks{.profile = "bf22ad00-03ea-4690-8077-473346209b7e"_guid};
-constexpr mmd::Guid kVc1Macroblocks = "1b81bea2-a0c7-11d3-b984-00c04f2e73c5"_guid;
+constexpr VideoStream kMacroblocks{.profile = mmd::profile::kMpeg2Idct};
+constexpr mmd::Guid kVc1Macroblocks = mmd::profile::kVc1Idct;
 constexpr int kSide = 16;
 
 template <typename Item>

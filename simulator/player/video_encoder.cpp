@@ -1,155 +1,147 @@
 #include "simulator/player/video_encoder.h"
 
+#include <array>
 #include <cstring>
+#include <utility>
+
+#include "mmd/h264_encoder_records.h"
 
 namespace sim {
+
+using mmd::EncodeH264Command;
+
 namespace {
 
-constexpr uint32_t kH264 = 101, kVersion = 0x120000;
-
-enum CommandNumber : uint32_t {
-    kExchangeVersions = 1,
-    kCreateSession = 5,
-    kDestroySession = 6,
-    kSetParameters = 12,
-    kEncode = 13,
-    kGetOutputs = 15,
-    kReleaseOutputs = 16,
-};
+constexpr auto kInterface = static_cast<uint32_t>(mmd::EncoderInterface::FirstH264);
 
 }  // namespace
 
-VideoEncoder::VideoEncoder(Dx9Device& device, const Properties& properties) : channel_(device, kH264) {
+VideoEncoder::VideoEncoder(Dx9Device& device, const Properties& properties) : channel_(device, kInterface) {
     Open(properties);
 }
 
-VideoEncoder::VideoEncoder(Dx11Device& device, const Properties& properties) : channel_(device, kH264) {
+VideoEncoder::VideoEncoder(Dx11Device& device, const Properties& properties) : channel_(device, kInterface) {
     Open(properties);
 }
 
 void VideoEncoder::Open(const Properties& properties) {
-    ApplicationRecord version(16, {{8, kVersion}}), answer(64);
-    if (Command(kExchangeVersions, &version, &answer) != 0) return;
+    mmd::EncodeH264Number version{.value = mmd::EncodeH264Number::kVersion}, answer;
+    if (Send(EncodeH264Command::ExchangeVersions, &version, &answer) != 0) return;
 
-    ApplicationRecord stream(92, {{4, 6},
-                                  {8, properties.width},
-                                  {12, properties.height},
-                                  {16, properties.profile},
-                                  {20, properties.level},
-                                  {24, 1},
-                                  {28, 30},
-                                  {32, 1},
-                                  {40, 5},
-                                  {52, properties.references},
-                                  {56, properties.longTerm != 0},
-                                  {60, properties.longTerm},
-                                  {68, properties.isWireless}});
-    ApplicationRecord layers(76, {{4, 7},
-                                  {8, properties.width},
-                                  {12, properties.height},
-                                  {16, properties.profile},
-                                  {20, properties.level},
-                                  {28, 30},
-                                  {32, 1},
-                                  {52, 5},
-                                  {60, properties.references},
-                                  {64, properties.layers},
-                                  {68, properties.longTerm != 0},
-                                  {72, properties.longTerm}});
-    constexpr uint32_t kPlain = 1, kWithLayers = 3;
-    const bool hasLayers = properties.layers != 0;
-    ApplicationRecord callback(24);
-    ApplicationRecord session(40,
-                              {{4, properties.onPicture != nullptr}, {8, hasLayers ? kWithLayers : kPlain}});
-    callback.Put(8, properties.context).Put(16, properties.onPicture);
-    session.Put(16, hasLayers ? layers.Address() : stream.Address()).Put(32, callback.Address());
-    result_ = Command(kCreateSession, &session, nullptr);
+    using Stream = mmd::EncodeH264Stream;
+    using LayerStream = mmd::EncodeH264LayerStream;
+    Stream stream{.flags = Stream::kHasReferences | Stream::kHasLongTerm,
+                  .width = properties.width,
+                  .height = properties.height,
+                  .profile = properties.profile,
+                  .level = properties.level,
+                  .references = properties.references,
+                  .keepsLongTerm = properties.longTerm != 0,
+                  .longTermCount = properties.longTerm,
+                  .isWireless = properties.isWireless};
+    LayerStream layers{
+        .flags = LayerStream::kHasReferences | LayerStream::kHasLayers | LayerStream::kHasLongTerm,
+        .width = properties.width,
+        .height = properties.height,
+        .profile = properties.profile,
+        .level = properties.level,
+        .references = properties.references,
+        .layers = properties.layers,
+        .keepsLongTerm = properties.longTerm != 0,
+        .longTermCount = properties.longTerm};
+    using SessionRequest = mmd::EncodeH264SessionRequest;
+    SessionRequest::Notice notice{.context = properties.context, .function = properties.onPicture};
+    SessionRequest session{.flags = properties.onPicture ? SessionRequest::kHasNotice : 0u,
+                           .stream = &stream,
+                           .notice = &notice};
+    if (properties.layers != 0) {
+        session.kind = SessionRequest::kWithLayers;
+        session.stream = &layers;
+    }
+    result_ = Send(EncodeH264Command::CreateSession, &session, nullptr);
 }
 
 uint32_t VideoEncoder::Command(uint32_t number, ApplicationRecord* in, ApplicationRecord* out,
                                std::span<const SurfaceHandle> surfaces) {
-    ApplicationRecord command(40, {{0, number}});
-    command.Put(8, session_).Put(24, in ? in->Address() : nullptr).Put(32, out ? out->Address() : nullptr);
-    const uint32_t result = channel_.Send(command.Address(), surfaces);
+    return Send(static_cast<EncodeH264Command>(number), in ? in->Address() : nullptr,
+                out ? out->Address() : nullptr, surfaces);
+}
+
+uint32_t VideoEncoder::Send(EncodeH264Command number, void* in, void* out,
+                            std::span<const SurfaceHandle> surfaces) {
+    mmd::EncodeH264CommandRecord command{
+        .command = {.number = static_cast<uint32_t>(number), .session = session_},
+        .input = in,
+        .output = out};
+    const uint32_t result = channel_.Send(&command, surfaces);
     if (result != 0) return result;
-    if (number == kCreateSession) session_ = command.Get<uint64_t>(8);
-    return command.Get(16);
+    if (number == EncodeH264Command::CreateSession) session_ = command.command.session;
+    return static_cast<uint32_t>(command.command.status);
 }
 
 uint32_t VideoEncoder::SetParameters(ParameterItem item, ApplicationRecord record) {
-    ApplicationRecord items(16, {{0, item}}), in(40, {{8, 1}}), out(64);
-    items.Put(8, record.Address());
-    in.Put(16, items.Address());
-    return Command(kSetParameters, &in, &out);
+    mmd::EncodeH264Items::Item items{.kind = item, .record = record.Address()};
+    mmd::EncodeH264Items in{.count = 1, .items = &items};
+    mmd::EncodeH264Number out;
+    return Send(EncodeH264Command::SetParameters, &in, &out);
 }
 
 uint32_t VideoEncoder::Encode(SurfaceHandle picture, const Request& request, uint32_t* frameId) {
-    constexpr uint32_t kLongTerm = 1 << 4, kHeaders = 1 << 0, kEnds = 1 << 2, kMayKeep = 1 << 6,
-                       kRefresh = 1 << 8;
-    ApplicationRecord record(72, {{4, kLongTerm | kHeaders | kEnds | kMayKeep | kRefresh},
-                                  {8, request.insertsHeaders},
-                                  {12, static_cast<uint32_t>(request.part)},
-                                  {16, static_cast<uint32_t>(request.type)},
-                                  {20, request.insertsHeaders},
-                                  {28, request.ends},
-                                  {36, request.useOnly.has_value()},
-                                  {40, request.useOnly.value_or(0)},
-                                  {44, request.keepAs.has_value()},
-                                  {48, request.keepAs.value_or(0)},
-                                  {60, 1},
-                                  {68, request.refreshes}});
-    ApplicationRecord map(24, {{8, static_cast<uint32_t>(request.map.size())}, {12, 1}});
-    map.Put(16, request.map.data());
-    constexpr uint32_t kPicture = 1, kInput = 2, kReconstructed = 5, kMap = 6;
-    ApplicationRecord items(64, {{0, kPicture}}), in(24), out(64);
-    items.Put(8, record.Address());
+    using Items = mmd::EncodeH264Items;
+    Picture record{.flags = Picture::kHasLongTerm | Picture::kHasFurtherHeaders | Picture::kHasEnd |
+                            Picture::kHasInputUse | Picture::kHasRefresh,
+                   .insertsHeaders = request.insertsHeaders,
+                   .structure = static_cast<uint32_t>(request.part),
+                   .type = static_cast<uint32_t>(request.type),
+                   .insertsFurtherHeaders = request.insertsHeaders,
+                   .ends = request.ends,
+                   .limitsReferences = request.useOnly.has_value(),
+                   .allowedLongTerm = request.useOnly.value_or(0),
+                   .isKept = request.keepAs.has_value(),
+                   .keptAs = request.keepAs.value_or(0),
+                   .mayKeepInput = 1,
+                   .refreshes = request.refreshes};
+    mmd::EncodeH264Map map{
+        .bytes = static_cast<uint32_t>(request.map.size()), .kind = 1, .values = request.map.data()};
+    std::vector<Items::Item> items{{.kind = Items::kPicture, .record = &record}};
     std::vector<SurfaceHandle> surfaces;
-    uint32_t count = 1;
-    const auto add = [&](uint32_t item, const void* address) {
-        items.Put(size_t{16} * count, item).Put(size_t{16} * count + 8, address);
-        ++count;
-    };
-    const auto addSurface = [&](uint32_t item, SurfaceHandle surface) {
-        if (surface.resource == 0) return;
-        add(item, nullptr);
+    for (const auto& [kind, surface] : {std::pair{Items::kInputSurface, picture},
+                                        std::pair{Items::kReconstructed, request.reconstructed}}) {
+        if (surface.resource == 0) continue;
+        items.push_back({.kind = kind});
         surfaces.push_back(surface);
-    };
-    addSurface(kInput, picture);
-    addSurface(kReconstructed, request.reconstructed);
-    if (!request.map.empty()) add(kMap, map.Address());
-    in.Put(8, count).Put(16, items.Address());
-    const uint32_t status = Command(kEncode, &in, &out, surfaces);
-    if (frameId) *frameId = out.Get(8);
+    }
+    if (!request.map.empty()) items.push_back({.kind = Items::kMap, .record = &map});
+    Items in{.count = static_cast<uint32_t>(items.size()), .items = items.data()};
+    mmd::EncodeH264Number out;
+    const uint32_t status = Send(EncodeH264Command::Encode, &in, &out, surfaces);
+    if (frameId) *frameId = out.value;
     return status;
 }
 
 uint32_t VideoEncoder::Finish() { return Encode({}, {.ends = true}); }
 
 std::vector<VideoEncoder::Output> VideoEncoder::Take() {
-    constexpr uint32_t kMost = 16, kRecordBytes = 56, kWantsPicture = 2;
-    std::vector<std::byte> records(size_t{kMost} * kRecordBytes);
-    std::vector<ApplicationRecord> pictures(kMost, ApplicationRecord(24));
-    for (uint32_t i = 0; i < kMost; ++i) {
-        ApplicationRecord record(kRecordBytes, {{4, kWantsPicture}});
-        record.Put(40, pictures[i].Address());
-        std::memcpy(records.data() + size_t{i} * kRecordBytes, record.Address(), kRecordBytes);
+    using Record = mmd::EncodeH264Output;
+    std::array<Record::Picture, 16> pictures;
+    std::array<Record, pictures.size()> records;
+    for (size_t i = 0; i < records.size(); ++i) {
+        records[i].flags = Record::kWantsPicture;
+        records[i].picture = &pictures[i];
     }
-    ApplicationRecord in(24, {{8, kMost}}), out(24);
-    out.Put(16, records.data());
+    mmd::EncodeH264Number room{.value = static_cast<uint32_t>(records.size())};
+    mmd::EncodeH264Items out{.items = records.data()};
     std::vector<Output> outputs;
-    if (Command(kGetOutputs, &in, &out) != 0) return outputs;
-    for (uint32_t i = 0; i < out.Get(8); ++i) {
-        ApplicationRecord record(kRecordBytes);
-        std::memcpy(record.Address(), records.data() + size_t{i} * kRecordBytes, kRecordBytes);
-        Output& output = outputs.emplace_back(Output{record.Get(8), record.Get(12), pictures[i].Get(8), {}});
-        const auto* const data = record.Get<const std::byte*>(16);
-        if (output.status == 1) output.data.assign(data, data + record.Get(24));
+    if (Send(EncodeH264Command::GetOutputs, &room, &out) != 0) return outputs;
+    for (uint32_t i = 0; i < out.count; ++i) {
+        const Record& record = records[i];
+        Output& output = outputs.emplace_back(Output{record.number, record.status, pictures[i].type, {}});
+        if (record.status == Record::kReady) output.data.assign(record.data, record.data + record.bytes);
     }
     for (const Output& output : outputs) {
-        constexpr uint32_t kWillComeAgain = 3;
-        if (output.status == kWillComeAgain) continue;
-        ApplicationRecord release(16, {{8, output.frameId}}), answer(64);
-        Command(kReleaseOutputs, &release, &answer);
+        if (output.status == Record::kDropped) continue;
+        mmd::EncodeH264Number release{.value = output.frameId}, answer;
+        Send(EncodeH264Command::ReleaseOutputs, &release, &answer);
     }
     return outputs;
 }

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "mmd/h264_encoder_records.h"
 #include "simulator/bitstream/bits.h"
 #include "simulator/player/encoder_channel.h"
 #include "simulator/player/frame.h"
@@ -45,10 +46,30 @@ private:
 /// the status that the library leaves in their command; 0 is success.
 class VideoEncoder {
 public:
-    enum class Type : uint32_t { Automatic = 0, Disposable = 1, Idr = 2, I = 3, P = 4, B = 5 };
-    enum class Part : uint32_t { Frame = 1, TopField = 2, BottomField = 3 };
-    enum Status : uint32_t { kFailed = 0x80000000, kInvalid = 0x80000002, kBusy = 0x80000005 };
-    enum ParameterItem : uint32_t { kPictures = 1, kRate = 2, kLayers = 10 };
+    using Picture = mmd::EncodeH264Picture;
+    enum class Type : uint32_t {
+        Automatic = Picture::kAutomatic,
+        Disposable = Picture::kDisposable,
+        Idr = Picture::kIdr,
+        I = Picture::kI,
+        P = Picture::kP,
+        B = Picture::kB,
+    };
+    enum class Part : uint32_t {
+        Frame = Picture::kFrame,
+        TopField = Picture::kTopField,
+        BottomField = Picture::kBottomField
+    };
+    enum Status : uint32_t {
+        kFailed = static_cast<uint32_t>(mmd::ClientStatus::Failed),
+        kInvalid = static_cast<uint32_t>(mmd::ClientStatus::InvalidArgument),
+        kBusy = static_cast<uint32_t>(mmd::ClientStatus::Busy),
+    };
+    enum ParameterItem : uint32_t {
+        kPictures = mmd::EncodeH264Items::kPictureSettings,
+        kRate = mmd::EncodeH264Items::kRateSettings,
+        kLayers = mmd::EncodeH264Items::kLayerSettings,
+    };
 
     struct Properties {
         uint32_t width = 0, height = 0;
@@ -100,6 +121,8 @@ public:
 
 private:
     void Open(const Properties& properties);
+    uint32_t Send(mmd::EncodeH264Command number, void* in, void* out,
+                  std::span<const SurfaceHandle> surfaces = {});
 
     const EncoderChannel channel_;
     uint64_t session_ = 0;

@@ -8,39 +8,25 @@
 #include "encode/simple/simple_encode_extension.h"
 
 namespace mmd {
-namespace {
-
-/// The numbers with which applications ask for an interface.
-enum InterfaceNumber : uint32_t {
-    kEncoderLibrary = 1,
-    kFirstH264 = 101,
-    kHevc = 102,
-    kH264 = 103,
-    kSimple = 104,
-    kHevcOnDecodeEngine = 106,
-    kAnalysis = 108,
-    kExternalEncoder = 201,
-};
-
-}  // namespace
 
 std::unique_ptr<EncodeExtension> EncodeExtension::Create(MmdDeviceBase& device, uint32_t interfaceId) {
-    switch (interfaceId) {
-        case kEncoderLibrary:
+    switch (static_cast<EncoderInterface>(interfaceId)) {
+        using enum EncoderInterface;
+        case Libraries:
             return std::make_unique<KelLibraryExtension>(device);
-        case kFirstH264:
+        case FirstH264:
             return std::make_unique<QorH264Extension>(device);
-        case kHevc:
+        case Hevc:
             return std::make_unique<PacketEncodeExtension>(device, kKelHevcInterface);
-        case kH264:
+        case H264:
             return std::make_unique<PacketEncodeExtension>(device, kKelH264Interface);
-        case kSimple:
+        case Simple:
             return std::make_unique<SimpleEncodeExtension>(device);
-        case kHevcOnDecodeEngine:
+        case DecodeEngineHevc:
             return std::make_unique<PacketEncodeExtension>(device, kHevcEncInterface);
-        case kAnalysis:
+        case Analysis:
             return std::make_unique<AnalysisExtension>(device);
-        case kExternalEncoder:
+        case External:
             return std::make_unique<ExternalEncoderExtension>(device);
         default:
             return nullptr;

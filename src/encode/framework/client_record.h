@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <cstring>
 #include <span>
+#include <type_traits>
 
 namespace mmd {
 
@@ -26,10 +27,23 @@ public:
     void Put(size_t offset, const T& value) const {
         std::memcpy(bytes_ + offset, &value, sizeof value);
     }
+    /// A field of the record's type, which the application may know in an older and shorter form.
+    template <class Record, typename T>
+    T Get(T Record::*field) const {
+        return Get<T>(OffsetOf(field));
+    }
+    template <class Record, typename T>
+    void Put(T Record::*field, const std::type_identity_t<T>& value) const {
+        Put(OffsetOf(field), value);
+    }
     /// What lies within this one, or behind it.
     ClientRecord At(size_t offset) const { return ClientRecord(bytes_ + offset); }
     /// The record whose address lies at `offset`.
     ClientRecord Follow(size_t offset) const { return ClientRecord(Get<void*>(offset)); }
+    template <class Record, typename T>
+    ClientRecord Follow(T* Record::*field) const {
+        return Follow(OffsetOf(field));
+    }
 
     void CopyTo(std::span<std::byte> out, size_t offset = 0) const {
         std::memcpy(out.data(), bytes_ + offset, out.size());
@@ -39,6 +53,13 @@ public:
     }
 
 private:
+    template <class Record, typename T>
+    static size_t OffsetOf(T Record::*field) {
+        static constexpr Record kAny{};
+        return static_cast<size_t>(reinterpret_cast<const std::byte*>(&(kAny.*field)) -
+                                   reinterpret_cast<const std::byte*>(&kAny));
+    }
+
     std::byte* bytes_ = nullptr;
 };
 

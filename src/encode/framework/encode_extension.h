@@ -5,29 +5,12 @@
 #include <span>
 
 #include "encode/framework/client_record.h"
-#include "mmd/private_devices.h"
+#include "mmd/encoder_records.h"
 
 namespace mmd {
 
 class MmdDeviceBase;
 class VideoSurface;
-
-/// A command's outcome, which the application finds in its record.
-enum class ClientStatus : uint32_t {
-    Ok = 0,
-    NothingYet = 1,
-    /// There is no such command or property.
-    Unknown = 0x40000000,
-    Failed = 0x80000000,
-    OutOfMemory = 0x80000001,
-    InvalidArgument = 0x80000002,
-    UnknownCommand = 0x80000004,
-    Busy = 0x80000005,
-    WrongVersion = 0x80000006,
-    UnsupportedVersion = 0x80000007,
-    ArrayTooSmall = 0x80000008,
-    NotAllowed = 0x80000009,
-};
 
 /// An encoder interface of its own numbers and records. The destructor ends what the application has left.
 class EncodeExtension {

@@ -94,17 +94,13 @@ public:
         : DxxCommand(device), encoder_(std::move(encoder)) {}
 
     uint32_t Execute(const DxxDecoderExtension& command) override {
-        struct Input {
-            void* record;
-            const uint32_t* slices;
-        };
-        if (!command.input || command.inputSize < sizeof(Input)) return kUnexpected;
-        const auto& input = *static_cast<const Input*>(command.input);
-        if (!input.record) return kFailed;
+        if (!command.input || command.inputSize < sizeof(EncodeInput)) return kUnexpected;
+        const auto& input = *static_cast<const EncodeInput*>(command.input);
+        if (!input.command) return kFailed;
         if (command.resourceCount != 0 && !input.slices) return kUnexpected;
         const std::vector<VideoSurface*> surfaces = SurfacesOf(command, input.slices);
         if (std::ranges::find(surfaces, nullptr) != surfaces.end()) return kFailed;
-        return encoder_->Execute(ClientRecord(input.record), surfaces) ? kOk : kFailed;
+        return encoder_->Execute(ClientRecord(input.command), surfaces) ? kOk : kFailed;
     }
     uint32_t AnswerNothing() const override { return kUnexpected; }
 
@@ -114,9 +110,9 @@ private:
 
 /// Some interfaces are there for this host only.
 std::unique_ptr<EncodeExtension> MakeEncoderInterface(DxxDevice& device, uint32_t interfaceId) {
-    constexpr uint32_t kMessageJobs = 105, kRegisterJobs = 107;
-    if (interfaceId == kMessageJobs) return std::make_unique<MessageJobExtension>(device);
-    if (interfaceId == kRegisterJobs) return std::make_unique<RegisterJobExtension>(device);
+    const auto kind = static_cast<EncoderInterface>(interfaceId);
+    if (kind == EncoderInterface::Messages) return std::make_unique<MessageJobExtension>(device);
+    if (kind == EncoderInterface::Registers) return std::make_unique<RegisterJobExtension>(device);
     return EncodeExtension::Create(device, interfaceId);
 }
 
@@ -134,7 +130,7 @@ std::unique_ptr<DxxCommand> DxxCommand::Create(DxxDevice& device, const DxxDecod
         return std::make_unique<DxxShaderTestCommand>(device);
     }
     // One of the two names stands for the loader of libraries.
-    constexpr uint32_t kLibraryLoader = 1;
+    constexpr auto kLibraryLoader = static_cast<uint32_t>(EncoderInterface::Libraries);
     const bool isNamed = description.profile == private_device::kEncoders;
     auto encoder = MakeEncoderInterface(device, isNamed ? description.width : kLibraryLoader);
     if (encoder) return std::make_unique<DxxEncoderInterfaceCommand>(device, std::move(encoder));

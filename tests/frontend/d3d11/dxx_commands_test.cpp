@@ -7,6 +7,7 @@
 #include "frontend/d3d11/dxx_device.h"
 #include "kernels/library/kernel_library.h"
 #include "mmd/compute_records.h"
+#include "mmd/private_devices.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd::dxx_commands_test {

@@ -8,6 +8,7 @@
 #include "decode/codecs/codec_profiles.h"
 #include "encode/framework/encode_extension.h"
 #include "frontend/host_result.h"
+#include "mmd/private_devices.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_decoder.h"
 #include "simulator/player/video_encoder.h"

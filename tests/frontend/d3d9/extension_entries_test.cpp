@@ -6,6 +6,7 @@
 #include "frontend/d3d9/extension_device.h"
 #include "frontend/host_result.h"
 #include "mmd/extension_records.h"
+#include "mmd/private_devices.h"
 #include "simulator/host/testbed.h"
 
 namespace mmd::extension_entries_test {

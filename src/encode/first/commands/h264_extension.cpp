@@ -4,24 +4,25 @@
 #include <new>
 
 #include "encode/first/commands/client_commands.h"
+#include "mmd/h264_encoder_records.h"
 #include "services/trace.h"
 
 namespace mmd {
 namespace {
 
 enum Command : uint32_t {
-    kExchangeVersions = 1,
+    kExchangeVersions = static_cast<uint32_t>(EncodeH264Command::ExchangeVersions),
     kCountCodecs = 2,
     kListCodecs = 3,
     kDescribeCodec = 4,
-    kCreateSession = 5,
-    kDestroySession = 6,
+    kCreateSession = static_cast<uint32_t>(EncodeH264Command::CreateSession),
+    kDestroySession = static_cast<uint32_t>(EncodeH264Command::DestroySession),
     kControl = 7,
-    kSetParams = 12,
-    kEncode = 13,
-    kCountOutputs = 14,
-    kGetOutputs = 15,
-    kReleaseOutputs = 16,
+    kSetParams = static_cast<uint32_t>(EncodeH264Command::SetParameters),
+    kEncode = static_cast<uint32_t>(EncodeH264Command::Encode),
+    kCountOutputs = static_cast<uint32_t>(EncodeH264Command::CountOutputs),
+    kGetOutputs = static_cast<uint32_t>(EncodeH264Command::GetOutputs),
+    kReleaseOutputs = static_cast<uint32_t>(EncodeH264Command::ReleaseOutputs),
     kReInitialize = 17,
     kQuery = 25,
     kLastCommand = 25,
@@ -181,74 +182,78 @@ ClientStatus QorH264Extension::RunOnSession(uint32_t number, Client& client, Cli
 }
 
 ClientStatus QorH264Extension::ReadPicture(ClientRecord record, QorSession::Picture& picture) const {
-    const uint32_t flags = record.Get(kRecordFlags);
-    const auto isSet = [&](size_t offset, uint32_t version = 0, uint32_t bit = 32) {
-        return (bit == 32 || (version_ >= version && flags >> bit & 1)) && record.Get(offset) == 1;
+    const uint32_t flags = record.Get(&EncodeH264Picture::flags);
+    const auto isSet = [&](uint32_t EncodeH264Picture::*field, uint32_t version = 0, uint32_t flag = 0) {
+        return (flag == 0 || (version_ >= version && flags & flag)) && record.Get(field) == 1;
     };
-    const uint32_t structure = record.Get(12), type = record.Get(16);
+    const uint32_t structure = record.Get(&EncodeH264Picture::structure),
+                   type = record.Get(&EncodeH264Picture::type);
     constexpr std::array kTypes{PictureType::Automatic, PictureType::Disposable, PictureType::Idr,
                                 PictureType::I,         PictureType::P,          PictureType::B};
-    if (structure < 1 || structure > 3 || type >= kTypes.size()) return ClientStatus::InvalidArgument;
-    picture.view = static_cast<PlaneRole>(structure - 1);
+    if (structure < EncodeH264Picture::kFrame || structure > EncodeH264Picture::kBottomField ||
+        type >= kTypes.size()) {
+        return ClientStatus::InvalidArgument;
+    }
+    picture.view = static_cast<PlaneRole>(structure - EncodeH264Picture::kFrame);
     PictureRequest& request = picture.request;
     request.type = kTypes[type];
-    request.insertsHeaders = isSet(8);
-    request.insertsMoreHeaders = isSet(20, 4, 0);
-    request.option = isSet(24, 4, 1);
-    request.endFlagA = isSet(28, 4, 2);
-    request.endFlagB = isSet(32, 4, 3);
-    if (isSet(36, 5, 4)) request.longTermMask = record.Get<uint16_t>(40);
-    if (isSet(44, 5, 4)) request.longTermIndex = record.Get(48);
-    request.referenceUse = {isSet(52, 6, 5), isSet(56, 6, 5), false};
-    picture.mayKeepInput = isSet(60, 10, 6);
-    request.direct = isSet(64, 12, 7);
-    request.refresh = isSet(68, 0, 8);
+    request.insertsHeaders = isSet(&EncodeH264Picture::insertsHeaders);
+    request.insertsMoreHeaders =
+        isSet(&EncodeH264Picture::insertsFurtherHeaders, 4, EncodeH264Picture::kHasFurtherHeaders);
+    request.option = isSet(&EncodeH264Picture::option, 4, EncodeH264Picture::kHasOption);
+    request.endFlagA = isSet(&EncodeH264Picture::ends, 4, EncodeH264Picture::kHasEnd);
+    request.endFlagB = isSet(&EncodeH264Picture::endsToo, 4, EncodeH264Picture::kHasOtherEnd);
+    if (isSet(&EncodeH264Picture::limitsReferences, 5, EncodeH264Picture::kHasLongTerm)) {
+        request.longTermMask = static_cast<uint16_t>(record.Get(&EncodeH264Picture::allowedLongTerm));
+    }
+    if (isSet(&EncodeH264Picture::isKept, 5, EncodeH264Picture::kHasLongTerm)) {
+        request.longTermIndex = record.Get(&EncodeH264Picture::keptAs);
+    }
+    request.referenceUse = {
+        isSet(&EncodeH264Picture::firstReferenceUse, 6, EncodeH264Picture::kHasReferenceUse),
+        isSet(&EncodeH264Picture::secondReferenceUse, 6, EncodeH264Picture::kHasReferenceUse), false};
+    picture.mayKeepInput = isSet(&EncodeH264Picture::mayKeepInput, 10, EncodeH264Picture::kHasInputUse);
+    request.direct = isSet(&EncodeH264Picture::isDirect, 12, EncodeH264Picture::kHasDirect);
+    request.refresh = isSet(&EncodeH264Picture::refreshes, 0, EncodeH264Picture::kHasRefresh);
     return ClientStatus::Ok;
 }
 
 ClientStatus QorH264Extension::ReadItems(ClientRecord in, Surfaces surfaces,
                                          QorSession::Picture& picture) const {
-    enum Item : uint32_t {
-        kPicture = 1,
-        kInputSurface = 2,
-        kReconstructed = 5,
-        kMap = 6,
-        kFirstOfDirectPicture = 7,
-        kSecondOfDirectPicture = 8
-    };
-    const ClientRecord items = in.Follow(kSecondField);
-    const uint32_t count = in.Get(kFirstField);
+    const ClientRecord items = in.Follow(&EncodeH264Items::items);
+    const uint32_t count = in.Get(&EncodeH264Items::count);
     if (!items && count != 0) return ClientStatus::InvalidArgument;
     size_t taken = 0;
     bool hasPicture = false, hasUnknownSurface = false;
     for (size_t i = 0; i < count; ++i) {
-        const uint32_t type = items.Get(16 * i);
-        const ClientRecord record = items.Follow(16 * i + 8);
-        if (type == kPicture || type == kMap) {
+        const ClientRecord item = items.At(i * sizeof(EncodeH264Items::Item));
+        const uint32_t type = item.Get(&EncodeH264Items::Item::kind);
+        const ClientRecord record = item.Follow(&EncodeH264Items::Item::record);
+        if (type == EncodeH264Items::kPicture || type == EncodeH264Items::kMap) {
             if (!record) return ClientStatus::InvalidArgument;
         } else if (type == 0 || type > 8 || taken == surfaces.size()) {
             return ClientStatus::InvalidArgument;
         }
         switch (type) {
-            case kPicture:
+            case EncodeH264Items::kPicture:
                 if (ReadPicture(record, picture) != ClientStatus::Ok) return ClientStatus::InvalidArgument;
                 hasPicture = true;
                 break;
-            case kMap: {
-                const auto* const map = record.Get<const std::byte*>(16);
-                const uint32_t kind = record.Get(12);
+            case EncodeH264Items::kMap: {
+                const auto* const map = static_cast<const std::byte*>(record.Get(&EncodeH264Map::values));
+                const uint32_t kind = record.Get(&EncodeH264Map::kind);
                 if (!map || kind > 2) return ClientStatus::InvalidArgument;
-                picture.maps.push_back({kind, {map, record.Get(8)}});
+                picture.maps.push_back({kind, {map, record.Get(&EncodeH264Map::bytes)}});
                 break;
             }
-            case kInputSurface:
+            case EncodeH264Items::kInputSurface:
                 picture.input = surfaces[taken++];
                 break;
-            case kReconstructed:
+            case EncodeH264Items::kReconstructed:
                 picture.reconstructed = surfaces[taken++];
                 break;
-            case kFirstOfDirectPicture:
-            case kSecondOfDirectPicture:
+            case EncodeH264Items::kFirstOfDirectPicture:
+            case EncodeH264Items::kSecondOfDirectPicture:
                 picture.hasDirectSurfaces = true;
                 ++taken;
                 break;

@@ -2,6 +2,7 @@
 
 #include "encode/first/commands/client_commands.h"
 #include "encode/first/commands/h264_extension.h"
+#include "mmd/h264_encoder_records.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -45,42 +46,48 @@ ClientStatus QorH264Extension::GetOutputs(Client& client, bool describesDisplays
 
 ClientStatus QorH264Extension::DescribeOutput(const QorOutput& output, const QorSession* stream,
                                               ClientRecord record) const {
-    const uint32_t wanted = record.Get(kRecordFlags);
+    const uint32_t wanted = record.Get(&EncodeH264Output::flags);
     const bool isReady = output.status == QorOutput::kDone || output.status >= QorOutput::kFirstClass;
     uint32_t flags = 0;
-    record.Put(kRecordFlags, flags);
-    record.Put(8, output.frameId);
-    record.Put(12, isReady ? 1u : output.status == QorOutput::kNotExecuted ? 3u : 2u);
+    record.Put(&EncodeH264Output::flags, flags);
+    record.Put(&EncodeH264Output::number, output.frameId);
+    record.Put(&EncodeH264Output::status, isReady ? EncodeH264Output::kReady
+                                          : output.status == QorOutput::kNotExecuted
+                                              ? EncodeH264Output::kDropped
+                                              : EncodeH264Output::kNotReady);
     if (!isReady) return ClientStatus::Ok;
-    record.Put(16, output.data.data());
-    record.Put(24, static_cast<uint32_t>(output.data.size()));
+    record.Put(&EncodeH264Output::data, output.data.data());
+    record.Put(&EncodeH264Output::bytes, static_cast<uint32_t>(output.data.size()));
     if (version_ >= 3 && stream && !stream->HasLayers()) {
-        record.Put(28, output.statistics);
-        flags |= 1;
+        record.Put(&EncodeH264Output::statistics, output.statistics);
+        flags |= EncodeH264Output::kHasStatistics;
     }
-    if (version_ >= 4 && wanted & 2 && stream) {
-        flags |= 2;
-        const ClientRecord picture = record.Follow(40);
-        const size_t needed = version_ >= 5 && stream->GetRequest().keepsLongTerm ? 24 : 16;
-        if (!picture || picture.Get(0) < needed) return ClientStatus::InvalidArgument;
-        picture.Put(8, output.pictureType - 1);
-        uint32_t pictureFlags = (picture.Get(12) & 8) | output.flags;
-        if (needed == 24) {
-            pictureFlags = output.flags | uint32_t{output.longTermMask.has_value()} << 3;
-            if (output.longTermMask) picture.Put(16, *output.longTermMask);
-            picture.Put(20, uint32_t{output.longTermIndex});
-            picture.Put(kRecordFlags, picture.Get(kRecordFlags) | 1);
+    if (version_ >= 4 && wanted & EncodeH264Output::kWantsPicture && stream) {
+        using Picture = EncodeH264Output::Picture;
+        flags |= EncodeH264Output::kWantsPicture;
+        const ClientRecord picture = record.Follow(&EncodeH264Output::picture);
+        const bool hasLongTerm = version_ >= 5 && stream->GetRequest().keepsLongTerm;
+        const size_t needed = hasLongTerm ? sizeof(Picture) : offsetof(Picture, longTermMask);
+        if (!picture || picture.Get(&Picture::size) < needed) return ClientStatus::InvalidArgument;
+        picture.Put(&Picture::type, output.pictureType - 1);
+        uint32_t pictureFlags = (picture.Get(&Picture::pictureFlags) & Picture::kHasMask) | output.flags;
+        if (hasLongTerm) {
+            pictureFlags = output.flags | (output.longTermMask ? Picture::kHasMask : 0u);
+            if (output.longTermMask) picture.Put(&Picture::longTermMask, *output.longTermMask);
+            picture.Put(&Picture::longTermIndex, output.longTermIndex);
+            picture.Put(&Picture::flags, picture.Get(&Picture::flags) | 1);
         }
-        picture.Put(12, pictureFlags);
+        picture.Put(&Picture::pictureFlags, pictureFlags);
     }
-    if (version_ >= 8 && wanted & 4) {
-        flags |= 4;
-        const ClientRecord region = record.Follow(48);
-        if (!region || region.Get(0) < 24) return ClientStatus::InvalidArgument;
-        region.Put(8, output.secondRegion.data());
-        region.Put(16, static_cast<uint32_t>(output.secondRegion.size()));
+    if (version_ >= 8 && wanted & EncodeH264Output::kWantsRegion) {
+        using Region = EncodeH264Output::Region;
+        flags |= EncodeH264Output::kWantsRegion;
+        const ClientRecord region = record.Follow(&EncodeH264Output::region);
+        if (!region || region.Get(&Region::size) < sizeof(Region)) return ClientStatus::InvalidArgument;
+        region.Put(&Region::data, output.secondRegion.data());
+        region.Put(&Region::bytes, static_cast<uint32_t>(output.secondRegion.size()));
     }
-    record.Put(kRecordFlags, flags);
+    record.Put(&EncodeH264Output::flags, flags);
     return ClientStatus::Ok;
 }
 

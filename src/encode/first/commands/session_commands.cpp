@@ -5,6 +5,7 @@
 #include "encode/first/commands/h264_extension.h"
 #include "encode/first/playback_session.h"
 #include "encode/first/settings/encode_config.h"
+#include "mmd/h264_encoder_records.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 
@@ -23,6 +24,11 @@ class OptionalFields {
 public:
     OptionalFields(ClientRecord record, uint32_t version) : record_(record), version_(version) {}
 
+    template <class Record>
+    uint32_t Get(uint32_t version, uint32_t flag, uint32_t Record::*field, uint32_t otherwise = 0) const {
+        return version_ >= version && record_.Get(kRecordFlags) & flag ? record_.Get(field) : otherwise;
+    }
+
     bool Has(uint32_t version, uint32_t bit) const {
         return version_ >= version && record_.Get(kRecordFlags) >> bit & 1;
     }
@@ -35,7 +41,24 @@ private:
     const uint32_t version_;
 };
 
-/// The first fields of every record about a stream.
+/// The fields that the records of both kinds of streams have in common.
+template <class Stream>
+void ReadStream(ClientRecord record, const OptionalFields& fields, QorSession::Request& request) {
+    request.width = record.Get(&Stream::width);
+    request.height = record.Get(&Stream::height);
+    request.profile = record.Get(&Stream::profile);
+    request.level = record.Get(&Stream::level);
+    request.rateNumerator = record.Get(&Stream::rateNumerator);
+    request.rateDenominator = record.Get(&Stream::rateDenominator);
+    request.usage = record.Get(&Stream::usage);
+    request.lowLatency = record.Get(&Stream::latency) == 2;
+    request.references = fields.Get(5, Stream::kHasReferences, &Stream::references);
+    request.keepsLongTerm = fields.Get(5, Stream::kHasLongTerm, &Stream::keepsLongTerm) == 1;
+    request.longTermCount =
+        request.keepsLongTerm ? fields.Get(5, Stream::kHasLongTerm, &Stream::longTermCount) : 0;
+}
+
+/// The first fields of a record that changes a stream.
 void ReadStream(ClientRecord record, size_t rate, QorSession::Request& request) {
     request.width = record.Get(8);
     request.height = record.Get(12);
@@ -69,41 +92,37 @@ ClientStatus QorH264Extension::ReadFullStream(ClientRecord params, Client& clien
                                               QorSession::Request& request) const {
     if (!params) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
-    ReadStream(params, 28, request);
-    request.usage = params.Get(40);
-    request.lowLatency = params.Get(44) == 2;
+    ReadStream<EncodeH264Stream>(params, fields, request);
     client.mayTurnToFields = !fields.Has(3, 0);
-    request.field = fields.Get(3, 0, 48) == 1;
-    request.references = fields.Get(5, 1, 52);
-    ReadLongTerm(fields, 2, 56, request);
-    if (params.Get(36) != 0) {
+    request.field = fields.Get(3, EncodeH264Stream::kHasFields, &EncodeH264Stream::codesFields) == 1;
+    if (params.Get(&EncodeH264Stream::hasOldLayers) != 0) {
         if (version_ >= kFirstWithLayers) return ClientStatus::InvalidArgument;
         client.hasOldLayers = true;
         request.layers = OldLayersOf(request);
         return ClientStatus::Ok;
     }
-    request.singleInstance = fields.Get(6, 3, 64) == 1;
-    request.isWireless = params.Get(68) == 1;
+    request.singleInstance =
+        fields.Get(6, EncodeH264Stream::kHasInstances, &EncodeH264Stream::isSingleInstance) == 1;
+    request.isWireless = params.Get(&EncodeH264Stream::isWireless) == 1;
     if (fields.Has(9, 5)) {
-        const uint32_t mode = params.Get(80);
+        const auto [first, second, mode, share] = params.Get(&EncodeH264Stream::auxiliary);
         const bool isKnown = mode == 1 || mode == 2 || mode == 4;
-        request.auxiliary = {static_cast<uint8_t>(isKnown ? mode : 0), isKnown && params.Get(72) != 0,
-                             params.Get(76) != 0, static_cast<uint8_t>(std::min(params.Get(84), 100u))};
+        request.auxiliary = {static_cast<uint8_t>(isKnown ? mode : 0), isKnown && first != 0, second != 0,
+                             static_cast<uint8_t>(std::min(share, 100u))};
     }
-    request.auxiliaryWord = fields.Get(17, 6, 88);
+    request.auxiliaryWord =
+        fields.Get(17, EncodeH264Stream::kHasAuxiliaryWord, &EncodeH264Stream::auxiliaryWord);
     return ClientStatus::Ok;
 }
 
 ClientStatus QorH264Extension::ReadLayerStream(ClientRecord params, QorSession::Request& request) const {
     if (!params || version_ < kFirstWithLayers) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
-    ReadStream(params, 28, request);
-    request.field = params.Get(36) == 1;
-    request.layers = ReadLayers(params, 40, fields.Get(5, 1, 64, 4));
-    request.usage = params.Get(52);
-    request.lowLatency = params.Get(56) == 2;
-    request.references = fields.Get(5, 0, 60);
-    ReadLongTerm(fields, 2, 68, request);
+    ReadStream<EncodeH264LayerStream>(params, fields, request);
+    request.field = params.Get(&EncodeH264LayerStream::codesFields) == 1;
+    request.layers =
+        ReadLayers(params, offsetof(EncodeH264LayerStream, layerMode),
+                   fields.Get(5, EncodeH264LayerStream::kHasLayers, &EncodeH264LayerStream::layers, 4));
     return ClientStatus::Ok;
 }
 
@@ -111,11 +130,12 @@ ClientStatus QorH264Extension::CreateSession(ClientRecord command, ClientRecord 
     command.Put(kCommandSession, uint64_t{0});
     std::function<void()> onPicture;
     constexpr uint32_t kFirstWithCallback = 13;
-    if (version_ >= kFirstWithCallback && in.Get(kRecordFlags) & 1) {
-        const ClientRecord callback = in.Follow(32);
+    if (version_ >= kFirstWithCallback && in.Get(kRecordFlags) & EncodeH264SessionRequest::kHasNotice) {
+        const ClientRecord callback = in.Follow(&EncodeH264SessionRequest::notice);
         if (!callback) return ClientStatus::InvalidArgument;
-        const auto function = callback.Get<void (*)(void*)>(16);
-        if (function) onPicture = [function, context = callback.Get<void*>(8)] { function(context); };
+        using Notice = EncodeH264SessionRequest::Notice;
+        const auto function = callback.Get(&Notice::function);
+        if (function) onPicture = [function, context = callback.Get(&Notice::context)] { function(context); };
     }
     const auto codec = in.Get<ClientCodec>(kFirstField);
     const ClientRecord params = in.Follow(kSecondField);

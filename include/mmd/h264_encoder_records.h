@@ -1,0 +1,245 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "mmd/encoder_records.h"
+
+// Encoding H.264 on the first encode engine. An application exchanges versions, makes a session, sends
+// pictures and takes what is coded. Records begin with their size, and with flags for those of their fields
+// that only newer versions know; without its flag such a field doesn't count.
+
+namespace mmd {
+
+/// The commands whose records stand here. Further ones tell what the engine can do and read the settings.
+enum class EncodeH264Command : uint32_t {
+    ExchangeVersions = 1,  ///< in: `EncodeH264Number`, out: `EncodeH264Number`
+    CreateSession = 5,     ///< in: `EncodeH264SessionRequest`; the session's name stands in the command
+    DestroySession = 6,    ///< in: the session itself, in place of an address
+    SetParameters = 12,    ///< in: `EncodeH264Items`
+    Encode = 13,           ///< in: `EncodeH264Items`, out: `EncodeH264Number`, the picture's number
+    CountOutputs = 14,     ///< in: `EncodeH264Number`, out: `EncodeH264Number`
+    GetOutputs = 15,       ///< in: `EncodeH264Number`, the room for records; out: `EncodeH264Items` with
+                           ///< `EncodeH264Output`s
+    ReleaseOutputs = 16,   ///< in: `EncodeH264Number`, that of a picture; its data are gone afterwards
+};
+
+struct EncodeH264CommandRecord {
+    EncodeCommand command{};
+    void* input = nullptr;
+    void* output = nullptr;  ///< needed by all commands but `CreateSession`
+};
+static_assert(sizeof(EncodeH264CommandRecord) == 40 && offsetof(EncodeH264CommandRecord, input) == 24);
+
+struct EncodeH264Number {
+    /// The newest version that applications may ask for.
+    static constexpr uint32_t kVersion = 0x120000;
+
+    uint32_t size = sizeof(EncodeH264Number);
+    uint32_t flags = 0;
+    uint32_t value = 0;
+    uint32_t reserved12 = 0;
+};
+static_assert(sizeof(EncodeH264Number) == 16);
+
+/// A list of records, each with what it is.
+struct EncodeH264Items {
+    struct Item {
+        uint32_t kind = 0;
+        uint32_t reserved4 = 0;
+        void* record = nullptr;
+    };
+    /// For `Encode`. Surfaces have no record: they come with the command, in the order of their items.
+    enum Part : uint32_t {
+        kPicture = 1,
+        kInputSurface = 2,
+        kReconstructed = 5,
+        kMap = 6,
+        kFirstOfDirectPicture = 7,
+        kSecondOfDirectPicture = 8
+    };
+    /// For `SetParameters`.
+    enum Settings : uint32_t { kPictureSettings = 1, kRateSettings = 2, kLayerSettings = 10 };
+
+    uint32_t size = sizeof(EncodeH264Items);
+    uint32_t flags = 0;
+    uint32_t count = 0;
+    uint32_t reserved12 = 0;
+    void* items = nullptr;
+    void* further = nullptr;  ///< for tools
+    uint64_t reserved32 = 0;
+};
+static_assert(sizeof(EncodeH264Items) == 40 && offsetof(EncodeH264Items, items) == 16 &&
+              sizeof(EncodeH264Items::Item) == 16);
+
+struct EncodeH264Stream {
+    enum Flags : uint32_t {
+        kHasFields = 1,
+        kHasReferences = 2,
+        kHasLongTerm = 4,
+        kHasInstances = 8,
+        kHasAuxiliary = 32,
+        kHasAuxiliaryWord = 64
+    };
+
+    uint32_t size = sizeof(EncodeH264Stream);
+    uint32_t flags = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t profile = 77;
+    uint32_t level = 40;
+    uint32_t reserved24 = 0;
+    uint32_t rateNumerator = 30;
+    uint32_t rateDenominator = 1;
+    uint32_t hasOldLayers = 0;  ///< before version 4
+    uint32_t usage = 5;         ///< 1, 5 or 10: from slow to fast
+    uint32_t latency = 0;       ///< 2: low
+    uint32_t codesFields = 0;
+    uint32_t references = 0;
+    uint32_t keepsLongTerm = 0;
+    uint32_t longTermCount = 0;
+    uint32_t isSingleInstance = 0;
+    uint32_t isWireless = 0;  ///< the stream goes to a display, with little delay
+    std::array<uint32_t, 4> auxiliary{};
+    uint32_t auxiliaryWord = 0;
+};
+static_assert(sizeof(EncodeH264Stream) == 92 && offsetof(EncodeH264Stream, usage) == 40 &&
+              offsetof(EncodeH264Stream, isWireless) == 68);
+
+/// A stream with layers that can be left out one by one.
+struct EncodeH264LayerStream {
+    enum Flags : uint32_t { kHasReferences = 1, kHasLayers = 2, kHasLongTerm = 4 };
+
+    uint32_t size = sizeof(EncodeH264LayerStream);
+    uint32_t flags = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t profile = 77;
+    uint32_t level = 40;
+    uint32_t reserved24 = 0;
+    uint32_t rateNumerator = 30;
+    uint32_t rateDenominator = 1;
+    uint32_t codesFields = 0;
+    uint32_t layerMode = 0;
+    std::array<uint32_t, 2> layerWords{};
+    uint32_t usage = 5;
+    uint32_t latency = 0;
+    uint32_t references = 0;
+    uint32_t layers = 4;
+    uint32_t keepsLongTerm = 0;
+    uint32_t longTermCount = 0;
+};
+static_assert(sizeof(EncodeH264LayerStream) == 76 && offsetof(EncodeH264LayerStream, usage) == 52);
+
+struct EncodeH264SessionRequest {
+    enum Flags : uint32_t { kHasNotice = 1 };
+    enum Kind : uint32_t { kPlain = 1, kWithLayers = 3 };
+    /// Called on a thread of the library's whenever a picture is coded.
+    struct Notice {
+        uint32_t size = sizeof(Notice);
+        uint32_t flags = 0;
+        void* context = nullptr;
+        void (*function)(void* context) = nullptr;
+    };
+
+    uint32_t size = sizeof(EncodeH264SessionRequest);
+    uint32_t flags = 0;
+    uint32_t kind = kPlain;
+    uint32_t reserved12 = 0;
+    void* stream = nullptr;  ///< `EncodeH264Stream` or `EncodeH264LayerStream`
+    uint64_t reserved24 = 0;
+    Notice* notice = nullptr;
+};
+static_assert(sizeof(EncodeH264SessionRequest) == 40 && offsetof(EncodeH264SessionRequest, notice) == 32 &&
+              sizeof(EncodeH264SessionRequest::Notice) == 24);
+
+/// How a picture is to be coded. Most fields are 1 or 0.
+struct EncodeH264Picture {
+    enum Flags : uint32_t {
+        kHasFurtherHeaders = 1,
+        kHasOption = 2,
+        kHasEnd = 4,
+        kHasOtherEnd = 8,
+        kHasLongTerm = 16,
+        kHasReferenceUse = 32,
+        kHasInputUse = 64,
+        kHasDirect = 128,
+        kHasRefresh = 256,
+    };
+    enum Structure : uint32_t { kFrame = 1, kTopField = 2, kBottomField = 3 };
+    enum Type : uint32_t { kAutomatic = 0, kDisposable = 1, kIdr = 2, kI = 3, kP = 4, kB = 5 };
+
+    uint32_t size = sizeof(EncodeH264Picture);
+    uint32_t flags = 0;
+    uint32_t insertsHeaders = 0;
+    uint32_t structure = kFrame;
+    uint32_t type = kAutomatic;
+    uint32_t insertsFurtherHeaders = 0;
+    uint32_t option = 0;
+    uint32_t ends = 0;  ///< no picture comes after it; it may lack an input surface
+    uint32_t endsToo = 0;
+    uint32_t limitsReferences = 0;
+    uint32_t allowedLongTerm = 0;  ///< a bit for each kept picture that this one may refer to
+    uint32_t isKept = 0;
+    uint32_t keptAs = 0;
+    uint32_t firstReferenceUse = 0;
+    uint32_t secondReferenceUse = 0;
+    uint32_t mayKeepInput = 0;  ///< the application leaves the surface alone until the picture is coded
+    uint32_t isDirect = 0;
+    uint32_t refreshes = 0;  ///< a wave of refreshed columns begins
+};
+static_assert(sizeof(EncodeH264Picture) == 72 && offsetof(EncodeH264Picture, allowedLongTerm) == 40 &&
+              offsetof(EncodeH264Picture, mayKeepInput) == 60);
+
+/// A quantiser for each macroblock.
+struct EncodeH264Map {
+    uint32_t size = sizeof(EncodeH264Map);
+    uint32_t flags = 0;
+    uint32_t bytes = 0;
+    uint32_t kind = 0;
+    const void* values = nullptr;
+};
+static_assert(sizeof(EncodeH264Map) == 24);
+
+/// A coded picture. Those that `GetOutputs` fills lie one after the other, each as far on as its size tells.
+struct EncodeH264Output {
+    enum Flags : uint32_t { kHasStatistics = 1, kWantsPicture = 2, kWantsRegion = 4 };
+    enum Status : uint32_t { kReady = 1, kNotReady = 2, kDropped = 3 };  ///< dropped: it will be coded anew
+
+    /// What it was coded as.
+    struct Picture {
+        enum PictureFlags : uint32_t { kHasMask = 8 };
+
+        uint32_t size = sizeof(Picture);
+        uint32_t flags = 0;
+        uint32_t type = 0;
+        uint32_t pictureFlags = 0;
+        uint32_t longTermMask = 0;
+        uint32_t longTermIndex = 0;
+    };
+
+    /// Further data of the picture, which lie elsewhere.
+    struct Region {
+        uint32_t size = sizeof(Region);
+        uint32_t flags = 0;
+        const std::byte* data = nullptr;
+        uint32_t bytes = 0;
+        uint32_t reserved20 = 0;
+    };
+
+    uint32_t size = sizeof(EncodeH264Output);
+    uint32_t flags = 0;
+    uint32_t number = 0;
+    uint32_t status = 0;
+    const std::byte* data = nullptr;
+    uint32_t bytes = 0;
+    std::array<uint32_t, 2> statistics{};
+    uint32_t reserved36 = 0;
+    Picture* picture = nullptr;  ///< the application's, with `kWantsPicture`
+    Region* region = nullptr;    ///< the same, with `kWantsRegion`
+};
+static_assert(sizeof(EncodeH264Output) == 56 && offsetof(EncodeH264Output, picture) == 40 &&
+              sizeof(EncodeH264Output::Picture) == 24 && sizeof(EncodeH264Output::Region) == 24);
+
+}  // namespace mmd
