@@ -4,16 +4,18 @@
 #include <array>
 #include <cstring>
 
+#include "mmd/property_encoder_records.h"
+
 namespace sim {
 namespace {
 
 enum PropertyCommandNumber : uint32_t {
-    kCreate = 2,
-    kGetProperty = 4,
-    kSetProperty = 5,
-    kEncodePicture = 13,
-    kPoll = 14,
-    kCreateWithCallback = 18,
+    kCreate = static_cast<uint32_t>(mmd::PropertyEncoderCommand::Create),
+    kGetProperty = static_cast<uint32_t>(mmd::PropertyEncoderCommand::GetProperty),
+    kSetProperty = static_cast<uint32_t>(mmd::PropertyEncoderCommand::SetProperty),
+    kEncodePicture = static_cast<uint32_t>(mmd::PropertyEncoderCommand::Encode),
+    kPoll = static_cast<uint32_t>(mmd::PropertyEncoderCommand::Poll),
+    kCreateWithCallback = static_cast<uint32_t>(mmd::PropertyEncoderCommand::CreateWithNotice),
 };
 
 }  // namespace
@@ -98,7 +100,8 @@ uint32_t PropertyEncoder::PollStatus() { return Command(NumberOf(kPoll)); }
 
 std::optional<PropertyEncoder::Output> PropertyEncoder::Poll() {
     if (PollStatus() != 0) return {};
-    const uint32_t first = interface_ == Interface::KelHevc ? 100 : 96;
+    const uint32_t first = interface_ == Interface::KelHevc ? mmd::EncodeHevcProperty::kFirstOutput
+                                                            : mmd::EncodeH264Property::kFirstOutput;
     std::array<uint64_t, 5> fields{};
     for (uint32_t i = 0; i < fields.size(); ++i) {
         Value value;

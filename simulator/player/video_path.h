@@ -6,22 +6,15 @@
 #include <span>
 
 #include "mmd/decode_records.h"
+#include "mmd/decoder_names.h"
 #include "simulator/bitstream/bits.h"
 #include "simulator/host/dx11_device.h"
 #include "simulator/host/dx9_device.h"
 
 namespace sim {
 
-/// The kinds of buffers through which an application feeds a decoder: Direct3D 9 format numbers.
-enum class BufferKind : uint32_t {
-    Parameters = 150,
-    Macroblocks = 151,
-    Residual = 152,
-    Deblocking = 153,
-    Matrices = 154,
-    SliceControl = 155,
-    Bitstream = 156,
-};
+/// The kinds of buffers through which an application feeds a decoder.
+using BufferKind = mmd::HostDecodeBuffer;
 
 /// Where a codec's report on a picture has what; the picture's number comes first.
 struct ReportLayout {

@@ -10,6 +10,7 @@
 #include "frontend/d3d9/caps_queries.h"
 #include "gpu/chip_quirks.h"
 #include "gpu/gpu_variant.h"
+#include "mmd/adapter_fields.h"
 #include "module/adapter_hw_record.h"
 #include "module/adapter_info.h"
 #include "module/gpu_job_fence.h"
@@ -76,12 +77,12 @@ void AdapterCore::LetGo() {
 Status AdapterCore::Initialize(const HostAdapterRecordA& a, const HostAdapterRecordB& b) {
     AdapterHwRecord record = BuildHwRecord(a, b, ProcessState::Get()->engineIds);
 
-    constexpr size_t kClockTable = 0xA50;
     for (size_t i = 0; i < cachedClocks_.size(); ++i) {
-        cachedClocks_[i] = {b.At<uint32_t>(kClockTable + 8 * i), b.At<uint32_t>(kClockTable + 8 * i + 4)};
+        const auto [engine, memory] = adapter_b::kClockTable[i].In(b);
+        cachedClocks_[i] = {engine, memory};
     }
 
-    if (!settings_.Load(a.TextAt(0xE8, 256))) return Status::Failed;
+    if (!settings_.Load(adapter_a::kRegistryPath.In(a))) return Status::Failed;
     if (settings_.IsOn(Setting::EnableUnderlayEmulation)) record.underlaySupported = true;
     info_ = std::make_unique<AdapterInfo>(record, a, b, frontEnd_);
     return CreateServices(record);

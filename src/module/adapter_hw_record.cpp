@@ -6,15 +6,11 @@
 #include <span>
 #include <utility>
 
+#include "mmd/adapter_fields.h"
 #include "services/trace.h"
 
 namespace mmd {
 namespace {
-
-constexpr size_t kEngineList = 0x89C;
-constexpr size_t kEngineInstances = 0x318C;
-constexpr size_t kPipes = 0x366C;
-constexpr size_t kPipeCount = 0x36EC;
 
 /// What a type in the host's engine list says.
 struct EngineType {
@@ -58,6 +54,7 @@ uint32_t CountUnits(std::span<const uint32_t> masks) {
 
 /// The fields whose places, or whose very presence, depend on the family.
 void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
+    using namespace adapter_b;
     const uint32_t family = record.familyId;
     const auto word = [&b](size_t offset) { return b.At<uint32_t>(offset); };
 
@@ -67,16 +64,16 @@ void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
         return;
     }
 
-    const auto masks = b.At<std::array<uint32_t, 4>>(0xCA8);
+    const auto masks = kUnits.In(b);
     record.unitMasks = {{{masks[0], masks[1]}, {masks[2], masks[3]}}};
-    record.hwWord28 = word(0xC08);
-    record.tileModes = b.At<std::array<uint32_t, 32>>(0xC10);
+    record.hwWord28 = kFirstRasterState.In(b);
+    record.tileModes = kTileModes.In(b);
     record.tileModeCount = static_cast<uint32_t>(record.tileModes.size());
-    record.hwFlag356 = word(0xD2C) & 1;
-    record.hwFlag430 = word(0xD2C) >> 3 & 1;
+    record.hwFlag356 = (kUnitFlags.In(b) & kHasNoTraceControl) != 0;
+    record.hwFlag430 = (kUnitFlags.In(b) & kIndexesRegisters) != 0;
     if (family >= 120) {
-        record.hwWord33 = word(0xD14);
-        record.macroTileModes = b.At<std::array<uint32_t, 16>>(0xCD4);
+        record.hwWord33 = kSecondRasterState.In(b);
+        record.macroTileModes = kMacroTileModes.In(b);
         record.macroTileModeCount = static_cast<uint32_t>(record.macroTileModes.size());
     }
 
@@ -84,88 +81,88 @@ void ReadFamilyFields(const HostAdapterRecordB& b, AdapterHwRecord& record) {
         record.activeUnitCount = CountUnits(masks);
         if (family >= 120) record.secondUnitMasks = masks;
         record.hwWord35 = word(0xD28);
-        record.hwFlag357 = word(0xD2C) >> 2 & 1;
-        if (word(0xD2C) & 2) {
-            record.shaderEngines = word(0xD48);
-            record.shaderArrays = word(0xD50);
+        record.hwFlag357 = kUnitFlags.In(b) >> 2 & 1;
+        if (kUnitFlags.In(b) & kCountsShaders) {
+            record.shaderEngines = kShaderEngines.In(b);
+            record.shaderArrays = kShaderArrays.In(b);
         }
     } else {
-        record.secondUnitMasks = b.At<std::array<uint32_t, 4>>(0xC20);
+        record.secondUnitMasks = kUnits141.In(b);
         record.activeUnitCount = CountUnits(record.secondUnitMasks);
         record.hwWord35 = word(0xC40);
-        record.hwFlag357 = word(0xC44) >> 1 & 1;
-        if (word(0xC44) & 1) {
-            record.shaderEngines = word(0xC60);
-            record.shaderArrays = word(0xC68);
+        record.hwFlag357 = kUnitFlags141.In(b) >> 1 & 1;
+        if (kUnitFlags141.In(b) & kCountsShaders141) {
+            record.shaderEngines = kShaderEngines141.In(b);
+            record.shaderArrays = kShaderArrays141.In(b);
         }
-        record.hwWord111 = word(0xC44) >> 6 & 7;
+        record.hwWord111 = kUnitFlags141.In(b) >> 6 & 7;
         record.hasSwizzleModes = true;
     }
 }
 
 void ReadRecordA(const HostAdapterRecordA& a, AdapterHwRecord& record) {
+    using namespace adapter_a;
     const auto word = [&a](size_t offset) { return a.At<uint32_t>(offset); };
-    record.deviceIds = word(0x2C);
-    record.familyId = word(0x30);
-    record.revisionId = word(0x34);
-    record.subsystemIds = word(0x38);
-    record.memoryWidth = word(0x58);
+    record.deviceIds = kDeviceIds.In(a);
+    record.familyId = kFamily.In(a);
+    record.revisionId = kRevision.In(a);
+    record.subsystemIds = kSubsystemIds.In(a);
+    record.memoryWidth = kMemoryBits.In(a);
     record.hwWord10 = word(0x1FC);
-    record.linkClock = word(0x44);
-    record.linkWidth = word(0x48);
-    record.sharedMemoryClock = word(0x60);
-    record.memoryChannels = word(0x40);
-    record.sidePortClock = word(0x64);
-    record.sidePortSize = word(0x25C);
-    record.addressingEngine = word(0x3C);
-    record.renderBackends = word(0x254);
+    record.linkClock = kLinkClock.In(a);
+    record.linkWidth = kLinkWidth.In(a);
+    record.sharedMemoryClock = kSharedMemoryClock.In(a);
+    record.memoryChannels = kMemoryChannels.In(a);
+    record.sidePortClock = kSidePortClock.In(a);
+    record.sidePortSize = kSidePortSize.In(a);
+    record.addressingEngine = kAddressingEngine.In(a);
+    record.renderBackends = kRenderBackends.In(a);
     record.hwWord19 = word(0x208);
     record.hwWord20 = word(0x204);
-    record.processorCores = word(0xE0);
-    record.hasOwnProcessor = word(0x1E8) >> 16 & 1;
-    record.hwFlag144 = word(0x1F4) >> 4 & 1;
-    record.hwFlag428 = word(0x1F4) >> 7 & 1;
+    record.processorCores = kProcessorCores.In(a);
+    record.hasOwnProcessor = (kPlatformFlags.In(a) & kHasOwnProcessor) != 0;
+    record.hwFlag144 = (kHostFlags.In(a) & kClearsComputeState) != 0;
+    record.hwFlag428 = (kHostFlags.In(a) & kHasSyncObjects) != 0;
     record.hostWordBC = word(0xBC);
     record.hostFlag1F6 = a.At<uint8_t>(0x1F6) & 1;
 }
 
 void ReadRecordB(const HostAdapterRecordB& b, AdapterHwRecord& record) {
-    const auto word = [&b](size_t offset) { return b.At<uint32_t>(offset); };
+    using namespace adapter_b;
     const auto bit = [&b](size_t offset, int number) { return (b.At<uint32_t>(offset) >> number & 1) != 0; };
-    record.pciRevision = word(0xA40);
-    record.memorySize = b.At<uint64_t>(0xA14) + b.At<uint64_t>(0xA1C);
-    record.clockFrequency = word(0xA24);
-    record.powerLimit = word(0x2E24) >> 30;
-    record.memoryFigure = word(0x2E24) & 0x3FFFFFFF;
-    record.hasOverlays = bit(0x3030, 0);
+    record.pciRevision = kPciRevision.In(b);
+    record.memorySize = kVisibleBytes.In(b) + kHiddenBytes.In(b);
+    record.clockFrequency = kTicksPerSecond.In(b);
+    record.powerLimit = kPowerAndMemory.In(b) >> 30;
+    record.memoryFigure = kPowerAndMemory.In(b) & 0x3FFFFFFF;
+    record.hasOverlays = (kOverlayFlags.In(b) & kHasOverlays) != 0;
     record.hwFlag461 = bit(0x3030, 1);
-    record.hwFlag462 = bit(0x3030, 2);
-    record.underlaySupported = word(0x2E04) != 0;
-    record.hwWord93 = word(0x3028);
-    record.hwWord94 = word(0x302C);
-    record.hwFlag381 = bit(0x2E00, 1);
-    record.hasJpegEngine = bit(0x2E00, 6);
-    record.hwFlag433 = bit(0x2E00, 27);
-    record.platformGeneration = word(0x30A8);
-    record.hwWord97 = word(0x30AC);
-    record.displayFormat = {word(0x894) & 0xFF, word(0x894) >> 8 & 0x1F, word(0x894) >> 13 & 7};
-    record.hwFlag449 = bit(0x208, 0);
-    record.hwFlag432 = bit(0x208, 1);
-    record.forbidsEscapes = bit(0x208, 2);
-    record.hasClockTable = word(0x35D0) != 0;
-    record.hwWord114 = word(0x364C);
-    record.hwWord115 = word(0x3650);
-    record.hwFlag468 = bit(0xA4C, 2);
-    record.hwFlag469 = bit(0xA4C, 3);
+    record.hwFlag462 = (kOverlayFlags.In(b) & kStagesDecoding) != 0;
+    record.underlaySupported = kHasUnderlay.In(b) != 0;
+    record.hwWord93 = kStreamLimit.In(b);
+    record.hwWord94 = kStreamLimitToo.In(b);
+    record.hwFlag381 = (kEngineFlags.In(b) & kMarksJobs) != 0;
+    record.hasJpegEngine = (kEngineFlags.In(b) & kHasJpegEngine) != 0;
+    record.hwFlag433 = (kEngineFlags.In(b) & kFollowsEncoders) != 0;
+    record.platformGeneration = kPlatformYear.In(b);
+    record.hwWord97 = kPlatformRelease.In(b);
+    record.displayFormat = {kDisplayFormat.In(b) & 0xFF, kDisplayFormat.In(b) >> 8 & 0x1F,
+                            kDisplayFormat.In(b) >> 13 & 7};
+    record.hwFlag449 = (kMemoryFlags.In(b) & kVisibleBitstreams) != 0;
+    record.hwFlag432 = (kMemoryFlags.In(b) & kKeepsMessages) != 0;
+    record.forbidsEscapes = (kMemoryFlags.In(b) & kForbidsEscapes) != 0;
+    record.hasClockTable = kHasClockTable.In(b) != 0;
+    record.hwWord114 = kEncodeEngines.In(b);
+    record.hwWord115 = kEncodeEngineWord.In(b);
+    record.hwFlag468 = (kHeapFlags.In(b) & kHasThirdHeap) != 0;
+    record.hwFlag469 = (kHeapFlags.In(b) & kHasFourthHeap) != 0;
     record.hostFlag3654 = bit(0x3654, 0);
-    record.pipeCount = word(kPipeCount);
+    record.pipeCount = kPipeCount.In(b);
 }
 
 }  // namespace
 
-std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b) {
-    return b.At<std::array<uint8_t, 64>>(kEngineList);
-}
+std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b) { return adapter_b::kEngines.In(b); }
 
 void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& record) {
     const auto list = ListedEngines(b);
@@ -176,8 +173,8 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
         if (hostEngines_[kind] >= kNoEngine) TracePoint(TraceCategory::Arguments);
         const auto place = std::ranges::find(list, hostEngines_[kind]);
         if (place == list.end()) continue;
-        const size_t instance = kEngineInstances + 8 * static_cast<size_t>(place - list.begin());
-        record.enginePresent[kind] = b.At<uint32_t>(instance) != 0 && b.At<uint32_t>(instance + 4) != 0;
+        const auto instance = adapter_b::kEngineInstances[static_cast<size_t>(place - list.begin())].In(b);
+        record.enginePresent[kind] = instance[0] != 0 && instance[1] != 0;
     }
 
     std::array<DisplayPipe, kDisplayPipeCount> pipes;
@@ -224,7 +221,7 @@ void EngineIdTable::TakeEngines(const HostAdapterRecordB& b, AdapterHwRecord& re
 
     if (record.pipeCount > kDisplayPipeCount) return;
     for (size_t i = 0; i < record.pipeCount; ++i) {
-        const auto words = b.At<std::array<uint32_t, 4>>(kPipes + 32 * i);
+        const auto words = adapter_b::kPipes[i].In(b);
         pipes[i].type = words[0];
         pipes[i].words = {words[1], words[2], words[3]};
         record.pipes[i] = pipes[i];
@@ -236,7 +233,7 @@ AdapterHwRecord BuildHwRecord(const HostAdapterRecordA& a, const HostAdapterReco
     AdapterHwRecord record;
     ReadRecordA(a, record);
     ReadRecordB(b, record);
-    record.memorySize = std::max<uint64_t>(record.memorySize, a.At<uint32_t>(0x4C));
+    record.memorySize = std::max<uint64_t>(record.memorySize, adapter_a::kMemoryBytes.In(a));
     ReadFamilyFields(b, record);
     engines.TakeEngines(b, record);
     return record;

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "gpu/surface_format.h"
+#include "mmd/adapter_fields.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -205,7 +206,8 @@ bool AdapterInfo::QueryClocksDirect(MmdDeviceBase* device, EngineClocks& clocks)
     } else if (const auto answer = Ask<32>(*device, DriverRequest<32>(kNominalClocks, {1}))) {
         reported = {answer->At<uint32_t>(12), answer->At<uint32_t>(20)};
     }
-    clocks = reported.value_or(EngineClocks{recordA_.At<uint16_t>(0x5C), recordA_.At<uint16_t>(0x5E)});
+    clocks = reported.value_or(
+        EngineClocks{adapter_a::kEngineMHz.In(recordA_), adapter_a::kMemoryMHz.In(recordA_)});
     return reported.has_value();
 }
 

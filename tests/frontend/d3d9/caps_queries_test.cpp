@@ -62,7 +62,8 @@ TEST_F(CapsQueries, ProfilesFollowTheCodecsAndSettings) {
          {{"VForceMPEG2SDOnly", "1"}, {"HWWim_H264Level51Support", "0"}},
          {p::kMpeg2, p::kMpeg2Idct, p::kMpeg2StandardDefinition, p::kH264, p::kH264Vendor, p::kH264View,
           p::kVc1, p::kVc1Vendor, p::kMpeg4Vendor, p::kH264StereoProgressive, p::kH264Stereo, p::kMpeg4,
-          p::kPrivate8, p::kEncoderCommands, p::kFirstEncoderCommands, p::kComputeCommands, p::kPrivate14}},
+          p::kPrivate8, private_device::kEncoders, private_device::kEncoderLibraries,
+          private_device::kCompute, p::kPrivate14}},
         {sim::ChipFor(142, 145),
          {{"VForceWimH265", "0"}, {"VForceWimH264MSMVC", "0"}, {"VForceZup", "0"}},
          {p::kMpeg2,
@@ -83,8 +84,8 @@ TEST_F(CapsQueries, ProfilesFollowTheCodecsAndSettings) {
           p::kMotionJpeg,
           p::kVp9,
           p::kVp9Profile2,
-          p::kEncoderCommands,
-          p::kFirstEncoderCommands,
+          private_device::kEncoders,
+          private_device::kEncoderLibraries,
           p::kPrivate14}},
     };
     for (const Case& test : cases) {

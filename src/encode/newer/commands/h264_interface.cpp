@@ -13,6 +13,9 @@ constexpr auto kH264Commands = [] {
                       GetChoices, HasProperty, SetPreset, Unsupported,  WriteSequenceSet, WritePictureSet,
                       Encode,     PollOutput,  Destroy,   SetUsability, QueryEngine,      CreateWithCallback};
 }();
+static_assert(kH264Commands[static_cast<size_t>(PropertyEncoderCommand::Encode) - 1] ==
+                  PropertyCommand::Encode &&
+              kH264Commands.size() == static_cast<size_t>(PropertyEncoderCommand::CreateWithNotice));
 
 uint64_t KindOfPicture(const EncodeOutput& output) {
     enum Kind : uint64_t { kIdr = 0, kIntra = 1, kPredicted = 2 };
@@ -26,7 +29,7 @@ uint64_t StatisticsWord(const EncodeOutput& output, size_t word) {
 
 using Output = PacketEncodeExtension::OutputProperty;
 
-constexpr auto kH264Outputs = WithCommonOutputs<96>(std::array{
+constexpr auto kH264Outputs = WithCommonOutputs<H264Property::kFirstOutput>(std::array{
     Output{104, PropertyType::Unsigned, KindOfPicture, true},
     Output{117, PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.statistics.has_value()}; }},
     Output{118, PropertyType::Unsigned, [](const EncodeOutput& o) { return StatisticsWord(o, 0); }},

@@ -23,13 +23,13 @@ uint64_t PlaceOfPicture(const EncodeOutput& output) { return output.picture.code
 
 using Output = PacketEncodeExtension::OutputProperty;
 
-constexpr auto kKelHevcOutputs = WithCommonOutputs<100>(
+constexpr auto kKelHevcOutputs = WithCommonOutputs<KelHevcProperty::kFirstOutput>(
     std::array{Output{108, PropertyType::Unsigned,
                       [](const EncodeOutput& o) { return uint64_t{o.picture.type != 0 ? 2u : 1u}; }, true},
                Output{110, PropertyType::Unsigned, PlaceOfPicture, true}});
 
 constexpr auto kHevcEncOutputs = [] {
-    auto outputs = WithCommonOutputs<96>(std::array{
+    auto outputs = WithCommonOutputs<HevcEncProperty::kFirstOutput>(std::array{
         Output{104, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.encodeTime}; }},
         Output{109, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.mode ? 2u : 1u}; },
                true}});

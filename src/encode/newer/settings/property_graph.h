@@ -11,19 +11,9 @@
 #include "encode/framework/encode_extension.h"
 #include "encode/framework/sent_config.h"
 #include "encode/newer/settings/config_part.h"
+#include "mmd/property_encoder_records.h"
 
 namespace mmd {
-
-enum class PropertyType : uint32_t { Flag = 0, Signed = 1, Unsigned = 2, Handle = 3, Wide = 4 };
-
-/// A property's value as applications pass it.
-struct PropertyValue {
-    PropertyType type = PropertyType::Unsigned;
-    uint32_t reserved = 0;
-    uint64_t value = 0;
-    uint64_t extra = 0;  ///< kept with the value, without a meaning
-};
-static_assert(sizeof(PropertyValue) == 24);
 
 /// When a property may be set.
 enum class Settable : uint8_t { Always, WhileIdle, Never };

@@ -1,0 +1,453 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "mmd/encoder_records.h"
+
+// Encoding on newer GPUs: the interfaces `Hevc`, `H264`, `DecodeEngineHevc` and `Analysis`. All that can be
+// chosen is a property of the session. An application makes a session, sets properties, lets it run, and for
+// each picture sets the input surface, encodes, polls for output and reads that from further properties.
+
+namespace mmd {
+
+/// A command is an `EncodeCommand` and up to three words, here the fields behind it. Where these name an
+/// address, the answer goes there.
+enum class PropertyEncoderCommand : uint32_t {
+    GetVersion = 1,   ///< address
+    Create = 2,       ///< version 0, mode 0; address of the session's name
+    SetState = 3,     ///< 0 idle, 1 running, 2 held
+    GetProperty = 4,  ///< property; address of a `PropertyValue`
+    SetProperty =
+        5,         ///< property; then a whole `PropertyValue`. The value of a surface comes with the command
+    GetRange = 6,  ///< property, 1 whatever the others hold; two addresses of `PropertyValue`s
+    GetChoices = 7,   ///< the same; address of a count, which is the room at first; address of the values
+    HasProperty = 8,  ///< property; address
+    SetPreset = 9,
+    // From here on HEVC interfaces have numbers that are higher by one, and `Analysis` has others.
+    WriteSequenceSet = 11,  ///< address for a header, or null; address of its size
+    WritePictureSet = 12,
+    Encode = 13,  ///< address of the picture's number
+    Poll = 14,    ///< `NothingYet`, or the output properties are those of the next picture
+    Destroy = 15,
+    SetUsability = 16,
+    /// As `Create`, with the address of a `PropertyNotice` before that of the name. HEVC: 20.
+    CreateWithNotice = 18,
+};
+
+/// Called on a thread of the library's whenever a picture is coded.
+struct PropertyNotice {
+    void* context = nullptr;
+    void (*function)(void* context) = nullptr;
+};
+
+enum class PropertyType : uint32_t { Flag = 0, Signed = 1, Unsigned = 2, Handle = 3, Wide = 4 };
+
+/// A property's value as applications pass it.
+struct PropertyValue {
+    PropertyType type = PropertyType::Unsigned;
+    uint32_t reserved = 0;
+    uint64_t value = 0;
+    uint64_t extra = 0;  ///< kept with the value, without a meaning
+};
+static_assert(sizeof(PropertyValue) == 24);
+
+/// What a picture was coded as, from the interface's `kFirstOutput` on.
+enum class OutputProperty : uint32_t {
+    Number,
+    Data,  ///< address; good until the next poll
+    Bytes,
+    IsFirst,  ///< a picture may come in several parts
+    IsLast,
+    Tag,
+    LongTermIndex,
+    LongTermMask,
+};
+
+/// Of `H264`.
+struct EncodeH264Property {
+    static constexpr uint32_t kFirstOutput = 96;
+
+    enum Id : uint8_t {
+        kUsageMode = 0,
+        kFieldCoding = 1,
+        kWidth = 2,
+        kHeight = 3,
+        kProfileIdc = 4,
+        kLevelIdc = 5,
+        kConstraintFlags = 6,
+        kNumRefFrames = 7,
+        kPocType = 8,
+        kFrameOption9 = 9,
+        kFrameFlag10 = 10,
+        kSliceMode = 11,
+        kSliceMbCount = 12,
+        kSequenceOption13 = 13,
+        kIdrPeriodMode = 14,
+        kIdrPicturePeriod = 15,
+        kIdrFrameNumberPeriod = 16,
+        kSequenceOption17 = 17,
+        kHeaderRepeatMode = 18,
+        kTemporalLayerCount = 19,
+        kActiveTemporalLayers = 20,
+        kLayerSelect = 21,
+        kLongTermRefCount = 22,
+        kMarkLongTermRef = 23,
+        kLongTermRefIndex = 24,
+        kLongTermRefMask = 25,
+        kDropReferences = 26,
+        kIntraRefreshMode = 27,
+        kIntraRefreshPeriod = 28,
+        kConstrainedIntraPred = 29,
+        kCabacEntropyCoding = 30,
+        kCabacInitIdc = 31,
+        kRateControlMethod = 32,
+        kFrameRateNum = 33,
+        kFrameRateDen = 34,
+        kTargetBitrate = 35,
+        kPeakBitrate = 36,
+        kLayerRateOption37 = 37,
+        kRateControlOption38 = 38,
+        kOption39 = 39,
+        kLayerQpOption40 = 40,
+        kMaxQpIntra = 41,
+        kMinQpIntra = 42,
+        kQpIntra = 43,
+        kMaxQpInter = 44,
+        kMinQpInter = 45,
+        kQpInter = 46,
+        kLayerFlag47 = 47,
+        kLayerFlag48 = 48,
+        kLayerFlag49 = 49,
+        kRateControlOption50 = 50,
+        kRateControlOption51 = 51,
+        kRateControlOption52 = 52,
+        kDisableDeblocking = 53,
+        kDeblockingAlphaOffsetDiv2 = 54,
+        kDeblockingBetaOffsetDiv2 = 55,
+        kChromaQpOffset = 56,
+        kSecondChromaQpOffset = 57,
+        kEncodeParam58 = 58,
+        kStreamFlag60 = 60,
+        kStreamFlag61 = 61,
+        kEncodeParam63 = 63,
+        kEncodeParam64 = 64,
+        kEncodeParam65 = 65,
+        kEncodeParam66 = 66,
+        kEncodeParam67 = 67,
+        kEncodeParam68 = 68,
+        kEncodeParam69 = 69,
+        kEncodeParam70 = 70,
+        kEncodeParam71 = 71,
+        kEncodeParam80 = 80,
+        kEncodeParam82 = 82,
+        kEncodeParam83 = 83,
+        kEncodeParam84 = 84,
+        kEncodeParam85 = 85,
+        kEncodeParam86 = 86,
+        kEncodeParam87 = 87,
+        kEncodeParam88 = 88,
+        kInputSurface = 89,
+        kPictureFlag90 = 90,
+        kInputFrameNumber = 91,
+        kPictureBuffer92 = 92,
+        kPictureTypeRequest = 93,
+        kPictureFlag94 = 94,
+        kPictureFlag95 = 95,
+        kPictureBuffer105 = 105,
+        kPictureBuffer106 = 106,
+        kPictureOption107 = 107,
+        kFeedbackRingSize108 = 108,
+        kTableOption109 = 109,
+        kSequenceFlag110 = 110,
+        kSequenceFlag111 = 111,
+        kTableOption112 = 112,
+        kSequenceFlag113 = 113,
+        kSequenceOption114 = 114,
+        kSequenceFlag115 = 115,
+        kSequenceFlag116 = 116,
+        kOption120 = 120,
+        kRateControlOption121 = 121,
+        kRateControlOption122 = 122,
+        kInsertAud = 123,
+        kBPictureCount = 124,
+        kLayerSetupOption125 = 125,
+        kLayerSetupFlag126 = 126,
+        kWeightedBipredMode = 127,
+        kPictureFlag128 = 128,
+        kPictureBuffer129 = 129,
+        kPictureOption130 = 130,
+        kPictureBuffer131 = 131,
+        kLongTermRefMode = 132,
+    };
+};
+
+/// Of `Hevc`.
+struct EncodeHevcProperty {
+    static constexpr uint32_t kFirstOutput = 100;
+
+    enum Id : uint8_t {
+        kFormatCode = 0,
+        kPictureWidth = 1,
+        kPictureHeight = 2,
+        kProfile = 3,
+        kTier = 4,
+        kLevel = 5,
+        kReserved6 = 6,
+        kCtbSize = 7,
+        kMinCuSize = 8,
+        kAnalysisMode = 9,
+        kSessionInitFlag = 10,
+        kSliceMode = 11,
+        kCtbsPerSlice = 12,
+        kCtbsPerSliceSegment = 13,
+        kSequenceValue14 = 14,
+        kIntraByFrameNumber = 15,
+        kIdrInterval = 16,
+        kIntraPeriod = 17,
+        kFrameNumberPeriod = 18,
+        kReserved19 = 19,
+        kHeaderRepeatMode = 20,
+        kTemporalLayerCount = 21,
+        kActiveTemporalLayers = 22,
+        kReserved23 = 23,
+        kReserved24 = 24,
+        kLayerSelect = 25,
+        kLongTermSlotCount = 26,
+        kMarkLongTerm = 27,
+        kLongTermSlotIndex = 28,
+        kLongTermReferenceMask = 29,
+        kUseLongTermReference = 30,
+        kRefreshMode = 31,
+        kRefreshPeriod = 32,
+        kAmpEnabled = 33,
+        kStrongIntraSmoothing = 34,
+        kConstrainedIntraPred = 35,
+        kParallelMergeLevel = 36,
+        kCabacInitMode = 37,
+        kMaxMergeCandidates = 38,
+        kRateControlMode = 39,
+        kFrameRateNumerator = 40,
+        kFrameRateDenominator = 41,
+        kTargetBitrate = 42,
+        kPeakBitrate = 43,
+        kRateBufferSize = 44,
+        kInitialBufferLevel = 45,
+        kReserved46 = 46,
+        kMaxPictureSize = 47,
+        kMaxQpA = 48,
+        kMinQpA = 49,
+        kQpA = 50,
+        kMaxQpB = 51,
+        kMinQpB = 52,
+        kQpB = 53,
+        kLayerRateOption = 54,
+        kLayerRateFlagA = 55,
+        kLayerRateFlagB = 56,
+        kAdaptiveQp = 57,
+        kRatePercentage = 58,
+        kRateSessionQp = 59,
+        kDeblockingDisabled = 60,
+        kLoopFilterAcrossSlices = 61,
+        kBetaOffsetDiv2 = 62,
+        kTcOffsetDiv2 = 63,
+        kCbQpOffset = 64,
+        kCrQpOffset = 65,
+        kTuning66 = 66,
+        kTuning67 = 67,
+        kCodingToolFlag68 = 68,
+        kCodingToolFlag69 = 69,
+        kTuning70 = 70,
+        kTuning71 = 71,
+        kTuning72 = 72,
+        kTuning73 = 73,
+        kTuning74 = 74,
+        kTuning75 = 75,
+        kTuning76 = 76,
+        kTuning77 = 77,
+        kTuning78 = 78,
+        kTuning79 = 79,
+        kTuning80 = 80,
+        kTuning81 = 81,
+        kTuning82 = 82,
+        kTuning83 = 83,
+        kTuning84 = 84,
+        kTuning85 = 85,
+        kTuning86 = 86,
+        kTuning87 = 87,
+        kTuning88 = 88,
+        kTuning89 = 89,
+        kTuning90 = 90,
+        kTuning91 = 91,
+        kTuning92 = 92,
+        kTuning93 = 93,
+        kInputPicture = 94,
+        kFrameNumber = 95,
+        kPictureHandle96 = 96,
+        kPictureTypeRequest = 97,
+        kRepeatHeaders = 98,
+        kPictureFlag99 = 99,
+        kPictureHandle109 = 109,
+        kQpMapBuffer = 111,
+        kQpMapMode = 112,
+        kEngineInfoWord = 113,
+        kFormatSelectA = 114,
+        kFormatFlagA = 115,
+        kFormatFlagB = 116,
+        kFormatDepthA = 117,
+        kFormatFlagC = 118,
+        kFormatSelectB = 119,
+        kFormatFlagD = 120,
+        kFormatDepthB = 121,
+        kFormatFlagE = 122,
+        kSaoDisabled = 123,
+        kSessionWord124 = 124,
+        kPreEncodeMode = 125,
+        kAdaptiveQpStrength = 126,
+        kLayerControlFlag = 127,
+        kControlFlag128 = 128,
+        kPictureHandle129 = 129,
+        kPictureFlag130 = 130,
+        kPictureHandle131 = 131,
+        kLongTermMode = 132,
+    };
+};
+
+/// Of `DecodeEngineHevc`.
+struct DecodeEngineHevcProperty {
+    static constexpr uint32_t kFirstOutput = 96;
+
+    enum Id : uint8_t {
+        kReserved0 = 0,
+        kPictureWidth = 1,
+        kPictureHeight = 2,
+        kProfile = 3,
+        kTier = 4,
+        kLevel = 5,
+        kReserved6 = 6,
+        kCtbSize = 7,
+        kMinCuSize = 8,
+        kAnalysisMode = 9,
+        kSliceMode = 10,
+        kCtbsPerSlice = 11,
+        kCtbsPerSliceSegment = 12,
+        kOutputsPerFrame = 13,
+        kIntraPeriodByTime = 14,
+        kIdrControl = 15,
+        kIntraPeriodFrames = 16,
+        kIntraPeriodTime = 17,
+        kReserved18 = 18,
+        kHeaderInsertionMode = 19,
+        kTemporalLayerCount = 20,
+        kActiveTemporalLayers = 21,
+        kReserved22 = 22,
+        kReserved23 = 23,
+        kLayerSelect = 24,
+        kLongTermSlotCount = 25,
+        kMarkLongTerm = 26,
+        kLongTermSlotIndex = 27,
+        kLongTermKeepMask = 28,
+        kApplyLongTermKeepMask = 29,
+        kRefreshMode = 30,
+        kRefreshPeriod = 31,
+        kAmpEnabled = 32,
+        kStrongIntraSmoothing = 33,
+        kConstrainedIntraPred = 34,
+        kParallelMergeLevel = 35,
+        kCabacInitMode = 36,
+        kMaxMergeCandidates = 37,
+        kRateControlMode = 38,
+        kFrameRateNumerator = 39,
+        kFrameRateDenominator = 40,
+        kTargetBitrate = 41,
+        kPeakBitrate = 42,
+        kRateBufferSize = 43,
+        kInitialBufferLevel = 44,
+        kMaxPictureSize = 45,
+        kMaxQpA = 46,
+        kMinQpA = 47,
+        kQpA = 48,
+        kMaxQpB = 49,
+        kMinQpB = 50,
+        kQpB = 51,
+        kLayerRateOption = 52,
+        kLayerRateFlagA = 53,
+        kLayerRateFlagB = 54,
+        kRateSessionFlag = 55,
+        kRatePercentage = 56,
+        kRateSessionQp = 57,
+        kDeblockingDisabled = 58,
+        kLoopFilterAcrossSlices = 59,
+        kBetaOffsetDiv2 = 60,
+        kTcOffsetDiv2 = 61,
+        kCbQpOffset = 62,
+        kCrQpOffset = 63,
+        kTuning64 = 64,
+        kTuning65 = 65,
+        kTuning66 = 66,
+        kTuning67 = 67,
+        kTuning68 = 68,
+        kTuning69 = 69,
+        kTuning70 = 70,
+        kTuning71 = 71,
+        kTuning72 = 72,
+        kTuning73 = 73,
+        kTuning74 = 74,
+        kTuning75 = 75,
+        kTuning76 = 76,
+        kTuning77 = 77,
+        kTuning78 = 78,
+        kTuning79 = 79,
+        kTuning80 = 80,
+        kTuning81 = 81,
+        kTuning82 = 82,
+        kTuning83 = 83,
+        kTuning84 = 84,
+        kTuning85 = 85,
+        kTuning86 = 86,
+        kTuning87 = 87,
+        kTuning88 = 88,
+        kTuning89 = 89,
+        kInputPicture = 90,
+        kPictureTimestamp = 91,
+        kSecondPicture = 92,
+        kPictureTypeRequest = 93,
+        kRepeatHeaders = 94,
+        kPictureFlag95 = 95,
+        kInitFlagA = 105,
+        kInitFlagB = 106,
+        kTuning107 = 107,
+        kTuning108 = 108,
+    };
+};
+
+/// Of `Analysis`.
+struct EncodeAnalysisProperty {
+    enum Id : uint8_t {
+        kWidth = 0,
+        kHeight = 1,
+        kGranularity = 2,
+        kSessionLevel = 3,
+        kOutputParts = 4,  ///< a bit for each
+        kInputPicture = 5,
+        kSecondPicture = 6,
+        kOutputBuffer = 7,
+        kStandard = 8,
+        kQp = 9,
+        kMode = 10,
+        kSessionFlag11 = 11,
+        kEncodeFlag12 = 12,
+        kSessionFlag13 = 13,
+        kSessionFlag14 = 14,
+        // Settings of the engine's search, for HEVC and for H.264.
+        kHevcTuning19 = 19,
+        kHevcTuning28 = 28,
+        kHevcFlag37 = 37,
+        kHevcFlag38 = 38,
+        kH264Tuning39 = 39,
+        kCount = 55,
+    };
+    enum Standard : uint32_t { kH264 = 0, kHevc = 1 };
+};
+
+}  // namespace mmd

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "mmd/host_interface.h"
+
+namespace sim {
+
+/// The simulated host and GPU for programs outside this build. They need this header, include/mmd and
+/// libsimulated_host.so; the program brings the library itself.
+class __attribute__((visibility("default"))) OutsideHost {
+public:
+    OutsideHost();
+    OutsideHost(const OutsideHost&) = delete;
+    OutsideHost& operator=(const OutsideHost&) = delete;
+    ~OutsideHost();
+
+    // What a host hands over.
+    mmd::MmdllHostRecord Callbacks() const;
+    const mmd::HostAdapterRecordA& RecordA() const;
+    const mmd::HostAdapterRecordB& RecordB() const;
+
+    /// Makes a device and has the library make its half. False when that refuses.
+    bool OpenDevice(const mmd::MmdllEntryTable& entries, mmd::AdapterCore* adapter);
+    void CloseDevice();
+
+    // What an application asks of the device.
+
+    /// An entry of the library's, with its record.
+    uint32_t Call(mmd::DeviceEntry entry, void* record);
+    /// 0 when there can't be one. `flags` are those of `HostCreateArguments`.
+    mmd::HostHandle CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags = 0);
+    /// A row of pixels, once the GPU is done with them.
+    std::span<std::byte> Row(mmd::HostHandle surface, uint32_t plane, uint32_t row);
+
+    /// What the host and the GPU found wrong. Ask when the device is closed.
+    std::vector<std::string> Problems();
+
+private:
+    struct Parts;
+    const std::unique_ptr<Parts> parts_;
+};
+
+}  // namespace sim
