@@ -40,8 +40,9 @@ struct EncodeH264Number {
     uint32_t flags = 0;
     uint32_t value = 0;
     uint32_t reserved12 = 0;
+    void* further = nullptr;  ///< for tools
 };
-static_assert(sizeof(EncodeH264Number) == 16);
+static_assert(sizeof(EncodeH264Number) == 24 && offsetof(EncodeH264Number, further) == 16);
 
 /// A list of records, each with what it is.
 struct EncodeH264Items {

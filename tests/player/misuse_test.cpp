@@ -28,12 +28,14 @@ struct Host {
     std::unique_ptr<sim::VideoPath> (*open)(Testbed& bed);
     uint32_t refused;     ///< of buffers
     uint32_t unbegun;     ///< at the end of a picture that nobody began
+    uint32_t unwritten;   ///< at the end of one whose target no engine writes
     uint32_t unfinished;  ///< at the end of one that can't be decoded; it may stay black instead
 };
 constexpr Host kHosts[] = {
     {"Direct3D 9", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx9()); }, kOutOfMemory, kInvalidCall,
      kStillDrawing},
-    {"Direct3D 11", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx11()); }, kFailed, kFailed, kOk},
+    {"Direct3D 11", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx11()); }, kFailed, kFailed,
+     kFailed, kOk},
 };
 
 PictureBuffers Without(PictureBuffers buffers, std::initializer_list<BufferKind> kinds) {
@@ -84,7 +86,7 @@ constexpr Slip kSlips[] = {
      [](auto& host, auto& decoder, auto, auto& buffers) {
          const sim::SurfaceHandle window = decoder.Device().CreateSurface(
              {.width = 1024, .height = 768, .format = sim::kXrgb8888, .use = sim::Use::DecodeTarget});
-         EXPECT_EQ(decoder.Decode(window, buffers), host.unbegun);
+         EXPECT_EQ(decoder.Decode(window, buffers), host.unwritten);
          decoder.Device().DestroySurface(window);
      }},
     {"a picture that is dropped",
