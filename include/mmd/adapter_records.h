@@ -30,6 +30,8 @@ struct HostRecord {
     }
 };
 
+// The two records in which a host describes a GPU. adapter_fields.h names what the library reads of them.
+
 /// What the host says of a GPU when it opens an adapter: identifiers, registry path, switches.
 struct HostAdapterRecordA : HostRecord<608> {};
 /// The same GPU's units, engines, display pipes and clocks.

@@ -65,8 +65,8 @@ static_assert(sizeof(HostOverlayCaps) == 28);
 
 /// A buffer in which an application hands a decoder its input.
 struct HostDecodeBufferInfo {
-    uint32_t format = 0;
-    uint32_t width = 0;  ///< in bytes
+    uint32_t format = 0;  ///< tells what the buffer is for: a `HostDecodeBuffer` (decoder_names.h)
+    uint32_t width = 0;   ///< in bytes
     uint32_t height = 0;
     uint32_t pool = 0;
 };

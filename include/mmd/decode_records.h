@@ -8,6 +8,10 @@
 
 // The arguments with which the Direct3D 9 host passes an application's decode calls on. The host names a
 // decode device by the handle that its creation returned.
+//
+// An application asks what there is (`GetCaps`), makes the decoder, its buffers and its targets, and then for
+// each picture sets the target, begins the frame, fills the buffers, executes them and ends the frame.
+// Between execution and the next picture the buffers are free again.
 
 namespace mmd {
 
@@ -49,7 +53,7 @@ struct HostDecodeFrame {
 };
 static_assert(sizeof(HostDecodeFrame) == 16);
 
-/// A buffer in which the application hands over a part of a picture.
+/// A part of a picture, in a buffer whose format tells what it is (`HostDecodeBuffer`).
 struct HostCompressedBuffer {
     HostHandle resource = 0;
     uint32_t reserved8 = 0;
@@ -81,7 +85,7 @@ static_assert(sizeof(HostPrivateData) == 16);
 /// For `DeviceEntry::DecodeExtensionExecute`: a call whose meaning only the application and the library know.
 struct HostDecodeExtension {
     HostHandle decoder = 0;
-    uint32_t function = 0;
+    uint32_t function = 0;  ///< such as `kReportStatus` (decoder_names.h)
     uint32_t reserved12 = 0;
     const HostPrivateData* input = nullptr;
     const HostPrivateData* output = nullptr;

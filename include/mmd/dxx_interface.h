@@ -8,6 +8,16 @@
 #include "mmd/dxx_records.h"
 #include "mmd/host_interface.h"
 
+// How a Direct3D 11 host and the library work together. What host_interface.h says of threads and lifetimes
+// holds here as well; each device has an adapter of its own.
+//
+// Objects. For a decoder, a processor or a view the host reserves as many bytes as the entry for its size
+// tells, and passes their address: the library puts its ticket there (`Ticket*`). The address is the object's
+// name in all further calls, so the bytes stay in place until the object is destroyed.
+//
+// Resources. For each one the host calls `CreateResource`, and for each of its slices `OpenSlice`, gives it
+// memory and tells where it lies (`SetSliceLayout`), also when that changes later.
+
 namespace mmd {
 
 class DxxDevice;

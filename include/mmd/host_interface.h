@@ -9,6 +9,29 @@
 #include "mmd/color_conversion.h"
 #include "mmd/host_records.h"
 
+// How a Direct3D 9 host and the library work together; `example/` has a host that does it. Entries answer
+// codes of host_result.h, unless they say otherwise.
+//
+// Order. The host loads the library, exchanges its callbacks for the entries (`mmdllInitUMDFuncs`), opens an
+// adapter for each GPU, makes a device of the library's for each of its own and has the table filled in which
+// applications' calls arrive. For every surface of an application it calls `CreateSurface`, gives the surface
+// memory as the library wants it, and calls `SetSurfaceSize`.
+//
+// Threads. Calls may come on any thread. Those for one device, and for what was made on it, come one after
+// the other; different devices may work at the same time, and any number of threads may open, ask and close
+// adapters. The library calls back on the threads that call it and on threads of its own: callbacks serve
+// several at a time. Within a callback the host calls no entry, but for `CreateSurface`, `SetSurfaceSize` and
+// `DestroySurface` where the library makes or ends a resource.
+//
+// Lifetimes. All records belong to the caller and needn't outlive the call, the callback record and the
+// adapter's included; the functions in it stay until the library is closed. An adapter may be closed before
+// its devices. A device ends everything that was made on it and makes no callback after `DestroyDevice`.
+// Tickets of what has ended are refused, and never stand for anything else.
+//
+// Pictures. A decode needs `DecodeBeginFrame` and `DecodeEndFrame`. A blit needs neither
+// `ExtensionBeginFrame` nor `ExtensionEndFrame`, only a target (`ExtensionSetRenderTarget`), which stays.
+// Entries return when the GPU has its commands; `HostLockAllocation` waits until it is done with a surface.
+
 #define MMD_EXPORT extern "C" __attribute__((visibility("default")))
 
 namespace mmd {
@@ -19,32 +42,43 @@ class MmdDeviceBase;
 /// The host's answer to a call that it does not serve.
 inline constexpr uint32_t kHostCallNotImplemented = 120;
 
-/// The callbacks that the host hands over. A field that the library never calls has no more than its place.
+/// The callbacks that the host hands over; the first argument is its name for a device. A field that the
+/// library never calls has no more than its place. Those that return a number answer 0 when it is done and
+/// `kHostCallNotImplemented` when not, unless they say otherwise. Context 0 is the device's own, for
+/// graphics.
 struct MmdllHostRecord {
     using Unused = void (*)();
     using OverlayCall = uint32_t (*)(HostHandle device, void* record);
 
     Unused reserved0[2]{};
+    /// What `CreateDevice` has answered; null while there is none.
     MmdDeviceBase* (*HostDeviceFromHandle)(HostHandle device){};
     Unused reserved24[2]{};
     Unused kept40[4]{};
+    /// As for an application: the host calls `CreateSurface` and `SetSurfaceSize` on the way. 0: it can't.
     HostHandle (*HostCreateResource)(HostHandle device, const HostCreateRecord* record){};
     void (*HostDestroyResource)(HostHandle device, HostHandle resource, Ticket surface){};
-    /// Flags: 1 discard, 2 don't wait.
+    /// Flags: 1 discard, 2 don't wait. Answers the address of the pixels, or null.
     void* (*HostLockAllocation)(HostHandle device, HostHandle resource, uint32_t subresource, uint32_t flags,
                                 uint64_t zero){};
     void (*HostUnlockAllocation)(HostHandle device, HostHandle resource, uint32_t subresource,
                                  uint32_t flags){};
+    /// These two answer 0 when they can't.
     uint32_t (*HostColorFill)(HostHandle device, const HostFillRecord* fill){};
     uint32_t (*HostBlt)(HostHandle device, const HostBltRecord* blit){};
     Unused reserved120{};
+    /// `query` is a `HostSurfaceQuery` (surface_query.h).
     void (*HostQueryAllocationInfo)(HostHandle device, HostHandle resource, uint32_t subresource,
                                     uint32_t query, void* answer){};
     uint32_t (*HostSetColorConversion)(HostHandle device, HostHandle resource, uint32_t subresource,
                                        const HostColorConversion* conversion){};
+    /// Answers room for so many dwords of commands. They run once they are committed, in several parts if
+    /// need be, until the buffer is released.
     void* (*HostAcquireCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords,
                                       uint32_t allocations){};
     void (*HostReleaseCommandBuffer)(HostHandle device, HostHandle context){};
+    /// Says which allocation the address in a command belongs to, before the command is committed. Answers 0
+    /// when there is no such allocation. Newer hosts have the other two forms.
     uint32_t (*HostAddAllocationRef)(HostHandle device, HostHandle context, void* position,
                                      HostHandle allocation, uint32_t value, uint32_t kind, uint32_t lastValue,
                                      uint32_t dword){};
@@ -53,9 +87,11 @@ struct MmdllHostRecord {
     OverlayCall HostUpdateOverlay{};
     OverlayCall HostFlipOverlay{};
     void (*HostCommitCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords){};
-    HostHandle (*HostCreateContext)(HostHandle device, uint32_t kind, uint32_t zero){};
+    /// `engine` is one of those that record B lists. Newer hosts have `HostCreateContextEx`.
+    HostHandle (*HostCreateContext)(HostHandle device, uint32_t engine, uint32_t zero){};
     uint32_t (*HostDestroyContext)(HostHandle device, HostHandle context){};
     Unused reserved224{};
+    /// Objects that keep engines off a surface while a context has acquired them.
     HostHandle (*HostCreateObject)(HostHandle device, uint32_t mask, uint32_t zero){};
     uint32_t (*HostDestroyObject)(HostHandle device, HostHandle object){};
     uint32_t (*HostReleaseObject)(HostHandle device, HostHandle context, uint32_t count,
@@ -64,16 +100,20 @@ struct MmdllHostRecord {
                                   HostHandle* objects){};
     Unused HostSetStateWord{};
     Unused reserved272{};
+    /// Answers what the kernel-mode driver does.
     uint32_t (*HostEscape)(HostHandle device, const HostEscapeRecord* escape){};
     uint32_t (*HostSetAllocationProperty)(HostHandle device, HostHandle resource, uint32_t subresource,
                                           const HostAllocationProperty* property){};
     Unused reserved296[2]{};
     Unused kept312[2]{};
     uint32_t (*HostAddAllocationRefEx)(HostHandle device, const HostAllocationRef* reference){};
+    /// In dwords.
     uint32_t (*HostGetCommandBufferSize)(HostHandle device, HostHandle context){};
     uint32_t (*HostGetStateWord)(HostHandle device, uint32_t kind, void* answer){};
+    /// An application's surface is going to be used by the GPU.
     uint32_t (*HostLockAllocationEx)(HostHandle device, const HostAccessRecord* access, void* output,
                                      MmdDeviceBase* caller){};
+    /// `query` is 1. Answers 0 when it doesn't know the context.
     uint32_t (*HostQueryContextInfo)(HostHandle device, uint32_t query, const HostContextQuery* input,
                                      uint32_t inputSize, HostContextInfo* output, uint32_t outputSize){};
     uint32_t (*HostAddAllocationRefEx2)(HostHandle device, const HostAllocationRef64* reference){};
@@ -129,23 +169,31 @@ struct HostDeviceTable {
 
 /// The library's entries. Every adapter and device pointer in them is one that an earlier entry returned.
 struct MmdllEntryTable {
-    uint32_t size = 0;
+    uint32_t size = 0;  ///< the host sets it to the bytes that it has room for
     uint32_t reserved4 = 0;
+    /// `records[1]` is the adapter's `HostAdapterRecordB`; the first place isn't read. Null when the library
+    /// doesn't drive the GPU.
     AdapterCore* (*OpenAdapter)(void* ignored, const HostAdapterRecordA* a, const void* const* records){};
     void (*CloseAdapter)(AdapterCore* adapter){};
     uint32_t (*GetCaps)(AdapterCore* adapter, const HostCapsRequest* request){};
+    /// Changes the places of `DeviceEntry` and no others.
     void (*FillHostDeviceTable)(MmdDeviceBase* device, HostDeviceTable* table){};
+    /// `allocation` says how large the surface is, and then how the library wants its memory.
     Ticket (*CreateSurface)(MmdDeviceBase* device, const HostCreateArguments* arguments, uint32_t subresource,
                             HostAllocationRecord* allocation){};
     void (*DestroySurface)(MmdDeviceBase* device, Ticket surface){};
+    /// 1 or 0.
     uint32_t (*IsOverlayFormat)(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags){};
     uint32_t (*LockSurface)(MmdDeviceBase* device, Ticket surface, HostLockArguments* lock){};
     uint32_t (*UnlockSurface)(MmdDeviceBase* device, Ticket surface, const void* unlock){};
+    /// The host finds `device` in its callbacks from now on. Null when there can't be one.
     MmdDeviceBase* (*CreateDevice)(HostHandle device, AdapterCore* adapter){};
     void (*DestroyDevice)(MmdDeviceBase* device){};
     uint32_t (*ReturnZero)(){};
+    /// Writes the number of events that the library wants to hear of, and then their types: room for six.
     void (*GetSupportedEvents)(MmdDeviceBase* device, uint32_t* types){};
     void (*PostEvent)(MmdDeviceBase* device, uint32_t type, const void* data){};
+    /// These two answer 1 when the host has to do it itself; else the result tells how it went.
     uint32_t (*ColorFillSurface)(MmdDeviceBase* device, const HostFillRequest* request,
                                  HostRequestResult* result){};
     uint32_t (*BltSurface)(MmdDeviceBase* device, const HostBltRequest* request, HostRequestResult* result){};

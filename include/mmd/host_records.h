@@ -40,8 +40,9 @@ static_assert(sizeof(HostCreateRecord) == 152 && offsetof(HostCreateRecord, heap
 /// The application's request for a resource, as the host hands it on for each of the resource's surfaces.
 struct HostCreateArguments {
     enum Flags : uint32_t { kDecodeTarget = 1 << 21, kCompressedBuffer = 1 << 22, kOverlay = 1 << 26 };
+    enum Pool : uint32_t { kSystemMemory = 1, kVideoMemory = 2, kUploadMemory = 4, kHostsChoice = 5 };
 
-    uint32_t format = 0;
+    uint32_t format = 0;  ///< Direct3D 9 format number or FOURCC; of a decoder's buffer, its type
     uint32_t pool = 0;
     uint32_t reserved8[10]{};
     HostHandle resource = 0;

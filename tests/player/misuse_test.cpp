@@ -33,7 +33,7 @@ struct Host {
 };
 constexpr Host kHosts[] = {
     {"Direct3D 9", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx9()); }, kOutOfMemory, kInvalidCall,
-     kStillDrawing},
+     kStillDrawing, kStillDrawing},
     {"Direct3D 11", [](Testbed& bed) { return sim::MakeVideoPath(bed.OpenDx11()); }, kFailed, kFailed,
      kFailed, kOk},
 };
