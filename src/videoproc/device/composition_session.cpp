@@ -90,37 +90,6 @@ StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& ta
 /// As the capability manager knows the rates before and after, by `Cadence`.
 constexpr std::array<uint32_t, 3> kRateCodes{0, 2460, 3060};
 
-float AreaOf(const SurfaceRect& rect) { return (rect.right - rect.left) * (rect.bottom - rect.top); }
-
-/// How much of the main video and of all else is read, and how much of the frame shows them.
-PcomStreamInfo MeasureLoad(const ViewLayers& layers, AreaLists& lists) {
-    PcomStreamInfo load{.usesPcom = true};
-    auto& [mainAreas, otherAreas, parts] = lists;
-    mainAreas.clear();
-    otherAreas.clear();
-    const auto countPixels = [&] {
-        int64_t pixels = 0;
-        for (const PixelRect& part : parts) pixels += PixelsOf(part);
-        return static_cast<float>(pixels);
-    };
-    const VideoSurface* const main = layers.videos[0] ? layers.all[*layers.videos[0]].surface : nullptr;
-    for (size_t i = 0; i < layers.all.size(); ++i) {
-        const PcomLayer& layer = layers.all[i];
-        if (layer.destination.IsEmpty()) continue;
-        parts.assign(1, layer.destination);
-        const float whole = countPixels();
-        for (const PcomLayer& above : std::span(layers.all).subspan(i + 1))
-            if (above.IsOpaque()) CutOut(parts, above.destination);
-        const bool isMain = main && layer.surface == main && layer.alpha == 255;
-        (isMain ? load.mainArea : load.substreamArea) += AreaOf(layer.source) * countPixels() / whole;
-        std::vector<PixelRect>& seen = isMain ? mainAreas : otherAreas;
-        for (const PixelRect& area : seen) CutOut(parts, area);
-        (isMain ? load.mainTarget : load.substreamTarget) += countPixels();
-        seen.insert(seen.end(), parts.begin(), parts.end());
-    }
-    return load;
-}
-
 /// In which a frame for an output is composed. Invalid if none can be made for it.
 SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
     using enum SurfaceFormat;
@@ -268,7 +237,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     CapManager& manager = device_.Adapter().Manager();
     StreamDescriptor videos = DescribeVideos(layers, target);
     videos.isStereo = IsStereo();
-    PcomStreamInfo load = MeasureLoad(layers, areas_);
+    PcomStreamInfo load = load_.Measure(layers);
     load.isStereo = IsStereo();
     load.isInterlaced = videos.deinterlaceMode != 0;
     if (layers.times[0])

@@ -7,6 +7,7 @@
 #include "gpu/video_surface.h"
 #include "mmd/composition_records.h"
 #include "videoproc/compose/vp_device.h"
+#include "videoproc/device/load_meter.h"
 #include "videoproc/device/stream_intake.h"
 #include "videoproc/device/video_frames.h"
 
@@ -23,9 +24,6 @@ struct CompositionDisplay {
     bool beginsWithRed = false;      ///< in RGB of ten bits
     bool isDeep = false;             ///< pixels with luma and chroma have ten bits for each
 };
-
-/// Where the main video is seen, all else, and some of either.
-using AreaLists = std::array<std::vector<PixelRect>, 3>;
 
 /// Composes frames for hosts that open a video processor and then, for each frame, set the output, hand over
 /// the streams of each view and ask for the picture.
@@ -92,7 +90,7 @@ private:
     float rate_ = 0;
     std::array<ViewLayers, 2> views_;
     std::vector<PcomLayer> shown_;  ///< those of a view, as they lie on the output
-    AreaLists areas_;
+    LoadMeter load_;
     std::array<VideoFrames, 3> frames_;     ///< of each view's main video, and of the one above it
     std::array<OwnedSurface, 3> pictures_;  ///< of both eyes, and of what they are combined to
     OwnedSurface composed_;                 ///< for outputs of formats in which nothing is composed
