@@ -95,6 +95,10 @@ bool IsTwoPlane420(SurfaceFormat format);
 bool IsDecodeTargetFormat(SurfaceFormat format);
 bool IsNv12Yuy2OrP010(SurfaceFormat format);
 bool IsNv12OrP010(SurfaceFormat format);
+/// Pairs of pixels that share their chroma.
+constexpr bool IsPacked(SurfaceFormat format) {
+    return format == SurfaceFormat::YUY2 || format == SurfaceFormat::UYVY;
+}
 
 constexpr uint32_t Fourcc(const char (&text)[5]) {
     return static_cast<uint32_t>(text[0]) | static_cast<uint32_t>(text[1]) << 8 |

@@ -250,7 +250,8 @@ public:
     bool GetStateFlagB() const { return stateFlagB_; }
     bool IsVideoFormatSurface() const { return videoFormat_; }
     SurfaceBlobSet& Blobs() { return blobs_; }
-    ChromaSiting GetChromaSiting() const { return chromaSiting_; }
+    /// Packed pixels share that of the left one.
+    ChromaSiting GetChromaSiting() const { return IsPacked(format_) ? ChromaSiting::Left : chromaSiting_; }
     void SetChromaSiting(ChromaSiting siting) { chromaSiting_ = siting; }
     /// What tells a picture from the one before it. Copies that are shown in the place of another surface
     /// count as that one, whichever picture they held before.

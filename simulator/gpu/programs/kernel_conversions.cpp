@@ -88,6 +88,8 @@ public:
         lumaPlace_.Find(span, luma_, at);
         luma_.Sample(at, span.count, luma);
         chromaPlace_.Find(span, chroma_, at);
+        if constexpr (kIsPacked)  // chroma is that of the left pixel
+            for (uint32_t i = 0; i < span.count; ++i) at.x[i] += 0.25f / float(chroma_.Width());
         chroma_.Sample(at, span.count, chroma);
         const Lane& v = kIsPacked ? chroma.w : chroma.y;
         const Lane& u = kIsPacked ? chroma.y : chroma.x;
@@ -134,10 +136,14 @@ public:
         chroma_.Sample(at, span.count, texels);
         place_.Find(span, chroma_, at, 0.5f, float(kStep));
         chroma_.Sample(at, span.count, below);
+        // That of a field lies nearer to the line that is further from the other field.
+        constexpr float kBelow = kLines == FieldLines::Even  ? 0.25f
+                                 : kLines == FieldLines::Odd ? 0.75f
+                                                             : 0.5f;
         uint32_t count = 0;
         for (uint32_t i = to.x % 2; i < span.count; i += 2, ++count) {
-            pairs.x[count] = (texels.y[i] + below.y[i]) / 2;
-            pairs.y[count] = (texels.w[i] + below.w[i]) / 2;
+            pairs.x[count] = std::lerp(texels.y[i], below.y[i], kBelow);
+            pairs.y[count] = std::lerp(texels.w[i], below.w[i], kBelow);
         }
         const uint32_t line = kLines == FieldLines::All ? to.y / 2 : to.y / 4 * 2 + to.y % 2;
         chromaTarget_.Store({(to.x + 1) / 2, line, count}, pairs);

@@ -38,6 +38,7 @@ void Layer::SetChroma(const Texture& texture) {
 void Layer::OrderChroma(const Texture& plane) {
     SetChroma(plane.Selecting(IsPacked(plane) ? std::array<uint32_t, 4>{3, 1, 2, 3}
                                               : std::array<uint32_t, 4>{1, 0, 2, 3}));
+    if (IsPacked(plane)) chromaShift[0] = 0.25f / float(plane.Width());  // it is that of the left pixel
 }
 
 Coordinates Layer::FindChroma(const Coordinates& luma, uint32_t count) const {

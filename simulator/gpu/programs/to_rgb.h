@@ -10,13 +10,15 @@
 
 namespace sim {
 
-/// YUV to RGB by three rows of factors, and a power.
+/// YUV to RGB by three rows of factors, and a curve: a power with a line where it would be steeper near
+/// black.
 class ToRgb {
 public:
     using Rows = std::array<std::array<float, 4>, 3>;
 
     /// A power of 0 is none.
-    ToRgb(const Rows& rows, float power) : rows_(rows), power_(power) {}
+    ToRgb(const Rows& rows, float power)
+        : rows_(rows), power_(power), slope_(std::max(std::pow(kLineEnd, power) / kLineEnd, 1.0f)) {}
 
     /// The colour gets red first.
     void operator()(const float* luma, const float* u, const float* v, uint32_t count, Texels& color) const {
@@ -26,7 +28,10 @@ public:
             for (uint32_t i = 0; i < count; ++i)
                 (*out[row])[i] = std::clamp(r[0] * luma[i] + r[1] * u[i] + r[2] * v[i] + r[3], 0.0f, 1.0f);
             if (power_ == 0 || power_ == 1) continue;
-            for (uint32_t i = 0; i < count; ++i) (*out[row])[i] = std::pow((*out[row])[i], power_);
+            for (uint32_t i = 0; i < count; ++i) {
+                float& value = (*out[row])[i];
+                value = std::min(std::pow(value, power_), slope_ * value);
+            }
         }
         color.w.fill(1);
     }
@@ -35,8 +40,10 @@ public:
     }
 
 private:
+    static constexpr float kLineEnd = 0.018f;
+
     const Rows rows_;
-    const float power_;
+    const float power_, slope_;
 };
 
 }  // namespace sim

@@ -80,6 +80,12 @@ float PartOfChroma(uint32_t pixels, uint32_t elements) {
     return 2 * elements == pixels + 1 ? float(pixels) / float(pixels + 1) : 1;
 }
 
+/// Chroma in packed pairs is that of the left pixel, half a pixel before their middle.
+float ShiftOfChroma(const Texture& luma, const Texture& chroma) {
+    const bool isPacked = chroma.GetImage().format.bits[2] != 0 && chroma.Width() < luma.Width();
+    return isPacked ? 0.25f / float(chroma.Width()) : 0;
+}
+
 }  // namespace
 
 void PicturePlace::FindPart(const Span& span, const Texture& named, uint32_t part,
@@ -100,12 +106,13 @@ void PicturePlace::FindPart(const Span& span, const Texture& named, uint32_t par
 
 ChromaPlane::ChromaPlane(const Texture& luma, const Texture& chroma)
     : chroma_(chroma),
-      scale_{PartOfChroma(luma.Width(), chroma.Width()), PartOfChroma(luma.Height(), chroma.Height())} {}
+      scale_{PartOfChroma(luma.Width(), chroma.Width()), PartOfChroma(luma.Height(), chroma.Height())},
+      shift_(ShiftOfChroma(luma, chroma)) {}
 
 void ChromaPlane::Sample(const Coordinates& at, uint32_t count, Texels& texels) const {
     Coordinates scaled;
     for (uint32_t i = 0; i < count; ++i) {
-        scaled.x[i] = at.x[i] * scale_[0];
+        scaled.x[i] = at.x[i] * scale_[0] + shift_;
         scaled.y[i] = at.y[i] * scale_[1];
     }
     chroma_.Sample(scaled, count, texels);

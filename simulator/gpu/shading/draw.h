@@ -64,6 +64,7 @@ public:
 private:
     const Texture chroma_;
     const std::array<float, 2> scale_;
+    const float shift_;
 };
 
 class DrawArguments : public ShaderArguments {

@@ -220,15 +220,6 @@ CscMatrix CscMatrix::ToGrey(float grey) {
     return matrix;
 }
 
-CscMatrix CscMatrix::InFullRgb() const {
-    CscMatrix full = *this;
-    for (Row& row : full.rows_) {
-        row[3] -= row[0] * kBlack / 255;  // contrast begins with black there
-        for (float& factor : row) factor *= 255 / (kWhite - kBlack);
-    }
-    return full;
-}
-
 CscMatrix CscMatrix::FromFullYuv() const {
     constexpr float kBlack = 16, kGrey = 128, kLuma = 219.0f / 255, kChroma = 224.0f / 255;
     CscMatrix full = *this;

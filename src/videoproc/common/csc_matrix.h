@@ -97,8 +97,6 @@ public:
     /// For red, green and blue of a YUV colour, or Y, U and V of an RGB colour; all colours from 0 to 1.
     const std::array<Row, 3>& Rows() const { return rows_; }
 
-    /// The same for RGB of the full range, if this one ends at 16 and 235.
-    CscMatrix InFullRgb() const;
     /// The same for YUV that begins with 0 and ends with 255, to RGB.
     CscMatrix FromFullYuv() const;
     /// The same for YUV as the surface holds it: 1 isn't the same code in eight and in ten bits.

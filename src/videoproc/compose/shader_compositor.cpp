@@ -66,8 +66,7 @@ constexpr float kFirstMiddle = 0.5f;  ///< of the first texel
 /// Where chroma begins, in pixels of luma: samples may lie at the left one of their pixels.
 float ChromaSampleOffset(const VideoSurface& source, const VideoSurface& target) {
     const auto siteOf = [](const VideoSurface& surface) {
-        const bool isLeft = surface.GetChromaSiting() == ChromaSiting::Left;
-        return isLeft && IsTwoPlane420(surface.GetFormat()) ? 0.5f : 0.0f;
+        return surface.GetChromaSiting() == ChromaSiting::Left ? 0.5f : 0.0f;
     };
     return kFirstMiddle + siteOf(source) - siteOf(target);
 }

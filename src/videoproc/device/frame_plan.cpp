@@ -11,7 +11,6 @@ using SurfaceFormat::NV12, SurfaceFormat::P010, SurfaceFormat::R16G16B16A16F, Su
     SurfaceFormat::RGB2101010_XR_BIAS, SurfaceFormat::UYVY, SurfaceFormat::XRGB8888, SurfaceFormat::YUY2;
 
 bool IsWide(const PictureColors& colors) { return colors.matrix == PictureColors::Matrix::Bt2020; }
-bool IsPacked(SurfaceFormat format) { return format == YUY2 || format == UYVY; }
 bool IsRgbFrame(const FrameFacts& frame) {
     return ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
 }

@@ -503,6 +503,10 @@ Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const
     const Status status = RunPass(device, isUyvy ? passes::kUyvyToLuma : passes::kYuy2ToLuma, work);
     if (status != Status::Ok) return status;
     aim(chroma);
+    // Of each two lines, that of a field lies nearer to the one that is further from the other field.
+    const float shift = lines == FrameLines::Even ? -0.25f : lines == FrameLines::Odd ? 0.25f : 0;
+    work.from.top += shift;
+    work.from.bottom += shift;
     return RunPass(device, isUyvy ? passes::kUyvyToChroma : passes::kYuy2ToChroma, work);
 }
 

@@ -77,8 +77,8 @@ Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const Surf
                      const SurfaceRect& from, const BlitOptions& options = {});
 
 enum class FrameLines : uint32_t { All, Even, Odd };
-/// From YUY2 or, on GPUs that draw, UYVY. Luma and chroma may go to different surfaces. GPUs that draw always
-/// take all lines.
+/// From YUY2 or, on GPUs that draw, UYVY. Luma and chroma may go to different surfaces. GPUs that draw are
+/// given the lines of a field alone.
 Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,
                            const SurfaceRect& to, const SurfaceRect& from, FrameLines lines = FrameLines::All,
                            uint32_t rotation = 0);

@@ -28,8 +28,7 @@ bool HasUsualLayout(SurfaceFormat format) {
 std::array<float, 2> SharingPixels(const VideoSurface& picture) {
     using enum SurfaceFormat;
     const SurfaceFormat format = picture.GetFormat();
-    const bool isPacked = format == YUY2 || format == UYVY,
-               hasPlanes = IsTwoPlane420(format) || format == YV12;
+    const bool isPacked = IsPacked(format), hasPlanes = IsTwoPlane420(format) || format == YV12;
     return {isPacked || hasPlanes ? 2.0f : 1.0f, hasPlanes ? 2.0f : 1.0f};
 }
 

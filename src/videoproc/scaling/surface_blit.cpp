@@ -18,9 +18,7 @@ namespace {
 using enum SurfaceFormat;
 
 constexpr bool ComposesPlanes(SurfaceFormat format) { return format == NV12 || format == P010; }
-constexpr bool IsPackedOrPlanar(SurfaceFormat format) {
-    return format == YV12 || format == YUY2 || format == UYVY;
-}
+constexpr bool IsPackedOrPlanar(SurfaceFormat format) { return format == YV12 || IsPacked(format); }
 
 SurfaceRect HalfHigh(const SurfaceRect& rect) {
     return {rect.left, rect.top / 2, rect.right, rect.bottom / 2};

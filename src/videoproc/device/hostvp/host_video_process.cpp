@@ -229,7 +229,7 @@ private:
             colors.contrast *= kLuma;
             colors.saturation *= kChroma / kLuma;
         }
-        const bool isKnown = IsTwoPlane420(format) || format == YUY2 || format == UYVY;
+        const bool isKnown = IsTwoPlane420(format) || IsPacked(format);
         return isKnown && colors != ColorControls{} ? Adjust(picture, colors) : Status::Ok;
     }
 
@@ -388,8 +388,8 @@ private:
             if (status != Status::Ok) return status;
         }
         if (ScaleWell(target, picture, to, isScaled) == Status::Ok) return Status::Ok;
-        if (IsPacked(target) && IsPacked(*picture.surface) && TakesOverlays(target.GetFormat()) &&
-            !HasWholeWords(target, to, picture.source))
+        if (IsPacked(target.GetFormat()) && IsPacked(picture.surface->GetFormat()) &&
+            TakesOverlays(target.GetFormat()) && !HasWholeWords(target, to, picture.source))
             return LayPixels(target, picture, to);
         if (&target != stages_.colors.get()) {
             // RGB that is YUV for a while gets its own colours back.
@@ -400,9 +400,6 @@ private:
         }
         // The host would make RGB of it.
         return ConvertToRgb(target, *picture.surface, to, picture.source, {.matrix = &keepsYuv_, .gamma = 1});
-    }
-    static bool IsPacked(const VideoSurface& surface) {
-        return surface.GetFormat() == YUY2 || surface.GetFormat() == UYVY;
     }
     /// The host copies packed pixels in pairs. Pictures that begin or end within one are laid there as
     /// overlays are.
@@ -543,7 +540,7 @@ Status HostVideoProcess::CopyTarget(Stages& stages, VideoSurface& target, BltPar
 }
 
 bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BltParams& params) const {
-    const bool isPackedTarget = target.GetFormat() == YUY2 || target.GetFormat() == UYVY;
+    const bool isPackedTarget = IsPacked(target.GetFormat());
     return !isPackedTarget && ((!params.overlays.empty() && !IsPlainRgb(target.GetFormat())) ||
                                IsTwoPlane420(target.GetFormat()) || params.light.ChangesLight() ||
                                (device_.Adapter().Manager().QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);

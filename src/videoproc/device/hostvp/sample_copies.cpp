@@ -18,7 +18,6 @@ namespace {
 
 using enum SurfaceFormat;
 
-bool IsPacked(SurfaceFormat format) { return format == YUY2 || format == UYVY; }
 bool IsTiled(SurfaceFormat format) { return format == NV12Tiled || format == NV12Stacked; }
 
 /// Lines of one field share their chroma, but not with those of the other one.

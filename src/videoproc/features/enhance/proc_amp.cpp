@@ -153,7 +153,7 @@ Status AdjustColors(VideoSurface& target, VideoSurface& source, const SurfaceRec
     constexpr uint32_t kSection = 30;
     const PerfScope section(source.Device(), kSection);
     const SurfaceFormat format = source.GetFormat();
-    const bool isPacked = format == SurfaceFormat::YUY2 || format == SurfaceFormat::UYVY;
+    const bool isPacked = IsPacked(format);
     const HwSurface *const out = FindPlane(target, 0), *const in = FindPlane(source, 0);
     if (format != target.GetFormat() || (!isPacked && !IsTwoPlane420(format)) || !out || !in)
         return Status::Failed;
