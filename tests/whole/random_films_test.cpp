@@ -20,7 +20,7 @@ constexpr int kWidth = 128, kHeight = 96, kText = 12;
 constexpr HostRect kWhole{0, 0, kWidth, kHeight}, kCorner{kWidth - kText, kHeight - kText, kWidth, kHeight};
 
 /// The ways that films take to the display.
-enum class Way : uint8_t { Blit9, BlitUnderText9, Composed9, Alone11, UnderText11, PqOutput11 };
+enum class Way : uint8_t { Blit9, BlitUnderText9, Composed9, Alone11, UnderText11, TenBits11, PqOutput11 };
 
 struct Shown {
     sim::Chip chip{};
@@ -142,9 +142,9 @@ Picture Show11(const Shown& shown) {
     sim::Testbed bed({.chip = shown.chip});
     sim::Dx11Device& device = bed.OpenDx11();
     sim::StreamComposer composer(device, {.inputWidth = kWidth, .inputHeight = kHeight});
-    const bool isPq = shown.way == Way::PqOutput11;
+    const bool isPq = shown.way == Way::PqOutput11, hasTenBits = isPq || shown.way == Way::TenBits11;
     const sim::SurfaceHandle screen = device.CreateSurface(
-        {.width = kWidth, .height = kHeight, .format = isPq ? sim::kRgb2101010 : sim::kArgb8888});
+        {.width = kWidth, .height = kHeight, .format = hasTenBits ? sim::kRgb2101010 : sim::kArgb8888});
     constexpr uint32_t kRgb = 0, kPq = 12;
     composer.Set(&Table::SetOutputColorSpace, isPq ? kPq : kRgb);
     composer.Set(&Table::SetColorSpace, 0u, shown.space);
@@ -159,7 +159,7 @@ Picture Show11(const Shown& shown) {
             device.CreateSurface({.width = kText, .height = kText, .format = sim::kArgb8888})));
     }
     EXPECT_EQ(composer.Blit(composer.Output(screen), pictures), 0u);
-    return Read(device, screen, isPq);
+    return Read(device, screen, hasTenBits);
 }
 
 Picture Show(const Shown& shown) {
@@ -183,8 +183,9 @@ Color WantedAt(const Shown& shown, int x, int y) {
 struct Difference {
     double worst = 0, mean = 0;
 
-    /// Eight bits for each of Y, Cb and Cr leave some, but none that goes one way.
-    bool IsSeen() const { return worst > 5 || mean > 0.7; }
+    double rounded = 0.7;  ///< of the mean
+
+    bool IsSeen() const { return worst > 5 || mean > rounded; }
 };
 
 /// Where filters see nothing but the part that is shown.
@@ -193,7 +194,10 @@ Difference Compare(const Shown& shown, const Picture& picture) {
     const auto& [from, to, quarters] = shown.film.place;
     const auto [across, down] = shown.film.place.Steps();
     const double edge = kTaps * std::max(across, 1.0), line = kTaps * std::max(down, 1.0);
+    // Eight bits for each of Y, Cb and Cr leave some, but none that goes one way, unless two packed lines
+    // come to share their chroma: halves are rounded up.
     Difference difference;
+    if (shown.way == Way::Composed9 && shown.film.format == sim::kYuy2) difference.rounded = 1.1;
     Color sum{};
     int count = 0;
     for (int y = std::max(to.top, 0); y < std::min(to.bottom, kHeight); ++y)
@@ -220,15 +224,13 @@ struct Known {
     bool (*concerns)(const Shown&);
 };
 constexpr Known kKnown[] = {
-    {"chroma of packed films lies too far to the right",
-     [](const Shown& shown) { return shown.film.format == sim::kYuy2; }},
     {"light that changes as frames are composed is that of desktops",
      [](const Shown& shown) { return shown.way == Way::PqOutput11 && shown.chip.family < 130; }},
 };
 
 Shown MakeShown(FilmMaker& maker, const sim::Chip& chip) {
-    constexpr Way kWays[] = {Way::Blit9,   Way::BlitUnderText9, Way::Composed9,
-                             Way::Alone11, Way::UnderText11,    Way::PqOutput11};
+    constexpr Way kWays[] = {Way::Blit9,       Way::BlitUnderText9, Way::Composed9, Way::Alone11,
+                             Way::UnderText11, Way::TenBits11,      Way::PqOutput11};
     constexpr uint32_t kFormats9[] = {sim::kNv12, sim::kNv12, sim::kYuy2, sim::kXrgb8888},
                        kFormats11[] = {sim::kNv12, sim::kP010, sim::kYuy2};
     struct Space {
@@ -267,9 +269,13 @@ std::ostream& operator<<(std::ostream& out, const Shown& shown) {
     const auto tell = [&](const HostRect& part) {
         out << part.left << ',' << part.top << " to " << part.right << ',' << part.bottom;
     };
-    constexpr const char* kNames[] = {"Direct3D 9 blit",          "the same under a text",
-                                      "Direct3D 9 composed",      "Direct3D 11 alone",
-                                      "Direct3D 11 under a text", "Direct3D 11 on an output of PQ"};
+    constexpr const char* kNames[] = {"Direct3D 9 blit",
+                                      "the same under a text",
+                                      "Direct3D 9 composed",
+                                      "Direct3D 11 alone",
+                                      "Direct3D 11 under a text",
+                                      "Direct3D 11 on ten bits",
+                                      "Direct3D 11 on an output of PQ"};
     out << "GPU " << shown.chip.family << ", " << kNames[static_cast<size_t>(shown.way)] << ", format "
         << shown.film.format << ", space " << shown.space << ", red " << shown.film.codes.red
         << (shown.film.codes.isFull ? ", full" : "") << ", " << shown.film.width << 'x' << shown.film.height

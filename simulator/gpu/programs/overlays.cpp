@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <utility>
 
 #include "programs/code_words.h"
@@ -222,11 +223,15 @@ struct PlacedPicture {
         KeepInside(at, span.count, 1);
         return isInside;
     }
-    /// `texel` is the size of one in the coordinates of `Find`.
+    /// `texel` is the size of one in the coordinates of `Find`. The first and the last one may belong to the
+    /// picture by a part.
     void KeepInside(Coordinates& at, uint32_t count, float texel) const {
         for (size_t axis = 0; axis < 2; ++axis) {
-            const float first = start[axis] + low[axis] * step[axis] + texel / 2;
-            const float last = start[axis] + high[axis] * step[axis] - texel / 2;
+            constexpr float kRounding = 0.01f;
+            const float begin = (start[axis] + low[axis] * step[axis]) / texel,
+                        end = (start[axis] + high[axis] * step[axis]) / texel;
+            const float first = (std::floor(begin + kRounding) + 0.5f) * texel;
+            const float last = (std::ceil(end - kRounding) - 0.5f) * texel;
             Lane& places = axis == 0 ? at.x : at.y;
             for (uint32_t i = 0; i < count; ++i) places[i] = std::max(std::min(places[i], last), first);
         }

@@ -340,13 +340,21 @@ Compositor& PcomVpDevice::CompositorFor(std::span<const PcomLayer> layers, const
 Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput output) {
     Compositor& compositor = CompositorFor(layers, output.colors.light);
     const bool changesColors = ChangesBlendedColors(output.target);
+    // Turned pictures come one after the other, and would leave their colour to the pixels beside them.
+    const bool isAnyTurned =
+        std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.rotation != 0; });
+    const bool colorsOthers =
+        isAnyTurned && layers.size() > 1 && std::ranges::any_of(layers, [&](const PcomLayer& layer) {
+            return !HasOwnChroma(output.target, layer.destination);
+        });
     const auto blendsWrongly = [&] {
         return std::ranges::any_of(plan_.Make(layers, output, compositor), [&](const ComposeStep& step) {
             return step.BlendsSharedChroma() || (changesColors && step.IsOverTarget());
         });
     };
-    const bool needsRgb = ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12 &&
-                          (usesKernels_ || &compositor != compositor_.get() || blendsWrongly());
+    const bool needsRgb =
+        ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12 &&
+        (usesKernels_ || &compositor != compositor_.get() || colorsOthers || blendsWrongly());
     const bool needsCodes =
         std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.weight != 1; });
     if (needsRgb || needsCodes) {

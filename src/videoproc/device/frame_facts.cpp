@@ -73,7 +73,6 @@ FrameFacts FactsOf(const PcomFrame& frame, MmdDeviceBase& device) {
             .programs = programs,
             .gamma = GetOutputCurve(device).exponent,
             .takesFilmsFirst = TakesFilmsFirst(frame, device),
-            .composesByKernels = ComposesByKernels(device.Adapter()),
             .usersRange = UsersRange(device)};
 }
 
@@ -88,6 +87,12 @@ HdrDescriptions LightOf(const PcomStream& stream, const VideoSurface& picture, c
     light.stream = ChooseStreamMetadata(settings, addressOf(stream.light), picture.GetFormat(), light.source);
     light.display = ChooseDisplayMetadata(settings, addressOf(frame.display), facts.format, light.target);
     return light;
+}
+
+ChromaSiting SitingToCompose(const VideoSurface& picture, const PcomFrame& frame) {
+    if (!ComposesByKernels(picture.Device().Adapter())) return picture.GetChromaSiting();
+    const VideoSurface* const output = frame.outputs[0];
+    return output && IsYuv(output->GetFormat()) ? output->GetChromaSiting() : ChromaSiting::Middle;
 }
 
 PicturePlace FindPlace(const PcomStream& stream, const PcomStream::View& shown, const PcomFrame& frame) {
@@ -113,8 +118,11 @@ StreamFacts FactsOf(const PcomStream& stream, const PcomStream::View& shown, con
         if (known.isVideo && facts.programs == LightPrograms::First)
             known.hasOtherLight = LightOf(stream, *shown.surface, frame, facts).ChangesLight();
     }
-    known.hasShiftedChroma = IsTwoPlane420(known.format) && facts.composesByKernels &&
-                             shown.surface->GetChromaSiting() == ChromaSiting::Left;
+    if (known.isVideo && ComposesByKernels(shown.surface->Device().Adapter())) {
+        // They know where packed pixels have theirs.
+        const bool isLeft = !IsPacked(known.format) && shown.surface->GetChromaSiting() == ChromaSiting::Left;
+        known.hasShiftedChroma = isLeft != (SitingToCompose(*shown.surface, frame) == ChromaSiting::Left);
+    }
     const PicturePlace place = FindPlace(stream, shown, frame);
     const PcomLayer layer{
         .source = place.source, .destination = ToPixels(place.destination), .rotation = stream.rotation};

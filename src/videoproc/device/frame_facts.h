@@ -21,6 +21,10 @@ PictureColors ColorsOf(const PcomStream& stream, const VideoSurface& picture);
 HdrDescriptions LightOf(const PcomStream& stream, const VideoSurface& picture, const PcomFrame& frame,
                         const FrameFacts& facts);
 
+/// Where a picture's chroma has to lie to be composed. Kernels leave it there, as if the frame had its own in
+/// the same place.
+ChromaSiting SitingToCompose(const VideoSurface& picture, const PcomFrame& frame);
+
 /// What the frame shows of a picture, and where. Empty as long as there is no
 /// output, and for parts that the picture doesn't have.
 PicturePlace FindPlace(const PcomStream& stream, const PcomStream::View& shown, const PcomFrame& frame);

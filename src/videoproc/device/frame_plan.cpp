@@ -90,11 +90,11 @@ StreamPlan PlanStream(const StreamFacts& stream, const FrameFacts& frame) {
     const bool changesLight = stream.hasOtherLight && frame.programs == LightPrograms::First;
     // Packed pictures are only copied to packed frames.
     const bool isAdjustedFirst = stream.isAdjusted && IsPacked(frame.format);
-    const bool isPlacedFirst = stream.hasShiftedChroma && IsPlainRgb(FormatOfImproved(stream, frame));
     if (changesLight) {
         plan.light = !stream.isVideo ? IsRecoded : stream.hasKey ? IsFittedBehindKey : IsFitted;
         plan.format = stream.isVideo ? FormatOfFitted(stream, frame) : FormatOfRecoded(frame);
-    } else if (stream.isVideo && (stream.isScaled || stream.isImproved || isAdjustedFirst || isPlacedFirst)) {
+    } else if (stream.isVideo &&
+               (stream.isScaled || stream.isImproved || isAdjustedFirst || stream.hasShiftedChroma)) {
         plan.format = FormatOfImproved(stream, frame);
     } else {
         plan.isReady = stream.isVideo || plan.range == StreamPlan::Range::Full;

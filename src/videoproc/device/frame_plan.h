@@ -20,7 +20,6 @@ struct FrameFacts {
     float gamma = 1;  ///< the power that the user wants films raised to, unless the frame is bright
     /// Whether films may be drawn to their places before all else is composed around and over them.
     bool takesFilmsFirst = false;
-    bool composesByKernels = false;  ///< which don't know where chroma lies
     std::optional<RgbRange> usersRange{};
 };
 

@@ -124,7 +124,7 @@ Status StreamProcess::Draw(PcomStream& stream, size_t view, const PcomFrame& fra
                     shown.surface->GetStateFlagB() || HasMarked(frame));
     if (status != Status::Ok) return status;
     MarkAsComposed(*kept);
-    kept->SetChromaSiting(shown.surface->GetChromaSiting());
+    kept->SetChromaSiting(SitingToCompose(*shown.surface, frame));
     params.target = to;
     const Status drawn = Run(*kept, stream, view, std::move(params), from, to);
     if (drawn != Status::Ok) return drawn;

@@ -196,14 +196,16 @@ ConstantList PolyphaseScaler::Request::GetConstants(const WorkSizes& work, uint3
         }
         return 0;
     };
-    const bool isLeft = source.GetChromaSiting() == ChromaSiting::Left;
+    const auto siteOf = [](const VideoSurface& surface) {
+        return surface.GetChromaSiting() == ChromaSiting::Left ? 0.5f : 0.0f;
+    };
     uint32_t next = shader->firstConstant;
     ConstantList constants{
         {next, whole(from)},
         {next + 1, whole(reached)},
         {next + 2,
          {std::bit_cast<uint32_t>(ratio[0]), std::bit_cast<uint32_t>(ratio[1]),
-          std::bit_cast<uint32_t>(shader->toRgb && isLeft ? 0.5f : 0.0f)}},
+          std::bit_cast<uint32_t>(siteOf(source) - siteOf(destination) * ratio[0])}},
     };
     next += 3;
     for (const ScalerWord word : shader->words) constants.push_back({next++, {valueOf(word)}});

@@ -9,6 +9,7 @@
 #include "platform/process.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
+#include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 #include "videoproc/scaling/filter_weights.h"
 #include "videoproc/scaling/rect_bands.h"
@@ -56,6 +57,18 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
                                                                             source.GetPlane(PlaneRole::Frame);
     if (!target || !picture) return Status::Failed;
     return ScalePlanes(*target, *picture, to, from, {.isSmooth = true, .weights = FindWeights(to, from)});
+}
+
+Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                               const SurfaceRect& from) {
+    const auto isLeft = [](const VideoSurface& surface) {
+        return surface.GetChromaSiting() == ChromaSiting::Left;
+    };
+    if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) ||
+        isLeft(destination) == isLeft(source) || !UsesKernels(device_))
+        return Status::NotSupported;
+    const Status status = ScalePart(*FindPlane(destination, 0), *FindPlane(source, 0), to, from);
+    return status == Status::Ok ? polyphase_.ScaleByKernel(destination, source, to, from, 1) : status;
 }
 
 Status ScalingBlit::ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

@@ -20,6 +20,10 @@ public:
     /// Between pictures with luma and chroma in two planes.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None);
+    /// The same size, but chroma that lies elsewhere among its pixels. `NotSupported` if it doesn't, or if
+    /// the GPU draws.
+    Status MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
+                      const SurfaceRect& from);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from, const RgbColors& colors,
                       ScalerFilter filter = ScalerFilter::None, uint32_t rotation = 0);

@@ -265,6 +265,46 @@ TEST(ProcessorFrames, HaveTheUsersColorsUnderOtherPictures) {
     }
 }
 
+/// The user's curve begins with a line, however large a film is shown.
+TEST(ProcessorFrames, HaveOneCurveNearBlack) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143}) {
+        Application app(chip, Application::kContent, 0,
+                        {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
+        const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
+        const Ticket* const film = app.Input(app.Surface(sim::kNv12, 18));
+        for (const int32_t width : {64, 32, 50}) {
+            const HostRect place{0, 0, width, 48};
+            app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+            EXPECT_EQ(app.Blit(app.Output(screen), {film}), 0u);
+            EXPECT_NEAR(app.PixelAt(screen, 20, 20)[0], 21, 1) << chip.family << ' ' << width;
+        }
+    }
+}
+
+/// Four pixels share their colour, whichever picture they belong to.
+TEST(ProcessorFrames, ShareColorsWithTurnedPictures) {
+    constexpr int32_t kLeft = 21, kSize = 16;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const uint32_t quarters : {1u, 2u, 3u}) {
+            Application app(chip);
+            const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0),
+                                     blue = app.Surface(sim::kXrgb8888, 0);
+            for (uint32_t y = 0; y < kHeight; ++y)
+                for (uint32_t x = 0; x < kWidth; ++x) app.device.View(blue).Row(0, y)[4 * x] = std::byte{255};
+            const HostRect place{kLeft, 10, kLeft + kSize, 10 + kSize};
+            app.Set(&Table::SetDestinationRect, 1u, 1, &place);
+            app.Set(&Table::SetRotation, 1u, 1, quarters);
+            EXPECT_EQ(
+                app.Blit(app.Output(screen), {app.Input(app.Surface(sim::kNv12, 100)), app.Input(blue)}), 0u);
+            const auto blueAt = [&](size_t pair) {
+                return std::to_integer<int>(app.device.View(screen).Row(1, 8)[2 * pair]);
+            };
+            EXPECT_NEAR(blueAt(9), 128, 1);
+            EXPECT_NEAR(blueAt(10), (128 + 240) / 2, 2) << chip.family << ' ' << quarters;
+            EXPECT_NEAR(blueAt(11), 240, 1);
+        }
+}
+
 /// Bits that tell the usual colours of a small film aren't the number of a colour space.
 TEST(ProcessorFrames, HaveTheUsersGammaWhereColorsAreToldByBits) {
     constexpr uint32_t kStudioYuv = 0x10, kBt709 = 0x4;

@@ -158,6 +158,23 @@ TEST(SubstreamBlend, ColorsDontMoveWhenAnOverlayAppears) {
             EXPECT_NEAR(bed.At(*blended, 0, x + i, 85), bed.At(*alone, 0, x + i, 85), 3) << x;
 }
 
+/// The last chroma of an odd width is that of one pixel.
+TEST(SubstreamBlend, LastColumnsKeepTheirColors) {
+    constexpr uint32_t kOdd = 33;
+    for (const sim::Chip& chip : kBothWays) {
+        PictureBed bed(chip);
+        const OwnedSurface video = bed.Make(kOdd, kHeight, NV12), over = bed.Make(kOdd, kHeight, AYUV8888),
+                           target = bed.Make(kOdd, kHeight, XRGB8888);
+        Fill(bed, *video, {100, 100, 100, 100});
+        Fill(bed, *video, {128, 128, 128, 128}, 1);
+        for (uint32_t y = 0; y < kHeight / 2; ++y) bed.Row(*video, 1, y)[kOdd - 1] = std::byte{168};
+        const SurfaceRect all = WholeRect(*video);
+        const CscMatrix matrix(ColorConversion::Bt601ToStudioRgb);
+        EXPECT_EQ(BlendToRgb(*target, all, {*video, all, all}, {*over, all, all}, 0, matrix), Status::Ok);
+        EXPECT_NEAR(bed.At(*target, 0, 4 * (kOdd - 1), 16), 100 + 1.73 * 40, 3) << chip.family;
+    }
+}
+
 TEST(StereoOutput, MixesViews) {
     constexpr uint32_t kLeft = 40, kRight = 90;
     for (const sim::Chip& chip : kBothWays) {

@@ -147,6 +147,37 @@ TEST(SurfaceBlit, FindsChromaWhereItLies) {
         }
 }
 
+/// Lines of a field share their chroma with each other, and it stays where that of the frame would be.
+TEST(SurfaceBlit, UnpacksChromaToWhereItLies) {
+    constexpr uint32_t kStep = 6;
+    struct Part {
+        PlaneRole role;
+        FrameLines lines;
+        uint32_t first, step;  ///< lines of chroma
+    };
+    constexpr Part kParts[] = {{PlaneRole::Frame, FrameLines::All, 0, 1},
+                               {PlaneRole::TopField, FrameLines::Even, 0, 2},
+                               {PlaneRole::BottomField, FrameLines::Odd, 1, 2}};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
+        for (const auto& [role, lines, first, step] : kParts) {
+            BlitBed bed(chip);
+            const OwnedSurface packed = bed.MakePlain(YUY2, {100, 0, 128}),
+                               planes = bed.MakePlain(NV12, {0, 0, 0});
+            for (uint32_t y = 0; y < kHeight; ++y)
+                for (uint32_t x = 0; x < kWidth / 2; ++x)
+                    bed.Row(*packed, 0, y)[4 * x + 1] = std::byte(kStep * y);
+            const SurfaceView& to = *planes->GetPlane(role);
+            const HwSurface &luma = *to.GetPlaneResource(0), &chroma = *to.GetPlaneResource(1);
+            const SurfaceRect all{0, 0, static_cast<float>(luma.width), static_cast<float>(luma.height)};
+            ASSERT_EQ(ConvertPackedToNv12(luma, chroma, *packed->GetPlane(role)->GetPlaneResource(0), all,
+                                          all, lines),
+                      Status::Ok);
+            for (uint32_t y = first + 2; y < kHeight / 2 - 2; y += step)
+                EXPECT_NEAR(bed.At(*planes, 1, 20, y), kStep * (2 * y + 0.5), 1)
+                    << chip.family << ", " << static_cast<uint32_t>(lines) << ", line " << y;
+        }
+}
+
 /// Words of these formats hold two pixels, or the chroma of eight.
 TEST(SurfaceBlit, ConvertsEachFormatOnEachGpu) {
     constexpr std::array<int, 3> kColor{120, 90, 200};

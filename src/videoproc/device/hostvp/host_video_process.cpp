@@ -449,7 +449,7 @@ private:
                 target, *picture.surface, to, picture.source,
                 &target == stages_.colors.get() ? RgbColors(keepsYuv_, 1) : RgbColors(matrix_, params_.gamma),
                 filter);
-        if (!isScaled) return Status::NotSupported;
+        if (!isScaled) return scaler.MoveChroma(target, *picture.surface, to, picture.source);
         if (IsTwoPlane420(had) && IsTwoPlane420(wanted))
             return scaler.Scale(target, *picture.surface, to, picture.source, filter);
         if (IsPlainRgb(had) && had == wanted)
