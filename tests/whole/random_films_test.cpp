@@ -197,7 +197,8 @@ Difference Compare(const Shown& shown, const Picture& picture) {
     // Eight bits for each of Y, Cb and Cr leave some, but none that goes one way, unless two packed lines
     // come to share their chroma: halves are rounded up.
     Difference difference;
-    if (shown.way == Way::Composed9 && shown.film.format == sim::kYuy2) difference.rounded = 1.1;
+    const bool hasPlanes = shown.way == Way::Composed9 || shown.way == Way::TenBits11;
+    if (hasPlanes && shown.film.format == sim::kYuy2) difference.rounded = 1.1;
     Color sum{};
     int count = 0;
     for (int y = std::max(to.top, 0); y < std::min(to.bottom, kHeight); ++y)

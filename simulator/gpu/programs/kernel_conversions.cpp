@@ -77,8 +77,7 @@ public:
           chroma_(a.Sampled("srcUV")),
           target_(a["dst"]),
           lumaPlace_(a, luma_),
-          chromaPlace_(kIsPacked ? lumaPlace_
-                                 : StretchedPicture(a, luma_, a["width_offset_UV"], a["height_offset_UV"])),
+          chromaPlace_(FindChroma(a, luma_)),
           toRgb_({a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]}, a["gamma"]),
           alpha_(a["alpha"]) {}
 
@@ -88,8 +87,6 @@ public:
         lumaPlace_.Find(span, luma_, at);
         luma_.Sample(at, span.count, luma);
         chromaPlace_.Find(span, chroma_, at);
-        if constexpr (kIsPacked)  // chroma is that of the left pixel
-            for (uint32_t i = 0; i < span.count; ++i) at.x[i] += 0.25f / float(chroma_.Width());
         chroma_.Sample(at, span.count, chroma);
         const Lane& v = kIsPacked ? chroma.w : chroma.y;
         const Lane& u = kIsPacked ? chroma.y : chroma.x;
@@ -100,6 +97,12 @@ public:
     }
 
 private:
+    static StretchedPicture FindChroma(const Arguments& a, const Texture& luma) {
+        if constexpr (!kIsPacked) return {a, luma, a["width_offset_UV"], a["height_offset_UV"]};
+        const float left = a["width_offset"];  // chroma is that of the left pixel
+        return {a, luma, left + 0.5f / float(luma.Width()), a["height_offset"], 1};
+    }
+
     const Texture luma_, chroma_, target_;
     const StretchedPicture lumaPlace_, chromaPlace_;
     const ToRgb toRgb_;

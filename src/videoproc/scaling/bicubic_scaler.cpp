@@ -400,11 +400,21 @@ Status ScalePlanes(SurfaceView& target, SurfaceView& source, const SurfaceRect& 
                    const BlitOptions& options) {
     const SurfaceFormat had = source.Surface().GetFormat(), wanted = target.Surface().GetFormat();
     if (had != wanted && !(IsTwoPlane420(had) && IsTwoPlane420(wanted))) return Status::Failed;
+    // Chroma that lies at the left one of its pixels is elsewhere among more or fewer of them.
+    const auto siteOf = [](const SurfaceView& view) {
+        return view.Surface().GetChromaSiting() == ChromaSiting::Left ? 0.25f : 0.0f;
+    };
+    const bool isMoved = options.rotation == 0 && !to.HasSizeOf(from);
+    const float shift =
+        isMoved ? siteOf(source) - siteOf(target) * (from.right - from.left) / (to.right - to.left) : 0;
     Status status = Status::Failed;
     for (size_t i = 0; i < SurfaceView::kSecondChroma; ++i) {
         const HwSurface *const plane = source.GetPlaneResource(i), *const out = target.GetPlaneResource(i);
         if (!plane || !out) break;
-        status = ScalePart(*out, *plane, to, from, options);
+        SurfaceRect part = PartToRead(*out, to, *plane, from);
+        if (i != 0) part.left += shift, part.right += shift;
+        status = Draw({*out, *plane, out->ScaleRectToSurface(to), part, options,
+                       SizeUpTo(*plane, plane->ScaleRectToSurface(from))});
         if (status != Status::Ok) break;
     }
     return status;

@@ -272,6 +272,7 @@ TEST(ProcessorFrames, HaveOneCurveNearBlack) {
                         {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}});
         const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0);
         const Ticket* const film = app.Input(app.Surface(sim::kNv12, 18));
+        app.Set(&Table::SetAutoProcessing, 0u, 1);
         for (const int32_t width : {64, 32, 50}) {
             const HostRect place{0, 0, width, 48};
             app.Set(&Table::SetDestinationRect, 0u, 1, &place);
@@ -288,9 +289,10 @@ TEST(ProcessorFrames, ShareColorsWithTurnedPictures) {
         for (const uint32_t quarters : {1u, 2u, 3u}) {
             Application app(chip);
             const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0),
-                                     blue = app.Surface(sim::kXrgb8888, 0);
+                                     blue = app.Surface(sim::kArgb8888, 255);
             for (uint32_t y = 0; y < kHeight; ++y)
-                for (uint32_t x = 0; x < kWidth; ++x) app.device.View(blue).Row(0, y)[4 * x] = std::byte{255};
+                for (uint32_t x = 0; x < kWidth; ++x)
+                    for (size_t i = 1; i < 3; ++i) app.device.View(blue).Row(0, y)[4 * x + i] = {};
             const HostRect place{kLeft, 10, kLeft + kSize, 10 + kSize};
             app.Set(&Table::SetDestinationRect, 1u, 1, &place);
             app.Set(&Table::SetRotation, 1u, 1, quarters);
@@ -303,6 +305,35 @@ TEST(ProcessorFrames, ShareColorsWithTurnedPictures) {
             EXPECT_NEAR(blueAt(10), (128 + 240) / 2, 2) << chip.family << ' ' << quarters;
             EXPECT_NEAR(blueAt(11), 240, 1);
         }
+}
+
+TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
+    constexpr uint32_t kMiddle = 5, kLeft = 7;  // spaces that are alike otherwise
+    constexpr int kFirst = 64, kStep = 4;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const auto& [had, wanted] : {std::pair{kLeft, kMiddle}, {kMiddle, kLeft}, {kLeft, kLeft}})
+            for (const uint32_t scale : {1u, 2u}) {
+                Application app(chip);
+                app.Set(&Table::SetOutputColorSpace, wanted);
+                app.Set(&Table::SetColorSpace, 0u, had);
+                const HostRect place{0, 0, int32_t(kWidth / scale), int32_t(kHeight / scale)};
+                app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+                const sim::SurfaceHandle film = app.Surface(sim::kNv12, 128),
+                                         screen = app.Surface(sim::kNv12, 0);
+                for (uint32_t y = 0; y < kHeight / 2; ++y)
+                    for (uint32_t x = 0; x < kWidth / 2; ++x)
+                        app.device.View(film).Row(1, y)[2 * x] = std::byte(kFirst + kStep * int(x));
+                EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+                const auto siteOf = [](uint32_t space) { return space == kLeft ? 0.5 : 1; };
+                double sum = 0, count = 0;
+                for (uint32_t x = 4; x < kWidth / 2 / scale - 4; ++x, ++count) {
+                    const double pair = ((2 * x + siteOf(wanted)) * scale - siteOf(had)) / 2;
+                    sum += std::to_integer<int>(app.device.View(screen).Row(1, 8)[2 * x]) - kFirst -
+                           kStep * pair;
+                }
+                EXPECT_NEAR(sum / count, 0, 0.4)
+                    << chip.family << ": " << had << " to " << wanted << ", " << scale;
+            }
 }
 
 /// Bits that tell the usual colours of a small film aren't the number of a colour space.

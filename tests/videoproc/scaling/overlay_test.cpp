@@ -158,7 +158,8 @@ TEST(SubstreamBlend, ColorsDontMoveWhenAnOverlayAppears) {
             EXPECT_NEAR(bed.At(*blended, 0, x + i, 85), bed.At(*alone, 0, x + i, 85), 3) << x;
 }
 
-/// The last chroma of an odd width is that of one pixel.
+/// The last chroma of an odd width lies at its edge, a quarter of the way from the last pixel to the one
+/// before.
 TEST(SubstreamBlend, LastColumnsKeepTheirColors) {
     constexpr uint32_t kOdd = 33;
     for (const sim::Chip& chip : kBothWays) {
@@ -171,7 +172,7 @@ TEST(SubstreamBlend, LastColumnsKeepTheirColors) {
         const SurfaceRect all = WholeRect(*video);
         const CscMatrix matrix(ColorConversion::Bt601ToStudioRgb);
         EXPECT_EQ(BlendToRgb(*target, all, {*video, all, all}, {*over, all, all}, 0, matrix), Status::Ok);
-        EXPECT_NEAR(bed.At(*target, 0, 4 * (kOdd - 1), 16), 100 + 1.73 * 40, 3) << chip.family;
+        EXPECT_NEAR(bed.At(*target, 0, 4 * (kOdd - 1), 16), 100 + 1.73 * 30, 3) << chip.family;
     }
 }
 
