@@ -32,7 +32,9 @@ struct Limits {
 uint8_t Enhance(int pixel, float difference, int least, int most, const Limits& limits) {
     const float change = limits.gain * difference, widened = limits.overshoot * float(most - least);
     const float certainty = std::min(8 * std::fabs(change) / std::max(limits.zeroCrossing, 0.01f), 1.0f);
-    const float added = std::clamp(certainty * change, -limits.edge, limits.edge);
+    constexpr float kMostPerEdge = 2;  // soft edges lack more than fine detail does
+    const float mostAdded = kMostPerEdge * limits.edge;
+    const float added = std::clamp(certainty * change, -mostAdded, mostAdded);
     const float value = std::clamp(float(pixel) + added, float(least) - widened, float(most) + widened);
     return uint8_t(std::clamp(value, 0.0f, 255.0f) + 0.5f);
 }

@@ -31,10 +31,10 @@ float FindPart(const Bends& bends) {
     const auto& [near, far, further] = bends;
     if (far == 0 || further == 0) return 0;
     const float fine = std::sqrt(near / far), coarse = std::min(std::sqrt(far / further), 0.7f);
-    constexpr float kFirst = 0.145f, kStep = 0.0215f;
-    constexpr std::array kParts{3.1f, 2.1f, 1.2f, 1.0f, 0.8f, 0.5f, 0.1f, 0.0f};
+    constexpr float kFirst = 0.147f, kStep = 0.0218f;
+    constexpr std::array kParts{5.5f, 3.3f, 1.5f, 1.4f, 1.4f, 0.85f, 0.05f, 0.0f};
     const float place =
-        std::clamp((fine - 0.35f * coarse - kFirst) / kStep, 0.0f, float(kParts.size()) - 1.001f);
+        std::clamp((fine - 0.32f * coarse - kFirst) / kStep, 0.0f, float(kParts.size()) - 1.001f);
     const auto index = size_t(place);
     return std::lerp(kParts[index], kParts[index + 1], place - float(index));
 }
