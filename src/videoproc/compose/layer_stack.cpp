@@ -33,6 +33,7 @@ bool LayerStack::Draw(std::span<const PcomLayer> layers, StepMaker& maker) {
         return isKnown && layer.weight == 1 && (layer.surface != &output.target || maker.IsThere(layer));
     };
     drawn_.clear();
+    filled_.clear();
     seen_.clear();
     firstStep_ = maker.StepCount();
     const programs::ComposedTarget target = ComposedTargetOf(output.target.GetFormat());
@@ -49,6 +50,7 @@ bool LayerStack::Draw(std::span<const PcomLayer> layers, StepMaker& maker) {
             for (const PixelRect& part : parts_) drawn_.push_back({part, kBefore});
         else if (!(layer.IsOpaque() ? Add({&layer}, parts_, maker) : AddOver(layer, maker)))
             return false;
+        filled_.insert(filled_.end(), parts_.begin(), parts_.end());
     }
     for (const PcomLayer& layer : layers)
         if (maker.IsThere(layer)) maker.AddCopy(layer, {&layer.destination, 1});
@@ -56,9 +58,13 @@ bool LayerStack::Draw(std::span<const PcomLayer> layers, StepMaker& maker) {
 }
 
 bool LayerStack::Add(const Seen& seen, const Parts& areas, StepMaker& maker) {
+    PixelRect around = areas[0];
+    for (const PixelRect& area : areas) around = mmd::Join(around, area);
     for (Drawn& below : drawn_)
-        below.isCovered |=
-            std::ranges::any_of(areas, [&](const PixelRect& area) { return Meet(area, below.area); });
+        below.isCovered = below.isCovered ||
+                          (Meet(around, below.area) && std::ranges::any_of(areas, [&](const PixelRect& area) {
+                               return Meet(area, below.area);
+                           }));
     if (seen.size() == 1 && seen[0]) {
         if (!maker.AddAlone(*seen[0], areas)) return false;
     } else {
@@ -73,7 +79,7 @@ bool LayerStack::Add(const Seen& seen, const Parts& areas, StepMaker& maker) {
 
 bool LayerStack::AddOver(const PcomLayer& layer, StepMaker& maker) {
     free_ = parts_;
-    for (const Drawn& below : drawn_) CutOut(free_, below.area);
+    for (const PixelRect& area : filled_) CutOut(free_, area);
     if (free_ == parts_) return Add({&layer}, parts_, maker);
     if (!Join(layer, maker)) {
         covered_ = parts_;
@@ -85,25 +91,28 @@ bool LayerStack::AddOver(const PcomLayer& layer, StepMaker& maker) {
 
 bool LayerStack::Join(const PcomLayer& layer, StepMaker& maker) {
     const auto isBelow = [&](const Drawn& drawn) { return Meet(drawn.area, layer.destination); };
-    const auto joins = [&](size_t step) {
-        return std::ranges::any_of(drawn_,
-                                   [&](const Drawn& drawn) { return drawn.step == step && isBelow(drawn); });
-    };
-    const bool coversSteps = std::ranges::all_of(drawn_, [&](const Drawn& drawn) {
-        if (!isBelow(drawn)) return !joins(drawn.step);
-        return drawn.step != kBefore && !drawn.isCovered && layer.destination.Contains(drawn.area) &&
-               seen_[drawn.step].size() <= kMostComposed;
+    joins_.assign(seen_.size(), false);
+    for (const Drawn& drawn : drawn_) {
+        if (!isBelow(drawn)) continue;
+        const bool canJoin = drawn.step != kBefore && !drawn.isCovered &&
+                             layer.destination.Contains(drawn.area) &&
+                             seen_[drawn.step].size() <= kMostComposed;
+        if (!canJoin) return false;
+        joins_[drawn.step] = true;
+    }
+    const bool leavesSome = std::ranges::any_of(drawn_, [&](const Drawn& drawn) {
+        return drawn.step != kBefore && joins_[drawn.step] && !isBelow(drawn);
     });
-    if (!coversSteps) return false;
+    if (leavesSome) return false;
     const auto withLayer = [&](size_t step) {
         Seen seen = seen_[step];
         seen.push_back(&layer);
         return seen;
     };
     for (size_t step = 0; step < seen_.size(); ++step)
-        if (joins(step) && !maker.Describe(withLayer(step))) return false;
+        if (joins_[step] && !maker.Describe(withLayer(step))) return false;
     for (size_t step = 0; step < seen_.size(); ++step) {
-        if (!joins(step)) continue;
+        if (!joins_[step]) continue;
         seen_[step] = withLayer(step);
         maker.Change(firstStep_ + step, seen_[step]);
     }
@@ -141,6 +150,7 @@ bool LayerStack::FillGaps(std::span<const PcomLayer> layers, StepMaker& maker) {
             if (crosses(layer)) CutOut(free_, layer.destination);
         covered_.insert(covered_.end(), free_.begin(), free_.end());
     }
+    filled_ = covered_;
     return covered_.empty() || Add({}, covered_, maker);
 }
 

@@ -45,8 +45,10 @@ private:
 
     // They keep their memory for the next frame.
     std::vector<Drawn> drawn_;
-    std::vector<Seen> seen_;  ///< by step
-    size_t firstStep_ = 0;    ///< among those of the maker
+    std::vector<Seen> seen_;   ///< by step
+    std::vector<bool> joins_;  ///< by step: whether it is to draw a layer, too
+    Parts filled_;             ///< all that has been drawn, by whole parts of layers
+    size_t firstStep_ = 0;     ///< among those of the maker
     Parts parts_, free_, covered_;
     std::vector<int32_t> lines_;
 };
