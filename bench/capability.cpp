@@ -1,8 +1,8 @@
 #include <benchmark/benchmark.h>
 
-#include "capability/cap_manager.h"
+#include "capability/control_panel.h"
 #include "capability/engine/stream_descriptions.h"
-#include "capability/vq_feature_table.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
@@ -12,7 +12,7 @@ namespace {
 /// What each step of a blit asks.
 void QueryFeature(benchmark::State& state) {
     sim::Testbed bed;
-    const mmd::CapManager& manager = bed.OpenDx9().Library()->Adapter().Manager();
+    const mmd::QualityManager& manager = bed.OpenDx9().Library()->Adapter().Manager();
     for (auto _ : state) benchmark::DoNotOptimize(manager.QueryCurrent(mmd::VqFeature::Denoise));
 }
 BENCHMARK(QueryFeature);
@@ -20,7 +20,7 @@ BENCHMARK(QueryFeature);
 /// What a blit asks once.
 void ReadUserChoices(benchmark::State& state) {
     sim::Testbed bed;
-    const mmd::VqFeatureTable& table = bed.OpenDx9().Library()->Adapter().FeatureTable();
+    const mmd::ControlPanel& table = bed.OpenDx9().Library()->Adapter().FeatureTable();
     for (auto _ : state) benchmark::DoNotOptimize(table.GetUserChoices());
 }
 BENCHMARK(ReadUserChoices);
@@ -28,7 +28,7 @@ BENCHMARK(ReadUserChoices);
 /// Twice for each decoded picture.
 void FlushPowerRequests(benchmark::State& state) {
     sim::Testbed bed;
-    mmd::MmdDeviceBase& device = *bed.OpenDx9().Library();
+    mmd::GpuDevice& device = *bed.OpenDx9().Library();
     for (auto _ : state) device.Adapter().Manager().FlushPowerRequests(device);
 }
 BENCHMARK(FlushPowerRequests);
@@ -36,8 +36,8 @@ BENCHMARK(FlushPowerRequests);
 /// Once for each decoded picture.
 void TouchStream(benchmark::State& state) {
     sim::Testbed bed;
-    mmd::MmdDeviceBase& device = *bed.OpenDx9().Library();
-    mmd::CapManager& manager = device.Adapter().Manager();
+    mmd::GpuDevice& device = *bed.OpenDx9().Library();
+    mmd::QualityManager& manager = device.Adapter().Manager();
     manager.RegisterDecodeStream(device, {.width = 1920, .height = 1080, .codec = mmd::CodecFlag::H264}, 1);
     for (auto _ : state) manager.TouchDecodeStream(device, 1);
 }
@@ -47,7 +47,7 @@ BENCHMARK(TouchStream);
 /// the time: it is asked whether it shows a picture for each eye.
 void ShowSameStreams(benchmark::State& state, const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip});
-    mmd::MmdDeviceBase& device = *bed.OpenDx9().Library();
+    mmd::GpuDevice& device = *bed.OpenDx9().Library();
     const mmd::StreamDescriptor streams{.main = {1920, 1080, mmd::SurfaceFormat::NV12}, .streamCount = 1};
     for (auto _ : state) device.Adapter().Manager().SetStreamInfoDX9(device, streams);
 }

@@ -19,7 +19,7 @@ constexpr size_t kCapacity = kPackets * (kRegisters + 2);
 /// A host that takes everything and does nothing.
 class IdleContext : public GpuJobContext {
 public:
-    explicit IdleContext(MmdDeviceBase& device) : GpuJobContext(device, EngineKind::Graphics) {}
+    explicit IdleContext(GpuDevice& device) : GpuJobContext(device, EngineKind::Graphics) {}
 
     Status Open(const EngineRequest&, EngineStream&) override { return Status::Ok; }
     void Close(const EngineStream&) override {}
@@ -47,8 +47,8 @@ private:
     std::vector<uint32_t> memory_ = std::vector<uint32_t>(kCapacity);
 };
 
-struct Device : MmdDeviceBase {
-    using MmdDeviceBase::MmdDeviceBase;
+struct Device : GpuDevice {
+    using GpuDevice::GpuDevice;
     uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
         return 1;
     }

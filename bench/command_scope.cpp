@@ -18,7 +18,7 @@ using namespace mmd;
 /// GPU.
 void ScopedSubmission(benchmark::State& state) {
     sim::Testbed bed({.settings = {{"EnablePerformanceTesting", std::to_string(state.range(0))}}});
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     const auto submit = [&] {
         {
             const CommandScope scope(device);

@@ -2,7 +2,7 @@
 
 #include "bench/own_time.h"
 #include "encode/newer/settings/h264_properties.h"
-#include "encode/newer/settings/kel_hevc_properties.h"
+#include "encode/newer/settings/hevc102_properties.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
@@ -55,12 +55,12 @@ void OwnTimeToEncodeByProperties(benchmark::State& state, sim::PropertyEncoder::
             });
 }
 using H264 = mmd::H264Property;
-using Hevc = mmd::KelHevcProperty;
+using Hevc = mmd::Hevc102Property;
 using Interface = sim::PropertyEncoder::Interface;
-BENCHMARK_CAPTURE(OwnTimeToEncodeByProperties, H264, Interface::KelH264,
+BENCHMARK_CAPTURE(OwnTimeToEncodeByProperties, H264, Interface::H264,
                   {H264::kWidth, H264::kHeight, H264::kInputSurface})
     ->Apply(mmd::MeasurePictures);
-BENCHMARK_CAPTURE(OwnTimeToEncodeByProperties, Hevc, Interface::KelHevc,
+BENCHMARK_CAPTURE(OwnTimeToEncodeByProperties, Hevc, Interface::Hevc,
                   {Hevc::kPictureWidth, Hevc::kPictureHeight, Hevc::kInputPicture})
     ->Apply(mmd::MeasurePictures);
 

@@ -26,7 +26,7 @@ using namespace mmd;
 template <typename Feature, typename Show>
 void OwnTimeOf(benchmark::State& state, const sim::Chip& chip, Show show) {
     sim::Testbed bed({.chip = chip});
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     OwnedSurface source, target;
     CreateSurface(device, source, 1920, 1080, SurfaceFormat::NV12);
     CreateSurface(device, target, 1920, 1080, SurfaceFormat::NV12);
@@ -70,7 +70,7 @@ BENCHMARK(OwnTimeForColorEnhancer)->Apply(MeasurePictures);
 
 /// These have no state of their own.
 struct Stateless {
-    explicit Stateless(MmdDeviceBase&) {}
+    explicit Stateless(GpuDevice&) {}
 };
 
 void OwnTimeForGamma(benchmark::State& state) {

@@ -41,7 +41,7 @@ struct Composition {
     }
 
     sim::Testbed bed{};
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     KernelLibrary& library = device.Get<KernelLibrary>();
     const std::array<uint64_t, 2> size;
     OwnedSurface video, screen;

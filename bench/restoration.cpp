@@ -40,7 +40,7 @@ struct Restoration {
     EnhancementStep Step() { return {*target, *pictures[0], WholeRect(*target)}; }
 
     sim::Testbed bed;
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     std::array<OwnedSurface, 3> pictures;
     OwnedSurface target;
     FieldWindow window;

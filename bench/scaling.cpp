@@ -23,7 +23,7 @@ struct Scaling {
     }
 
     sim::Testbed bed{};
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     PolyphaseScaler scaler{device};
     OwnedSurface source, target;
 };

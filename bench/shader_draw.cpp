@@ -3,8 +3,8 @@
 #include "gpu/gpu_block_list.h"
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
-#include "kernels/shader/pcom_shader_manager.h"
 #include "kernels/shader/quad.h"
+#include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 
@@ -14,8 +14,8 @@ namespace {
 void ShaderDraw(benchmark::State& state, const sim::Chip& chip) {
     using namespace mmd;
     sim::Testbed bed({.chip = chip});
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
-    auto& shaders = device.Get<PcomShaderManager>();
+    GpuDevice& device = *bed.OpenDx9().Library();
+    auto& shaders = device.Get<ShaderLibrary>();
     PacketWriter& writer = *device.MainWriter();
     OwnedSurface target;
     CreateSurface(device, target, 640, 480, SurfaceFormat::ARGB8888);

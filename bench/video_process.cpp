@@ -1,8 +1,8 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/own_time.h"
-#include "capability/cap_manager.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
@@ -26,7 +26,7 @@ struct Blit {
 void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     constexpr uint32_t kWidth = 1920, kHeight = 1080;
     sim::Testbed bed(blit.computer);
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     std::array<OwnedSurface, 3> pictures;
     OwnedSurface text, target;
     for (OwnedSurface& picture : pictures) CreateSurface(device, picture, kWidth, kHeight, blit.source);

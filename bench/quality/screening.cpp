@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "gpu/packet_writer.h"
 #include "gpu/resource_module.h"

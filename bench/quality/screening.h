@@ -41,7 +41,7 @@ private:
 
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
-    mmd::MmdDeviceBase& device_ = *dx9_.Library();
+    mmd::GpuDevice& device_ = *dx9_.Library();
     const Size shown_;
     std::array<mmd::OwnedSurface, 8> pictures_;
     mmd::OwnedSurface target_;

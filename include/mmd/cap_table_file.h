@@ -16,7 +16,7 @@ struct CapTableHeader {
     uint32_t unused0 = 0;
     uint32_t magic = kMagic;
     uint32_t entrySize = 16;
-    uint32_t recordSize = sizeof(CmCapabilityRecord);
+    uint32_t recordSize = sizeof(CapabilityRecord);
     uint32_t entryCount = 0;
     uint32_t recordCount = 0;
     uint32_t unused24[2] = {};

@@ -9,7 +9,7 @@ namespace mmd {
 inline constexpr uint32_t kCapabilityAny = 0xFFFFFFFF;
 
 /// What a use case needs of GPU, memory and displays. Clocks are in MHz.
-struct CmModePart {
+struct ModePart {
     uint32_t partSize = 144;
     uint32_t tableKind = 1;  ///< 0: the base table, others: the overlay table
     uint32_t classId = kCapabilityAny;
@@ -44,14 +44,14 @@ struct CmModePart {
     uint32_t subvendorId = kCapabilityAny;
     uint32_t powerLimit = 0;
 
-    bool operator==(const CmModePart&) const = default;
+    bool operator==(const ModePart&) const = default;
 };
-static_assert(sizeof(CmModePart) == 144);
-static_assert(offsetof(CmModePart, displayFlags) == 100);
-static_assert(offsetof(CmModePart, powerLimit) == 140);
+static_assert(sizeof(ModePart) == 144);
+static_assert(offsetof(ModePart, displayFlags) == 100);
+static_assert(offsetof(ModePart, powerLimit) == 140);
 
 /// What a use case runs. Most words are masks of a feature's modes.
-struct CmFeaturePart {
+struct FeaturePart {
     uint32_t partSize = 160;
     uint32_t decode = 0;  ///< of the first stream and, below, of one beside it
     uint32_t decodeSecond = 0;
@@ -93,19 +93,19 @@ struct CmFeaturePart {
     uint32_t chosenLevel = 0;
     float levelCost = 0;  ///< seconds
 
-    bool operator==(const CmFeaturePart&) const = default;
+    bool operator==(const FeaturePart&) const = default;
 };
-static_assert(sizeof(CmFeaturePart) == 160);
-static_assert(offsetof(CmFeaturePart, blueStretch) == 92);
-static_assert(offsetof(CmFeaturePart, levelCost) == 156);
+static_assert(sizeof(FeaturePart) == 160);
+static_assert(offsetof(FeaturePart, blueStretch) == 92);
+static_assert(offsetof(FeaturePart, levelCost) == 156);
 
 /// One use case of a GPU, as the capability table file holds it and the capability model makes it.
-struct CmCapabilityRecord {
-    CmModePart mode;
-    CmFeaturePart features;
+struct CapabilityRecord {
+    ModePart mode;
+    FeaturePart features;
 
-    bool operator==(const CmCapabilityRecord&) const = default;
+    bool operator==(const CapabilityRecord&) const = default;
 };
-static_assert(sizeof(CmCapabilityRecord) == 304);
+static_assert(sizeof(CapabilityRecord) == 304);
 
 }  // namespace mmd

@@ -37,7 +37,7 @@
 namespace mmd {
 
 class AdapterCore;
-class MmdDeviceBase;
+class GpuDevice;
 
 /// The host's answer to a call that it does not serve.
 inline constexpr uint32_t kHostCallNotImplemented = 120;
@@ -52,7 +52,7 @@ struct MmdllHostRecord {
 
     Unused reserved0[2]{};
     /// What `CreateDevice` has answered; null while there is none.
-    MmdDeviceBase* (*HostDeviceFromHandle)(HostHandle device){};
+    GpuDevice* (*HostDeviceFromHandle)(HostHandle device){};
     Unused reserved24[2]{};
     Unused kept40[4]{};
     /// As for an application: the host calls `CreateSurface` and `SetSurfaceSize` on the way. 0: it can't.
@@ -112,7 +112,7 @@ struct MmdllHostRecord {
     uint32_t (*HostGetStateWord)(HostHandle device, uint32_t kind, void* answer){};
     /// An application's surface is going to be used by the GPU.
     uint32_t (*HostLockAllocationEx)(HostHandle device, const HostAccessRecord* access, void* output,
-                                     MmdDeviceBase* caller){};
+                                     GpuDevice* caller){};
     /// `query` is 1. Answers 0 when it doesn't know the context.
     uint32_t (*HostQueryContextInfo)(HostHandle device, uint32_t query, const HostContextQuery* input,
                                      uint32_t inputSize, HostContextInfo* output, uint32_t outputSize){};
@@ -177,29 +177,29 @@ struct MmdllEntryTable {
     void (*CloseAdapter)(AdapterCore* adapter){};
     uint32_t (*GetCaps)(AdapterCore* adapter, const HostCapsRequest* request){};
     /// Changes the places of `DeviceEntry` and no others.
-    void (*FillHostDeviceTable)(MmdDeviceBase* device, HostDeviceTable* table){};
+    void (*FillHostDeviceTable)(GpuDevice* device, HostDeviceTable* table){};
     /// `allocation` says how large the surface is, and then how the library wants its memory.
-    Ticket (*CreateSurface)(MmdDeviceBase* device, const HostCreateArguments* arguments, uint32_t subresource,
+    Ticket (*CreateSurface)(GpuDevice* device, const HostCreateArguments* arguments, uint32_t subresource,
                             HostAllocationRecord* allocation){};
-    void (*DestroySurface)(MmdDeviceBase* device, Ticket surface){};
+    void (*DestroySurface)(GpuDevice* device, Ticket surface){};
     /// 1 or 0.
     uint32_t (*IsOverlayFormat)(AdapterCore* adapter, uint32_t format, uint32_t resourceFlags){};
-    uint32_t (*LockSurface)(MmdDeviceBase* device, Ticket surface, HostLockArguments* lock){};
-    uint32_t (*UnlockSurface)(MmdDeviceBase* device, Ticket surface, const void* unlock){};
+    uint32_t (*LockSurface)(GpuDevice* device, Ticket surface, HostLockArguments* lock){};
+    uint32_t (*UnlockSurface)(GpuDevice* device, Ticket surface, const void* unlock){};
     /// The host finds `device` in its callbacks from now on. Null when there can't be one.
-    MmdDeviceBase* (*CreateDevice)(HostHandle device, AdapterCore* adapter){};
-    void (*DestroyDevice)(MmdDeviceBase* device){};
+    GpuDevice* (*CreateDevice)(HostHandle device, AdapterCore* adapter){};
+    void (*DestroyDevice)(GpuDevice* device){};
     uint32_t (*ReturnZero)(){};
     /// Writes the number of events that the library wants to hear of, and then their types: room for six.
-    void (*GetSupportedEvents)(MmdDeviceBase* device, uint32_t* types){};
-    void (*PostEvent)(MmdDeviceBase* device, uint32_t type, const void* data){};
+    void (*GetSupportedEvents)(GpuDevice* device, uint32_t* types){};
+    void (*PostEvent)(GpuDevice* device, uint32_t type, const void* data){};
     /// These two answer 1 when the host has to do it itself; else the result tells how it went.
-    uint32_t (*ColorFillSurface)(MmdDeviceBase* device, const HostFillRequest* request,
+    uint32_t (*ColorFillSurface)(GpuDevice* device, const HostFillRequest* request,
                                  HostRequestResult* result){};
-    uint32_t (*BltSurface)(MmdDeviceBase* device, const HostBltRequest* request, HostRequestResult* result){};
+    uint32_t (*BltSurface)(GpuDevice* device, const HostBltRequest* request, HostRequestResult* result){};
     uint32_t (*ReturnOne)(){};
-    void (*QueryKernelValue)(MmdDeviceBase* device, const uint32_t* request, uint32_t* answer){};
-    void (*SetSurfaceSize)(MmdDeviceBase* device, Ticket surface, uint64_t size){};
+    void (*QueryKernelValue)(GpuDevice* device, const uint32_t* request, uint32_t* answer){};
+    void (*SetSurfaceSize)(GpuDevice* device, Ticket surface, uint64_t size){};
     void (*reserved160[8])(){};
 };
 static_assert(sizeof(MmdllEntryTable) == 224);

@@ -60,7 +60,7 @@ bool HasSize(Dx9Device& device, const Record* record) {
 
 // Resources
 
-mmd::MmdDeviceBase* DeviceFromHandle(Dx9Device& device) { return device.Library(); }
+mmd::GpuDevice* DeviceFromHandle(Dx9Device& device) { return device.Library(); }
 
 HostHandle CreateResource(Dx9Device& device, const mmd::HostCreateRecord* record) {
     constexpr uint32_t kVideoMemory = 2;
@@ -93,7 +93,7 @@ void UnlockAllocation(Dx9Device& device, HostHandle resource, uint32_t subresour
 }
 
 uint32_t LockAllocationEx(Dx9Device& device, const mmd::HostAccessRecord* access, void* output,
-                          mmd::MmdDeviceBase* caller) {
+                          mmd::GpuDevice* caller) {
     if (!output || caller != device.Library()) {
         device.GetHost().journal.Misuse("no place for an answer, or another device's surface");
         return kRefused;

@@ -60,7 +60,7 @@ uint32_t Dx9Device::GetCaps(const mmd::HostCapsRequest& request) {
 
 HostHandle Dx9Device::CreateResource(mmd::HostCreateArguments arguments, MemoryRequest request,
                                      uint32_t count) {
-    mmd::MmdDeviceBase* device = library_;
+    mmd::GpuDevice* device = library_;
     if (!device) {
         host_.journal.Misuse("a resource before there is a device");
         return 0;

@@ -44,7 +44,7 @@ public:
     /// The host's name for the device, the first argument of every callback.
     HostHandle Handle() const { return handle_; }
     /// The library's device; null when it made none.
-    mmd::MmdDeviceBase* Library() const { return library_; }
+    mmd::GpuDevice* Library() const { return library_; }
     explicit operator bool() const { return library_ != nullptr; }
     /// Destroys it, while the application's surfaces and decoders remain.
     void CloseLibrary();
@@ -108,8 +108,8 @@ private:
     const HostHandle handle_;
     const HostHandle graphicsStream_;
     mmd::AdapterCore* adapter_ = nullptr;
-    std::atomic<mmd::MmdDeviceBase*> library_ = nullptr;
-    mmd::MmdDeviceBase* lastLibrary_ = nullptr;  ///< what surfaces are destroyed with, even when it is gone
+    std::atomic<mmd::GpuDevice*> library_ = nullptr;
+    mmd::GpuDevice* lastLibrary_ = nullptr;  ///< what surfaces are destroyed with, even when it is gone
     mmd::HostDeviceTable table_;
     std::vector<HostHandle> applicationResources_;
 };

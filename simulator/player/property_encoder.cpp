@@ -40,7 +40,7 @@ void PropertyEncoder::Open(int32_t mode, const Callback* callback) {
     } arguments{.mode = mode,
                 .first = callback ? static_cast<const void*>(callback) : &session_,
                 .second = &session_};
-    const uint32_t withCallback = kCreateWithCallback + 2 * (interface_ != Interface::KelH264);
+    const uint32_t withCallback = kCreateWithCallback + 2 * (interface_ != Interface::H264);
     result_ = Command(callback ? withCallback : uint32_t{kCreate}, arguments);
 }
 
@@ -100,8 +100,8 @@ uint32_t PropertyEncoder::PollStatus() { return Command(NumberOf(kPoll)); }
 
 std::optional<PropertyEncoder::Output> PropertyEncoder::Poll() {
     if (PollStatus() != 0) return {};
-    const uint32_t first = interface_ == Interface::KelHevc ? mmd::EncodeHevcProperty::kFirstOutput
-                                                            : mmd::EncodeH264Property::kFirstOutput;
+    const uint32_t first = interface_ == Interface::Hevc ? mmd::EncodeHevcProperty::kFirstOutput
+                                                         : mmd::EncodeH264Property::kFirstOutput;
     std::array<uint64_t, 5> fields{};
     for (uint32_t i = 0; i < fields.size(); ++i) {
         Value value;

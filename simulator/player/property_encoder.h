@@ -14,7 +14,7 @@ namespace sim {
 /// answer the status that the library leaves in their command; 0 is success.
 class PropertyEncoder {
 public:
-    enum class Interface : uint32_t { KelHevc = 102, KelH264 = 103, DecodeEngineHevc = 106, Analysis = 108 };
+    enum class Interface : uint32_t { Hevc = 102, H264 = 103, DecodeEngineHevc = 106, Analysis = 108 };
     enum Status : uint32_t {
         kNothingYet = 1,
         kUnknown = 0x40000000,
@@ -76,7 +76,7 @@ private:
     uint32_t Send(uint32_t number, std::span<const std::byte> arguments,
                   std::span<const SurfaceHandle> surfaces);
     /// Interfaces for HEVC have one command more in front of these.
-    uint32_t NumberOf(uint32_t ofH264) const { return ofH264 + (interface_ != Interface::KelH264); }
+    uint32_t NumberOf(uint32_t ofH264) const { return ofH264 + (interface_ != Interface::H264); }
 
     const EncoderChannel channel_;
     const Interface interface_;

@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// A value of an application's profile. A switch is on unless its first byte is 0.
 struct ProfileValue {
@@ -32,7 +32,7 @@ public:
         int32_t profile = -1;
     };
 
-    explicit AppDetector(MmdDeviceBase& device) : device_(device) {}
+    explicit AppDetector(GpuDevice& device) : device_(device) {}
 
     /// The values of the application's profile; none when it has none or the profile is switched off. Empty
     /// when the application or its profile can't be told.
@@ -53,7 +53,7 @@ private:
     std::vector<std::byte> FetchProfile(bool& hasFailed);
     void SendNotice(const std::string& text);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     mutable platform::Mutex lock_;
     std::string name_;
     std::vector<ProcessProfile> processes_;

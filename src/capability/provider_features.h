@@ -10,7 +10,7 @@ namespace mmd {
 /// The numbers under which capability providers know features run from 1 to this. 29 has none of ours behind
 /// it.
 inline constexpr uint32_t kProviderFeatureCount = 31;
-/// The number of `CmModeState::pipelineWord`.
+/// The number of `FeatureModes::pipelineWord`.
 inline constexpr uint32_t kPipelineWordId = 25;
 
 std::optional<VqFeature> FeatureOfProviderId(uint32_t id);

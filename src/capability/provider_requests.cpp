@@ -4,10 +4,10 @@
 #include <bit>
 #include <vector>
 
-#include "capability/cap_manager.h"
+#include "capability/control_panel.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/provider_features.h"
-#include "capability/vq_feature_table.h"
+#include "capability/quality_manager.h"
 #include "mmd/vq_feature_records.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -45,7 +45,7 @@ private:
 };
 
 /// Provider's numbers name one feature more than those that a provider may answer for.
-std::vector<FeatureTableEntry> ListModes(const CmModeState& modes) {
+std::vector<FeatureTableEntry> ListModes(const FeatureModes& modes) {
     constexpr uint32_t kSuperResId = 29;
     std::vector<FeatureTableEntry> list;
     for (uint32_t id = 1; id <= kProviderFeatureCount; ++id) {
@@ -59,9 +59,9 @@ std::vector<FeatureTableEntry> ListModes(const CmModeState& modes) {
     return list;
 }
 
-std::optional<CmModeState> FindModes(Question question, const Payload& payload, MmdDeviceBase& device) {
-    CapManager& manager = device.Adapter().Manager();
-    std::optional<CmModeState> modes;
+std::optional<FeatureModes> FindModes(Question question, const Payload& payload, GpuDevice& device) {
+    QualityManager& manager = device.Adapter().Manager();
+    std::optional<FeatureModes> modes;
     switch (question) {
         case Question::Supported:
             manager.WithEngine([&](CapabilityEngine& engine) { modes = engine.GetSupportedModes(); });
@@ -84,7 +84,7 @@ std::optional<CmModeState> FindModes(Question question, const Payload& payload, 
     return manager.TryOut(device, inputs, question == Question::WouldRunAnyway);
 }
 
-uint32_t TellModes(Question question, Payload& payload, MmdDeviceBase& device) {
+uint32_t TellModes(Question question, Payload& payload, GpuDevice& device) {
     constexpr uint32_t kNeeded = kProviderFeatureCount * sizeof(FeatureTableEntry);
     if (payload.Capacity() < kNeeded) {
         payload.SetWritten(kNeeded);
@@ -132,7 +132,7 @@ constexpr SettingName kSettingNames[] = {
     {30, 37, 1}, {30, 38, 1}, {30, 39, 4},       {30, 40, 1}, {5, 52, 4},  {5, 53, 1}};
 
 /// Colours that are stretched together have one value in all their rows.
-float ValueOf(const VqFeatureTable::Row& row, const FeatureStrengths& strengths) {
+float ValueOf(const ControlPanel::Row& row, const FeatureStrengths& strengths) {
     constexpr uint32_t kFirstColor = 38, kLastColor = 49, kAllColors = 51;
     if (row.number == kAllColors) return strengths.colorStretch[0].gain;
     if (row.number >= kFirstColor && row.number <= kLastColor) {
@@ -146,7 +146,7 @@ float ValueOf(const VqFeatureTable::Row& row, const FeatureStrengths& strengths)
 }
 
 /// Of the two rows about battery only one counts.
-bool IsOn(const VqFeatureTable::Row& row, const UserChoices& choices) {
+bool IsOn(const ControlPanel::Row& row, const UserChoices& choices) {
     constexpr uint32_t kAllOnBattery = 14, kSteadyOnBattery = 15;
     using enum UserChoices::BatteryMode;
     if (row.number == kAllOnBattery) return choices.batteryMode == All;
@@ -154,7 +154,7 @@ bool IsOn(const VqFeatureTable::Row& row, const UserChoices& choices) {
     return row.state.enabled != 0;
 }
 
-ProviderSetting Describe(const VqFeatureTable::Row& row, const UserChoices& choices,
+ProviderSetting Describe(const ControlPanel::Row& row, const UserChoices& choices,
                          const FeatureStrengths& strengths) {
     using enum ProviderSetting::Kind;
     const FeatureEntry& entry = row.entry;
@@ -189,8 +189,8 @@ ProviderSetting Describe(const VqFeatureTable::Row& row, const UserChoices& choi
     return setting;
 }
 
-uint32_t TellSettings(Payload& payload, const VqFeatureTable& table) {
-    const std::vector<VqFeatureTable::Row> rows = table.GetRows();
+uint32_t TellSettings(Payload& payload, const ControlPanel& table) {
+    const std::vector<ControlPanel::Row> rows = table.GetRows();
     payload.SetWritten(0);
     if (payload.Capacity() / sizeof(ProviderSetting) < rows.size()) {
         payload.SetWritten(rows.size() * sizeof(ProviderSetting));
@@ -201,7 +201,7 @@ uint32_t TellSettings(Payload& payload, const VqFeatureTable& table) {
     const UserChoices choices = table.GetUserChoices();
     const FeatureStrengths strengths = table.GetStrengths();
     std::vector<ProviderSetting> settings;
-    for (const VqFeatureTable::Row& row : rows) {
+    for (const ControlPanel::Row& row : rows) {
         const bool isOffered = (row.entry.flags & FeatureEntry::kOffered) == FeatureEntry::kOffered;
         if (!isOffered || row.number >= std::size(kSettingNames)) continue;
         const SettingName& name = kSettingNames[row.number];
@@ -215,7 +215,7 @@ uint32_t TellSettings(Payload& payload, const VqFeatureTable& table) {
     return kOk;
 }
 
-uint32_t RegisterTable(Bytes payload, const MmdDeviceBase& device, uint32_t frontend) {
+uint32_t RegisterTable(Bytes payload, const GpuDevice& device, uint32_t frontend) {
     ProcessState::Get()->capabilityProvider.Register({.type = ProviderType::Table,
                                                       .context = At<void*>(payload, 8),
                                                       .tableCallback = At<FeatureTableCallback>(payload, 0)});
@@ -224,7 +224,7 @@ uint32_t RegisterTable(Bytes payload, const MmdDeviceBase& device, uint32_t fron
     return kOk;
 }
 
-uint32_t Answer(Bytes record, MmdDeviceBase& device, uint32_t frontend) try {
+uint32_t Answer(Bytes record, GpuDevice& device, uint32_t frontend) try {
     constexpr size_t kRegistration = 24;
     const auto question = static_cast<Question>(At<uint32_t>(record, 12));
     const auto size = At<uint32_t>(record, 16);
@@ -243,7 +243,7 @@ uint32_t Answer(Bytes record, MmdDeviceBase& device, uint32_t frontend) try {
 
 }  // namespace
 
-uint32_t HandleCapabilityProviderRequest(void* record, MmdDeviceBase& device, uint32_t frontend) try {
+uint32_t HandleCapabilityProviderRequest(void* record, GpuDevice& device, uint32_t frontend) try {
     constexpr uint32_t kHeader = 12, kCallbackRecord = 28, kQuestionRecord = 32;
     if (!record) return kFailed;
     uint32_t size = 0;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/event_dispatcher.h"
@@ -10,7 +10,7 @@ namespace mmd {
 /// While a blit is prepared, no decision about video quality comes in between.
 class QueuePause {
 public:
-    explicit QueuePause(MmdDeviceBase& device) : manager_(device.Adapter().Manager()) {
+    explicit QueuePause(GpuDevice& device) : manager_(device.Adapter().Manager()) {
         manager_.PauseQueue();
         device.Adapter().Dispatcher().FlushEventsOf(device);
     }
@@ -19,17 +19,17 @@ public:
     ~QueuePause() { manager_.ResumeQueue(); }
 
 private:
-    CapManager& manager_;
+    QualityManager& manager_;
 };
 
 /// Nor do blits of other devices on other threads change what a blit sees.
 class BlitPause {
 public:
-    explicit BlitPause(MmdDeviceBase& device) : pause_(device), modes_(device.Adapter().Manager()) {}
+    explicit BlitPause(GpuDevice& device) : pause_(device), modes_(device.Adapter().Manager()) {}
 
 private:
     const QueuePause pause_;
-    const CapManager::OwnModes modes_;
+    const QualityManager::OwnModes modes_;
 };
 
 }  // namespace mmd

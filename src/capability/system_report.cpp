@@ -4,9 +4,9 @@
 #include <array>
 #include <cmath>
 
-#include "capability/cap_manager.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
 #include "capability/sysinfo/described_system.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -30,7 +30,7 @@ constexpr ReportedFeature kReportedFeatures[] = {
     {ColorRange, 23, 3},    {DemoMode, 25, 3},     {ComprArtifRemov, 27},
 };
 
-uint32_t Pack(const CapManager& manager, const CmModeState& modes, bool runs) {
+uint32_t Pack(const QualityManager& manager, const FeatureModes& modes, bool runs) {
     uint32_t word = 0;
     for (const auto& [feature, bit, reported] : kReportedFeatures) {
         const bool isSuperResolution = runs && feature == DetailEnhance && modes[SuperRes] != 0;
@@ -62,10 +62,10 @@ DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
 
 }  // namespace
 
-SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, MmdDeviceBase& device) {
-    CapManager& manager = device.Adapter().Manager();
-    CmModeState supported, available, running;
-    CmModeState::PcomLimits largest;
+SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, GpuDevice& device) {
+    QualityManager& manager = device.Adapter().Manager();
+    FeatureModes supported, available, running;
+    FeatureModes::ComposingLimits largest;
     const auto decide = [&](CapabilityEngine& engine, ActivityList& streams) {
         for (uint32_t i = 0; i < std::min<size_t>(system.activeDecoders, system.codecs.size()); ++i) {
             const DecodeStreamInfo info{.width = system.widths[i],

@@ -5,10 +5,10 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// What would run on the described computer for a picture of this format. The device's own computer stays as
 /// it is.
-SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, MmdDeviceBase& device);
+SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, GpuDevice& device);
 
 }  // namespace mmd

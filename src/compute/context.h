@@ -38,7 +38,7 @@ public:
     static Result<Context> Create(Device& device, Owner owner = Owner::Application);
 
     Device& GetDevice() const { return device_; }
-    MmdDeviceBase& HostDevice() const { return device_.HostDevice(); }
+    GpuDevice& HostDevice() const { return device_.HostDevice(); }
     platform::Mutex& RecordingLock() const { return device_.RecordingLock(); }
 
     /// Those that work on a copy of a surface: one for each surface, whoever shows it. Only under the

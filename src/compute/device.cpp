@@ -95,7 +95,7 @@ constexpr Text kPlatformTexts[] = {{0x900, kProfile},
 
 }  // namespace
 
-Device::Device(MmdDeviceBase& hostDevice)
+Device::Device(GpuDevice& hostDevice)
     : Object(nullptr), hostDevice_(hostDevice), recordingLock_(hostDevice.Get<Recording>().lock) {}
 
 CallStatus Device::GetInfo(const InfoQuery& query) const {

@@ -7,7 +7,7 @@
 #include "platform/sync.h"
 
 namespace mmd {
-class MmdDeviceBase;
+class GpuDevice;
 }
 
 namespace mmd::compute {
@@ -15,9 +15,9 @@ namespace mmd::compute {
 /// A GPU, as applications choose it for their kernels. There is one for each device of the host.
 class Device final : public Object {
 public:
-    explicit Device(MmdDeviceBase& hostDevice);
+    explicit Device(GpuDevice& hostDevice);
 
-    MmdDeviceBase& HostDevice() const { return hostDevice_; }
+    GpuDevice& HostDevice() const { return hostDevice_; }
     /// Held by whoever writes or sends commands, since applications use their queues on several threads.
     platform::Mutex& RecordingLock() const { return recordingLock_; }
     CallStatus GetInfo(const InfoQuery& query) const;
@@ -25,14 +25,14 @@ public:
 private:
     ~Device() override = default;
 
-    MmdDeviceBase& hostDevice_;
+    GpuDevice& hostDevice_;
     platform::Mutex& recordingLock_;  ///< the host device's
 };
 
 /// The GPU that applications of a host's device get.
 class HostGpu {
 public:
-    explicit HostGpu(MmdDeviceBase& device) : gpu_(Ref<Device>::Adopt(new Device(device))) {}
+    explicit HostGpu(GpuDevice& device) : gpu_(Ref<Device>::Adopt(new Device(device))) {}
     HostGpu(const HostGpu&) = delete;
     HostGpu& operator=(const HostGpu&) = delete;
     /// Releases what the applications haven't.

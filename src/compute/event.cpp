@@ -70,7 +70,7 @@ void Event::CallBack(Execution execution) {
 }
 
 Execution Event::RefreshStatus() {
-    MmdDeviceBase& device = context_.HostDevice();
+    GpuDevice& device = context_.HostDevice();
     const GpuTimestamps* const timestamps = device.GetPerfMonitor().Timestamps();
     Execution status;
     {

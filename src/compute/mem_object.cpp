@@ -207,7 +207,7 @@ bool MemObject::RefreshStaging() {
 
 Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
-    MmdDeviceBase& device = surface_->Device();
+    GpuDevice& device = surface_->Device();
     const SequenceWatch watch(device);
     if (!IsShared()) return watch.Judge(device.GetBlitModule().Blit(to, from, all, all));
     SharedSurface().AddToResidency();

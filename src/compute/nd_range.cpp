@@ -130,7 +130,7 @@ public:
 
 private:
     const Bindings& GetBindings() const { return kept_ ? *kept_ : kernel_.GetBindings(); }
-    MmdDeviceBase& HostDevice() const { return kernel_.GetContext().HostDevice(); }
+    GpuDevice& HostDevice() const { return kernel_.GetContext().HostDevice(); }
 
     /// Calls `visit(object, uses)`, with uses as in `VideoSurface::ClearPendingFlag`. Leaves out what has
     /// gone since the dispatch was recorded.
@@ -173,7 +173,7 @@ bool NDRangeCommand::Execute() {
     if (IsLost() || !code || !hasPlanes || !PrepareData() || !context.ReserveConstants(CountConstants()))
         return false;
 
-    MmdDeviceBase& device = HostDevice();
+    GpuDevice& device = HostDevice();
     if (!TakeShared()) return false;
     const SequenceWatch watch(device);
     ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().AddToResidency(); });

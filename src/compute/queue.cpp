@@ -19,7 +19,7 @@ namespace {
 /// Fails when the host doesn't let the GPU run what was recorded.
 CallStatus SubmitToGpu(const CommandQueue& queue) {
     const std::scoped_lock recording(queue.GetContext().RecordingLock());
-    MmdDeviceBase& device = queue.GetContext().HostDevice();
+    GpuDevice& device = queue.GetContext().HostDevice();
     const SequenceWatch watch(device);
     device.MainWriter()->SubmitAndTime();
     return watch.Judge(Status::Ok) == Status::Ok ? CallStatus::Success : CallStatus::InvalidOperation;

@@ -57,7 +57,7 @@ void DecodeConfig::LoadSettings(const Settings& settings) {
 }
 
 uint32_t DecodeConfig::SurfaceFlags() const {
-    return keepsSurfacesApart ? uint32_t{SurfaceRequest::kStateFlagB} : 0;
+    return keepsSurfacesApart ? uint32_t{SurfaceRequest::kProtected} : 0;
 }
 
 HeapType DecodeConfig::PictureHeap(const AdapterInfo& info, HeapType heapType) const {

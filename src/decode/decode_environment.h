@@ -3,12 +3,12 @@
 namespace mmd {
 
 class DecodeCaps;
-class MmdDeviceBase;
+class GpuDevice;
 struct DecodeConfig;
 
 /// What a session, its decoder and its submitter work with. All of it outlives them.
 struct DecodeEnvironment {
-    MmdDeviceBase& device;
+    GpuDevice& device;
     const DecodeCaps& caps;
     const DecodeConfig& config;
 };

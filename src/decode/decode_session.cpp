@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "decode/codecs/jpeg_decode_submitter.h"
 #include "decode/decode_buffer_ring.h"
 #include "decode/decode_caps.h"
@@ -86,7 +86,7 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
     }
     if (status == Status::Ok) StartStatistics();
     if (status == Status::Ok) {
-        MmdDeviceBase& device = environment_.device;
+        GpuDevice& device = environment_.device;
         status = device.Adapter().Manager().RegisterDecodeStream(device, info, decoder_->StreamHandle());
     }
     initialized_ = status == Status::Ok;
@@ -114,7 +114,7 @@ void DecodeSession::FinishStatistics() {
 void DecodeSession::Destroy() {
     if (environment_.config.Tosses(DecodeConfig::kTeardown)) return;
     FinishStatistics();
-    MmdDeviceBase& device = environment_.device;
+    GpuDevice& device = environment_.device;
     if (!device.Adapter().Info().Hardware().hwFlag433) SendDestroyMessage();
     if (initialized_) {
         device.Adapter().Manager().UnregisterDecodeStream(device, decoder_->StreamHandle());
@@ -264,7 +264,7 @@ Status DecodeSession::ResetStream() {
         return status;
     }
     status = SendCreateMessage();
-    MmdDeviceBase& device = environment_.device;
+    GpuDevice& device = environment_.device;
     const Status told =
         device.Adapter().Manager().ResizeDecodeStream(device, width, height, decoder_->StreamHandle());
     return status == Status::Ok ? told : status;
@@ -342,7 +342,7 @@ Status DecodeSession::SetVideoDescription(const PictureDescription& description)
     } else {
         decoder_->SetScaledOutput(0, 0);
     }
-    MmdDeviceBase& device = environment_.device;
+    GpuDevice& device = environment_.device;
     const Status told =
         device.Adapter().Manager().SetDecodeStreamValue(device, description, decoder_->StreamHandle());
     if (told != Status::Ok) TracePoint(TraceCategory::Decoding);

@@ -1,6 +1,6 @@
 #include "decode/encode_support.h"
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "decode/decode_caps.h"
 
 namespace mmd {
@@ -17,10 +17,10 @@ constexpr EncodeSupport YesIf(bool isSupported) { return isSupported ? Yes : No;
 
 }  // namespace
 
-void QueryEncodeFeatureSupport(CapManager& manager, EncodeStreamSupport& answer) {
+void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& answer) {
     uint32_t composes = 0, first = 0, second = 0;
     manager.WithEngine([&](const CapabilityEngine& engine) {
-        const CmModeState &modes = engine.GetSupportedModes(), &composing = engine.GetPcomSupportedModes();
+        const FeatureModes &modes = engine.GetSupportedModes(), &composing = engine.GetPcomSupportedModes();
         composes = modes[MCOM];
         first = modes[Decode1stStream] | composing[Decode1stStream];
         second = modes[Decode2ndStream] | composing[Decode2ndStream];

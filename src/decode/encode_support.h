@@ -4,11 +4,11 @@
 
 namespace mmd {
 
-class CapManager;
+class QualityManager;
 class DecodeCaps;
 
 /// Tells which videos the GPU decodes for an encoder.
-void QueryEncodeFeatureSupport(CapManager& manager, EncodeStreamSupport& answer);
+void QueryEncodeFeatureSupport(QualityManager& manager, EncodeStreamSupport& answer);
 void QueryCopySupport(const DecodeCaps& caps, EncodeCopySupport& answer);
 
 }  // namespace mmd

@@ -62,7 +62,7 @@ Status EngineSubmitter::RunJob(bool isWritten, uint32_t tag, std::span<VideoSurf
         writer.AbortCommands();
         return isWritten ? Status::Ok : Status::Failed;
     }
-    writer.MarkRegisterDirty(tag);
+    writer.TagPass(tag);
     return SendCommands(targets);
 }
 

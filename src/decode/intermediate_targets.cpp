@@ -11,7 +11,7 @@
 #include "gpu/surface_layout_policy.h"
 #include "gpu/surface_lock.h"
 #include "gpu/video_surface.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "videoproc/passes/pass_rows.h"
@@ -23,7 +23,7 @@ namespace {
 using Mode = DecodeConfig::IntermediateMode;
 
 /// A surface for copies, in the size and the format of the request.
-Status CreateCopySurface(MmdDeviceBase& device, OwnedSurface& surface,
+Status CreateCopySurface(GpuDevice& device, OwnedSurface& surface,
                          const IntermediateTargets::Request& request, uint32_t flags) {
     constexpr uint32_t kHostFlag = 0x20;
     Status status = CreateSurface(
@@ -35,9 +35,9 @@ Status CreateCopySurface(MmdDeviceBase& device, OwnedSurface& surface,
 }
 
 /// Newer GPUs have no program for three planes.
-bool CanWrite(MmdDeviceBase& device, SurfaceFormat format) {
+bool CanWrite(GpuDevice& device, SurfaceFormat format) {
     return format != SurfaceFormat::YV12 ||
-           device.Get<PcomShaderManager>().HasProgram(passes::kDivideChroma.shader);
+           device.Get<ShaderLibrary>().HasProgram(passes::kDivideChroma.shader);
 }
 
 uint32_t PitchOf(const VideoSurface& surface) { return surface.MainPlane()->GetPitchInFormat(HwFormat::R8); }

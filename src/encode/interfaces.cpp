@@ -1,33 +1,33 @@
-#include "encode/external/external_encoder_extension.h"
-#include "encode/external/kel_library_extension.h"
-#include "encode/first/commands/h264_extension.h"
-#include "encode/framework/encode_extension.h"
-#include "encode/newer/commands/analysis_extension.h"
+#include "encode/external/external_handler.h"
+#include "encode/external/library_loader.h"
+#include "encode/first/commands/h264_handler.h"
+#include "encode/framework/interface_handler.h"
+#include "encode/newer/commands/analysis_handler.h"
 #include "encode/newer/commands/h264_interface.h"
 #include "encode/newer/commands/hevc_interfaces.h"
-#include "encode/simple/simple_encode_extension.h"
+#include "encode/simple/simple_handler.h"
 
 namespace mmd {
 
-std::unique_ptr<EncodeExtension> EncodeExtension::Create(MmdDeviceBase& device, uint32_t interfaceId) {
+std::unique_ptr<InterfaceHandler> InterfaceHandler::Create(GpuDevice& device, uint32_t interfaceId) {
     switch (static_cast<EncoderInterface>(interfaceId)) {
         using enum EncoderInterface;
         case Libraries:
-            return std::make_unique<KelLibraryExtension>(device);
+            return std::make_unique<LibraryLoader>(device);
         case FirstH264:
-            return std::make_unique<QorH264Extension>(device);
+            return std::make_unique<first::H264Handler>(device);
         case Hevc:
-            return std::make_unique<PacketEncodeExtension>(device, kKelHevcInterface);
+            return std::make_unique<CodecHandler>(device, kKelHevcInterface);
         case H264:
-            return std::make_unique<PacketEncodeExtension>(device, kKelH264Interface);
+            return std::make_unique<CodecHandler>(device, kKelH264Interface);
         case Simple:
-            return std::make_unique<SimpleEncodeExtension>(device);
+            return std::make_unique<SimpleHandler>(device);
         case DecodeEngineHevc:
-            return std::make_unique<PacketEncodeExtension>(device, kHevcEncInterface);
+            return std::make_unique<CodecHandler>(device, kHevcEncInterface);
         case Analysis:
-            return std::make_unique<AnalysisExtension>(device);
+            return std::make_unique<AnalysisHandler>(device);
         case External:
-            return std::make_unique<ExternalEncoderExtension>(device);
+            return std::make_unique<ExternalHandler>(device);
         default:
             return nullptr;
     }

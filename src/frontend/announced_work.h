@@ -11,7 +11,7 @@ namespace mmd {
 /// and can wait for its end.
 class AnnouncedWork {
 public:
-    AnnouncedWork(MmdDeviceBase& device, NoticeKind kind)
+    AnnouncedWork(GpuDevice& device, NoticeKind kind)
         : lock_(device.LockOf(kind)), notice_{.kind = kind, .device = &device} {
         device.WaitEvent(kind);
         Announce(true);

@@ -8,7 +8,7 @@ namespace {
 
 /// The one GPU behind the host's device.
 template <typename List>
-compute::CallStatus AnswerDevices(MmdDeviceBase& device, const List& list, bool isOfType = true) {
+compute::CallStatus AnswerDevices(GpuDevice& device, const List& list, bool isOfType = true) {
     if ((!list.devices && !list.count) || (list.devices && list.entries == 0))
         return compute::CallStatus::InvalidValue;
     if (list.platform != compute::kPlatform) return compute::CallStatus::InvalidPlatform;
@@ -20,13 +20,13 @@ compute::CallStatus AnswerDevices(MmdDeviceBase& device, const List& list, bool 
 
 }  // namespace
 
-void ListComputeDevices(MmdDeviceBase& device, ComputeDeviceList& list) {
+void ListComputeDevices(GpuDevice& device, ComputeDeviceList& list) {
     constexpr uint32_t kDefault = 1, kGpu = 4, kAll = 0xFFFFFFFF;
     const bool isKnown = list.type == kDefault || list.type == kGpu || list.type == kAll;
     list.status = static_cast<int32_t>(AnswerDevices(device, list, isKnown));
 }
 
-void ListComputeDevices(MmdDeviceBase& device, ComputeAdapterDeviceList& list) {
+void ListComputeDevices(GpuDevice& device, ComputeAdapterDeviceList& list) {
     list.status = static_cast<int32_t>(AnswerDevices(device, list));
 }
 

@@ -4,10 +4,10 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// Tells an application about the one GPU behind the host's device.
-void ListComputeDevices(MmdDeviceBase& device, ComputeDeviceList& list);
-void ListComputeDevices(MmdDeviceBase& device, ComputeAdapterDeviceList& list);
+void ListComputeDevices(GpuDevice& device, ComputeDeviceList& list);
+void ListComputeDevices(GpuDevice& device, ComputeAdapterDeviceList& list);
 
 }  // namespace mmd

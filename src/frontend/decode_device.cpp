@@ -20,7 +20,7 @@ Status DecodeDevice::CreateCodecDecoder(const DecodeStreamInfo& info, bool delay
     return status;
 }
 
-Status DecodeDeviceMultiThread::Create(const DecodeStreamInfo& info) {
+Status ThreadedDecodeDevice::Create(const DecodeStreamInfo& info) {
     if (const Status status = Session().CreateSubmitter(info); status != Status::Ok) return status;
     constexpr bool kDelayedStart = true;
     isCreating_ = worker_.Start([this, info](ThreadControl&) {
@@ -30,7 +30,7 @@ Status DecodeDeviceMultiThread::Create(const DecodeStreamInfo& info) {
     return isCreating_ ? Status::Ok : CreateCodecDecoder(info);
 }
 
-DecodeSession& DecodeDeviceMultiThread::Session() {
+DecodeSession& ThreadedDecodeDevice::Session() {
     if (!isCreating_) return session_;
     worker_.Stop();
     isCreating_ = false;
@@ -43,19 +43,19 @@ DecodeSession& DecodeDeviceMultiThread::Session() {
     return session_;
 }
 
-Status DecodeDeviceMultiThread::SetMarkDecoded(bool mark) {
+Status ThreadedDecodeDevice::SetMarkDecoded(bool mark) {
     if (!isCreating_) return session_.SetMarkDecoded(mark);
     marksDecoded_ = mark;
     return Status::Ok;
 }
 
-Status DecodeDeviceMultiThread::SetHostNotify(bool notify) {
+Status ThreadedDecodeDevice::SetHostNotify(bool notify) {
     if (!isCreating_) return session_.SetHostNotify(notify);
     notifiesHost_ = notify;
     return Status::Ok;
 }
 
-Status DecodeDeviceMultiThread::EndFrame() {
+Status ThreadedDecodeDevice::EndFrame() {
     const Status status = Session().EndFrame();
     if (framesAwaited_ < environment_.caps.GetStartupSyncFrames()) {
         WaitForOutput();
@@ -64,7 +64,7 @@ Status DecodeDeviceMultiThread::EndFrame() {
     return status;
 }
 
-void DecodeDeviceMultiThread::WaitForOutput() {
+void ThreadedDecodeDevice::WaitForOutput() {
     if (VideoSurface* const output = session_.GetOutputSurface()) WaitUntilIdle(*output);
 }
 

@@ -39,7 +39,7 @@ protected:
 
 /// Makes the decoder on a thread of its own, so that the host's application doesn't wait for it. Until
 /// somebody asks for the session, it is that thread's.
-class DecodeDeviceMultiThread final : public DecodeDevice {
+class ThreadedDecodeDevice final : public DecodeDevice {
 public:
     using DecodeDevice::DecodeDevice;
 

@@ -1,6 +1,6 @@
 #include "frontend/host_decoder.h"
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "frontend/decode_device.h"
@@ -19,7 +19,7 @@ constexpr uint64_t kStandardDefinition = 768 * 576;
 
 }  // namespace
 
-HostDecoder::HostDecoder(MmdDeviceBase& device, std::span<const NoticeRule> notices)
+HostDecoder::HostDecoder(GpuDevice& device, std::span<const NoticeRule> notices)
     : device_(device), notices_(notices) {
     ObjectRegistry* const registry = ObjectRegistry::Get();
     for (const NoticeRule& notice : notices_) {
@@ -60,7 +60,7 @@ uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& 
     const DecodeEnvironment environment{device_, adapter.GetDecodeCaps(), device_.GetDecodeConfig()};
     std::unique_ptr<DecodeDevice> decoder;
     if (hasThread) {
-        decoder = std::make_unique<DecodeDeviceMultiThread>(environment);
+        decoder = std::make_unique<ThreadedDecodeDevice>(environment);
     } else {
         decoder = std::make_unique<DecodeDevice>(environment);
     }
@@ -80,7 +80,7 @@ void HostDecoder::ReleaseDecoder() {
     if (!decoder_) return;
     decoder_->Destroy();
     decoder_.reset();
-    CapManager& manager = device_.Adapter().Manager();
+    QualityManager& manager = device_.Adapter().Manager();
     manager.CloseDevice(device_);
     manager.FlushPowerRequests(device_);
 }

@@ -16,7 +16,7 @@
 namespace mmd {
 
 class DecodeDevice;
-class MmdDeviceBase;
+class GpuDevice;
 class VideoSurface;
 struct DecodeStreamInfo;
 
@@ -31,7 +31,7 @@ public:
 
     ~HostDecoder() override;
 
-    MmdDeviceBase& Device() const { return device_; }
+    GpuDevice& Device() const { return device_; }
     bool HasWorker() const override { return true; }
 
     /// Ends the stream, after which nothing can be decoded.
@@ -46,7 +46,7 @@ public:
 
 protected:
     /// The list stays where it is.
-    HostDecoder(MmdDeviceBase& device, std::span<const NoticeRule> notices);
+    HostDecoder(GpuDevice& device, std::span<const NoticeRule> notices);
 
     /// The kernel-mode driver forbids decoders, or pictures of this size.
     bool IsRefused(const DecodeStreamInfo& info) const;
@@ -60,7 +60,7 @@ protected:
     /// `others` adds those that only one of the hosts asks for.
     bool ReportStatus(std::span<std::byte> out, uint32_t others = 0);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::unique_ptr<DecodeDevice> decoder_;
     CodecFlag codec_ = CodecFlag::None;
     Guid profile_;

@@ -3,7 +3,7 @@
 #include <mutex>
 #include <utility>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -166,7 +166,7 @@ void HostGpuContext::EndStream(const EngineStream& stream, bool last) {
 }
 
 void HostGpuContext::FlushEngineValues() {
-    if (!device_.UseVcopForClocks()) return;
+    if (!device_.UsesClockTable()) return;
     const std::scoped_lock lock(valuesLock_);
     if (changedValues_ == 0) return;
     EngineValues changed{};

@@ -28,7 +28,7 @@ protected:
         Powered,  ///< the library asks for a power state
     };
 
-    HostGpuContext(MmdDeviceBase& device, EngineKind kind, ContextForm form)
+    HostGpuContext(GpuDevice& device, EngineKind kind, ContextForm form)
         : GpuJobContext(device, kind), form_(form) {}
 
     bool IsJpeg() const { return kind_ == EngineKind::Jpeg || kind_ == EngineKind::NewJpeg; }

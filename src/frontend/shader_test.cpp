@@ -18,7 +18,7 @@ namespace mmd {
 namespace {
 
 /// For tools that compare programs: how long the last submission took.
-void WriteTime(const MmdDeviceBase& device) {
+void WriteTime(const GpuDevice& device) {
     if (device.Adapter().GetSettings().GetValue(Setting::SubmitOnDraw) != 1) return;
     auto file = platform::File::Open(
         platform::PathOf(platform::Place::ShaderResults) + "ShaderTestResults.txt", platform::Mode::Append);
@@ -30,7 +30,7 @@ void WriteTime(const MmdDeviceBase& device) {
 }
 
 /// What a job gets of the application's block: whole words, unless it needs less than one.
-size_t CountBytes(MmdDeviceBase& device, uint32_t job, size_t surfaces, const void* data,
+size_t CountBytes(GpuDevice& device, uint32_t job, size_t surfaces, const void* data,
                   std::optional<size_t> dataBytes) {
     if (!data) return 0;
     const size_t least = ShortBlockBytes(job);
@@ -40,7 +40,7 @@ size_t CountBytes(MmdDeviceBase& device, uint32_t job, size_t surfaces, const vo
 
 }  // namespace
 
-bool RunShaderTest(MmdDeviceBase& device, uint32_t job, std::span<VideoSurface* const> surfaces, void* data,
+bool RunShaderTest(GpuDevice& device, uint32_t job, std::span<VideoSurface* const> surfaces, void* data,
                    std::optional<size_t> dataBytes, uint32_t repeats) {
     const QueuePause pause(device);
     const size_t bytes = CountBytes(device, job, surfaces.size(), data, dataBytes);

@@ -23,10 +23,10 @@ struct AlignedPlanes::Memory {
         if (index >= surfaces.size()) surfaces.resize(index + 1);
         OwnedSurface& surface = surfaces[index];
         const bool isKept = surface && surface->GetWidth() == bytes && surface->GetHeight() == plane.height &&
-                            surface->GetStateFlagB() == owner.GetStateFlagB();
+                            surface->IsProtected() == owner.IsProtected();
         if (isKept) return surface->MainPlane();
-        const SurfaceRequest request{.flags = owner.GetStateFlagB() ? uint32_t{SurfaceRequest::kStateFlagB}
-                                                                    : uint32_t{SurfaceRequest::kUseHeapType}};
+        const SurfaceRequest request{.flags = owner.IsProtected() ? uint32_t{SurfaceRequest::kProtected}
+                                                                  : uint32_t{SurfaceRequest::kUseHeapType}};
         const Status status =
             CreateSurface(owner.Device(), surface, bytes, plane.height, SurfaceFormat::X8, request);
         return status == Status::Ok ? surface->MainPlane() : nullptr;

@@ -8,7 +8,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// Programs find images at multiples of 256 bytes only. Where chroma has a plane for each colour, the last
 /// one may begin between two, and so may every second line. Such planes are read and written elsewhere:
@@ -19,7 +19,7 @@ class MmdDeviceBase;
 ///     planes.GiveBack();
 class AlignedPlanes {
 public:
-    explicit AlignedPlanes(MmdDeviceBase& device) : device_(device), watch_(device) {}
+    explicit AlignedPlanes(GpuDevice& device) : device_(device), watch_(device) {}
 
     static bool IsAligned(const HwSurface& plane);
 
@@ -39,7 +39,7 @@ private:
 
     void Move(const HwSurface& from, const HwSurface& to, bool byLine) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const SequenceWatch watch_;
     std::list<Copy> copies_;
 };

@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-BindingTable::BindingTable(MmdDeviceBase& device)
+BindingTable::BindingTable(GpuDevice& device)
     : device_(device), isNewer_(device.Adapter().Variant() >= GpuVariant::Gpu143a) {}
 
 template <size_t kWidth>

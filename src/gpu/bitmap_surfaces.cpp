@@ -62,7 +62,7 @@ void Bitmap::CopyTo(HwSurface& plane) const {
 }  // namespace
 
 /// `NotSupported` for files that are damaged.
-Status LoadBitmapSurfaces(MmdDeviceBase& device, std::span<OwnedSurface, 4> surfaces,
+Status LoadBitmapSurfaces(GpuDevice& device, std::span<OwnedSurface, 4> surfaces,
                           std::span<const std::byte> data) {
     for (OwnedSurface& surface : surfaces) {
         const std::optional<Bitmap> bitmap = Bitmap::Read(data);

@@ -25,7 +25,7 @@ Status FillSurface(VideoSurface& surface, uint32_t color) {
 }
 
 Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
-    MmdDeviceBase& device = surface.Device();
+    GpuDevice& device = surface.Device();
     device.MainWriter()->SubmitAndTime();
     surface.MarkWritten();
     BlitModule& module = device.GetBlitModule();

@@ -12,7 +12,7 @@ thread_local bool makesSurfacesOnly = false;
 
 }  // namespace
 
-CommandScope::CommandScope(MmdDeviceBase& device)
+CommandScope::CommandScope(GpuDevice& device)
     : monitor_(device.GetPerfMonitor()), writer_(device.MainWriter()) {
     constexpr uint32_t kBudget = 5000;
     if (writer_) {
@@ -33,7 +33,7 @@ CommandScope::~CommandScope() {
     }
 }
 
-void SubmitRest(MmdDeviceBase& device) {
+void SubmitRest(GpuDevice& device) {
     if (makesSurfacesOnly) return;
     PacketWriter* const writer = device.MainWriter();
     if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
@@ -50,7 +50,7 @@ MakesSurfacesOnly::~MakesSurfacesOnly() { makesSurfacesOnly = false; }
 SequenceWatch::SequenceWatch(const CommandWriter& writer)
     : writer_(writer), lost_(writer.CountLostSequences()) {}
 
-SequenceWatch::SequenceWatch(MmdDeviceBase& device) : SequenceWatch(*device.MainWriter()) {}
+SequenceWatch::SequenceWatch(GpuDevice& device) : SequenceWatch(*device.MainWriter()) {}
 
 Status SequenceWatch::Judge(Status status) const {
     return status == Status::Ok && writer_.CountLostSequences() != lost_ ? Status::Failed : status;

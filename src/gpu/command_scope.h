@@ -7,7 +7,7 @@
 namespace mmd {
 
 class CommandWriter;
-class MmdDeviceBase;
+class GpuDevice;
 class PacketWriter;
 class PerfMonitor;
 
@@ -16,7 +16,7 @@ class PerfMonitor;
 /// `PerfMonitor` sees each of them.
 class CommandScope {
 public:
-    explicit CommandScope(MmdDeviceBase& device);
+    explicit CommandScope(GpuDevice& device);
     CommandScope(const CommandScope&) = delete;
     CommandScope& operator=(const CommandScope&) = delete;
     ~CommandScope();
@@ -28,7 +28,7 @@ private:
 
 /// Before a surface goes: graphics commands that still wait for their submission may name it, and those of
 /// any engine that the host has held back.
-void SubmitRest(MmdDeviceBase& device);
+void SubmitRest(GpuDevice& device);
 
 /// Lives on a thread that makes surfaces beside the host's. No commands name those that it gives back, and
 /// what waits for its submission is the host's thread's.
@@ -45,7 +45,7 @@ public:
 class SequenceWatch {
 public:
     explicit SequenceWatch(const CommandWriter& writer);
-    explicit SequenceWatch(MmdDeviceBase& device);
+    explicit SequenceWatch(GpuDevice& device);
 
     /// `Failed` also for work that went well but didn't get to the GPU as a whole.
     Status Judge(Status status) const;

@@ -13,7 +13,7 @@
 
 namespace mmd {
 
-CommandWriter::CommandWriter(MmdDeviceBase& device, std::unique_ptr<GpuJobContext> context)
+CommandWriter::CommandWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> context)
     : device_(device), context_(std::move(context)) {}
 
 CommandWriter::~CommandWriter() {
@@ -43,7 +43,7 @@ bool CommandWriter::EnsureStreamOpen() {
         WritePreamble();
         preambleSize_ = static_cast<uint32_t>(context_->Written() - start);
     }
-    if (device_.UseVcopForClocks()) context_->FlushEngineValues();
+    if (device_.UsesClockTable()) context_->FlushEngineValues();
     if (status != Status::Ok) TracePoint(TraceCategory::Commands);
     return status == Status::Ok;
 }
@@ -65,7 +65,7 @@ void CommandWriter::WriteRelocation(const Relocation& relocation) {
     if (EnsureStreamOpen()) context_->AddAllocation(relocation);
 }
 
-void CommandWriter::MarkRegisterDirty(uint32_t bit) {
+void CommandWriter::TagPass(uint32_t bit) {
     if (bit < dirtyRegisters_.size()) dirtyRegisters_.set(bit);
 }
 

@@ -20,14 +20,14 @@ struct ConstantRegister;
 /// its first write opens the stream; its end commits it; a submit lets the host run what was committed.
 class CommandWriter {
 public:
-    CommandWriter(MmdDeviceBase& device, std::unique_ptr<GpuJobContext> context);
+    CommandWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> context);
     CommandWriter(const CommandWriter&) = delete;
     CommandWriter& operator=(const CommandWriter&) = delete;
     virtual ~CommandWriter();
 
     GpuJobContext& Context() const { return *context_; }
     EngineKind Kind() const { return context_->Kind(); }
-    MmdDeviceBase& Device() const { return device_; }
+    GpuDevice& Device() const { return device_; }
 
     void BeginCommands(uint32_t budget, bool wantPreamble);
     /// Whether a sequence has begun and not ended.
@@ -66,7 +66,7 @@ public:
     /// Names the allocation behind an address in the dwords written next.
     void WriteRelocation(const Relocation& relocation);
     /// Tells the tools that tag jobs which kind of pass the submission holds.
-    void MarkRegisterDirty(uint32_t bit);
+    void TagPass(uint32_t bit);
     /// Goes with the next submission, for the same tools.
     SubmissionTag& Tag() { return tag_; }
     /// A marker that signals `value` once the engine gets there; false where fences are not tracked.
@@ -91,7 +91,7 @@ protected:
     /// What a graphics stream begins with.
     virtual void WritePreamble() = 0;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
 
 private:
     void EndSequence();

@@ -13,7 +13,7 @@ namespace {
 /// Knows whether a device's GPU still stands where somebody has waited for it in vain.
 class GpuPatience {
 public:
-    explicit GpuPatience(MmdDeviceBase& device) : device_(device) {}
+    explicit GpuPatience(GpuDevice& device) : device_(device) {}
 
     bool IsOver() {
         constexpr uint32_t kAsks =
@@ -37,7 +37,7 @@ public:
     }
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface mark_;
     bool isOver_ = false;
 };

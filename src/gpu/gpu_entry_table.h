@@ -8,7 +8,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// 32 entries of 16 bytes in GPU memory: the border colours of samplers. Every graphics stream tells the GPU
 /// where they lie. The memory is taken on first use. The table must go while surfaces can still be released.
@@ -17,7 +17,7 @@ public:
     static constexpr uint32_t kEntries = 32;
     using Entry = std::array<uint32_t, 4>;
 
-    explicit GpuEntryTable(MmdDeviceBase& device) : device_(device) {}
+    explicit GpuEntryTable(GpuDevice& device) : device_(device) {}
 
     /// Writes the table's address into the graphics stream.
     Status BindTable();
@@ -27,7 +27,7 @@ public:
 private:
     Status Allocate();
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface table_;
     bool isBound_ = false;  ///< in the stream that is open
 };

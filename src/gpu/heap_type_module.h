@@ -7,7 +7,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 enum class HeapType : uint32_t;
 
 /// The host's heaps for a surface, the preferred one first.
@@ -19,7 +19,7 @@ struct HeapPreference {
 /// Decides in which of the host's heaps a device's surfaces go.
 class HeapTypeModule {
 public:
-    explicit HeapTypeModule(const MmdDeviceBase& device) : device_(device) {}
+    explicit HeapTypeModule(const GpuDevice& device) : device_(device) {}
 
     /// For surfaces that nobody has a wish for.
     HeapType DefaultHeapType() const;
@@ -27,7 +27,7 @@ public:
     HeapPreference GetHeapPreference(HeapType heapType, bool isFixed = false) const;
 
 private:
-    const MmdDeviceBase& device_;
+    const GpuDevice& device_;
 };
 
 }  // namespace mmd

@@ -14,7 +14,7 @@
 
 namespace mmd {
 
-HwSurface::HwSurface(MmdDeviceBase& device)
+HwSurface::HwSurface(GpuDevice& device)
     : device_(device), rules_(PlaneRules::Of(device.Adapter().Variant())) {}
 
 uint32_t HwSurface::GetAllocSizeBytes() const {

@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 class SurfaceView;
 struct PlaneRules;
 struct SurfaceRect;
@@ -75,7 +75,7 @@ enum class JpegUse : uint32_t { Picture = 1, Completion = 2, Bitstream = 3 };
 /// told. The descriptors and registers differ between GPUs; callers needn't know.
 class HwSurface {
 public:
-    explicit HwSurface(MmdDeviceBase& device);
+    explicit HwSurface(GpuDevice& device);
 
     uint32_t width = 0;           ///< elements in a row
     uint32_t height = 0;          ///< rows
@@ -153,7 +153,7 @@ public:
     void ProgramJpegEngine(JpegUse use, uint32_t start, const JpegPicture& picture) const;
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const PlaneRules& rules_;
 };
 

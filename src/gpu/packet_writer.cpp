@@ -112,7 +112,7 @@ constexpr uint32_t kTimestampEvent = 40;
 
 }  // namespace
 
-PacketWriter::PacketWriter(MmdDeviceBase& device, std::unique_ptr<GpuJobContext> context)
+PacketWriter::PacketWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> context)
     : CommandWriter(device, std::move(context)), rules_(PacketRules::Of(device.Adapter().Variant())) {}
 
 // Registers.

@@ -95,7 +95,7 @@ struct CopyEnd {
 /// whole.
 class PacketWriter final : public CommandWriter {
 public:
-    PacketWriter(MmdDeviceBase& device, std::unique_ptr<GpuJobContext> context);
+    PacketWriter(GpuDevice& device, std::unique_ptr<GpuJobContext> context);
 
     // Registers by number. Each kind lies in a space of its own. A range goes into neighbouring registers.
     void SetContextReg(uint32_t first, uint32_t value) { SetContextRegRange(first, {&value, 1}); }

@@ -1,6 +1,6 @@
 #include "gpu/surface_layout_notifier.h"
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -21,7 +21,7 @@ uint32_t TilingCode(const AdapterInfo& info, const HwSurface& plane) {
 bool NotifySurfaceLayout(VideoSurface& surface, uint32_t state) {
     constexpr uint32_t kFirstFamilyWithout = 142;
     constexpr uint32_t kSurfaceLayout = 0x01003703;
-    MmdDeviceBase& device = surface.Device();
+    GpuDevice& device = surface.Device();
     const AdapterCore& adapter = device.Adapter();
     if (adapter.Info().GetFamilyId() >= kFirstFamilyWithout) return true;
 

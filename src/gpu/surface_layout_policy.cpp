@@ -38,7 +38,7 @@ struct MemoryRegisters {
 };
 
 /// Reads the GPU's whole set, though layouts follow from the first two at most.
-MemoryRegisters ReadMemoryRegisters(MmdDeviceBase& device, bool hasSwizzleModes) {
+MemoryRegisters ReadMemoryRegisters(GpuDevice& device, bool hasSwizzleModes) {
     constexpr uint32_t kBankedSet[] = {0x263E, 0x9D8, 0x263D, 0x263F};
     constexpr uint32_t kSwizzledSet[] = {0x263E, 0x263D, 0xA0D4, 0xA0D5};
     std::array<uint32_t, 4> values{};
@@ -48,7 +48,7 @@ MemoryRegisters ReadMemoryRegisters(MmdDeviceBase& device, bool hasSwizzleModes)
 }
 
 /// What the GPU's registers and the host tell of its memory.
-SurfaceAddressingCreateInput DescribeMemory(MmdDeviceBase& device) {
+SurfaceAddressingCreateInput DescribeMemory(GpuDevice& device) {
     const AdapterInfo& info = device.Adapter().Info();
     const bool hasSwizzleModes = info.Hardware().hasSwizzleModes;
     const std::span<const uint32_t> tileModes = info.Hardware().TileModes();

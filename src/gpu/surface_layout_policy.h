@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// Where the planes of a tiled or stacked decode target lie. Tiled: luma, chroma, and perhaps chroma again.
 /// Stacked: the top and the bottom field of luma, then those of chroma; the planes described are fields.
@@ -39,7 +39,7 @@ public:
     /// Pixels across and down that a GPU finds its way in.
     static constexpr uint32_t kLargestSide = 16384;
 
-    explicit SurfaceLayoutPolicy(MmdDeviceBase& device) : device_(device) {}
+    explicit SurfaceLayoutPolicy(GpuDevice& device) : device_(device) {}
 
     /// Makes the addressing library for the device's GPU. Without it, fixed alignments do.
     Status Initialize();
@@ -54,7 +54,7 @@ private:
     bool AskLibrary(uint32_t width, uint32_t height, TargetLayout& layout) const;
     void UseFixedAlignments(uint32_t width, uint32_t height, TargetLayout& layout) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::optional<SurfaceAddressingHolder> library_;
 };
 

@@ -32,12 +32,12 @@ struct SurfaceMarks {
         : isDecoded(Has(surface, kPictureBlob, kDecodedByte)),
           isReady(Has(surface, kPictureBlob, kReadyByte)),
           isInternetVideo(Has(surface, kUseBlob, 0)),
-          isRestricted(surface.GetStateFlagB()) {}
+          isProtected(surface.IsProtected()) {}
 
     bool isDecoded;        ///< by the decode engine
     bool isReady;          ///< a program of the application's made it, and it wants to be shown as it is
     bool isInternetVideo;  ///< it came from the network
-    bool isRestricted;     ///< only basic features may work on it
+    bool isProtected;      ///< only basic features may work on it
 
 private:
     static bool Has(VideoSurface& surface, size_t blob, size_t byte) {

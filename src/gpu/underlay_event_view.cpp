@@ -1,6 +1,6 @@
 #include "gpu/underlay_event_view.h"
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "gpu/surface_layout_notifier.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
@@ -14,7 +14,7 @@ namespace {
 constexpr NoticeKind kKinds[] = {NoticeKind::UnderlayChange, NoticeKind::UnderlayState};
 
 /// The registry, unless the settings keep underlay notices away from it.
-ObjectRegistry* RegistryFor(const MmdDeviceBase& device) {
+ObjectRegistry* RegistryFor(const GpuDevice& device) {
     const Settings& settings = device.Adapter().GetSettings();
     const bool enabled =
         settings.IsOn(Setting::EnableEventDispatcher) && settings.IsOn(Setting::EnableUnderlayEvents);
@@ -23,26 +23,26 @@ ObjectRegistry* RegistryFor(const MmdDeviceBase& device) {
 
 }  // namespace
 
-void RegisterForUnderlay(TrackedObject& owner, MmdDeviceBase& device) {
+void RegisterForUnderlay(TrackedObject& owner, GpuDevice& device) {
     if (ObjectRegistry* const registry = RegistryFor(device)) {
         for (const NoticeKind kind : kKinds) registry->Register(&owner, &device, kind);
     }
 }
 
-void UnregisterForUnderlay(TrackedObject& owner, MmdDeviceBase& device) {
+void UnregisterForUnderlay(TrackedObject& owner, GpuDevice& device) {
     if (ObjectRegistry* const registry = RegistryFor(device)) {
         for (const NoticeKind kind : kKinds) registry->Unregister(&owner, &device, kind);
     }
 }
 
-bool UnderlayEventView::Register(MmdDeviceBase& device) {
+bool UnderlayEventView::Register(GpuDevice& device) {
     RegisterForUnderlay(*this, device);
     const bool possible = device.Adapter().Manager().IsUnderlayPossible(device).value_or(false);
     state_ = possible ? State::Allowed : State::NotAllowed;
     return possible;
 }
 
-void UnderlayEventView::Unregister(MmdDeviceBase& device) { UnregisterForUnderlay(*this, device); }
+void UnderlayEventView::Unregister(GpuDevice& device) { UnregisterForUnderlay(*this, device); }
 
 void UnderlayEventView::OnRegistryNotification(RegistryNotice& notice) {
     if (!notice.device) return;

@@ -10,8 +10,8 @@ namespace mmd {
 class VideoSurface;
 
 /// Let the owner hear of changes to the device's underlay, and end that. Settings may keep such notices away.
-void RegisterForUnderlay(TrackedObject& owner, MmdDeviceBase& device);
-void UnregisterForUnderlay(TrackedObject& owner, MmdDeviceBase& device);
+void RegisterForUnderlay(TrackedObject& owner, GpuDevice& device);
+void UnregisterForUnderlay(TrackedObject& owner, GpuDevice& device);
 
 /// Follows whether one surface's pictures may be shown on a display underlay.
 class UnderlayEventView : public TrackedObject {
@@ -20,8 +20,8 @@ public:
 
     /// Starts with the capability engine's answer, and returns it; notices for the device change the state
     /// later.
-    bool Register(MmdDeviceBase& device);
-    void Unregister(MmdDeviceBase& device);
+    bool Register(GpuDevice& device);
+    void Unregister(GpuDevice& device);
     void OnRegistryNotification(RegistryNotice& notice) override;
 
     State GetState() const { return state_; }

@@ -65,7 +65,7 @@ const HwSurface* ShownPlane(const VideoSurface& surface) {
 
 }  // namespace
 
-UnderlayPlane::UnderlayPlane(MmdDeviceBase& device)
+UnderlayPlane::UnderlayPlane(GpuDevice& device)
     : UnderlayPlane(device, PlaneRegisters::Of(device.Adapter().Info().GetFamilyId())) {}
 
 // The ring.

@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 struct PlaneRegisters;
 
 /// How a plane shows its surfaces. Modes without a name are the host's business.
@@ -44,9 +44,9 @@ class UnderlayPlane {
 public:
     static constexpr size_t kMostSurfaces = 4;
 
-    explicit UnderlayPlane(MmdDeviceBase& device);
+    explicit UnderlayPlane(GpuDevice& device);
     /// With other registers than those of the device's GPU.
-    UnderlayPlane(MmdDeviceBase& device, const PlaneRegisters& registers)
+    UnderlayPlane(GpuDevice& device, const PlaneRegisters& registers)
         : device_(device), registers_(registers) {}
 
     /// Makes the surfaces. Again with the same format and mode, it changes nothing.
@@ -105,7 +105,7 @@ private:
     void UnlockUpdates() const;
     uint32_t ControlWord(const HwSurface& plane) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const PlaneRegisters& registers_;
     std::array<OwnedSurface, kMostSurfaces> surfaces_;
     std::array<OwnedSurface, kMostSurfaces> seconds_;

@@ -22,7 +22,7 @@ SurfaceRect WholeOf(const VideoSurface& surface) {
 }
 
 Status CopyWhole(VideoSurface& destination, VideoSurface& source) {
-    MmdDeviceBase& device = source.Device();
+    GpuDevice& device = source.Device();
     const SequenceWatch watch(device);
     return watch.Judge(
         device.GetBlitModule().Blit(destination, source, WholeOf(destination), WholeOf(source)));
@@ -50,7 +50,7 @@ std::span<std::byte> SurfaceBlobSet::Blob(size_t index) {
     return std::span(data_[index]).first(kSizes[index]);
 }
 
-VideoSurface::VideoSurface(MmdDeviceBase& device, uint32_t width, uint32_t height, SurfaceFormat format)
+VideoSurface::VideoSurface(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format)
     : device_(device),
       width_(width),
       height_(height),
@@ -217,7 +217,7 @@ void ReleaseSurface(VideoSurface* surface) {
     surface->Device().GetResourceModule().DestroySurface(*surface);
 }
 
-Status CreateSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+Status CreateSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request) {
     surface.reset();
     VideoSurface* created = nullptr;

@@ -17,7 +17,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 class UnderlayEventView;
 class VideoSurface;
 
@@ -44,7 +44,7 @@ struct SurfaceRequest {
         kDefaultSwizzle = 0x100,
         kFixedHeap = 0x1000,  ///< as `kUseHeapType`, and no setting moves the surface to another heap
         kPhysicalAccess = 0x2000,
-        kStateFlagB = 0x4000,
+        kProtected = 0x4000,
     };
 
     HeapType heapType = HeapType::GpuOnly;
@@ -154,10 +154,10 @@ public:
         kDoNotFlush = 0x20,  ///< keeps the graphics commands back that wait for their submission
     };
 
-    VideoSurface(MmdDeviceBase& device, uint32_t width, uint32_t height, SurfaceFormat format);
+    VideoSurface(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format);
     ~VideoSurface() override;
 
-    MmdDeviceBase& Device() const { return device_; }
+    GpuDevice& Device() const { return device_; }
     uint32_t GetWidth() const { return width_; }
     uint32_t GetHeight() const { return height_; }
     SurfaceFormat GetFormat() const { return format_; }
@@ -244,10 +244,10 @@ public:
     void ApplyUnderlayState(bool force);
 
     /// Set until the surface is first used as a decode target.
-    bool GetStateFlagA() const { return stateFlagA_; }
+    bool IsNewTarget() const { return stateFlagA_; }
     void SetStateFlagA(bool flag) { stateFlagA_ = flag; }
     /// A mark of the host's, or what the surface was requested with. What is made of its picture gets it too.
-    bool GetStateFlagB() const { return stateFlagB_; }
+    bool IsProtected() const { return stateFlagB_; }
     bool IsVideoFormatSurface() const { return videoFormat_; }
     SurfaceBlobSet& Blobs() { return blobs_; }
     /// Packed pixels share that of the left one.
@@ -272,7 +272,7 @@ protected:
     void SetPlaneCpuAddresses(std::byte* base);
     void ClearPlaneCpuAddresses() { SetPlaneCpuAddresses(nullptr); }
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     uint32_t width_;
     uint32_t height_;
     SurfaceFormat format_;
@@ -316,11 +316,11 @@ private:
 };
 
 /// Asks the device's allocator for a surface; a failure leaves `surface` empty.
-Status CreateSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+Status CreateSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                      SurfaceFormat format, const SurfaceRequest& request = {});
 
 /// Surfaces from four pictures that follow each other in `data`, each a bitmap file of 24 or 32 bits.
-Status LoadBitmapSurfaces(MmdDeviceBase& device, std::span<OwnedSurface, 4> surfaces,
+Status LoadBitmapSurfaces(GpuDevice& device, std::span<OwnedSurface, 4> surfaces,
                           std::span<const std::byte> data);
 
 }  // namespace mmd

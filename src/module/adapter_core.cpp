@@ -2,10 +2,10 @@
 
 #include <new>
 
-#include "capability/cap_manager.h"
+#include "capability/control_panel.h"
 #include "capability/features/listed_feature_table.h"
+#include "capability/quality_manager.h"
 #include "capability/system_info.h"
-#include "capability/vq_feature_table.h"
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/caps_queries.h"
 #include "gpu/chip_quirks.h"
@@ -134,24 +134,24 @@ void AdapterCore::CreateBackgroundServices() try {
     TracePoint(TraceCategory::Arguments);
 }
 
-std::unique_ptr<VqFeatureTable> AdapterCore::CreateFeatureTable() {
+std::unique_ptr<ControlPanel> AdapterCore::CreateFeatureTable() {
     return CreateListedFeatureTable(settings_);
 }
 
 std::unique_ptr<SystemInfo> AdapterCore::CreateSystemInfo() { return std::make_unique<SystemInfo>(*this); }
 
-std::unique_ptr<CapManager> AdapterCore::CreateCapManager() { return std::make_unique<CapManager>(); }
+std::unique_ptr<QualityManager> AdapterCore::CreateCapManager() { return std::make_unique<QualityManager>(); }
 
 ActivitySource& AdapterCore::Activity() const { return *powerQueue_; }
 
-void AdapterCore::OnDeviceCreated(MmdDeviceBase& device) {
+void AdapterCore::OnDeviceCreated(GpuDevice& device) {
     manager_->OnDeviceCreated(device);
     dispatcher_->Register(device);
     if (powerServices_) powerServices_->Broadcast(&device);
     manager_->RefreshModel(device);
 }
 
-void AdapterCore::OnDeviceDestroyed(MmdDeviceBase& device) {
+void AdapterCore::OnDeviceDestroyed(GpuDevice& device) {
     // Events lead to requests, these to changes of power, and each change to a last request.
     dispatcher_->Unregister(device);
     dispatcher_->PurgeEventsOf(device);

@@ -14,19 +14,19 @@ namespace mmd {
 
 class ActivitySource;
 class AdapterInfo;
-class CapManager;
+class QualityManager;
 class ChipQuirks;
 class ComputerState;
 class DecodeCaps;
 class DecodePowerQueue;
 class EventDispatcher;
 class GpuJobFence;
-class MmdDeviceBase;
+class GpuDevice;
 class PowerServices;
 class SystemInfo;
 class ThreadPool;
 class TweakParameters;
-class VqFeatureTable;
+class ControlPanel;
 enum class FrontEnd : uint8_t;
 enum class GpuVariant : uint8_t;
 struct AdapterHwRecord;
@@ -61,28 +61,28 @@ public:
     DecodeCaps& GetDecodeCaps() const { return *decodeCaps_; }
     ComputerState& Computer() const { return *computer_; }
     EventDispatcher& Dispatcher() const { return *dispatcher_; }
-    VqFeatureTable& FeatureTable() const { return *featureTable_; }
+    ControlPanel& FeatureTable() const { return *featureTable_; }
     SystemInfo& GetSystemInfo() const { return *systemInfo_; }
     DecodePowerQueue& PowerQueue() const { return *powerQueue_; }
     ActivitySource& Activity() const;
     TweakParameters& Tweaks() const { return *tweaks_; }
     GpuJobFence& Fences() const { return *fences_; }
-    CapManager& Manager() const { return *manager_; }
+    QualityManager& Manager() const { return *manager_; }
     /// Null when the settings switch background work off.
     ThreadPool* Pool() const { return pool_.get(); }
 
     /// Tells the adapter's services about a device, and that it goes.
-    void OnDeviceCreated(MmdDeviceBase& device);
-    void OnDeviceDestroyed(MmdDeviceBase& device);
+    void OnDeviceCreated(GpuDevice& device);
+    void OnDeviceDestroyed(GpuDevice& device);
 
     /// Engine and memory clock of a level, as the host handed them over. Level 1 is for battery.
     std::pair<uint32_t, uint32_t> CachedClocks(size_t level) const { return cachedClocks_[level]; }
 
 protected:
     // What a test may put its own in place of.
-    virtual std::unique_ptr<VqFeatureTable> CreateFeatureTable();
+    virtual std::unique_ptr<ControlPanel> CreateFeatureTable();
     virtual std::unique_ptr<SystemInfo> CreateSystemInfo();
-    virtual std::unique_ptr<CapManager> CreateCapManager();
+    virtual std::unique_ptr<QualityManager> CreateCapManager();
 
 private:
     Status CreateServices(const AdapterHwRecord& record);
@@ -100,7 +100,7 @@ private:
     std::unique_ptr<GpuJobFence> fences_;
     std::unique_ptr<PowerServices> powerServices_;
     std::unique_ptr<ThreadPool> pool_;
-    std::unique_ptr<VqFeatureTable> featureTable_;
+    std::unique_ptr<ControlPanel> featureTable_;
     std::unique_ptr<SystemInfo> systemInfo_;
     std::unique_ptr<TweakParameters> tweaks_;
     std::unique_ptr<ChipQuirks> quirks_;
@@ -108,7 +108,7 @@ private:
     std::unique_ptr<ComputerState> computer_;
     std::unique_ptr<DecodePowerQueue> powerQueue_;
     std::unique_ptr<EventDispatcher> dispatcher_;
-    std::unique_ptr<CapManager> manager_;
+    std::unique_ptr<QualityManager> manager_;
 };
 
 }  // namespace mmd

@@ -14,7 +14,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 enum class EngineKind : uint32_t;
 
 /// Which kind of host has opened the adapter.
@@ -84,7 +84,7 @@ public:
     // Engines.
     uint32_t GetHostEngine(EngineKind kind) const { return record_.hostEngines[static_cast<size_t>(kind)]; }
     /// Whether the host has an engine for a kind.
-    bool GetIndexedFlag(size_t kind) const { return kind < kEngineKindCount && record_.enginePresent[kind]; }
+    bool HasEngine(size_t kind) const { return kind < kEngineKindCount && record_.enginePresent[kind]; }
 
     // Display pipes. There are at most four; a question about another gets a pipe without anything.
     DisplayPipe GetEngineRecord(size_t pipe) const;
@@ -103,44 +103,44 @@ public:
     static bool IsWow64Process();
 
     // Use of the adapter.
-    uint32_t GetOverlaysInUse(MmdDeviceBase& device) const;
-    uint32_t GetActiveDecodeContexts(MmdDeviceBase& device) const;
+    uint32_t GetOverlaysInUse(GpuDevice& device) const;
+    uint32_t GetActiveDecodeContexts(GpuDevice& device) const;
     /// Whether the pictures of the device may go to an underlay plane.
-    bool IsUnderlaySupported(const MmdDeviceBase& device) const;
+    bool IsUnderlaySupported(const GpuDevice& device) const;
     /// Whether a second GPU can take over from this one.
-    bool HasSwitchableGraphics(MmdDeviceBase& device) const;
-    bool IsPowerManaged(MmdDeviceBase& device) const;
+    bool HasSwitchableGraphics(GpuDevice& device) const;
+    bool IsPowerManaged(GpuDevice& device) const;
 
     // Clocks.
     /// The clocks of this moment: the host's own table where the device uses it, else the driver's answer.
-    std::optional<EngineClocks> GetClocks(MmdDeviceBase& device) const;
-    std::optional<uint32_t> GetEngineClock(MmdDeviceBase& device) const;
+    std::optional<EngineClocks> GetClocks(GpuDevice& device) const;
+    std::optional<uint32_t> GetEngineClock(GpuDevice& device) const;
     /// Those of the host's table, on battery or on mains.
-    EngineClocks GetCachedClocks(const MmdDeviceBase& device) const;
+    EngineClocks GetCachedClocks(const GpuDevice& device) const;
     /// Two older forms of the question. In the second, the driver may leave one clock out.
-    std::optional<EngineClocks> QueryClockPair(MmdDeviceBase& device) const;
+    std::optional<EngineClocks> QueryClockPair(GpuDevice& device) const;
     struct ReportedClocks {
         std::optional<uint32_t> engine;
         std::optional<uint32_t> memory;
     };
-    std::optional<ReportedClocks> QueryReportedClocks(MmdDeviceBase& device) const;
-    std::optional<LevelClocks> GetLevelClocks(MmdDeviceBase& device, uint32_t level) const;
+    std::optional<ReportedClocks> QueryReportedClocks(GpuDevice& device) const;
+    std::optional<LevelClocks> GetLevelClocks(GpuDevice& device, uint32_t level) const;
     /// The clocks of the highest level, no higher than the engine and memory run at present.
-    std::optional<LevelClocks> GetClockLimits(MmdDeviceBase& device) const;
+    std::optional<LevelClocks> GetClockLimits(GpuDevice& device) const;
 
     // Firmware and memory, as the last successful refresh found them.
-    bool QueryMemoryInfo(MmdDeviceBase& device);
+    bool QueryMemoryInfo(GpuDevice& device);
     FirmwareInfo GetFirmwareInfo() const;
     /// 0 for an unknown type.
     uint32_t GetMemoryTypeCode() const;
 
     // Displays.
     /// Asks the driver for all displays. False when the last of them can't be told.
-    bool RefreshDisplayTargets(MmdDeviceBase& device);
+    bool RefreshDisplayTargets(GpuDevice& device);
     /// The same; a failure is traced.
-    void CheckedQuery122(MmdDeviceBase& device);
-    bool RefreshDisplayScaling(MmdDeviceBase& device);
-    bool RefreshDisplayPowerFlag(MmdDeviceBase& device);
+    void RefreshDisplays(GpuDevice& device);
+    bool RefreshDisplayScaling(GpuDevice& device);
+    bool RefreshDisplayPowerFlag(GpuDevice& device);
     bool GetDisplayPowerFlag() const;
     std::optional<DisplayTarget> GetDisplayTarget(size_t index) const;
     /// Where the event dispatcher's records have the target.
@@ -150,11 +150,11 @@ public:
 
     // What the host's last event told of the displays; without one, the sizes are those of the targets.
     /// The pixels of all displays, as if each were drawn 60 times a second.
-    uint32_t GetSixtyHzNormalizedPixelCount(const MmdDeviceBase& device) const;
-    uint32_t GetDesktopArea(const MmdDeviceBase& device) const;
+    uint32_t GetSixtyHzNormalizedPixelCount(const GpuDevice& device) const;
+    uint32_t GetDesktopArea(const GpuDevice& device) const;
     /// Whether some displays form one desktop.
-    bool GetDesktopSpanFlag(const MmdDeviceBase& device) const;
-    uint32_t GetTargetRefreshRate(const MmdDeviceBase& device, size_t index) const;
+    bool GetDesktopSpanFlag(const GpuDevice& device) const;
+    uint32_t GetTargetRefreshRate(const GpuDevice& device, size_t index) const;
 
     /// Bits per pixel of a Direct3D 9 format or four-character code; 0 for others.
     static uint32_t FormatBitsPerPixel(uint32_t format);
@@ -163,13 +163,13 @@ public:
     static bool RunsUnderHypervisor();
     /// Asks the driver; without a device, through the display library of the system. False: nobody answered,
     /// and `clocks` are the nominal ones that the host gave, in MHz.
-    bool QueryClocksDirect(MmdDeviceBase* device, EngineClocks& clocks) const;
+    bool QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) const;
     uint32_t GetDisplayCheckWord() const;
     /// 1 or 2; 0 before the driver reported one.
     uint32_t GetDisplayScalingMode() const;
     /// Lets GetDesktopSize answer with the modes that the system has set, not with the driver's targets.
     void ReadSystemModes(bool on);
-    std::optional<std::array<uint32_t, 3>> QueryDisplayValues(MmdDeviceBase& device) const;
+    std::optional<std::array<uint32_t, 3>> QueryDisplayValues(GpuDevice& device) const;
 
 private:
     struct Reported {

@@ -147,32 +147,32 @@ uint32_t AdapterInfo::GetSystemGeneration() {
     return 5;
 }
 
-uint32_t AdapterInfo::GetOverlaysInUse(MmdDeviceBase& device) const {
+uint32_t AdapterInfo::GetOverlaysInUse(GpuDevice& device) const {
     const auto use = QueryUse(device);
     return use ? use->At<uint32_t>(12) : 0;
 }
 
-uint32_t AdapterInfo::GetActiveDecodeContexts(MmdDeviceBase& device) const {
+uint32_t AdapterInfo::GetActiveDecodeContexts(GpuDevice& device) const {
     const auto use = QueryUse(device);
     return use ? use->At<uint32_t>(16) : 0;
 }
 
-bool AdapterInfo::IsUnderlaySupported(const MmdDeviceBase& device) const {
+bool AdapterInfo::IsUnderlaySupported(const GpuDevice& device) const {
     return device.Adapter().GetSettings().IsOn(Setting::UnderlayHWSupport) && device.HasOverlayHelper() &&
            record_.underlaySupported;
 }
 
-bool AdapterInfo::HasSwitchableGraphics(MmdDeviceBase& device) const {
+bool AdapterInfo::HasSwitchableGraphics(GpuDevice& device) const {
     const auto answer = Ask(device, 0x03003D03, EscapeBlock<68>{68, 64}, EscapeBlock<68>{68, 64});
     return answer && answer->At<uint32_t>(8) == 1;
 }
 
-bool AdapterInfo::IsPowerManaged(MmdDeviceBase& device) const {
+bool AdapterInfo::IsPowerManaged(GpuDevice& device) const {
     const auto answer = Ask<36>(device, DriverRequest<20>(0x0022000F));
     return answer && answer->At<uint32_t>(8) != 0;
 }
 
-EngineClocks AdapterInfo::GetCachedClocks(const MmdDeviceBase& device) const {
+EngineClocks AdapterInfo::GetCachedClocks(const GpuDevice& device) const {
     constexpr size_t kOnMains = 0;
     constexpr size_t kOnBattery = 1;
     const AdapterCore& adapter = device.Adapter();
@@ -183,8 +183,8 @@ EngineClocks AdapterInfo::GetCachedClocks(const MmdDeviceBase& device) const {
     return {engine * units, memory * units};
 }
 
-std::optional<EngineClocks> AdapterInfo::GetClocks(MmdDeviceBase& device) const {
-    if (!device.UseVcopForClocks()) return QueryClocks(device);
+std::optional<EngineClocks> AdapterInfo::GetClocks(GpuDevice& device) const {
+    if (!device.UsesClockTable()) return QueryClocks(device);
     const EngineClocks clocks = GetCachedClocks(device);
     PrintEngineClock(clocks);
     DebugPrint("GetCachedClocks provided valu pMemClk: %ldMHz\n",
@@ -192,14 +192,14 @@ std::optional<EngineClocks> AdapterInfo::GetClocks(MmdDeviceBase& device) const 
     return clocks;
 }
 
-std::optional<uint32_t> AdapterInfo::GetEngineClock(MmdDeviceBase& device) const {
-    const bool isCached = device.UseVcopForClocks();
+std::optional<uint32_t> AdapterInfo::GetEngineClock(GpuDevice& device) const {
+    const bool isCached = device.UsesClockTable();
     const auto clocks = isCached ? GetCachedClocks(device) : QueryClocks(device);
     if (isCached) PrintEngineClock(*clocks);
     return clocks ? std::optional(clocks->engine) : std::nullopt;
 }
 
-bool AdapterInfo::QueryClocksDirect(MmdDeviceBase* device, EngineClocks& clocks) const {
+bool AdapterInfo::QueryClocksDirect(GpuDevice* device, EngineClocks& clocks) const {
     std::optional<EngineClocks> reported;
     if (!device) {
         reported = AskDisplayLibrary();
@@ -211,13 +211,13 @@ bool AdapterInfo::QueryClocksDirect(MmdDeviceBase* device, EngineClocks& clocks)
     return reported.has_value();
 }
 
-std::optional<EngineClocks> AdapterInfo::QueryClockPair(MmdDeviceBase& device) const {
+std::optional<EngineClocks> AdapterInfo::QueryClockPair(GpuDevice& device) const {
     const auto answer = Ask<40>(device, DriverRequest<20>(0x00C0003F));
     if (!answer) return {};
     return EngineClocks{answer->At<uint32_t>(8), answer->At<uint32_t>(12)};
 }
 
-std::optional<AdapterInfo::ReportedClocks> AdapterInfo::QueryReportedClocks(MmdDeviceBase& device) const {
+std::optional<AdapterInfo::ReportedClocks> AdapterInfo::QueryReportedClocks(GpuDevice& device) const {
     const auto answer = Ask<36>(device, DriverRequest<20>(0x0040013F));
     if (!answer) return {};
     const auto valid = answer->At<uint32_t>(8);
@@ -227,7 +227,7 @@ std::optional<AdapterInfo::ReportedClocks> AdapterInfo::QueryReportedClocks(MmdD
     return clocks;
 }
 
-std::optional<LevelClocks> AdapterInfo::GetLevelClocks(MmdDeviceBase& device, uint32_t level) const {
+std::optional<LevelClocks> AdapterInfo::GetLevelClocks(GpuDevice& device, uint32_t level) const {
     const auto answer = Ask<36>(device, DriverRequest<36>(0x00C00028, {level}));
     if (!answer) return {};
     return LevelClocks{.engine = answer->At<uint32_t>(12),
@@ -238,7 +238,7 @@ std::optional<LevelClocks> AdapterInfo::GetLevelClocks(MmdDeviceBase& device, ui
                        .lowestMemory = answer->At<uint32_t>(16)};
 }
 
-std::optional<LevelClocks> AdapterInfo::GetClockLimits(MmdDeviceBase& device) const {
+std::optional<LevelClocks> AdapterInfo::GetClockLimits(GpuDevice& device) const {
     constexpr uint32_t kHighestLevel = 0x18004;
     auto limits = GetLevelClocks(device, kHighestLevel);
     if (!limits || !QueryPowerEscapeSupport(device)) return limits;
@@ -248,7 +248,7 @@ std::optional<LevelClocks> AdapterInfo::GetClockLimits(MmdDeviceBase& device) co
         limits->engine = std::min(limits->engine, present->engine);
         limits->memory = std::min(limits->memory, present->memory);
     };
-    if (device.UseVcopForClocks()) {
+    if (device.UsesClockTable()) {
         limitTo(GetClocks(device));
     } else {
         limitTo(GetLevelClocks(device, kHighestLevel));
@@ -256,7 +256,7 @@ std::optional<LevelClocks> AdapterInfo::GetClockLimits(MmdDeviceBase& device) co
     return limits;
 }
 
-bool AdapterInfo::QueryMemoryInfo(MmdDeviceBase& device) {
+bool AdapterInfo::QueryMemoryInfo(GpuDevice& device) {
     const auto answer = Ask<196>(device, DriverRequest<20>(0x00400132));
     if (!answer) return false;
     FirmwareInfo firmware{TextAt<24>(*answer, 16), TextAt<24>(*answer, 104), TextAt<64>(*answer, 40)};
@@ -281,7 +281,7 @@ uint32_t AdapterInfo::GetMemoryTypeCode() const {
     return reported_.memoryType;
 }
 
-bool AdapterInfo::RefreshDisplayTargets(MmdDeviceBase& device) {
+bool AdapterInfo::RefreshDisplayTargets(GpuDevice& device) {
     std::array<DisplayTarget, kDisplayTargetCount> targets;
     {
         const std::scoped_lock lock(lock_);
@@ -318,11 +318,11 @@ bool AdapterInfo::RefreshDisplayTargets(MmdDeviceBase& device) {
     return known;
 }
 
-void AdapterInfo::CheckedQuery122(MmdDeviceBase& device) {
+void AdapterInfo::RefreshDisplays(GpuDevice& device) {
     if (!RefreshDisplayTargets(device)) TracePoint(TraceCategory::AdapterQueries);
 }
 
-bool AdapterInfo::RefreshDisplayScaling(MmdDeviceBase& device) {
+bool AdapterInfo::RefreshDisplayScaling(GpuDevice& device) {
     const auto answer = Ask<92>(device, DriverRequest<20>(0x00400105));
     if (!answer) return false;
     const auto modes = answer->At<uint32_t>(52);
@@ -336,7 +336,7 @@ bool AdapterInfo::RefreshDisplayScaling(MmdDeviceBase& device) {
     return true;
 }
 
-bool AdapterInfo::RefreshDisplayPowerFlag(MmdDeviceBase& device) {
+bool AdapterInfo::RefreshDisplayPowerFlag(GpuDevice& device) {
     const auto answer = QueryPowerCapability(device, PowerCapability::Displays);
     if (!answer) return false;
     const std::scoped_lock lock(lock_);
@@ -406,7 +406,7 @@ uint32_t AdapterInfo::GetTargetArea() const {
     return area;
 }
 
-uint32_t AdapterInfo::GetSixtyHzNormalizedPixelCount(const MmdDeviceBase& device) const {
+uint32_t AdapterInfo::GetSixtyHzNormalizedPixelCount(const GpuDevice& device) const {
     uint64_t pixels = 0;
     for (const auto& display : device.Adapter().Computer().Displays()) {
         if (display.refreshRate == 0) break;
@@ -415,7 +415,7 @@ uint32_t AdapterInfo::GetSixtyHzNormalizedPixelCount(const MmdDeviceBase& device
     return pixels != 0 ? static_cast<uint32_t>(pixels) : GetTargetArea();
 }
 
-uint32_t AdapterInfo::GetDesktopArea(const MmdDeviceBase& device) const {
+uint32_t AdapterInfo::GetDesktopArea(const GpuDevice& device) const {
     uint32_t area = 0;
     for (const auto& display : device.Adapter().Computer().Displays()) {
         if (display.refreshRate == 0) break;
@@ -424,19 +424,19 @@ uint32_t AdapterInfo::GetDesktopArea(const MmdDeviceBase& device) const {
     return area != 0 ? area : GetTargetArea();
 }
 
-bool AdapterInfo::GetDesktopSpanFlag(const MmdDeviceBase& device) const {
+bool AdapterInfo::GetDesktopSpanFlag(const GpuDevice& device) const {
     constexpr uint32_t kSpanned = 1 << 2;
     const auto displays = device.Adapter().Computer().Displays();
     return std::ranges::any_of(displays, [](const auto& display) { return display.flags & kSpanned; });
 }
 
-uint32_t AdapterInfo::GetTargetRefreshRate(const MmdDeviceBase& device, size_t index) const {
+uint32_t AdapterInfo::GetTargetRefreshRate(const GpuDevice& device, size_t index) const {
     const auto displays = device.Adapter().Computer().Displays();
     const uint32_t entry = GetDisplayTargetIndex(index);
     return entry < displays.size() ? displays[entry].refreshRate : 0;
 }
 
-std::optional<std::array<uint32_t, 3>> AdapterInfo::QueryDisplayValues(MmdDeviceBase& device) const {
+std::optional<std::array<uint32_t, 3>> AdapterInfo::QueryDisplayValues(GpuDevice& device) const {
     const EscapeBlock<64> request{uint32_t{device.QueryHostState2Bit6()}};
     const auto answer = Ask(device, 0x08000103, request, EscapeBlock<140>{});
     if (!answer) return {};

@@ -4,7 +4,7 @@
 
 #include "decode/decode_caps.h"
 #include "decode/decode_config.h"
-#include "encode/first/settings/encode_config.h"
+#include "encode/first/settings/config.h"
 #include "gpu/binding_table.h"
 #include "gpu/blit_module.h"
 #include "gpu/gpu_entry_table.h"
@@ -30,10 +30,9 @@ constexpr NoticeKind kOwnNotices[] = {
 
 }  // namespace
 
-MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice)
-    : MmdDeviceBase(adapter, hostDevice, {}) {}
+GpuDevice::GpuDevice(AdapterCore& adapter, HostHandle hostDevice) : GpuDevice(adapter, hostDevice, {}) {}
 
-MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice, HostModules modules)
+GpuDevice::GpuDevice(AdapterCore& adapter, HostHandle hostDevice, HostModules modules)
     : adapter_(adapter.Hold()),
       hostDevice_(hostDevice),
       serialNumber_(ProcessState::Get()->nextDeviceSerial++),
@@ -48,11 +47,11 @@ MmdDeviceBase::MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice, HostMo
     bltTestSettings_.profiling = settings.GetValue(Setting::BltProfiling);
 }
 
-MmdDeviceBase::~MmdDeviceBase() = default;
+GpuDevice::~GpuDevice() = default;
 
-void MmdDeviceBase::AdapterRelease::operator()(AdapterCore* adapter) const { adapter->LetGo(); }
+void GpuDevice::AdapterRelease::operator()(AdapterCore* adapter) const { adapter->LetGo(); }
 
-Status MmdDeviceBase::Initialize() {
+Status GpuDevice::Initialize() {
     for (size_t kind = 0; kind < writers_.size(); ++kind) {
         auto context = CreateJobContext(static_cast<EngineKind>(kind));
         if (!context) return Status::Failed;
@@ -77,7 +76,7 @@ Status MmdDeviceBase::Initialize() {
     return Status::Ok;
 }
 
-void MmdDeviceBase::Teardown() {
+void GpuDevice::Teardown() {
     UnregisterFromRegistry();
     perfMonitor_->Stop();
     parts_.EndAll();
@@ -88,14 +87,14 @@ void MmdDeviceBase::Teardown() {
     }
 }
 
-void MmdDeviceBase::SetDecodeConfig(const DecodeConfig& config) { *decodeConfig_ = config; }
+void GpuDevice::SetDecodeConfig(const DecodeConfig& config) { *decodeConfig_ = config; }
 
-bool MmdDeviceBase::UseVcopForClocks() {
+bool GpuDevice::UsesClockTable() {
     return adapter_->GetSettings().GetValue(Setting::EnableVCOPforclocks) == 1 &&
            adapter_->Info().Hardware().hasClockTable;
 }
 
-uint32_t MmdDeviceBase::QueryKernelWord(uint32_t number) {
+uint32_t GpuDevice::QueryKernelWord(uint32_t number) {
     constexpr uint32_t kKernelWord = 0x03000301;
     const EscapeBlock<8> request{8, number};
     EscapeBlock<8> answer{8};
@@ -104,12 +103,12 @@ uint32_t MmdDeviceBase::QueryKernelWord(uint32_t number) {
     return 0;
 }
 
-BindingTable& MmdDeviceBase::GetBindingTable() {
+BindingTable& GpuDevice::GetBindingTable() {
     if (!bindingTable_) bindingTable_ = std::make_unique<BindingTable>(*this);
     return *bindingTable_;
 }
 
-void MmdDeviceBase::RegisterInRegistry() {
+void GpuDevice::RegisterInRegistry() {
     const Settings& settings = adapter_->GetSettings();
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry || !settings.IsOn(Setting::EnableEventDispatcher)) return;
@@ -119,7 +118,7 @@ void MmdDeviceBase::RegisterInRegistry() {
     registry->Register(this, this, NoticeKind::Device);
 }
 
-void MmdDeviceBase::UnregisterFromRegistry() {
+void GpuDevice::UnregisterFromRegistry() {
     const Settings& settings = adapter_->GetSettings();
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry || !settings.IsOn(Setting::EnableEventDispatcher)) return;
@@ -129,14 +128,14 @@ void MmdDeviceBase::UnregisterFromRegistry() {
     registry->Unregister(this, this, NoticeKind::Device);
 }
 
-bool MmdDeviceBase::WaitEvent(NoticeKind kind, std::optional<platform::ms> limit) const {
+bool GpuDevice::WaitEvent(NoticeKind kind, std::optional<platform::ms> limit) const {
     const auto event = static_cast<size_t>(kind);
     if (event < events_.size()) return events_[event].Wait(limit);
     TracePoint(TraceCategory::Arguments);  // nobody announces such work
     return true;
 }
 
-void MmdDeviceBase::SetEventState(const RegistryNotice& notice) {
+void GpuDevice::SetEventState(const RegistryNotice& notice) {
     const auto event = static_cast<size_t>(notice.kind);
     if (event >= events_.size()) return;
     if (notice.flag) {
@@ -146,7 +145,7 @@ void MmdDeviceBase::SetEventState(const RegistryNotice& notice) {
     }
 }
 
-void MmdDeviceBase::OnRegistryNotification(RegistryNotice& notice) {
+void GpuDevice::OnRegistryNotification(RegistryNotice& notice) {
     switch (notice.kind) {
         case NoticeKind::Device: {
             platform::Mutex& lock = LockOf(notice.kind);
@@ -157,7 +156,7 @@ void MmdDeviceBase::OnRegistryNotification(RegistryNotice& notice) {
             decodeConfig_->tossPoints = notice.value;
             break;
         case NoticeKind::FirstEncoderValue:
-            Get<QorEncodeConfig>().tossPoints = notice.value;
+            Get<first::Config>().tossPoints = notice.value;
             break;
         case NoticeKind::DecodeTossPointsQuery:
         case NoticeKind::DecodeTossPointsQuery2:

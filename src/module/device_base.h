@@ -36,7 +36,7 @@ struct BltTestSettings {
 
 /// What the devices of both front ends share. Everything below the front ends reaches the host and the
 /// kernel-mode driver through it, and finds a command writer for each engine here.
-class MmdDeviceBase : public TrackedObject, public DriverEscapes {
+class GpuDevice : public TrackedObject, public DriverEscapes {
 public:
     /// How the device's host makes, copies and fills surfaces.
     struct HostModules {
@@ -46,9 +46,9 @@ public:
 
     /// `hostDevice` is the host's name for the device, the first argument of every callback. A device without
     /// modules has no surfaces.
-    explicit MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice = 0);
-    MmdDeviceBase(AdapterCore& adapter, HostHandle hostDevice, HostModules modules);
-    ~MmdDeviceBase() override;
+    explicit GpuDevice(AdapterCore& adapter, HostHandle hostDevice = 0);
+    GpuDevice(AdapterCore& adapter, HostHandle hostDevice, HostModules modules);
+    ~GpuDevice() override;
 
     AdapterCore& Adapter() const { return *adapter_; }
     HostHandle HostDevice() const { return hostDevice_; }
@@ -86,7 +86,7 @@ public:
     virtual bool QueryHostState3() { return false; }
     virtual bool QueryHostState2Bit6() { return false; }
     /// Whether clocks come from the table that the host handed over at the adapter's opening.
-    virtual bool UseVcopForClocks();
+    virtual bool UsesClockTable();
     virtual bool HasOverlayHelper() const { return false; }
     /// A register of the GPU, as the kernel-mode driver reads it; 0 when it refuses.
     virtual uint32_t QueryKernelWord(uint32_t number);

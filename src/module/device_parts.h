@@ -8,13 +8,13 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// The objects of which a device has one each, shared by several fields. Only those who use a part need to
 /// know its type. A part is made on first use, which may come on any thread.
 class DeviceParts {
 public:
-    explicit DeviceParts(MmdDeviceBase& device) : device_(device) {}
+    explicit DeviceParts(GpuDevice& device) : device_(device) {}
     DeviceParts(const DeviceParts&) = delete;
     DeviceParts& operator=(const DeviceParts&) = delete;
     ~DeviceParts() { EndAll(); }
@@ -45,13 +45,13 @@ private:
 
     template <typename Part>
     Part* Make() {
-        if constexpr (std::is_constructible_v<Part, MmdDeviceBase&>)
+        if constexpr (std::is_constructible_v<Part, GpuDevice&>)
             return new Part(device_);
         else
             return new Part;
     }
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     platform::Mutex lock_;
     std::vector<Entry> entries_;
 };

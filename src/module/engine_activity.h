@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// How busy the GPU was between two of its ticks, and its clocks in MHz.
 struct EngineActivity {
@@ -26,7 +26,7 @@ enum class ActivityQuery : uint32_t { Start = 0, Stop = 1, Read = 2 };
 /// Whoever asks the kernel-mode driver for it.
 class ActivitySource {
 public:
-    virtual Status QueryEngineState(MmdDeviceBase& device, ActivityQuery query,
+    virtual Status QueryEngineState(GpuDevice& device, ActivityQuery query,
                                     EngineActivity* activity = nullptr) = 0;
 
 protected:

@@ -12,7 +12,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 class VideoSurface;
 
 /// The engines that a device has a command writer for. Which of the host's engines serves a kind differs by
@@ -66,7 +66,7 @@ public:
     /// What an engine is told about the work that it gets; the first value is not used.
     using EngineValues = std::array<uint32_t, 15>;
 
-    GpuJobContext(MmdDeviceBase& device, EngineKind kind) : device_(device), kind_(kind) {}
+    GpuJobContext(GpuDevice& device, EngineKind kind) : device_(device), kind_(kind) {}
     GpuJobContext(const GpuJobContext&) = delete;
     GpuJobContext& operator=(const GpuJobContext&) = delete;
     virtual ~GpuJobContext() = default;
@@ -165,7 +165,7 @@ public:
 protected:
     uint32_t* NextDword() const { return buffer_ + Written(); }
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const EngineKind kind_;
     HostHandle context_ = 0;
     uint32_t useCount_ = 0;

@@ -24,7 +24,7 @@ ObjectRegistry::ObjectRegistry() { attachedRegistry.store(this, std::memory_orde
 
 ObjectRegistry::~ObjectRegistry() { attachedRegistry.store(nullptr, std::memory_order_release); }
 
-void ObjectRegistry::Register(TrackedObject* owner, MmdDeviceBase* device, NoticeKind kind) {
+void ObjectRegistry::Register(TrackedObject* owner, GpuDevice* device, NoticeKind kind) {
     if (!device) TracePoint(TraceCategory::Arguments);
     if (!owner) return;
     auto& [kindLock, registrations] = ListenersFor(kind);
@@ -40,7 +40,7 @@ void ObjectRegistry::Register(TrackedObject* owner, MmdDeviceBase* device, Notic
     }
 }
 
-void ObjectRegistry::Unregister(TrackedObject* owner, MmdDeviceBase* device, NoticeKind kind) {
+void ObjectRegistry::Unregister(TrackedObject* owner, GpuDevice* device, NoticeKind kind) {
     if (!device) TracePoint(TraceCategory::Arguments);
     auto& [kindLock, registrations] = ListenersFor(kind);
     const std::scoped_lock lock(kindLock);
@@ -51,7 +51,7 @@ void ObjectRegistry::Unregister(TrackedObject* owner, MmdDeviceBase* device, Not
 void ObjectRegistry::Publish(RegistryNotice& notice) {
     auto& [kindLock, registrations] = ListenersFor(notice.kind);
     std::unique_lock lock(kindLock);
-    MmdDeviceBase* const concerned = notice.device;
+    GpuDevice* const concerned = notice.device;
     if (notice.kind == NoticeKind::Device && concerned) {
         const auto found = std::ranges::find(registrations, concerned, &Registration::device);
         if (found == registrations.end()) return;

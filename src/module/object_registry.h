@@ -21,8 +21,8 @@ public:
     ObjectRegistry& operator=(const ObjectRegistry&) = delete;
 
     /// An owner may register for several devices, or for none in particular.
-    void Register(TrackedObject* owner, MmdDeviceBase* device, NoticeKind kind);
-    void Unregister(TrackedObject* owner, MmdDeviceBase* device, NoticeKind kind);
+    void Register(TrackedObject* owner, GpuDevice* device, NoticeKind kind);
+    void Unregister(TrackedObject* owner, GpuDevice* device, NoticeKind kind);
 
     /// With a device, reaches every owner that registered for it; without, every registration, each with its
     /// own device filled in.
@@ -33,7 +33,7 @@ public:
 private:
     struct Registration {
         TrackedObject* owner;
-        MmdDeviceBase* device;
+        GpuDevice* device;
 
         bool operator==(const Registration&) const = default;
     };

@@ -4,7 +4,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 struct PowerStateBlock;
 
 /// What a notice is about. Objects that do not know each other meet under these numbers.
@@ -32,7 +32,7 @@ inline constexpr uint32_t kNoticeKindCount = 33;
 struct RegistryNotice {
     NoticeKind kind{};
     /// The device that it concerns. Null on publishing: every device that is registered under the kind.
-    MmdDeviceBase* device = nullptr;
+    GpuDevice* device = nullptr;
     /// Announced work begins; it ends with a notice without the flag.
     bool flag = false;
     uint32_t value = 0;

@@ -72,14 +72,14 @@ EngineClocks ClocksOfSecondEncoder(const AdapterInfo& info, EngineClocks clocks,
 }
 
 /// Leaves the choice to the driver where nothing is known. Empty when there is nothing to ask for.
-Status ChooseClocks(MmdDeviceBase& device, Need need, ClockRules rules, std::optional<EngineClocks>& clocks) {
+Status ChooseClocks(GpuDevice& device, Need need, ClockRules rules, std::optional<EngineClocks>& clocks) {
     const AdapterInfo& info = device.Adapter().Info();
     const bool isDxx = rules == ClockRules::Dxx, isSecond = need == Need::SecondEncoder;
     const bool isKnown =
         isSecond ? !isDxx || info.GetFamilyId() == 130 || IsSlow(info) : need == Need::FirstEncoder;
     clocks = need == Need::Fixed ? EngineClocks{100'000, 100'000} : EngineClocks{};
     if (!isKnown) return Status::Ok;
-    if (isSecond && device.UseVcopForClocks()) {
+    if (isSecond && device.UsesClockTable()) {
         clocks = ClocksOfSecondEncoder(info, info.GetCachedClocks(device), rules);
         return Status::Ok;
     }
@@ -93,7 +93,7 @@ Status ChooseClocks(MmdDeviceBase& device, Need need, ClockRules rules, std::opt
 
 }  // namespace
 
-Status RequestContextClocks(MmdDeviceBase& device, EngineKind engine, ClockRules rules) {
+Status RequestContextClocks(GpuDevice& device, EngineKind engine, ClockRules rules) {
     const Need need = NeedOf(device.Adapter().Info(), engine, rules);
     if (need == Need::Nothing) return Status::Ok;
     std::optional<EngineClocks> clocks;

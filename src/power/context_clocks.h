@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 enum class EngineKind : uint32_t;
 
 /// The hosts' devices ask for other clocks for some encoders.
@@ -14,6 +14,6 @@ enum class ClockRules : uint8_t { Dx9, Dxx };
 
 /// Asks the driver for the clocks that an engine needs, once its context exists. Only devices of Direct3D 11
 /// insist on an answer to how high the clocks are.
-Status RequestContextClocks(MmdDeviceBase& device, EngineKind engine, ClockRules rules);
+Status RequestContextClocks(GpuDevice& device, EngineKind engine, ClockRules rules);
 
 }  // namespace mmd

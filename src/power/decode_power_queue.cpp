@@ -21,7 +21,7 @@ bool IsStepDown(DecodePowerLevel from, DecodePowerLevel to) {
 }
 
 /// How the driver numbers the engines in a message.
-uint32_t EngineCodeOf(EngineKind engine, const MmdDeviceBase& device) {
+uint32_t EngineCodeOf(EngineKind engine, const GpuDevice& device) {
     constexpr std::array<uint8_t, 8> kCodes{0, 3, 4, 8, 9, 10, 9, 8};
     const auto kind = static_cast<size_t>(engine);
     return kind < kCodes.size() ? kCodes[kind] : device.Adapter().Info().GetHostEngine(engine);
@@ -39,7 +39,7 @@ constexpr uint32_t kRequestModes = 2;
 /// A message to the driver's side of an engine, sent through the engine's job context.
 class EngineMessage {
 public:
-    EngineMessage(MmdDeviceBase& device, EngineKind engine, MessageKind kind, uint32_t mode = 0)
+    EngineMessage(GpuDevice& device, EngineKind engine, MessageKind kind, uint32_t mode = 0)
         : device_(device),
           engine_(engine),
           request_(0x00400160, {92, 0, 0, EngineCodeOf(engine, device), static_cast<uint32_t>(kind) + mode}) {
@@ -67,25 +67,24 @@ public:
     }
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const EngineKind engine_;
     DriverRequest<148> request_;
     EscapeBlock<68> answer_{64, 64};
 };
 
-EngineMessage ClockMessage(MmdDeviceBase& device, EngineKind engine, const ClockRequest& request,
-                           uint32_t mode) {
+EngineMessage ClockMessage(GpuDevice& device, EngineKind engine, const ClockRequest& request, uint32_t mode) {
     EngineMessage message(device, engine, MessageKind::FirstRequest, mode);
     message.Put(52, request);
     return message;
 }
 
-bool RequestsClocksOfEngines(const MmdDeviceBase& device) {
+bool RequestsClocksOfEngines(const GpuDevice& device) {
     return device.Adapter().GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement);
 }
 
 /// Newer GPUs find the clocks by themselves.
-bool NeedsClockRequests(const MmdDeviceBase& device) {
+bool NeedsClockRequests(const GpuDevice& device) {
     const AdapterInfo& info = device.Adapter().Info();
     const uint32_t family = info.GetFamilyId();
     const uint32_t revision = info.GetRevisionId();
@@ -95,7 +94,7 @@ bool NeedsClockRequests(const MmdDeviceBase& device) {
 
 }  // namespace
 
-void DecodePowerQueue::AttachDevice(MmdDeviceBase& device) {
+void DecodePowerQueue::AttachDevice(GpuDevice& device) {
     const std::scoped_lock lock(lock_);
     if (!timer_) timer_ = std::make_unique<DecodePowerTimer>(QueryPowerEscapeSupport(device));
 }
@@ -105,7 +104,7 @@ DecodePowerTimer* DecodePowerQueue::Timer() const {
     return timer_.get();
 }
 
-void DecodePowerQueue::Drain(MmdDeviceBase& device) {
+void DecodePowerQueue::Drain(GpuDevice& device) {
     if (DecodePowerTimer* const timer = Timer()) timer->Drain(device);
 }
 
@@ -118,7 +117,7 @@ DecodePowerLevel DecodePowerQueue::GetCurrentLevel() const {
     return timer ? timer->GetCurrentLevel() : DecodePowerLevel::High;
 }
 
-Status DecodePowerQueue::Post(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay) {
+Status DecodePowerQueue::Post(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay) {
     DecodePowerTimer* const timer = Timer();
     if (!timer) return Status::Ok;
     const DecodePowerLevel requested = timer->GetRequestedLevel();
@@ -132,12 +131,12 @@ Status DecodePowerQueue::Post(MmdDeviceBase& device, DecodePowerLevel level, std
     return timer->SetLevel(device, level, {});
 }
 
-Status DecodePowerQueue::RequestDecodeClocks(MmdDeviceBase& device, const ClockRequest& request,
-                                             uint32_t mode, EngineKind engine, EngineClocks* offered) {
+Status DecodePowerQueue::RequestDecodeClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
+                                             EngineKind engine, EngineClocks* offered) {
     if (!RequestsClocksOfEngines(device) || !NeedsClockRequests(device)) return Status::Ok;
     const bool isKnownMode = mode < kRequestModes;
     if (!isKnownMode) TracePoint(TraceCategory::Arguments);
-    if (!isKnownMode || device.UseVcopForClocks()) {
+    if (!isKnownMode || device.UsesClockTable()) {
         if (offered) *offered = device.Adapter().Info().GetCachedClocks(device);
         return isKnownMode ? Status::Ok : Status::NotSupported;
     }
@@ -150,13 +149,13 @@ Status DecodePowerQueue::RequestDecodeClocks(MmdDeviceBase& device, const ClockR
     return Status::Adjusted;
 }
 
-Status DecodePowerQueue::RequestSystemClocks(MmdDeviceBase& device, const ClockRequest& request,
-                                             uint32_t mode, EngineKind engine) {
+Status DecodePowerQueue::RequestSystemClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
+                                             EngineKind engine) {
     const Status status = RequestDecodeClocks(device, request, mode, engine);
     return status == Status::Adjusted ? Status::Failed : status;
 }
 
-Status DecodePowerQueue::SendEngineLevelRequest(MmdDeviceBase& device, const EngineLevelLimits& limits,
+Status DecodePowerQueue::SendEngineLevelRequest(GpuDevice& device, const EngineLevelLimits& limits,
                                                 uint32_t mode, EngineKind engine) {
     if (!RequestsClocksOfEngines(device)) return Status::Ok;
     if (mode >= kRequestModes) {
@@ -171,9 +170,9 @@ Status DecodePowerQueue::SendEngineLevelRequest(MmdDeviceBase& device, const Eng
     return !message.Send() || message.Result() == 0 ? Status::Ok : Status::Failed;
 }
 
-std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(MmdDeviceBase& device) {
+std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(GpuDevice& device) {
     if (!RequestsClocksOfEngines(device)) return SustainableClocks{};
-    if (device.UseVcopForClocks()) {
+    if (device.UsesClockTable()) {
         const EngineClocks clocks = device.Adapter().Info().GetCachedClocks(device);
         return SustainableClocks{.engine = clocks.engine / kUnitsPerMHz,
                                  .memory = clocks.memory / kUnitsPerMHz};
@@ -192,8 +191,7 @@ std::optional<SustainableClocks> DecodePowerQueue::QuerySustainableClocks(MmdDev
     return clocks;
 }
 
-Status DecodePowerQueue::QueryEngineState(MmdDeviceBase& device, ActivityQuery query,
-                                          EngineActivity* activity) {
+Status DecodePowerQueue::QueryEngineState(GpuDevice& device, ActivityQuery query, EngineActivity* activity) {
     constexpr std::array kKinds{MessageKind::StartActivity, MessageKind::StopActivity,
                                 MessageKind::ReadActivity};
     EngineMessage message(device, EngineKind::Graphics, kKinds[static_cast<size_t>(query)]);
@@ -213,7 +211,7 @@ Status DecodePowerQueue::QueryEngineState(MmdDeviceBase& device, ActivityQuery q
     return message.Result() == 0 ? Status::Ok : Status::Failed;
 }
 
-bool DecodePowerQueue::IsQueueModeSupported(MmdDeviceBase& device) {
+bool DecodePowerQueue::IsQueueModeSupported(GpuDevice& device) {
     const auto answer = QueryPowerCapability(device, PowerCapability::QueueMode);
     return answer && answer->front() == 1 && answer->back() == 1 &&
            !device.Adapter().GetSettings().IsOn(Setting::Cm_WimQMode);

@@ -14,7 +14,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 struct EngineClocks;
 
 /// Clocks that an engine is to get, in units of 10 kHz; 0 asks for none.
@@ -45,31 +45,31 @@ struct SustainableClocks {
 class DecodePowerQueue final : public ActivitySource {
 public:
     /// The driver is asked once, for the first device, how it wants to be told.
-    void AttachDevice(MmdDeviceBase& device);
+    void AttachDevice(GpuDevice& device);
     /// Afterwards nothing here uses the device. Its pending level is forgotten.
-    void Drain(MmdDeviceBase& device);
+    void Drain(GpuDevice& device);
 
     /// A higher level takes effect at once, a lower one after the delay, so that short pauses in decoding
     /// don't make the clocks bounce.
-    Status Post(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay);
+    Status Post(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay);
     void ClearPending();
     DecodePowerLevel GetCurrentLevel() const;
 
     /// Asks for an engine's clocks. `Adjusted` means that the driver offers others, which are in `offered`
     /// then; ask for them. The driver knows two modes of requests, 0 and 1.
-    Status RequestDecodeClocks(MmdDeviceBase& device, const ClockRequest& request, uint32_t mode,
+    Status RequestDecodeClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                EngineKind engine, EngineClocks* offered = nullptr);
-    Status RequestSystemClocks(MmdDeviceBase& device, const ClockRequest& request, uint32_t mode,
+    Status RequestSystemClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                EngineKind engine);
-    Status SendEngineLevelRequest(MmdDeviceBase& device, const EngineLevelLimits& limits, uint32_t mode,
+    Status SendEngineLevelRequest(GpuDevice& device, const EngineLevelLimits& limits, uint32_t mode,
                                   EngineKind engine);
 
     /// Empty when the driver can't tell.
-    std::optional<SustainableClocks> QuerySustainableClocks(MmdDeviceBase& device);
-    Status QueryEngineState(MmdDeviceBase& device, ActivityQuery query,
+    std::optional<SustainableClocks> QuerySustainableClocks(GpuDevice& device);
+    Status QueryEngineState(GpuDevice& device, ActivityQuery query,
                             EngineActivity* activity = nullptr) override;
     /// For hosts that submit through queues of the driver.
-    bool IsQueueModeSupported(MmdDeviceBase& device);
+    bool IsQueueModeSupported(GpuDevice& device);
 
     /// The clocks for encoders.
     VideoLoadTracker& Loads() { return loads_; }

@@ -4,7 +4,7 @@
 #include <new>
 #include <utility>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
@@ -15,7 +15,7 @@ namespace mmd {
 
 class DecodePowerTimer::PostedLevel : public PoolTask {
 public:
-    PostedLevel(DecodePowerTimer& timer, MmdDeviceBase& device, DecodePowerLevel level)
+    PostedLevel(DecodePowerTimer& timer, GpuDevice& device, DecodePowerLevel level)
         : PoolTask(&device), timer_(timer), device_(device), level_(level) {}
 
     /// Only the last level that was asked for counts.
@@ -26,11 +26,11 @@ public:
 
 private:
     DecodePowerTimer& timer_;
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const DecodePowerLevel level_;
 };
 
-Status DecodePowerTimer::SetLevel(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay) {
+Status DecodePowerTimer::SetLevel(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay) {
     std::unique_lock lock(lock_);
     if (delay.count() == 0) {
         NoteRequest(level);
@@ -45,14 +45,14 @@ Status DecodePowerTimer::SetLevel(MmdDeviceBase& device, DecodePowerLevel level,
     return Status::Ok;
 }
 
-void DecodePowerTimer::SetLater(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay) {
+void DecodePowerTimer::SetLater(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay) {
     pending_ = {&device, level, platform::Ticks() + delay.count() * platform::kTicksPerSecond};
     if (timer_.Start(delay)) return;
     TracePoint(TraceCategory::System);
     pending_.reset();
 }
 
-Status DecodePowerTimer::PostLevelAsync(MmdDeviceBase& device, DecodePowerLevel level) {
+Status DecodePowerTimer::PostLevelAsync(GpuDevice& device, DecodePowerLevel level) {
     if (!sendsLevels_) return Status::Ok;
     std::unique_ptr<PoolTask> task(new (std::nothrow) PostedLevel(*this, device, level));
     if (!task) {
@@ -73,7 +73,7 @@ void DecodePowerTimer::ClearPending() {
     pending_.reset();
 }
 
-void DecodePowerTimer::Drain(MmdDeviceBase& device) {
+void DecodePowerTimer::Drain(GpuDevice& device) {
     const std::scoped_lock notFiring(firing_);
     if (ThreadPool* const pool = device.Adapter().Pool()) pool->Flush(WorkerKind::Power, &device);
     const std::scoped_lock lock(lock_);
@@ -93,7 +93,7 @@ void DecodePowerTimer::OnTimer() {
     ChangeLevel(std::move(lock), *due.device, due.level);
 }
 
-Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, MmdDeviceBase& device,
+Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, GpuDevice& device,
                                      DecodePowerLevel level) {
     if (level == level_) return Status::Ok;
     if (sendsLevels_) {
@@ -110,7 +110,7 @@ Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, Mmd
     return Status::Ok;
 }
 
-bool DecodePowerTimer::SendChange(MmdDeviceBase& device, DecodePowerLevel level) const {
+bool DecodePowerTimer::SendChange(GpuDevice& device, DecodePowerLevel level) const {
     const auto send = [&](bool on, DecodePowerLevel which) {
         constexpr uint32_t kPowerLevel = 0x01001603;
         const EscapeBlock<8> request{on, static_cast<uint32_t>(which)};

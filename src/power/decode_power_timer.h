@@ -12,7 +12,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// Power levels of the decode engine, from the lowest to the highest.
 enum class DecodePowerLevel : uint32_t {
@@ -37,17 +37,17 @@ public:
 
     /// Only one level can wait for its time: the last one that was asked for. What the driver refuses is
     /// tried again a little later.
-    Status SetLevel(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay);
-    Status PostLevelAsync(MmdDeviceBase& device, DecodePowerLevel level);
+    Status SetLevel(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay);
+    Status PostLevelAsync(GpuDevice& device, DecodePowerLevel level);
     void ClearPending();
     /// Carries out what is posted and forgets the level that waits on behalf of this device. Afterwards
     /// nothing here uses the device.
-    void Drain(MmdDeviceBase& device);
+    void Drain(GpuDevice& device);
 
 private:
     class PostedLevel;
     struct Pending {
-        MmdDeviceBase* device = nullptr;
+        GpuDevice* device = nullptr;
         DecodePowerLevel level{};
         int64_t due = 0;  ///< as `platform::Ticks` counts
     };
@@ -55,10 +55,10 @@ private:
     void OnTimer();
     void NoteRequest(DecodePowerLevel level);
     /// The caller holds `lock_`.
-    void SetLater(MmdDeviceBase& device, DecodePowerLevel level, std::chrono::seconds delay);
+    void SetLater(GpuDevice& device, DecodePowerLevel level, std::chrono::seconds delay);
     /// Gives `lock_` back before it tells of the change.
-    Status ChangeLevel(std::unique_lock<platform::Mutex> lock, MmdDeviceBase& device, DecodePowerLevel level);
-    bool SendChange(MmdDeviceBase& device, DecodePowerLevel level) const;
+    Status ChangeLevel(std::unique_lock<platform::Mutex> lock, GpuDevice& device, DecodePowerLevel level);
+    bool SendChange(GpuDevice& device, DecodePowerLevel level) const;
 
     const bool sendsLevels_;
     platform::Mutex firing_;  ///< held while the timer calls back

@@ -7,8 +7,8 @@
 #include <new>
 #include <span>
 
-#include "capability/cap_manager.h"
-#include "capability/vq_feature_table.h"
+#include "capability/control_panel.h"
+#include "capability/quality_manager.h"
 #include "mmd/adapter_records.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -75,7 +75,7 @@ struct EventDispatcher::Event {
 
 class EventDispatcher::QueuedEvent : public PoolTask {
 public:
-    QueuedEvent(EventDispatcher& dispatcher, MmdDeviceBase& device, const Event& event)
+    QueuedEvent(EventDispatcher& dispatcher, GpuDevice& device, const Event& event)
         : PoolTask(&device), dispatcher_(dispatcher), device_(device), event_(event) {}
 
     void Run() override {
@@ -85,11 +85,11 @@ public:
 
 private:
     EventDispatcher& dispatcher_;
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const Event event_;
 };
 
-void EventDispatcher::GetSupportedEvents(MmdDeviceBase* device, uint32_t* types) {
+void EventDispatcher::GetSupportedEvents(GpuDevice* device, uint32_t* types) {
     if (!types) return;
     types[0] = 0;
     if (!device) return;
@@ -101,7 +101,7 @@ void EventDispatcher::GetSupportedEvents(MmdDeviceBase* device, uint32_t* types)
     std::ranges::copy(kWanted, types + 1);
 }
 
-void EventDispatcher::Post(MmdDeviceBase* device, uint32_t type, const void* data) try {
+void EventDispatcher::Post(GpuDevice* device, uint32_t type, const void* data) try {
     const auto* const bytes = static_cast<const std::byte*>(data);
     const size_t size = DataSize(type, bytes);
     if (!device || size == 0) return;
@@ -119,14 +119,14 @@ void EventDispatcher::Post(MmdDeviceBase* device, uint32_t type, const void* dat
     TracePoint(TraceCategory::Events);
 }
 
-void EventDispatcher::Register(MmdDeviceBase& device) {
+void EventDispatcher::Register(GpuDevice& device) {
     if (!adapter_.GetSettings().IsOn(Setting::EnableEventDispatcher)) return;
     if (ObjectRegistry* registry = ObjectRegistry::Get()) {
         registry->Register(this, &device, NoticeKind::PowerSetting);
     }
 }
 
-void EventDispatcher::Unregister(MmdDeviceBase& device) {
+void EventDispatcher::Unregister(GpuDevice& device) {
     if (!adapter_.GetSettings().IsOn(Setting::EnableEventDispatcher)) return;
     if (ObjectRegistry* registry = ObjectRegistry::Get()) {
         registry->Unregister(this, &device, NoticeKind::PowerSetting);
@@ -148,7 +148,7 @@ void EventDispatcher::OnRegistryNotification(RegistryNotice& notice) {
     }
 }
 
-void EventDispatcher::Dispatch(MmdDeviceBase& device, const Event& event) {
+void EventDispatcher::Dispatch(GpuDevice& device, const Event& event) {
     const std::scoped_lock lock(posting_);
     const std::optional<bool> queues = QueuesEvents();
     if (!queues) return;
@@ -166,7 +166,7 @@ std::optional<bool> EventDispatcher::QueuesEvents() const {
     return queues;
 }
 
-void EventDispatcher::QueueEvent(MmdDeviceBase& device, const Event& event) {
+void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     std::unique_ptr<PoolTask> task(new (std::nothrow) QueuedEvent(*this, device, event));
     if (!task) {
         TracePoint(TraceCategory::Queuing);
@@ -180,12 +180,12 @@ void EventDispatcher::QueueEvent(MmdDeviceBase& device, const Event& event) {
     adapter_.Pool()->Push(WorkerKind::Events, std::move(task));
 }
 
-void EventDispatcher::HandleEvent(MmdDeviceBase& device, const Event& event) {
+void EventDispatcher::HandleEvent(GpuDevice& device, const Event& event) {
     Keep(device, event);
     NotifyManager(device, event);
 }
 
-void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
+void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
     ComputerState& computer = adapter_.Computer();
     switch (event.type) {
         case kPowerEvent:
@@ -196,7 +196,7 @@ void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
             adapter_.FeatureTable().PublishFeatures(device);
             break;
         case kVideoSettingsEvent: {
-            VqFeatureTable& features = adapter_.FeatureTable();
+            ControlPanel& features = adapter_.FeatureTable();
             features.SetSettingsBlock(event.Bytes());
             features.ReadFeatureStates(device);
             features.RefreshVideoSettingHandler(device);
@@ -223,17 +223,17 @@ void EventDispatcher::Keep(MmdDeviceBase& device, const Event& event) {
     }
 }
 
-void EventDispatcher::NotifyManager(MmdDeviceBase& device, const Event& event) {
-    CapManager& manager = adapter_.Manager();
+void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
+    QualityManager& manager = adapter_.Manager();
     switch (event.type) {
         case kPowerEvent:
             manager.NotifyPowerEvent(device);
             break;
         case kVideoSettingsEvent:
-            manager.NotifyQmxEvent(device);
+            manager.OnUserChoices(device);
             break;
         case kDisplaysEvent:
-            manager.NotifyTargetInfoEvent(device);
+            manager.OnDisplays(device);
             break;
         case kStateEvent:
             manager.NotifyProtectionEvent(device);
@@ -242,7 +242,7 @@ void EventDispatcher::NotifyManager(MmdDeviceBase& device, const Event& event) {
             constexpr uint32_t kClockChange = 64;
             const auto clock = event.data.At<uint32_t>(4);
             const bool isClockChange = event.data.At<uint32_t>(0) == kClockChange;
-            if (isClockChange && clock != 0) manager.NotifyHeatPaceEvent(device, clock);
+            if (isClockChange && clock != 0) manager.OnHeat(device, clock);
             break;
         }
         case kPowerSettingEvent:
@@ -255,11 +255,11 @@ void EventDispatcher::DeliverQueued() {
     if (ThreadPool* pool = adapter_.Pool()) pool->Wake(WorkerKind::Events);
 }
 
-void EventDispatcher::FlushEventsOf(MmdDeviceBase& device) {
+void EventDispatcher::FlushEventsOf(GpuDevice& device) {
     if (ThreadPool* pool = adapter_.Pool()) pool->Flush(WorkerKind::Events, &device);
 }
 
-void EventDispatcher::PurgeEventsOf(MmdDeviceBase& device) {
+void EventDispatcher::PurgeEventsOf(GpuDevice& device) {
     if (ThreadPool* pool = adapter_.Pool()) pool->Purge(WorkerKind::Events, &device);
 }
 

@@ -16,36 +16,36 @@ class AdapterCore;
 class EventDispatcher : public TrackedObject {
 public:
     /// The host's entries. The first answers with the number of types that the library wants, then the types.
-    static void GetSupportedEvents(MmdDeviceBase* device, uint32_t* types);
-    static void Post(MmdDeviceBase* device, uint32_t type, const void* data);
+    static void GetSupportedEvents(GpuDevice* device, uint32_t* types);
+    static void Post(GpuDevice* device, uint32_t type, const void* data);
 
     explicit EventDispatcher(AdapterCore& adapter) : adapter_(adapter) {}
 
     /// Subscribes to the power settings on behalf of a device.
-    void Register(MmdDeviceBase& device);
-    void Unregister(MmdDeviceBase& device);
+    void Register(GpuDevice& device);
+    void Unregister(GpuDevice& device);
     void OnRegistryNotification(RegistryNotice& notice) override;
 
     /// Queued events wait until they are delivered, or handled for one device before it starts to work.
     void DeliverQueued();
-    void FlushEventsOf(MmdDeviceBase& device);
+    void FlushEventsOf(GpuDevice& device);
     /// Drops queued events unhandled. A device's own must go before it does.
-    void PurgeEventsOf(MmdDeviceBase& device);
+    void PurgeEventsOf(GpuDevice& device);
     void PurgeAll();
 
 private:
     struct Event;
     class QueuedEvent;
 
-    void Dispatch(MmdDeviceBase& device, const Event& event);
+    void Dispatch(GpuDevice& device, const Event& event);
     /// Whether events wait on the thread pool; empty when there is no engine to ask.
     std::optional<bool> QueuesEvents() const;
-    void QueueEvent(MmdDeviceBase& device, const Event& event);
-    void HandleEvent(MmdDeviceBase& device, const Event& event);
+    void QueueEvent(GpuDevice& device, const Event& event);
+    void HandleEvent(GpuDevice& device, const Event& event);
 
     /// Takes an event's contents over into the adapter.
-    void Keep(MmdDeviceBase& device, const Event& event);
-    void NotifyManager(MmdDeviceBase& device, const Event& event);
+    void Keep(GpuDevice& device, const Event& event);
+    void NotifyManager(GpuDevice& device, const Event& event);
 
     AdapterCore& adapter_;
     platform::Mutex posting_;  ///< events keep the order in which they were posted

@@ -17,7 +17,7 @@ public:
     }
 
     void Put(size_t offset, uint32_t value) { request_.Put(offset, value); }
-    Status Send(MmdDeviceBase& device, uint32_t& handle) const {
+    Status Send(GpuDevice& device, uint32_t& handle) const {
         EscapeBlock<140> answer{136, 136};
         if (device.EscapeCommand(request_.Bytes(), answer.Bytes()) != 0) return Status::Failed;
         handle = answer.At<uint32_t>(12);
@@ -29,7 +29,7 @@ private:
     DriverRequest<156> request_;
 };
 
-bool HasEngineRequests(const MmdDeviceBase& device) {
+bool HasEngineRequests(const GpuDevice& device) {
     return device.Adapter().GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement);
 }
 
@@ -49,11 +49,11 @@ bool QueryPowerEscapeSupport(DriverEscapes& driver) {
     return answer && answer->front() != 0;
 }
 
-Status RequestContextPowerState(MmdDeviceBase& device, const EngineClocks& clocks, uint32_t& handle) {
+Status RequestContextPowerState(GpuDevice& device, const EngineClocks& clocks, uint32_t& handle) {
     return HasEngineRequests(device) ? Status::Ok : ContextRequest(handle, clocks).Send(device, handle);
 }
 
-Status RequestContextPowerFloor(MmdDeviceBase& device, const EngineLevelLimits& limits, uint32_t& handle) {
+Status RequestContextPowerFloor(GpuDevice& device, const EngineLevelLimits& limits, uint32_t& handle) {
     if (HasEngineRequests(device)) return Status::Ok;
     ContextRequest request(handle, {.engine = limits.lowestEngineClock});
     request.Put(88, limits.highestVideoClock);

@@ -9,7 +9,7 @@
 namespace mmd {
 
 class DriverEscapes;
-class MmdDeviceBase;
+class GpuDevice;
 struct EngineClocks;
 struct EngineLevelLimits;
 
@@ -28,8 +28,8 @@ bool QueryPowerEscapeSupport(DriverEscapes& driver);
 
 /// Asks for the clocks of one engine context. Its power state is made with the first request, whose `handle`
 /// is 0. Nothing happens while the settings let clocks be requested engine by engine.
-Status RequestContextPowerState(MmdDeviceBase& device, const EngineClocks& clocks, uint32_t& handle);
+Status RequestContextPowerState(GpuDevice& device, const EngineClocks& clocks, uint32_t& handle);
 /// The same for bounds of clocks and units.
-Status RequestContextPowerFloor(MmdDeviceBase& device, const EngineLevelLimits& limits, uint32_t& handle);
+Status RequestContextPowerFloor(GpuDevice& device, const EngineLevelLimits& limits, uint32_t& handle);
 
 }  // namespace mmd

@@ -122,7 +122,7 @@ int32_t PowerServices::GetVideoPlaybackLevel() {
     return index && *index < kPlaybackLevels.size() ? 3 - static_cast<int32_t>(*index) : kUnknown;
 }
 
-void PowerServices::Broadcast(MmdDeviceBase* device) {
+void PowerServices::Broadcast(GpuDevice* device) {
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry) {
         TracePoint(TraceCategory::System);

@@ -12,7 +12,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 class Settings;
 
 /// Follows the system's power settings and tells the devices' event dispatchers about each change, through
@@ -24,7 +24,7 @@ public:
     PowerServices& operator=(const PowerServices&) = delete;
 
     /// Tells the present state on behalf of one device, or of all.
-    void Broadcast(MmdDeviceBase* device = nullptr);
+    void Broadcast(GpuDevice* device = nullptr);
 
 private:
     static constexpr size_t kSettingCount = 8;

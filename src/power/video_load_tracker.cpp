@@ -58,7 +58,7 @@ std::array<Level, 9> CachedLevels(const AdapterCore& adapter) {
 }
 
 /// Empty when the driver refuses.
-std::optional<std::vector<Level>> QueryLevels(MmdDeviceBase& device) {
+std::optional<std::vector<Level>> QueryLevels(GpuDevice& device) {
     const DriverRequest<20> countRequest(0x00C00035);
     EscapeBlock<8> countAnswer{4};
     if (device.EscapeCommand(countRequest.Bytes(), countAnswer.Bytes()) != 0) return {};
@@ -77,8 +77,8 @@ std::optional<std::vector<Level>> QueryLevels(MmdDeviceBase& device) {
 
 }  // namespace
 
-Status VideoLoadTracker::Open(MmdDeviceBase& device, EngineKind engine, uint32_t demand,
-                              const LoadPolicy& policy, EngineStream& stream) {
+Status VideoLoadTracker::Open(GpuDevice& device, EngineKind engine, uint32_t demand, const LoadPolicy& policy,
+                              EngineStream& stream) {
     const PacketWriter* const writer = device.GetEngineWriter(engine);
     if (!writer || demand > kHighestDemand) return Status::Failed;
     const std::scoped_lock lock(lock_);
@@ -110,7 +110,7 @@ Status VideoLoadTracker::Open(MmdDeviceBase& device, EngineKind engine, uint32_t
     return Status::Ok;
 }
 
-void VideoLoadTracker::Close(MmdDeviceBase& device, EngineKind engine, const EngineStream& stream) {
+void VideoLoadTracker::Close(GpuDevice& device, EngineKind engine, const EngineStream& stream) {
     const std::scoped_lock lock(lock_);
     const auto found = std::ranges::find_if(streams_, [&](const Stream& other) {
         return other.device == &device && other.engine == engine && other.handle == stream.handle;
@@ -132,7 +132,7 @@ void VideoLoadTracker::Close(MmdDeviceBase& device, EngineKind engine, const Eng
     if (const PacketWriter* const writer = device.GetEngineWriter(engine)) writer->Context().Close(stream);
 }
 
-Status VideoLoadTracker::SetDemand(MmdDeviceBase& device, const EngineStream& stream, uint32_t demand) {
+Status VideoLoadTracker::SetDemand(GpuDevice& device, const EngineStream& stream, uint32_t demand) {
     if (demand > kHighestDemand) return Status::Failed;
     const std::scoped_lock lock(lock_);
     const auto found = std::ranges::find_if(streams_, [&](const Stream& other) {
@@ -144,7 +144,7 @@ Status VideoLoadTracker::SetDemand(MmdDeviceBase& device, const EngineStream& st
     return group && found->policy.isManaged ? ApplyHighestLevel(device, *group) : Status::Ok;
 }
 
-void VideoLoadTracker::Refresh(MmdDeviceBase& device) {
+void VideoLoadTracker::Refresh(GpuDevice& device) {
     const std::scoped_lock lock(lock_);
     for (const size_t group : {1, 0}) {
         const auto isManaged = [&](const Stream& stream) {
@@ -154,15 +154,15 @@ void VideoLoadTracker::Refresh(MmdDeviceBase& device) {
     }
 }
 
-std::optional<std::array<Level, 6>> VideoLoadTracker::Levels(MmdDeviceBase& device) {
+std::optional<std::array<Level, 6>> VideoLoadTracker::Levels(GpuDevice& device) {
     const std::scoped_lock lock(lock_);
     if (!levels_) LoadLevels(device);
     return levels_;
 }
 
-Status VideoLoadTracker::LoadLevels(MmdDeviceBase& device) {
+Status VideoLoadTracker::LoadLevels(GpuDevice& device) {
     std::vector<Level> offered;
-    if (device.UseVcopForClocks()) {
+    if (device.UsesClockTable()) {
         const auto cached = CachedLevels(device.Adapter());
         offered.assign(cached.begin(), cached.end());
     } else {
@@ -174,7 +174,7 @@ Status VideoLoadTracker::LoadLevels(MmdDeviceBase& device) {
         std::copy_n(offered.begin(), std::min(offered.size(), size_t{6}), levels_.emplace().begin());
         return Status::Ok;
     }
-    if (device.UseVcopForClocks()) {
+    if (device.UsesClockTable()) {
         constexpr size_t kMost = 8;
         const auto used =
             std::ranges::count_if(offered, [](const Level& level) { return level.engine != 0; });
@@ -184,7 +184,7 @@ Status VideoLoadTracker::LoadLevels(MmdDeviceBase& device) {
     return Status::Ok;
 }
 
-Status VideoLoadTracker::ApplyHighestLevel(MmdDeviceBase& device, size_t group) {
+Status VideoLoadTracker::ApplyHighestLevel(GpuDevice& device, size_t group) {
     const bool hasFullPower = device.Adapter().Computer().HasFullPower();
     const Stream* most = nullptr;
     Level highest;
@@ -198,7 +198,7 @@ Status VideoLoadTracker::ApplyHighestLevel(MmdDeviceBase& device, size_t group) 
         most = &stream;
         highest = level;
     }
-    if (!most || device.UseVcopForClocks()) return Status::Ok;
+    if (!most || device.UsesClockTable()) return Status::Ok;
     Status status = RequestLevel(device, *most, highest);
     if (status != Status::Ok) {
         TracePoint(TraceCategory::Commands);
@@ -208,7 +208,7 @@ Status VideoLoadTracker::ApplyHighestLevel(MmdDeviceBase& device, size_t group) 
     return status;
 }
 
-Status VideoLoadTracker::RequestLevel(MmdDeviceBase& device, const Stream& stream, const Level& level) {
+Status VideoLoadTracker::RequestLevel(GpuDevice& device, const Stream& stream, const Level& level) {
     const size_t group = *GroupOf(stream.engine);
     const std::array clocks{level.lowestEngine, level.lowestMemory, level.engine, level.memory};
     if (!stream.policy.perEngine) {

@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// How a device has the clocks of its encoders managed.
 struct LoadPolicy {
@@ -33,19 +33,19 @@ public:
     };
 
     /// Opens the engine's context for one stream more. It is closed with what comes in `stream`.
-    Status Open(MmdDeviceBase& device, EngineKind engine, uint32_t demand, const LoadPolicy& policy,
+    Status Open(GpuDevice& device, EngineKind engine, uint32_t demand, const LoadPolicy& policy,
                 EngineStream& stream);
-    void Close(MmdDeviceBase& device, EngineKind engine, const EngineStream& stream);
-    Status SetDemand(MmdDeviceBase& device, const EngineStream& stream, uint32_t demand);
+    void Close(GpuDevice& device, EngineKind engine, const EngineStream& stream);
+    Status SetDemand(GpuDevice& device, const EngineStream& stream, uint32_t demand);
     /// Asks again, since the power state has changed.
-    void Refresh(MmdDeviceBase& device);
+    void Refresh(GpuDevice& device);
 
     /// From low to high. The first is for full power, the others are for the demands.
-    std::optional<std::array<Level, 6>> Levels(MmdDeviceBase& device);
+    std::optional<std::array<Level, 6>> Levels(GpuDevice& device);
 
 private:
     struct Stream {
-        MmdDeviceBase* device;
+        GpuDevice* device;
         EngineKind engine;
         uint32_t handle;
         uint32_t demand;
@@ -53,9 +53,9 @@ private:
     };
 
     // All with lock_ held.
-    Status LoadLevels(MmdDeviceBase& device);
-    Status ApplyHighestLevel(MmdDeviceBase& device, size_t group);
-    Status RequestLevel(MmdDeviceBase& device, const Stream& stream, const Level& level);
+    Status LoadLevels(GpuDevice& device);
+    Status ApplyHighestLevel(GpuDevice& device, size_t group);
+    Status RequestLevel(GpuDevice& device, const Stream& stream, const Level& level);
 
     platform::Mutex lock_;
     std::vector<Stream> streams_;

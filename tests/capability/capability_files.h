@@ -10,7 +10,7 @@ namespace mmd {
 
 /// A table file with these records, which `index` assigns to classes.
 inline std::vector<std::byte> TableFile(std::vector<CapTableEntry> index,
-                                        std::vector<CmCapabilityRecord> records) {
+                                        std::vector<CapabilityRecord> records) {
     const CapTableHeader header{.entryCount = static_cast<uint32_t>(index.size()),
                                 .recordCount = static_cast<uint32_t>(records.size())};
     const auto entryBytes = std::as_writable_bytes(std::span(index));
@@ -26,8 +26,8 @@ inline std::vector<std::byte> TableFile(std::vector<CapTableEntry> index,
 }
 
 /// A use case that deinterlaces whatever is decoded, also where kernels compose.
-inline CmCapabilityRecord PlainRecord() {
-    CmCapabilityRecord record;
+inline CapabilityRecord PlainRecord() {
+    CapabilityRecord record;
     record.mode.tableKind = 0;
     record.mode.engineClockMHz = 400;
     record.mode.displayFlags = 15;

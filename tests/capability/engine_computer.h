@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "capability/cap_manager.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
@@ -73,9 +73,9 @@ struct EngineComputer {
     platform::ManualClock clock;
     sim::Testbed bed;
     sim::Dx9Device& host = bed.OpenDx9();
-    MmdDeviceBase& device = *host.Library();
+    GpuDevice& device = *host.Library();
     AdapterCore& adapter = device.Adapter();
-    CapManager& manager = adapter.Manager();
+    QualityManager& manager = adapter.Manager();
 };
 
 }  // namespace mmd

@@ -157,7 +157,7 @@ TEST(FeatureTable, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
 /// A use case each has noise and colours in mind. The user may want the one and still has the other to
 /// choose.
 TEST(FeatureTable, FeaturesStaySupportedBesideOthers) {
-    CmCapabilityRecord clean = PlainRecord(), vivid = PlainRecord();
+    CapabilityRecord clean = PlainRecord(), vivid = PlainRecord();
     clean.features.denoise = vivid.features.colorVibrance = 1;
     const std::filesystem::path folder = testing::TempDir() + "use_cases_" + std::to_string(getpid());
     std::filesystem::create_directory(folder);

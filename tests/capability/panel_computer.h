@@ -2,9 +2,9 @@
 
 #include <array>
 
-#include "capability/cap_manager.h"
+#include "capability/control_panel.h"
 #include "capability/engine/stream_descriptions.h"
-#include "capability/vq_feature_table.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/thread_pool.h"
@@ -42,10 +42,10 @@ struct PanelComputer {
     }
 
     sim::Testbed bed;
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     AdapterCore& adapter = device.Adapter();
-    CapManager& manager = adapter.Manager();
-    VqFeatureTable& table = adapter.FeatureTable();
+    QualityManager& manager = adapter.Manager();
+    ControlPanel& table = adapter.FeatureTable();
 };
 
 }  // namespace mmd

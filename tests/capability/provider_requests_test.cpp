@@ -18,7 +18,7 @@ using Record = EscapeBlock<kSize>;
 /// A question about modes or settings, with room for the answer.
 class Question {
 public:
-    Question(uint32_t number, MmdDeviceBase& device, uint32_t capacity = 4096,
+    Question(uint32_t number, GpuDevice& device, uint32_t capacity = 4096,
              std::initializer_list<uint32_t> stream = {}) {
         size_t offset = 0;
         for (const uint32_t word : stream) {

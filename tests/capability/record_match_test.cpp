@@ -8,40 +8,40 @@ namespace mmd::record_match_test {
 namespace {
 
 struct Need {
-    uint32_t CmModePart::*word;
+    uint32_t ModePart::*word;
     uint32_t most;  ///< that the GPU meets
 };
 
 TEST(RecordMatch, ComparesWhatARecordNeedsWithTheGpu) {
     const GpuFacts gpu = PlainGpu(130, 20);
     const auto matches = [&](const Need& need, uint32_t value) {
-        CmCapabilityRecord record;
+        CapabilityRecord record;
         record.mode.classId = gpu.capabilityClass;
         record.mode.*need.word = value;
         const RecordMatch match(std::span(&record, 1), gpu);
         return match.IsForHardware(record) && match.HasMemoryWidth(record) && match.HasClocks(record);
     };
     // Clocks of 800, 1200 and 600 MHz may be missed by a fortieth.
-    for (const Need& need : {Need{&CmModePart::engineClockMHz, 820},
-                             {&CmModePart::memoryClockMHz, 1230},
-                             {&CmModePart::thirdClockMHz, 615},
-                             {&CmModePart::fourthClockMHz, 615},
-                             {&CmModePart::minMemoryMB, 2048},
-                             {&CmModePart::minMemoryWidth, 128},
-                             {&CmModePart::minComputeUnits, 8}}) {
+    for (const Need& need : {Need{&ModePart::engineClockMHz, 820},
+                             {&ModePart::memoryClockMHz, 1230},
+                             {&ModePart::thirdClockMHz, 615},
+                             {&ModePart::fourthClockMHz, 615},
+                             {&ModePart::minMemoryMB, 2048},
+                             {&ModePart::minMemoryWidth, 128},
+                             {&ModePart::minComputeUnits, 8}}) {
         EXPECT_TRUE(matches(need, need.most)) << need.most;
         EXPECT_FALSE(matches(need, need.most + 1)) << need.most;
         EXPECT_TRUE(matches(need, kCapabilityAny)) << need.most;
     }
-    EXPECT_TRUE(matches({&CmModePart::memoryTypeMask, 0}, 32 | 1));
-    EXPECT_FALSE(matches({&CmModePart::memoryTypeMask, 0}, 1));
+    EXPECT_TRUE(matches({&ModePart::memoryTypeMask, 0}, 32 | 1));
+    EXPECT_FALSE(matches({&ModePart::memoryTypeMask, 0}, 1));
 }
 
 /// A table that names the GPU means its general records for others.
 TEST(RecordMatch, PrefersRecordsOfTheDevice) {
     GpuFacts gpu = PlainGpu(130, 20);
     gpu.deviceId = 7;
-    std::vector<CmCapabilityRecord> table(3);
+    std::vector<CapabilityRecord> table(3);
     table[1].mode.deviceId = 8;
     EXPECT_TRUE(RecordMatch(table, gpu).IsForHardware(table[0]));
     EXPECT_FALSE(RecordMatch(table, gpu).IsForHardware(table[1]));

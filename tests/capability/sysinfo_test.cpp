@@ -52,7 +52,7 @@ TEST(DescribedSystem, TellsTheUsersChoices) {
 
 TEST(WhatIfChoices, WantWhatIsStated) {
     using enum VqFeature;
-    CmModeState modes;
+    FeatureModes modes;
     modes.State(Deinterlace, 12);
     modes.State(DemoMode, 2);
     modes.State(CameraShake, 1);

@@ -68,7 +68,7 @@ TEST(DecodeConfig, MayKeepSurfacesApart) {
 
 TEST(DecodeConfig, NoticesChangeItWhileTheDeviceLives) {
     sim::Testbed bed({.settings = {{"EnableEventDispatcher", "1"}, {"EnableMmdUIO", "1"}}});
-    const MmdDeviceBase& device = *bed.OpenDx9().Library();
+    const GpuDevice& device = *bed.OpenDx9().Library();
     const auto publish = [](NoticeKind kind, uint32_t value = 0) {
         RegistryNotice notice{.kind = kind, .value = value};
         ObjectRegistry::Get()->Publish(notice);

@@ -5,8 +5,8 @@
 #include <random>
 
 #include "capability/model/cap_table_file.h"
-#include "capability/model/cm_model.h"
 #include "capability/model/model_file.h"
+#include "capability/model/use_case_model.h"
 #include "capability/model_facts.h"
 #include "support/loaded_settings.h"
 
@@ -57,7 +57,7 @@ TEST(ModelFiles, MayHoldAnything) {
         auto data = ParseModel(Spoil(kModelText, random), gpu.capabilityClass);
         if (!data) return;
         ++accepted;
-        CmModel model(settings, std::move(*data));
+        UseCaseModel model(settings, std::move(*data));
         model.Evaluate(gpu, random() % 2 == 0);
         model.StepDown(gpu);
         model.Evaluate(gpu, false);

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "encode/newer/settings/h264_properties.h"
-#include "encode/newer/settings/hevc_enc_properties.h"
-#include "encode/newer/settings/kel_hevc_properties.h"
+#include "encode/newer/settings/hevc102_properties.h"
+#include "encode/newer/settings/hevc106_properties.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
 #include "simulator/player/video_encoder.h"
@@ -25,11 +25,11 @@ struct Kind {
     uint32_t width, height, input;  // properties
 };
 constexpr Kind kKinds[] = {
-    {Interface::KelH264, H264Property::kWidth, H264Property::kHeight, H264Property::kInputSurface},
-    {Interface::KelHevc, KelHevcProperty::kPictureWidth, KelHevcProperty::kPictureHeight,
-     KelHevcProperty::kInputPicture},
-    {Interface::DecodeEngineHevc, HevcEncProperty::kPictureWidth, HevcEncProperty::kPictureHeight,
-     HevcEncProperty::kInputPicture}};
+    {Interface::H264, H264Property::kWidth, H264Property::kHeight, H264Property::kInputSurface},
+    {Interface::Hevc, Hevc102Property::kPictureWidth, Hevc102Property::kPictureHeight,
+     Hevc102Property::kInputPicture},
+    {Interface::DecodeEngineHevc, Hevc106Property::kPictureWidth, Hevc106Property::kPictureHeight,
+     Hevc106Property::kInputPicture}};
 
 struct Application {
     virtual ~Application() = default;

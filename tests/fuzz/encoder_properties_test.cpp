@@ -3,8 +3,8 @@
 #include <random>
 
 #include "encode/newer/settings/h264_properties.h"
-#include "encode/newer/settings/hevc_enc_properties.h"
-#include "encode/newer/settings/kel_hevc_properties.h"
+#include "encode/newer/settings/hevc102_properties.h"
+#include "encode/newer/settings/hevc106_properties.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
 
@@ -27,11 +27,11 @@ struct Engine {
     sim::Chip chip;
     uint32_t input;  ///< the property that holds the picture
 };
-constexpr Engine kEngines[] = {{Interface::KelHevc, sim::kChip143, KelHevcProperty::kInputPicture},
-                               {Interface::KelH264, sim::kChip142, H264Property::kInputSurface},
-                               {Interface::DecodeEngineHevc, sim::kChip141, HevcEncProperty::kInputPicture},
-                               {Interface::KelHevc, sim::kChip141, KelHevcProperty::kInputPicture},
-                               {Interface::KelH264, sim::kChip146, H264Property::kInputSurface}};
+constexpr Engine kEngines[] = {{Interface::Hevc, sim::kChip143, Hevc102Property::kInputPicture},
+                               {Interface::H264, sim::kChip142, H264Property::kInputSurface},
+                               {Interface::DecodeEngineHevc, sim::kChip141, Hevc106Property::kInputPicture},
+                               {Interface::Hevc, sim::kChip141, Hevc102Property::kInputPicture},
+                               {Interface::H264, sim::kChip146, H264Property::kInputSurface}};
 
 /// Whatever an application sets, in any state of its session, nothing is touched that isn't the encoder's,
 /// and a new one works. Each round depends on its number alone.
@@ -43,7 +43,7 @@ TEST(EncoderProperties, MayHaveAnyValue) {
         sim::Testbed bed({.chip = chip, .settings = {{"HevcEncEnable", "1"}}});
         sim::Dx9Device& device = bed.OpenDx9();
         const sim::SurfaceHandle surface = device.CreateSurface({.width = 320, .height = 240});
-        const bool isH264 = number == Interface::KelH264;
+        const bool isH264 = number == Interface::H264;
         const auto open = [&] {
             auto encoder = std::make_unique<PropertyEncoder>(device, number);
             encoder->Set(isH264 ? 2 : 1, 320);

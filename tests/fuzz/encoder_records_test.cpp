@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "encode/film.h"
-#include "encode/framework/encode_extension.h"
+#include "encode/framework/interface_handler.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
@@ -78,7 +78,7 @@ TEST(EncoderCommands, MayHoldAnything) {
         sim::Testbed bed;
         bed.onProblem = [](const std::string&) {};
         UseOldDisplayEngine(bed.recordB);
-        const auto encoders = EncodeExtension::Create(*bed.OpenDx9().Library(), 101);
+        const auto encoders = InterfaceHandler::Create(*bed.OpenDx9().Library(), 101);
         uint64_t session = 0, display = 0;
         for (int step = 0; step < 120; ++step) {
             const CommandForm& form = kCommandForms[random() % std::size(kCommandForms)];

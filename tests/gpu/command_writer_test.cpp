@@ -39,7 +39,7 @@ TEST(CommandWriter, AnAbortedSequenceLeavesNothingBehind) {
     gpu.writer.EndCommands();
     gpu.writer.BeginCommands(10, true);
     gpu.writer.WriteDwords({0x80000001});
-    gpu.writer.MarkRegisterDirty(3);
+    gpu.writer.TagPass(3);
     gpu.writer.AbortCommands();
     gpu.writer.SubmitAndTime();
     EXPECT_THAT(gpu.context.dwords, ElementsAre(kNop));
@@ -92,7 +92,7 @@ TEST(CommandWriter, WritesNothingWithoutABufferOrRoom) {
 TEST(CommandWriter, TagsASubmissionWithItsPasses) {
     StreamDevice gpu(sim::kChip130);
     gpu.Run([](PacketWriter& w) {
-        for (const uint32_t bit : {0, 49, 50, 64}) w.MarkRegisterDirty(bit);
+        for (const uint32_t bit : {0, 49, 50, 64}) w.TagPass(bit);
     });
     gpu.Run([](PacketWriter&) {});
     EXPECT_THAT(gpu.context.registerTags, ElementsAre(uint64_t{1} << 49 | 1));
@@ -126,7 +126,7 @@ TEST(CommandWriter, ASteadySequenceAllocatesNothing) {
             w.WriteNopData(3, values);
             w.SetPrimitiveType(17);
             w.DrawTriangles(values);
-            w.MarkRegisterDirty(1);
+            w.TagPass(1);
             w.EndCommands();
             w.SubmitAndTime();
         };

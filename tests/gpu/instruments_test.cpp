@@ -323,7 +323,7 @@ TEST(Instruments, FailAlone) {
     EXPECT_TRUE(computer.Monitor().Timestamps());
     EXPECT_TRUE(computer.folder.Traces("").empty());
     // The files of the counters belong to the first device.
-    MmdDeviceBase& second = *computer.bed->bed.OpenDx9().Library();
+    GpuDevice& second = *computer.bed->bed.OpenDx9().Library();
     second.GetPerfMonitor().BeginFrame();
     EXPECT_TRUE(second.GetPerfMonitor().Timestamps());
 }

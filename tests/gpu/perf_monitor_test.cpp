@@ -19,7 +19,7 @@ namespace {
 
 using sim::Callback;
 
-void Work(MmdDeviceBase& device) {
+void Work(GpuDevice& device) {
     const CommandScope scope(device);
     device.GetPerfMonitor().OnJob(1);
     device.MainWriter()->WriteNop();
@@ -77,7 +77,7 @@ TEST(GpuTimestamps, ForgetTheOldest) {
 /// Kernels wait for the batch that last read their constants.
 TEST(GpuTimestamps, NobodyWaitsForCommandsThatTheHostRefuses) {
     sim::Testbed bed({.chip = sim::kChip143});
-    MmdDeviceBase& device = *bed.OpenDx11().Library();
+    GpuDevice& device = *bed.OpenDx11().Library();
     Work(device);
     const GpuTimestamps& ring = *device.GetPerfMonitor().Timestamps();
     bed.faults.Fail(Callback::DxxCommitCommandBuffer);

@@ -18,7 +18,7 @@ namespace mmd {
 /// included.
 class StreamContext : public GpuJobContext {
 public:
-    StreamContext(MmdDeviceBase& device, EngineKind kind, sim::GpuStream& stream)
+    StreamContext(GpuDevice& device, EngineKind kind, sim::GpuStream& stream)
         : GpuJobContext(device, kind), stream_(stream) {}
 
     uint32_t capacity = 0x10000;
@@ -60,8 +60,8 @@ private:
 
 /// A GPU, a device that knows which one it is, and a writer for one of its engines.
 class StreamDevice {
-    struct Device : MmdDeviceBase {
-        using MmdDeviceBase::MmdDeviceBase;
+    struct Device : GpuDevice {
+        using GpuDevice::GpuDevice;
         uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
             return 1;
         }

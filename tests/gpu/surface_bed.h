@@ -33,7 +33,7 @@ struct SurfaceBed {
 
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
-    MmdDeviceBase& device = *dx9.Library();
+    GpuDevice& device = *dx9.Library();
 };
 
 }  // namespace mmd

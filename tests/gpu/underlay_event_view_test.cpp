@@ -10,7 +10,7 @@ namespace {
 
 using State = UnderlayEventView::State;
 
-void Publish(NoticeKind kind, MmdDeviceBase& device, State state) {
+void Publish(NoticeKind kind, GpuDevice& device, State state) {
     RegistryNotice notice{.kind = kind, .device = &device, .value = static_cast<uint32_t>(state)};
     ObjectRegistry::Get()->Publish(notice);
 }

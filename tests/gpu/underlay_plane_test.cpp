@@ -16,12 +16,12 @@ namespace mmd::underlay_plane_test {
 namespace {
 
 /// A device that may write the display's registers. Its surfaces are those of another one.
-class RegisterDevice : public MmdDeviceBase {
+class RegisterDevice : public GpuDevice {
 public:
     explicit RegisterDevice(const SurfaceBed& host)
-        : MmdDeviceBase(host.device.Adapter(), host.dx9.Handle(),
-                        {std::make_unique<Dx9ResourceModule>(host.device),
-                         std::make_unique<Dx9BlitModule>(host.device)}) {
+        : GpuDevice(host.device.Adapter(), host.dx9.Handle(),
+                    {std::make_unique<Dx9ResourceModule>(host.device),
+                     std::make_unique<Dx9BlitModule>(host.device)}) {
         EXPECT_EQ(Initialize(), Status::Ok);
     }
     ~RegisterDevice() override { Teardown(); }

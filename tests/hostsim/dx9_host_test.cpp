@@ -21,11 +21,11 @@ protected:
     Dx9HostTest() {
         mmd::MmdllEntryTable entries;
         entries.CreateDevice = [](HostHandle handle, mmd::AdapterCore*) {
-            return Fake<mmd::MmdDeviceBase>(handle);
+            return Fake<mmd::GpuDevice>(handle);
         };
-        entries.DestroyDevice = [](mmd::MmdDeviceBase*) {};
-        entries.FillHostDeviceTable = [](mmd::MmdDeviceBase*, mmd::HostDeviceTable*) {};
-        entries.CreateSurface = [](mmd::MmdDeviceBase*, const mmd::HostCreateArguments* arguments,
+        entries.DestroyDevice = [](mmd::GpuDevice*) {};
+        entries.FillHostDeviceTable = [](mmd::GpuDevice*, mmd::HostDeviceTable*) {};
+        entries.CreateSurface = [](mmd::GpuDevice*, const mmd::HostCreateArguments* arguments,
                                    uint32_t subresource, mmd::HostAllocationRecord* allocation) {
             EXPECT_EQ(arguments->resource, allocation->resource);
             if (arguments->flags & mmd::HostCreateArguments::kCompressedBuffer) {
@@ -37,8 +37,8 @@ protected:
             }
             return mmd::Ticket{subresource + 1};
         };
-        entries.DestroySurface = [](mmd::MmdDeviceBase*, mmd::Ticket) {};
-        entries.SetSurfaceSize = [](mmd::MmdDeviceBase*, mmd::Ticket, uint64_t) {};
+        entries.DestroySurface = [](mmd::GpuDevice*, mmd::Ticket) {};
+        entries.SetSurfaceSize = [](mmd::GpuDevice*, mmd::Ticket, uint64_t) {};
         dx9_.SetEntries(entries);
         device_ = &dx9_.OpenDevice(nullptr);
         handle_ = device_->Handle();

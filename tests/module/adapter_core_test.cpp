@@ -92,8 +92,8 @@ TEST(AdapterCore, StartsCleanAfterTheLastDetach) {
     for (int attach = 0; attach < 2; ++attach) {
         Testbed bed;
         // The process learns from the first adapter which engine decodes, so only the second finds it.
-        EXPECT_FALSE(bed.OpenAdapter()->Info().GetIndexedFlag(kDecode));
-        EXPECT_TRUE(bed.OpenAdapter()->Info().GetIndexedFlag(kDecode));
+        EXPECT_FALSE(bed.OpenAdapter()->Info().HasEngine(kDecode));
+        EXPECT_TRUE(bed.OpenAdapter()->Info().HasEngine(kDecode));
     }
 }
 

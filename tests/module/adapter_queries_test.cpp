@@ -16,15 +16,15 @@ namespace mmd::adapter_queries_test {
 namespace {
 
 /// A device with nothing behind it but the way to the kernel-mode driver.
-class DriverDevice : public MmdDeviceBase {
+class DriverDevice : public GpuDevice {
 public:
-    DriverDevice(AdapterCore& adapter, sim::KernelDriver& driver) : MmdDeviceBase(adapter), driver_(driver) {}
+    DriverDevice(AdapterCore& adapter, sim::KernelDriver& driver) : GpuDevice(adapter), driver_(driver) {}
 
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions) override {
         return driver_.Answer(code, input, output);
     }
-    bool UseVcopForClocks() override { return usesClockTable; }
+    bool UsesClockTable() override { return usesClockTable; }
     bool QueryHostState2Bit6() override { return true; }
     bool HasOverlayHelper() const override { return hasOverlay; }
 

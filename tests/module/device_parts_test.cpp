@@ -14,14 +14,14 @@ struct Diary {
 };
 
 struct Older {
-    explicit Older(MmdDeviceBase& device) : diary(device.Get<Diary>()) { diary.text += "older "; }
+    explicit Older(GpuDevice& device) : diary(device.Get<Diary>()) { diary.text += "older "; }
     ~Older() { lastWords->append(diary.text + "older goes"); }
     Diary& diary;
     inline static std::string* lastWords = nullptr;
 };
 
 struct Newer {
-    explicit Newer(MmdDeviceBase& device) : older(device.Get<Older>()) { older.diary.text += "newer "; }
+    explicit Newer(GpuDevice& device) : older(device.Get<Older>()) { older.diary.text += "newer "; }
     ~Newer() { older.diary.text += "newer goes "; }
     Older& older;
 };
@@ -31,7 +31,7 @@ TEST(DeviceParts, AreMadeOnceAndOutliveWhatUsesThem) {
     Older::lastWords = &lastWords;
     sim::Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
-    MmdDeviceBase& device = *dx9.Library();
+    GpuDevice& device = *dx9.Library();
     EXPECT_EQ(&device.Get<Newer>(), &device.Get<Newer>());
     EXPECT_EQ(&device.Get<Newer>().older, &device.Get<Older>());
     bed.CloseDx9(dx9);

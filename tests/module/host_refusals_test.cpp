@@ -15,7 +15,7 @@ namespace {
 using sim::Callback;
 
 template <uint32_t kEngine>
-Status UseEngine(MmdDeviceBase& device) {
+Status UseEngine(GpuDevice& device) {
     GpuJobContext& context = device.GetEngineWriter(EngineKind{kEngine})->Context();
     EngineStream stream;
     const Status status = context.Open({}, stream);
@@ -23,7 +23,7 @@ Status UseEngine(MmdDeviceBase& device) {
     return status;
 }
 
-Status Draw(MmdDeviceBase& device) {
+Status Draw(GpuDevice& device) {
     PacketWriter& writer = *device.MainWriter();
     Status status = Status::Failed;
     {
@@ -36,7 +36,7 @@ Status Draw(MmdDeviceBase& device) {
     return status;
 }
 
-Status FillSharedSurface(MmdDeviceBase& device) {
+Status FillSharedSurface(GpuDevice& device) {
     OwnedSurface surface;
     Status status = CreateSurface(device, surface, 64, 64, SurfaceFormat::XRGB8888);
     if (status == Status::Ok) status = surface->EnsureAuxObject();
@@ -47,7 +47,7 @@ Status FillSharedSurface(MmdDeviceBase& device) {
     return status;
 }
 
-constexpr Status (*kUses[])(MmdDeviceBase&) = {
+constexpr Status (*kUses[])(GpuDevice&) = {
     UseEngine<1>, UseEngine<2>, UseEngine<4>, UseEngine<8>, UseEngine<12>, Draw, FillSharedSurface,
 };
 
@@ -86,7 +86,7 @@ TEST_F(HostRefusals, SpoilNothingButTheCallThatMeetsThem) {
     ForEachCallback([](Callback callback) {
         sim::Testbed bed;
         Allow(bed, callback);
-        MmdDeviceBase& device = *bed.OpenDx9().Library();
+        GpuDevice& device = *bed.OpenDx9().Library();
         for (const auto use : kUses) {
             bed.faults.Fail(callback);
             use(device);
@@ -100,7 +100,7 @@ TEST_F(HostRefusals, OfAWholeCallbackAreSurvived) {
     ForEachCallback([](Callback callback) {
         sim::Testbed bed({.faults = sim::FaultPlan().Without(callback)});
         Allow(bed, callback);
-        MmdDeviceBase& device = *bed.OpenDx9().Library();
+        GpuDevice& device = *bed.OpenDx9().Library();
         for (const auto use : kUses) use(device);
     });
 }

@@ -9,7 +9,7 @@ namespace {
 constexpr NoticeKind kKind = NoticeKind::UnderlayChange;
 
 /// Devices are never followed, so letters serve.
-MmdDeviceBase* Device(char letter) { return reinterpret_cast<MmdDeviceBase*>(uintptr_t(letter)); }
+GpuDevice* Device(char letter) { return reinterpret_cast<GpuDevice*>(uintptr_t(letter)); }
 
 class ObjectRegistryTest : public testing::Test {
 protected:
@@ -25,7 +25,7 @@ protected:
         std::string& log;
     };
 
-    std::string Publish(MmdDeviceBase* device, NoticeKind kind = kKind) {
+    std::string Publish(GpuDevice* device, NoticeKind kind = kKind) {
         log_.clear();
         RegistryNotice notice{.kind = kind, .device = device};
         registry_.Publish(notice);

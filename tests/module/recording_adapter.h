@@ -5,8 +5,8 @@
 #include <string>
 #include <utility>
 
-#include "capability/cap_manager.h"
-#include "capability/vq_feature_table.h"
+#include "capability/control_panel.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
@@ -14,9 +14,9 @@
 namespace mmd {
 
 /// A device that is no more than a name to the adapter.
-class NamedDevice : public MmdDeviceBase {
+class NamedDevice : public GpuDevice {
 public:
-    NamedDevice(AdapterCore& adapter, char letter) : MmdDeviceBase(adapter), name(letter) {}
+    NamedDevice(AdapterCore& adapter, char letter) : GpuDevice(adapter), name(letter) {}
     uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
         return 1;
     }
@@ -41,7 +41,7 @@ public:
         const std::scoped_lock lock(lock_);
         return std::exchange(notes_, {});
     }
-    void Note(const char* what, const MmdDeviceBase& device, std::optional<uint32_t> value = {}) {
+    void Note(const char* what, const GpuDevice& device, std::optional<uint32_t> value = {}) {
         const std::scoped_lock lock(lock_);
         notes_ += what;
         notes_ += '(';
@@ -51,51 +51,47 @@ public:
     }
 
 private:
-    struct Features : VqFeatureTable {
-        explicit Features(RecordingAdapter& owner) : VqFeatureTable(owner.GetSettings()), adapter(owner) {}
+    struct Features : ControlPanel {
+        explicit Features(RecordingAdapter& owner) : ControlPanel(owner.GetSettings()), adapter(owner) {}
         void SetSettingsBlock(std::span<const std::byte> block) override { blockSize = block.size(); }
-        void ReadFeatureStates(MmdDeviceBase& d) override { adapter.Note("read", d, blockSize); }
-        Status RefreshVideoSettingHandler(MmdDeviceBase& d) override {
+        void ReadFeatureStates(GpuDevice& d) override { adapter.Note("read", d, blockSize); }
+        Status RefreshVideoSettingHandler(GpuDevice& d) override {
             adapter.Note("refresh", d);
             return Status::Ok;
         }
-        Status PublishFeatures(MmdDeviceBase& d) override {
+        Status PublishFeatures(GpuDevice& d) override {
             adapter.Note("publish", d);
             return Status::Ok;
         }
-        void BroadcastStreamState(MmdDeviceBase& d) override { adapter.Note("broadcast", d); }
+        void BroadcastStreamState(GpuDevice& d) override { adapter.Note("broadcast", d); }
 
         RecordingAdapter& adapter;
         uint32_t blockSize = 0;
     };
-    struct Manager : CapManager {
+    struct Manager : QualityManager {
         explicit Manager(RecordingAdapter& owner) : adapter(owner) {}
-        Status UpdateAvailableModesNow(MmdDeviceBase& d) override {
+        Status UpdateAvailableModesNow(GpuDevice& d) override {
             adapter.Note("modes", d);
             return Status::Ok;
         }
         std::optional<bool> QueuesHostEvents() const override { return adapter.answers_.queuesHostEvents; }
-        std::optional<bool> IsUnderlayPossible(MmdDeviceBase&) override {
+        std::optional<bool> IsUnderlayPossible(GpuDevice&) override {
             return adapter.answers_.isUnderlayPossible;
         }
-        void NotifyPowerEvent(MmdDeviceBase& d) override { adapter.Note("power", d); }
-        void NotifyQmxEvent(MmdDeviceBase& d) override { adapter.Note("settings", d); }
-        void NotifyTargetInfoEvent(MmdDeviceBase& d) override { adapter.Note("displays", d); }
-        void NotifyProtectionEvent(MmdDeviceBase& d) override { adapter.Note("state", d); }
-        void NotifyHeatPaceEvent(MmdDeviceBase& d, uint32_t clock) override {
-            adapter.Note("heat", d, clock);
-        }
-        void NotifyPowerPolicyEvent(MmdDeviceBase& d, uint32_t level) override {
+        void NotifyPowerEvent(GpuDevice& d) override { adapter.Note("power", d); }
+        void OnUserChoices(GpuDevice& d) override { adapter.Note("settings", d); }
+        void OnDisplays(GpuDevice& d) override { adapter.Note("displays", d); }
+        void NotifyProtectionEvent(GpuDevice& d) override { adapter.Note("state", d); }
+        void OnHeat(GpuDevice& d, uint32_t clock) override { adapter.Note("heat", d, clock); }
+        void NotifyPowerPolicyEvent(GpuDevice& d, uint32_t level) override {
             adapter.Note("policy", d, level);
         }
 
         RecordingAdapter& adapter;
     };
 
-    std::unique_ptr<VqFeatureTable> CreateFeatureTable() override {
-        return std::make_unique<Features>(*this);
-    }
-    std::unique_ptr<CapManager> CreateCapManager() override { return std::make_unique<Manager>(*this); }
+    std::unique_ptr<ControlPanel> CreateFeatureTable() override { return std::make_unique<Features>(*this); }
+    std::unique_ptr<QualityManager> CreateCapManager() override { return std::make_unique<Manager>(*this); }
 
     const Answers answers_;
     std::mutex lock_;

@@ -154,7 +154,7 @@ TEST(Fields, OfH264ComeBackFromTheEncoder) {
     {
         sim::Testbed bed({.chip = sim::kChip146});
         sim::Dx9Device& device = bed.OpenDx9();
-        sim::PropertyEncoder encoder(device, sim::PropertyEncoder::Interface::KelH264);
+        sim::PropertyEncoder encoder(device, sim::PropertyEncoder::Interface::H264);
         ASSERT_EQ(encoder.Set(H264::kWidth, encode_test::kWidth), 0u);
         ASSERT_EQ(encoder.Set(H264::kHeight, encode_test::kHeight / 2), 0u);
         ASSERT_EQ(encoder.Set(H264::kFieldCoding, 1), 0u);

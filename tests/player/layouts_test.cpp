@@ -24,7 +24,7 @@ uint32_t Bits(uint32_t word, uint32_t first, uint32_t count) { return word >> fi
 /// The tiles of a device's GPU.
 class Tiles {
 public:
-    explicit Tiles(MmdDeviceBase& device) {
+    explicit Tiles(GpuDevice& device) {
         const AdapterInfo& info = device.Adapter().Info();
         const uint32_t banks = device.QueryKernelWord(0x9D8);
         const SurfaceAddressingCreateInput input{
@@ -229,7 +229,7 @@ struct Lock {
     ~Lock() { EXPECT_EQ(entries.UnlockSurface(library, ticket, this), 0u); }
 
     const MmdllEntryTable& entries;
-    MmdDeviceBase* const library;
+    GpuDevice* const library;
     const Ticket ticket;
     const sim::SurfaceLayout layout;
     sim::SurfaceView view;

@@ -7,7 +7,7 @@
 #include <string>
 #include <thread>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -67,7 +67,7 @@ struct Computer {
 
     platform::ManualClock clock;
     sim::Testbed bed;
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     AdapterCore& adapter = device.Adapter();
     DecodePowerQueue& queue = adapter.PowerQueue();
 };
@@ -114,17 +114,19 @@ public:
     int decisions = 0;
 
 private:
-    struct Manager : CapManager {
+    struct Manager : QualityManager {
         explicit Manager(int& count) : decisions(count) {}
-        void UpdateAvailableModes(MmdDeviceBase&) override { ++decisions; }
+        void UpdateAvailableModes(GpuDevice&) override { ++decisions; }
         int& decisions;
     };
-    std::unique_ptr<CapManager> CreateCapManager() override { return std::make_unique<Manager>(decisions); }
+    std::unique_ptr<QualityManager> CreateCapManager() override {
+        return std::make_unique<Manager>(decisions);
+    }
 };
 
 /// A device whose driver takes everything or nothing.
-struct PlainDevice : MmdDeviceBase {
-    using MmdDeviceBase::MmdDeviceBase;
+struct PlainDevice : GpuDevice {
+    using GpuDevice::GpuDevice;
     uint32_t Escape(uint32_t, std::span<const std::byte>, std::span<std::byte>, EscapeOptions) override {
         return refuses;
     }

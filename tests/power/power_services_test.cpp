@@ -35,7 +35,7 @@ using State = std::array<int32_t, 4>;
 /// What a device's dispatcher would hear.
 class Listener : public TrackedObject {
 public:
-    explicit Listener(MmdDeviceBase& device) : device_(device) {
+    explicit Listener(GpuDevice& device) : device_(device) {
         ObjectRegistry::Get()->Register(this, &device_, NoticeKind::PowerSetting);
     }
     ~Listener() override { ObjectRegistry::Get()->Unregister(this, &device_, NoticeKind::PowerSetting); }
@@ -49,7 +49,7 @@ public:
     int notices = 0;
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
 };
 
 struct Computer {
@@ -140,7 +140,7 @@ TEST(PowerServices, DevicesGetTheClocksOfThePowerSource) {
         description.machine.power.acLine = c.acLine;
         sim::Testbed bed(description);
         bed.recordB.Put(0xA50, std::array{900u, 800u, 500u, 400u});
-        MmdDeviceBase& device = *bed.OpenDx9().Library();
+        GpuDevice& device = *bed.OpenDx9().Library();
         EXPECT_EQ(device.Adapter().Info().GetClocks(device)->engine, c.engineMHz * 100);
     }
 }

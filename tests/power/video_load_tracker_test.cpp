@@ -55,7 +55,7 @@ protected:
     }
 
     sim::Testbed bed{WithLevels()};
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     VideoLoadTracker& loads = device.Adapter().PowerQueue().Loads();
 };
 

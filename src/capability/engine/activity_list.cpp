@@ -16,14 +16,14 @@ constexpr int64_t kIdleTicks = kIdleAfter.count() * (platform::kTicksPerSecond /
 
 }  // namespace
 
-ActivityList::ActivityList(std::function<void(MmdDeviceBase&)> onChange) : onChange_(std::move(onChange)) {}
+ActivityList::ActivityList(std::function<void(GpuDevice&)> onChange) : onChange_(std::move(onChange)) {}
 
 ActivityList::Stream* ActivityList::Find(uint32_t handle) {
     const auto found = std::ranges::find(streams_, handle, &Stream::handle);
     return found == streams_.end() ? nullptr : &*found;
 }
 
-bool ActivityList::Add(MmdDeviceBase& device, const DecodeStreamInfo& info, uint32_t handle) try {
+bool ActivityList::Add(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) try {
     const PictureDescription pictures{info.width, info.height, info.format};
     const std::scoped_lock lock(lock_);
     if (Find(handle)) return false;
@@ -67,16 +67,16 @@ bool ActivityList::Touch(uint32_t handle) {
     return !std::exchange(stream->isActive, true);
 }
 
-void ActivityList::Forget(MmdDeviceBase& device) {
+void ActivityList::Forget(GpuDevice& device) {
     {
         const std::scoped_lock lock(lock_);
         std::erase_if(streams_, [&device](const Stream& stream) { return stream.device == &device; });
     }
     const std::scoped_lock notFiring(firing_);
-    if (MmdDeviceBase* const other = FindDevice()) onChange_(*other);
+    if (GpuDevice* const other = FindDevice()) onChange_(*other);
 }
 
-MmdDeviceBase* ActivityList::FindDevice() const {
+GpuDevice* ActivityList::FindDevice() const {
     const std::scoped_lock lock(lock_);
     return streams_.empty() ? nullptr : streams_.back().device;
 }
@@ -103,12 +103,12 @@ std::vector<ActivityList::Stream> ActivityList::Streams() const {
 
 void ActivityList::OnTimer() {
     const std::scoped_lock firing(firing_);
-    while (MmdDeviceBase* const device = TakeIdle()) onChange_(*device);
+    while (GpuDevice* const device = TakeIdle()) onChange_(*device);
 }
 
 /// The device of a stream whose time is up, which counts as idle from now on. When there is none left, the
 /// timer waits for the next active one.
-MmdDeviceBase* ActivityList::TakeIdle() {
+GpuDevice* ActivityList::TakeIdle() {
     const std::scoped_lock lock(lock_);
     const int64_t now = platform::Ticks();
     int64_t next = kIdleTicks;

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "capability/engine/cm_mode_state.h"
+#include "capability/engine/feature_modes.h"
 #include "module/adapter_info.h"
 #include "services/status.h"
 
@@ -11,11 +11,11 @@ namespace mmd {
 
 class ActivityList;
 class AdapterCore;
-class MmdDeviceBase;
+class GpuDevice;
 struct DecisionInputs;
 struct DecodeStreamInfo;
 struct Dx11StreamDescriptor;
-struct PcomStreamInfo;
+struct ComposingReport;
 struct StreamDescriptor;
 struct UserChoices;
 
@@ -34,7 +34,7 @@ public:
     class Listener {
     public:
         virtual ~Listener() = default;
-        virtual Status OnAvailableModesChanged(MmdDeviceBase& device) = 0;
+        virtual Status OnAvailableModesChanged(GpuDevice& device) = 0;
     };
 
     /// What an engine works with. Its owner keeps all of it alive.
@@ -52,12 +52,11 @@ public:
 
     // Devices and their decode streams, each known by the handle that its messages carry. The list of
     // streams is the owner's; the engine enters and removes them.
-    virtual Status OpenDevice(MmdDeviceBase&, bool /*aboveSd*/) { return Status::Ok; }
-    virtual Status CloseDevice(MmdDeviceBase&) { return Status::Ok; }
-    virtual Status RegisterDecodeStream(MmdDeviceBase& device, const DecodeStreamInfo& info,
-                                        uint32_t handle) = 0;
-    virtual Status UnregisterDecodeStream(MmdDeviceBase& device, uint32_t handle) = 0;
-    virtual Status ResizeDecodeStream(MmdDeviceBase&, uint32_t /*width*/, uint32_t /*height*/,
+    virtual Status OpenDevice(GpuDevice&, bool /*aboveSd*/) { return Status::Ok; }
+    virtual Status CloseDevice(GpuDevice&) { return Status::Ok; }
+    virtual Status RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) = 0;
+    virtual Status UnregisterDecodeStream(GpuDevice& device, uint32_t handle) = 0;
+    virtual Status ResizeDecodeStream(GpuDevice&, uint32_t /*width*/, uint32_t /*height*/,
                                       uint32_t /*handle*/) {
         return Status::Ok;
     }
@@ -70,18 +69,18 @@ public:
     virtual Status RemovePowerContext(uint32_t /*context*/) { return Status::Ok; }
 
     // What blits show. An unchanged description costs a comparison.
-    virtual Status SetStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) = 0;
-    virtual Status SetStreamInfoPCOM(MmdDeviceBase& device, const PcomStreamInfo& info) = 0;
-    virtual Status SetStreamInfoDX11(MmdDeviceBase& device, const Dx11StreamDescriptor& streams) = 0;
+    virtual Status SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) = 0;
+    virtual Status SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) = 0;
+    virtual Status SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) = 0;
     /// Decides even if nothing changed.
-    virtual Status ForceStreamInfoDX9(MmdDeviceBase& device, const StreamDescriptor& streams) = 0;
+    virtual Status ForceStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) = 0;
     /// The next description counts as changed.
     virtual void MarkStreamInfoDirty() {}
     /// Replaces what the descriptions told. False without a size.
     virtual bool SetDecisionInputs(const DecisionInputs&) { return true; }
     /// The streams come from Direct3D 11, where video quality needs the user's leave.
     virtual void SetDx11VideoQuality(bool on) = 0;
-    virtual bool IsVideoQualityAllowed(MmdDeviceBase& device) const = 0;
+    virtual bool IsVideoQualityAllowed(GpuDevice& device) const = 0;
 
     // Each stream of a blit keeps modes of its own. One of them is the main stream.
     virtual void SelectStreamModes(uint32_t stream) = 0;
@@ -89,51 +88,51 @@ public:
     virtual void ClearStreamModes() {}
 
     // The modes that were decided last.
-    virtual const CmModeState& GetSupportedModes() const = 0;
-    virtual const CmModeState& GetPcomSupportedModes() const = 0;
-    virtual const CmModeState& GetAvailableModes() const = 0;
-    virtual const CmModeState& GetPcomAvailableModes() const = 0;
+    virtual const FeatureModes& GetSupportedModes() const = 0;
+    virtual const FeatureModes& GetPcomSupportedModes() const = 0;
+    virtual const FeatureModes& GetAvailableModes() const = 0;
+    virtual const FeatureModes& GetPcomAvailableModes() const = 0;
     /// Those of the demonstration while it runs.
-    virtual const CmModeState& GetCurrentModes() const = 0;
+    virtual const FeatureModes& GetCurrentModes() const = 0;
     virtual bool IsOverrideActive() const = 0;
     /// Everything that the GPU's use cases offer.
-    virtual CmModeState GetModelSummary() const { return {}; }
+    virtual FeatureModes GetModelSummary() const { return {}; }
     virtual uint32_t GetHolisticAdaptOptions() const { return 0; }
     virtual uint32_t GetFrameRateConversionCode() const { return 0; }
     virtual bool IsStabilizationClass() const { return true; }
     virtual bool IsExtendedCapabilityClass() const { return true; }
     /// The user's choices as modes that are asked for.
-    virtual CmModeState ReadUserModes(const UserChoices& choices) const = 0;
+    virtual FeatureModes ReadUserModes(const UserChoices& choices) const = 0;
 
     // Deciding anew.
-    virtual Status UpdateSupportedModes(MmdDeviceBase* device) = 0;
-    virtual Status UpdateAvailableModes(MmdDeviceBase& device) = 0;
-    virtual Status UpdateCurrentModes(MmdDeviceBase& device) = 0;
+    virtual Status UpdateSupportedModes(GpuDevice* device) = 0;
+    virtual Status UpdateAvailableModes(GpuDevice& device) = 0;
+    virtual Status UpdateCurrentModes(GpuDevice& device) = 0;
     /// While only decode streams run. True: the device's pictures may go to an underlay plane.
-    virtual bool UpdateDecodeModes(MmdDeviceBase&) { return false; }
-    virtual void RefreshCurrentModes(MmdDeviceBase&, bool /*clearStreams*/) {}
-    virtual Status ReevaluatePowerState(MmdDeviceBase&) { return Status::Ok; }
-    virtual void SetOverrideMode(MmdDeviceBase& device, OverrideMode mode) = 0;
-    virtual void ApplyModel(MmdDeviceBase&) {}
+    virtual bool UpdateDecodeModes(GpuDevice&) { return false; }
+    virtual void RefreshCurrentModes(GpuDevice&, bool /*clearStreams*/) {}
+    virtual Status ReevaluatePowerState(GpuDevice&) { return Status::Ok; }
+    virtual void SetOverrideMode(GpuDevice& device, OverrideMode mode) = 0;
+    virtual void ApplyModel(GpuDevice&) {}
     virtual void ReloadModel() {}
 
     // Events.
-    virtual void NotifyPowerEvent(MmdDeviceBase& device) = 0;
-    virtual Status NotifyPowerPolicyEvent(MmdDeviceBase& device) = 0;
-    virtual void NotifyProtectionEvent(MmdDeviceBase&) {}
+    virtual void NotifyPowerEvent(GpuDevice& device) = 0;
+    virtual Status NotifyPowerPolicyEvent(GpuDevice& device) = 0;
+    virtual void NotifyProtectionEvent(GpuDevice&) {}
     /// The GPU was slowed down to this clock, in units of 10 kHz, because of its heat.
-    virtual void NotifyHeatPaceEvent(MmdDeviceBase&, uint32_t /*engineClock*/) {}
+    virtual void OnHeat(GpuDevice&, uint32_t /*engineClock*/) {}
     virtual uint32_t GetHeatPaceEventCount() const { return 0; }
     /// 0: the device has no streams on the underlay; 1, 2: it decodes for it, or not.
-    virtual void SetUnderlayState(MmdDeviceBase& device, uint32_t state) = 0;
+    virtual void SetUnderlayState(GpuDevice& device, uint32_t state) = 0;
 
     /// Tells a watching tool what the engine knows. `event` says what has happened.
-    virtual void SendStateReport(MmdDeviceBase&, std::string_view /*event*/, ReportSubject) {}
+    virtual void SendStateReport(GpuDevice&, std::string_view /*event*/, ReportSubject) {}
 
     // Clocks in units of 10 kHz.
-    virtual Status RequestInitialClocks(MmdDeviceBase& device) = 0;
+    virtual Status RequestInitialClocks(GpuDevice& device) = 0;
     virtual EngineClocks GetRequiredClocks() const = 0;
-    virtual void RefreshClockLimits(MmdDeviceBase&) {}
+    virtual void RefreshClockLimits(GpuDevice&) {}
 };
 
 }  // namespace mmd

@@ -31,7 +31,7 @@ constexpr VqFeature kOffInSets[] = {HolisticAdapt, ComprArtifRemov, ColorVibranc
                                     BlueStretch,   ColorStretch,    FleshtoneEnhance};
 constexpr uint32_t kSetsWithoutDemo = 3;
 
-void TakeFeatureSet(const Settings& settings, CmModeState& modes) {
+void TakeFeatureSet(const Settings& settings, FeatureModes& modes) {
     const uint32_t number = settings.GetValue(Setting::CmMode_FeatureSet);
     if (number >= kFeatureSets.size()) return;
     for (const VqFeature feature : kOffInSets) modes[feature] = 0;
@@ -57,7 +57,7 @@ constexpr VqFeature kAsWanted[] = {ColorVibrance,    Denoise,      DetailEnhance
 
 }  // namespace
 
-void ApplySupportOverrides(const Settings& settings, CmModeState& modes) {
+void ApplySupportOverrides(const Settings& settings, FeatureModes& modes) {
     modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);
     for (const VqFeatureRule& rule : kVqFeatureRules) {
         uint32_t& value = modes[rule.feature];
@@ -70,8 +70,8 @@ void ApplySupportOverrides(const Settings& settings, CmModeState& modes) {
     for (const auto& [feature, level] : kHighestLevels) modes[feature] |= level;
 }
 
-void ApplyModeOverrides(const Settings& settings, const CmModeState& wanted, CmModeState& modes) {
-    CmModeState forced;  // what the settings alone support
+void ApplyModeOverrides(const Settings& settings, const FeatureModes& wanted, FeatureModes& modes) {
+    FeatureModes forced;  // what the settings alone support
     ApplySupportOverrides(settings, forced);
 
     modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);

@@ -44,7 +44,7 @@ uint32_t LineRateOf(uint32_t width, uint32_t height, uint32_t refreshRate) {
 
 }  // namespace
 
-void FillDisplayInputs(BandwidthInputs& inputs, const AdapterInfo& info, const MmdDeviceBase& device) {
+void FillDisplayInputs(BandwidthInputs& inputs, const AdapterInfo& info, const GpuDevice& device) {
     constexpr uint32_t kComponents = 4;
     inputs.dstHeight = inputs.dstFps = inputs.horizontalFrequencyHz = 0;
     inputs.virtualResolutionEnabled = inputs.virtualResolutionWithShaders = 0;

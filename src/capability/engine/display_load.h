@@ -5,9 +5,9 @@
 namespace mmd {
 
 class AdapterInfo;
-class MmdDeviceBase;
+class GpuDevice;
 
 /// Fills in what the displays take of the GPU and its memory.
-void FillDisplayInputs(BandwidthInputs& inputs, const AdapterInfo& info, const MmdDeviceBase& device);
+void FillDisplayInputs(BandwidthInputs& inputs, const AdapterInfo& info, const GpuDevice& device);
 
 }  // namespace mmd

@@ -19,21 +19,21 @@ constexpr std::array<std::array<uint8_t, kLevelColumns.size()>, 8> kLevelRows{{
     {8, 1, 1, 1, 2, 2, 1, 2, 0, 2},
 }};
 
-void AddLevel(CmModeState& modes, size_t level) {
+void AddLevel(FeatureModes& modes, size_t level) {
     for (size_t i = 0; i < kLevelColumns.size(); ++i) modes[kLevelColumns[i]] |= kLevelRows[level][i];
 }
 
 }  // namespace
 
-CmModeState FeaturesOfLevel(int level) {
-    CmModeState modes;
+FeatureModes FeaturesOfLevel(int level) {
+    FeatureModes modes;
     if (level >= 0 && level < static_cast<int>(kLevelRows.size()))
         AddLevel(modes, static_cast<size_t>(level));
     return modes;
 }
 
-CmModeState FeaturesUpToLevel(int level) {
-    CmModeState modes;
+FeatureModes FeaturesUpToLevel(int level) {
+    FeatureModes modes;
     for (size_t i = 0; i < kLevelRows.size() && static_cast<int>(i) <= level; ++i) AddLevel(modes, i);
     return modes;
 }

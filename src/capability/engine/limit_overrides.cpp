@@ -2,7 +2,7 @@
 
 namespace mmd {
 
-void OverrideLimits(const Settings& settings, CmModeState::PcomLimits& limits) {
+void OverrideLimits(const Settings& settings, FeatureModes::ComposingLimits& limits) {
     const auto replace = [&](uint32_t& limit, Setting setting) {
         if (settings.IsOn(setting)) limit = settings.GetValue(setting);
     };

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "capability/engine/cm_mode_state.h"
+#include "capability/engine/feature_modes.h"
 #include "services/settings.h"
 
 namespace mmd {
 
-void OverrideLimits(const Settings& settings, CmModeState::PcomLimits& limits);
+void OverrideLimits(const Settings& settings, FeatureModes::ComposingLimits& limits);
 
 }  // namespace mmd

@@ -23,7 +23,7 @@ using Situation = ModeSelector::Situation;
 constexpr uint32_t kShaderDisplays = 7, kPcomDisplay = 8, kStereoDisplay = 16;
 constexpr uint32_t kInternetDisplays[] = {0, 32, 64};  ///< by the kind of output
 
-bool IsForPaths(const CmCapabilityRecord& record, Paths paths) {
+bool IsForPaths(const CapabilityRecord& record, Paths paths) {
     const uint32_t flags = record.mode.displayFlags, wanted = static_cast<uint32_t>(paths);
     constexpr uint32_t kOtherDisplays = kShaderDisplays | 32 | 64;
     return ((wanted & 1) && (flags & kPcomDisplay)) || ((wanted & 2) && (flags & kOtherDisplays));
@@ -37,7 +37,7 @@ public:
           isPlain_(gpu.CountDisplays() == 1 && !gpu.HasScaledDesktop()),
           pixels_(gpu.HasScaledDesktop() ? gpu.desktopArea : gpu.CountDisplays() * gpu.GetLargestDisplay()) {}
 
-    bool IsAllowed(const CmCapabilityRecord& record) const {
+    bool IsAllowed(const CapabilityRecord& record) const {
         if (isComposed_ && record.mode.gateWord == 0) return false;
         const uint32_t width = isPlain_ ? record.features.maxResWidth : record.mode.maxWidth;
         const uint32_t height = isPlain_ ? record.features.maxResHeight : record.mode.maxHeight;
@@ -83,16 +83,16 @@ public:
         classes_ = ClassesOf(situation.streams.Streams(), shown->isInterlaced, isSd);
     }
 
-    bool operator()(const CmCapabilityRecord& record) const {
+    bool operator()(const CapabilityRecord& record) const {
         if (situation_.choices.overridesModel) return true;
         return load_.IsAllowed(record) && (!shown_ || (DecodesStreams(record) && IsForDisplay(record))) &&
                IsForPower(record.mode.powerState) && IsForRate(record);
     }
 
 private:
-    bool DecodesStreams(const CmCapabilityRecord& record) const {
+    bool DecodesStreams(const CapabilityRecord& record) const {
         constexpr uint32_t kAlone = 1, kBesideDecoding = 2, kSmallInternetClass = 1 << 18;
-        const CmFeaturePart& features = record.features;
+        const FeaturePart& features = record.features;
         if (classes_.empty()) return (features.decodeType & kAlone) && ShowsPicture(features.decode);
         if (!(features.decodeType & kBesideDecoding)) return false;
         constexpr uint64_t kSmallPicture = 235520;
@@ -113,7 +113,7 @@ private:
         return pixels_ <= kLargestUhdPicture && !shown_->isInterlaced && (decode & kUhd);
     }
 
-    bool IsForDisplay(const CmCapabilityRecord& record) const {
+    bool IsForDisplay(const CapabilityRecord& record) const {
         const uint32_t flags = record.mode.displayFlags, kind = shown_->internetVideoMode;
         const bool isInternetClass = record.mode.classId == 41 || record.mode.classId == 42;
         uint32_t needed = shown_->usesPcom ? kPcomDisplay : kShaderDisplays;
@@ -138,7 +138,7 @@ private:
         }
     }
 
-    bool IsForRate(const CmCapabilityRecord& record) const {
+    bool IsForRate(const CapabilityRecord& record) const {
         if (record.mode.classId < 58 || record.features.maxFps == 0) return true;
         const auto forced = OverrideOf(settings_, Setting::FrameRateEstimateForceFps);
         return forced.value_or(situation_.frameRate) <= record.features.maxFps;
@@ -153,7 +153,7 @@ private:
 };
 
 /// Records that steady the camera run alone: one progressive stream, drawn by shaders.
-bool SteadiesAsWanted(uint32_t wanted, const CmCapabilityRecord& record, const DecisionInputs& shown,
+bool SteadiesAsWanted(uint32_t wanted, const CapabilityRecord& record, const DecisionInputs& shown,
                       size_t streams) {
     const uint32_t shake = record.features.cameraShake;
     const Stabilization kind = StabilizationOf(record.mode.classId);
@@ -163,9 +163,9 @@ bool SteadiesAsWanted(uint32_t wanted, const CmCapabilityRecord& record, const D
 }
 
 /// Whether the record runs the one feature that rules out others.
-bool FitsWanted(const CmModeState& wanted, const CmCapabilityRecord& record, const DecisionInputs& shown,
+bool FitsWanted(const FeatureModes& wanted, const CapabilityRecord& record, const DecisionInputs& shown,
                 size_t streams) {
-    const CmFeaturePart& features = record.features;
+    const FeaturePart& features = record.features;
     const auto wish = [&](VqFeature feature) { return wanted.IsStated(feature) ? wanted[feature] : 0; };
     if (const uint32_t shake = wish(VqFeature::CameraShake))
         return SteadiesAsWanted(shake, record, shown, streams);
@@ -185,7 +185,7 @@ struct Rank {
     }
 };
 
-Rank RankOf(const CmFeaturePart& features, bool isInterlaced) {
+Rank RankOf(const FeaturePart& features, bool isInterlaced) {
     const auto value = [](uint32_t word) { return word != kCapabilityAny ? word : 0; };
     Rank rank;
     if (isInterlaced)
@@ -193,12 +193,12 @@ Rank RankOf(const CmFeaturePart& features, bool isInterlaced) {
     rank.weight += value(features.denoise) != 0;
     rank.weight += value(features.frameRateConv) != 0;
     for (const auto word :
-         {&CmFeaturePart::scaling, &CmFeaturePart::detailEnhance, &CmFeaturePart::colorVibrance,
-          &CmFeaturePart::dynamicContrast, &CmFeaturePart::fleshtoneEnhance, &CmFeaturePart::trueWhite,
-          &CmFeaturePart::comprArtifRemov, &CmFeaturePart::lcdOverdrive, &CmFeaturePart::blueStretch,
-          &CmFeaturePart::staticGamma, &CmFeaturePart::dynamicRange, &CmFeaturePart::mosquitoNR,
-          &CmFeaturePart::deblock, &CmFeaturePart::decodeTile, &CmFeaturePart::superRes,
-          &CmFeaturePart::colorStretch, &CmFeaturePart::holisticAdapt, &CmFeaturePart::falseContour}) {
+         {&FeaturePart::scaling, &FeaturePart::detailEnhance, &FeaturePart::colorVibrance,
+          &FeaturePart::dynamicContrast, &FeaturePart::fleshtoneEnhance, &FeaturePart::trueWhite,
+          &FeaturePart::comprArtifRemov, &FeaturePart::lcdOverdrive, &FeaturePart::blueStretch,
+          &FeaturePart::staticGamma, &FeaturePart::dynamicRange, &FeaturePart::mosquitoNR,
+          &FeaturePart::deblock, &FeaturePart::decodeTile, &FeaturePart::superRes, &FeaturePart::colorStretch,
+          &FeaturePart::holisticAdapt, &FeaturePart::falseContour}) {
         rank.weight += value(features.*word);
     }
     rank.kind = value(features.cameraShake);
@@ -208,17 +208,17 @@ Rank RankOf(const CmFeaturePart& features, bool isInterlaced) {
 
 /// The best record of a group: the first of the highest rank.
 struct Best {
-    void Offer(const CmCapabilityRecord& other, const Rank& otherRank) {
+    void Offer(const CapabilityRecord& other, const Rank& otherRank) {
         if (record && !otherRank.IsAbove(rank)) return;
         record = &other;
         rank = otherRank;
     }
 
-    const CmCapabilityRecord* record = nullptr;
+    const CapabilityRecord* record = nullptr;
     Rank rank;
 };
 
-void AddFeature(VqFeature feature, const CmModeState& from, CmModeState& modes) {
+void AddFeature(VqFeature feature, const FeatureModes& from, FeatureModes& modes) {
     if (from.IsStated(feature)) modes.State(feature, modes[feature] | from[feature]);
 }
 
@@ -233,23 +233,23 @@ bool HasLargeStream(const std::vector<ActivityList::Stream>& streams, const Deci
     });
 }
 
-EngineClocks ClocksOf(const CmModePart& mode) {
+EngineClocks ClocksOf(const ModePart& mode) {
     const auto clock = [](uint32_t needed) { return needed != kCapabilityAny ? needed : 0; };
     return {clock(mode.engineClockMHz), clock(mode.memoryClockMHz)};
 }
 
 }  // namespace
 
-std::optional<CmModeState> ModeSelector::Collect(const Collector& collect) const {
-    std::optional<CmModeState> all;
+std::optional<FeatureModes> ModeSelector::Collect(const Collector& collect) const {
+    std::optional<FeatureModes> all;
     for (const Records& table : tables_) {
         for (const bool areCandidates : {true, false}) {
             RecordList records;
-            for (const CmCapabilityRecord& record : table) {
+            for (const CapabilityRecord& record : table) {
                 const bool isCandidate = record.mode.usable != 0;
                 if (isCandidate == areCandidates && record.mode.usable <= 3) records.push_back(&record);
             }
-            CmModeState modes;
+            FeatureModes modes;
             if (records.empty() || !collect(records, modes)) continue;
             if (!all) all.emplace();
             TakeStated(modes, *all);
@@ -261,17 +261,17 @@ std::optional<CmModeState> ModeSelector::Collect(const Collector& collect) const
     return all;
 }
 
-CmModeState ModeSelector::GetSupportedModes(Paths paths, const CmModeState& wanted,
-                                            const GpuFacts& gpu) const {
+FeatureModes ModeSelector::GetSupportedModes(Paths paths, const FeatureModes& wanted,
+                                             const GpuFacts& gpu) const {
     const DisplayLoad load(gpu);
-    const auto collect = [&](const RecordList& records, CmModeState& modes) {
+    const auto collect = [&](const RecordList& records, FeatureModes& modes) {
         if (model_) {
             TakeModes(model_->SupportedFeatures(), modes);
             return true;
         }
-        CmModeState others;
+        FeatureModes others;
         bool isAnyCompatible = false, isAnyTaken = false;
-        for (const CmCapabilityRecord* record : records) {
+        for (const CapabilityRecord* record : records) {
             if (!IsForPaths(*record, paths) || record->mode.usable == 2) continue;
             if (paths == Paths::Pcom && !load.IsAllowed(*record)) continue;
             const bool isCompatible = IsCompatible(wanted, *record);
@@ -294,16 +294,16 @@ CmModeState ModeSelector::GetSupportedModes(Paths paths, const CmModeState& want
         if ((decode & kProgressiveClasses) && !(decode & kInterlacedClasses)) decode |= kInterlacedClasses;
         return true;
     };
-    return Collect(collect).value_or(CmModeState{});
+    return Collect(collect).value_or(FeatureModes{});
 }
 
-CmModeState ModeSelector::GetAvailableModes(Paths paths, const CmModeState& wanted,
-                                            const Situation& situation) const {
+FeatureModes ModeSelector::GetAvailableModes(Paths paths, const FeatureModes& wanted,
+                                             const Situation& situation) const {
     const StreamMatch match(situation, settings_, nullptr);
-    const auto collect = [&](const RecordList& records, CmModeState& modes) {
-        CmModeState others;
+    const auto collect = [&](const RecordList& records, FeatureModes& modes) {
+        FeatureModes others;
         bool isAnyCompatible = false, isAnyTaken = false;
-        for (const CmCapabilityRecord* record : records) {
+        for (const CapabilityRecord* record : records) {
             if (!IsForPaths(*record, paths) || !match(*record)) continue;
             const bool isCompatible = IsCompatible(wanted, *record);
             if (isCompatible || paths == Paths::All) AddModes(*record, modes);
@@ -318,17 +318,17 @@ CmModeState ModeSelector::GetAvailableModes(Paths paths, const CmModeState& want
         }
         return isAnyTaken;
     };
-    return Collect(collect).value_or(CmModeState{});
+    return Collect(collect).value_or(FeatureModes{});
 }
 
-ModeSelector::Choice ModeSelector::ChooseCurrentModes(const CmModeState& wanted, const DecisionInputs& shown,
+ModeSelector::Choice ModeSelector::ChooseCurrentModes(const FeatureModes& wanted, const DecisionInputs& shown,
                                                       const Situation& situation) const {
     const StreamMatch match(situation, settings_, &shown);
     const auto streams = situation.streams.Streams();
     Choice choice;
-    const auto collect = [&](const RecordList& records, CmModeState& modes) {
+    const auto collect = [&](const RecordList& records, FeatureModes& modes) {
         Best fitting, compatible, other;
-        for (const CmCapabilityRecord* record : records) {
+        for (const CapabilityRecord* record : records) {
             if (!match(*record)) continue;
             const Rank rank = RankOf(record->features, shown.isInterlaced);
             if (FitsWanted(wanted, *record, shown, streams.size())) {
@@ -337,7 +337,7 @@ ModeSelector::Choice ModeSelector::ChooseCurrentModes(const CmModeState& wanted,
                 (IsCompatible(wanted, *record) ? compatible : other).Offer(*record, rank);
             }
         }
-        const CmCapabilityRecord* best = fitting.record ? fitting.record : compatible.record;
+        const CapabilityRecord* best = fitting.record ? fitting.record : compatible.record;
         if (!best) best = other.record;
         if (!best) return false;
         TakeModes(*best, modes);
@@ -354,11 +354,11 @@ ModeSelector::Choice ModeSelector::ChooseCurrentModes(const CmModeState& wanted,
     return choice;
 }
 
-CmModeState ModeSelector::DescribeMode(uint32_t pipelineId) const {
-    CmModeState modes;
+FeatureModes ModeSelector::DescribeMode(uint32_t pipelineId) const {
+    FeatureModes modes;
     for (const Records& table : tables_) {
         const auto record = std::ranges::find_if(
-            table, [=](const CmCapabilityRecord& each) { return each.mode.recordKind == pipelineId; });
+            table, [=](const CapabilityRecord& each) { return each.mode.recordKind == pipelineId; });
         if (record == table.end()) continue;
         TakeModes(*record, modes);
         break;
@@ -366,10 +366,10 @@ CmModeState ModeSelector::DescribeMode(uint32_t pipelineId) const {
     return modes;
 }
 
-CmModeState ModeSelector::GetSummary() const {
-    CmModeState modes;
+FeatureModes ModeSelector::GetSummary() const {
+    FeatureModes modes;
     for (const Records& table : tables_) {
-        for (const CmCapabilityRecord& record : table) {
+        for (const CapabilityRecord& record : table) {
             const uint32_t shake = record.features.cameraShake;
             if (record.mode.usable != 0 && record.mode.usable <= 3 && shake != kCapabilityAny)
                 modes.State(VqFeature::CameraShake, modes[VqFeature::CameraShake] | shake);

@@ -14,11 +14,11 @@ public:
     void ReleaseHoldReference() final { holders_ -= holders_ != 0; }
     uint32_t GetHoldCount() const final { return holders_; }
 
-    const CmModeState& GetSupportedModes() const final { return supported_; }
-    const CmModeState& GetPcomSupportedModes() const final { return pcomSupported_; }
-    const CmModeState& GetAvailableModes() const final { return available_; }
-    const CmModeState& GetPcomAvailableModes() const final { return pcomAvailable_; }
-    const CmModeState& GetCurrentModes() const final { return isOverridden_ ? override_ : current_; }
+    const FeatureModes& GetSupportedModes() const final { return supported_; }
+    const FeatureModes& GetPcomSupportedModes() const final { return pcomSupported_; }
+    const FeatureModes& GetAvailableModes() const final { return available_; }
+    const FeatureModes& GetPcomAvailableModes() const final { return pcomAvailable_; }
+    const FeatureModes& GetCurrentModes() const final { return isOverridden_ ? override_ : current_; }
     bool IsOverrideActive() const final { return isOverridden_; }
 
 protected:
@@ -34,13 +34,13 @@ protected:
     }
     bool RunsDemonstration() const { return (current_[VqFeature::DemoMode] & 3) != 0; }
 
-    CmModeState supported_;
-    CmModeState pcomSupported_;
-    CmModeState available_;
-    CmModeState pcomAvailable_;
-    CmModeState current_;
-    CmModeState override_;  ///< in place of the current modes while a demonstration runs
-    std::array<CmModeState, kDescribedStreams> streamModes_;
+    FeatureModes supported_;
+    FeatureModes pcomSupported_;
+    FeatureModes available_;
+    FeatureModes pcomAvailable_;
+    FeatureModes current_;
+    FeatureModes override_;  ///< in place of the current modes while a demonstration runs
+    std::array<FeatureModes, kDescribedStreams> streamModes_;
     bool isOverridden_ = false;
     uint32_t holders_ = 0;
 };

@@ -14,10 +14,10 @@ namespace mmd {
 namespace {
 
 /// Candidates with clocks of their own. The others only help these.
-bool IsChosenAlone(const CmCapabilityRecord& record) {
+bool IsChosenAlone(const CapabilityRecord& record) {
     return record.mode.usable == 1 || record.mode.usable == 3;
 }
-bool IsCandidateRecord(const CmCapabilityRecord& record) {
+bool IsCandidateRecord(const CapabilityRecord& record) {
     return record.mode.usable >= 1 && record.mode.usable <= 3;
 }
 
@@ -30,7 +30,7 @@ void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
     const bool wantsModel = settings_.IsOn(Setting::Cm_UseCM2);
     if (CapabilityClassOf(gpu.family, gpu.revision, gpu.deviceId) != kUnmodelledClass) {
         if (UsesCapabilityModel(gpu.family, gpu.revision, gpu.deviceId, wantsModel)) {
-            model = CmModel::Load(settings_, gpu.capabilityClass);
+            model = UseCaseModel::Load(settings_, gpu.capabilityClass);
         }
         if (!model) fileRecords = ReadCapTable(gpu.capabilityClass, gpu.subvendorId);
     }
@@ -59,11 +59,10 @@ void ModeSelector::ListRecords() {
     if (model_) {
         const auto records = model_->Records();
         tables_[1].assign(records.begin(), records.end());
-        for (CmCapabilityRecord& record : tables_[1]) record.mode.classId = class_;
+        for (CapabilityRecord& record : tables_[1]) record.mode.classId = class_;
         return;
     }
-    for (const CmCapabilityRecord& record : fileRecords_)
-        tables_[record.mode.tableKind != 0].push_back(record);
+    for (const CapabilityRecord& record : fileRecords_) tables_[record.mode.tableKind != 0].push_back(record);
 }
 
 bool ModeSelector::HasCandidates() const {
@@ -78,7 +77,7 @@ bool ModeSelector::HasCandidates() const {
 void ModeSelector::Prune(const GpuFacts& gpu, bool hasDevice) {
     for (Records& table : tables_) {
         const RecordMatch match(table, gpu);
-        std::erase_if(table, [&](const CmCapabilityRecord& record) {
+        std::erase_if(table, [&](const CapabilityRecord& record) {
             return !match.IsForHardware(record) || !match.HasMemoryWidth(record) ||
                    (hasDevice && !match.HasClocks(record));
         });
@@ -87,7 +86,7 @@ void ModeSelector::Prune(const GpuFacts& gpu, bool hasDevice) {
     ListRecords();
     for (Records& table : tables_) {
         const RecordMatch match(table, gpu);
-        std::erase_if(table, [&](const CmCapabilityRecord& record) {
+        std::erase_if(table, [&](const CapabilityRecord& record) {
             return !match.IsForHardware(record) || (hasDevice && !match.HasBandwidth(record));
         });
     }

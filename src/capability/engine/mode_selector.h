@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
-#include "capability/engine/cm_mode_state.h"
-#include "capability/model/cm_model.h"
+#include "capability/engine/feature_modes.h"
+#include "capability/model/use_case_model.h"
 #include "mmd/capability_record.h"
 #include "module/adapter_info.h"
 
@@ -38,7 +38,7 @@ public:
 
     /// The modes that run, and the clocks that they need, in MHz. Without clocks the last ones stay.
     struct Choice {
-        CmModeState modes;
+        FeatureModes modes;
         std::optional<EngineClocks> clocks;
     };
 
@@ -52,15 +52,15 @@ public:
     /// The GPU became slower: takes a feature back in each use case of the model.
     void StepDown(const GpuFacts& gpu, const UserChoices& choices);
 
-    CmModeState GetSupportedModes(Paths paths, const CmModeState& wanted, const GpuFacts& gpu) const;
-    CmModeState GetAvailableModes(Paths paths, const CmModeState& wanted, const Situation& situation) const;
-    Choice ChooseCurrentModes(const CmModeState& wanted, const DecisionInputs& shown,
+    FeatureModes GetSupportedModes(Paths paths, const FeatureModes& wanted, const GpuFacts& gpu) const;
+    FeatureModes GetAvailableModes(Paths paths, const FeatureModes& wanted, const Situation& situation) const;
+    Choice ChooseCurrentModes(const FeatureModes& wanted, const DecisionInputs& shown,
                               const Situation& situation) const;
     /// The ways to steady the camera that any use case knows.
-    CmModeState GetSummary() const;
+    FeatureModes GetSummary() const;
 
     /// The use case of this number as it is, or nothing.
-    CmModeState DescribeMode(uint32_t pipelineId) const;
+    FeatureModes DescribeMode(uint32_t pipelineId) const;
 
     bool HasModel() const { return model_.has_value(); }
     /// Whether the GPU keeps to a lowest clock, which takes the place of requests for clocks.
@@ -69,20 +69,20 @@ public:
     bool FollowsPowerScheme() const { return model_ && model_->FollowsPowerScheme(); }
 
 private:
-    using Records = std::vector<CmCapabilityRecord>;
-    using RecordList = std::vector<const CmCapabilityRecord*>;
+    using Records = std::vector<CapabilityRecord>;
+    using RecordList = std::vector<const CapabilityRecord*>;
     /// Puts what records offer into the modes. False when none took part.
-    using Collector = std::function<bool(const RecordList&, CmModeState&)>;
+    using Collector = std::function<bool(const RecordList&, FeatureModes&)>;
 
     void ListRecords();
     void Prune(const GpuFacts& gpu, bool hasDevice);
     bool HasCandidates() const;
 
     /// Asks the candidates of each table, and its plain records if none of these took part.
-    std::optional<CmModeState> Collect(const Collector& collect) const;
+    std::optional<FeatureModes> Collect(const Collector& collect) const;
 
     const Settings& settings_;
-    std::optional<CmModel> model_;
+    std::optional<UseCaseModel> model_;
     uint32_t class_ = 0;
     Records fileRecords_;
     std::array<Records, 2> tables_;  ///< base and overlay

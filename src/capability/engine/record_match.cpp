@@ -27,15 +27,15 @@ bool HasFourClocks(uint32_t capabilityClass) {
 
 }  // namespace
 
-RecordMatch::RecordMatch(std::span<const CmCapabilityRecord> table, const GpuFacts& gpu)
+RecordMatch::RecordMatch(std::span<const CapabilityRecord> table, const GpuFacts& gpu)
     : gpu_(gpu),
       namesDevice_(std::ranges::any_of(
-          table, [&](const CmCapabilityRecord& record) { return record.mode.deviceId == gpu.deviceId; })),
-      namesSubvendor_(std::ranges::any_of(table, [&](const CmCapabilityRecord& record) {
+          table, [&](const CapabilityRecord& record) { return record.mode.deviceId == gpu.deviceId; })),
+      namesSubvendor_(std::ranges::any_of(table, [&](const CapabilityRecord& record) {
           return record.mode.subvendorId == gpu.subvendorId && gpu.subvendorId != kCapabilityAny;
       })) {}
 
-bool RecordMatch::IsForPlatform(const CmModePart& mode) const {
+bool RecordMatch::IsForPlatform(const ModePart& mode) const {
     const uint32_t* needs = mode.platformNeeds;
     const auto isClockMet = [](uint32_t clock, uint32_t needed) {
         return needed == kCapabilityAny || clock >= uint64_t{needed} * kClockUnitsPerMHz;
@@ -56,8 +56,8 @@ bool RecordMatch::IsForSystem(uint32_t mask) const {
     return gpu_.systemGeneration < std::size(kSystems) && (mask & kSystems[gpu_.systemGeneration]) != 0;
 }
 
-bool RecordMatch::IsForHardware(const CmCapabilityRecord& record) const {
-    const CmModePart& mode = record.mode;
+bool RecordMatch::IsForHardware(const CapabilityRecord& record) const {
+    const ModePart& mode = record.mode;
     if (mode.deviceId != (namesDevice_ ? gpu_.deviceId : kCapabilityAny) ||
         mode.subvendorId != (namesSubvendor_ ? gpu_.subvendorId : kCapabilityAny) ||
         !IsAtLeast(gpu_.memorySize >> 20, mode.minMemoryMB) || !IsForPlatform(mode) ||
@@ -73,7 +73,7 @@ bool RecordMatch::IsForHardware(const CmCapabilityRecord& record) const {
            (isNewer || mode.powerLimit == kCapabilityAny || mode.powerLimit == gpu_.powerLimit);
 }
 
-bool RecordMatch::IsForMemoryType(const CmModePart& mode) const {
+bool RecordMatch::IsForMemoryType(const ModePart& mode) const {
     const bool isTested =
         mode.platformKind == 0 || mode.platformKind == 2 || (mode.platformKind == 1 && mode.classId >= 13);
     const uint32_t kind = gpu_.memoryKind.value_or(0);
@@ -81,13 +81,13 @@ bool RecordMatch::IsForMemoryType(const CmModePart& mode) const {
     return mode.memoryTypeMask == kCapabilityAny || !isTested || !isKnown || (mode.memoryTypeMask & kind);
 }
 
-bool RecordMatch::HasMemoryWidth(const CmCapabilityRecord& record) const {
+bool RecordMatch::HasMemoryWidth(const CapabilityRecord& record) const {
     return IsAtLeast(gpu_.memoryWidth, record.mode.minMemoryWidth);
 }
 
-bool RecordMatch::HasClocks(const CmCapabilityRecord& record) const {
+bool RecordMatch::HasClocks(const CapabilityRecord& record) const {
     constexpr uint32_t kInterlacedHd = 0x408E00, kStereoDisplay = 1 << 4;
-    const CmModePart& mode = record.mode;
+    const ModePart& mode = record.mode;
     const auto hasHdInterlaced = [](uint32_t decode) {
         return decode != kCapabilityAny && (decode & kInterlacedHd);
     };
@@ -108,8 +108,8 @@ bool RecordMatch::HasClocks(const CmCapabilityRecord& record) const {
            IsClockAtLeast(memoryClock, mode.memoryClockMHz) && IsForMemoryType(mode);
 }
 
-bool RecordMatch::HasBandwidth(const CmCapabilityRecord& record) const {
-    const CmModePart& mode = record.mode;
+bool RecordMatch::HasBandwidth(const CapabilityRecord& record) const {
+    const ModePart& mode = record.mode;
     const EngineClocks current = gpu_.currentClocks.value_or(EngineClocks{});
     if (mode.engineClockMHz != kCapabilityAny &&
         uint64_t{mode.engineClockMHz} * kClockUnitsPerMHz > current.engine) {

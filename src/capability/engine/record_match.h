@@ -13,20 +13,20 @@ struct GpuFacts;
 /// board is meant for these alone: its general records count no more.
 class RecordMatch {
 public:
-    RecordMatch(std::span<const CmCapabilityRecord> table, const GpuFacts& gpu);
+    RecordMatch(std::span<const CapabilityRecord> table, const GpuFacts& gpu);
 
     /// The GPU, its memory and the system are as the record wants them.
-    bool IsForHardware(const CmCapabilityRecord& record) const;
-    bool HasMemoryWidth(const CmCapabilityRecord& record) const;
+    bool IsForHardware(const CapabilityRecord& record) const;
+    bool HasMemoryWidth(const CapabilityRecord& record) const;
     /// With a little tolerance.
-    bool HasClocks(const CmCapabilityRecord& record) const;
+    bool HasClocks(const CapabilityRecord& record) const;
     /// The present engine clock, and as much bandwidth as the record's memory would have.
-    bool HasBandwidth(const CmCapabilityRecord& record) const;
+    bool HasBandwidth(const CapabilityRecord& record) const;
 
 private:
-    bool IsForPlatform(const CmModePart& mode) const;
+    bool IsForPlatform(const ModePart& mode) const;
     bool IsForSystem(uint32_t mask) const;
-    bool IsForMemoryType(const CmModePart& mode) const;
+    bool IsForMemoryType(const ModePart& mode) const;
 
     const GpuFacts& gpu_;
     bool namesDevice_;

@@ -11,11 +11,11 @@ namespace {
 
 using enum VqFeature;
 
-bool IsWanted(const CmModeState& wanted, VqFeature feature) {
+bool IsWanted(const FeatureModes& wanted, VqFeature feature) {
     return wanted.IsStated(feature) && wanted[feature] != 0;
 }
 
-void TakeSwitches(const CmCapabilityRecord& record, CmModeState& modes) {
+void TakeSwitches(const CapabilityRecord& record, FeatureModes& modes) {
     modes.dwmSupport = record.mode.gateWord == kCapabilityAny || record.mode.gateWord == 1;
     modes.decodeTypeLow = (record.features.decodeType & 1) != 0;
     modes.decodeTypeHigh = (record.features.decodeType & 2) != 0;
@@ -31,8 +31,8 @@ uint32_t BestOf(uint32_t modes, std::initializer_list<uint32_t> bestFirst) {
 
 }  // namespace
 
-void TakeModes(const CmCapabilityRecord& record, CmModeState& modes) {
-    const CmFeaturePart& features = record.features;
+void TakeModes(const CapabilityRecord& record, FeatureModes& modes) {
+    const FeaturePart& features = record.features;
     for (const VqFeatureRule& rule : kVqFeatureRules) {
         if (rule.recordWord && features.*rule.recordWord != kCapabilityAny)
             modes.State(rule.feature, features.*rule.recordWord);
@@ -49,16 +49,16 @@ void TakeModes(const CmCapabilityRecord& record, CmModeState& modes) {
     TakeSwitches(record, modes);
 }
 
-void AddModes(const CmCapabilityRecord& record, CmModeState& modes) {
+void AddModes(const CapabilityRecord& record, FeatureModes& modes) {
     constexpr uint32_t kBesideDecoding = 2;
-    const CmFeaturePart& features = record.features;
+    const FeaturePart& features = record.features;
     for (const VqFeatureRule& rule : kVqFeatureRules) {
         const bool isDecoding = rule.feature == Decode1stStream || rule.feature == Decode2ndStream;
         if (!rule.recordWord || features.*rule.recordWord == kCapabilityAny) continue;
         if (isDecoding && !(features.decodeType & kBesideDecoding)) continue;
         modes.State(rule.feature, modes[rule.feature] | features.*rule.recordWord);
     }
-    CmModeState::PcomLimits& limits = modes.pcomLimits;
+    FeatureModes::ComposingLimits& limits = modes.pcomLimits;
     limits.width = std::max(limits.width, features.maxResWidth);
     limits.height = std::max(limits.height, features.maxResHeight);
     limits.depth = std::max(limits.depth, features.maxResBpp);
@@ -67,7 +67,7 @@ void AddModes(const CmCapabilityRecord& record, CmModeState& modes) {
     TakeSwitches(record, modes);
 }
 
-void TakeStated(const CmModeState& from, CmModeState& modes) {
+void TakeStated(const FeatureModes& from, FeatureModes& modes) {
     for (const VqFeatureRule& rule : kVqFeatureRules) {
         if (from.IsStated(rule.feature)) modes.State(rule.feature, from[rule.feature]);
     }
@@ -85,8 +85,8 @@ void TakeStated(const CmModeState& from, CmModeState& modes) {
     modes.decodeTypeHigh = from.decodeTypeHigh;
 }
 
-bool IsCompatible(const CmModeState& wanted, const CmCapabilityRecord& record) {
-    const CmFeaturePart& features = record.features;
+bool IsCompatible(const FeatureModes& wanted, const CapabilityRecord& record) {
+    const FeaturePart& features = record.features;
     const bool isInterlaced = (features.decode & kInterlacedClasses) != 0;
     if (isInterlaced && IsWanted(wanted, Deinterlace) && features.deinterlace < wanted[Deinterlace])
         return false;
@@ -109,7 +109,7 @@ bool IsCompatible(const CmModeState& wanted, const CmCapabilityRecord& record) {
         });
 }
 
-void CutToWanted(const CmModeState& wanted, CmModeState& chosen) {
+void CutToWanted(const FeatureModes& wanted, FeatureModes& chosen) {
     const auto isCut = [&](VqFeature feature) { return wanted.IsStated(feature) && chosen[feature] != 0; };
     chosen.activeMask = 0;
     if (wanted.IsStated(Deinterlace))

@@ -33,7 +33,7 @@ constexpr std::array<std::array<uint8_t, kPresetColumns.size()>, 8> kPresets{{
 }};
 
 /// Replaces all modes by the set that a setting names, if one does.
-bool TakePreset(const Settings& settings, CmModeState& modes) {
+bool TakePreset(const Settings& settings, FeatureModes& modes) {
     const auto preset = OverrideOf(settings, Setting::CmMode_FeatureSet);
     if (!preset) return false;
     modes = {};
@@ -45,7 +45,7 @@ bool TakePreset(const Settings& settings, CmModeState& modes) {
 
 }  // namespace
 
-bool ApplyLevelOverrides(const Settings& settings, CmModeState& modes) {
+bool ApplyLevelOverrides(const Settings& settings, FeatureModes& modes) {
     if (TakePreset(settings, modes)) return true;
     modes[YuvPcomShaders] = OverrideOf(settings, Setting::ForceXvYCC).value_or(modes[YuvPcomShaders]);
     bool isTold = false;
@@ -60,9 +60,9 @@ bool ApplyLevelOverrides(const Settings& settings, CmModeState& modes) {
     return isTold;
 }
 
-void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices, const CmModeState& user,
-                           CmModeState& modes) {
-    CmModeState forced;  // what the settings alone support
+void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices, const FeatureModes& user,
+                           FeatureModes& modes) {
+    FeatureModes forced;  // what the settings alone support
     ApplyLevelOverrides(settings, forced);
 
     const auto modeOf = [&](VqFeature feature) { return OverrideOf(settings, RuleOf(feature).mode); };

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capability/engine/cm_mode_state.h"
+#include "capability/engine/feature_modes.h"
 
 namespace mmd {
 
@@ -9,9 +9,9 @@ struct UserChoices;
 
 /// What the settings make of features that a level of the bandwidth model supports. True when the control
 /// panel should hear of it.
-bool ApplyLevelOverrides(const Settings& settings, CmModeState& modes);
+bool ApplyLevelOverrides(const Settings& settings, FeatureModes& modes);
 /// What they make of those that run. `user` holds the user's choices as modes.
-void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices, const CmModeState& user,
-                           CmModeState& modes);
+void ApplyRunningOverrides(const Settings& settings, const UserChoices& choices, const FeatureModes& user,
+                           FeatureModes& modes);
 
 }  // namespace mmd

@@ -1,8 +1,8 @@
 #include "capability/engine/shown_streams.h"
 
-#include "capability/cap_manager.h"
 #include "capability/engine/activity_list.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
 #include "capability/sysinfo/user_choices.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -13,19 +13,19 @@
 
 namespace mmd {
 
-uint32_t CadenceRateOf(MmdDeviceBase& device) {
+uint32_t CadenceRateOf(GpuDevice& device) {
     const auto forced = OverrideOf(device.Adapter().GetSettings(), Setting::FrameRateEstimateForceFps);
     if (forced) return *forced;
     constexpr uint32_t kRates[] = {60, 30, 30, 60};
     return kRates[static_cast<size_t>(device.Get<FrameRateTracker>().GetRate())];
 }
 
-bool IsStereo(const ActivityList& streams, MmdDeviceBase& device) {
+bool IsStereo(const ActivityList& streams, GpuDevice& device) {
     return streams.Has(CodecFlag::H264View) || streams.Has(CodecFlag::H264Stereo) ||
            device.Adapter().Tweaks().GetBool("CM_Tweak_IsStereo", device.QueryHostState2Bit6());
 }
 
-void DescribeDevice(DecisionInputs& inputs, const ActivityList& streams, MmdDeviceBase& device) {
+void DescribeDevice(DecisionInputs& inputs, const ActivityList& streams, GpuDevice& device) {
     inputs.isStereo = IsStereo(streams, device);
     inputs.isExclusive = device.Adapter().Tweaks().GetBool("CM_Tweak_IsExclusive", device.QueryHostState1());
     inputs.cadenceRate = CadenceRateOf(device);

@@ -49,7 +49,7 @@ void Describe(DecisionInputs& inputs, const Dx11StreamDescriptor& streams) {
     if (streams.isInternetVideo) inputs.internetVideoMode = static_cast<uint32_t>(streams.outputKind);
 }
 
-void Describe(DecisionInputs& inputs, const PcomStreamInfo& info) {
+void Describe(DecisionInputs& inputs, const ComposingReport& info) {
     inputs.isInterlaced = info.isInterlaced;
     if (!info.isInterlaced) inputs.deinterlaceMode = 0;
     inputs.usesPcom = info.usesPcom;

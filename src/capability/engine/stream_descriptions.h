@@ -74,7 +74,7 @@ struct Dx11StreamDescriptor {
 };
 
 /// What kernels are about to compose.
-struct PcomStreamInfo {
+struct ComposingReport {
     bool usesPcom = false;
     bool isStereo = false;
     bool isInterlaced = false;
@@ -113,6 +113,6 @@ struct DecisionInputs {
 /// Takes over what a description tells of the streams. The rest of the inputs stays.
 void Describe(DecisionInputs& inputs, const StreamDescriptor& streams);
 void Describe(DecisionInputs& inputs, const Dx11StreamDescriptor& streams);
-void Describe(DecisionInputs& inputs, const PcomStreamInfo& info);
+void Describe(DecisionInputs& inputs, const ComposingReport& info);
 
 }  // namespace mmd

@@ -6,9 +6,9 @@
 #include <span>
 #include <utility>
 
+#include "capability/control_panel.h"
 #include "capability/engine/report_text.h"
 #include "capability/model/gpu_facts.h"
-#include "capability/vq_feature_table.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -92,16 +92,16 @@ constexpr ReportedFeature kLastFeatures[] = {
     {"shakeDetection", ShakeDetection},
 };
 
-void AddFeatures(ReportText& report, const CmModeState& modes, std::span<const ReportedFeature> features) {
+void AddFeatures(ReportText& report, const FeatureModes& modes, std::span<const ReportedFeature> features) {
     for (const auto& [name, feature, bit] : features)
         report.Add(name, bit == 0 ? modes[feature] : (modes[feature] & bit) != 0);
 }
 
-uint64_t LargestOutput(const CmModeState& modes) {
+uint64_t LargestOutput(const FeatureModes& modes) {
     return uint64_t{modes.pcomLimits.width} * modes.pcomLimits.height;
 }
 
-void AddDecoding(ReportText& report, const CmModeState& modes, VqFeature stream, size_t number) {
+void AddDecoding(ReportText& report, const FeatureModes& modes, VqFeature stream, size_t number) {
     report.Open("streamDecodeSupport", number);
     size_t count = 0;
     for (const ReportedCodec& codec : kCodecs) {
@@ -118,7 +118,7 @@ void AddDecoding(ReportText& report, const CmModeState& modes, VqFeature stream,
     report.Close();
 }
 
-void AddModes(ReportText& report, const char* name, const CmModeState& modes, uint32_t underlayState) {
+void AddModes(ReportText& report, const char* name, const FeatureModes& modes, uint32_t underlayState) {
     report.Open(name);
     AddDecoding(report, modes, Decode1stStream, 0);
     AddDecoding(report, modes, Decode2ndStream, 1);
@@ -131,7 +131,7 @@ void AddModes(ReportText& report, const char* name, const CmModeState& modes, ui
     report.Close();
 }
 
-constexpr std::pair<const char*, CmModeState SystemState::*> kModes[] = {
+constexpr std::pair<const char*, FeatureModes SystemState::*> kModes[] = {
     {"pcomSupported", &SystemState::pcomSupported},
     {"nonPcomSupported", &SystemState::otherSupported},
     {"pcomAvailable", &SystemState::pcomAvailable},
@@ -190,7 +190,7 @@ uint64_t SizeOfDesktop(const GpuFacts& gpu) {
     return pixels != 0 ? pixels : gpu.desktopArea;
 }
 
-std::string DriverText(MmdDeviceBase& device, const char* name, const char* subkey) {
+std::string DriverText(GpuDevice& device, const char* name, const char* subkey) {
     std::array<std::byte, 256> text{};
     if (!Settings::ReadDriverValue(device, name, text, subkey)) return {};
     return reinterpret_cast<const char*>(text.data());
@@ -199,7 +199,7 @@ std::string DriverText(MmdDeviceBase& device, const char* name, const char* subk
 uint64_t WholeMHz(uint32_t clock) { return clock / kClockUnitsPerMHz; }
 
 /// In which clocks the GPU works at this moment, asked for the report alone.
-EngineClocks ReadClocks(MmdDeviceBase& device, const GpuFacts& gpu) {
+EngineClocks ReadClocks(GpuDevice& device, const GpuFacts& gpu) {
     constexpr uint32_t kFirstFamilyWithReports = 120;
     const AdapterInfo& info = device.Adapter().Info();
     if (gpu.family < kFirstFamilyWithReports) return info.QueryClockPair(device).value_or(EngineClocks{});
@@ -207,7 +207,7 @@ EngineClocks ReadClocks(MmdDeviceBase& device, const GpuFacts& gpu) {
     return {clocks.engine.value_or(0), clocks.memory.value_or(0)};
 }
 
-void AddGpu(ReportText& report, MmdDeviceBase& device, const GpuFacts& gpu, const SystemState& state) {
+void AddGpu(ReportText& report, GpuDevice& device, const GpuFacts& gpu, const SystemState& state) {
     const EngineClocks now = ReadClocks(device, gpu);
     const LevelClocks playback = gpu.playbackClocks.value_or(LevelClocks{});
     const SustainableClocks sustained =
@@ -235,9 +235,9 @@ void AddGpu(ReportText& report, MmdDeviceBase& device, const GpuFacts& gpu, cons
                 {"sidePortSize", gpu.sidePortSize}});
 }
 
-void AddSituation(ReportText& report, MmdDeviceBase& device, const GpuFacts& gpu, const SystemState& state) {
+void AddSituation(ReportText& report, GpuDevice& device, const GpuFacts& gpu, const SystemState& state) {
     const AdapterCore& adapter = device.Adapter();
-    const CmModeState& current = state.current;
+    const FeatureModes& current = state.current;
     const auto coverage = static_cast<uint64_t>(state.shown.Coverage());
     constexpr uint32_t kLargestDisplays = 1920 * 1200;
     const bool isFrugal = gpu.areaAt60Hz <= kLargestDisplays &&
@@ -292,7 +292,7 @@ void AddClocks(ReportText& report, const GpuFacts& gpu) {
                 {"dClkMVC", WholeMHz(highest.decode)}});
 }
 
-void AddPlatform(ReportText& report, MmdDeviceBase& device, const GpuFacts& gpu, const SystemState& state) {
+void AddPlatform(ReportText& report, GpuDevice& device, const GpuFacts& gpu, const SystemState& state) {
     const AdapterInfo& info = device.Adapter().Info();
     report.Add({{"driverInstance", device.SerialNumber()},
                 {"os", gpu.systemGeneration},
@@ -306,7 +306,7 @@ void AddPlatform(ReportText& report, MmdDeviceBase& device, const GpuFacts& gpu,
     report.Add("cTDP", gpu.powerLimit);
 }
 
-void AddVersions(ReportText& report, MmdDeviceBase& device, const SystemState& state) {
+void AddVersions(ReportText& report, GpuDevice& device, const SystemState& state) {
     const AdapterCore& adapter = device.Adapter();
     const FirmwareInfo firmware = adapter.Info().GetFirmwareInfo();
     constexpr uint32_t kModel = 2;
@@ -340,7 +340,7 @@ SystemStateExporter::SystemStateExporter(std::unique_ptr<RealTimeMonitorClient> 
 
 SystemStateExporter::~SystemStateExporter() = default;
 
-void SystemStateExporter::Send(MmdDeviceBase& device, const SystemState& state, std::string_view event) {
+void SystemStateExporter::Send(GpuDevice& device, const SystemState& state, std::string_view event) {
     constexpr uint32_t kVersion = 14;
     const GpuFacts gpu = GpuFacts::Read(device.Adapter(), &device);
     ReportText report;

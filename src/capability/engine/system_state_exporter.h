@@ -9,14 +9,14 @@
 
 #include "capability/engine/activity_list.h"
 #include "capability/engine/capability_engine.h"
-#include "capability/engine/cm_mode_state.h"
+#include "capability/engine/feature_modes.h"
 #include "capability/engine/stream_descriptions.h"
 #include "module/adapter_info.h"
 #include "power/decode_power_queue.h"
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 class RealTimeMonitorClient;
 class Settings;
 
@@ -34,15 +34,15 @@ struct SystemState {
     std::optional<SustainableClocks> sustained{};
     bool isProtected = false;
 
-    CmModeState supported{};
-    CmModeState pcomSupported{};
-    CmModeState otherSupported{};  ///< on paths that compose nothing
-    CmModeState available{};
-    CmModeState pcomAvailable{};
-    CmModeState otherAvailable{};
-    CmModeState current{};
-    CmModeState wanted{};   ///< by the user
-    CmModeState useCase{};  ///< that runs, before anything was cut
+    FeatureModes supported{};
+    FeatureModes pcomSupported{};
+    FeatureModes otherSupported{};  ///< on paths that compose nothing
+    FeatureModes available{};
+    FeatureModes pcomAvailable{};
+    FeatureModes otherAvailable{};
+    FeatureModes current{};
+    FeatureModes wanted{};   ///< by the user
+    FeatureModes useCase{};  ///< that runs, before anything was cut
 };
 
 /// Tells a tool that watches an engine what it knows, whenever that changes.
@@ -54,7 +54,7 @@ public:
 
     bool Wants(ReportSubject subject) const { return subject == ReportSubject::Streams || wantsAll_; }
     /// `event` says what has happened.
-    void Send(MmdDeviceBase& device, const SystemState& state, std::string_view event);
+    void Send(GpuDevice& device, const SystemState& state, std::string_view event);
 
 private:
     SystemStateExporter(std::unique_ptr<RealTimeMonitorClient> link, bool wantsAll);

@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "capability/engine/cm_mode_state.h"
+#include "capability/engine/feature_modes.h"
 #include "capability/sysinfo/user_choices.h"
 #include "mmd/capability_record.h"
 #include "services/settings.h"
@@ -14,7 +14,7 @@ namespace mmd {
 struct VqFeatureRule {
     VqFeature feature;
     /// Its word in the records of use cases; null for a feature that none of them knows.
-    uint32_t CmFeaturePart::*recordWord = nullptr;
+    uint32_t FeaturePart::*recordWord = nullptr;
     /// Settings that replace what the GPU supports, and what runs.
     std::optional<Setting> supported{};
     std::optional<Setting> mode{};
@@ -32,7 +32,7 @@ inline const VqFeatureRule& RuleOf(VqFeature feature) {
 
 /// The user's choices as modes, each stated, in which both engines agree. An automatic choice of the method
 /// of deinterlacing leaves that one open.
-CmModeState ModesOf(const UserChoices& choices);
+FeatureModes ModesOf(const UserChoices& choices);
 
 /// The method for a stream whose application asks for one: the user's own where that costs less.
 uint32_t DeinterlacingFor(uint32_t method, const UserChoices& choices);

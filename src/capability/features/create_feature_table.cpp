@@ -1,12 +1,12 @@
-#include "capability/features/vq_feature_table_a.h"
-#include "capability/features/vq_feature_table_b.h"
+#include "capability/features/detailed_panel.h"
+#include "capability/features/simple_panel.h"
 
 namespace mmd {
 
-std::unique_ptr<VqFeatureTable> CreateListedFeatureTable(const Settings& settings) {
+std::unique_ptr<ControlPanel> CreateListedFeatureTable(const Settings& settings) {
     if (settings.GetValue(Setting::QMXNextVideoSettings_NA) == 1)
-        return std::make_unique<VqFeatureTableA>(settings);
-    return std::make_unique<VqFeatureTableB>(settings);
+        return std::make_unique<DetailedPanel>(settings);
+    return std::make_unique<SimplePanel>(settings);
 }
 
 }  // namespace mmd

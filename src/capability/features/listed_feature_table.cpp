@@ -4,7 +4,7 @@
 #include <mutex>
 #include <utility>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "capability/sysinfo/tuning.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -27,7 +27,7 @@ std::vector<std::byte> BlockOf(std::span<const Item> items, size_t countAt) {
     return block;
 }
 
-bool Send(MmdDeviceBase& device, uint32_t code, std::span<const std::byte> block) {
+bool Send(GpuDevice& device, uint32_t code, std::span<const std::byte> block) {
     EscapeBlock<VqEscapes::kHeader> answer{VqEscapes::kHeader - 4};
     return device.Escape(code, block, answer.Bytes()) == 0;
 }
@@ -41,7 +41,7 @@ Status ListedFeatureTable::Build(AdapterCore& adapter) {
     return Status::Ok;
 }
 
-std::vector<VqFeatureTable::Row> ListedFeatureTable::GetRows() const {
+std::vector<ControlPanel::Row> ListedFeatureTable::GetRows() const {
     const std::scoped_lock lock(work_);
     std::vector<Row> rows;
     for (size_t i = 0; i < rows_.Entries().size(); ++i) {
@@ -66,7 +66,7 @@ float ListedFeatureTable::GetGammaStrength() const {
     return (gamma - kWeakest) / kRange;
 }
 
-void ListedFeatureTable::ReadFeatureStates(MmdDeviceBase& device) {
+void ListedFeatureTable::ReadFeatureStates(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     const std::span<FeatureState> states = rows_.States();
     const EscapeBlock<VqEscapes::kHeader> request{VqEscapes::kHeader - 4};
@@ -86,7 +86,7 @@ void ListedFeatureTable::ReadFeatureStates(MmdDeviceBase& device) {
 }
 
 /// Only a control panel that knows profiles has them loaded. Where that fails, the last one stays.
-Status ListedFeatureTable::RefreshVideoSettingHandler(MmdDeviceBase& device) {
+Status ListedFeatureTable::RefreshVideoSettingHandler(GpuDevice& device) {
     const std::scoped_lock lock(work_);
     Status status = Status::Ok;
     if (rows_.IsEnabled(VqRow::CQSupport)) {
@@ -98,7 +98,7 @@ Status ListedFeatureTable::RefreshVideoSettingHandler(MmdDeviceBase& device) {
     return status;
 }
 
-Status ListedFeatureTable::LoadProfile(MmdDeviceBase& device) {
+Status ListedFeatureTable::LoadProfile(GpuDevice& device) {
     constexpr size_t kProcesses = 5;
     std::array<AppDetector::ProcessProfile, kProcesses> processes;
     for (size_t i = 0; i < processes.size(); ++i) {
@@ -116,21 +116,21 @@ Status ListedFeatureTable::LoadProfile(MmdDeviceBase& device) {
     return Status::Ok;
 }
 
-void ListedFeatureTable::FollowApplication(MmdDeviceBase& device) {
+void ListedFeatureTable::FollowApplication(GpuDevice& device) {
     {
         const std::scoped_lock lock(work_);
         if (!rows_.IsEnabled(VqRow::CQSupport)) return;
     }
     if (RefreshVideoSettingHandler(device) != Status::Ok || PublishFeatures(device) != Status::Ok) return;
-    adapter_->Manager().NotifyQmxEvent(device);
+    adapter_->Manager().OnUserChoices(device);
 }
 
-bool ListedFeatureTable::SendState(MmdDeviceBase& device, VqRow row) {
+bool ListedFeatureTable::SendState(GpuDevice& device, VqRow row) {
     return Send(device, VqEscapes::kSetState,
                 BlockOf(std::span<const FeatureState>(&rows_.StateOf(row), 1), 8));
 }
 
-Status ListedFeatureTable::Publish(MmdDeviceBase& device, bool isForced) {
+Status ListedFeatureTable::Publish(GpuDevice& device, bool isForced) {
     const std::scoped_lock lock(work_);
     if (unread_ == Unread::Due) {
         ReadFeatureStates(device);
@@ -151,7 +151,7 @@ Status ListedFeatureTable::Publish(MmdDeviceBase& device, bool isForced) {
     return isSent ? Status::Ok : Status::Failed;
 }
 
-Status ListedFeatureTable::PublishFeatures(MmdDeviceBase& device) {
+Status ListedFeatureTable::PublishFeatures(GpuDevice& device) {
     Status status = Status::Failed;
     // The engine's lock comes first, as when the engine itself reports.
     adapter_->Manager().WithEngine([&](CapabilityEngine&) { status = Publish(device, false); });
@@ -159,11 +159,9 @@ Status ListedFeatureTable::PublishFeatures(MmdDeviceBase& device) {
 }
 
 /// The simple panel has to know of other capabilities in any case.
-Status ListedFeatureTable::ReportCapabilities(MmdDeviceBase& device) {
-    return Publish(device, !IsDetailed());
-}
+Status ListedFeatureTable::ReportCapabilities(GpuDevice& device) { return Publish(device, !IsDetailed()); }
 
-void ListedFeatureTable::BroadcastStreamState(MmdDeviceBase& device) {
+void ListedFeatureTable::BroadcastStreamState(GpuDevice& device) {
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry || !adapter_->Info().IsUnderlaySupported(device)) return;

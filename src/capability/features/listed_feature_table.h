@@ -3,15 +3,15 @@
 #include <memory>
 
 #include "capability/app_detector.h"
+#include "capability/control_panel.h"
 #include "capability/features/vq_feature_list.h"
-#include "capability/vq_feature_table.h"
 #include "platform/sync.h"
 
 namespace mmd {
 
 /// A table whose rows the kernel-mode driver shows in the control panel. What the user chooses there arrives
 /// with an event of the host; until then the settings hold.
-class ListedFeatureTable : public VqFeatureTable {
+class ListedFeatureTable : public ControlPanel {
 public:
     /// What the rows amount to.
     struct Answers {
@@ -23,12 +23,12 @@ public:
     Status Build(AdapterCore& adapter) override;
     std::vector<Row> GetRows() const override;
 
-    void ReadFeatureStates(MmdDeviceBase& device) override;
-    Status RefreshVideoSettingHandler(MmdDeviceBase& device) override;
-    Status PublishFeatures(MmdDeviceBase& device) override;
-    void BroadcastStreamState(MmdDeviceBase& device) override;
-    void FollowApplication(MmdDeviceBase& device) override;
-    Status ReportCapabilities(MmdDeviceBase& device) override;
+    void ReadFeatureStates(GpuDevice& device) override;
+    Status RefreshVideoSettingHandler(GpuDevice& device) override;
+    Status PublishFeatures(GpuDevice& device) override;
+    void BroadcastStreamState(GpuDevice& device) override;
+    void FollowApplication(GpuDevice& device) override;
+    Status ReportCapabilities(GpuDevice& device) override;
 
     UserChoices GetUserChoices() const override { return Read(&Answers::choices); }
     FeatureStrengths GetStrengths() const override { return Read(&Answers::strengths); }
@@ -38,19 +38,19 @@ public:
 
 protected:
     ListedFeatureTable(const Settings& settings, VqRow first, VqRow last)
-        : VqFeatureTable(settings), rows_(settings, first, last) {}
+        : ControlPanel(settings), rows_(settings, first, last) {}
 
     /// Marks the rows that the GPU can run at all, and those that it may run now.
-    virtual void Offer(MmdDeviceBase& device) = 0;
+    virtual void Offer(GpuDevice& device) = 0;
     /// From the user's choices, before which those of the application's profile go.
     virtual Answers MakeAnswers(const VideoProfile& profile) const = 0;
-    virtual void OnStatesRead(MmdDeviceBase&) {}
+    virtual void OnStatesRead(GpuDevice&) {}
 
     AdapterCore& Adapter() const { return *adapter_; }
     /// Publishes new answers after a change of the rows.
     void Renew();
     /// Lets the driver know of a state that the library changed.
-    bool SendState(MmdDeviceBase& device, VqRow row);
+    bool SendState(GpuDevice& device, VqRow row);
 
     mutable platform::Mutex work_;  ///< guards all but the answers; nobody holds it who then asks the engine
     VqFeatureList rows_;
@@ -61,8 +61,8 @@ private:
         const std::scoped_lock lock(answersLock_);
         return answers_.*part;
     }
-    Status LoadProfile(MmdDeviceBase& device);
-    Status Publish(MmdDeviceBase& device, bool isForced);
+    Status LoadProfile(GpuDevice& device);
+    Status Publish(GpuDevice& device, bool isForced);
     bool IsDetailed() const { return rows_.First() == VqRow::SuperResolution; }
 
     AdapterCore* adapter_ = nullptr;
@@ -77,6 +77,6 @@ private:
 void ApplyProfile(const VideoProfile& profile, ListedFeatureTable::Answers& answers);
 
 /// The table of presets, or the detailed one where the settings keep presets away.
-std::unique_ptr<VqFeatureTable> CreateListedFeatureTable(const Settings& settings);
+std::unique_ptr<ControlPanel> CreateListedFeatureTable(const Settings& settings);
 
 }  // namespace mmd

@@ -5,7 +5,7 @@
 #include <iterator>
 #include <span>
 
-#include "capability/model/cm_feature_rules.h"
+#include "capability/model/model_feature_rules.h"
 #include "capability/model/shader_passes.h"
 
 namespace mmd {
@@ -53,7 +53,7 @@ constexpr BuiltInClass kBuiltInClasses[] = {
     {59, kUseCases56, 79, 2, 7, 1, 1, 1, 3, 33, 1, 0, 7, 1, 1, 1, 1, 2},
 };
 
-CmCapabilityRecord CeilingOf(const BuiltInClass& row) {
+CapabilityRecord CeilingOf(const BuiltInClass& row) {
     return {.mode = {},
             .features = {.decode = 0x0FFFFFFF,
                          .decodeSecond = 0x0FFFFFFF,
@@ -101,8 +101,8 @@ constexpr ScenarioRow kScenarios[] = {
     {1, 1, 6, 2, 3, 1, 1, 0, 1, 8, 1}, {1, 1, 0, 2, 3, 1, 1, 2, 1, 8, 1},
 };
 
-std::vector<CmScenario> MakeScenarios() {
-    std::vector<CmScenario> scenarios;
+std::vector<ModelScenario> MakeScenarios() {
+    std::vector<ModelScenario> scenarios;
     for (const ScenarioRow& row : kScenarios) {
         scenarios.push_back({.code = static_cast<uint32_t>(scenarios.size() + 1),
                              .wanted = {.deinterlace = row.deinterlace,
@@ -239,11 +239,11 @@ constexpr SurfaceRow kSurfaces[] = {
 
 class UseCaseMaker {
 public:
-    UseCaseMaker(uint32_t capabilityClass, const UseCaseRow& row, const CmFeaturePart& ceiling)
+    UseCaseMaker(uint32_t capabilityClass, const UseCaseRow& row, const FeaturePart& ceiling)
         : class_(capabilityClass), row_(row), type_(kTypes[row.type - 1]), ceiling_(ceiling) {}
 
-    CmUseCase Make(uint32_t fixedRate) const {
-        CmUseCase useCase{
+    ModelUseCase Make(uint32_t fixedRate) const {
+        ModelUseCase useCase{
             .type = row_.type, .fixedRate = fixedRate, .decodeBytes = class_ == 57 ? 0 : type_.decodeBytes};
         for (const FeatureRow& feature : kFeatures) {
             if (!HasFeature(feature) || !IsFeatureEnabled(feature.id, ceiling_)) continue;
@@ -278,8 +278,8 @@ private:
         }
     }
 
-    std::vector<CmValue> MakeValues(const FeatureRow& feature) const {
-        std::vector<CmValue> values;
+    std::vector<ModelValue> MakeValues(const FeatureRow& feature) const {
+        std::vector<ModelValue> values;
         for (const ValueRow& row : std::span(feature.values).first(feature.valueCount)) {
             if (!IsValueAllowed(feature.id, row.value, ceiling_)) continue;
             const bool isBest = &row == feature.values.data();
@@ -306,10 +306,10 @@ private:
     }
 
     /// The best way to run a feature takes its dearest shaders, which stand last; the others take the first.
-    std::vector<CmPass> MakePasses(uint32_t feature, const ValueRow& row, bool isBest) const {
+    std::vector<ModelPass> MakePasses(uint32_t feature, const ValueRow& row, bool isBest) const {
         if (feature == kCmOutput) return {MakeOutputPass()};
         const std::vector<const ShaderKind*> kinds = ShadersOf(feature, class_);
-        std::vector<CmPass> passes;
+        std::vector<ModelPass> passes;
         if (kinds.empty()) return passes;
         size_t first = isBest && kinds.size() > row.passes ? kinds.size() - row.passes : 0;
         const auto known = std::ranges::find(kinds, row.firstShader, &ShaderKind::kind);
@@ -322,17 +322,17 @@ private:
     uint32_t class_;
     const UseCaseRow& row_;
     const TypeRow& type_;
-    const CmFeaturePart& ceiling_;
+    const FeaturePart& ceiling_;
 };
 
 }  // namespace
 
-std::optional<CmModelData> MakeBuiltInModel(uint32_t capabilityClass) {
+std::optional<ModelTables> MakeBuiltInModel(uint32_t capabilityClass) {
     const auto row = std::ranges::find(kBuiltInClasses, capabilityClass, &BuiltInClass::capabilityClass);
     if (row == std::end(kBuiltInClasses)) return {};
-    CmModelData data{
+    ModelTables data{
         .capabilityClass = capabilityClass, .ceilings = {CeilingOf(*row)}, .hasClassRules = true};
-    const CmFeaturePart& ceiling = data.ceilings.front().features;
+    const FeaturePart& ceiling = data.ceilings.front().features;
     const bool hasRates = capabilityClass == 58;
     if (hasRates) data.scenarios = MakeScenarios();
     for (const UseCaseRow& useCase : row->useCases) {

@@ -22,19 +22,19 @@ RecordRange FindRecords(std::span<const CapTableEntry> index, uint32_t capabilit
 
 }  // namespace
 
-std::vector<CmCapabilityRecord> ParseCapTable(std::span<const std::byte> file, uint32_t capabilityClass,
-                                              uint32_t subvendorId) {
+std::vector<CapabilityRecord> ParseCapTable(std::span<const std::byte> file, uint32_t capabilityClass,
+                                            uint32_t subvendorId) {
     CapTableHeader header;
     if (!ReadRecord(file, header) || header.magic != CapTableHeader::kMagic ||
-        header.entrySize != sizeof(CapTableEntry) || header.recordSize != sizeof(CmCapabilityRecord)) {
+        header.entrySize != sizeof(CapTableEntry) || header.recordSize != sizeof(CapabilityRecord)) {
         return {};
     }
     const uint64_t indexSize = uint64_t{header.entryCount} * sizeof(CapTableEntry);
-    const uint64_t recordsSize = uint64_t{header.recordCount} * sizeof(CmCapabilityRecord);
+    const uint64_t recordsSize = uint64_t{header.recordCount} * sizeof(CapabilityRecord);
     if (file.size() - sizeof header < indexSize + recordsSize) return {};
 
     std::vector<CapTableEntry> index(header.entryCount);
-    std::vector<CmCapabilityRecord> all(header.recordCount);
+    std::vector<CapabilityRecord> all(header.recordCount);
     std::ranges::copy(file.subspan(sizeof header, indexSize),
                       std::as_writable_bytes(std::span(index)).begin());
     std::ranges::copy(file.subspan(sizeof header + indexSize, recordsSize),
@@ -44,16 +44,16 @@ std::vector<CmCapabilityRecord> ParseCapTable(std::span<const std::byte> file, u
     key.Apply(std::as_writable_bytes(std::span(all)));
 
     const RecordRange range = FindRecords(index, capabilityClass, header.recordCount);
-    std::vector<CmCapabilityRecord> records;
+    std::vector<CapabilityRecord> records;
     std::ranges::copy_if(std::span(all).subspan(range.first, range.count), std::back_inserter(records),
-                         [subvendorId](const CmCapabilityRecord& record) {
+                         [subvendorId](const CapabilityRecord& record) {
                              const uint32_t wanted = record.mode.subvendorId;
                              return wanted == kCapabilityAny || wanted == subvendorId;
                          });
     return records;
 }
 
-std::vector<CmCapabilityRecord> ReadCapTable(uint32_t capabilityClass, uint32_t subvendorId) {
+std::vector<CapabilityRecord> ReadCapTable(uint32_t capabilityClass, uint32_t subvendorId) {
     constexpr uint64_t kLargestFile = 64 << 20;
     auto file = platform::File::Open(platform::PathOf(platform::Place::System) + "oxqumd6a.cap",
                                      platform::Mode::Read);

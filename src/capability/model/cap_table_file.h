@@ -14,9 +14,9 @@ inline constexpr uint32_t kAnyCapabilityClass = 0x0FFFFFFF;
 
 /// The use cases that the table file holds for GPUs of the class and of this maker of boards. None when there
 /// is no file or it is damaged.
-std::vector<CmCapabilityRecord> ReadCapTable(uint32_t capabilityClass, uint32_t subvendorId);
+std::vector<CapabilityRecord> ReadCapTable(uint32_t capabilityClass, uint32_t subvendorId);
 /// The same from the file's bytes.
-std::vector<CmCapabilityRecord> ParseCapTable(std::span<const std::byte> file, uint32_t capabilityClass,
-                                              uint32_t subvendorId);
+std::vector<CapabilityRecord> ParseCapTable(std::span<const std::byte> file, uint32_t capabilityClass,
+                                            uint32_t subvendorId);
 
 }  // namespace mmd

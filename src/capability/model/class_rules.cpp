@@ -3,30 +3,30 @@
 #include <algorithm>
 #include <initializer_list>
 
-#include "capability/model/cm_pipeline.h"
 #include "capability/model/gpu_facts.h"
+#include "capability/model/use_case_planner.h"
 #include "services/setting_overrides.h"
 #include "services/settings.h"
 
 namespace mmd {
 namespace {
 
-using Feature = CmFeaturePart;
+using Feature = FeaturePart;
 
 constexpr uint32_t kGoldDevice = 39140, kWeakFloorDevice = 4874;
 
-void TurnOff(CmFeaturePart& features) {
+void TurnOff(FeaturePart& features) {
     for (const auto word : kFeatureWords) features.*word = 0;
     features.lcdOverdrive = features.yuvPcomShaders = 0;
     features.deinterlace = features.dynamicRange = 1;
 }
 
-void SetAll(CmFeaturePart& features, std::initializer_list<uint32_t CmFeaturePart::*> words, uint32_t value) {
+void SetAll(FeaturePart& features, std::initializer_list<uint32_t FeaturePart::*> words, uint32_t value) {
     for (const auto word : words) features.*word = value;
 }
 
 /// What GPUs with a power floor run where there is time for anything.
-void RestoreBasics(CmFeaturePart& features) {
+void RestoreBasics(FeaturePart& features) {
     SetAll(features,
            {&Feature::colorStretch, &Feature::denoise, &Feature::detailEnhance, &Feature::fleshtoneEnhance,
             &Feature::dynamicContrast, &Feature::scaling, &Feature::staticGamma, &Feature::blueStretch},
@@ -39,7 +39,7 @@ int32_t Signed(const Settings& settings, Setting id) { return static_cast<int32_
 
 }  // namespace
 
-constexpr std::array<uint32_t CmFeaturePart::*, 23> kFeatureWords{
+constexpr std::array<uint32_t FeaturePart::*, 23> kFeatureWords{
     &Feature::deinterlace,   &Feature::denoise,         &Feature::pulldown,        &Feature::scaling,
     &Feature::detailEnhance, &Feature::colorVibrance,   &Feature::dynamicContrast, &Feature::fleshtoneEnhance,
     &Feature::trueWhite,     &Feature::comprArtifRemov, &Feature::frameRateConv,   &Feature::blueStretch,
@@ -86,13 +86,13 @@ uint32_t ClassRules::GetMaxLevel(uint32_t useCaseType) const {
 }
 
 /// Small GPUs of class 58 run a few features in one way only.
-bool ClassRules::IsConsolidated(const CmFeaturePart& features) const {
+bool ClassRules::IsConsolidated(const FeaturePart& features) const {
     return class_ == 58 && GetMaxLevel(4) < 3 && HasNewerShaders() && gpu_.revision >= 16 &&
            gpu_.revision <= 32 && settings_.IsOn(Setting::CmMode_SilverConsolidate) &&
            features.deinterlace == 0;
 }
 
-void ClassRules::LimitFrameRate(CmCapabilityRecord& record) const {
+void ClassRules::LimitFrameRate(CapabilityRecord& record) const {
     if (class_ != 54 || record.features.frameRateConv == 0) return;
     const uint32_t needed = OverrideOf(settings_, Setting::Cm_MinCUForCorvaleFrc).value_or(6);
     if (gpu_.computeUnits >= needed && gpu_.deviceId != kWeakFloorDevice) return;
@@ -101,7 +101,7 @@ void ClassRules::LimitFrameRate(CmCapabilityRecord& record) const {
 }
 
 /// Under newer systems of 32 bits, these GPUs only decode.
-void ClassRules::ApplyDecodeDeviceRule(CmCapabilityRecord& record) const {
+void ClassRules::ApplyDecodeDeviceRule(CapabilityRecord& record) const {
     const bool isDecodeDevice = gpu_.deviceId == 38995 || gpu_.deviceId == 38998;
     if (class_ != 53 || gpu_.family != 125 || !isDecodeDevice || gpu_.systemGeneration < 5) return;
     if (gpu_.is64Bit || gpu_.is32BitOn64Bit) return;
@@ -109,7 +109,7 @@ void ClassRules::ApplyDecodeDeviceRule(CmCapabilityRecord& record) const {
     record.mode.usable = 0;
 }
 
-void ClassRules::AdjustSupported54(CmFeaturePart& features) const {
+void ClassRules::AdjustSupported54(FeaturePart& features) const {
     if (!HasPowerFloor() || Signed(settings_, Setting::Cm_ApplyCorvalePowerFloor) <= 0) return;
     RestoreBasics(features);
     SetAll(features,
@@ -120,7 +120,7 @@ void ClassRules::AdjustSupported54(CmFeaturePart& features) const {
     features.deinterlace = 15;
 }
 
-void ClassRules::AdjustSupported58(CmFeaturePart& features) const {
+void ClassRules::AdjustSupported58(FeaturePart& features) const {
     constexpr uint32_t kForceGamma = 1, kKeepDemo = 2;
     const uint32_t wishes = settings_.GetValue(Setting::CmCustomizedSetting);
     const bool isSmall = IsLateRevision() || gpu_.deviceId == kGoldDevice;
@@ -135,8 +135,8 @@ void ClassRules::AdjustSupported58(CmFeaturePart& features) const {
     if ((wishes & kForceGamma) && features.staticGamma == 0) features.staticGamma = 1;
 }
 
-void ClassRules::AdjustSupported(CmCapabilityRecord& record) const {
-    CmFeaturePart& features = record.features;
+void ClassRules::AdjustSupported(CapabilityRecord& record) const {
+    FeaturePart& features = record.features;
     LimitFrameRate(record);
     const bool hasNewerContrast = (class_ == 56 || class_ == 59) && HasNewerShaders();
     if (hasNewerContrast && (features.dynamicContrast & 1)) features.dynamicContrast |= 2;
@@ -151,9 +151,9 @@ void ClassRules::AdjustSupported(CmCapabilityRecord& record) const {
     if (class_ == 58) AdjustSupported58(features);
 }
 
-void ClassRules::ApplyPowerFloor(CmCapabilityRecord& record) const {
+void ClassRules::ApplyPowerFloor(CapabilityRecord& record) const {
     constexpr uint32_t kLargeDesktop = 4096000, kMediumDesktop = 2304000;
-    CmFeaturePart& features = record.features;
+    FeaturePart& features = record.features;
     if (Signed(settings_, Setting::Cm_DisableCorvaleVQ) > 0) return TurnOff(features);
     if (Signed(settings_, Setting::Cm_ApplyCorvalePowerFloor) <= 0) return;
     record.mode.engineClockMHz = record.mode.memoryClockMHz = kCapabilityAny;
@@ -210,9 +210,9 @@ bool ClassRules::IsMemoryShort() const {
            total > settings_.GetValue(Setting::Cm_MaximumDesktopAreaForVqFeatures);
 }
 
-void ClassRules::ApplyCommonRules(CmCapabilityRecord& record, const CmPipeline& pipeline) const {
+void ClassRules::ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner& pipeline) const {
     constexpr uint32_t kPcomDisplays = 8, kMaxWidth = 9000, kMaxHeight = 6000;
-    CmFeaturePart& features = record.features;
+    FeaturePart& features = record.features;
     pipeline.DropLesserFeatures(features);
     features.yuvPcomShaders = record.mode.displayFlags == kPcomDisplays && record.mode.gateWord == 0;
     const GpuFacts::Display& display = gpu_.displays[0];
@@ -232,8 +232,8 @@ void ClassRules::ApplyCommonRules(CmCapabilityRecord& record, const CmPipeline& 
     record.mode.usable = 0;
 }
 
-void ClassRules::AdjustUseCase(CmCapabilityRecord& record, const CmPipeline& pipeline) const {
-    CmFeaturePart& features = record.features;
+void ClassRules::AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& pipeline) const {
+    FeaturePart& features = record.features;
     const uint32_t kind = record.mode.recordKind;
     const bool isUhd = kind == 13 || kind == 14;
     if (class_ == 56 && isUhd) {
@@ -266,7 +266,7 @@ void ClassRules::AdjustUseCase(CmCapabilityRecord& record, const CmPipeline& pip
     }
 }
 
-void ClassRules::Finish(CmCapabilityRecord& record) const {
+void ClassRules::Finish(CapabilityRecord& record) const {
     if (class_ != 58) return;
     const uint32_t kind = record.mode.recordKind;
     if (kind == 100) {

@@ -7,12 +7,12 @@
 
 namespace mmd {
 
-class CmPipeline;
+class UseCasePlanner;
 class Settings;
 struct GpuFacts;
 
 /// The words of a record that say how features run. Scenarios and switches cut them.
-extern const std::array<uint32_t CmFeaturePart::*, 23> kFeatureWords;
+extern const std::array<uint32_t FeaturePart::*, 23> kFeatureWords;
 
 /// What a capability class makes of the use cases that its GPUs could run. Data from a file has no class.
 class ClassRules {
@@ -27,23 +27,23 @@ public:
     /// Whether the GPU keeps to a lowest clock.
     bool HasPowerFloor() const;
 
-    void AdjustSupported(CmCapabilityRecord& record) const;
-    void AdjustUseCase(CmCapabilityRecord& record, const CmPipeline& pipeline) const;
+    void AdjustSupported(CapabilityRecord& record) const;
+    void AdjustUseCase(CapabilityRecord& record, const UseCasePlanner& pipeline) const;
     /// The last change to any record of the class.
-    void Finish(CmCapabilityRecord& record) const;
+    void Finish(CapabilityRecord& record) const;
     /// Whether the GPU is strong enough for the class's best records.
     bool HasGoldRecords() const;
 
 private:
-    void ApplyCommonRules(CmCapabilityRecord& record, const CmPipeline& pipeline) const;
-    void ApplyPowerFloor(CmCapabilityRecord& record) const;
-    void ApplyDecodeDeviceRule(CmCapabilityRecord& record) const;
-    void LimitFrameRate(CmCapabilityRecord& record) const;
-    void AdjustSupported54(CmFeaturePart& features) const;
-    void AdjustSupported58(CmFeaturePart& features) const;
+    void ApplyCommonRules(CapabilityRecord& record, const UseCasePlanner& pipeline) const;
+    void ApplyPowerFloor(CapabilityRecord& record) const;
+    void ApplyDecodeDeviceRule(CapabilityRecord& record) const;
+    void LimitFrameRate(CapabilityRecord& record) const;
+    void AdjustSupported54(FeaturePart& features) const;
+    void AdjustSupported58(FeaturePart& features) const;
     bool IsMemoryShort() const;
     bool HasNewerShaders() const;
-    bool IsConsolidated(const CmFeaturePart& features) const;
+    bool IsConsolidated(const FeaturePart& features) const;
     bool IsLateRevision() const;
 
     uint32_t class_;

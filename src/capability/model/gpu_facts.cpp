@@ -13,7 +13,7 @@
 namespace mmd {
 namespace {
 
-void ReadDisplays(GpuFacts& facts, const AdapterInfo& info, const MmdDeviceBase& device) {
+void ReadDisplays(GpuFacts& facts, const AdapterInfo& info, const GpuDevice& device) {
     for (size_t i = 0; i < facts.displays.size(); ++i) {
         GpuFacts::Display& display = facts.displays[i];
         if (const auto size = info.GetDesktopSize(i)) {
@@ -41,7 +41,7 @@ uint64_t AreaOf(const GpuFacts::Display& display) { return uint64_t{display.widt
 
 }  // namespace
 
-GpuFacts GpuFacts::Read(const AdapterCore& adapter, MmdDeviceBase* device) {
+GpuFacts GpuFacts::Read(const AdapterCore& adapter, GpuDevice* device) {
     constexpr uint32_t kPlaybackLevel = 0x18003;
 
     const AdapterInfo& info = adapter.Info();

@@ -10,7 +10,7 @@
 namespace mmd {
 
 class AdapterCore;
-class MmdDeviceBase;
+class GpuDevice;
 
 /// The driver's unit of clocks is 10 kHz.
 inline constexpr uint32_t kClockUnitsPerMHz = 100;
@@ -28,7 +28,7 @@ struct GpuFacts {
         bool operator==(const Display&) const = default;
     };
 
-    static GpuFacts Read(const AdapterCore& adapter, MmdDeviceBase* device);
+    static GpuFacts Read(const AdapterCore& adapter, GpuDevice* device);
     /// Clocks that the driver refused to tell now are those that it told before.
     void KeepClocksOf(const GpuFacts& earlier);
 

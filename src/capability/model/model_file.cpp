@@ -8,7 +8,7 @@
 #include <string>
 #include <tinyxml2.h>
 
-#include "capability/model/cm_feature_rules.h"
+#include "capability/model/model_feature_rules.h"
 #include "platform/files.h"
 #include "services/trace.h"
 
@@ -55,43 +55,43 @@ bool ForEach(const XMLElement& parent, const char* name, Each each) {
 
 struct FeatureAttribute {
     const char* name;
-    uint32_t CmFeaturePart::*word;
+    uint32_t FeaturePart::*word;
 };
 constexpr FeatureAttribute kAttributes[] = {
-    {"decode", &CmFeaturePart::decode},
-    {"decodeSecond", &CmFeaturePart::decodeSecond},
-    {"decodeType", &CmFeaturePart::decodeType},
-    {"decodeTile", &CmFeaturePart::decodeTile},
-    {"deinterlace", &CmFeaturePart::deinterlace},
-    {"pulldown", &CmFeaturePart::pulldown},
-    {"detailEnhance", &CmFeaturePart::detailEnhance},
-    {"dynamicContrast", &CmFeaturePart::dynamicContrast},
-    {"colorVibrance", &CmFeaturePart::colorVibrance},
-    {"fleshtoneEnhance", &CmFeaturePart::fleshtoneEnhance},
-    {"blueStretch", &CmFeaturePart::blueStretch},
-    {"staticGamma", &CmFeaturePart::staticGamma},
-    {"mosquitoNR", &CmFeaturePart::mosquitoNR},
-    {"deblock", &CmFeaturePart::deblock},
-    {"cameraShake", &CmFeaturePart::cameraShake},
-    {"scaling", &CmFeaturePart::scaling},
-    {"yuy2ToNV12", &CmFeaturePart::yuy2ToNV12},
-    {"trueWhite", &CmFeaturePart::trueWhite},
-    {"smrhd", &CmFeaturePart::smrhd},
-    {"demoMode", &CmFeaturePart::demoMode},
-    {"superRes", &CmFeaturePart::superRes},
-    {"maxResHeight", &CmFeaturePart::maxResHeight},
-    {"maxResWidth", &CmFeaturePart::maxResWidth},
-    {"maxResBpp", &CmFeaturePart::maxResBpp},
-    {"maxFps", &CmFeaturePart::maxFps},
-    {"interGfx", &CmFeaturePart::interGfx},
-    {"subTitle", &CmFeaturePart::subTitle},
-    {"mcom", &CmFeaturePart::mcom},
-    {"dynamicRange", &CmFeaturePart::dynamicRange},
-    {"comprArtifRemov", &CmFeaturePart::comprArtifRemov},
-    {"frameRateConv", &CmFeaturePart::frameRateConv},
+    {"decode", &FeaturePart::decode},
+    {"decodeSecond", &FeaturePart::decodeSecond},
+    {"decodeType", &FeaturePart::decodeType},
+    {"decodeTile", &FeaturePart::decodeTile},
+    {"deinterlace", &FeaturePart::deinterlace},
+    {"pulldown", &FeaturePart::pulldown},
+    {"detailEnhance", &FeaturePart::detailEnhance},
+    {"dynamicContrast", &FeaturePart::dynamicContrast},
+    {"colorVibrance", &FeaturePart::colorVibrance},
+    {"fleshtoneEnhance", &FeaturePart::fleshtoneEnhance},
+    {"blueStretch", &FeaturePart::blueStretch},
+    {"staticGamma", &FeaturePart::staticGamma},
+    {"mosquitoNR", &FeaturePart::mosquitoNR},
+    {"deblock", &FeaturePart::deblock},
+    {"cameraShake", &FeaturePart::cameraShake},
+    {"scaling", &FeaturePart::scaling},
+    {"yuy2ToNV12", &FeaturePart::yuy2ToNV12},
+    {"trueWhite", &FeaturePart::trueWhite},
+    {"smrhd", &FeaturePart::smrhd},
+    {"demoMode", &FeaturePart::demoMode},
+    {"superRes", &FeaturePart::superRes},
+    {"maxResHeight", &FeaturePart::maxResHeight},
+    {"maxResWidth", &FeaturePart::maxResWidth},
+    {"maxResBpp", &FeaturePart::maxResBpp},
+    {"maxFps", &FeaturePart::maxFps},
+    {"interGfx", &FeaturePart::interGfx},
+    {"subTitle", &FeaturePart::subTitle},
+    {"mcom", &FeaturePart::mcom},
+    {"dynamicRange", &FeaturePart::dynamicRange},
+    {"comprArtifRemov", &FeaturePart::comprArtifRemov},
+    {"frameRateConv", &FeaturePart::frameRateConv},
 };
 
-bool ReadCeiling(const XMLElement& element, CmFeaturePart& features) {
+bool ReadCeiling(const XMLElement& element, FeaturePart& features) {
     return std::ranges::all_of(kAttributes, [&](const FeatureAttribute& attribute) {
         const auto value = Number<uint32_t>(element, attribute.name);
         features.*attribute.word = value.value_or(0);
@@ -99,11 +99,11 @@ bool ReadCeiling(const XMLElement& element, CmFeaturePart& features) {
     });
 }
 
-CmExtent::Method MethodOf(const XMLElement& element, const char* name) {
-    return static_cast<CmExtent::Method>(Number<int32_t>(element, name).value_or(0));
+ModelExtent::Method MethodOf(const XMLElement& element, const char* name) {
+    return static_cast<ModelExtent::Method>(Number<int32_t>(element, name).value_or(0));
 }
 
-void ReadPlane(const XMLElement& plane, CmPass& pass) {
+void ReadPlane(const XMLElement& plane, ModelPass& pass) {
     const int32_t access = Number<int32_t>(plane, "typeValue").value_or(0);
     if (access < 1 || access > 3) return;
     const double bytes = Amount(plane, "width") * Amount(plane, "height") * Amount(plane, "bytesPerPixel");
@@ -111,12 +111,12 @@ void ReadPlane(const XMLElement& plane, CmPass& pass) {
 }
 
 /// A shader draws a rectangle or a list of them; anything else is a kernel. False when the size is missing.
-bool ReadSize(const XMLElement& shader, CmPass& pass) {
+bool ReadSize(const XMLElement& shader, ModelPass& pass) {
     const bool isList = shader.FirstChildElement("PCOMRectList") != nullptr;
     const XMLElement* rectangle = shader.FirstChildElement("Rectangle");
     if (isList || rectangle) {
         double area = 0;
-        auto method = CmExtent::Method{};
+        auto method = ModelExtent::Method{};
         for (; rectangle; rectangle = isList ? rectangle->NextSiblingElement("Rectangle") : nullptr) {
             area += Amount(*rectangle, "dstWidth") * Amount(*rectangle, "dstHeight");
             method = MethodOf(*rectangle, "destSpecMethod");
@@ -133,7 +133,7 @@ bool ReadSize(const XMLElement& shader, CmPass& pass) {
     return true;
 }
 
-void ReadEfficiency(const XMLElement& shader, uint32_t capabilityClass, CmPass& pass) {
+void ReadEfficiency(const XMLElement& shader, uint32_t capabilityClass, ModelPass& pass) {
     const XMLElement* efficiency = shader.FirstChildElement("Efficiency");
     if (!efficiency) return;
     ForEach(*efficiency, "Hardware", [&](const XMLElement& hardware) {
@@ -144,9 +144,9 @@ void ReadEfficiency(const XMLElement& shader, uint32_t capabilityClass, CmPass& 
     });
 }
 
-std::optional<CmPass> ReadPass(const XMLElement& shader, uint32_t capabilityClass) {
+std::optional<ModelPass> ReadPass(const XMLElement& shader, uint32_t capabilityClass) {
     const XMLElement* metrics = shader.FirstChildElement("ShaderMetrics");
-    CmPass pass;
+    ModelPass pass;
     if (!metrics || !ReadSize(shader, pass)) return {};
     ForEach(shader, "Plane", [&](const XMLElement& plane) {
         ReadPlane(plane, pass);
@@ -166,7 +166,7 @@ public:
         data_.capabilityClass = capabilityClass;
     }
 
-    std::optional<CmModelData> Read() {
+    std::optional<ModelTables> Read() {
         const XMLElement* capClass = FindClass();
         if (!capClass || !ReadDefinitions()) return {};
         const bool isRead = ForEach(*capClass, "SupportedFeatures", [this](const XMLElement& element) {
@@ -212,7 +212,7 @@ private:
         return (!passes_.empty() && !surfaces_.empty()) || Refuse();
     }
 
-    const CmFeaturePart& Ceiling() const { return data_.ceilings.front().features; }
+    const FeaturePart& Ceiling() const { return data_.ceilings.front().features; }
 
     bool ReadUseCase(const XMLElement& pipeline) {
         const bool isAccepted = ForEach(pipeline, "CMFeature", [this](const XMLElement& feature) {
@@ -221,7 +221,7 @@ private:
         });
         if (!isAccepted) return true;
         const int32_t type = Number<int32_t>(pipeline, "idValue").value_or(0);
-        CmUseCase useCase{.type = static_cast<uint32_t>(type)};
+        ModelUseCase useCase{.type = static_cast<uint32_t>(type)};
         const bool isRead = type != 0 &&
                             ForEach(pipeline, "CMFeature",
                                     [&](const XMLElement& each) { return ReadFeature(each, useCase); }) &&
@@ -242,10 +242,10 @@ private:
         return true;
     }
 
-    bool ReadFeature(const XMLElement& element, CmUseCase& useCase) {
+    bool ReadFeature(const XMLElement& element, ModelUseCase& useCase) {
         const uint32_t id = *Number<uint32_t>(element, "idValue");
         if (!IsFeatureEnabled(id, Ceiling())) return true;
-        CmFeature feature{.id = id, .priority = Number<uint32_t>(element, "priority").value_or(0)};
+        ModelFeature feature{.id = id, .priority = Number<uint32_t>(element, "priority").value_or(0)};
         const bool isRead = ForEach(element, "FeatureValue", [&](const XMLElement& value) {
             const auto mode = Number<uint32_t>(value, "idValue");
             if (!mode) return false;
@@ -255,8 +255,8 @@ private:
         return isRead;
     }
 
-    bool ReadValue(const XMLElement& element, uint32_t mode, CmFeature& feature) {
-        CmValue value{.value = mode, .priority = Number<uint32_t>(element, "priority").value_or(0)};
+    bool ReadValue(const XMLElement& element, uint32_t mode, ModelFeature& feature) {
+        ModelValue value{.value = mode, .priority = Number<uint32_t>(element, "priority").value_or(0)};
         const bool isRead = ForEach(element, "Shader",
                                     [&](const XMLElement& shader) {
                                         const auto link = Number<uint32_t>(shader, "linkId");
@@ -278,14 +278,14 @@ private:
     }
 
     const XMLElement& root_;
-    CmModelData data_;
-    std::map<uint32_t, std::optional<CmPass>> passes_;  ///< empty ones are damaged
+    ModelTables data_;
+    std::map<uint32_t, std::optional<ModelPass>> passes_;  ///< empty ones are damaged
     std::map<uint32_t, double> surfaces_;
 };
 
 }  // namespace
 
-std::optional<CmModelData> ParseModel(std::string_view text, uint32_t capabilityClass) {
+std::optional<ModelTables> ParseModel(std::string_view text, uint32_t capabilityClass) {
     tinyxml2::XMLDocument document;
     if (document.Parse(text.data(), text.size()) != tinyxml2::XML_SUCCESS) return {};
     if (!document.RootElement()) {
@@ -295,7 +295,7 @@ std::optional<CmModelData> ParseModel(std::string_view text, uint32_t capability
     return ModelReader(*document.RootElement(), capabilityClass).Read();
 }
 
-std::optional<CmModelData> ReadModelFile(uint32_t capabilityClass) {
+std::optional<ModelTables> ReadModelFile(uint32_t capabilityClass) {
     constexpr uint64_t kLargestFile = 16 << 20;
     auto file = platform::File::Open("oxqumd6a.xml", platform::Mode::Read);
     const uint64_t size = file ? file->Size() : 0;

@@ -113,10 +113,10 @@ const ShaderMetrics& MetricsOf(const ShaderKind& kind, uint32_t capabilityClass)
     return kind.isKernel ? kUsualKernel : kUsualShader;
 }
 
-void AddKnownWork(const ShaderWork& work, double pixels, CmPass& pass) {
+void AddKnownWork(const ShaderWork& work, double pixels, ModelPass& pass) {
     const double scale = work.picture != kAnyPicture ? pixels / work.picture : 1;
     for (const Plane& plane : work.planes) {
-        pass.traffic.Add(CmExtent::Method::Pixels,
+        pass.traffic.Add(ModelExtent::Method::Pixels,
                          plane.width * plane.height * plane.bytesPerPixel * plane.count * scale);
     }
     const double size = work.size[0] * work.size[1] * scale;
@@ -124,23 +124,23 @@ void AddKnownWork(const ShaderWork& work, double pixels, CmPass& pass) {
         pass.groups = size;
         pass.groupSize = work.groupSize;
     } else {
-        pass.target.Add(CmExtent::Method::Pixels, size);
+        pass.target.Add(ModelExtent::Method::Pixels, size);
     }
 }
 
-void AddUsualWork(double pixels, uint32_t planes, CmPass& pass) {
+void AddUsualWork(double pixels, uint32_t planes, ModelPass& pass) {
     constexpr double kPartOfPicture = 0.25, kGroupSize = 256;
     const double size = pixels * kPartOfPicture;
-    pass.traffic.Add(CmExtent::Method::Pixels, size * planes);
+    pass.traffic.Add(ModelExtent::Method::Pixels, size * planes);
     if (pass.isKernel) {
         pass.groups = size / kGroupSize;
         pass.groupSize = kGroupSize;
     } else {
-        pass.target.Add(CmExtent::Method::Pixels, size);
+        pass.target.Add(ModelExtent::Method::Pixels, size);
     }
 }
 
-CmPass MakePassOf(const ShaderMetrics& metrics) {
+ModelPass MakePassOf(const ShaderMetrics& metrics) {
     return {.aluOps = metrics.aluOps, .textureOps = metrics.textureOps, .registers = metrics.registers};
 }
 
@@ -155,8 +155,8 @@ std::vector<const ShaderKind*> ShadersOf(uint32_t feature, uint32_t capabilityCl
     return kinds;
 }
 
-CmPass MakePass(const ShaderKind& kind, uint32_t capabilityClass, double pixels, bool isBest) {
-    CmPass pass = MakePassOf(MetricsOf(kind, capabilityClass));
+ModelPass MakePass(const ShaderKind& kind, uint32_t capabilityClass, double pixels, bool isBest) {
+    ModelPass pass = MakePassOf(MetricsOf(kind, capabilityClass));
     pass.isKernel = kind.isKernel;
     const auto efficiency = std::ranges::find_if(kEfficiencies, [&](const ShaderEfficiency& each) {
         return each.kind == kind.kind && each.capabilityClass == capabilityClass;
@@ -174,11 +174,11 @@ CmPass MakePass(const ShaderKind& kind, uint32_t capabilityClass, double pixels,
     return pass;
 }
 
-CmPass MakeOutputPass() {
+ModelPass MakeOutputPass() {
     constexpr double kBytesPerPixel = 4, kReadAndWritten = 2;
-    CmPass pass = MakePassOf(*std::ranges::find(kMetrics, kOutputKind, &ShaderMetrics::kind));
-    pass.traffic.Add(CmExtent::Method::OfLargestDisplay, kBytesPerPixel * kReadAndWritten);
-    pass.target.Add(CmExtent::Method::OfLargestDisplay, 1);
+    ModelPass pass = MakePassOf(*std::ranges::find(kMetrics, kOutputKind, &ShaderMetrics::kind));
+    pass.traffic.Add(ModelExtent::Method::OfLargestDisplay, kBytesPerPixel * kReadAndWritten);
+    pass.target.Add(ModelExtent::Method::OfLargestDisplay, 1);
     return pass;
 }
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "capability/model/cm_model_data.h"
+#include "capability/model/model_tables.h"
 #include "capability/model/shader_kinds.h"
 
 namespace mmd {
@@ -15,9 +15,9 @@ std::vector<const ShaderKind*> ShadersOf(uint32_t feature, uint32_t capabilityCl
 
 /// One of them at work on a stream with pictures of this size. The best way to run a feature takes the most
 /// planes.
-CmPass MakePass(const ShaderKind& kind, uint32_t capabilityClass, double pixels, bool isBest);
+ModelPass MakePass(const ShaderKind& kind, uint32_t capabilityClass, double pixels, bool isBest);
 
 /// Copies the finished picture to the largest display.
-CmPass MakeOutputPass();
+ModelPass MakeOutputPass();
 
 }  // namespace mmd

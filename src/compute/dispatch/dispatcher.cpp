@@ -6,7 +6,7 @@
 
 namespace mmd::compute {
 
-bool Dispatch(const MmdDeviceBase* device, uint32_t command, void* block) {
+bool Dispatch(const GpuDevice* device, uint32_t command, void* block) {
     if (!device || !block) return false;
     for (const auto& commands : {kObjectRows, kMemoryRows, kProgramRows, kEventRows}) {
         const auto row = std::ranges::find(commands, command, &CommandRow::code);

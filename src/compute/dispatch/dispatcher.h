@@ -4,7 +4,7 @@
 #include <span>
 
 namespace mmd {
-class MmdDeviceBase;
+class GpuDevice;
 }
 
 namespace mmd::compute {
@@ -13,7 +13,7 @@ struct CommandRow;
 
 /// The compute runtime's one entry for applications. `block` holds the parameters of the command and gets its
 /// answer. False when there is no such command.
-bool Dispatch(const MmdDeviceBase* device, uint32_t command, void* block);
+bool Dispatch(const GpuDevice* device, uint32_t command, void* block);
 
 // The commands, by what they are about.
 extern const std::span<const CommandRow> kObjectRows;

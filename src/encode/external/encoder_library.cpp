@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-uint64_t LoadEncoderLibrary(const MmdDeviceBase& device, const char* name) {
+uint64_t LoadEncoderLibrary(const GpuDevice& device, const char* name) {
     const std::string directory(device.Adapter().Info().GetDriverDirectory());
     auto library = platform::DynamicLibrary::Open(name, directory);
     return library ? library->Release() : 0;

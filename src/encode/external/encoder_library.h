@@ -4,10 +4,10 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// Loads a library beside the driver's for an application, which calls it and frees it by this handle. 0:
 /// there is no such library.
-uint64_t LoadEncoderLibrary(const MmdDeviceBase& device, const char* name);
+uint64_t LoadEncoderLibrary(const GpuDevice& device, const char* name);
 
 }  // namespace mmd

@@ -69,7 +69,7 @@ uint32_t TileModeCode(const HwSurface& plane) {
 
 }  // namespace
 
-ExternalEncodeSession::ExternalEncodeSession(MmdDeviceBase& device)
+ExternalEncodeSession::ExternalEncodeSession(GpuDevice& device)
     : device_(device),
       buffers_(device, {.width = kMostCommandBytes,
                         .height = 1,
@@ -198,7 +198,7 @@ Status ExternalEncodeSession::WriteCommands(VideoSurface& buffer, ClientRecord s
 void ExternalEncodeSession::AddResource(VideoSurface& surface, const Resource& resource) {
     const HwSurface& plane = *surface.MainPlane();
     const HwSurface* const chroma = surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(1);
-    const uint32_t flag = surface.GetStateFlagB();
+    const uint32_t flag = surface.IsProtected();
     if (resource.isBuffer) {
         const std::span<uint32_t> payload = packets_.Add(kBufferPacket, 4);
         payload[0] = resource.value;

@@ -38,7 +38,7 @@ public:
         Callback callback{};
     };
 
-    explicit ExternalEncodeSession(MmdDeviceBase& device);
+    explicit ExternalEncodeSession(GpuDevice& device);
     ExternalEncodeSession(const ExternalEncodeSession&) = delete;
     ExternalEncodeSession& operator=(const ExternalEncodeSession&) = delete;
 
@@ -76,7 +76,7 @@ private:
     void Notify(uint64_t number);
     void RecycleCompleted();
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     Callback callback_;
     std::optional<EncodeStream> stream_;
     std::optional<EncodeSubmitter> submitter_;

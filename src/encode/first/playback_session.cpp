@@ -6,19 +6,19 @@
 #include "platform/files.h"
 #include "services/bytes.h"
 
-namespace mmd {
+namespace mmd::first {
 
-QorPlaybackSession::QorPlaybackSession(MmdDeviceBase& device, std::function<void()> onPicture)
-    : QorSession(device, {.rateNumerator = 60, .rateDenominator = 1, .usage = 5}, std::move(onPicture)),
+PlaybackSession::PlaybackSession(GpuDevice& device, std::function<void()> onPicture)
+    : Session(device, {.rateNumerator = 60, .rateDenominator = 1, .usage = 5}, std::move(onPicture)),
       playback_(config_.referenceTiling) {}
 
-QorPlaybackSession::~QorPlaybackSession() {
+PlaybackSession::~PlaybackSession() {
     // The engine asks for packages to its end.
     SendEnd();
     engine_.reset();
 }
 
-Status QorPlaybackSession::Init() {
+Status PlaybackSession::Init() {
     std::array<uint32_t, 3> recorded;
     auto file = platform::File::Open("qorSessionInitParams.bin", platform::Mode::Read);
     const auto bytes = std::as_writable_bytes(std::span(recorded));
@@ -34,7 +34,7 @@ Status QorPlaybackSession::Init() {
     return status == Status::Ok ? Begin() : status;
 }
 
-Status QorPlaybackSession::ReInitialize(const Request& request) {
+Status PlaybackSession::ReInitialize(const Request& request) {
     SendEnd();
     engine_.reset();
     request_ = request;
@@ -43,13 +43,13 @@ Status QorPlaybackSession::ReInitialize(const Request& request) {
     return status == Status::Ok ? Begin() : status;
 }
 
-bool QorPlaybackSession::Validate() const {
+bool PlaybackSession::Validate() const {
     return request_.width != 0 && request_.width <= At<uint32_t>(caps_, kMaxWidthCaps) &&
            request_.height != 0 && request_.height <= At<uint32_t>(caps_, kMaxHeightCaps) &&
            request_.rateNumerator != 0 && request_.rateDenominator != 0;
 }
 
-Status QorPlaybackSession::Begin() {
+Status PlaybackSession::Begin() {
     const Status status = StartEngine({.width = request_.width,
                                        .height = request_.height,
                                        .field = request_.field,
@@ -71,7 +71,7 @@ Status QorPlaybackSession::Begin() {
     return PlayPackage(frameId);
 }
 
-Status QorPlaybackSession::Encode(const Picture&, uint32_t& frameId) {
+Status PlaybackSession::Encode(const Picture&, uint32_t& frameId) {
     if (!engine_) return Status::Failed;
     if (engine_->HasWaitingTasks() || engine_->FreeTaskCount() == 0) return Status::Busy;
     playback_.ForgetPicture();
@@ -82,8 +82,8 @@ Status QorPlaybackSession::Encode(const Picture&, uint32_t& frameId) {
     return Status::Ok;
 }
 
-Status QorPlaybackSession::PlayPackage(uint32_t& frameId) {
-    QorTask* const task = engine_->AcquireTask();
+Status PlaybackSession::PlayPackage(uint32_t& frameId) {
+    Task* const task = engine_->AcquireTask();
     if (!task) return Status::Busy;
     task->kind = TaskKind::Picture;
     task->blocks.Set(kPictureSlot, std::array<uint32_t, 3>{0, 0, engine_->OutputPerTask()});
@@ -92,4 +92,4 @@ Status QorPlaybackSession::PlayPackage(uint32_t& frameId) {
     return engine_->Commit();
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

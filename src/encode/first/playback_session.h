@@ -3,13 +3,13 @@
 #include "encode/first/engine/playback.h"
 #include "encode/first/session.h"
 
-namespace mmd {
+namespace mmd::first {
 
 /// Plays a recording: each picture that the application gives has the next recorded one coded in its place.
-class QorPlaybackSession final : public QorSession {
+class PlaybackSession final : public Session {
 public:
-    QorPlaybackSession(MmdDeviceBase& device, std::function<void()> onPicture);
-    ~QorPlaybackSession() override;
+    PlaybackSession(GpuDevice& device, std::function<void()> onPicture);
+    ~PlaybackSession() override;
 
     Status Init() override;
     /// The recording goes on, with the next stream that it has.
@@ -22,7 +22,7 @@ private:
     Status Begin();
     Status PlayPackage(uint32_t& frameId);
 
-    QorPlayback playback_;
+    Playback playback_;
 };
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "encode/first/pictures/gop_manager.h"
+#include "encode/first/pictures/picture_order.h"
 #include "encode/first/settings/encode_queries.h"
 #include "encode/framework/h264_levels.h"
 #include "encode/framework/picture_planes.h"
@@ -14,7 +14,7 @@
 #include "services/bytes.h"
 #include "services/trace.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 constexpr uint32_t kMostReferences = 16;
@@ -47,41 +47,41 @@ std::array<uint32_t, 6> DescribeReference(const DpbEntry& entry, bool field) {
 
 }  // namespace
 
-QorSession::QorSession(MmdDeviceBase& device, const Request& request, std::function<void()> onPicture)
-    : QorSessionBase(device), request_(request), onPicture_(std::move(onPicture)) {}
+Session::Session(GpuDevice& device, const Request& request, std::function<void()> onPicture)
+    : SessionBase(device), request_(request), onPicture_(std::move(onPicture)) {}
 
-QorSession::~QorSession() {
+Session::~Session() {
     SendEnd();
     gop_.reset();
     waiting_.clear();
     engine_.reset();
 }
 
-Status QorSession::Init() {
+Status Session::Init() {
     if (!Validate()) return Status::Failed;
     if (const Status status = Open(ChooseEngine()); status != Status::Ok) return status;
     return Build(0);
 }
 
-EngineKind QorSession::ChooseEngine() const {
+EngineKind Session::ChooseEngine() const {
     constexpr EngineKind kEngine{4}, kFastEngine{5};
     if (request_.isWireless) return kWirelessEngine;
     return request_.lowLatency ? kFastEngine : kEngine;
 }
 
-uint32_t QorSession::Demand() const {
+uint32_t Session::Demand() const {
     constexpr uint64_t kLargePicture = 1280 * 720;
     const bool isLarge = uint64_t{request_.width} * request_.height > kLargePicture;
     return (request_.lowLatency || request_.isWireless ? 1 : 3) + uint32_t{isLarge};
 }
 
-bool QorSession::HasLayer(uint32_t layer, uint32_t quality) const {
-    if (!HasLayers()) return QorSessionBase::HasLayer(layer, quality);
+bool Session::HasLayer(uint32_t layer, uint32_t quality) const {
+    if (!HasLayers()) return SessionBase::HasLayer(layer, quality);
     return layer <= At<uint32_t>(caps_, kHighestLayerCaps) &&
            quality <= At<uint32_t>(caps_, kHighestQualityCaps);
 }
 
-bool QorSession::Validate() {
+bool Session::Validate() {
     const auto caps = QueryModeCaps(device_, Mode());
     if (!caps) return false;
     caps_ = *caps;
@@ -125,7 +125,7 @@ bool QorSession::Validate() {
     return true;
 }
 
-bool QorSession::ValidateFull(uint32_t& leastReferences) {
+bool Session::ValidateFull(uint32_t& leastReferences) {
     Request& request = request_;
     if (config_.instances < 2 || config_.blocksDisplays) request.singleInstance = true;
     request.isWireless = request.isWireless && caps_[kWirelessCaps] != std::byte{0};
@@ -139,7 +139,7 @@ bool QorSession::ValidateFull(uint32_t& leastReferences) {
     return request.references >= leastReferences;
 }
 
-bool QorSession::ValidateLayers() {
+bool Session::ValidateLayers() {
     request_.singleInstance = config_.instances < 2;
     const uint32_t count = request_.layers->count;
     return !request_.field && request_.layers->mode == 0 && count >= 1 &&
@@ -147,7 +147,7 @@ bool QorSession::ValidateLayers() {
 }
 
 /// The level decides how many pictures a decoder can keep.
-bool QorSession::CheckLevel(uint32_t leastReferences) {
+bool Session::CheckLevel(uint32_t leastReferences) {
     const LevelLimits limits = LimitsOfLevel(request_.level);
     const auto frame = static_cast<uint32_t>(DivideUp(request_.width, 16) * DivideUp(request_.height, 16));
     if (limits.level == 0 || frame > limits.frameMacroblocks) return false;
@@ -157,25 +157,25 @@ bool QorSession::CheckLevel(uint32_t leastReferences) {
     return references_ != 0 && references_ <= most && references_ > request_.longTermCount;
 }
 
-Status QorSession::StartEngine(const QorRingEngine::Session& session) {
+Status Session::StartEngine(const RingEngine::Session& session) {
     const uint64_t width = AlignUp(request_.width, 16);
     const uint64_t height = AlignUp(request_.height, request_.field ? 32 : 16);
     copies_.emplace(device_, PicturesOf(width, height, HeapType::HostsChoice));
     markedCopies_.emplace(device_,
-                          PicturesOf(width, height, HeapType::HostsChoice, SurfaceRequest::kStateFlagB));
+                          PicturesOf(width, height, HeapType::HostsChoice, SurfaceRequest::kProtected));
     // A map has a number for each macroblock, behind a header.
     constexpr uint64_t kMapRow = 1024, kLeastMapRows = 17;
     const uint64_t mapBytes = InputPicture::kMapHeader + width / 16 * (height / 16);
     maps_.emplace(device_, PicturesOf(kMapRow, std::max(DivideUp(mapBytes, kMapRow), kLeastMapRows),
                                       HeapType::Dynamic));
     source_.emplace(InputPicture::Source{*copies_, *markedCopies_, *maps_, request_.width, request_.height});
-    auto engine = std::make_unique<QorRingEngine>(device_, session, *stream_);
+    auto engine = std::make_unique<RingEngine>(device_, session, *stream_);
     const Status status = engine->Init(onPicture_);
     if (status == Status::Ok) engine_ = std::move(engine);
     return status;
 }
 
-Status QorSession::Build(uint16_t firstIdrId) {
+Status Session::Build(uint16_t firstIdrId) {
     const Status status = StartEngine({.width = request_.width,
                                        .height = request_.height,
                                        .field = request_.field,
@@ -188,39 +188,37 @@ Status QorSession::Build(uint16_t firstIdrId) {
     return SendStart();
 }
 
-std::unique_ptr<QorGopManagerBase> QorSession::MakeGopManager(uint16_t firstIdrId) {
+std::unique_ptr<PictureOrderBase> Session::MakeGopManager(uint16_t firstIdrId) {
     const uint32_t pitch = engine_->References().pitch;
     layerGop_ = nullptr;
     if (!HasLayers()) {
-        return std::make_unique<QorGopManager>(
-            QorGopManager::Session{.width = request_.width,
-                                   .height = request_.height,
-                                   .pitch = pitch,
-                                   .field = request_.field,
-                                   .allowsB = codesB_,
-                                   .references = references_,
-                                   .longTermCount = request_.longTermCount,
-                                   // with the later picture
-                                   .mostWaiting = engine_->MostTasks() - 1},
-            firstIdrId, static_cast<PictureSink&>(*this));
+        return std::make_unique<PictureOrder>(PictureOrder::Session{.width = request_.width,
+                                                                    .height = request_.height,
+                                                                    .pitch = pitch,
+                                                                    .field = request_.field,
+                                                                    .allowsB = codesB_,
+                                                                    .references = references_,
+                                                                    .longTermCount = request_.longTermCount,
+                                                                    // with the later picture
+                                                                    .mostWaiting = engine_->MostTasks() - 1},
+                                              firstIdrId, static_cast<PictureSink&>(*this));
     }
-    auto gop = std::make_unique<QorLayerGopManager>(
-        QorLayerGopManager::Session{.width = request_.width,
-                                    .height = request_.height,
-                                    .pitch = pitch,
-                                    .layers = request_.layers->count,
-                                    .references = references_,
-                                    .longTermCount = request_.longTermCount},
-        firstIdrId, static_cast<PictureSink&>(*this));
+    auto gop = std::make_unique<LayerOrder>(LayerOrder::Session{.width = request_.width,
+                                                                .height = request_.height,
+                                                                .pitch = pitch,
+                                                                .layers = request_.layers->count,
+                                                                .references = references_,
+                                                                .longTermCount = request_.longTermCount},
+                                            firstIdrId, static_cast<PictureSink&>(*this));
     layerGop_ = gop.get();
     params_.mostLayers = std::min(gop->GetMostLayers(), request_.layers->count);
     return gop;
 }
 
-Status QorSession::SendStart() {
-    QorTask* const task = engine_->AcquireTask();
+Status Session::SendStart() {
+    Task* const task = engine_->AcquireTask();
     if (!task) return Status::Failed;
-    const QorRingEngine::ReferenceLayout& layout = engine_->References();
+    const RingEngine::ReferenceLayout& layout = engine_->References();
     std::array<uint32_t, 14> session{1,
                                      request_.profile,
                                      request_.level,
@@ -258,17 +256,17 @@ Status QorSession::SendStart() {
     return status;
 }
 
-void QorSession::SendEnd() {
+void Session::SendEnd() {
     if (!engine_) return;
     engine_->Flush();
-    if (QorTask* const task = engine_->AcquireTask()) {
+    if (Task* const task = engine_->AcquireTask()) {
         task->kind = TaskKind::End;
         task->frameId = engine_->NextFrameId();
         if (engine_->Commit() != Status::Ok) TracePoint(TraceCategory::Encoding);
     }
 }
 
-Status QorSession::ReInitialize(const Request& request) {
+Status Session::ReInitialize(const Request& request) {
     const uint16_t nextIdrId = gop_ ? gop_->NextIdrId() : uint16_t{0};
     SendEnd();
     gop_.reset();
@@ -285,7 +283,7 @@ Status QorSession::ReInitialize(const Request& request) {
     return undo.Judge(Build(nextIdrId));
 }
 
-Status QorSession::TurnToFields() {
+Status Session::TurnToFields() {
     if (HasLayers() || request_.profile == kH264Baseline) return Status::Failed;  // the stream goes on
     const EncodeParams values = values_;
     Undo undo([&] { values_ = values; });  // the next try needs them, too
@@ -303,32 +301,32 @@ Status QorSession::TurnToFields() {
     return undo.Judge(status);
 }
 
-Status QorSession::Control(uint32_t request) {
+Status Session::Control(uint32_t request) {
     if (!engine_) return Status::Failed;
     if (request != kStart) return Status::Ok;
     const uint64_t load = uint64_t{params_.macroblocks} * request_.rateNumerator / request_.rateDenominator;
     return config_.submitsNothing ? Status::Ok : stream_->SetWorkload(static_cast<uint32_t>(load));
 }
 
-bool QorSession::DefersLayers(const EncodeParams& params) const {
+bool Session::DefersLayers(const EncodeParams& params) const {
     return layerGop_ && !layerGop_->IsBetweenUnits() &&
            params.Get(kHighestLayerParam) + 1 != layerGop_->GetLayerCount();
 }
 
 /// Sends the start once more if the engine may have missed it along with pictures.
-Status QorSession::MakeUpForLoss() {
+Status Session::MakeUpForLoss() {
     if (!missesStart_) return Status::Ok;
     return engine_->FreeTaskCount() == 0 ? Status::Busy : SendStart();
 }
 
 /// Whether the engine can take all pictures that wait, and a task more.
-bool QorSession::HasRoom() {
+bool Session::HasRoom() {
     if (gop_->QueuedPictureCount() < engine_->FreeTaskCount()) return true;
     engine_->StopPairing();
     return false;
 }
 
-Status QorSession::SetParams(EncodeParams params) {
+Status Session::SetParams(EncodeParams params) {
     if (!gop_) return Status::Failed;
     if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
     if (!HasRoom()) return Status::Busy;
@@ -345,7 +343,7 @@ Status QorSession::SetParams(EncodeParams params) {
     if (merged.Changed() != 0) {
         // Pictures that wait belong to the pattern that ends here.
         if (!gop_->CanFlush() || !gop_->Flush(false, false)) return Status::Failed;
-        QorTask* const task = engine_->AcquireTask();
+        Task* const task = engine_->AcquireTask();
         if (!task || !merged.Write(task->blocks, params_)) return Status::Failed;
         task->kind = TaskKind::Settings;
         task->frameId = engine_->NextFrameId();
@@ -371,7 +369,7 @@ Status QorSession::SetParams(EncodeParams params) {
     return Status::Ok;
 }
 
-bool QorSession::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
+bool Session::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
     if (gop_->GetBFrameCount() != 0) return true;  // it may wait until the application has drawn others
     if (!config_.copiesInput) return false;
     if (config_.copiesAllInput || request_.field || !mayKeepInput) return true;
@@ -379,12 +377,12 @@ bool QorSession::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const
         config_.caps.AlignWidth8(surface.GetWidth()) == surface.GetWidth() &&
         config_.caps.AlignHeight2(surface.GetHeight(), request_.field) == surface.GetHeight();
     if (!isAligned || !IsNv12Layout(surface.GetFormat()) || surface.HasPlaneDescriptors()) return true;
-    const bool isReady = device_.Adapter().Info().GetIndexedFlag(static_cast<size_t>(stream_->Engine()));
+    const bool isReady = device_.Adapter().Info().HasEngine(static_cast<size_t>(stream_->Engine()));
     return !surface.IsVideoFormatSurface() && !isReady;
 }
 
-Status QorSession::PrepareReferences(const Picture& picture, PictureRequest& request) {
-    const bool isMarked = picture.input->GetStateFlagB() || protectsPictures_;
+Status Session::PrepareReferences(const Picture& picture, PictureRequest& request) {
+    const bool isMarked = picture.input->IsProtected() || protectsPictures_;
     // Pictures that wait refer to those that there are.
     const bool changes = isMarked != engine_->HasMarkedReferences();
     if (changes && gop_->CanFlush() && !gop_->Flush(false, false)) return Status::Failed;
@@ -396,7 +394,7 @@ Status QorSession::PrepareReferences(const Picture& picture, PictureRequest& req
 }
 
 /// Whether the session codes pictures like that at all.
-bool QorSession::CanCode(const Picture& picture) const {
+bool Session::CanCode(const Picture& picture) const {
     if ((picture.view != PlaneRole::Frame) != request_.field) return false;
     if (picture.reconstructed && !TakesReconstructed(*picture.reconstructed, picture.view)) return false;
     if (HasLayers()) return true;
@@ -404,7 +402,7 @@ bool QorSession::CanCode(const Picture& picture) const {
            !(picture.request.direct && !config_.takesDirectPictures);
 }
 
-Status QorSession::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting) {
+Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting) {
     const InputPicture::Use use{.view = picture.view,
                                 .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayKeepInput),
                                 .isMarked = protectsPictures_ && !HasLayers()};
@@ -416,7 +414,7 @@ Status QorSession::TakeInput(const Picture& picture, bool mayKeepInput, Waiting&
     return status;
 }
 
-Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
+Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (!gop_) return Status::Failed;
     if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
     if (sent_.Due() != 0 && gop_->CanFlush()) {
@@ -461,9 +459,9 @@ Status QorSession::Encode(const Picture& picture, uint32_t& frameId) {
 }
 
 /// Makes a task of a picture whose turn has come.
-bool QorSession::Submit(const PictureRecord& record) {
+bool Session::Submit(const PictureRecord& record) {
     const auto waiting = std::ranges::find(waiting_, record.request.frameId, &Waiting::frameId);
-    QorTask* const task = engine_->AcquireTask();
+    Task* const task = engine_->AcquireTask();
     if (!task || waiting == waiting_.end()) return false;
     task->kind = TaskKind::Picture;
     task->frameId = record.request.frameId;
@@ -517,15 +515,14 @@ bool QorSession::Submit(const PictureRecord& record) {
 
 /// Whether the engine can write what decoders will see of a picture there. Asked before the picture is taken:
 /// one that waits for others would stay in their way.
-bool QorSession::TakesReconstructed(VideoSurface& surface, PlaneRole role) const {
+bool Session::TakesReconstructed(VideoSurface& surface, PlaneRole role) const {
     const SurfaceView* const view = surface.GetPlane(role);
     return IsNv12Layout(surface.GetFormat()) && HasTwoPlanes(surface) && view && view->GetPlaneResource(0) &&
            view->GetPlaneResource(1) && surface.GetWidth() >= request_.width &&
            surface.GetHeight() >= request_.height;
 }
 
-bool QorSession::DescribeReconstructed(const PictureRecord& record, VideoSurface& surface,
-                                       QorTask& task) const {
+bool Session::DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, Task& task) const {
     const auto role = static_cast<PlaneRole>(EngineStructureOf(record.field, record.request.bottomField));
     // Of disposable pictures the engine keeps none.
     if (record.type == PictureType::Disposable || !TakesReconstructed(surface, role)) return false;
@@ -538,7 +535,7 @@ bool QorSession::DescribeReconstructed(const PictureRecord& record, VideoSurface
     return true;
 }
 
-Status QorSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) {
+Status Session::QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) {
     if (!engine_) return Status::Failed;
     const Status status = engine_->QueryOutputs(count, outputs, waits);
     if (engine_->TakeLoss()) {
@@ -547,15 +544,14 @@ Status QorSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, boo
         missesStart_ = !engine_->KnowsStream();
     }
     if (status != Status::Ok || !outputs.data()) return status;
-    for (const QorOutput& output : outputs.first(count)) {
-        if (output.status >= QorOutput::kFirstClass)
-            protectsPictures_ = output.status == QorOutput::kThirdClass;
+    for (const Output& output : outputs.first(count)) {
+        if (output.status >= Output::kFirstClass) protectsPictures_ = output.status == Output::kThirdClass;
     }
     return status;
 }
 
-Status QorSession::ReleaseOutputs(uint32_t frameId) {
+Status Session::ReleaseOutputs(uint32_t frameId) {
     return engine_ ? engine_->Retire(frameId) : Status::Failed;
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

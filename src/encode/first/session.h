@@ -9,14 +9,14 @@
 #include <vector>
 
 #include "encode/first/engine/ring_engine.h"
-#include "encode/first/pictures/gop_manager_base.h"
-#include "encode/first/pictures/layer_gop_manager.h"
+#include "encode/first/pictures/layer_order.h"
+#include "encode/first/pictures/picture_order_base.h"
 #include "encode/first/session_base.h"
 
-namespace mmd {
+namespace mmd::first {
 
 /// An application's H.264 stream on the first encode engine.
-class QorSession : public QorSessionBase, private PictureSink {
+class Session : public SessionBase, private PictureSink {
 public:
     /// A stream whose highest layers can be left out.
     struct Layers {
@@ -56,8 +56,8 @@ public:
         std::vector<Map> maps;
     };
 
-    QorSession(MmdDeviceBase& device, const Request& request, std::function<void()> onPicture);
-    ~QorSession() override;
+    Session(GpuDevice& device, const Request& request, std::function<void()> onPicture);
+    ~Session() override;
 
     Status Init() override;
     /// Begins the stream anew with other properties.
@@ -73,19 +73,19 @@ public:
     Status Control(uint32_t request) override;
 
     virtual Status Encode(const Picture& picture, uint32_t& frameId);
-    Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) override;
+    Status QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) override;
     Status ReleaseOutputs(uint32_t frameId) override;
 
 protected:
     uint32_t Demand() const;
     Status Open(EngineKind engine) { return OpenStream(engine, Demand()); }
-    Status StartEngine(const QorRingEngine::Session& session);
+    Status StartEngine(const RingEngine::Session& session);
     void SendEnd();
 
     Request request_;
     std::optional<AllocationPool> copies_, markedCopies_, maps_;
     std::optional<InputPicture::Source> source_;
-    std::unique_ptr<QorRingEngine> engine_;
+    std::unique_ptr<RingEngine> engine_;
 
 private:
     struct Waiting {
@@ -101,7 +101,7 @@ private:
     bool ValidateLayers();
     bool CheckLevel(uint32_t leastReferences);
     Status Build(uint16_t firstIdrId);
-    std::unique_ptr<QorGopManagerBase> MakeGopManager(uint16_t firstIdrId);
+    std::unique_ptr<PictureOrderBase> MakeGopManager(uint16_t firstIdrId);
     Status SendStart();
     Status MakeUpForLoss();
     bool HasRoom();
@@ -116,7 +116,7 @@ private:
     bool Submit(const PictureRecord& record) override;
     bool TakesReconstructed(VideoSurface& surface, PlaneRole role) const;
     /// False when the surface can't take the picture that later ones refer to.
-    bool DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, QorTask& task) const;
+    bool DescribeReconstructed(const PictureRecord& record, VideoSurface& surface, Task& task) const;
 
     const std::function<void()> onPicture_;
     uint32_t references_ = 0;
@@ -126,8 +126,8 @@ private:
     bool missesStart_ = false;       ///< the engine may not know the stream
     std::vector<Waiting> waiting_;
     uint32_t pictures_ = 0;  ///< that the engine has got, or will get once it has room
-    std::unique_ptr<QorGopManagerBase> gop_;
-    QorLayerGopManager* layerGop_ = nullptr;  ///< the same, where there are layers
+    std::unique_ptr<PictureOrderBase> gop_;
+    LayerOrder* layerGop_ = nullptr;  ///< the same, where there are layers
 };
 
-}  // namespace mmd
+}  // namespace mmd::first

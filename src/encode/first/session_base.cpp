@@ -1,15 +1,15 @@
 #include "encode/first/session_base.h"
 
-namespace mmd {
+namespace mmd::first {
 
-QorSessionBase::~QorSessionBase() {
+SessionBase::~SessionBase() {
     if (stream_) stream_->ClearWorkload();
 }
 
-Status QorSessionBase::OpenStream(EngineKind engine, uint32_t demand) {
+Status SessionBase::OpenStream(EngineKind engine, uint32_t demand) {
     stream_.emplace(device_, engine);
     if (!config_.submitsNothing) return stream_->Open(demand, config_.power);
     return device_.GetEngineWriter(engine) ? Status::Ok : Status::Failed;
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

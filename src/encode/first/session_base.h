@@ -6,24 +6,24 @@
 #include <span>
 
 #include "encode/first/engine/task.h"
-#include "encode/first/settings/encode_config.h"
+#include "encode/first/settings/config.h"
 #include "encode/first/settings/encode_params.h"
 #include "encode/framework/encode_stream.h"
 #include "encode/framework/sent_config.h"
 #include "module/device_base.h"
 #include "services/status.h"
 
-namespace mmd {
+namespace mmd::first {
 
 /// A session of the first encode engine, as far as commands needn't know what it encodes.
-class QorSessionBase {
+class SessionBase {
 public:
     /// What applications tell a session beside its parameters. Those that it doesn't know change nothing.
     enum ControlRequest : uint32_t { kStart = 1, kControl = 4 };
 
-    QorSessionBase(const QorSessionBase&) = delete;
-    QorSessionBase& operator=(const QorSessionBase&) = delete;
-    virtual ~QorSessionBase();
+    SessionBase(const SessionBase&) = delete;
+    SessionBase& operator=(const SessionBase&) = delete;
+    virtual ~SessionBase();
 
     virtual Status Init() = 0;
     const EncodeParams& Params() const { return values_; }
@@ -35,13 +35,12 @@ public:
     virtual Status Control(uint32_t request) = 0;
 
     /// What is ready, the oldest first; without `outputs` it is only counted.
-    virtual Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) = 0;
+    virtual Status QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) = 0;
     /// The application is done with all outputs up to this one.
     virtual Status ReleaseOutputs(uint32_t frameId) = 0;
 
 protected:
-    explicit QorSessionBase(MmdDeviceBase& device)
-        : device_(device), config_(device.Get<QorEncodeConfig>()) {}
+    explicit SessionBase(GpuDevice& device) : device_(device), config_(device.Get<Config>()) {}
     void SetDefaults() {
         values_.SetDefaults(params_);
         sent_ = SentConfig(~values_.Changed());
@@ -56,8 +55,8 @@ protected:
     /// Where settings keep everything from the engines, the stream stays closed.
     Status OpenStream(EngineKind engine, uint32_t demand);
 
-    MmdDeviceBase& device_;
-    const QorEncodeConfig& config_;
+    GpuDevice& device_;
+    const Config& config_;
     EncoderCaps::Block caps_{};
     ParamContext params_;
     EncodeParams values_;
@@ -65,4 +64,4 @@ protected:
     std::optional<EncodeStream> stream_;
 };
 
-}  // namespace mmd
+}  // namespace mmd::first

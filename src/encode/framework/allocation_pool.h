@@ -38,11 +38,11 @@ public:
         bool black = false;  ///< new ones hold a black picture
     };
 
-    AllocationPool(MmdDeviceBase& device, const Kind& kind) : device_(device), kind_(kind) {
+    AllocationPool(GpuDevice& device, const Kind& kind) : device_(device), kind_(kind) {
         free_.reserve(kMostFree);
     }
 
-    MmdDeviceBase& Device() const { return device_; }
+    GpuDevice& Device() const { return device_; }
     /// The one that came back last, or a new one; empty when there is no memory.
     AllocationRef Take();
     void Drain() { free_.clear(); }
@@ -55,7 +55,7 @@ private:
     /// Of those that nobody needs only a few are kept.
     void Give(OwnedSurface surface) noexcept;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const Kind kind_;
     std::vector<OwnedSurface> free_;
 };

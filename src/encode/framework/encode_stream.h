@@ -8,12 +8,12 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// A session's own stream of work on an encode engine; closed with the object.
 class EncodeStream {
 public:
-    EncodeStream(MmdDeviceBase& device, EngineKind engine) : device_(device), engine_(engine) {}
+    EncodeStream(GpuDevice& device, EngineKind engine) : device_(device), engine_(engine) {}
     EncodeStream(const EncodeStream&) = delete;
     EncodeStream& operator=(const EncodeStream&) = delete;
     ~EncodeStream() { Close(); }
@@ -46,7 +46,7 @@ private:
     GpuJobContext& Context() const;
     VideoLoadTracker& Loads() const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const EngineKind engine_;
     EngineStream stream_;
     bool isOpen_ = false, hasDemand_ = false;

@@ -9,7 +9,7 @@
 namespace mmd {
 
 class HwSurface;
-class MmdDeviceBase;
+class GpuDevice;
 class VideoSurface;
 
 /// Where packets name memory: in two neighbouring dwords.
@@ -31,7 +31,7 @@ public:
         bool lowFirst = false;  ///< the order of the halves
     };
 
-    EncodeSubmitter(MmdDeviceBase& device, EngineKind engine, AddressKinds kinds = {174, 175, false})
+    EncodeSubmitter(GpuDevice& device, EngineKind engine, AddressKinds kinds = {174, 175, false})
         : device_(device), engine_(engine), kinds_(kinds) {}
 
     /// Fills the addresses in and sends everything, or nothing. Other engines keep off `surfaces` meanwhile.
@@ -39,7 +39,7 @@ public:
                 std::span<VideoSurface* const> surfaces);
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const EngineKind engine_;
     const AddressKinds kinds_;
 };

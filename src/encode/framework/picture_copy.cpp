@@ -17,7 +17,7 @@ class CopyWork {
 public:
     CopyWork(GpuJobContext& context, VideoSurface& copy, VideoSurface& picture)
         : context_(context), copy_(copy), picture_(picture) {
-        context_.SetWorksOnMarked(picture_.GetStateFlagB() || copy_.GetStateFlagB());
+        context_.SetWorksOnMarked(picture_.IsProtected() || copy_.IsProtected());
         context_.ReleaseSecondSync(picture_);
         context_.ReleaseFirstSync(copy_);
     }
@@ -38,7 +38,7 @@ private:
 
 }  // namespace
 
-Status CopyPicture(MmdDeviceBase& device, VideoSurface& copy, VideoSurface& picture, uint32_t width,
+Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture, uint32_t width,
                    uint32_t height, const CscMatrix* fromRgb) {
     GpuJobContext& context = device.MainWriter()->Context();
     const std::array used{&copy, &picture};

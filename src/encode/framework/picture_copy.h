@@ -7,12 +7,12 @@
 namespace mmd {
 
 class CscMatrix;
-class MmdDeviceBase;
+class GpuDevice;
 class VideoSurface;
 
 /// Copies so much of an application's picture before an encoder reads the copy. Other engines keep off both
 /// surfaces meanwhile. `fromRgb`: how colours change; null: as suits the copy's size.
-Status CopyPicture(MmdDeviceBase& device, VideoSurface& copy, VideoSurface& picture, uint32_t width,
+Status CopyPicture(GpuDevice& device, VideoSurface& copy, VideoSurface& picture, uint32_t width,
                    uint32_t height, const CscMatrix* fromRgb = nullptr);
 
 }  // namespace mmd

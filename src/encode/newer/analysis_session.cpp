@@ -5,7 +5,7 @@
 #include "encode/framework/picture_planes.h"
 #include "encode/framework/undo.h"
 #include "encode/newer/settings/analysis_properties.h"
-#include "encode/newer/settings/kel_encode_config.h"
+#include "encode/newer/settings/encode_config.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
@@ -27,7 +27,7 @@ uint32_t PictureBytesOf(const FrameSize& size) { return size.width * size.height
 
 }  // namespace
 
-AnalysisSession::AnalysisSession(MmdDeviceBase& device, const EncodeSession::Place& place)
+AnalysisSession::AnalysisSession(GpuDevice& device, const EncodeSession::Place& place)
     : PropertySession(AnalysisProperty::kDescription),
       device_(device),
       place_(place),
@@ -57,7 +57,7 @@ void AnalysisSession::RestoreDefaults() {
 
 Status AnalysisSession::CreateBuffers() {
     constexpr uint64_t kStep = FrameSize::kPitchStep;
-    const auto& config = device_.Get<KelEncodeConfig>();
+    const auto& config = device_.Get<EncodeConfig>();
     const FrameSize size = SizeOfPictures();
     pictureBytes_ = config.PictureRoom(PictureBytesOf(size));
     outputBytes_ = pictureBytes_ * std::max(config.worstCaseOutputs, 1u);
@@ -71,7 +71,8 @@ Status AnalysisSession::CreateBuffers() {
 
 Status AnalysisSession::Start() {
     // The oldest engine can't do it.
-    if (place_.packets != PacketEngine::KelC && place_.packets != PacketEngine::KelD) return Status::Failed;
+    if (place_.packets != PacketEngine::GenerationC && place_.packets != PacketEngine::GenerationD)
+        return Status::Failed;
     Status status = CreateBuffers();
     if (status == Status::Ok) {
         Properties().SetRunning(true);
@@ -194,7 +195,7 @@ void AnalysisSession::WriteInput(VideoSurface& input) {
         {.type = kPredicted, .outputBytes = pictureBytes_, .reference = kNoReference, .isHevc = true});
     if (CodesHevc()) return;
     constexpr int32_t kNone = -1;
-    if (place_.packets == PacketEngine::KelD) {
+    if (place_.packets == PacketEngine::GenerationD) {
         packets_.Write(Packet::H264References, {0, 0, 0, 0, 0, 0, 0, kNone, 0, 0, 0, 0, kNone});
     } else {
         packets_.Write(Packet::H264References, {0, 0, 0, kNone});
@@ -205,7 +206,7 @@ void AnalysisSession::WriteOutput(VideoSurface& second, VideoSurface& output) {
     using enum AnalysisProperty::Id;
     const uint32_t granularity = Properties().Value(kGranularity), parts = Properties().Value(kOutputParts);
     const HwSurface& luma = *second.MainPlane();
-    if (place_.packets == PacketEngine::KelC) {
+    if (place_.packets == PacketEngine::GenerationC) {
         packets_.Write(Packet::AnalysisOutput, {granularity, parts, output.MainPlane(), &luma});
         return;
     }

@@ -17,7 +17,7 @@ public:
         uint32_t kind, offset, bytes;
     };
 
-    AnalysisSession(MmdDeviceBase& device, const EncodeSession::Place& place);
+    AnalysisSession(GpuDevice& device, const EncodeSession::Place& place);
     ~AnalysisSession() override { Stop(); }
 
     Status Open() { return stream_.Open(); }
@@ -45,11 +45,11 @@ private:
     bool HasRoom(const VideoSurface& output) const;
     void WriteOutput(VideoSurface& second, VideoSurface& output);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const EncodeSession::Place place_;
     EncodeStream stream_;
     EncodeSubmitter submitter_;
-    IbBuilder packets_;
+    PacketBuilder packets_;
     OwnedSurface sessionBuffer_, codedBuffer_, references_;
     uint32_t pictureBytes_ = 0, outputBytes_ = 0;
 };

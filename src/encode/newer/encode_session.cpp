@@ -7,7 +7,7 @@
 #include "encode/framework/undo.h"
 #include "encode/newer/engine/picture_packets.h"
 #include "encode/newer/pictures/rgb_colors.h"
-#include "encode/newer/settings/kel_encode_config.h"
+#include "encode/newer/settings/encode_config.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
@@ -15,16 +15,16 @@ namespace mmd {
 namespace {
 
 EncodeSubmitter::AddressKinds AddressKindsOf(PacketEngine engine) {
-    if (engine == PacketEngine::DecodeOwn) return {.low = 88, .high = 113};
+    if (engine == PacketEngine::Interface106) return {.low = 88, .high = 113};
     return {};
 }
 
 /// Some engines code certain pictures from copies only.
-bool CopiesInput(MmdDeviceBase& device, const EncodeSession::Place& place, uint32_t usage) {
+bool CopiesInput(GpuDevice& device, const EncodeSession::Place& place, uint32_t usage) {
     constexpr uint32_t kSecondInstance = 2;
-    if (place.packets == PacketEngine::KelB) return usage != 0;
-    if (place.packets != PacketEngine::KelC || usage != 1) return false;
-    return place.instance == kSecondInstance || !device.Get<KelEncodeConfig>().extendedModes;
+    if (place.packets == PacketEngine::GenerationB) return usage != 0;
+    if (place.packets != PacketEngine::GenerationC || usage != 1) return false;
+    return place.instance == kSecondInstance || !device.Get<EncodeConfig>().extendedModes;
 }
 
 }  // namespace
@@ -66,25 +66,25 @@ struct EncodeSession::Run {
     EncodeTaskQueue<EncodeTask> queue;
 };
 
-std::optional<EncodeSession::Place> EncodeSession::PlaceOf(MmdDeviceBase& device, uint32_t instance) {
-    const auto& config = device.Get<KelEncodeConfig>();
+std::optional<EncodeSession::Place> EncodeSession::PlaceOf(GpuDevice& device, uint32_t instance) {
+    const auto& config = device.Get<EncodeConfig>();
     const std::optional<EngineKind> engine = config.EngineOf(instance);
     if (!engine) return {};
-    const PacketEngine packets = config.generationB   ? PacketEngine::KelB
-                                 : config.generationC ? PacketEngine::KelC
-                                 : config.generationD ? PacketEngine::KelD
+    const PacketEngine packets = config.generationB   ? PacketEngine::GenerationB
+                                 : config.generationC ? PacketEngine::GenerationC
+                                 : config.generationD ? PacketEngine::GenerationD
                                                       : PacketEngine::Decode;
     return Place{.packets = packets, .engine = *engine, .instance = instance};
 }
 
-EncodeSession::EncodeSession(MmdDeviceBase& device, const Interface& description, const Place& place)
+EncodeSession::EncodeSession(GpuDevice& device, const Interface& description, const Place& place)
     : PropertySession(description.properties),
       device_(device),
       interface_(description),
       place_(place),
       dialect_(PacketDialect::Of(place.packets)),
       memory_(device, place.packets, description.codesHevc),
-      rates_(interface_.rates, Properties(), device.Get<KelEncodeConfig>().option121Supported),
+      rates_(interface_.rates, Properties(), device.Get<EncodeConfig>().canPreEncode),
       stream_(device, place.engine),
       submitter_(device, place.engine, AddressKindsOf(place.packets)) {
     Properties().Sent() = SentConfig(description.rightAtFirst);
@@ -100,7 +100,7 @@ Status EncodeSession::Open(std::function<void()> onPicture) {
 }
 
 EncodeRings::Sizes EncodeSession::RingSizesFor(uint64_t pictureBytes, uint32_t recordsPerPicture) const {
-    const auto& config = device_.Get<KelEncodeConfig>();
+    const auto& config = device_.Get<EncodeConfig>();
     const auto [first, second] = dialect_.FeedbackSections();
     return {.pictureBytes = config.PictureRoom(pictureBytes),
             .pictures = config.worstCaseOutputs,
@@ -150,7 +150,7 @@ Status EncodeSession::CreateReferences(const PoolNeeds& needs) {
 }
 
 Status EncodeSession::Start() {
-    const bool tellsWorkload = place_.packets != PacketEngine::DecodeOwn;
+    const bool tellsWorkload = place_.packets != PacketEngine::Interface106;
     const bool tellsFirst = tellsWorkload && interface_.codesHevc;
     if (tellsFirst) TellWorkload();
     const Status status = StartRun();
@@ -203,7 +203,7 @@ Status EncodeSession::StartRun() try {
 
 Status EncodeSession::StartEngine() {
     run_->acquaintance = Acquaintance::Told;
-    if (place_.packets == PacketEngine::DecodeOwn) return SendUntracked(Packet::StartSession);
+    if (place_.packets == PacketEngine::Interface106) return SendUntracked(Packet::StartSession);
     std::unique_ptr<EncodeTask> task = run_->pool.Take(EncodeTask::Kind::Start);
     if (!task) return Status::Failed;
     run_->startTask = task->Number();
@@ -230,7 +230,7 @@ void EncodeSession::TellWorkload() {
 
 void EncodeSession::Stop() {
     if (!run_) return;
-    if (place_.packets == PacketEngine::DecodeOwn) {
+    if (place_.packets == PacketEngine::Interface106) {
         SendUntracked(Packet::EndSession);
     } else {
         run_->queue.Reset();
@@ -247,8 +247,8 @@ void EncodeSession::Stop() {
 
 void EncodeSession::EndRun() {
     constexpr int64_t kLongestWait = 1000, kLongestOfDecodeEngine = 2000;
-    const bool isOwnInterface = place_.packets == PacketEngine::DecodeOwn;
-    run_->queue.Reset(isOwnInterface ? kLongestOfDecodeEngine : kLongestWait);
+    const bool isInterface106 = place_.packets == PacketEngine::Interface106;
+    run_->queue.Reset(isInterface106 ? kLongestOfDecodeEngine : kLongestWait);
     run_.reset();
     references_.reset();
     Properties().SetRunning(false);
@@ -277,7 +277,7 @@ bool EncodeSession::HoldsPicture(const VideoSurface& surface, uint32_t linesPerR
 
 VideoUsability EncodeSession::UsabilityOfStream() const {
     VideoUsability usability = usability_;
-    const PropertyGraph& values = Properties();
+    const SessionProperties& values = Properties();
     if (!usability.timing) usability.timing = TimingOfRate();
     const VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
     if (!usability.signal && picture && IsPlainRgb(picture->GetFormat())) {
@@ -303,7 +303,8 @@ SurfaceFormat EncodeSession::FormatOfStream() const {
 
 SurfaceFormat EncodeSession::FormatToRead(SurfaceFormat format) const {
     if (run_->copiesInput) return FormatOfStream();
-    const bool readsBothDepths = place_.packets == PacketEngine::KelC || place_.packets == PacketEngine::KelD;
+    const bool readsBothDepths =
+        place_.packets == PacketEngine::GenerationC || place_.packets == PacketEngine::GenerationD;
     if (!readsBothDepths) return format;
     const SurfaceFormat ofStream = FormatOfStream();
     // The engine converts RGB in its own way, and doesn't know what the stream says.
@@ -341,7 +342,7 @@ Status EncodeSession::Submit(std::unique_ptr<EncodeTask> task) {
 }
 
 void EncodeSession::Write(EncodeTask& task) {
-    IbBuilder& packets = task.Packets();
+    PacketBuilder& packets = task.Packets();
     WriteConfiguration(packets);
     const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
     if (interface_.tuning) {
@@ -363,10 +364,10 @@ void EncodeSession::Write(EncodeTask& task) {
     packets.Write(Packet::Encode);
 }
 
-void EncodeSession::WriteRings(IbBuilder& packets) const {
+void EncodeSession::WriteRings(PacketBuilder& packets) const {
     const EncodeRings& rings = run_->rings;
     const EncodeRings::Sizes& sizes = rings.GetSizes();
-    if (place_.packets == PacketEngine::DecodeOwn) {
+    if (place_.packets == PacketEngine::Interface106) {
         packets.Write(Packet::FeedbackRing, {rings.Feedback(), sizes.records});
         packets.Write(Packet::OutputRing, {rings.Output(), rings.OutputBytes()});
         return;
@@ -395,7 +396,7 @@ Status EncodeSession::Send(EncodeTask& task) {
     Undo undo([&] {
         if (task.Number() <= run_->lastPicture) notify();
     });
-    IbBuilder& packets = task.Packets();
+    PacketBuilder& packets = task.Packets();
     for (const auto& [packet, surface] : task.inPlace) {
         if (!surface) packets.TakeBack(packet);
     }
@@ -417,7 +418,7 @@ Status EncodeSession::Send(EncodeTask& task) {
 }
 
 Status EncodeSession::SendUntracked(Packet work) {
-    IbBuilder packets(dialect_);
+    PacketBuilder packets(dialect_);
     packets.Begin({.sessionBuffer = run_->sessionBuffer->MainPlane(), .streamId = stream_.Id()});
     packets.Write(work);
     const Status status = packets.Finish();
@@ -487,7 +488,7 @@ VideoSurface* EncodeSession::UseSurface(EncodeTask& task, Packet packet, uint8_t
 }
 
 void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const {
-    IbBuilder& packets = task.Packets();
+    PacketBuilder& packets = task.Packets();
     WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, properties.writtenPicture));
     WriteReadPicture(packets, UseSurface(task, Packet::ReadPicture, properties.readPicture));
     WriteReadBuffer(packets, UseSurface(task, Packet::ReadBuffer, properties.readBuffer));
@@ -499,7 +500,7 @@ void EncodeSession::WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces
         writesBuffer ? UseSurface(task, Packet::WrittenBuffer, properties.writtenBuffer) : nullptr);
 }
 
-void EncodeSession::WriteTuningOrPreset(IbBuilder& packets) {
+void EncodeSession::WriteTuningOrPreset(PacketBuilder& packets) {
     Bring(ConfigPart::Tuning, [&](const PropertyReader& read) {
         WriteTuning(packets, read);
         Properties().Sent().OnSent(ConfigPart::Preset);  // the tuning stands for it

@@ -33,7 +33,7 @@ public:
     };
     /// What the interfaces differ in.
     struct Interface {
-        PropertyGraph::Description properties;
+        SessionProperties::Description properties;
         RateProperties rates;
         std::optional<TuningProperties> tuning{};
         uint8_t width, height, inputPicture;  ///< properties
@@ -50,9 +50,9 @@ public:
         uint32_t instance = 0;
     };
     /// The place of the encode engine's instance, or of the decode engine where there is no other.
-    static std::optional<Place> PlaceOf(MmdDeviceBase& device, uint32_t instance);
+    static std::optional<Place> PlaceOf(GpuDevice& device, uint32_t instance);
 
-    EncodeSession(MmdDeviceBase& device, const Interface& description, const Place& place);
+    EncodeSession(GpuDevice& device, const Interface& description, const Place& place);
     ~EncodeSession() override;
 
     /// Opens the engine. `onPicture` is called whenever it has coded one, on a thread of its own.
@@ -87,11 +87,11 @@ protected:
     /// Takes over what stays the same while the session runs, and lays the references out.
     virtual Status BeginStream() = 0;
     /// Writes the parts of the configuration that are due.
-    virtual void WriteConfiguration(IbBuilder& packets) = 0;
+    virtual void WriteConfiguration(PacketBuilder& packets) = 0;
     /// Decides what the picture becomes: fills `task.picture` and writes its headers and references.
     virtual void WriteHeaders(EncodeTask& task) = 0;
     /// How hard the engine searches, as the application's properties say.
-    virtual void WriteTuning(IbBuilder& packets, const PropertyReader& read) = 0;
+    virtual void WriteTuning(PacketBuilder& packets, const PropertyReader& read) = 0;
     /// Writes which pictures and buffers the engine reads and writes. `task.input` is the picture to code.
     virtual void WritePicture(EncodeTask& task) = 0;
     /// All that `WriteHeaders` changes is one value: kept before a picture, and put back when the picture is
@@ -101,14 +101,14 @@ protected:
     /// Decoders can begin with the next picture, which needs none before it.
     virtual void BeginAnew() = 0;
 
-    MmdDeviceBase& Device() const { return device_; }
+    GpuDevice& Device() const { return device_; }
     const PacketDialect& Dialect() const { return dialect_; }
     uint32_t Instance() const { return place_.instance; }
     /// A surface besides the picture that the engine is to read or write, as `packet` says. Null when there
     /// is none or the engine has no such packet; one that has ended or is too small refuses the picture.
     VideoSurface* UseSurface(EncodeTask& task, Packet packet, uint8_t property) const;
     /// The tuning when it is due, which stands for a preset; else the preset when that is due.
-    void WriteTuningOrPreset(IbBuilder& packets);
+    void WriteTuningOrPreset(PacketBuilder& packets);
     /// Memory for reconstructed pictures, kept until the session stops.
     Status CreateReferences(const PoolNeeds& needs);
     const ReferencePool& Pool() const { return pool_; }
@@ -135,7 +135,7 @@ private:
     /// What the engine will have to do in a second, so that it gets the clocks for it.
     void TellWorkload();
     void Write(EncodeTask& task);
-    void WriteRings(IbBuilder& packets) const;
+    void WriteRings(PacketBuilder& packets) const;
     void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const;
     std::optional<VideoUsability::Timing> TimingOfRate() const;
     bool HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const;
@@ -152,7 +152,7 @@ private:
     /// A task that the engine doesn't report about.
     Status SendUntracked(Packet work);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const Interface interface_;
     const Place place_;
     const PacketDialect& dialect_;

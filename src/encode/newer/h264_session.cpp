@@ -4,7 +4,7 @@
 #include <bit>
 
 #include "encode/framework/h264_levels.h"
-#include "encode/newer/settings/kel_encode_config.h"
+#include "encode/newer/settings/encode_config.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
@@ -24,8 +24,8 @@ uint32_t OrderRangeFor(uint32_t reordered) {
 
 }  // namespace
 
-EncodeSession::Interface KelH264Session::InterfaceFor(MmdDeviceBase& device, const Place& place) {
-    const auto& config = device.Get<KelEncodeConfig>();
+EncodeSession::Interface H264Session::InterfaceFor(GpuDevice& device, const Place& place) {
+    const auto& config = device.Get<EncodeConfig>();
     return {.properties = H264Property::Describe(config, place.instance == kSecondInstance),
             .rates = {.method = kRateControlMethod,
                       .bufferLevel = kRateControlOption38,
@@ -71,25 +71,25 @@ EncodeSession::Interface KelH264Session::InterfaceFor(MmdDeviceBase& device, con
             .logName = config.logDumpEnabled ? "kelh264_log.txt" : nullptr};
 }
 
-KelH264Session::KelH264Session(MmdDeviceBase& device, const Place& place)
+H264Session::H264Session(GpuDevice& device, const Place& place)
     : EncodeSession(device, InterfaceFor(device, place), place) {
-    H264Property::Limit(Properties(), device.Get<KelEncodeConfig>());
+    H264Property::Limit(Properties(), device.Get<EncodeConfig>());
     // The engine gets the tuning once one of its properties has changed.
-    IbBuilder unused(Dialect());
+    PacketBuilder unused(Dialect());
     WriteTuning(unused, PropertyReader(Properties(), ConfigPart::Tuning));
 }
 
-void KelH264Session::BeginAnew() {
+void H264Session::BeginAnew() {
     std::visit([](auto& order) { order.BeginAnew(); }, *state_.order);
 }
 
-void KelH264Session::KeepState() {
+void H264Session::KeepState() {
     if (auto* const frames = std::get_if<H264Frames>(&*state_.order)) frames->LeaveMark(Request());
     kept_ = state_;
 }
 
-FrameSize KelH264Session::SizeOfFrames() const {
-    const PropertyGraph& values = Properties();
+FrameSize H264Session::SizeOfFrames() const {
+    const SessionProperties& values = Properties();
     FrameSize size = FrameSize::Of(values.Value(kWidth), values.Value(kHeight), kMacroblock, kMacroblock);
     size.analysis = values.Value(kFrameOption9);
     size.flag = values.Value(kFrameFlag10) != 0;
@@ -97,8 +97,8 @@ FrameSize KelH264Session::SizeOfFrames() const {
     return size;
 }
 
-H264SetRecord KelH264Session::Sets() const {
-    const PropertyGraph& values = Properties();
+H264SetRecord H264Session::Sets() const {
+    const SessionProperties& values = Properties();
     const FrameSize size = SizeOfFrames();
     const uint32_t reordered = values.Value(kBPictureCount);
     const bool codesFields = values.Value(kFieldCoding) != 0;
@@ -122,8 +122,8 @@ H264SetRecord KelH264Session::Sets() const {
             .usability = UsabilityOfStream()};
 }
 
-uint32_t KelH264Session::LevelOfStream() const {
-    const PropertyGraph& values = Properties();
+uint32_t H264Session::LevelOfStream() const {
+    const SessionProperties& values = Properties();
     const FrameSize size = SizeOfFrames();
     const uint32_t level = values.Value(kLevelIdc);
     LevelNeeds needs{.columns = size.width / kMacroblock,
@@ -141,27 +141,27 @@ uint32_t KelH264Session::LevelOfStream() const {
     return LevelFor(needs, kHighest);
 }
 
-uint32_t KelH264Session::ReferenceFrames() const {
+uint32_t H264Session::ReferenceFrames() const {
     // A field refers to one of the frame before its own.
     const uint32_t least = Properties().Value(kFieldCoding) != 0 ? 2 : 0;
     return std::max(Properties().Value(kNumRefFrames), least);
 }
 
-std::optional<NalUnit> KelH264Session::ParameterSet(HeaderUnit unit) {
+std::optional<NalUnit> H264Session::ParameterSet(HeaderUnit unit) {
     if (unit == HeaderUnit::SequenceSet) return WriteH264SequenceSet(Sets());
     if (unit == HeaderUnit::PictureSet) return WriteH264PictureSet(Sets());
     return {};
 }
 
-EncodeRings::Sizes KelH264Session::RingSizes() const {
+EncodeRings::Sizes H264Session::RingSizes() const {
     const FrameSize size = SizeOfFrames();
-    const bool hasSlices = Dialect().Engine() == PacketEngine::KelC;
+    const bool hasSlices = Dialect().Engine() == PacketEngine::GenerationC;
     return RingSizesFor(uint64_t{size.width} * size.height * 3 / 2,
                         hasSlices ? Properties().Value(kSequenceOption13) : 1);
 }
 
-H264ReferenceSettings KelH264Session::ReferenceSettings() const {
-    const PropertyGraph& values = Properties();
+H264ReferenceSettings H264Session::ReferenceSettings() const {
+    const SessionProperties& values = Properties();
     return {.referenceFrames = values.Value(kNumRefFrames),
             .temporalLayers = values.Value(kTemporalLayerCount),
             .longTermCount = values.Value(kLongTermRefCount),
@@ -176,7 +176,7 @@ H264ReferenceSettings KelH264Session::ReferenceSettings() const {
                         .overlaps = values.Value(kDisableDeblocking) == 0}};
 }
 
-Status KelH264Session::BeginStream() {
+Status H264Session::BeginStream() {
     // Properties can be asked for everywhere, but only encode engines know the codec.
     if (Dialect().IsDecodeEngine()) return Status::NotSupported;
     H264SetRecord& sets = state_.sets;
@@ -200,11 +200,11 @@ Status KelH264Session::BeginStream() {
     return CreatePool(places);
 }
 
-Status KelH264Session::CreatePool(uint32_t pictures) {
-    const auto& config = Device().Get<KelEncodeConfig>();
+Status H264Session::CreatePool(uint32_t pictures) {
+    const auto& config = Device().Get<EncodeConfig>();
     PoolNeeds needs{.size = SizeOfFrames(), .pictures = pictures};
     needs.hasSmaller = needs.size.analysis != 0;
-    if (config.option121Supported && Properties().Value(kRateControlOption121) != 0) {
+    if (config.canPreEncode && Properties().Value(kRateControlOption121) != 0) {
         needs.hasSmaller = true;
         const uint64_t step = state_.sets.framesOnly ? 4 : 1;
         const auto blocksOf = [step](uint32_t width, uint32_t height) {
@@ -218,7 +218,7 @@ Status KelH264Session::CreatePool(uint32_t pictures) {
     return CreateReferences(needs);
 }
 
-void KelH264Session::WriteConfiguration(IbBuilder& packets) {
+void H264Session::WriteConfiguration(PacketBuilder& packets) {
     Bring(ConfigPart::FrameSize, [&](const PropertyReader&) { WriteFrameSize(packets, SizeOfFrames()); });
     Bring(ConfigPart::SessionWord,
           [&](const PropertyReader& read) { packets.Write(Packet::SessionWord, {read(kOption120)}); });
@@ -241,7 +241,7 @@ void KelH264Session::WriteConfiguration(IbBuilder& packets) {
     WriteTuningOrPreset(packets);
 }
 
-void KelH264Session::WriteTuning(IbBuilder& packets, const PropertyReader& read) {
+void H264Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
     constexpr uint32_t kFirstMode = 4, kFirstWithVectors = 31, kVectorBits = 0x70;
     packets.Write(Packet::EncodeMode, {read(kEncodeParam58) + kFirstMode, read(kEncodeParam80)});
     const uint32_t vectors = read(kLevelIdc) >= kFirstWithVectors ? kVectorBits : 0;
@@ -253,8 +253,8 @@ void KelH264Session::WriteTuning(IbBuilder& packets, const PropertyReader& read)
          read(kEncodeParam85), read(kEncodeParam86), read(kEncodeParam87), read(kEncodeParam88)});
 }
 
-H264PictureRequest KelH264Session::Request() const {
-    const PropertyGraph& values = Properties();
+H264PictureRequest H264Session::Request() const {
+    const SessionProperties& values = Properties();
     auto field = H264SliceRecord::Field::None;
     if (!state_.sets.framesOnly) {
         const bool isBottom = values.Value(kPictureFlag90) != 0;
@@ -270,7 +270,7 @@ H264PictureRequest KelH264Session::Request() const {
             .field = field};
 }
 
-bool KelH264Session::RenewSequenceSet() {
+bool H264Session::RenewSequenceSet() {
     const std::optional<VideoUsability::Timing> timing = state_.sets.usability.timing;
     const std::optional<VideoUsability::Signal> signal = state_.sets.usability.signal;
     const H264SetRecord sets = Sets();
@@ -280,7 +280,7 @@ bool KelH264Session::RenewSequenceSet() {
     return true;
 }
 
-void KelH264Session::WriteUnits(EncodeTask& task, bool repeatsSets) {
+void H264Session::WriteUnits(EncodeTask& task, bool repeatsSets) {
     // The engine puts the units in front of frames only.
     const auto write = [&](HeaderUnit kind, const NalUnit& unit) {
         if (state_.sets.framesOnly) {
@@ -296,8 +296,8 @@ void KelH264Session::WriteUnits(EncodeTask& task, bool repeatsSets) {
     write(HeaderUnit::PictureSet, pictureSet_);
 }
 
-void KelH264Session::WriteHeaders(EncodeTask& task) {
-    IbBuilder& packets = task.Packets();
+void H264Session::WriteHeaders(EncodeTask& task) {
+    PacketBuilder& packets = task.Packets();
     const H264PictureRequest request = Request();
     const std::optional<H264Picture> picture =
         std::visit([&request](auto& order) { return order.Next(request); }, *state_.order);
@@ -324,7 +324,7 @@ void KelH264Session::WriteHeaders(EncodeTask& task) {
         const NalUnit prefix = WriteH264Prefix(slice.isIdr, slice.isReference, picture_.temporalLayer);
         packets.WriteHeaderUnit(HeaderUnit::Prefix, prefix.Bytes());
     }
-    const PropertyGraph& values = Properties();
+    const SessionProperties& values = Properties();
     slice.arithmeticTable = values.Value(kCabacInitIdc);
     slice.deblockingDisabled = values.Value(kDisableDeblocking) != 0;
     slice.alphaOffsetDiv2 = static_cast<int32_t>(values.Value(kDeblockingAlphaOffsetDiv2));
@@ -339,8 +339,8 @@ void KelH264Session::WriteHeaders(EncodeTask& task) {
     WriteReferencePool(packets, Pool());
 }
 
-void KelH264Session::WritePicture(EncodeTask& task) {
-    IbBuilder& packets = task.Packets();
+void H264Session::WritePicture(EncodeTask& task) {
+    PacketBuilder& packets = task.Packets();
     WriteInputPicture(packets, *task.input,
                       {.type = picture_.type,
                        .outputBytes = Rings().pictureBytes,
@@ -352,7 +352,7 @@ void KelH264Session::WritePicture(EncodeTask& task) {
     const H264Picture::Reference& reference = picture_.reference;
     const auto referenceField = static_cast<uint32_t>(reference.field);
     constexpr int32_t kNone = -1;
-    if (Dialect().Engine() == PacketEngine::KelD) {
+    if (Dialect().Engine() == PacketEngine::GenerationD) {
         const uint32_t intra = PictureTypeCode(0);
         packets.Write(
             Packet::H264References,

@@ -13,9 +13,9 @@
 namespace mmd {
 
 /// An H.264 stream from the newer encode engines.
-class KelH264Session final : public EncodeSession {
+class H264Session final : public EncodeSession {
 public:
-    KelH264Session(MmdDeviceBase& device, const Place& place);
+    H264Session(GpuDevice& device, const Place& place);
 
     std::optional<NalUnit> ParameterSet(HeaderUnit unit) override;
 
@@ -23,14 +23,14 @@ private:
     using enum H264Property::Id;
     using PictureOrder = std::variant<H264Frames, H264Fields>;
 
-    static Interface InterfaceFor(MmdDeviceBase& device, const Place& place);
+    static Interface InterfaceFor(GpuDevice& device, const Place& place);
 
     uint32_t LinesPerRow() const override { return Properties().Value(kFieldCoding) != 0 ? 2 : 1; }
     EncodeRings::Sizes RingSizes() const override;
     Status BeginStream() override;
-    void WriteConfiguration(IbBuilder& packets) override;
+    void WriteConfiguration(PacketBuilder& packets) override;
     void WriteHeaders(EncodeTask& task) override;
-    void WriteTuning(IbBuilder& packets, const PropertyReader& read) override;
+    void WriteTuning(PacketBuilder& packets, const PropertyReader& read) override;
     void WritePicture(EncodeTask& task) override;
     void KeepState() override;
     void RestoreState() override { state_ = kept_; }

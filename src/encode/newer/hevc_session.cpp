@@ -18,7 +18,7 @@ NalUnit WriteSet(HeaderUnit kind, const HevcSetRecord& sets) {
 
 }  // namespace
 
-void HevcSession::WriteLayersAndSlices(IbBuilder& packets) {
+void HevcSession::WriteLayersAndSlices(PacketBuilder& packets) {
     Bring(ConfigPart::Layers, [&](const PropertyReader& read) {
         packets.Write(Packet::Layers, {read(ids_.layers), read(ids_.activeLayers)});
     });
@@ -169,7 +169,7 @@ void HevcSession::WriteParameterSets(EncodeTask& task) {
 }
 
 void HevcSession::WriteHeaders(EncodeTask& task) {
-    IbBuilder& packets = task.Packets();
+    PacketBuilder& packets = task.Packets();
     HevcReferences::Request request = Request();
     request.hasNewSets = HasNewSets();
     if (const Status status = references_->Decide(request, picture_); status != Status::Ok) {
@@ -211,11 +211,11 @@ void HevcSession::WriteHeaders(EncodeTask& task) {
                                 .mergeCandidates = Value(ids_.mergeCandidates)};
     if (!WriteHevcSliceHeader(state_.sets, slice, header)) return packets.Refuse();
     packets.WriteSliceHeader(header);
-    const bool isOwnInterface = Dialect().Engine() == PacketEngine::DecodeOwn;
-    if (!isOwnInterface) WriteReferencePool(packets, Pool());
+    const bool isInterface106 = Dialect().Engine() == PacketEngine::Interface106;
+    if (!isInterface106) WriteReferencePool(packets, Pool());
     const auto& [mode, first, columns] = picture_.refresh;
     packets.Write(Packet::IntraRefresh, {mode, first, columns});
-    if (isOwnInterface) WriteReferencePool(packets, Pool());
+    if (isInterface106) WriteReferencePool(packets, Pool());
 }
 
 }  // namespace mmd

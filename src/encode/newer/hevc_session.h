@@ -19,7 +19,7 @@ public:
     std::optional<NalUnit> ParameterSet(HeaderUnit unit) override;
 
 protected:
-    HevcSession(MmdDeviceBase& device, const Interface& description, const Place& place,
+    HevcSession(GpuDevice& device, const Interface& description, const Place& place,
                 const HevcPropertyIds& ids)
         : EncodeSession(device, description, place), ids_(ids) {}
 
@@ -41,7 +41,7 @@ protected:
     void BeginAnew() override { references_->BeginAnew(); }
 
     /// These parts of the configuration, where the engine doesn't have them.
-    void WriteLayersAndSlices(IbBuilder& packets);
+    void WriteLayersAndSlices(PacketBuilder& packets);
     uint32_t Value(uint8_t id) const { return Properties().Value(id); }
     FrameSize SizeOfFrames() const;
     /// To the engine, or where it doesn't write headers itself, in front of its output.

@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "encode/framework/encode_extension.h"
-#include "encode/newer/settings/property_graph.h"
+#include "encode/framework/interface_handler.h"
+#include "encode/newer/settings/session_properties.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -13,13 +13,13 @@ class VideoSurface;
 /// Work for an engine that applications describe by properties.
 class PropertySession {
 public:
-    explicit PropertySession(const PropertyGraph::Description& description) : properties_(description) {}
+    explicit PropertySession(const SessionProperties::Description& description) : properties_(description) {}
     PropertySession(const PropertySession&) = delete;
     PropertySession& operator=(const PropertySession&) = delete;
     virtual ~PropertySession() = default;
 
-    PropertyGraph& Properties() { return properties_; }
-    const PropertyGraph& Properties() const { return properties_; }
+    SessionProperties& Properties() { return properties_; }
+    const SessionProperties& Properties() const { return properties_; }
     /// Sets a property to a surface, or to none.
     ClientStatus SetSurface(uint32_t property, VideoSurface* surface);
 
@@ -38,7 +38,7 @@ protected:
     }
 
 private:
-    PropertyGraph properties_;
+    SessionProperties properties_;
 };
 
 }  // namespace mmd

@@ -34,7 +34,7 @@ enum SimpleEncoder::PacketType : uint32_t {
     kEncodeFrame = 0x8000003,
 };
 
-SimpleEncoder::SimpleEncoder(MmdDeviceBase& device)
+SimpleEncoder::SimpleEncoder(GpuDevice& device)
     : device_(device), stream_(device, kSimpleEncodeEngine), submitter_(device, kSimpleEncodeEngine) {}
 
 SimpleEncoder::~SimpleEncoder() {

@@ -15,7 +15,7 @@ class SimpleEncoder {
 public:
     static constexpr uint32_t kMostWidth = 1920, kMostHeight = 1080;
 
-    explicit SimpleEncoder(MmdDeviceBase& device);
+    explicit SimpleEncoder(GpuDevice& device);
     SimpleEncoder(const SimpleEncoder&) = delete;
     SimpleEncoder& operator=(const SimpleEncoder&) = delete;
     ~SimpleEncoder();
@@ -39,7 +39,7 @@ private:
     void AppendInput(VideoSurface& picture);
     Status Submit(PacketType work, VideoSurface* input);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     EncodeStream stream_;
     EncodeSubmitter submitter_;
     uint32_t width_ = kMostWidth, height_ = kMostHeight;

@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
@@ -12,7 +12,7 @@
 
 namespace mmd {
 
-BlitIdleTimer::BlitIdleTimer(MmdDeviceBase& device) : device_(device), timer_([this] { OnTimer(); }) {}
+BlitIdleTimer::BlitIdleTimer(GpuDevice& device) : device_(device), timer_([this] { OnTimer(); }) {}
 
 platform::ms BlitIdleTimer::Choose(uint32_t usual) const {
     const uint32_t wanted = device_.Adapter().GetSettings().GetValue(Setting::BltTimerFrequency);
@@ -48,7 +48,7 @@ void BlitIdleTimer::OnTimer() {
         device_, {.engine = clocks.engine, .memory = clocks.memory}, 0, EngineKind::Graphics);
 }
 
-BlitNotices::BlitNotices(MmdDeviceBase& device, std::optional<bool> isAutomatic) : device_(device) {
+BlitNotices::BlitNotices(GpuDevice& device, std::optional<bool> isAutomatic) : device_(device) {
     AdapterCore& adapter = device.Adapter();
     device.Get<BlitIdleTimer>().NoteBlit();
     if (isAutomatic) {

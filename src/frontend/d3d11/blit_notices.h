@@ -8,12 +8,12 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// Lowers a device's clocks some time after its last blit. A part of the device.
 class BlitIdleTimer {
 public:
-    explicit BlitIdleTimer(MmdDeviceBase& device);
+    explicit BlitIdleTimer(GpuDevice& device);
 
     void NoteBlit();
 
@@ -25,7 +25,7 @@ private:
     platform::ms Limit() const { return Choose(500); }
     platform::ms Choose(uint32_t usual) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     platform::Mutex lock_;  ///< guards the two below
     int64_t lastBlit_ = 0;
     bool isRunning_ = false;
@@ -37,13 +37,13 @@ private:
 class BlitNotices {
 public:
     /// `isAutomatic`: the application lets the driver improve its pictures. Empty if there are none.
-    BlitNotices(MmdDeviceBase& device, std::optional<bool> isAutomatic);
+    BlitNotices(GpuDevice& device, std::optional<bool> isAutomatic);
     BlitNotices(const BlitNotices&) = delete;
     BlitNotices& operator=(const BlitNotices&) = delete;
     ~BlitNotices();
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
 };
 
 }  // namespace mmd

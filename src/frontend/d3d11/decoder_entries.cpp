@@ -47,7 +47,7 @@ void DestroyDecoder(DxxDevice*, const Ticket* place) {
     auto command = HostedObjects::Take<DxxCommand>(*place);
     const auto decoder = command ? nullptr : HostedObjects::Take<DxxDecoder>(*place);
     if (!command && !decoder) return;
-    MmdDeviceBase& device = command ? command->Device() : decoder->Device();
+    GpuDevice& device = command ? command->Device() : decoder->Device();
     device.Adapter().Dispatcher().FlushEventsOf(device);
     const AnnouncedWork work(device, NoticeKind::DecodeDevice);
     command.reset();

@@ -6,7 +6,7 @@
 #include "compute/dispatch/dispatcher.h"
 #include "compute/sharing.h"
 #include "decode/codecs/codec_profiles.h"
-#include "encode/framework/encode_extension.h"
+#include "encode/framework/interface_handler.h"
 #include "frontend/compute_devices.h"
 #include "frontend/d3d11/decoder_output_view.h"
 #include "frontend/d3d11/dxx_device.h"
@@ -90,7 +90,7 @@ private:
 
 class DxxEncoderInterfaceCommand final : public DxxCommand {
 public:
-    DxxEncoderInterfaceCommand(DxxDevice& device, std::unique_ptr<EncodeExtension> encoder)
+    DxxEncoderInterfaceCommand(DxxDevice& device, std::unique_ptr<InterfaceHandler> encoder)
         : DxxCommand(device), encoder_(std::move(encoder)) {}
 
     uint32_t Execute(const DxxDecoderExtension& command) override {
@@ -105,15 +105,15 @@ public:
     uint32_t AnswerNothing() const override { return kUnexpected; }
 
 private:
-    const std::unique_ptr<EncodeExtension> encoder_;
+    const std::unique_ptr<InterfaceHandler> encoder_;
 };
 
 /// Some interfaces are there for this host only.
-std::unique_ptr<EncodeExtension> MakeEncoderInterface(DxxDevice& device, uint32_t interfaceId) {
+std::unique_ptr<InterfaceHandler> MakeEncoderInterface(DxxDevice& device, uint32_t interfaceId) {
     const auto kind = static_cast<EncoderInterface>(interfaceId);
-    if (kind == EncoderInterface::Messages) return std::make_unique<MessageJobExtension>(device);
-    if (kind == EncoderInterface::Registers) return std::make_unique<RegisterJobExtension>(device);
-    return EncodeExtension::Create(device, interfaceId);
+    if (kind == EncoderInterface::Messages) return std::make_unique<MessageJobHandler>(device);
+    if (kind == EncoderInterface::Registers) return std::make_unique<RegisterJobHandler>(device);
+    return InterfaceHandler::Create(device, interfaceId);
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "decode/decoder_base.h"
@@ -92,7 +92,7 @@ void DescribeTarget(VideoSurface& target) {
     DebugTextStyle style{
         .x = target.GetWidth() > kWidth ? target.GetWidth() - kWidth : 0, .y = kTop, .foreground = 255};
     std::string text;
-    MmdDeviceBase& device = target.Device();
+    GpuDevice& device = target.Device();
     const AdapterCore& adapter = device.Adapter();
     if (target.IsUnderlayCapable() && adapter.Info().IsUnderlaySupported(device)) {
         text = adapter.Manager().IsUnderlayPossible(device).value_or(false)
@@ -148,7 +148,7 @@ uint32_t DxxDecoder::BeginFrame(const DxxFrameArguments& frame) {
     decoder_->Session().SetRenderTarget(target);
     if (!target) return kFailed;
     const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableDXXColorFillBlack);
-    if (fills && target->GetStateFlagA()) {
+    if (fills && target->IsNewTarget()) {
         const ResidentUse use(Host().Residency(), EngineKind::Graphics, target);
         FillBlack(*target);
     }

@@ -6,7 +6,7 @@
 #include <new>
 #include <vector>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "decode/decode_config.h"
 #include "frontend/d3d11/dxx_blit_module.h"
 #include "frontend/d3d11/dxx_gpu_context.h"
@@ -37,8 +37,8 @@ std::unique_ptr<DxxDevice> DxxDevice::Create(const DxxDeviceArgs& args,
 }
 
 DxxDevice::DxxDevice(AdapterCore& adapter, const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks)
-    : MmdDeviceBase(adapter, args.device,
-                    {std::make_unique<DxxResourceModule>(*this), std::make_unique<DxxBlitModule>(*this)}),
+    : GpuDevice(adapter, args.device,
+                {std::make_unique<DxxResourceModule>(*this), std::make_unique<DxxBlitModule>(*this)}),
       callbacks_(callbacks),
       graphicsContext_(args.context),
       engines_(ListedEngines(*args.recordB)) {

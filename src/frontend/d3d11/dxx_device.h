@@ -10,7 +10,7 @@
 namespace mmd {
 
 /// The device of the Direct3D 11 front end: one for each device of the host, on an adapter of its own.
-class DxxDevice final : public MmdDeviceBase {
+class DxxDevice final : public GpuDevice {
 public:
     /// Null when the device can't be made. `callbacks` are those that it uses.
     static std::unique_ptr<DxxDevice> Create(const DxxDeviceArgs& args, const DxxRuntimeCallbacks& callbacks);

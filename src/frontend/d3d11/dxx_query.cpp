@@ -10,7 +10,7 @@
 
 namespace mmd {
 
-QuerySlots::QuerySlots(MmdDeviceBase& device) : device_(device), free_(kSlots) {
+QuerySlots::QuerySlots(GpuDevice& device) : device_(device), free_(kSlots) {
     std::iota(free_.begin(), free_.end(), 0);
     running_.reserve(kSlots);
 }

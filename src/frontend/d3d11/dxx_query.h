@@ -17,7 +17,7 @@ class QuerySlots {
 public:
     static constexpr size_t kSlots = 1024;
 
-    explicit QuerySlots(MmdDeviceBase& device);
+    explicit QuerySlots(GpuDevice& device);
 
     /// Empty when all slots are taken or there is no memory.
     std::optional<uint32_t> Take();
@@ -32,7 +32,7 @@ public:
 private:
     Status EnsureMemory();
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     platform::Mutex lock_;  ///< guards everything below
     OwnedSurface memory_;
     std::vector<uint32_t> free_;

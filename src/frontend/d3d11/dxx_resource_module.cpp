@@ -43,7 +43,7 @@ DxxCreateRecord Describe(const DxxDevice& device, const SurfaceRequest& request,
     constexpr FlagRule kFlagRules[] = {{0x800, 0x10},
                                        {SurfaceRequest::kExtra, 0x8},
                                        {SurfaceRequest::kPhysicalAccess, 0x20},
-                                       {SurfaceRequest::kStateFlagB, 0x40}};
+                                       {SurfaceRequest::kProtected, 0x40}};
     constexpr uint32_t kAlways = 0x2, kUnusual = 0x1;
     const bool isLaidOut = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12Stacked;
     const AdapterInfo& info = device.Adapter().Info();

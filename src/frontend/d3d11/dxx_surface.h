@@ -69,7 +69,7 @@ private:
 };
 
 /// Null for a surface of another device, whose commands would go elsewhere.
-inline DxxVideoSurface* OfDevice(const MmdDeviceBase& device, DxxVideoSurface* surface) {
+inline DxxVideoSurface* OfDevice(const GpuDevice& device, DxxVideoSurface* surface) {
     return surface && &surface->Device() == &device ? surface : nullptr;
 }
 

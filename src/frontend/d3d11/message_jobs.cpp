@@ -4,7 +4,7 @@
 #include <array>
 #include <new>
 
-#include "encode/first/settings/encode_config.h"
+#include "encode/first/settings/config.h"
 #include "encode/framework/encode_stream.h"
 #include "encode/framework/encode_submitter.h"
 #include "frontend/d3d11/dxx_device.h"
@@ -37,7 +37,7 @@ struct RunArguments {
 
 }  // namespace
 
-class MessageJobExtension::Job {
+class MessageJobHandler::Job {
 public:
     explicit Job(DxxDevice& device)
         : device_(device), stream_(device, kMessageEngine), submitter_(device, kMessageEngine) {}
@@ -47,7 +47,7 @@ public:
 
     Status Open() {
         constexpr uint32_t kDemand = 3;
-        const auto& config = device_.Get<QorEncodeConfig>();
+        const auto& config = device_.Get<first::Config>();
         Status status = config.submitsNothing ? Status::Ok : stream_.Open(kDemand, config.power);
         if (status == Status::Ok) status = Send(kOpen);
         isOpen_ = status == Status::Ok;
@@ -102,10 +102,10 @@ private:
     bool isOpen_ = false;
 };
 
-MessageJobExtension::MessageJobExtension(DxxDevice& device) : device_(device) {}
-MessageJobExtension::~MessageJobExtension() = default;
+MessageJobHandler::MessageJobHandler(DxxDevice& device) : device_(device) {}
+MessageJobHandler::~MessageJobHandler() = default;
 
-bool MessageJobExtension::Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) {
+bool MessageJobHandler::Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     const uint32_t number = command.Get(0);
     const bool isKnown = number >= kCheckVersion && number <= kRunJob;
     ClientStatus status = ClientStatus::UnknownCommand;
@@ -118,7 +118,7 @@ bool MessageJobExtension::Execute(ClientRecord command, std::span<VideoSurface* 
     return isKnown;
 }
 
-ClientStatus MessageJobExtension::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
+ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     switch (command.Get(0)) {
         case kCheckVersion: {
             constexpr uint32_t kVersion = 0x10000;
@@ -142,7 +142,7 @@ ClientStatus MessageJobExtension::Run(ClientRecord command, std::span<VideoSurfa
     }
 }
 
-ClientStatus MessageJobExtension::SendValues(ClientRecord command) {
+ClientStatus MessageJobHandler::SendValues(ClientRecord command) {
     constexpr uint32_t kCode = 0x03005603;
     const ClientRecord values = command.Follow(kJobInput);
     const ClientRecord second = values ? values.Follow(8) : ClientRecord();
@@ -155,7 +155,7 @@ ClientStatus MessageJobExtension::SendValues(ClientRecord command) {
                                                                      : ClientStatus::Failed;
 }
 
-ClientStatus MessageJobExtension::AskForValue(ClientRecord command) {
+ClientStatus MessageJobHandler::AskForValue(ClientRecord command) {
     constexpr uint32_t kCode = 0x03005703;
     const ClientRecord question = command.Follow(kJobInput), place = command.Follow(kJobOutput);
     if (!question || !place) return ClientStatus::InvalidArgument;
@@ -167,7 +167,7 @@ ClientStatus MessageJobExtension::AskForValue(ClientRecord command) {
     return ClientStatus::Ok;
 }
 
-ClientStatus MessageJobExtension::OpenJob(ClientRecord command) {
+ClientStatus MessageJobHandler::OpenJob(ClientRecord command) {
     command.Put(kJobInput, uint64_t{0});
     auto job = std::make_unique<Job>(device_);
     if (job->Open() != Status::Ok) return ClientStatus::Failed;
@@ -176,12 +176,12 @@ ClientStatus MessageJobExtension::OpenJob(ClientRecord command) {
     return ClientStatus::Ok;
 }
 
-MessageJobExtension::Jobs::iterator MessageJobExtension::Find(uint64_t handle) {
+MessageJobHandler::Jobs::iterator MessageJobHandler::Find(uint64_t handle) {
     return std::ranges::find(jobs_, handle,
                              [](const auto& job) { return reinterpret_cast<uint64_t>(job.get()); });
 }
 
-ClientStatus MessageJobExtension::CloseJob(ClientRecord command) {
+ClientStatus MessageJobHandler::CloseJob(ClientRecord command) {
     const auto found = Find(command.Get<uint64_t>(kJobInput));
     if (found == jobs_.end()) return ClientStatus::InvalidArgument;
     const Status status = (*found)->Close();
@@ -189,7 +189,7 @@ ClientStatus MessageJobExtension::CloseJob(ClientRecord command) {
     return status == Status::Ok ? ClientStatus::Ok : ClientStatus::Failed;
 }
 
-ClientStatus MessageJobExtension::RunJob(ClientRecord command, std::span<VideoSurface* const> surfaces) {
+ClientStatus MessageJobHandler::RunJob(ClientRecord command, std::span<VideoSurface* const> surfaces) {
     constexpr size_t kEntrySize = 16, kEntryRecord = 8;
     const auto found = Find(command.Get<uint64_t>(kJobToRun));
     const uint32_t count = command.Get(kJobInput);

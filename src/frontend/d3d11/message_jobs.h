@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "encode/framework/encode_extension.h"
+#include "encode/framework/interface_handler.h"
 
 namespace mmd {
 
@@ -11,10 +11,10 @@ class DxxDevice;
 
 /// Jobs of an engine that takes messages: an application opens them, runs each as often as it wants with
 /// three numbers and three surfaces, and closes them.
-class MessageJobExtension final : public EncodeExtension {
+class MessageJobHandler final : public InterfaceHandler {
 public:
-    explicit MessageJobExtension(DxxDevice& device);
-    ~MessageJobExtension() override;
+    explicit MessageJobHandler(DxxDevice& device);
+    ~MessageJobHandler() override;
 
     bool Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) override;
 

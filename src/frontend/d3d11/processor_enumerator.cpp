@@ -4,8 +4,8 @@
 #include <array>
 #include <initializer_list>
 
-#include "capability/cap_manager.h"
-#include "capability/vq_feature_table.h"
+#include "capability/control_panel.h"
+#include "capability/quality_manager.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "module/adapter_core.h"
 #include "services/settings.h"

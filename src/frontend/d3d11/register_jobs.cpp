@@ -122,7 +122,7 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
         return Status::Failed;
     }
     Program(writer).Write(numbers, surfaces);
-    writer.MarkRegisterDirty(kRegisterJob);
+    writer.TagPass(kRegisterJob);
     writer.EndCommands();
     writer.SubmitAndTime();
     if (const Status status = watch.Judge(Status::Ok); status != Status::Ok) return status;
@@ -133,18 +133,18 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
 
 }  // namespace
 
-RegisterJobExtension::RegisterJobExtension(DxxDevice& device)
-    : JobExtension(kRunProgram, kDoNothing), device_(device) {}
+RegisterJobHandler::RegisterJobHandler(DxxDevice& device)
+    : JobHandler(kRunProgram, kDoNothing), device_(device) {}
 
-JobResult RegisterJobExtension::Open(ClientRecord, std::unique_ptr<EncodeStream>& stream) {
+JobResult RegisterJobHandler::Open(ClientRecord, std::unique_ptr<EncodeStream>& stream) {
     constexpr EngineRequest kRequest{.commandSize = 32768, .allocationCount = 128};
     if (!device_.GetEngineWriter(kRegisterEngine)) return JobResult::Failed;
     stream = std::make_unique<EncodeStream>(device_, kRegisterEngine);
     return JobResultOf(stream->Open(kRequest));
 }
 
-JobResult RegisterJobExtension::Run(uint32_t number, EncodeStream&, ClientRecord command,
-                                    std::span<VideoSurface* const> surfaces) {
+JobResult RegisterJobHandler::Run(uint32_t number, EncodeStream&, ClientRecord command,
+                                  std::span<VideoSurface* const> surfaces) {
     if (number == kDoNothing) return JobResult::Done;
     if (surfaces.size() < kProgramSurfaces) return JobResult::Refused;
     const Status status =

@@ -1,16 +1,16 @@
 #pragma once
 
 #include "encode/framework/encode_stream.h"
-#include "encode/framework/job_extension.h"
+#include "encode/framework/job_handler.h"
 
 namespace mmd {
 
 class DxxDevice;
 
 /// Jobs of an engine that is programmed register by register. Each is done when its command returns.
-class RegisterJobExtension final : public JobExtension<EncodeStream> {
+class RegisterJobHandler final : public JobHandler<EncodeStream> {
 public:
-    explicit RegisterJobExtension(DxxDevice& device);
+    explicit RegisterJobHandler(DxxDevice& device);
 
 private:
     enum RegisterJobCommand : uint32_t { kRunProgram = kFirstOwn, kDoNothing };

@@ -5,8 +5,8 @@
 #include <iterator>
 #include <utility>
 
-#include "capability/cap_manager.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
 #include "frontend/announced_work.h"
 #include "frontend/d3d11/blit_notices.h"
 #include "frontend/d3d11/dxx_device.h"
@@ -98,7 +98,7 @@ bool IsWideSpace(const ProcessorColors& colors) {
 
 /// Pixels of videos have no alpha of their own, so who makes one opaque says nothing new.
 std::optional<float> AlphaOf(const VideoProcessor::Stream& stream, const VideoSurface& picture) {
-    const bool isVideo = PcomLayer::KindOf(picture) == PcomLayer::Kind::Video;
+    const bool isVideo = FrameLayer::KindOf(picture) == FrameLayer::Kind::Video;
     return isVideo && stream.alpha >= 1.0f ? std::nullopt : stream.alpha;
 }
 
@@ -173,7 +173,7 @@ VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enu
       composer_(device) {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Register(this, &device_, NoticeKind::VideoProcessing);
-    CapManager& manager = device.Adapter().Manager();
+    QualityManager& manager = device.Adapter().Manager();
     manager.ClearStreamModes();
     manager.AddHoldReference();
 }
@@ -254,7 +254,7 @@ std::span<const ResidentSurface> VideoProcessor::ListSurfaces(const ProcessorVie
 bool VideoProcessor::ShowsMarked(std::span<const DxxProcessorStream> shown) const {
     return std::ranges::any_of(shown, [&](const DxxProcessorStream& stream) {
         const VideoSurface* const surface = stream.isEnabled == 0 ? nullptr : FindInput(stream.input).surface;
-        return surface && surface->GetStateFlagB();
+        return surface && surface->IsProtected();
     });
 }
 
@@ -286,7 +286,7 @@ bool VideoProcessor::IsVideoAlone(std::span<const DxxProcessorStream> shown) con
     const auto alone = std::ranges::find_if(shown, isEnabled);
     const Stream& stream = streams[static_cast<size_t>(alone - shown.begin())];
     const VideoSurface* const input = FindInput(alone->input).surface;
-    return input && PcomLayer::KindOf(*input) == PcomLayer::Kind::Video && !stream.key;
+    return input && FrameLayer::KindOf(*input) == FrameLayer::Kind::Video && !stream.key;
 }
 
 bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
@@ -341,7 +341,7 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
     Outputs drawn{};
     for (size_t eye = 0; eye < outputs.size() && outputs[eye]; ++eye) {
         Status status = KeepSurface(device_, intermediates_[eye], size.width, size.height, format,
-                                    outputs[eye]->GetStateFlagB());
+                                    outputs[eye]->IsProtected());
         drawn[eye] = intermediates_[eye].get();
         // What no stream covers stays as it was. Beside a target, pixels may share their chroma with it.
         const bool keepsPixels = !(background || IsVideoAlone(shown)) || (target && !constriction);
@@ -389,15 +389,15 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
     for (VideoSurface* const output : outputs)
         if (output) PlaceChroma(*output, colors);
     const SurfaceRect shownPart = target ? Scaled(*target, scale) : all;
-    const PcomFrame frame{
+    const ComposedFrame frame{
         .outputs = outputs,
         .target = constriction ? WithEdges(shownPart, all) : shownPart,
         .colors = colors.Find(IsYuv(outputs[0]->GetFormat())),
         .display = light,
-        .background = background || !IsVideoAlone(shown) ? background : PcomFrame::Background{},
+        .background = background || !IsVideoAlone(shown) ? background : ComposedFrame::Background{},
         .streams = shown_,
         .tenBitsBeginWithRed = true};
-    CapManager& manager = device_.Adapter().Manager();
+    QualityManager& manager = device_.Adapter().Manager();
     // What holds for the main picture decides the range and the gamma of the frame's colours.
     manager.SelectStreamModes(mainStream_);
     const FrameFacts facts = FactsOf(frame, device_);
@@ -417,24 +417,24 @@ VideoProcessor::Input VideoProcessor::FindInput(const Ticket* place) const {
     return {view, view ? OfDevice(device_, view->Surface()) : nullptr};
 }
 
-std::optional<PcomStream::View> VideoProcessor::MakeView(const Ticket* input,
-                                                         std::span<const Ticket* const> past,
-                                                         std::span<const Ticket* const> future,
-                                                         bool isInterlaced) const {
+std::optional<FrameStream::View> VideoProcessor::MakeView(const Ticket* input,
+                                                          std::span<const Ticket* const> past,
+                                                          std::span<const Ticket* const> future,
+                                                          bool isInterlaced) const {
     const bool tellsTimes = device_.Adapter().GetSettings().GetValue(Setting::EnableDX11Timestamps) == 1;
-    const auto pictureAt = [&](const Ticket* place, int64_t frame) -> std::optional<PcomStream::Picture> {
+    const auto pictureAt = [&](const Ticket* place, int64_t frame) -> std::optional<FrameStream::Picture> {
         const auto [view, surface] = FindInput(place);
         if (!surface) return {};
         const int64_t period = tellsTimes ? view->FrameTime() / (isInterlaced ? 2 : 1) : 0;
-        return PcomStream::Picture{surface, frame * period, (frame + 1) * period};
+        return FrameStream::Picture{surface, frame * period, (frame + 1) * period};
     };
     const int64_t frame = frame_;
     const auto present = pictureAt(input, frame);
     if (!present) return {};
-    PcomStream::View view{.surface = present->surface,
-                          .source = WholeRect(*present->surface),
-                          .start = present->start,
-                          .end = present->end};
+    FrameStream::View view{.surface = present->surface,
+                           .source = WholeRect(*present->surface),
+                           .start = present->start,
+                           .end = present->end};
     for (size_t i = 0; i < past.size(); ++i)
         if (const auto picture = pictureAt(past[i], frame - static_cast<int64_t>(past.size() - i)))
             view.past.push_back(*picture);
@@ -470,7 +470,7 @@ uint32_t VideoProcessor::Describe(const VideoSurface& output,
         ++described.enabledCount;
         described.isInternetVideo |= marks.isInternetVideo;
         described.isBypassed |= marks.isReady;
-        described.restrictsLevels |= marks.isRestricted;
+        described.restrictsLevels |= marks.isProtected;
         Dx11StreamDescriptor::Group& group = marks.isDecoded ? described.marked : described.others;
         ++group.count;
         const uint64_t area = uint64_t{WholePixels(to.left, to.right)} * WholePixels(to.top, to.bottom);
@@ -496,26 +496,26 @@ StreamProcess& VideoProcessor::ProcessOf(size_t stream, size_t view) {
     return *process;
 }
 
-std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const DxxProcessorStream& shown,
-                                                     const SurfaceRect& all,
-                                                     const std::array<float, 2>& scale) const {
+std::optional<FrameStream> VideoProcessor::MakeStream(const Stream& stream, const DxxProcessorStream& shown,
+                                                      const SurfaceRect& all,
+                                                      const std::array<float, 2>& scale) const {
     const bool isInterlaced = stream.frameFormat != 0;
     const auto left = MakeView(shown.input, References(shown.past, shown.pastFrames),
                                References(shown.future, shown.futureFrames), isInterlaced);
     if (!left) return {};
     VideoSurface& input = *left->surface;
     PlaceChroma(input, stream.colors);
-    PcomStream made{.views = {*left},
-                    .destination = stream.destination ? Outward(Scaled(*stream.destination, scale)) : all,
-                    .colors = stream.colors.Find(IsYuv(input.GetFormat())),
-                    .light = stream.light,
-                    .controls = {.brightness = ControlValue(stream, 0),
-                                 .contrast = ControlValue(stream, 1),
-                                 .hue = ControlValue(stream, 2),
-                                 .saturation = ControlValue(stream, 3)},
-                    .alpha = AlphaOf(stream, input),
-                    .key = stream.key,
-                    .rotation = stream.rotation};
+    FrameStream made{.views = {*left},
+                     .destination = stream.destination ? Outward(Scaled(*stream.destination, scale)) : all,
+                     .colors = stream.colors.Find(IsYuv(input.GetFormat())),
+                     .light = stream.light,
+                     .controls = {.brightness = ControlValue(stream, 0),
+                                  .contrast = ControlValue(stream, 1),
+                                  .hue = ControlValue(stream, 2),
+                                  .saturation = ControlValue(stream, 3)},
+                     .alpha = AlphaOf(stream, input),
+                     .key = stream.key,
+                     .rotation = stream.rotation};
     if (stream.source) made.views[0].source = *stream.source;
     if (isInterlaced) {
         const bool isSecond = shown.outputIndex == 1, isTopFirst = stream.frameFormat == Stream::kTopFirst;
@@ -537,8 +537,9 @@ std::optional<PcomStream> VideoProcessor::MakeStream(const Stream& stream, const
     return made;
 }
 
-void VideoProcessor::SplitViews(const Stream& stream, const PcomStream::View* other, PcomStream& made) const {
-    PcomStream::View left = made.views[0], right = left;
+void VideoProcessor::SplitViews(const Stream& stream, const FrameStream::View* other,
+                                FrameStream& made) const {
+    FrameStream::View left = made.views[0], right = left;
     const SurfaceRect whole = WholeRect(*left.surface);
     const uint32_t format = stream.isStereo ? stream.stereoFormat : 0;
     if (stream.isStereo && format == 0) TracePoint(TraceCategory::ProcessorFrames);

@@ -77,7 +77,7 @@ public:
     void OnRegistryNotification(RegistryNotice& notice) override;
 
     std::optional<SurfaceRect> target{};
-    std::optional<PcomFrame::Background> background{};
+    std::optional<ComposedFrame::Background> background{};
     ProcessorColors colors{};
     std::optional<HdrMetadata> light{};  ///< of the display
     std::optional<DxxSize> constriction{};
@@ -103,11 +103,11 @@ private:
     Status Show(const Outputs& outputs, std::span<const DxxProcessorStream> shown, const SurfaceRect& all,
                 const std::array<float, 2>& scale);
     /// Empty without a surface.
-    std::optional<PcomStream> MakeStream(const Stream& stream, const DxxProcessorStream& shown,
-                                         const SurfaceRect& all, const std::array<float, 2>& scale) const;
+    std::optional<FrameStream> MakeStream(const Stream& stream, const DxxProcessorStream& shown,
+                                          const SurfaceRect& all, const std::array<float, 2>& scale) const;
     /// One eye's picture with its neighbours; those without a surface are left out.
-    std::optional<PcomStream::View> MakeView(const Ticket* input, std::span<const Ticket* const> past,
-                                             std::span<const Ticket* const> future, bool isInterlaced) const;
+    std::optional<FrameStream::View> MakeView(const Ticket* input, std::span<const Ticket* const> past,
+                                              std::span<const Ticket* const> future, bool isInterlaced) const;
     /// As the last stream says; empty without any.
     std::optional<bool> IsAutomatic(std::span<const DxxProcessorStream> shown) const;
     /// All that a blit reads and writes.
@@ -123,7 +123,7 @@ private:
     bool IsPackedCopy(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
     /// Whether the first stream's codes mean the same on the output. Untold colours are as usual.
     bool KeepsColors(const VideoSurface& input, const VideoSurface& output) const;
-    void SplitViews(const Stream& stream, const PcomStream::View* other, PcomStream& made) const;
+    void SplitViews(const Stream& stream, const FrameStream::View* other, FrameStream& made) const;
     StreamProcess& ProcessOf(size_t stream, size_t view);
     /// Tells the capability manager what is shown. Returns the main stream, for which it decides.
     uint32_t Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
@@ -135,10 +135,10 @@ private:
     const Cadence cadence_;
     uint32_t frame_ = 0;
     uint32_t mainStream_ = 0;
-    PcomVpDevice composer_;
+    FrameComposer composer_;
     // Of the frame at hand. The next one takes their memory.
     std::vector<ResidentSurface> used_;
-    std::vector<PcomStream> shown_;
+    std::vector<FrameStream> shown_;
     std::array<std::array<std::unique_ptr<StreamProcess>, 2>, kStreams> processes_;
     std::array<OwnedSurface, 2> intermediates_;
 };

@@ -76,8 +76,8 @@ void CheckRequest(const SurfaceRequest& request, const HostCreateRecord& record,
 
 }  // namespace
 
-Status AllocationDesc::Fill(MmdDeviceBase& device, const SurfaceRequest& request, uint32_t width,
-                            uint32_t height, SurfaceFormat format) {
+Status AllocationDesc::Fill(GpuDevice& device, const SurfaceRequest& request, uint32_t width, uint32_t height,
+                            SurfaceFormat format) {
     const AdapterCore& adapter = device.Adapter();
     const bool hasSwizzleModes = adapter.Info().Hardware().hasSwizzleModes;
     record = {.flags = HostFlags(request.flags),

@@ -10,7 +10,7 @@ namespace mmd {
 struct AllocationDesc {
     /// Fails for formats that the host has no surfaces for, and for an alignment that is no power of two
     /// where swizzle modes are meant.
-    Status Fill(MmdDeviceBase& device, const SurfaceRequest& request, uint32_t width, uint32_t height,
+    Status Fill(GpuDevice& device, const SurfaceRequest& request, uint32_t width, uint32_t height,
                 SurfaceFormat format);
 
     HostCreateRecord record;

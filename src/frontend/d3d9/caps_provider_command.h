@@ -10,7 +10,7 @@ class CapsProviderCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCapabilityProvider;
 
-    explicit CapsProviderCommand(MmdDx9Device& device) : ExtensionDevice(device) {}
+    explicit CapsProviderCommand(Dx9GpuDevice& device) : ExtensionDevice(device) {}
 
     uint32_t Execute(const HostExtensionBlit& blit) override;
 };

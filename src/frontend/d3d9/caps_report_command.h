@@ -10,7 +10,7 @@ class CapsReportCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCapabilityReport;
 
-    explicit CapsReportCommand(MmdDx9Device& device) : ExtensionDevice(device) {}
+    explicit CapsReportCommand(Dx9GpuDevice& device) : ExtensionDevice(device) {}
 
     /// 1 after a report, 0 without one.
     uint32_t Execute(const HostExtensionBlit& blit) override;

@@ -24,7 +24,7 @@ Record& At(CompositionCall& call, size_t offset = 0) {
 
 }  // namespace
 
-CompositionCommand::CompositionCommand(MmdDx9Device& device)
+CompositionCommand::CompositionCommand(Dx9GpuDevice& device)
     : ExtensionDevice(device), session_(device), overlay_(device), display_(device) {}
 
 uint32_t CompositionCommand::Execute(const HostExtensionBlit& blit) try {

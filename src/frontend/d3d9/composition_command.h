@@ -13,7 +13,7 @@ class CompositionCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kComposition;
 
-    explicit CompositionCommand(MmdDx9Device& device);
+    explicit CompositionCommand(Dx9GpuDevice& device);
 
     /// The result goes into the command.
     uint32_t Execute(const HostExtensionBlit& blit) override;

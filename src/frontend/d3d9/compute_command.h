@@ -11,7 +11,7 @@ class ComputeCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kCompute;
 
-    explicit ComputeCommand(MmdDx9Device& device) : ExtensionDevice(device) {}
+    explicit ComputeCommand(Dx9GpuDevice& device) : ExtensionDevice(device) {}
 
     uint32_t Execute(const HostExtensionBlit& blit) override;
 

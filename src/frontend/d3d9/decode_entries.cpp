@@ -15,19 +15,19 @@ namespace {
 using namespace host_result;
 
 /// Null unless the host has such a decoder on this device.
-MmdDecodeDevice* FindDecoder(HostHandle host, HostHandle decoder) {
-    auto* const found = Find<MmdDecodeDevice>(Ticket{decoder});
-    return found && host != 0 && MmdDx9Device::FromHostHandle(host) == &found->Device() ? found : nullptr;
+Dx9Decoder* FindDecoder(HostHandle host, HostHandle decoder) {
+    auto* const found = Find<Dx9Decoder>(Ticket{decoder});
+    return found && host != 0 && Dx9GpuDevice::FromHostHandle(host) == &found->Device() ? found : nullptr;
 }
 
 uint32_t MmdCreateDecodeDevice(HostHandle host, void* argument) try {
     auto* const request = static_cast<HostDecodeDeviceRequest*>(argument);
     if (host == 0 || !request) return kFailed;
     request->decoder = 0;
-    MmdDx9Device* const device = MmdDx9Device::FromHostHandle(host);
+    Dx9GpuDevice* const device = Dx9GpuDevice::FromHostHandle(host);
     if (!device) return kFailed;
 
-    auto decoder = std::make_unique<MmdDecodeDevice>(*device);
+    auto decoder = std::make_unique<Dx9Decoder>(*device);
     uint32_t result = kOk;
     {
         const AnnouncedWork work(*device, NoticeKind::DecodeDevice);
@@ -42,9 +42,9 @@ uint32_t MmdCreateDecodeDevice(HostHandle host, void* argument) try {
 }
 
 uint32_t MmdDestroyDecodeDevice(HostHandle host, void* argument) {
-    MmdDecodeDevice* const found = FindDecoder(host, reinterpret_cast<HostHandle>(argument));
+    Dx9Decoder* const found = FindDecoder(host, reinterpret_cast<HostHandle>(argument));
     if (!found) return kFailed;
-    const auto decoder = HostedObjects::Take<MmdDecodeDevice>(found->GetTicket());
+    const auto decoder = HostedObjects::Take<Dx9Decoder>(found->GetTicket());
     const AnnouncedWork work(decoder->Device(), NoticeKind::DecodeDevice);
     decoder->ReleaseDecoder();
     return kOk;
@@ -53,11 +53,11 @@ uint32_t MmdDestroyDecodeDevice(HostHandle host, void* argument) {
 template <auto kOperation>
 struct Entry;
 /// An entry that is an operation of a decode device.
-template <typename Request, uint32_t (MmdDecodeDevice::*kOperation)(const Request&)>
+template <typename Request, uint32_t (Dx9Decoder::*kOperation)(const Request&)>
 struct Entry<kOperation> {
     static uint32_t Call(HostHandle host, void* argument) try {
         const auto* const request = static_cast<const Request*>(argument);
-        MmdDecodeDevice* const decoder = request ? FindDecoder(host, request->decoder) : nullptr;
+        Dx9Decoder* const decoder = request ? FindDecoder(host, request->decoder) : nullptr;
         return decoder ? (decoder->*kOperation)(*request) : kFailed;
     } catch (const std::bad_alloc&) {
         return kOutOfMemory;
@@ -69,11 +69,11 @@ struct Entry<kOperation> {
 void FillDecodeEntries(HostDeviceTable& table) {
     table[DeviceEntry::CreateDecodeDevice] = MmdCreateDecodeDevice;
     table[DeviceEntry::DestroyDecodeDevice] = MmdDestroyDecodeDevice;
-    table[DeviceEntry::SetDecodeRenderTarget] = Entry<&MmdDecodeDevice::SetRenderTarget>::Call;
-    table[DeviceEntry::DecodeBeginFrame] = Entry<&MmdDecodeDevice::BeginFrame>::Call;
-    table[DeviceEntry::DecodeEndFrame] = Entry<&MmdDecodeDevice::EndFrame>::Call;
-    table[DeviceEntry::DecodeExecute] = Entry<&MmdDecodeDevice::Execute>::Call;
-    table[DeviceEntry::DecodeExtensionExecute] = Entry<&MmdDecodeDevice::ExtensionExecute>::Call;
+    table[DeviceEntry::SetDecodeRenderTarget] = Entry<&Dx9Decoder::SetRenderTarget>::Call;
+    table[DeviceEntry::DecodeBeginFrame] = Entry<&Dx9Decoder::BeginFrame>::Call;
+    table[DeviceEntry::DecodeEndFrame] = Entry<&Dx9Decoder::EndFrame>::Call;
+    table[DeviceEntry::DecodeExecute] = Entry<&Dx9Decoder::Execute>::Call;
+    table[DeviceEntry::DecodeExtensionExecute] = Entry<&Dx9Decoder::ExtensionExecute>::Call;
 }
 
 }  // namespace mmd

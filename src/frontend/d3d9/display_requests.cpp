@@ -15,7 +15,7 @@ namespace {
 constexpr size_t kMostModes = 1024;
 
 template <typename Request, typename Answer>
-bool Send(MmdDeviceBase& device, const Request& request, Answer& answer) {
+bool Send(GpuDevice& device, const Request& request, Answer& answer) {
     return device.Escape(request.kCode, std::as_bytes(std::span(&request, 1)),
                          std::as_writable_bytes(std::span(&answer, 1))) == 0;
 }
@@ -47,7 +47,7 @@ uint32_t DisplaySourceOf(uint64_t window) {
     return display ? display->source : 0;
 }
 
-void ListStereoModes(MmdDeviceBase& device, uint64_t window, CompositionCaps& caps) {
+void ListStereoModes(GpuDevice& device, uint64_t window, CompositionCaps& caps) {
     const auto display = platform::DisplayOfWindow(window);
     if (!display) return;
     std::vector<StereoDisplayMode> modes = ModesOf(*display);

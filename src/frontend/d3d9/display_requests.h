@@ -6,19 +6,19 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// The number of the display that shows a window.
 uint32_t DisplaySourceOf(uint64_t window);
 
 /// The modes of the window's display that show a picture for each eye, in two lists. They stay empty if the
 /// driver knows of none.
-void ListStereoModes(MmdDeviceBase& device, uint64_t window, CompositionCaps& caps);
+void ListStereoModes(GpuDevice& device, uint64_t window, CompositionCaps& caps);
 
 /// What the kernel-mode driver does for a display as long as composed frames go there.
 class DisplayRequests {
 public:
-    explicit DisplayRequests(MmdDeviceBase& device) : device_(device) {}
+    explicit DisplayRequests(GpuDevice& device) : device_(device) {}
     DisplayRequests(const DisplayRequests&) = delete;
     DisplayRequests& operator=(const DisplayRequests&) = delete;
     /// Takes all requests back.
@@ -35,7 +35,7 @@ private:
     bool RequestRate(uint32_t kind, uint32_t numerator = 0, uint32_t denominator = 0);
     bool SwitchPairs(uint32_t action);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     uint32_t display_ = 0;
     bool hasRate_ = false;
     bool hasPairs_ = false;

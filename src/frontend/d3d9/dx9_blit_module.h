@@ -4,12 +4,12 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// The copies and fills of the Direct3D 9 host.
 class Dx9BlitModule final : public HostBlitModule {
 public:
-    explicit Dx9BlitModule(MmdDeviceBase& device) : device_(device) {}
+    explicit Dx9BlitModule(GpuDevice& device) : device_(device) {}
 
     Status HostBlt(VideoSurface& destination, VideoSurface& source, const SurfaceRect& destinationRect,
                    const SurfaceRect& sourceRect) override;
@@ -17,7 +17,7 @@ public:
     Status HostBltEx(const CachedBlt& blt) override;
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
 };
 
 }  // namespace mmd

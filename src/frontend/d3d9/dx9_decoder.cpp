@@ -4,7 +4,7 @@
 #include <cstring>
 #include <new>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "decode/codecs/codec_profiles.h"
 #include "decode/decode_caps.h"
 #include "frontend/d3d9/dx9_device.h"
@@ -32,7 +32,7 @@ enum Function : uint32_t {
     kReleaseAuxiliaryOutput = 151,
 };
 
-constexpr MmdDecodeDevice::NoticeRule kNotices[] = {
+constexpr Dx9Decoder::NoticeRule kNotices[] = {
     {Setting::EnableDecodeCreateDestroyEvents, NoticeKind::DecodeDevice}};
 
 bool HasData(const HostPrivateData* block) { return block && block->data; }
@@ -55,9 +55,9 @@ private:
 
 }  // namespace
 
-MmdDecodeDevice::MmdDecodeDevice(MmdDx9Device& device) : HostDecoder(device, kNotices) {}
+Dx9Decoder::Dx9Decoder(Dx9GpuDevice& device) : HostDecoder(device, kNotices) {}
 
-uint32_t MmdDecodeDevice::CreateDecoder(const HostDecodeDeviceRequest& request) try {
+uint32_t Dx9Decoder::CreateDecoder(const HostDecodeDeviceRequest& request) try {
     if (!request.profile || !request.config) return kFailed;
     const DecodeStreamInfo info{
         .width = request.width,
@@ -82,7 +82,7 @@ uint32_t MmdDecodeDevice::CreateDecoder(const HostDecodeDeviceRequest& request) 
     return kOutOfMemory;
 }
 
-uint32_t MmdDecodeDevice::SetRenderTarget(const HostDecodeTarget& request) {
+uint32_t Dx9Decoder::SetRenderTarget(const HostDecodeTarget& request) {
     if (!decoder_) return kUnexpected;
     Dx9VideoSurface* const target =
         Dx9VideoSurface::ResolveHostSurface(device_, request.resource, request.subresource);
@@ -90,19 +90,19 @@ uint32_t MmdDecodeDevice::SetRenderTarget(const HostDecodeTarget& request) {
     decoder_->Session().SetRenderTarget(target);
     if (!isReady) return kOutOfMemory;
     const bool fills = device_.Adapter().GetSettings().IsOn(Setting::EnableColorFillBlack);
-    if (!fills || !target->GetStateFlagA()) return kOk;
+    if (!fills || !target->IsNewTarget()) return kOk;
     const GraphicsWrite write(*target);
     return From(FillBlack(*target), kOutOfMemory);
 }
 
-uint32_t MmdDecodeDevice::BeginFrame(const HostDecodeFrame&) {
+uint32_t Dx9Decoder::BeginFrame(const HostDecodeFrame&) {
     if (!decoder_) return kUnexpected;
     device_.GetPerfMonitor().CountPicture();
     decoder_->Session().BeginFrame();
     return kOk;
 }
 
-uint32_t MmdDecodeDevice::Execute(const HostDecodeBuffers& request) {
+uint32_t Dx9Decoder::Execute(const HostDecodeBuffers& request) {
     if (!decoder_) return kUnexpected;
     if (!request.buffers && request.count != 0) return kOutOfMemory;
     const CompressedBuffersUse use(buffers_);
@@ -111,7 +111,7 @@ uint32_t MmdDecodeDevice::Execute(const HostDecodeBuffers& request) {
     return From(decoder_->Session().Execute(buffers_.All()), kOutOfMemory);
 }
 
-bool MmdDecodeDevice::LockBuffers(const HostDecodeBuffers& request) {
+bool Dx9Decoder::LockBuffers(const HostDecodeBuffers& request) {
     return std::ranges::all_of(std::span(request.buffers, request.count), [&](const auto& buffer) {
         VideoSurface* const surface =
             Dx9VideoSurface::ResolveHostBuffer(device_, buffer.resource, buffer.subresource);
@@ -120,7 +120,7 @@ bool MmdDecodeDevice::LockBuffers(const HostDecodeBuffers& request) {
     });
 }
 
-uint32_t MmdDecodeDevice::EndFrame(const HostDecodeFrame&) {
+uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     if (!decoder_) return kUnexpected;
     DecodeSession& session = decoder_->Session();
     GpuJobContext& engine = device_.GetEngineWriter(session.GetEngine())->Context();
@@ -139,7 +139,7 @@ uint32_t MmdDecodeDevice::EndFrame(const HostDecodeFrame&) {
     return From(status, failure);
 }
 
-uint32_t MmdDecodeDevice::ConvertOutput(DecodeSession& session) const {
+uint32_t Dx9Decoder::ConvertOutput(DecodeSession& session) const {
     VideoSurface* const target = session.GetRenderTarget();
     if (!target) return kFailed;
     const GraphicsTurn turn(*session.GetOutputSurface());
@@ -147,7 +147,7 @@ uint32_t MmdDecodeDevice::ConvertOutput(DecodeSession& session) const {
     return From(session.ConvertOutput(), kFailed);
 }
 
-uint32_t MmdDecodeDevice::ExtensionExecute(const HostDecodeExtension& request) {
+uint32_t Dx9Decoder::ExtensionExecute(const HostDecodeExtension& request) {
     const HostPrivateData* const input = request.input;
     const HostPrivateData* const output = request.output;
     switch (request.function) {
@@ -187,8 +187,7 @@ uint32_t MmdDecodeDevice::ExtensionExecute(const HostDecodeExtension& request) {
 }
 
 /// The CPU gets copies of the pictures to come, as the application wants them.
-uint32_t MmdDecodeDevice::ConfigureAuxiliaryOutput(const HostPrivateData& input,
-                                                   const HostPrivateData& output) {
+uint32_t Dx9Decoder::ConfigureAuxiliaryOutput(const HostPrivateData& input, const HostPrivateData& output) {
     struct Request {
         uint32_t reserved0[6];
         uint32_t mode;  ///< 0 to 2; 0: the surfaces are as large as the targets

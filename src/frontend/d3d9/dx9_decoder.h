@@ -8,12 +8,12 @@
 namespace mmd {
 
 class DecodeSession;
-class MmdDx9Device;
+class Dx9GpuDevice;
 
 /// What the Direct3D 9 host calls a decode device. All operations answer 0 or one of the host's error codes.
-class MmdDecodeDevice final : public HostDecoder {
+class Dx9Decoder final : public HostDecoder {
 public:
-    explicit MmdDecodeDevice(MmdDx9Device& device);
+    explicit Dx9Decoder(Dx9GpuDevice& device);
 
     /// Succeeds without a decoder for codecs that the adapter doesn't have; the application then learns it
     /// from its first picture.

@@ -29,9 +29,9 @@ uint32_t HostStateWord(HostHandle device, HostState kind) {
 
 }  // namespace
 
-MmdDeviceBase* MmdDx9Device::Create(HostHandle hostDevice, AdapterCore* adapter) try {
+GpuDevice* Dx9GpuDevice::Create(HostHandle hostDevice, AdapterCore* adapter) try {
     if (hostDevice == 0 || !adapter) return nullptr;
-    auto device = std::make_unique<MmdDx9Device>(*adapter, hostDevice);
+    auto device = std::make_unique<Dx9GpuDevice>(*adapter, hostDevice);
     if (device->Init() != Status::Ok) return nullptr;
     adapter->PowerQueue().AttachDevice(*device);
     return device.release();
@@ -39,43 +39,43 @@ MmdDeviceBase* MmdDx9Device::Create(HostHandle hostDevice, AdapterCore* adapter)
     return nullptr;
 }
 
-void MmdDx9Device::Destroy(MmdDeviceBase* device) { delete device; }
+void Dx9GpuDevice::Destroy(GpuDevice* device) { delete device; }
 
-void MmdDx9Device::FillHostDeviceTable(MmdDeviceBase* device, HostDeviceTable* table) {
+void Dx9GpuDevice::FillHostDeviceTable(GpuDevice* device, HostDeviceTable* table) {
     if (!device || !table) return;
     FillDecodeEntries(*table);
     FillOverlayEntries(*table);
     FillExtensionEntries(*table);
 }
 
-MmdDx9Device* MmdDx9Device::FromHostHandle(HostHandle hostDevice) {
+Dx9GpuDevice* Dx9GpuDevice::FromHostHandle(HostHandle hostDevice) {
     const auto find = Host().HostDeviceFromHandle;
-    MmdDeviceBase* const device = find ? find(hostDevice) : nullptr;
+    GpuDevice* const device = find ? find(hostDevice) : nullptr;
     if (!device) TracePoint(TraceCategory::Arguments);
-    return static_cast<MmdDx9Device*>(device);
+    return static_cast<Dx9GpuDevice*>(device);
 }
 
-MmdDx9Device::MmdDx9Device(AdapterCore& adapter, HostHandle hostDevice)
-    : MmdDeviceBase(adapter, hostDevice,
-                    {std::make_unique<Dx9ResourceModule>(*this), std::make_unique<Dx9BlitModule>(*this)}) {}
+Dx9GpuDevice::Dx9GpuDevice(AdapterCore& adapter, HostHandle hostDevice)
+    : GpuDevice(adapter, hostDevice,
+                {std::make_unique<Dx9ResourceModule>(*this), std::make_unique<Dx9BlitModule>(*this)}) {}
 
-MmdDx9Device::~MmdDx9Device() {
+Dx9GpuDevice::~Dx9GpuDevice() {
     Hosted().EndAll();
     Adapter().OnDeviceDestroyed(*this);
     Teardown();
 }
 
-Status MmdDx9Device::Init() {
+Status Dx9GpuDevice::Init() {
     const Status status = Initialize();
     Adapter().OnDeviceCreated(*this);
     return status;
 }
 
-std::unique_ptr<GpuJobContext> MmdDx9Device::CreateJobContext(EngineKind kind) {
+std::unique_ptr<GpuJobContext> Dx9GpuDevice::CreateJobContext(EngineKind kind) {
     return std::make_unique<Dx9GpuContext>(*this, kind);
 }
 
-uint32_t MmdDx9Device::Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
+uint32_t Dx9GpuDevice::Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                               EscapeOptions options) {
     HostEscapeRecord record{.code = code,
                             .inputSize = static_cast<uint32_t>(input.size()),
@@ -98,7 +98,7 @@ uint32_t MmdDx9Device::Escape(uint32_t code, std::span<const std::byte> input, s
     return escape(HostDevice(), &record);
 }
 
-bool MmdDx9Device::SetFullScreenOptimization(bool on) {
+bool Dx9GpuDevice::SetFullScreenOptimization(bool on) {
     if (!Adapter().GetSettings().IsOn(Setting::SORTEnableFullScreenOpt)) return false;
     constexpr uint32_t kFullScreen = 0x06001203;
     const EscapeBlock<16> request{16, 0, on};
@@ -106,11 +106,11 @@ bool MmdDx9Device::SetFullScreenOptimization(bool on) {
     return Escape(kFullScreen, request.Bytes(), answer.Bytes(), {.flag = true}) == 0;
 }
 
-bool MmdDx9Device::QueryHostState1() { return HostStateWord(HostDevice(), kState1) == 1; }
+bool Dx9GpuDevice::QueryHostState1() { return HostStateWord(HostDevice(), kState1) == 1; }
 
-bool MmdDx9Device::QueryHostState3() { return HostStateWord(HostDevice(), kState3) != 0; }
+bool Dx9GpuDevice::QueryHostState3() { return HostStateWord(HostDevice(), kState3) != 0; }
 
-bool MmdDx9Device::QueryHostState2Bit6() {
+bool Dx9GpuDevice::QueryHostState2Bit6() {
     const auto getState = Host().HostGetStateWord;
     if (!getState) return false;
     EscapeBlock<64> state{64};

@@ -5,19 +5,19 @@
 namespace mmd {
 
 /// The device of the Direct3D 9 front end: one for each device of the host.
-class MmdDx9Device final : public MmdDeviceBase {
+class Dx9GpuDevice final : public GpuDevice {
 public:
     /// The host's entries. Null when the device can't be made.
-    static MmdDeviceBase* Create(HostHandle hostDevice, AdapterCore* adapter);
-    static void Destroy(MmdDeviceBase* device);
+    static GpuDevice* Create(HostHandle hostDevice, AdapterCore* adapter);
+    static void Destroy(GpuDevice* device);
     /// Puts the library's entries into the host's table for this device.
-    static void FillHostDeviceTable(MmdDeviceBase* device, HostDeviceTable* table);
+    static void FillHostDeviceTable(GpuDevice* device, HostDeviceTable* table);
 
     /// The device that the host keeps under this name; null when it knows none.
-    static MmdDx9Device* FromHostHandle(HostHandle hostDevice);
+    static Dx9GpuDevice* FromHostHandle(HostHandle hostDevice);
 
-    MmdDx9Device(AdapterCore& adapter, HostHandle hostDevice);
-    ~MmdDx9Device() override;
+    Dx9GpuDevice(AdapterCore& adapter, HostHandle hostDevice);
+    ~Dx9GpuDevice() override;
 
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output,
                     EscapeOptions options = {}) override;

@@ -7,7 +7,7 @@ namespace mmd {
 /// A job context of the Direct3D 9 host.
 class Dx9GpuContext final : public HostGpuContext {
 public:
-    Dx9GpuContext(MmdDeviceBase& device, EngineKind kind) : HostGpuContext(device, kind, FormOf(kind)) {}
+    Dx9GpuContext(GpuDevice& device, EngineKind kind) : HostGpuContext(device, kind, FormOf(kind)) {}
     ~Dx9GpuContext() override;
 
     bool IsContextHealthy() override;

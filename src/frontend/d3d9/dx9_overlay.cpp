@@ -40,7 +40,7 @@ std::optional<HostColorKey> KeyIf(bool isOn, const HostColorKey& key) {
 
 }  // namespace
 
-Dx9Overlay::Dx9Overlay(MmdDx9Device& device)
+Dx9Overlay::Dx9Overlay(Dx9GpuDevice& device)
     : device_(device), plane_(device.Get<OverlayHelper>()), frames_(device), mirror_(device) {}
 
 Dx9Overlay::~Dx9Overlay() {
@@ -151,7 +151,8 @@ Status Dx9Overlay::Copy(VideoSurface& target, VideoSurface& source) const {
         SurfaceRect from = source_;
         Status status = Status::Ok;
         // The scaler is told where the part ends, but not where it begins.
-        if (BeginsInside(source, from)) status = CutOut(picture, from, parts.part, HasMark(target, source));
+        if (BeginsInside(source, from))
+            status = CutOut(picture, from, parts.part, NeedsProtection(target, source));
         if (status == Status::Ok)
             status = parts.scaler.ScaleToRgb(target, *picture, destination_, from, CscMatrix(source));
         if (status == Status::Ok) return status;

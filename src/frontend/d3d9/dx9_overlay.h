@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-class MmdDx9Device;
+class Dx9GpuDevice;
 class OverlayHelper;
 class VideoSurface;
 
@@ -19,11 +19,11 @@ class VideoSurface;
 /// plane's ring that the display has done with; while there is none, pictures are skipped, unless they move.
 class Dx9Overlay final : public HostedObject {
 public:
-    explicit Dx9Overlay(MmdDx9Device& device);
+    explicit Dx9Overlay(Dx9GpuDevice& device);
     /// Hides it.
     ~Dx9Overlay() override;
 
-    MmdDx9Device& Device() const { return device_; }
+    Dx9GpuDevice& Device() const { return device_; }
 
     Status Show(uint32_t displaySource, const HostOverlayPicture& picture);
     /// Another picture, at another place.
@@ -42,7 +42,7 @@ private:
                    uint32_t fields = 0);
     Status Copy(VideoSurface& target, VideoSurface& source) const;
 
-    MmdDx9Device& device_;
+    Dx9GpuDevice& device_;
     OverlayHelper& plane_;
     OverlayFrames frames_;
     OverlayMirror mirror_;

@@ -4,19 +4,19 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// Has the Direct3D 9 host create surfaces, which asks the library for its half of each on the way.
 class Dx9ResourceModule final : public ResourceModule {
 public:
-    explicit Dx9ResourceModule(MmdDeviceBase& device) : device_(device) {}
+    explicit Dx9ResourceModule(GpuDevice& device) : device_(device) {}
 
     Status CreateSurface(VideoSurface*& surface, uint32_t width, uint32_t height, SurfaceFormat format,
                          const SurfaceRequest& request) override;
     void DestroySurface(VideoSurface& surface) override;
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
 };
 
 }  // namespace mmd

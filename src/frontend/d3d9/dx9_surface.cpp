@@ -41,8 +41,7 @@ bool IsValid(const HostCreateArguments& arguments) {
 }
 
 template <typename Answer>
-Answer QueryHost(const MmdDeviceBase& device, HostHandle resource, uint32_t subresource,
-                 HostSurfaceQuery query) {
+Answer QueryHost(const GpuDevice& device, HostHandle resource, uint32_t subresource, HostSurfaceQuery query) {
     Answer answer{};
     if (const auto ask = Host().HostQueryAllocationInfo) {
         ask(device.HostDevice(), resource, subresource, static_cast<uint32_t>(query), &answer);
@@ -51,7 +50,7 @@ Answer QueryHost(const MmdDeviceBase& device, HostHandle resource, uint32_t subr
 }
 
 /// For the host's calls, which name a device too.
-VideoSurface* FindOn(const MmdDeviceBase* device, Ticket ticket) {
+VideoSurface* FindOn(const GpuDevice* device, Ticket ticket) {
     return device ? Find<VideoSurface>(ticket) : nullptr;
 }
 
@@ -62,8 +61,8 @@ Answer Dx9VideoSurface::Query(HostSurfaceQuery query) const {
     return QueryHost<Answer>(device_, resource_, subresource_, query);
 }
 
-Ticket Dx9VideoSurface::Create(MmdDeviceBase* device, const HostCreateArguments* arguments,
-                               uint32_t subresource, HostAllocationRecord* allocation) try {
+Ticket Dx9VideoSurface::Create(GpuDevice* device, const HostCreateArguments* arguments, uint32_t subresource,
+                               HostAllocationRecord* allocation) try {
     if (!device || !arguments || !allocation || !IsValid(*arguments)) {
         TracePoint(TraceCategory::Surfaces);
         return Ticket::None;
@@ -121,13 +120,13 @@ bool Dx9VideoSurface::AskForRoom(HostAllocationRecord& allocation) const {
     return true;
 }
 
-void Dx9VideoSurface::Destroy(MmdDeviceBase* device, Ticket ticket) {
+void Dx9VideoSurface::Destroy(GpuDevice* device, Ticket ticket) {
     if (!device) return;
     const auto surface = HostedObjects::Take<VideoSurface>(ticket);
     if (surface) SubmitRest(surface->Device());
 }
 
-uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase* device, Ticket ticket, HostLockArguments* lock) try {
+uint32_t Dx9VideoSurface::LockByHost(GpuDevice* device, Ticket ticket, HostLockArguments* lock) try {
     VideoSurface* const surface = FindOn(device, ticket);
     if (!surface || !lock) return host_result::kFailed;
     uint32_t flags = 0;
@@ -143,7 +142,7 @@ uint32_t Dx9VideoSurface::LockByHost(MmdDeviceBase* device, Ticket ticket, HostL
     return host_result::kFailed;
 }
 
-uint32_t Dx9VideoSurface::UnlockByHost(MmdDeviceBase* device, Ticket ticket, const void* unlock) try {
+uint32_t Dx9VideoSurface::UnlockByHost(GpuDevice* device, Ticket ticket, const void* unlock) try {
     VideoSurface* const surface = FindOn(device, ticket);
     if (!surface || !unlock || !surface->IsCopyLocked()) return 0;
     return host_result::From(surface->UnlockCopy(), host_result::kFailed);
@@ -151,31 +150,31 @@ uint32_t Dx9VideoSurface::UnlockByHost(MmdDeviceBase* device, Ticket ticket, con
     return host_result::kFailed;
 }
 
-void Dx9VideoSurface::SetSize(MmdDeviceBase* device, Ticket ticket, uint64_t size) {
+void Dx9VideoSurface::SetSize(GpuDevice* device, Ticket ticket, uint64_t size) {
     if (VideoSurface* const surface = FindOn(device, ticket)) surface->SetAccountedSize(size);
 }
 
-Dx9VideoSurface* Dx9VideoSurface::Find(MmdDeviceBase& device, HostHandle resource, uint32_t subresource) {
+Dx9VideoSurface* Dx9VideoSurface::Find(GpuDevice& device, HostHandle resource, uint32_t subresource) {
     if (resource == 0) return nullptr;
     const auto ticket = QueryHost<Ticket>(device, resource, subresource, HostSurfaceQuery::LibrarySurface);
     auto* const surface = mmd::Find<Dx9VideoSurface>(ticket);
     return surface && &surface->Device() == &device ? surface : nullptr;
 }
 
-Dx9VideoSurface* Dx9VideoSurface::ResolveHostBuffer(MmdDeviceBase& device, HostHandle resource,
+Dx9VideoSurface* Dx9VideoSurface::ResolveHostBuffer(GpuDevice& device, HostHandle resource,
                                                     uint32_t subresource) {
     Dx9VideoSurface* surface = Find(device, resource, subresource);
     if (surface && surface->linked_) surface = surface->linked_.Get();
     return surface && surface->SetupAllocation() == Status::Ok ? surface : nullptr;
 }
 
-Dx9VideoSurface* Dx9VideoSurface::ResolveHostSurface(MmdDeviceBase& device, HostHandle resource,
+Dx9VideoSurface* Dx9VideoSurface::ResolveHostSurface(GpuDevice& device, HostHandle resource,
                                                      uint32_t subresource) {
     Dx9VideoSurface* const surface = ResolveHostBuffer(device, resource, subresource);
     return surface && surface->HasAddress() ? surface : nullptr;
 }
 
-Dx9VideoSurface::Dx9VideoSurface(MmdDeviceBase& device, const HostCreateArguments& arguments,
+Dx9VideoSurface::Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& arguments,
                                  uint32_t subresource, const HostAllocationRecord& allocation)
     : VideoSurface(device, allocation.width, allocation.height, SurfaceFormatFromD3dFormat(arguments.format)),
       resource_(allocation.resource),

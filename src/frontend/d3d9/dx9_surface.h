@@ -13,23 +13,21 @@ namespace mmd {
 class Dx9VideoSurface : public VideoSurface {
 public:
     // The host's entries.
-    static Ticket Create(MmdDeviceBase* device, const HostCreateArguments* arguments, uint32_t subresource,
+    static Ticket Create(GpuDevice* device, const HostCreateArguments* arguments, uint32_t subresource,
                          HostAllocationRecord* allocation);
-    static void Destroy(MmdDeviceBase* device, Ticket ticket);
-    static uint32_t LockByHost(MmdDeviceBase* device, Ticket ticket, HostLockArguments* lock);
-    static uint32_t UnlockByHost(MmdDeviceBase* device, Ticket ticket, const void* unlock);
-    static void SetSize(MmdDeviceBase* device, Ticket ticket, uint64_t size);
+    static void Destroy(GpuDevice* device, Ticket ticket);
+    static uint32_t LockByHost(GpuDevice* device, Ticket ticket, HostLockArguments* lock);
+    static uint32_t UnlockByHost(GpuDevice* device, Ticket ticket, const void* unlock);
+    static void SetSize(GpuDevice* device, Ticket ticket, uint64_t size);
 
     /// The library's surface for one of the host's; null when it has none.
-    static Dx9VideoSurface* Find(MmdDeviceBase& device, HostHandle resource, uint32_t subresource);
+    static Dx9VideoSurface* Find(GpuDevice& device, HostHandle resource, uint32_t subresource);
     /// The surface that takes its place, ready for use.
-    static Dx9VideoSurface* ResolveHostBuffer(MmdDeviceBase& device, HostHandle resource,
-                                              uint32_t subresource);
+    static Dx9VideoSurface* ResolveHostBuffer(GpuDevice& device, HostHandle resource, uint32_t subresource);
     /// The same for engines; null where they can't reach it.
-    static Dx9VideoSurface* ResolveHostSurface(MmdDeviceBase& device, HostHandle resource,
-                                               uint32_t subresource);
+    static Dx9VideoSurface* ResolveHostSurface(GpuDevice& device, HostHandle resource, uint32_t subresource);
 
-    Dx9VideoSurface(MmdDeviceBase& device, const HostCreateArguments& arguments, uint32_t subresource,
+    Dx9VideoSurface(GpuDevice& device, const HostCreateArguments& arguments, uint32_t subresource,
                     const HostAllocationRecord& allocation);
     ~Dx9VideoSurface() override;
 

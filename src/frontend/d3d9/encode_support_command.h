@@ -14,7 +14,7 @@ class EncodeSupportCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kEncodeSupport;
 
-    explicit EncodeSupportCommand(MmdDx9Device& device) : ExtensionDevice(device) {}
+    explicit EncodeSupportCommand(Dx9GpuDevice& device) : ExtensionDevice(device) {}
 
     uint32_t BeginFrame() override;
     uint32_t EndFrame(const HostExtensionFrame& frame) override;

@@ -13,7 +13,7 @@ using namespace host_result;
 }  // namespace
 
 uint32_t EncoderCommand::Create(const HostExtensionRequest& request) {
-    encoder_ = EncodeExtension::Create(Device(), request.video.width);
+    encoder_ = InterfaceHandler::Create(Device(), request.video.width);
     return encoder_ ? kOk : kFailed;
 }
 

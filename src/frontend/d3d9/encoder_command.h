@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "encode/framework/encode_extension.h"
+#include "encode/framework/interface_handler.h"
 #include "frontend/d3d9/extension_device.h"
 
 namespace mmd {
@@ -13,13 +13,13 @@ class EncoderCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kEncoders;
 
-    explicit EncoderCommand(MmdDx9Device& device) : ExtensionDevice(device) {}
+    explicit EncoderCommand(Dx9GpuDevice& device) : ExtensionDevice(device) {}
 
     uint32_t Create(const HostExtensionRequest& request) override;
     uint32_t Execute(const HostExtensionBlit& blit) override;
 
 private:
-    std::unique_ptr<EncodeExtension> encoder_;
+    std::unique_ptr<InterfaceHandler> encoder_;
     std::vector<VideoSurface*> surfaces_;  ///< of the present command
 };
 

@@ -9,14 +9,14 @@
 namespace mmd {
 
 class Dx9VideoSurface;
-class MmdDx9Device;
+class Dx9GpuDevice;
 
 /// What an application makes through the host's entries for video processors: a processor, or a device that
 /// takes private commands. All operations answer 0 or one of the host's error codes. Its end is the
 /// destructor's matter.
 class ExtensionDevice : public HostedObject {
 public:
-    MmdDx9Device& Device() const { return device_; }
+    Dx9GpuDevice& Device() const { return device_; }
 
     /// A device that fails here is never used.
     virtual uint32_t Create(const HostExtensionRequest& /*request*/) { return 0; }
@@ -26,13 +26,13 @@ public:
     virtual uint32_t Execute(const HostExtensionBlit& blit) = 0;
 
 protected:
-    explicit ExtensionDevice(MmdDx9Device& device) : device_(device) {}
+    explicit ExtensionDevice(Dx9GpuDevice& device) : device_(device) {}
 
     /// The surfaces of a blit's samples; null where the library has none. The list lasts until the next one.
     const std::vector<Dx9VideoSurface*>& SurfacesOf(const HostExtensionBlit& blit);
 
 private:
-    MmdDx9Device& device_;
+    Dx9GpuDevice& device_;
     std::vector<Dx9VideoSurface*> surfaces_;
 };
 

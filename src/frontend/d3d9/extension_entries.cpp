@@ -24,13 +24,13 @@ namespace {
 using namespace host_result;
 
 template <typename Kind>
-std::unique_ptr<ExtensionDevice> MakeExtension(MmdDx9Device& device) {
+std::unique_ptr<ExtensionDevice> MakeExtension(Dx9GpuDevice& device) {
     return std::make_unique<Kind>(device);
 }
 
 struct ExtensionKind {
     Guid guid;
-    std::unique_ptr<ExtensionDevice> (*make)(MmdDx9Device& device);
+    std::unique_ptr<ExtensionDevice> (*make)(Dx9GpuDevice& device);
 };
 
 constexpr ExtensionKind kExtensionKinds[] = {
@@ -53,14 +53,14 @@ constexpr ExtensionKind kExtensionKinds[] = {
 /// Null unless the host has such an extension on this device.
 ExtensionDevice* FindExtension(HostHandle host, HostHandle extension) {
     auto* const found = Find<ExtensionDevice>(Ticket{extension});
-    return found && host != 0 && MmdDx9Device::FromHostHandle(host) == &found->Device() ? found : nullptr;
+    return found && host != 0 && Dx9GpuDevice::FromHostHandle(host) == &found->Device() ? found : nullptr;
 }
 
 uint32_t MmdCreateExtensionDevice(HostHandle host, void* argument) try {
     auto* const request = static_cast<HostExtensionRequest*>(argument);
     if (!request) return kInvalidArgument;
     request->extension = 0;
-    MmdDx9Device* const device = host != 0 ? MmdDx9Device::FromHostHandle(host) : nullptr;
+    Dx9GpuDevice* const device = host != 0 ? Dx9GpuDevice::FromHostHandle(host) : nullptr;
     if (!device || !request->guid) return kInvalidArgument;
 
     const auto* const kind = std::ranges::find(kExtensionKinds, *request->guid, &ExtensionKind::guid);

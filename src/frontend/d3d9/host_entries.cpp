@@ -54,7 +54,7 @@ uint32_t MmdIsOverlayFormat(AdapterCore* adapter, uint32_t format, uint32_t reso
            std::ranges::find(kFormats, format) != std::end(kFormats);
 }
 
-void MmdQueryKernelValue(MmdDeviceBase* device, const uint32_t* request, uint32_t* answer) {
+void MmdQueryKernelValue(GpuDevice* device, const uint32_t* request, uint32_t* answer) {
     if (!device || !request || !answer || request[0] < 64 || answer[0] < 64) return;
     answer[1] = device->Adapter().Info().GetActiveDecodeContexts(*device);
 }
@@ -78,14 +78,14 @@ void mmdllInitUMDFuncs(mmd::MmdllHostRecord* record, mmd::MmdllEntryTable* table
     entries.OpenAdapter = AdapterCore::Open;
     entries.CloseAdapter = AdapterCore::Close;
     entries.GetCaps = AdapterCore::ForwardGetCaps;
-    entries.FillHostDeviceTable = MmdDx9Device::FillHostDeviceTable;
+    entries.FillHostDeviceTable = Dx9GpuDevice::FillHostDeviceTable;
     entries.CreateSurface = Dx9VideoSurface::Create;
     entries.DestroySurface = Dx9VideoSurface::Destroy;
     entries.IsOverlayFormat = MmdIsOverlayFormat;
     entries.LockSurface = Dx9VideoSurface::LockByHost;
     entries.UnlockSurface = Dx9VideoSurface::UnlockByHost;
-    entries.CreateDevice = MmdDx9Device::Create;
-    entries.DestroyDevice = MmdDx9Device::Destroy;
+    entries.CreateDevice = Dx9GpuDevice::Create;
+    entries.DestroyDevice = Dx9GpuDevice::Destroy;
     entries.ReturnZero = [] { return 0u; };
     entries.GetSupportedEvents = EventDispatcher::GetSupportedEvents;
     entries.PostEvent = EventDispatcher::Post;

@@ -31,7 +31,7 @@ CompositionResult ResultOf(Answer answer) {
 
 }  // namespace
 
-OutputChain::OutputChain(MmdDx9Device& device) : device_(device), plane_(device.Get<OverlayHelper>()) {}
+OutputChain::OutputChain(Dx9GpuDevice& device) : device_(device), plane_(device.Get<OverlayHelper>()) {}
 
 OutputChain::~OutputChain() { Close(); }
 

@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-class MmdDx9Device;
+class Dx9GpuDevice;
 class VideoSurface;
 
 /// What the frames of a chain are.
@@ -25,7 +25,7 @@ struct OutputChainRequest {
 /// Composed frames on their way to the display's plane: one is shown, others wait, and one is drawn.
 class OutputChain {
 public:
-    explicit OutputChain(MmdDx9Device& device);
+    explicit OutputChain(Dx9GpuDevice& device);
     OutputChain(const OutputChain&) = delete;
     OutputChain& operator=(const OutputChain&) = delete;
     ~OutputChain();
@@ -57,7 +57,7 @@ private:
 
     CompositionResult ShowNext(uint32_t mostTries);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OverlayHelper& plane_;
     OutputChainRequest request_;
     uint32_t rotation_ = 0;

@@ -23,7 +23,7 @@ struct LeftOverlay {
 };
 
 /// The display has one plane. What is left on it gives way to the next overlay.
-bool IsPlaneFree(MmdDx9Device& device) {
+bool IsPlaneFree(Dx9GpuDevice& device) {
     const Ref<Dx9Overlay>& left = device.Get<LeftOverlay>().overlay;
     if (left && left->Hide()) HostedObjects::Take<Dx9Overlay>(left.GetTicket());
     return !device.Get<OverlayHelper>().IsShown();
@@ -33,7 +33,7 @@ uint32_t MmdCreateOverlay(HostHandle host, void* argument) try {
     auto* const request = static_cast<HostCreateOverlayRequest*>(argument);
     if (host == 0 || !request) return kInvalidArgument;
     request->overlay = Ticket::None;
-    MmdDx9Device* const device = MmdDx9Device::FromHostHandle(host);
+    Dx9GpuDevice* const device = Dx9GpuDevice::FromHostHandle(host);
     if (!device || !IsPlaneFree(*device)) return kFailed;
     auto overlay = std::make_unique<Dx9Overlay>(*device);
     if (overlay->Show(request->displaySource, request->picture) != Status::Ok) return kFailed;
@@ -48,7 +48,7 @@ template <typename Request, typename Action>
 uint32_t WithOverlay(HostHandle host, void* argument, Action action) try {
     const auto* const request = static_cast<const Request*>(argument);
     if (host == 0 || !request || request->overlay == Ticket::None) return kInvalidArgument;
-    const MmdDx9Device* const device = MmdDx9Device::FromHostHandle(host);
+    const Dx9GpuDevice* const device = Dx9GpuDevice::FromHostHandle(host);
     if (!device) return kFailed;
     auto* const overlay = Find<Dx9Overlay>(request->overlay);
     return overlay && &overlay->Device() == device ? action(*overlay, *request) : kInvalidArgument;
@@ -86,7 +86,7 @@ uint32_t MmdDestroyOverlay(HostHandle host, void* argument) {
 /// all was done.
 template <auto kTransfer>
 uint32_t MmdTransferColors(HostHandle host, void* argument) {
-    MmdDx9Device* const device = host != 0 && argument ? MmdDx9Device::FromHostHandle(host) : nullptr;
+    Dx9GpuDevice* const device = host != 0 && argument ? Dx9GpuDevice::FromHostHandle(host) : nullptr;
     if (device) kTransfer(*device, *static_cast<HostOverlayColors*>(argument));
     return kInvalidArgument;
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/clock.h"

@@ -28,7 +28,7 @@ private:
 /// What becomes of an overlay's pictures before they are shown.
 class OverlayFrames {
 public:
-    explicit OverlayFrames(MmdDeviceBase& device) : device_(device), blend_(device) {}
+    explicit OverlayFrames(GpuDevice& device) : device_(device), blend_(device) {}
 
     /// Forgets the last pictures.
     void Restart();
@@ -50,7 +50,7 @@ private:
     bool IsSecondField(const VideoSurface& picture, bool isOdd) const;
     Status Remember(VideoSurface& picture, bool isOdd, size_t count);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::unique_ptr<HostVideoProcess> process_;
     TemporalBlend blend_;
     OverlayPace pace_;

@@ -19,7 +19,7 @@ constexpr uint32_t kHideEscape = 0x06000E03;
 
 /// A host without the callback refuses.
 template <typename Record>
-bool CallHost(MmdllHostRecord::OverlayCall call, const MmdDeviceBase& device, Record& record) {
+bool CallHost(MmdllHostRecord::OverlayCall call, const GpuDevice& device, Record& record) {
     return call && call(device.HostDevice(), &record) == 0;
 }
 

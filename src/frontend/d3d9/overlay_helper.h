@@ -24,7 +24,7 @@ class OverlayHelper {
 public:
     enum class Answer : uint32_t { Done = 0, Failed = 1, Busy = 5, Waiting = 6 };
 
-    explicit OverlayHelper(MmdDeviceBase& device) : device_(device), plane_(device) {}
+    explicit OverlayHelper(GpuDevice& device) : device_(device), plane_(device) {}
 
     /// Each success is one use of the ring, until `Release`. The mode of the first use says who shows the
     /// plane.
@@ -82,7 +82,7 @@ private:
         bool operator==(const SentColors&) const = default;
     };
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     UnderlayPlane plane_;
     PlaneMode mode_ = PlaneMode::None;
     bool isHdr_ = false;

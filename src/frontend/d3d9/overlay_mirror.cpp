@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "capability/vq_feature_table.h"
+#include "capability/control_panel.h"
 #include "frontend/d3d9/overlay_helper.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -12,7 +12,7 @@
 
 namespace mmd {
 
-OverlayMirror::OverlayMirror(MmdDeviceBase& device) : device_(device) {}
+OverlayMirror::OverlayMirror(GpuDevice& device) : device_(device) {}
 
 OverlayMirror::~OverlayMirror() { Hide(); }
 

@@ -10,14 +10,14 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 class OverlayHelper;
 class VideoSurface;
 
 /// Shows an overlay's pictures once more, on the plane below the desktop, while the user wants it.
 class OverlayMirror {
 public:
-    explicit OverlayMirror(MmdDeviceBase& device);
+    explicit OverlayMirror(GpuDevice& device);
     ~OverlayMirror();
 
     /// For an overlay that begins with such a picture. The driver learns how large the underlay would be.
@@ -30,7 +30,7 @@ private:
     Status CreateUnderlay();
     void Notify(OverlayNotice::State state);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     SurfaceFormat format_{};
     uint32_t width_ = 0;
     uint32_t height_ = 0;

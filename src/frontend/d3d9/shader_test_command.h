@@ -10,7 +10,7 @@ class ShaderTestCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kShaderTests;
 
-    explicit ShaderTestCommand(MmdDx9Device& device) : ExtensionDevice(device) {}
+    explicit ShaderTestCommand(Dx9GpuDevice& device) : ExtensionDevice(device) {}
 
     uint32_t Execute(const HostExtensionBlit& blit) override;
 };

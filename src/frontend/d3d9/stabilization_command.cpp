@@ -9,7 +9,7 @@
 
 namespace mmd {
 
-StabilizationCommand::StabilizationCommand(MmdDx9Device& device) : ExtensionDevice(device), runner_(device) {}
+StabilizationCommand::StabilizationCommand(Dx9GpuDevice& device) : ExtensionDevice(device), runner_(device) {}
 
 uint32_t StabilizationCommand::Execute(const HostExtensionBlit& blit) {
     const QueuePause pause(Device());

@@ -11,7 +11,7 @@ class StabilizationCommand final : public ExtensionDevice {
 public:
     static constexpr Guid kGuid = private_device::kStabilization;
 
-    explicit StabilizationCommand(MmdDx9Device& device);
+    explicit StabilizationCommand(Dx9GpuDevice& device);
 
     uint32_t Execute(const HostExtensionBlit& blit) override;
 

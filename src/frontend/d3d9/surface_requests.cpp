@@ -3,7 +3,7 @@
 #include <array>
 #include <new>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/host_rect.h"
 #include "frontend/host_result.h"
@@ -41,7 +41,7 @@ bool AreReady(Dx9VideoSurface& destination, Dx9VideoSurface& source) {
 /// With better filters than the host's, while the capability manager lets them run.
 bool ScaleRgb(Dx9VideoSurface& destination, Dx9VideoSurface& source, const SurfaceRect& to,
               const SurfaceRect& from) {
-    MmdDeviceBase& device = source.Device();
+    GpuDevice& device = source.Device();
     const SequenceWatch watch(device);
     const AdapterCore& adapter = device.Adapter();
     adapter.Dispatcher().FlushEventsOf(device);
@@ -71,7 +71,7 @@ bool ConvertToVideo(Dx9VideoSurface& destination, Dx9VideoSurface& source, const
 
 }  // namespace
 
-uint32_t MmdColorFillSurface(MmdDeviceBase* device, const HostFillRequest* request,
+uint32_t MmdColorFillSurface(GpuDevice* device, const HostFillRequest* request,
                              HostRequestResult* result) try {
     if (!device || !request || !request->rect || !result) return kLeftToHost;
     VideoSurface* const surface =
@@ -87,13 +87,13 @@ uint32_t MmdColorFillSurface(MmdDeviceBase* device, const HostFillRequest* reque
     return kLeftToHost;
 }
 
-uint32_t MmdBltSurface(MmdDeviceBase*, const HostBltRequest* request, HostRequestResult* result) try {
+uint32_t MmdBltSurface(GpuDevice*, const HostBltRequest* request, HostRequestResult* result) try {
     if (!request || !result) return kLeftToHost;
     auto* const from = Find<Dx9VideoSurface>(request->source);
     auto* const to = Find<Dx9VideoSurface>(request->destination);
     if (!from || !to || &from->Device() != &to->Device()) return kLeftToHost;
     Dx9VideoSurface &source = *from, &destination = *to;
-    MmdDeviceBase& device = source.Device();
+    GpuDevice& device = source.Device();
     if (device.QueryHostState1()) return kLeftToHost;
     const SurfaceRect toRect = ToSurfaceRect(request->destinationRect),
                       fromRect = ToSurfaceRect(request->sourceRect);

@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "capability/queue_pause.h"
 #include "frontend/d3d9/dx9_device.h"
 #include "frontend/d3d9/dx9_surface.h"
@@ -36,7 +36,7 @@ uint32_t PackBackground(const std::array<uint16_t, 4>& color) {
 /// Other engines keep off the pictures while a blit reads them.
 class SampleUse {
 public:
-    SampleUse(MmdDeviceBase& device, const std::vector<BltSample>& samples)
+    SampleUse(GpuDevice& device, const std::vector<BltSample>& samples)
         : context_(device.MainWriter()->Context()), samples_(samples) {
         for (const BltSample& sample : samples_) context_.ReleaseFirstSync(*sample.surface);
     }
@@ -53,7 +53,7 @@ private:
 
 }  // namespace
 
-VideoProcessCommand::VideoProcessCommand(MmdDx9Device& device)
+VideoProcessCommand::VideoProcessCommand(Dx9GpuDevice& device)
     : ExtensionDevice(device), processor_(device), number_(ProcessState::Get()->nextProcessorNumber++) {
     device.Adapter().Manager().AddHoldReference();
 }

@@ -12,7 +12,7 @@ namespace mmd {
 /// A video processor of an application.
 class VideoProcessCommand final : public ExtensionDevice {
 public:
-    explicit VideoProcessCommand(MmdDx9Device& device);
+    explicit VideoProcessCommand(Dx9GpuDevice& device);
     ~VideoProcessCommand() override;
 
     uint32_t Create(const HostExtensionRequest& request) override;

@@ -20,7 +20,7 @@ double GpuTicksToSeconds(const AdapterInfo& info, uint64_t ticks) {
     return frequency != 0 ? static_cast<double>(ticks) / frequency : 0;
 }
 
-std::unique_ptr<GpuTimestamps> GpuTimestamps::Create(MmdDeviceBase& device) {
+std::unique_ptr<GpuTimestamps> GpuTimestamps::Create(GpuDevice& device) {
     constexpr uint32_t kWidth = 4096, kHeight = 33;
     static_assert(kWidth * kHeight >= kCapacity * sizeof(Entry));
     std::unique_ptr<GpuTimestamps> ring(new GpuTimestamps(device));

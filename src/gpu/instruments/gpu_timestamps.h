@@ -12,7 +12,7 @@
 namespace mmd {
 
 class AdapterInfo;
-class MmdDeviceBase;
+class GpuDevice;
 
 /// Seconds that the GPU's clock takes for so many ticks; 0 when the host doesn't tell how fast it runs.
 double GpuTicksToSeconds(const AdapterInfo& info, uint64_t ticks);
@@ -31,7 +31,7 @@ public:
 
     /// Null when the host has no memory for the ring. It must go while surfaces can still be released, and
     /// after all commands that name it were submitted.
-    static std::unique_ptr<GpuTimestamps> Create(MmdDeviceBase& device);
+    static std::unique_ptr<GpuTimestamps> Create(GpuDevice& device);
 
     /// The batch begins here. Of several beginnings the last one counts.
     void Begin();
@@ -56,14 +56,14 @@ private:
         uint64_t end;
     };
 
-    explicit GpuTimestamps(MmdDeviceBase& device) : device_(device) {}
+    explicit GpuTimestamps(GpuDevice& device) : device_(device) {}
 
     bool IsInRing(uint64_t batch) const;
     Entry& EntryOf(uint64_t batch) const { return entries_[batch % kCapacity]; }
     /// The GPU's clock goes into a word of the next batch's entry.
     bool WriteStamp(uint64_t Entry::*word);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface surface_;
     std::span<Entry> entries_;
     std::atomic<uint64_t> newest_ = 0;

@@ -29,7 +29,7 @@ auto TryCreate(Create create) noexcept -> decltype(create()) {
 
 }  // namespace
 
-PerfMonitor::PerfMonitor(MmdDeviceBase& device) : device_(device) {}
+PerfMonitor::PerfMonitor(GpuDevice& device) : device_(device) {}
 PerfMonitor::~PerfMonitor() = default;
 
 void PerfMonitor::EnsureStarted() {

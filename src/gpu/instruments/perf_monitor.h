@@ -8,7 +8,7 @@
 namespace mmd {
 
 class GpuTimestamps;
-class MmdDeviceBase;
+class GpuDevice;
 class PerfReport;
 class SoftwareCounters;
 class TraceRecorder;
@@ -17,7 +17,7 @@ class TraceRecorder;
 /// takes no other along. The thread that records the device's graphics commands uses them.
 class PerfMonitor {
 public:
-    explicit PerfMonitor(MmdDeviceBase& device);
+    explicit PerfMonitor(GpuDevice& device);
     PerfMonitor(const PerfMonitor&) = delete;
     PerfMonitor& operator=(const PerfMonitor&) = delete;
     ~PerfMonitor();
@@ -59,7 +59,7 @@ private:
     void OnSubmit(uint32_t event, uint32_t job);
     void MeasureLastSubmission();
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     bool isStarted_ = false;
     FrameCount frames_;
     ReportOrigins origins_;

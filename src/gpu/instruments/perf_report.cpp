@@ -37,8 +37,7 @@ void WriteName(JsonWriter& writer, std::string_view name) {
 
 }  // namespace
 
-PerfReport::PerfReport(MmdDeviceBase& device, std::unique_ptr<RealTimeMonitorClient> link,
-                       ReportOrigins& origins)
+PerfReport::PerfReport(GpuDevice& device, std::unique_ptr<RealTimeMonitorClient> link, ReportOrigins& origins)
     : device_(device), link_(std::move(link)), origins_(origins) {
     moments_.reserve(kRoom);
     submissions_.reserve(kRoom);
@@ -48,7 +47,7 @@ PerfReport::~PerfReport() {
     if (isSamplingActivity_) device_.Adapter().Activity().QueryEngineState(device_, ActivityQuery::Stop);
 }
 
-std::unique_ptr<PerfReport> PerfReport::Create(MmdDeviceBase& device, ReportOrigins& origins) {
+std::unique_ptr<PerfReport> PerfReport::Create(GpuDevice& device, ReportOrigins& origins) {
     const Settings& settings = device.Adapter().GetSettings();
     auto link =
         RealTimeMonitorClient::Create(settings.GetValue(Setting::RealTimeMonitorIP),

@@ -11,7 +11,7 @@ namespace mmd {
 
 class GpuTimestamps;
 class JsonWriter;
-class MmdDeviceBase;
+class GpuDevice;
 class RealTimeMonitorClient;
 
 /// Tells a performance tool once a frame what the device did since the last report.
@@ -20,7 +20,7 @@ public:
     enum class Moment : int32_t { BeginFrame = 0, EndFrame = 1, Flush = 2 };
 
     /// Null when there is no way to the tool. `origins` outlive the report.
-    static std::unique_ptr<PerfReport> Create(MmdDeviceBase& device, ReportOrigins& origins);
+    static std::unique_ptr<PerfReport> Create(GpuDevice& device, ReportOrigins& origins);
     PerfReport(const PerfReport&) = delete;
     PerfReport& operator=(const PerfReport&) = delete;
     ~PerfReport();
@@ -49,7 +49,7 @@ private:
         uint64_t batch;
     };
 
-    PerfReport(MmdDeviceBase& device, std::unique_ptr<RealTimeMonitorClient> link, ReportOrigins& origins);
+    PerfReport(GpuDevice& device, std::unique_ptr<RealTimeMonitorClient> link, ReportOrigins& origins);
 
     void WriteMemory(JsonWriter& writer) const;
     void WriteMoments(JsonWriter& writer);
@@ -58,7 +58,7 @@ private:
     void WriteActivity(JsonWriter& writer, uint32_t frame);
     double SecondsOf(uint64_t gpuTicks);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const std::unique_ptr<RealTimeMonitorClient> link_;
     JsonRpcClient client_{*link_};
     ReportOrigins& origins_;

@@ -10,8 +10,7 @@ namespace mmd {
 /// Marks work as one of the sections that tools know by their numbers, 0 to 66.
 class PerfScope {
 public:
-    PerfScope(MmdDeviceBase& device, uint32_t section)
-        : monitor_(device.GetPerfMonitor()), section_(section) {
+    PerfScope(GpuDevice& device, uint32_t section) : monitor_(device.GetPerfMonitor()), section_(section) {
         monitor_.EnterSection(section_);
     }
     PerfScope(const PerfScope&) = delete;
@@ -26,9 +25,7 @@ private:
 /// Marks the work of one video-processing blit.
 class PerfMarkerScope {
 public:
-    explicit PerfMarkerScope(MmdDeviceBase& device) : monitor_(device.GetPerfMonitor()) {
-        monitor_.BeginBlit();
-    }
+    explicit PerfMarkerScope(GpuDevice& device) : monitor_(device.GetPerfMonitor()) { monitor_.BeginBlit(); }
     PerfMarkerScope(const PerfMarkerScope&) = delete;
     PerfMarkerScope& operator=(const PerfMarkerScope&) = delete;
     ~PerfMarkerScope() { monitor_.EndBlit(); }

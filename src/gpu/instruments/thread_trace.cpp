@@ -63,7 +63,7 @@ private:
     const bool isOwn_;
 };
 
-ThreadTrace::ThreadTrace(MmdDeviceBase& device)
+ThreadTrace::ThreadTrace(GpuDevice& device)
     : device_(device), registers_(RegistersOf(device.Adapter().Info().GetFamilyId())) {}
 
 Status ThreadTrace::CreateResultSurface() {

@@ -12,7 +12,7 @@
 namespace mmd {
 
 class HwSurface;
-class MmdDeviceBase;
+class GpuDevice;
 
 /// What the GPU records. Words without a name are the hardware's business.
 struct ThreadTraceParameters {
@@ -31,7 +31,7 @@ struct ThreadTraceParameters {
 /// sequence or, without one, into a sequence of its own.
 class ThreadTrace {
 public:
-    explicit ThreadTrace(MmdDeviceBase& device);
+    explicit ThreadTrace(GpuDevice& device);
 
     static constexpr uint32_t kMostEngines = 16, kCounters = 16;
 
@@ -84,7 +84,7 @@ private:
     void EmitStart();
     void EmitStop();
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const Registers& registers_;
     ThreadTraceParameters parameters_;
     std::array<std::optional<uint32_t>, kCounters> counters_;

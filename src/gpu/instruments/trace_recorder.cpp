@@ -50,7 +50,7 @@ private:
     const std::string path_;
 };
 
-TraceRecorder::TraceRecorder(MmdDeviceBase& device, const FrameCount& frames)
+TraceRecorder::TraceRecorder(GpuDevice& device, const FrameCount& frames)
     : device_(device),
       frames_(frames),
       mode_(device.Adapter().GetSettings().GetValue(Setting::EnableThreadTracing)),
@@ -66,7 +66,7 @@ TraceRecorder::~TraceRecorder() {
     if (pool_) pool_->Flush(WorkerKind::TraceDumps, this);
 }
 
-std::unique_ptr<TraceRecorder> TraceRecorder::Create(MmdDeviceBase& device, const FrameCount& frames) {
+std::unique_ptr<TraceRecorder> TraceRecorder::Create(GpuDevice& device, const FrameCount& frames) {
     std::unique_ptr<TraceRecorder> recorder(new TraceRecorder(device, frames));
     return recorder->Initialize() ? std::move(recorder) : nullptr;
 }

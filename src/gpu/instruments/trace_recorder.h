@@ -25,7 +25,7 @@ class ThreadPool;
 class TraceRecorder {
 public:
     /// Null when a setting is wrong or the GPU can't trace as asked.
-    static std::unique_ptr<TraceRecorder> Create(MmdDeviceBase& device, const FrameCount& frames);
+    static std::unique_ptr<TraceRecorder> Create(GpuDevice& device, const FrameCount& frames);
     TraceRecorder(const TraceRecorder&) = delete;
     TraceRecorder& operator=(const TraceRecorder&) = delete;
     /// Submits the graphics commands, which may still name the trace's memory, and waits until the records
@@ -46,7 +46,7 @@ public:
 private:
     class DumpTask;
 
-    TraceRecorder(MmdDeviceBase& device, const FrameCount& frames);
+    TraceRecorder(GpuDevice& device, const FrameCount& frames);
 
     bool Initialize();
     bool ReadSelection(ThreadTraceParameters& parameters);
@@ -64,7 +64,7 @@ private:
     void WriteDump();
     std::vector<std::byte> ReadEngine(uint32_t engine);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const FrameCount& frames_;
     const uint32_t mode_;
     const uint32_t firstFrame_;

@@ -11,7 +11,7 @@
 
 namespace mmd {
 
-KernelLibrary::KernelLibrary(MmdDeviceBase& device)
+KernelLibrary::KernelLibrary(GpuDevice& device)
     : device_(device), set_(KernelSet::Of(device.Adapter().Variant())) {}
 
 KernelLibrary::~KernelLibrary() = default;

@@ -12,7 +12,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// What a launcher needs to run a kernel. The library keeps all of it.
 struct ComputeObjects {
@@ -27,7 +27,7 @@ struct ComputeObjects {
 /// are made on first use. One thread at a time uses it.
 class KernelLibrary {
 public:
-    explicit KernelLibrary(MmdDeviceBase& device);
+    explicit KernelLibrary(GpuDevice& device);
     KernelLibrary(const KernelLibrary&) = delete;
     KernelLibrary& operator=(const KernelLibrary&) = delete;
     /// Surfaces must still be releasable.
@@ -57,7 +57,7 @@ public:
 private:
     const KernelSet::Kernel* Find(uint32_t id) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const KernelSet& set_;
     compute::Ref<compute::Context> context_;
     compute::Ref<compute::CommandQueue> queue_;

@@ -39,11 +39,11 @@ uint32_t FirstUserRegister(ProgramStage stage) {
 }
 
 /// Bytes that one step of the limit stands for.
-uint32_t LocalUnit(const MmdDeviceBase& device) {
+uint32_t LocalUnit(const GpuDevice& device) {
     return device.Adapter().Variant() <= GpuVariant::Gpu110c ? 256 : 512;
 }
 
-Status Upload(MmdDeviceBase& device, std::span<const std::byte> code, OwnedSurface& uploaded) {
+Status Upload(GpuDevice& device, std::span<const std::byte> code, OwnedSurface& uploaded) {
     OwnedSurface surface;
     Status status = CreateSurface(device, surface, static_cast<uint32_t>(code.size()), 1, SurfaceFormat::X8,
                                   {.heapType = HeapType::Upload});
@@ -58,7 +58,7 @@ Status Upload(MmdDeviceBase& device, std::span<const std::byte> code, OwnedSurfa
 
 }  // namespace
 
-void WriteUserData(MmdDeviceBase& device, ProgramStage stage, const UserDataEntry& entry) {
+void WriteUserData(GpuDevice& device, ProgramStage stage, const UserDataEntry& entry) {
     const BindingTable& table = device.GetBindingTable();
     const uint32_t first = FirstUserRegister(stage) + entry.firstRegister;
     const uint32_t count = entry.registers, slot = entry.slot;
@@ -103,7 +103,7 @@ void WriteUserData(MmdDeviceBase& device, ProgramStage stage, const UserDataEntr
     TracePoint(TraceCategory::Bindings);
 }
 
-uint32_t MostLocalBytes(const MmdDeviceBase& device) { return kLocalMask * LocalUnit(device); }
+uint32_t MostLocalBytes(const GpuDevice& device) { return kLocalMask * LocalUnit(device); }
 
 bool KnowsStream(const PacketWriter& writer) {
     if (writer.Context().StreamAddress() != 0) return true;
@@ -111,7 +111,7 @@ bool KnowsStream(const PacketWriter& writer) {
     return false;
 }
 
-Status WriteComputeState(MmdDeviceBase& device, const ComputeState& state) {
+Status WriteComputeState(GpuDevice& device, const ComputeState& state) {
     constexpr uint32_t kCodeField = 126, kPacketHead = 2;
     PacketWriter& writer = *device.MainWriter();
     if (state.localBytes > MostLocalBytes(device)) return Status::NotSupported;
@@ -146,7 +146,7 @@ Status WriteComputeState(MmdDeviceBase& device, const ComputeState& state) {
     return Status::Ok;
 }
 
-Status RunComputeProgram(MmdDeviceBase& device, const ComputeProgramCode& program, OwnedSurface& uploaded,
+Status RunComputeProgram(GpuDevice& device, const ComputeProgramCode& program, OwnedSurface& uploaded,
                          const DispatchSize& size) {
     if (!uploaded) {
         const Status status = Upload(device, program.code, uploaded);

@@ -12,7 +12,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 class PacketWriter;
 
 /// The stages of the graphics engine that have user-data registers.
@@ -20,7 +20,7 @@ enum class ProgramStage : uint8_t { Vertex, Pixel, Compute };
 
 /// Brings what an entry names from the device's binding table into the stage's registers. An entry that the
 /// stage doesn't know is traced and left out.
-void WriteUserData(MmdDeviceBase& device, ProgramStage stage, const UserDataEntry& entry);
+void WriteUserData(GpuDevice& device, ProgramStage stage, const UserDataEntry& entry);
 
 /// A compute program that lies in GPU memory.
 struct ComputeState {
@@ -36,7 +36,7 @@ struct ComputeState {
 bool KnowsStream(const PacketWriter& writer);
 
 /// Makes it the program of the next dispatch. What it reads and writes must have been bound.
-Status WriteComputeState(MmdDeviceBase& device, const ComputeState& state);
+Status WriteComputeState(GpuDevice& device, const ComputeState& state);
 
 /// A compute program as the container of a kernel brings it.
 struct ComputeProgramCode {
@@ -53,11 +53,11 @@ struct DispatchSize {
 };
 
 /// The most memory that a group of threads can share.
-uint32_t MostLocalBytes(const MmdDeviceBase& device);
+uint32_t MostLocalBytes(const GpuDevice& device);
 
 /// Dispatches the program inside the open sequence of commands. The first time brings the code into GPU
 /// memory, which stays in `uploaded`.
-Status RunComputeProgram(MmdDeviceBase& device, const ComputeProgramCode& program, OwnedSurface& uploaded,
+Status RunComputeProgram(GpuDevice& device, const ComputeProgramCode& program, OwnedSurface& uploaded,
                          const DispatchSize& size);
 
 }  // namespace mmd

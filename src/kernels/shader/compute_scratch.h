@@ -10,13 +10,13 @@ namespace mmd {
 /// Memory that the threads of compute programs have for themselves. A device has one buffer for all of them.
 class ComputeScratch {
 public:
-    explicit ComputeScratch(MmdDeviceBase& device) : device_(device) {}
+    explicit ComputeScratch(GpuDevice& device) : device_(device) {}
 
     /// Gives each thread of the next dispatch so many dwords.
     Status Bind(uint32_t dwords);
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface buffer_;
 };
 

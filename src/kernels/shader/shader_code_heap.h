@@ -20,7 +20,7 @@ class ShaderCodeHeap {
 public:
     /// Where the CPU can't write the code itself, the GPU copies it: in the open sequence of commands, so
     /// before all draws that come later.
-    ShaderCodeHeap(MmdDeviceBase& device, bool gpuCopies) : device_(device), gpuCopies_(gpuCopies) {}
+    ShaderCodeHeap(GpuDevice& device, bool gpuCopies) : device_(device), gpuCopies_(gpuCopies) {}
 
     /// Stores the pieces of one program one after the other. `places` gets as many entries.
     Status Upload(std::span<const std::span<const uint32_t>> pieces, std::span<CodePlace> places);
@@ -34,7 +34,7 @@ private:
     Status Write(std::span<const std::span<const uint32_t>> pieces);
     Status Copy(std::span<const std::span<const uint32_t>> pieces, uint32_t bytes);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const bool gpuCopies_;
     std::vector<OwnedSurface> blocks_;  ///< the last one has room
     uint32_t used_ = 0;                 ///< bytes of that one

@@ -31,7 +31,7 @@ std::array<uint32_t, 2> Halves(uint64_t value) {
 /// Writes the state of one draw.
 class DrawStateWriter {
 public:
-    DrawStateWriter(MmdDeviceBase& device, const ShaderRules& rules, const DrawState& state)
+    DrawStateWriter(GpuDevice& device, const ShaderRules& rules, const DrawState& state)
         : device_(device), writer_(*device.MainWriter()), rules_(rules), state_(state) {}
 
     Status Write() {
@@ -191,7 +191,7 @@ private:
 
     uint64_t CodeAddress(uint32_t dword) const { return state_.pixel.address + dword * kDword; }
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     PacketWriter& writer_;
     const ShaderRules& rules_;
     const DrawState& state_;
@@ -199,7 +199,7 @@ private:
 
 }  // namespace
 
-Status WriteDrawState(MmdDeviceBase& device, const ShaderRules& rules, const DrawState& state) {
+Status WriteDrawState(GpuDevice& device, const ShaderRules& rules, const DrawState& state) {
     return DrawStateWriter(device, rules, state).Write();
 }
 

@@ -21,6 +21,6 @@ struct DrawState {
 
 /// Makes it the program of the next draw. What it reads and draws to must have been bound. Without room for
 /// everything it writes nothing and answers `Failed`.
-Status WriteDrawState(MmdDeviceBase& device, const ShaderRules& rules, const DrawState& state);
+Status WriteDrawState(GpuDevice& device, const ShaderRules& rules, const DrawState& state);
 
 }  // namespace mmd

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -86,7 +86,7 @@ constexpr bool IsFullRange(ColorConversion conversion) {
 
 ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, TransferMatrix matrix) {
     constexpr uint64_t kStandardPixels = 768 * 576;
-    const MmdDeviceBase& device = source.Device();
+    const GpuDevice& device = source.Device();
     const uint64_t pixels = uint64_t{source.GetWidth()} * source.GetHeight();
     const bool isSmall = pixels != 0 && pixels <= kStandardPixels;
     const auto forced = OverrideOf(device.Adapter().GetSettings(), Setting::UseBT601CSC);
@@ -103,7 +103,7 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
 
 }  // namespace
 
-ColorControls ColorsOf(const MmdDeviceBase& device, const ColorAdjustment& adjustment) {
+ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
     // What a demonstration compares with shows pictures as they are.
     if (device.Adapter().Manager().IsOverridden()) return {};
     const auto user = device.Adapter().FeatureTable().GetUserColors();
@@ -114,14 +114,14 @@ ColorControls ColorsOf(const MmdDeviceBase& device, const ColorAdjustment& adjus
                                                                       : ColorControls{};
 }
 
-std::optional<RgbRange> UsersRange(const MmdDeviceBase& device) {
+std::optional<RgbRange> UsersRange(const GpuDevice& device) {
     const AdapterCore& adapter = device.Adapter();
     const uint32_t users = adapter.FeatureTable().GetDynamicRange();
     if (users == 0 || (adapter.Manager().QueryCurrent(VqFeature::ColorRange) & 1) == 0) return {};
     return users == 1 ? RgbRange::Studio : RgbRange::Full;
 }
 
-RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted) {
+RgbRange RangeFor(const GpuDevice& device, RgbRange wanted) {
     return UsersRange(device).value_or(wanted == RgbRange::Unspecified ? RgbRange::Full : wanted);
 }
 
@@ -186,8 +186,7 @@ CscMatrix::CscMatrix(ColorConversion conversion, const ColorControls& colors) : 
     }
 }
 
-CscMatrix::CscMatrix(const MmdDeviceBase& device, ColorConversion conversion,
-                     const ColorAdjustment& adjustment)
+CscMatrix::CscMatrix(const GpuDevice& device, ColorConversion conversion, const ColorAdjustment& adjustment)
     : CscMatrix(conversion, ColorsOf(device, adjustment)) {}
 
 CscMatrix::CscMatrix(const VideoSurface& source, const ColorAdjustment& adjustment, RgbRange range,

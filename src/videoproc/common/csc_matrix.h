@@ -4,12 +4,12 @@
 #include <cstdint>
 #include <optional>
 
-#include "capability/vq_feature_table.h"
+#include "capability/control_panel.h"
 #include "mmd/color_conversion.h"
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 class VideoSurface;
 
 /// From one colour model into the other. Unless a name says "full", YUV has its usual range, and RGB the full
@@ -51,9 +51,9 @@ ColorConversion ToFullRgb(ColorConversion conversion);
 /// Full is 0 to 255, Studio 16 to 235, and Narrow, which only video has, 48 to 208.
 enum class RgbRange : uint8_t { Unspecified, Full, Studio, Narrow };
 /// Of videos, if the user has chosen one.
-std::optional<RgbRange> UsersRange(const MmdDeviceBase& device);
+std::optional<RgbRange> UsersRange(const GpuDevice& device);
 /// The range that the user chose, or else the wanted one.
-RgbRange RangeFor(const MmdDeviceBase& device, RgbRange wanted);
+RgbRange RangeFor(const GpuDevice& device, RgbRange wanted);
 
 /// As streams name the matrix that their pictures were made with.
 enum class TransferMatrix : uint8_t { Unspecified = 0, Bt709 = 1, Bt601 = 2, Bt2020 = 4 };
@@ -66,7 +66,7 @@ struct ColorAdjustment {
 };
 
 /// The adjustments that hold.
-ColorControls ColorsOf(const MmdDeviceBase& device, const ColorAdjustment& adjustment);
+ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment);
 
 /// Converts colours.
 class CscMatrix {
@@ -77,8 +77,7 @@ public:
     /// `Bt601ToRgb` without adjustment.
     CscMatrix() : CscMatrix(ColorConversion::Bt601ToRgb) {}
     explicit CscMatrix(ColorConversion conversion, const ColorControls& colors = {});
-    CscMatrix(const MmdDeviceBase& device, ColorConversion conversion,
-              const ColorAdjustment& adjustment = {});
+    CscMatrix(const GpuDevice& device, ColorConversion conversion, const ColorAdjustment& adjustment = {});
     /// What turns the surface's pictures into RGB; small ones count as standard definition.
     CscMatrix(const VideoSurface& source, const ColorAdjustment& adjustment, RgbRange range = {},
               TransferMatrix matrix = {});

@@ -60,7 +60,7 @@ void PaintText(std::string_view text, const Paint& paint) {
 
 /// A surface of the text's size with the text in its main plane.
 template <typename Pixel>
-Status CreateTextSurface(MmdDeviceBase& device, OwnedSurface& surface, SurfaceFormat format,
+Status CreateTextSurface(GpuDevice& device, OwnedSurface& surface, SurfaceFormat format,
                          std::string_view text, Pixel ink, Pixel paper) {
     const TextSize size = MeasureText(text);
     Status status =
@@ -94,7 +94,7 @@ struct Place {
 
 }  // namespace
 
-bool ShowsDebugText(const MmdDeviceBase& device) {
+bool ShowsDebugText(const GpuDevice& device) {
     const AdapterCore& adapter = device.Adapter();
     const Settings& settings = adapter.GetSettings();
     const bool isWanted = static_cast<int32_t>(settings.GetValue(Setting::FrameRateEstimatePrint)) > 0 ||
@@ -104,7 +104,7 @@ bool ShowsDebugText(const MmdDeviceBase& device) {
 
 Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTextStyle& style) {
     using enum SurfaceFormat;
-    MmdDeviceBase& device = surface.Device();
+    GpuDevice& device = surface.Device();
     const SurfaceFormat format = surface.GetFormat();
     if (IsTwoPlane420(format)) {
         const HwSurface* const luma = surface.MainPlane();
@@ -125,7 +125,7 @@ Status DrawDebugText(VideoSurface& surface, std::string_view text, const DebugTe
     return status == Status::Ok ? BlitSurface(surface, *letters, place.to, place.from) : status;
 }
 
-Status DrawDebugTextOnPlane(MmdDeviceBase& device, const HwSurface& plane, std::string_view text,
+Status DrawDebugTextOnPlane(GpuDevice& device, const HwSurface& plane, std::string_view text,
                             const DebugTextStyle& style) {
     const Place place(text, style, plane.width, plane.height);
     if (place.IsEmpty() || !ShowsDebugText(device)) return Status::Ok;

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <optional>
 
-#include "capability/cap_manager.h"
-#include "capability/vq_feature_table.h"
+#include "capability/control_panel.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/tweak_parameters.h"
@@ -23,12 +23,12 @@ float ExponentFor(float gamma) { return gamma > 0 ? 1 / gamma : 1; }
 
 }  // namespace
 
-float GetOutputGamma(const MmdDeviceBase& device) {
+float GetOutputGamma(const GpuDevice& device) {
     const AdapterCore& adapter = device.Adapter();
     return ExponentFor(adapter.Tweaks().GetFloat("OutputGamma", FindDisplayGamma(adapter).value_or(1.0f)));
 }
 
-OutputCurve GetOutputCurve(const MmdDeviceBase& device) {
+OutputCurve GetOutputCurve(const GpuDevice& device) {
     const AdapterCore& adapter = device.Adapter();
     const std::optional<float> gamma = FindDisplayGamma(adapter);
     if (!gamma) return {};

@@ -25,9 +25,9 @@ PixelRect OnPairs(const PixelRect& area) {
 }
 
 /// What layers have become where they met.
-PcomLayer FinishedOn(VideoSurface& intermediate, const TargetColors& colors) {
+FrameLayer FinishedOn(VideoSurface& intermediate, const TargetColors& colors) {
     const PixelRect all = WholeOf(intermediate);
-    return {.kind = PcomLayer::Kind::Plane,
+    return {.kind = FrameLayer::Kind::Plane,
             .surface = &intermediate,
             .source = ToSurfaceRect(all),
             .destination = all,
@@ -73,11 +73,11 @@ public:
     void CopyTarget() {
         const bool isVideo = IsVideo(nullptr, target_);
         if (!intermediate_ || (hasCodes_ && !isVideo)) return;
-        PcomLayer held{.kind = isVideo ? PcomLayer::Kind::Video : PcomLayer::Kind::Plane,
-                       .surface = &target_,
-                       .destination = WholeOf(target_),
-                       .matrix = CscMatrix(InverseOf(colors_.toYuv)),
-                       .light = colors_.light};
+        FrameLayer held{.kind = isVideo ? FrameLayer::Kind::Video : FrameLayer::Kind::Plane,
+                        .surface = &target_,
+                        .destination = WholeOf(target_),
+                        .matrix = CscMatrix(InverseOf(colors_.toYuv)),
+                        .light = colors_.light};
         held.source = ToSurfaceRect(held.destination);
         AddInParts(std::array{&std::as_const(own_.emplace_back(held))}, {&held.destination, 1},
                    *intermediate_);
@@ -87,7 +87,7 @@ public:
 private:
     /// Each step draws as many of the next layers as it can over what is there.
     void AddInParts(StepLayers layers, Areas areas, VideoSurface& target) {
-        std::vector<const PcomLayer*> part;
+        std::vector<const FrameLayer*> part;
         for (size_t next = 0; next < layers.size();) {
             part.assign(next != 0 ? 1 : 0, kHeld);
             const size_t below = part.size();
@@ -103,7 +103,7 @@ private:
         }
     }
 
-    static constexpr const PcomLayer* kHeld = nullptr;  ///< what the target holds
+    static constexpr const FrameLayer* kHeld = nullptr;  ///< what the target holds
 
     StepMaker& maker_;
     VideoSurface& target_;
@@ -111,29 +111,29 @@ private:
     const TargetColors& colors_;
     const bool hasCodes_;
     bool holdsTarget_ = false;  ///< the intermediate surface, all of it
-    std::list<PcomLayer> own_;
+    std::list<FrameLayer> own_;
 };
 
 /// Layers by layers, as regions would have to turn with them.
-void AddOneByOne(std::span<const PcomLayer> layers, RegionSteps& steps) {
+void AddOneByOne(std::span<const FrameLayer> layers, RegionSteps& steps) {
     if (layers.size() > 1) steps.CopyTarget();
-    for (const PcomLayer& layer : layers) {
+    for (const FrameLayer& layer : layers) {
         const bool isFirst = &layer == layers.data() || layer.IsOpaque();
-        const std::array<const PcomLayer*, 2> seen{nullptr, &layer};
+        const std::array<const FrameLayer*, 2> seen{nullptr, &layer};
         if (!layer.destination.IsEmpty())
             steps.Add(StepLayers(seen).subspan(isFirst ? 1 : 0), {&layer.destination, 1}, layers.size() == 1);
     }
 }
 
 /// Those that are seen in several places are drawn there at once.
-void AddRegions(std::span<const PcomLayer> layers, RegionSteps& steps) {
+void AddRegions(std::span<const FrameLayer> layers, RegionSteps& steps) {
     struct Group {
-        std::vector<const PcomLayer*> seen;
+        std::vector<const FrameLayer*> seen;
         std::vector<PixelRect> areas;
     };
     std::vector<Group> groups;
     std::map<std::vector<uint32_t>, size_t> places;
-    for (const PcomRegion& region : SplitRegions(layers)) {
+    for (const FrameRegion& region : SplitRegions(layers)) {
         const auto [place, isNew] = places.try_emplace(region.layers, groups.size());
         if (isNew) {
             groups.emplace_back();
@@ -146,10 +146,10 @@ void AddRegions(std::span<const PcomLayer> layers, RegionSteps& steps) {
 
 }  // namespace
 
-bool ComposePlan::MeetOnPixels(std::span<const PcomLayer> layers, StepMaker& maker,
+bool ComposePlan::MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& maker,
                                const Compositor& compositor) {
     const auto& [target, intermediate, colors] = maker.Output();
-    const auto liesOverLowest = [&](const PcomLayer& layer) {
+    const auto liesOverLowest = [&](const FrameLayer& layer) {
         return layer.destination.IsEmpty() || layers[0].destination.Contains(layer.destination);
     };
     if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Nv12 || !intermediate ||
@@ -167,7 +167,7 @@ bool ComposePlan::MeetOnPixels(std::span<const PcomLayer> layers, StepMaker& mak
         for (const PixelRect& area : mixed_) around = Join(around, area);
         around = Intersect(OnPairs(around), layers[0].destination);
         met_.assign(layers.begin(), layers.end());
-        std::erase_if(met_, [&](PcomLayer& layer) { return !layer.ClipTo(around); });
+        std::erase_if(met_, [&](FrameLayer& layer) { return !layer.ClipTo(around); });
         const ComposeOutput pixels{*intermediate, nullptr, colors};
         StepMaker pixelMaker(pixels, compositor, steps_);
         if (!stack_.Draw(met_, pixelMaker)) return false;
@@ -178,17 +178,17 @@ bool ComposePlan::MeetOnPixels(std::span<const PcomLayer> layers, StepMaker& mak
         if (!parts_.empty() && !maker.AddAlone(layers[i], parts_)) return false;
     }
     if (mixed_.empty()) return true;
-    const PcomLayer finished = FinishedOn(*intermediate, colors);
+    const FrameLayer finished = FinishedOn(*intermediate, colors);
     return maker.AddAlone(finished, mixed_);
 }
 
-std::span<const ComposeStep> ComposePlan::Make(std::span<const PcomLayer> layers, const ComposeOutput& output,
-                                               const Compositor& compositor) {
+std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layers,
+                                               const ComposeOutput& output, const Compositor& compositor) {
     const bool hasCodes =
-        std::ranges::all_of(layers, [](const PcomLayer& layer) { return layer.weight == 1; }) &&
+        std::ranges::all_of(layers, [](const FrameLayer& layer) { return layer.weight == 1; }) &&
         !ChangesBlendedColors(output.target);
     const bool isAnyTurned =
-        std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.rotation != 0; });
+        std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.rotation != 0; });
     const Settings& settings = output.target.Device().Adapter().GetSettings();
     const bool comeOneByOne =
         layers.size() == 1 || isAnyTurned || settings.GetValue(Setting::VForcePCOMMultipass) == 1;

@@ -12,19 +12,19 @@ namespace mmd {
 class ComposePlan {
 public:
     /// What no program draws at once takes several steps. They last until the next frame's.
-    std::span<const ComposeStep> Make(std::span<const PcomLayer> layers, const ComposeOutput& output,
+    std::span<const ComposeStep> Make(std::span<const FrameLayer> layers, const ComposeOutput& output,
                                       const Compositor& compositor);
 
 private:
     /// For targets on which nothing blends: layers meet on the intermediate surface, and only what is mixed
     /// there goes on to the target. The rest keeps its codes. False where the lowest layer doesn't lie under
     /// all others.
-    bool MeetOnPixels(std::span<const PcomLayer> layers, StepMaker& maker, const Compositor& compositor);
+    bool MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& maker, const Compositor& compositor);
 
     ComposeSteps steps_;
     LayerStack stack_;
     std::vector<PixelRect> parts_, mixed_;
-    std::vector<PcomLayer> met_;
+    std::vector<FrameLayer> met_;
 };
 
 }  // namespace mmd

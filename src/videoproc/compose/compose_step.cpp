@@ -87,7 +87,7 @@ bool IsRedFirst(const ComposeStep& step, SurfaceFormat format) {
     }
 }
 
-std::unique_ptr<Compositor> MakeCompositor(MmdDeviceBase& device, bool usesKernels) {
+std::unique_ptr<Compositor> MakeCompositor(GpuDevice& device, bool usesKernels) {
     if (usesKernels) return std::make_unique<KernelCompositor>(device);
     return std::make_unique<ShaderCompositor>(device);
 }

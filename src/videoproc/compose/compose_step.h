@@ -83,7 +83,7 @@ public:
     virtual Status Draw(std::span<const ComposeStep> steps) = 0;
 };
 
-std::unique_ptr<Compositor> MakeCompositor(MmdDeviceBase& device, bool usesKernels);
+std::unique_ptr<Compositor> MakeCompositor(GpuDevice& device, bool usesKernels);
 
 /// Whether no pixels beside the area share chroma with its own.
 bool HasOwnChroma(const VideoSurface& target, const PixelRect& area);

@@ -72,7 +72,7 @@ void AddPicture(KernelLaunch& launch, const ComposeStep& step, const ComposeInpu
 void Tag(const ComposeStep& step) {
     constexpr uint32_t kGammaTag = 25;
     if (step.layers.videos != 0 && step.GetCurve().exponent != 1)
-        step.target->Device().MainWriter()->MarkRegisterDirty(kGammaTag);
+        step.target->Device().MainWriter()->TagPass(kGammaTag);
 }
 
 float PartOf(uint8_t value) { return static_cast<float>(value) / 255; }
@@ -191,7 +191,7 @@ void SetVideoPlace(KernelLaunch& launch, const ComposeInput& input, const Compos
 
 }  // namespace
 
-bool KernelCompositor::KnowsLight(MmdDeviceBase& device) {
+bool KernelCompositor::KnowsLight(GpuDevice& device) {
     constexpr uint32_t kPlaneOverPlane = 113;
     return device.Get<KernelLibrary>().IsListed(kPlaneOverPlane);
 }
@@ -350,7 +350,7 @@ Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace&
     const PixelRect upright{0, 0, isTurned ? down : across, isTurned ? across : down};
     const auto width = static_cast<uint32_t>(upright.right), height = static_cast<uint32_t>(upright.bottom);
     Status status =
-        KeepSurface(device_, turned_, width, height, step.target->GetFormat(), step.target->GetStateFlagB());
+        KeepSurface(device_, turned_, width, height, step.target->GetFormat(), step.target->IsProtected());
     if (status != Status::Ok) return status;
     const SurfaceRect whole{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const auto copy = [&](VideoSurface& from, const SurfaceRect& source, VideoSurface& to,

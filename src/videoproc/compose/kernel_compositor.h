@@ -8,9 +8,9 @@ namespace mmd {
 /// Composes by kernels of the device's library, one launch for each place.
 class KernelCompositor final : public Compositor {
 public:
-    explicit KernelCompositor(MmdDeviceBase& device) : device_(device) {}
+    explicit KernelCompositor(GpuDevice& device) : device_(device) {}
     /// Whether kernels of the device lay pictures of other light over a frame.
-    static bool KnowsLight(MmdDeviceBase& device);
+    static bool KnowsLight(GpuDevice& device);
 
     bool Knows(const ComposeStep& step) const override;
     Status Draw(std::span<const ComposeStep> steps) override;
@@ -25,7 +25,7 @@ private:
     /// A turned picture over what the target holds. Kernels turn all their pictures alike.
     Status DrawTurned(const ComposeStep& step, const ComposePlace& place);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface turned_;   ///< what the target holds, turned back
     OwnedSurface inDepth_;  ///< a video with the bits of its target
 };

@@ -50,12 +50,12 @@ PixelRect ToPixels(const SurfaceRect& rect) {
     return {whole(rect.left), whole(rect.top), whole(rect.right), whole(rect.bottom)};
 }
 
-PcomLayer::Kind PcomLayer::KindOf(const VideoSurface& picture) {
+FrameLayer::Kind FrameLayer::KindOf(const VideoSurface& picture) {
     const SurfaceFormat format = picture.GetFormat();
     return IsTwoPlane420(format) || format == SurfaceFormat::YUY2 ? Kind::Video : Kind::Plane;
 }
 
-bool PcomLayer::IsOpaque() const {
+bool FrameLayer::IsOpaque() const {
     if (weight != 1) return false;
     if (replaces) return true;
     switch (kind) {
@@ -69,7 +69,7 @@ bool PcomLayer::IsOpaque() const {
     return false;
 }
 
-SurfaceRect PcomLayer::SourceOf(const PixelRect& area) const {
+SurfaceRect FrameLayer::SourceOf(const PixelRect& area) const {
     const auto part = [](int32_t at, int32_t first, int32_t last) {
         return static_cast<float>(at - first) / static_cast<float>(last - first);
     };
@@ -87,7 +87,7 @@ SurfaceRect PcomLayer::SourceOf(const PixelRect& area) const {
             source.top + down[1] * height};
 }
 
-bool PcomLayer::IsScaled() const {
+bool FrameLayer::IsScaled() const {
     constexpr float kExact = 1.0f / 64;  // pictures that were cut may have lost some digits
     const PixelRect& to = destination;
     const auto across = static_cast<float>(to.right - to.left), down = static_cast<float>(to.bottom - to.top);
@@ -96,7 +96,7 @@ bool PcomLayer::IsScaled() const {
            std::fabs(source.bottom - source.top - (isTurned ? across : down)) > kExact;
 }
 
-bool PcomLayer::ClipTo(const PixelRect& area) {
+bool FrameLayer::ClipTo(const PixelRect& area) {
     const PixelRect kept = Intersect(destination, area);
     if (destination.IsEmpty() || kept.IsEmpty() || (surface && !ShowsSome(*surface, source))) return false;
     if (kept == destination) return true;
@@ -105,7 +105,7 @@ bool PcomLayer::ClipTo(const PixelRect& area) {
     return true;
 }
 
-PcomLayer PcomLayer::LimitRange() {
+FrameLayer FrameLayer::LimitRange() {
     constexpr uint32_t kOpaque = 0xFF000000;
     constexpr float kWhole = 255, kPart = (235 - 16) / kWhole;
     const float film = kPart * static_cast<float>(alpha) / kWhole;
@@ -114,12 +114,12 @@ PcomLayer PcomLayer::LimitRange() {
     const bool isOpaque = alpha == 255;
     alpha = static_cast<uint8_t>(std::lround(film * kWhole));
     replaces = false;
-    PcomLayer below{.destination = destination,
-                    .alpha = static_cast<uint8_t>(std::lround(grey * kWhole)),
-                    .color = isOpaque ? kOpaque | kGrey : kGrey};
+    FrameLayer below{.destination = destination,
+                     .alpha = static_cast<uint8_t>(std::lround(grey * kWhole)),
+                     .color = isOpaque ? kOpaque | kGrey : kGrey};
     if (!key) return below;
     // Only the film itself has the shape that its key leaves.
-    PcomLayer shaped = *this;
+    FrameLayer shaped = *this;
     shaped.alpha = below.alpha;
     shaped.light = {};
     shaped.matrix =
@@ -127,7 +127,7 @@ PcomLayer PcomLayer::LimitRange() {
     return shaped;
 }
 
-PcomLayer PcomLayer::LimitRangeFromAbove() const {
+FrameLayer FrameLayer::LimitRangeFromAbove() const {
     return {.destination = destination, .alpha = 255 - (235 - 16), .color = kGrey};
 }
 

@@ -35,7 +35,7 @@ SurfaceRect ToSurfaceRect(const PixelRect& rect);
 PixelRect ToPixels(const SurfaceRect& rect);
 
 /// A picture or a colour of a frame. Those that come later in a list lie above it.
-struct PcomLayer {
+struct FrameLayer {
     enum class Kind : uint8_t { Video, Plane, Color };
 
     Kind kind = Kind::Color;
@@ -57,7 +57,7 @@ struct PcomLayer {
     uint32_t rotation = 0;  ///< clockwise, in degrees
     bool replaces = false;  ///< nothing below it shows, whatever its pixels' alpha says
 
-    bool operator==(const PcomLayer&) const = default;
+    bool operator==(const FrameLayer&) const = default;
 
     static Kind KindOf(const VideoSurface& picture);
     /// Whether nothing that lies below can be seen.
@@ -69,9 +69,9 @@ struct PcomLayer {
     bool ClipTo(const PixelRect& area);
     /// Brings the RGB of a video into the range from 16 to 235. Returns the grey that it has to lie over for
     /// that.
-    PcomLayer LimitRange();
+    FrameLayer LimitRange();
     /// The grey that does so if it lies over an opaque video.
-    PcomLayer LimitRangeFromAbove() const;
+    FrameLayer LimitRangeFromAbove() const;
 };
 
 }  // namespace mmd

@@ -15,20 +15,20 @@ bool Meet(const PixelRect& first, const PixelRect& second) { return !Intersect(f
 
 }  // namespace
 
-void FindVisible(std::vector<PixelRect>& parts, std::span<const PcomLayer> layers, size_t index,
+void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> layers, size_t index,
                  const StepMaker* maker) {
     parts.assign(1, layers[index].destination);
     std::erase_if(parts, &PixelRect::IsEmpty);
-    for (const PcomLayer& above : layers.subspan(index + 1))
+    for (const FrameLayer& above : layers.subspan(index + 1))
         if (above.IsOpaque())
             CutOut(parts, above.destination, maker && !maker->IsThere(above) ? kPixelsOfPlace : 0);
 }
 
-bool LayerStack::Draw(std::span<const PcomLayer> layers, StepMaker& maker) {
+bool LayerStack::Draw(std::span<const FrameLayer> layers, StepMaker& maker) {
     const ComposeOutput& output = maker.Output();
-    const auto canLieOver = [&](const PcomLayer& layer) {
+    const auto canLieOver = [&](const FrameLayer& layer) {
         // Programs that lay a video over what is there may not know its light.
-        const bool isKnown = layer.kind != PcomLayer::Kind::Video || layer.IsOpaque() ||
+        const bool isKnown = layer.kind != FrameLayer::Kind::Video || layer.IsOpaque() ||
                              layer.light.IsLike(output.colors.light);
         return isKnown && layer.weight == 1 && (layer.surface != &output.target || maker.IsThere(layer));
     };
@@ -43,7 +43,7 @@ bool LayerStack::Draw(std::span<const PcomLayer> layers, StepMaker& maker) {
         !FillGaps(layers, maker))
         return false;
     for (size_t i = 0; i < layers.size(); ++i) {
-        const PcomLayer& layer = layers[i];
+        const FrameLayer& layer = layers[i];
         FindVisible(parts_, layers, i, &maker);
         if (parts_.empty()) continue;
         if (maker.IsThere(layer))
@@ -52,7 +52,7 @@ bool LayerStack::Draw(std::span<const PcomLayer> layers, StepMaker& maker) {
             return false;
         filled_.insert(filled_.end(), parts_.begin(), parts_.end());
     }
-    for (const PcomLayer& layer : layers)
+    for (const FrameLayer& layer : layers)
         if (maker.IsThere(layer)) maker.AddCopy(layer, {&layer.destination, 1});
     return true;
 }
@@ -77,7 +77,7 @@ bool LayerStack::Add(const Seen& seen, const Parts& areas, StepMaker& maker) {
     return true;
 }
 
-bool LayerStack::AddOver(const PcomLayer& layer, StepMaker& maker) {
+bool LayerStack::AddOver(const FrameLayer& layer, StepMaker& maker) {
     free_ = parts_;
     for (const PixelRect& area : filled_) CutOut(free_, area);
     if (free_ == parts_) return Add({&layer}, parts_, maker);
@@ -89,7 +89,7 @@ bool LayerStack::AddOver(const PcomLayer& layer, StepMaker& maker) {
     return free_.empty() || Add({&layer}, free_, maker);
 }
 
-bool LayerStack::Join(const PcomLayer& layer, StepMaker& maker) {
+bool LayerStack::Join(const FrameLayer& layer, StepMaker& maker) {
     const auto isBelow = [&](const Drawn& drawn) { return Meet(drawn.area, layer.destination); };
     joins_.assign(seen_.size(), false);
     for (const Drawn& drawn : drawn_) {
@@ -119,15 +119,15 @@ bool LayerStack::Join(const PcomLayer& layer, StepMaker& maker) {
     return true;
 }
 
-bool LayerStack::FillGaps(std::span<const PcomLayer> layers, StepMaker& maker) {
-    const auto holdsAll = [&](const PcomLayer& layer) {
-        return std::ranges::all_of(layers, [&](const PcomLayer& other) {
+bool LayerStack::FillGaps(std::span<const FrameLayer> layers, StepMaker& maker) {
+    const auto holdsAll = [&](const FrameLayer& layer) {
+        return std::ranges::all_of(layers, [&](const FrameLayer& other) {
             return other.destination.IsEmpty() || layer.destination.Contains(other.destination);
         });
     };
     if (std::ranges::any_of(layers, holdsAll)) return true;
     lines_.clear();
-    for (const PcomLayer& layer : layers)
+    for (const FrameLayer& layer : layers)
         if (!layer.destination.IsEmpty())
             lines_.insert(lines_.end(), {layer.destination.top, layer.destination.bottom});
     std::ranges::sort(lines_);
@@ -135,18 +135,18 @@ bool LayerStack::FillGaps(std::span<const PcomLayer> layers, StepMaker& maker) {
     for (size_t i = 1; i < lines_.size(); ++i) {
         constexpr int32_t kMost = std::numeric_limits<int32_t>::max();
         PixelRect band{kMost, lines_[i - 1], -kMost, lines_[i]};
-        const auto crosses = [&](const PcomLayer& layer) {
+        const auto crosses = [&](const FrameLayer& layer) {
             return !layer.destination.IsEmpty() && layer.destination.top <= band.top &&
                    layer.destination.bottom >= band.bottom;
         };
-        for (const PcomLayer& layer : layers) {
+        for (const FrameLayer& layer : layers) {
             if (!crosses(layer)) continue;
             band.left = std::min(band.left, layer.destination.left);
             band.right = std::max(band.right, layer.destination.right);
         }
         if (band.IsEmpty()) continue;
         free_.assign(1, band);
-        for (const PcomLayer& layer : layers)
+        for (const FrameLayer& layer : layers)
             if (crosses(layer)) CutOut(free_, layer.destination);
         covered_.insert(covered_.end(), free_.begin(), free_.end());
     }

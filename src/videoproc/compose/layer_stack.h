@@ -12,7 +12,7 @@ namespace mmd {
 
 /// Finds the parts of a layer that others don't hide. If there is a maker for them, small ones are left as
 /// they are, unless it finds the layer above on its target.
-void FindVisible(std::vector<PixelRect>& parts, std::span<const PcomLayer> layers, size_t index,
+void FindVisible(std::vector<PixelRect>& parts, std::span<const FrameLayer> layers, size_t index,
                  const StepMaker* maker = nullptr);
 
 /// Lays the layers of a frame over each other one by one, each as a whole: what others hide of it is left out
@@ -21,12 +21,12 @@ void FindVisible(std::vector<PixelRect>& parts, std::span<const PcomLayer> layer
 class LayerStack {
 public:
     /// False where this isn't possible, or would look different from layers that are blended at once.
-    bool Draw(std::span<const PcomLayer> layers, StepMaker& maker);
+    bool Draw(std::span<const FrameLayer> layers, StepMaker& maker);
 
 private:
     using Parts = std::vector<PixelRect>;
     /// The layers that a step draws.
-    using Seen = FixedList<const PcomLayer*, kMostComposed + 1>;
+    using Seen = FixedList<const FrameLayer*, kMostComposed + 1>;
     /// Where something has been drawn. Null for what the target held before.
     struct Drawn {
         PixelRect area{};
@@ -37,11 +37,11 @@ private:
 
     bool Add(const Seen& seen, const Parts& areas, StepMaker& maker);
     /// Draws the layer in its parts that can be seen.
-    bool AddOver(const PcomLayer& layer, StepMaker& maker);
+    bool AddOver(const FrameLayer& layer, StepMaker& maker);
     /// Has the steps below the layer draw it, too. False if they can't.
-    bool Join(const PcomLayer& layer, StepMaker& maker);
+    bool Join(const FrameLayer& layer, StepMaker& maker);
     /// Between layers that lie apart it is black.
-    bool FillGaps(std::span<const PcomLayer> layers, StepMaker& maker);
+    bool FillGaps(std::span<const FrameLayer> layers, StepMaker& maker);
 
     // They keep their memory for the next frame.
     std::vector<Drawn> drawn_;

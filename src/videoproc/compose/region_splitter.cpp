@@ -12,7 +12,7 @@ namespace {
 using Chosen = std::vector<uint32_t>;
 
 /// The coordinates at which layers begin or end, in order.
-std::vector<int32_t> EdgesOf(std::span<const PcomLayer> layers, const Chosen& chosen,
+std::vector<int32_t> EdgesOf(std::span<const FrameLayer> layers, const Chosen& chosen,
                              int32_t PixelRect::*begin, int32_t PixelRect::*end) {
     std::vector<int32_t> edges;
     for (const uint32_t i : chosen) {
@@ -25,10 +25,10 @@ std::vector<int32_t> EdgesOf(std::span<const PcomLayer> layers, const Chosen& ch
 }
 
 /// The layers that are seen in an area which each layer covers wholly or not at all, the lowest first.
-Chosen VisibleIn(std::span<const PcomLayer> layers, const Chosen& chosen, const PixelRect& area) {
+Chosen VisibleIn(std::span<const FrameLayer> layers, const Chosen& chosen, const PixelRect& area) {
     Chosen visible;
     for (size_t next = chosen.size(); next-- > 0;) {
-        const PcomLayer& layer = layers[chosen[next]];
+        const FrameLayer& layer = layers[chosen[next]];
         if (!layer.destination.Contains(area)) continue;
         visible.push_back(chosen[next]);
         if (layer.IsOpaque()) break;
@@ -38,13 +38,13 @@ Chosen VisibleIn(std::span<const PcomLayer> layers, const Chosen& chosen, const 
 }
 
 /// The regions between two lines where layers begin or end.
-std::vector<PcomRegion> SplitBand(std::span<const PcomLayer> layers, const Chosen& chosen, int32_t top,
-                                  int32_t bottom) {
+std::vector<FrameRegion> SplitBand(std::span<const FrameLayer> layers, const Chosen& chosen, int32_t top,
+                                   int32_t bottom) {
     const std::vector<int32_t> columns = EdgesOf(layers, chosen, &PixelRect::left, &PixelRect::right);
-    std::vector<PcomRegion> band;
+    std::vector<FrameRegion> band;
     for (size_t column = 0; column + 1 < columns.size(); ++column) {
         const PixelRect area{columns[column], top, columns[column + 1], bottom};
-        PcomRegion region{area, VisibleIn(layers, chosen, area)};
+        FrameRegion region{area, VisibleIn(layers, chosen, area)};
         if (!band.empty() && band.back().layers == region.layers)
             band.back().area.right = area.right;
         else
@@ -74,12 +74,12 @@ void CutOut(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least)
     std::erase_if(parts, &PixelRect::IsEmpty);
 }
 
-std::vector<PcomRegion> SplitRegions(std::span<const PcomLayer> layers) {
+std::vector<FrameRegion> SplitRegions(std::span<const FrameLayer> layers) {
     Chosen shown;
     for (uint32_t i = 0; i < layers.size(); ++i)
         if (!layers[i].destination.IsEmpty()) shown.push_back(i);
     const std::vector<int32_t> rows = EdgesOf(layers, shown, &PixelRect::top, &PixelRect::bottom);
-    std::vector<PcomRegion> regions;
+    std::vector<FrameRegion> regions;
     std::vector<size_t> above;  // the regions of the last band, from left to right
     for (size_t row = 0; row + 1 < rows.size(); ++row) {
         Chosen chosen;
@@ -89,7 +89,7 @@ std::vector<PcomRegion> SplitRegions(std::span<const PcomLayer> layers) {
         });
         std::vector<size_t> present;
         auto next = above.begin();
-        for (PcomRegion& region : SplitBand(layers, chosen, rows[row], rows[row + 1])) {
+        for (FrameRegion& region : SplitBand(layers, chosen, rows[row], rows[row + 1])) {
             // One that shows the same over the same columns goes on.
             next = std::find_if(next, above.end(),
                                 [&](size_t i) { return regions[i].area.left >= region.area.left; });

@@ -15,14 +15,14 @@ inline constexpr int64_t kPixelsOfPlace = 1 << 18;
 void CutOut(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least = 0);
 
 /// A part of the frame in which the same layers are seen.
-struct PcomRegion {
+struct FrameRegion {
     PixelRect area{};
     std::vector<uint32_t> layers{};  ///< by their place in the list; none between layers that lie apart
 
-    bool operator==(const PcomRegion&) const = default;
+    bool operator==(const FrameRegion&) const = default;
 };
 
 /// Cuts a frame into regions. What lies outside of all layers belongs to none.
-std::vector<PcomRegion> SplitRegions(std::span<const PcomLayer> layers);
+std::vector<FrameRegion> SplitRegions(std::span<const FrameLayer> layers);
 
 }  // namespace mmd

@@ -10,7 +10,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/gpu_block_list.h"
 #include "gpu/packet_writer.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "kernels/shader/vertex_layout.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -223,10 +223,10 @@ FixedList<const HwSurface*, 3> BindTargets(const ComposeStep& step) {
 /// Tells tools what kind of pass it is.
 void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, bool hasCurve) {
     const uint32_t mode = NumberOfMode(step.layers, target);
-    if (mode == 204) writer.MarkRegisterDirty(24);
+    if (mode == 204) writer.TagPass(24);
     const bool isPacked = mode == 255 && step.inputs[0].surface->GetFormat() == SurfaceFormat::YUY2;
-    if (mode == 231 || isPacked) writer.MarkRegisterDirty(23);
-    if (hasCurve) writer.MarkRegisterDirty(25);
+    if (mode == 231 || isPacked) writer.TagPass(23);
+    if (hasCurve) writer.TagPass(25);
 }
 
 }  // namespace
@@ -236,7 +236,7 @@ bool ShaderCompositor::Knows(const ComposeStep& step) const {
     // Programs that read such a target as what it is lay one picture over it.
     if (target == ComposedTarget::Other && step.IsOverTarget() && step.inputs.size() > 2) return false;
     const uint32_t mode = NumberOfMode(step.layers, target);
-    return mode != 0 && device_.Get<PcomShaderManager>().HasProgram(mode);
+    return mode != 0 && device_.Get<ShaderLibrary>().HasProgram(mode);
 }
 
 /// The pieces of a step that change the same components.
@@ -346,8 +346,7 @@ void ShaderCompositor::Lists::AddVertices(const ComposeStep& step, const Piece& 
     }
 }
 
-ShaderCompositor::ShaderCompositor(MmdDeviceBase& device)
-    : device_(device), lists_(std::make_unique<Lists>()) {}
+ShaderCompositor::ShaderCompositor(GpuDevice& device) : device_(device), lists_(std::make_unique<Lists>()) {}
 
 ShaderCompositor::~ShaderCompositor() = default;
 
@@ -381,7 +380,7 @@ Status ShaderCompositor::DrawPart(const Part& part) {
     const ComposeStep& step = *part.step;
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
     const OutputCurve curve = step.GetCurve();
-    PcomShaderManager& shaders = device_.Get<PcomShaderManager>();
+    ShaderLibrary& shaders = device_.Get<ShaderLibrary>();
     const CommandScope scope(device_);
     Status status = shaders.BindShader(ShaderOf(step, target, curve.exponent), kLayout);
     if (status != Status::Ok) return status;

@@ -11,7 +11,7 @@ namespace mmd {
 /// Composes by drawing. One draw shows a step in all its places.
 class ShaderCompositor final : public Compositor {
 public:
-    explicit ShaderCompositor(MmdDeviceBase& device);
+    explicit ShaderCompositor(GpuDevice& device);
     ~ShaderCompositor() override;
 
     bool Knows(const ComposeStep& step) const override;
@@ -24,7 +24,7 @@ private:
     Status WriteVertices();
     Status DrawPart(const Part& part);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface vertices_;
     const std::unique_ptr<Lists> lists_;  ///< of the steps at hand. The next ones take their memory
 };

@@ -13,9 +13,9 @@ namespace {
 using programs::ComposedLayers;
 using programs::ComposedTarget;
 
-bool IsColor(const PcomLayer* layer) { return layer && layer->kind == PcomLayer::Kind::Color; }
+bool IsColor(const FrameLayer* layer) { return layer && layer->kind == FrameLayer::Kind::Color; }
 
-ComposeInput DescribePicture(const PcomLayer& layer) {
+ComposeInput DescribePicture(const FrameLayer& layer) {
     const float width = layer.source.right - layer.source.left,
                 height = layer.source.bottom - layer.source.top;
     const auto across = static_cast<float>(layer.destination.right - layer.destination.left);
@@ -30,7 +30,7 @@ ComposeInput DescribePicture(const PcomLayer& layer) {
     const auto [columns, rows] = SharingPixels(*layer.surface);
     return {.surface = layer.surface,
             .view = layer.view,
-            .isVideo = layer.kind == PcomLayer::Kind::Video,
+            .isVideo = layer.kind == FrameLayer::Kind::Video,
             .alpha = layer.weight * static_cast<float>(layer.alpha) / 255,
             .key = layer.key,
             .matrix = layer.matrix,
@@ -42,16 +42,16 @@ ComposeInput DescribePicture(const PcomLayer& layer) {
 
 FixedList<SurfaceRect, kMostComposed> SourcesOf(StepLayers layers, const PixelRect& area) {
     FixedList<SurfaceRect, kMostComposed> sources;
-    for (const PcomLayer* const layer : layers)
+    for (const FrameLayer* const layer : layers)
         if (!IsColor(layer)) sources.push_back(layer ? layer->SourceOf(area) : ToSurfaceRect(area));
     return sources;
 }
 
 }  // namespace
 
-bool IsVideo(const PcomLayer* layer, const VideoSurface& target) {
+bool IsVideo(const FrameLayer* layer, const VideoSurface& target) {
     if (!layer) return ComposedTargetOf(target.GetFormat()) == ComposedTarget::Nv12;
-    return layer->kind == PcomLayer::Kind::Video;
+    return layer->kind == FrameLayer::Kind::Video;
 }
 
 ComposeStep& ComposeSteps::Add(ComposeStep step) {
@@ -85,7 +85,7 @@ std::optional<ComposeStep> StepMaker::Describe(StepLayers layers, VideoSurface& 
     for (; next < layers.size() && !IsVideo(layers[next], target) && !IsColor(layers[next]); ++next)
         ++known.planesAbove;
     if (next != layers.size() || known.videos + known.Planes() > kMostComposed) return {};
-    for (const PcomLayer* const layer : layers) {
+    for (const FrameLayer* const layer : layers) {
         if (IsColor(layer))
             step->color = layer->color;
         else
@@ -115,29 +115,29 @@ void StepMaker::Change(size_t step, StepLayers layers) {
     changed.places = std::move(places);
 }
 
-bool StepMaker::AddCopy(const PcomLayer& layer, std::span<const PixelRect> areas) {
+bool StepMaker::AddCopy(const FrameLayer& layer, std::span<const PixelRect> areas) {
     if (!IsThere(layer) && !IsCopy(layer, areas)) return false;
-    const PcomLayer* const copied = &layer;
+    const FrameLayer* const copied = &layer;
     Add({.target = &output_.target, .inputs = {DescribePicture(layer)}, .isCopy = true}, {&copied, 1}, areas);
     return true;
 }
 
-bool StepMaker::AddAlone(const PcomLayer& layer, std::span<const PixelRect> areas) {
+bool StepMaker::AddAlone(const FrameLayer& layer, std::span<const PixelRect> areas) {
     if (AddCopy(layer, areas)) return true;
-    const PcomLayer* const alone = &layer;
+    const FrameLayer* const alone = &layer;
     const auto step = Describe({&alone, 1});
     if (step) Add(*step, {&alone, 1}, areas);
     return step.has_value();
 }
 
-bool StepMaker::IsThere(const PcomLayer& layer) const {
+bool StepMaker::IsThere(const FrameLayer& layer) const {
     return layer.surface == &output_.target && layer.IsOpaque() && layer.rotation == 0 &&
            layer.source == ToSurfaceRect(layer.destination) && layer.light.IsLike(output_.colors.light) &&
-           (layer.kind == PcomLayer::Kind::Plane || IsCopy(layer, {&layer.destination, 1}));
+           (layer.kind == FrameLayer::Kind::Plane || IsCopy(layer, {&layer.destination, 1}));
 }
 
-bool StepMaker::IsCopy(const PcomLayer& layer, std::span<const PixelRect> areas) const {
-    if (layer.kind != PcomLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
+bool StepMaker::IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas) const {
+    if (layer.kind != FrameLayer::Kind::Video || layer.view != PlaneRole::Frame) return false;
     const auto& [target, intermediate, colors] = output_;
     const VideoSurface& picture = *layer.surface;
     const bool isAlike =

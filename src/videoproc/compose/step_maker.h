@@ -25,7 +25,7 @@ struct ComposeOutput {
 };
 
 /// Layers that are drawn at once, the lowest first. Null stands for what the target holds.
-using StepLayers = std::span<const PcomLayer* const>;
+using StepLayers = std::span<const FrameLayer* const>;
 
 /// The steps of a frame. Those of the next frame take their memory.
 class ComposeSteps {
@@ -56,15 +56,15 @@ public:
     void Change(size_t step, StepLayers layers);
     /// Copies a picture whose codes mean the same on the target, and lie in the same places there. False if
     /// they don't.
-    bool AddCopy(const PcomLayer& layer, std::span<const PixelRect> areas);
+    bool AddCopy(const FrameLayer& layer, std::span<const PixelRect> areas);
     /// Draws a single layer with nothing below. False if no program does.
-    bool AddAlone(const PcomLayer& layer, std::span<const PixelRect> areas);
+    bool AddAlone(const FrameLayer& layer, std::span<const PixelRect> areas);
     /// Whether the target holds it already.
-    bool IsThere(const PcomLayer& layer) const;
+    bool IsThere(const FrameLayer& layer) const;
 
 private:
     ComposeInput DescribeTarget(VideoSurface& target) const;
-    bool IsCopy(const PcomLayer& layer, std::span<const PixelRect> areas) const;
+    bool IsCopy(const FrameLayer& layer, std::span<const PixelRect> areas) const;
 
     const ComposeOutput& output_;
     const Compositor& compositor_;
@@ -72,6 +72,6 @@ private:
 };
 
 /// What the target holds counts as a video if it is YUV.
-bool IsVideo(const PcomLayer* layer, const VideoSurface& target);
+bool IsVideo(const FrameLayer* layer, const VideoSurface& target);
 
 }  // namespace mmd

@@ -35,8 +35,8 @@ bool NeedsLastPass(const AdapterCore& adapter) {
 
 uint32_t ToByte(float part) { return static_cast<uint32_t>(std::clamp(part, 0.0f, 1.0f) * 255); }
 
-PcomLayer MakeBackground(const PcomFrame::Background& background, const PixelRect& area,
-                         const FrameFacts& facts) {
+FrameLayer MakeBackground(const ComposedFrame::Background& background, const PixelRect& area,
+                          const FrameFacts& facts) {
     PictureColors shown = facts.colors;
     // The range of wide RGB isn't that of luma, which has the usual one.
     if (!IsYuv(facts.format)) shown.isStudio |= shown.matrix == PictureColors::Matrix::Bt2020;
@@ -54,12 +54,12 @@ constexpr uint32_t kBias = 0xFFBFBFBF;
 constexpr uint8_t kBiasedPart = 127;
 
 /// Whether there is only a black background.
-bool IsBlack(std::span<const PcomLayer> layers) {
-    return layers.size() == 1 && layers[0].kind == PcomLayer::Kind::Color && layers[0].color == kBlack;
+bool IsBlack(std::span<const FrameLayer> layers) {
+    return layers.size() == 1 && layers[0].kind == FrameLayer::Kind::Color && layers[0].color == kBlack;
 }
 
 /// To whole elements of chroma, which pixels beside the layer share.
-void Extend(PcomLayer& layer) {
+void Extend(FrameLayer& layer) {
     const auto& [left, top, right, bottom] = layer.destination;
     const PixelRect wider{left & ~1, top & ~1, right + (right & 1), bottom + (bottom & 1)};
     layer.source = layer.SourceOf(wider);
@@ -67,8 +67,8 @@ void Extend(PcomLayer& layer) {
 }
 
 /// An application's own picture.
-PcomStream::Made AsTold(const PcomStream& stream, const PcomStream::View& view, const PcomFrame& frame,
-                        const FrameFacts& facts) {
+FrameStream::Made AsTold(const FrameStream& stream, const FrameStream::View& view, const ComposedFrame& frame,
+                         const FrameFacts& facts) {
     return {.destination = stream.destination,
             .colors = ColorsOf(stream, *view.surface),
             .controls = stream.controls,
@@ -76,10 +76,10 @@ PcomStream::Made AsTold(const PcomStream& stream, const PcomStream::View& view, 
 }
 
 /// Empty if the frame shows nothing of it.
-std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::View& view,
-                                   const PcomStream::Made& made, const PixelRect& area) {
-    PcomLayer layer{
-        .kind = PcomLayer::KindOf(*view.surface),
+std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream::View& view,
+                                    const FrameStream::Made& made, const PixelRect& area) {
+    FrameLayer layer{
+        .kind = FrameLayer::KindOf(*view.surface),
         .surface = view.surface,
         .source = view.source,
         .destination = ToPixels(made.destination),
@@ -88,7 +88,7 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
         .rotation = stream.rotation,
     };
     const VideoSurface& shape = view.shape ? *view.shape : *view.surface;
-    const bool isKeyed = stream.key && PcomLayer::KindOf(shape) == PcomLayer::Kind::Video;
+    const bool isKeyed = stream.key && FrameLayer::KindOf(shape) == FrameLayer::Kind::Video;
     layer.replaces = !stream.alpha && !isKeyed;
     if (isKeyed)
         layer.key = {static_cast<uint8_t>(ToByte((*stream.key)[0])),
@@ -103,7 +103,7 @@ std::optional<PcomLayer> MakeLayer(const PcomStream& stream, const PcomStream::V
 }
 
 /// Another picture that has the layer's part in this place.
-void ShowInstead(PcomLayer& layer, VideoSurface* picture, const SurfaceRect& part) {
+void ShowInstead(FrameLayer& layer, VideoSurface* picture, const SurfaceRect& part) {
     const float right = part.left - layer.wholeSource.left, down = part.top - layer.wholeSource.top;
     const auto& [left, top, end, bottom] = layer.source;
     layer.source = {left + right, top + down, end + right, bottom + down};
@@ -127,19 +127,19 @@ Status CopyPictures(std::span<const ComposeStep> steps) {
 /// Other engines keep off the pictures of layers meanwhile, also where only parts of them are copied.
 class PicturesUse {
 public:
-    explicit PicturesUse(std::span<const PcomLayer> layers) : layers_(layers) {
-        for (const PcomLayer& layer : layers_)
+    explicit PicturesUse(std::span<const FrameLayer> layers) : layers_(layers) {
+        for (const FrameLayer& layer : layers_)
             if (layer.surface) layer.surface->AddToResidency();
     }
     PicturesUse(const PicturesUse&) = delete;
     PicturesUse& operator=(const PicturesUse&) = delete;
     ~PicturesUse() {
-        for (const PcomLayer& layer : layers_)
+        for (const FrameLayer& layer : layers_)
             if (layer.surface) layer.surface->RemoveFromResidency();
     }
 
 private:
-    const std::span<const PcomLayer> layers_;
+    const std::span<const FrameLayer> layers_;
 };
 
 }  // namespace
@@ -149,21 +149,21 @@ bool ComposesByKernels(const AdapterCore& adapter) {
            adapter.Variant() >= GpuVariant::Gpu143a;
 }
 
-bool PcomStream::IsVideo() const {
-    return views[0].surface && PcomLayer::KindOf(*views[0].surface) == PcomLayer::Kind::Video;
+bool FrameStream::IsVideo() const {
+    return views[0].surface && FrameLayer::KindOf(*views[0].surface) == FrameLayer::Kind::Video;
 }
 
-PcomVpDevice::PcomVpDevice(MmdDeviceBase& device)
-    : PcomVpDevice(device, ComposesByKernels(device.Adapter())) {}
+FrameComposer::FrameComposer(GpuDevice& device)
+    : FrameComposer(device, ComposesByKernels(device.Adapter())) {}
 
-PcomVpDevice::PcomVpDevice(MmdDeviceBase& device, bool usesKernels)
+FrameComposer::FrameComposer(GpuDevice& device, bool usesKernels)
     : device_(device), usesKernels_(usesKernels), compositor_(MakeCompositor(device, usesKernels)) {}
 
-Status PcomVpDevice::PrepareFrame(const PcomFrame& frame) {
+Status FrameComposer::PrepareFrame(const ComposedFrame& frame) {
     return PrepareFrame(frame, FactsOf(frame, device_));
 }
 
-Status PcomVpDevice::PrepareFrame(const PcomFrame& frame, const FrameFacts& facts) {
+Status FrameComposer::PrepareFrame(const ComposedFrame& frame, const FrameFacts& facts) {
     if (!frame.outputs[0]) return Status::Failed;
     const TargetColors colors{.light = facts.colors.Light(),
                               .tenBitsBeginWithRed = frame.tenBitsBeginWithRed,
@@ -174,10 +174,10 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame, const FrameFacts& fact
         if (area.IsEmpty()) continue;
         layers_.clear();
         if (frame.background) layers_.push_back(MakeBackground(*frame.background, area, facts));
-        for (const PcomStream& stream : frame.streams) {
-            const PcomStream::View& view = stream.views[eye];
+        for (const FrameStream& stream : frame.streams) {
+            const FrameStream::View& view = stream.views[eye];
             if (!view.surface) continue;
-            const PcomStream::Made made = view.made ? *view.made : AsTold(stream, view, frame, facts);
+            const FrameStream::Made made = view.made ? *view.made : AsTold(stream, view, frame, facts);
             auto layer = MakeLayer(stream, view, made, area);
             if (!layer) continue;
             if (view.surface == &target) layer->wholeSource = {};  // nothing is scaled there
@@ -190,8 +190,8 @@ Status PcomVpDevice::PrepareFrame(const PcomFrame& frame, const FrameFacts& fact
     return Status::Ok;
 }
 
-Status PcomVpDevice::AddStream(const PcomStream::View& view, PcomLayer layer, StreamPlan::Range range,
-                               VideoSurface& target, const TargetColors& colors) {
+Status FrameComposer::AddStream(const FrameStream::View& view, FrameLayer layer, StreamPlan::Range range,
+                                VideoSurface& target, const TargetColors& colors) {
     const bool isLimitedLast = range == StreamPlan::Range::Last;
     const bool isSolid = layer.alpha == 255 && !layer.key;
     // What lies lowest fades to black.
@@ -199,7 +199,7 @@ Status PcomVpDevice::AddStream(const PcomStream::View& view, PcomLayer layer, St
         layers_.push_back({.destination = layer.destination, .color = kBlack});
     // Some kernels know other light only where nothing lies below. There films fade to black by themselves,
     // and the grey comes above.
-    const bool isLightOfLowest = layer.kind == PcomLayer::Kind::Video && !layer.light.IsLike(colors.light) &&
+    const bool isLightOfLowest = layer.kind == FrameLayer::Kind::Video && !layer.light.IsLike(colors.light) &&
                                  KernelCompositor::KnowsLight(device_);
     const bool fadesAlone = isLightOfLowest && !layer.key && IsBlack(layers_);
     layer.replaces |= fadesAlone;
@@ -210,8 +210,8 @@ Status PcomVpDevice::AddStream(const PcomStream::View& view, PcomLayer layer, St
     return status;
 }
 
-Status PcomVpDevice::AddLayers(const PcomStream::View& view, const PcomLayer& layer, VideoSurface& target,
-                               const TargetColors& colors) {
+Status FrameComposer::AddLayers(const FrameStream::View& view, const FrameLayer& layer, VideoSurface& target,
+                                const TargetColors& colors) {
     // What lies lowest has nothing to let through.
     if (!view.shape || layers_.empty()) {
         layers_.push_back(layer);
@@ -220,8 +220,8 @@ Status PcomVpDevice::AddLayers(const PcomStream::View& view, const PcomLayer& la
     }
     // No program takes colours from one picture and their shape from another. But the shape over the frame,
     // plus the picture, less the shape over the picture comes to the same.
-    PcomLayer shape = layer, picture = layer;
-    shape.kind = PcomLayer::KindOf(*view.shape);
+    FrameLayer shape = layer, picture = layer;
+    shape.kind = FrameLayer::KindOf(*view.shape);
     shape.surface = view.shape;
     shape.light = colors.light;
     picture.alpha = 255;
@@ -229,7 +229,7 @@ Status PcomVpDevice::AddLayers(const PcomStream::View& view, const PcomLayer& la
     picture.replaces = true;
     std::array over{picture, shape};
     // Both are shown twice. The frame may get another layer below all.
-    Status status = MakePictures(over, layers_.size() + 1, target.GetStateFlagB());
+    Status status = MakePictures(over, layers_.size() + 1, target.IsProtected());
     if (status != Status::Ok) return status;
     std::tie(picture, shape) = std::tie(over[0], over[1]);
     if (IsTwoPlane420(target.GetFormat())) std::ranges::for_each(over, Extend);
@@ -242,41 +242,41 @@ Status PcomVpDevice::AddLayers(const PcomStream::View& view, const PcomLayer& la
     picture.replaces = false;
     picture.weight = 0.5f;
     layers_.insert(layers_.end(), {shape, picture,
-                                   PcomLayer{.kind = PcomLayer::Kind::Plane,
-                                             .surface = both.get(),
-                                             .source = ToSurfaceRect(layer.destination),
-                                             .destination = layer.destination,
-                                             .weight = -1,
-                                             .light = colors.light}});
+                                   FrameLayer{.kind = FrameLayer::Kind::Plane,
+                                              .surface = both.get(),
+                                              .source = ToSurfaceRect(layer.destination),
+                                              .destination = layer.destination,
+                                              .weight = -1,
+                                              .light = colors.light}});
     return Status::Ok;
 }
 
-Status PcomVpDevice::Compose(std::span<const PcomLayer> layers, VideoSurface& target,
-                             const TargetColors& colors) {
+Status FrameComposer::Compose(std::span<const FrameLayer> layers, VideoSurface& target,
+                              const TargetColors& colors) {
     const bool isBiased = target.GetFormat() == SurfaceFormat::RGB2101010_XR_BIAS;
     if (isBiased && !layers.empty()) return ComposeWithBias(layers, target, colors);
     return ComposeOnto(layers, target, colors);
 }
 
-Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSurface& target,
-                                     const TargetColors& colors) {
+Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
+                                      const TargetColors& colors) {
     Status status = KeepSurface(device_, unbiased_, target, SurfaceFormat::XRGB8888);
     if (status != Status::Ok) return status;
     PixelRect all = layers[0].destination;
-    for (const PcomLayer& layer : layers) all = Join(all, layer.destination);
+    for (const FrameLayer& layer : layers) all = Join(all, layer.destination);
     biased_.assign(1, {.destination = all});
     biased_.insert(biased_.end(), layers.begin(), layers.end());
     status = ComposeOnto(biased_, *unbiased_,
                          {.light = colors.light, .tenBitsBeginWithRed = colors.tenBitsBeginWithRed});
     if (status != Status::Ok) return status;
     biased_.clear();
-    for (const PcomLayer& layer : layers) {
+    for (const FrameLayer& layer : layers) {
         const PixelRect& place = layer.destination;
         const bool isThere = std::ranges::any_of(
-            biased_, [&](const PcomLayer& other) { return other.destination.Contains(place); });
+            biased_, [&](const FrameLayer& other) { return other.destination.Contains(place); });
         if (isThere) continue;
         biased_.push_back({.destination = place, .color = kBias, .light = colors.light});
-        biased_.push_back({.kind = PcomLayer::Kind::Plane,
+        biased_.push_back({.kind = FrameLayer::Kind::Plane,
                            .surface = unbiased_.get(),
                            .source = ToSurfaceRect(place),
                            .destination = place,
@@ -286,32 +286,32 @@ Status PcomVpDevice::ComposeWithBias(std::span<const PcomLayer> layers, VideoSur
     return ComposeOnto(biased_, target, {.light = colors.light, .tenBitsBeginWithRed = true});
 }
 
-Status PcomVpDevice::TakeOffBias(VideoSurface& target, VideoSurface& picture, const TargetColors& colors) {
+Status FrameComposer::TakeOffBias(VideoSurface& target, VideoSurface& picture, const TargetColors& colors) {
     const PixelRect all = ToPixels(WholeRect(target));
-    const PcomLayer grey{.destination = all, .color = kBias, .light = colors.light};
-    const PcomLayer twice{.kind = PcomLayer::Kind::Plane,
-                          .surface = &picture,
-                          .source = ToSurfaceRect(all),
-                          .destination = all,
-                          .weight = 255.0f / kBiasedPart,
-                          .light = colors.light};
+    const FrameLayer grey{.destination = all, .color = kBias, .light = colors.light};
+    const FrameLayer twice{.kind = FrameLayer::Kind::Plane,
+                           .surface = &picture,
+                           .source = ToSurfaceRect(all),
+                           .destination = all,
+                           .weight = 255.0f / kBiasedPart,
+                           .light = colors.light};
     return ComposeOnto(std::array{grey, twice}, target, colors);
 }
 
-Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target,
-                                 const TargetColors& colors) {
+Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target,
+                                  const TargetColors& colors) {
     const SequenceWatch watch(device_);
     const PicturesUse use(layers);
     composed_.assign(layers.begin(), layers.end());
-    Status status = MakePictures(composed_, 0, target.GetStateFlagB());
+    Status status = MakePictures(composed_, 0, target.IsProtected());
     if (status != Status::Ok) return status;
-    const bool areAllThere = HasPlanes(target) && std::ranges::all_of(composed_, [](const PcomLayer& layer) {
+    const bool areAllThere = HasPlanes(target) && std::ranges::all_of(composed_, [](const FrameLayer& layer) {
                                  return !layer.surface || HasPlanes(*layer.surface);
                              });
     if (!areAllThere) return Status::Failed;
     target.ClearPendingFlag(VideoSurface::kWriteUse);
     read_.clear();
-    for (const PcomLayer& layer : composed_) {
+    for (const FrameLayer& layer : composed_) {
         if (layer.surface && std::ranges::find(read_, layer.surface) == read_.end())
             read_.push_back(layer.surface);
     }
@@ -329,22 +329,22 @@ Status PcomVpDevice::ComposeOnto(std::span<const PcomLayer> layers, VideoSurface
     return watch.Judge(status);
 }
 
-Compositor& PcomVpDevice::CompositorFor(std::span<const PcomLayer> layers, const PictureLight& light) {
+Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light) {
     const bool changesLight = std::ranges::any_of(
-        layers, [&](const PcomLayer& layer) { return layer.surface && !layer.light.IsLike(light); });
+        layers, [&](const FrameLayer& layer) { return layer.surface && !layer.light.IsLike(light); });
     if (usesKernels_ || !changesLight || !KernelCompositor::KnowsLight(device_)) return *compositor_;
     if (!lightCompositor_) lightCompositor_ = MakeCompositor(device_, true);
     return *lightCompositor_;
 }
 
-Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput output) {
+Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput output) {
     Compositor& compositor = CompositorFor(layers, output.colors.light);
     const bool changesColors = ChangesBlendedColors(output.target);
     // Turned pictures come one after the other, and would leave their colour to the pixels beside them.
     const bool isAnyTurned =
-        std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.rotation != 0; });
+        std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.rotation != 0; });
     const bool colorsOthers =
-        isAnyTurned && layers.size() > 1 && std::ranges::any_of(layers, [&](const PcomLayer& layer) {
+        isAnyTurned && layers.size() > 1 && std::ranges::any_of(layers, [&](const FrameLayer& layer) {
             return !HasOwnChroma(output.target, layer.destination);
         });
     const auto blendsWrongly = [&] {
@@ -356,7 +356,7 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput outpu
         ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12 &&
         (usesKernels_ || &compositor != compositor_.get() || colorsOthers || blendsWrongly());
     const bool needsCodes =
-        std::ranges::any_of(layers, [](const PcomLayer& layer) { return layer.weight != 1; });
+        std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.weight != 1; });
     if (needsRgb || needsCodes) {
         const bool isDeep = output.target.GetFormat() == SurfaceFormat::P010;
         const SurfaceFormat format = needsCodes ? SurfaceFormat::R16G16B16A16F
@@ -379,36 +379,36 @@ Status PcomVpDevice::Draw(std::span<const PcomLayer> layers, ComposeOutput outpu
     return status;
 }
 
-Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers, size_t place, bool areMarked) {
+Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t place, bool areMarked) {
     pictures_.resize(std::max(pictures_.size(), place + layers.size()));
     parts_.resize(pictures_.size());
     given_.assign(layers.begin(), layers.end());
     for (size_t i = 0; i < layers.size(); ++i) {
-        PcomLayer& layer = layers[i];
+        FrameLayer& layer = layers[i];
         OwnedSurface& picture = pictures_[place + i];
         Status status = Status::Ok;
         // Some videos are shown in several places.
         const auto below = std::span(given_).first(i);
-        const auto other = std::ranges::find_if(below, [&](const PcomLayer& each) {
+        const auto other = std::ranges::find_if(below, [&](const FrameLayer& each) {
             return each.surface == layer.surface && each.wholeSource == layer.wholeSource;
         });
         if (layer.surface && other != below.end()) {
-            const PcomLayer& made = layers[static_cast<size_t>(other - below.begin())];
+            const FrameLayer& made = layers[static_cast<size_t>(other - below.begin())];
             if (made.surface != layer.surface) ShowInstead(layer, made.surface, made.wholeSource);
         }
         if (layer.surface && layer.surface->GetFormat() == SurfaceFormat::NV12Stacked) {
             status = KeepSurface(device_, picture, layer.surface->GetWidth(), layer.surface->GetHeight(),
-                                 SurfaceFormat::NV12, areMarked || layer.surface->GetStateFlagB());
+                                 SurfaceFormat::NV12, areMarked || layer.surface->IsProtected());
             if (status == Status::Ok) {
                 picture->SetChromaSiting(layer.surface->GetChromaSiting());
                 status = BlitSurface(*picture, *layer.surface);
             }
             layer.surface = picture.get();
-        } else if (i != 0 && layer.kind == PcomLayer::Kind::Color && !layer.IsOpaque()) {
+        } else if (i != 0 && layer.kind == FrameLayer::Kind::Color && !layer.IsOpaque()) {
             constexpr uint32_t kSide = 2;
             status = KeepSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, areMarked);
             if (status == Status::Ok) status = FillSurface(*picture, layer.color);
-            layer.kind = PcomLayer::Kind::Plane;
+            layer.kind = FrameLayer::Kind::Plane;
             layer.source = {0, 0, kSide, kSide};
             layer.surface = picture.get();
         }
@@ -418,10 +418,10 @@ Status PcomVpDevice::MakePictures(std::span<PcomLayer> layers, size_t place, boo
     return Status::Ok;
 }
 
-Status PcomVpDevice::CutOutPart(PcomLayer& layer, OwnedSurface& part, bool isMarked) const {
+Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isMarked) const {
     VideoSurface& picture = *layer.surface;
     // Colours of videos lie between those beside them also when nothing is scaled.
-    const bool mixesPixels = layer.IsScaled() || layer.kind == PcomLayer::Kind::Video;
+    const bool mixesPixels = layer.IsScaled() || layer.kind == FrameLayer::Kind::Video;
     if (!mixesPixels) layer.wholeSource = {};
     if (layer.wholeSource == SurfaceRect{}) return Status::Ok;
     // Programs know where images end, but for the columns of those without a pitch.
@@ -432,7 +432,7 @@ Status PcomVpDevice::CutOutPart(PcomLayer& layer, OwnedSurface& part, bool isMar
     picture.ClearPendingFlag(VideoSurface::kReadUse);
     VideoSurface* copy = &picture;
     SurfaceRect shown = layer.wholeSource;
-    const Status status = CutOut(copy, shown, part, isMarked || picture.GetStateFlagB());
+    const Status status = CutOut(copy, shown, part, isMarked || picture.IsProtected());
     ShowInstead(layer, copy, shown);
     return status;
 }

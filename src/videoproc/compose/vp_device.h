@@ -20,7 +20,7 @@ namespace mmd {
 class AdapterCore;
 
 /// A picture of an application on its way into a frame.
-struct PcomStream {
+struct FrameStream {
     struct Picture {
         VideoSurface* surface = nullptr;
         int64_t start = 0;
@@ -63,7 +63,7 @@ struct PcomStream {
     bool IsVideo() const;
 };
 
-struct PcomFrame {
+struct ComposedFrame {
     struct Background {
         std::array<float, 3> color{};  ///< red, green, blue or Y, Cb, Cr, from 0 to 1
         float alpha = 1;
@@ -75,56 +75,56 @@ struct PcomFrame {
     std::optional<PictureColors> colors{};   ///< of the outputs
     std::optional<HdrMetadata> display{};
     std::optional<Background> background{};
-    std::span<const PcomStream> streams{};  ///< the lowest first
-    bool tenBitsBeginWithRed = false;       ///< in RGB of ten bits
+    std::span<const FrameStream> streams{};  ///< the lowest first
+    bool tenBitsBeginWithRed = false;        ///< in RGB of ten bits
 };
 
 /// Others draw with shaders.
 bool ComposesByKernels(const AdapterCore& adapter);
 
 /// Lays pictures over each other.
-class PcomVpDevice {
+class FrameComposer {
 public:
-    explicit PcomVpDevice(MmdDeviceBase& device);
-    PcomVpDevice(MmdDeviceBase& device, bool usesKernels);
+    explicit FrameComposer(GpuDevice& device);
+    FrameComposer(GpuDevice& device, bool usesKernels);
 
-    Status PrepareFrame(const PcomFrame& frame);
-    Status PrepareFrame(const PcomFrame& frame, const FrameFacts& facts);
+    Status PrepareFrame(const ComposedFrame& frame);
+    Status PrepareFrame(const ComposedFrame& frame, const FrameFacts& facts);
     /// Draws ready layers.
-    Status Compose(std::span<const PcomLayer> layers, VideoSurface& target, const TargetColors& colors = {});
+    Status Compose(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors = {});
     /// Draws an opaque picture whose black and white lie inside of its range as usual RGB.
     Status TakeOffBias(VideoSurface& target, VideoSurface& picture, const TargetColors& colors);
 
 private:
     /// Adds a stream's layer, and what brings it into its range.
-    Status AddStream(const PcomStream::View& view, PcomLayer layer, StreamPlan::Range range,
+    Status AddStream(const FrameStream::View& view, FrameLayer layer, StreamPlan::Range range,
                      VideoSurface& target, const TargetColors& colors);
     /// A layer may take several.
-    Status AddLayers(const PcomStream::View& view, const PcomLayer& layer, VideoSurface& target,
+    Status AddLayers(const FrameStream::View& view, const FrameLayer& layer, VideoSurface& target,
                      const TargetColors& colors);
     /// Shaders don't know light. Where the GPU has kernels that do, these draw frames that need it.
-    Compositor& CompositorFor(std::span<const PcomLayer> layers, const PictureLight& light);
-    Status Draw(std::span<const PcomLayer> layers, ComposeOutput output);
-    Status ComposeOnto(std::span<const PcomLayer> layers, VideoSurface& target, const TargetColors& colors);
+    Compositor& CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light);
+    Status Draw(std::span<const FrameLayer> layers, ComposeOutput output);
+    Status ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target, const TargetColors& colors);
     /// For targets whose black and white lie inside of their range.
-    Status ComposeWithBias(std::span<const PcomLayer> layers, VideoSurface& target,
+    Status ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
                            const TargetColors& colors);
     /// Layers that no program reads as they are become pictures: decode targets whose fields lie apart,
     /// colours that blend with what lies below, and scaled parts of which programs can't be told the edges.
     /// `place` is the first one's in the frame.
-    Status MakePictures(std::span<PcomLayer> layers, size_t place, bool areMarked);
-    Status CutOutPart(PcomLayer& layer, OwnedSurface& part, bool isMarked) const;
+    Status MakePictures(std::span<FrameLayer> layers, size_t place, bool areMarked);
+    Status CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isMarked) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const bool usesKernels_;
     const std::unique_ptr<Compositor> compositor_;
     std::unique_ptr<Compositor> lightCompositor_;  ///< once it is needed
     ComposePlan plan_;
     // Of the frame at hand. The next one takes their memory.
-    std::vector<PcomLayer> layers_;    ///< as the streams show them
-    std::vector<PcomLayer> biased_;    ///< for targets whose black and white lie inside of their range
-    std::vector<PcomLayer> composed_;  ///< as programs can read them
-    std::vector<PcomLayer> given_;     ///< before some of them became pictures
+    std::vector<FrameLayer> layers_;    ///< as the streams show them
+    std::vector<FrameLayer> biased_;    ///< for targets whose black and white lie inside of their range
+    std::vector<FrameLayer> composed_;  ///< as programs can read them
+    std::vector<FrameLayer> given_;     ///< before some of them became pictures
     std::vector<VideoSurface*> read_;
     OwnedSurface intermediate_;
     OwnedSurface unbiased_;

@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "capability/cap_manager.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
 #include "capability/queue_pause.h"
 #include "gpu/command_scope.h"
 #include "gpu/instruments/perf_monitor.h"
@@ -111,12 +111,12 @@ SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
 
 bool NeedsTwoPictures(uint32_t stereoMode) { return stereoMode == 1 || stereoMode == 7; }
 
-CompositionSession::CompositionSession(MmdDeviceBase& device)
+CompositionSession::CompositionSession(GpuDevice& device)
     : device_(device),
       composer_(device),
       intake_(device),
       frames_{VideoFrames(device), VideoFrames(device), VideoFrames(device)} {
-    CapManager& manager = device.Adapter().Manager();
+    QualityManager& manager = device.Adapter().Manager();
     manager.SetStreamInfoPCOM(device, {.usesPcom = true});
     manager.AddHoldReference();
 }
@@ -234,10 +234,10 @@ void CompositionSession::ReleaseSurfaces() {
 }
 
 void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& target) {
-    CapManager& manager = device_.Adapter().Manager();
+    QualityManager& manager = device_.Adapter().Manager();
     StreamDescriptor videos = DescribeVideos(layers, target);
     videos.isStereo = IsStereo();
-    PcomStreamInfo load = load_.Measure(layers);
+    ComposingReport load = load_.Measure(layers);
     load.isStereo = IsStereo();
     load.isInterlaced = videos.deinterlaceMode != 0;
     if (layers.times[0])
@@ -265,10 +265,10 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         frame.usersRange && ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
     shown_.clear();
     for (size_t i = 0; i < layers.all.size(); ++i) {
-        PcomLayer layer = layers.all[i];
+        FrameLayer layer = layers.all[i];
         layer.destination = TurnWithin(target, layer.destination, rotation_);
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
-        if (layer.kind == PcomLayer::Kind::Video && isUsersRange) {
+        if (layer.kind == FrameLayer::Kind::Video && isUsersRange) {
             StreamColors told = layers.colors[i];
             const StreamPlan::Range range =
                 PlanRange({.format = layer.surface->GetFormat(), .colors = told.colors}, frame);
@@ -297,7 +297,7 @@ void CompositionSession::MakeFrames(size_t view) {
         const GraphicsTurn turn(*picture);
         // A picture that stays as it is is better than none.
         if (frames.Replace(frame, *layers.times[video]) != Status::Ok) continue;
-        for (PcomLayer& layer : layers.all)
+        for (FrameLayer& layer : layers.all)
             if (layer.surface == picture) layer.surface = frame;
         layers.times[video].reset();
     }
@@ -333,8 +333,8 @@ CompositionResult CompositionSession::CombineViews(VideoSurface& target, const s
                         ? MakeAnaglyph(picture)
                         : InterleaveViews(picture, LayoutOf(opening_.stereoMode));
     if (status == Status::Ok && !isLikeViews) {
-        const PcomLayer layer{
-            .kind = PcomLayer::Kind::Plane, .surface = combined.get(), .source = to, .destination = place_};
+        const FrameLayer layer{
+            .kind = FrameLayer::Kind::Plane, .surface = combined.get(), .source = to, .destination = place_};
         status = composer_.Compose({&layer, 1}, target, {.tenBitsBeginWithRed = beginsWithRed_});
     }
     device_.MainWriter()->SubmitAndTime();

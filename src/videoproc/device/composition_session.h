@@ -30,7 +30,7 @@ struct CompositionDisplay {
 class CompositionSession {
 public:
     /// The GPU's clocks suit compositions as long as the session lives.
-    explicit CompositionSession(MmdDeviceBase& device);
+    explicit CompositionSession(GpuDevice& device);
     CompositionSession(const CompositionSession&) = delete;
     CompositionSession& operator=(const CompositionSession&) = delete;
     ~CompositionSession();
@@ -75,8 +75,8 @@ private:
     CompositionResult ComposeStereo(VideoSurface& target);
     CompositionResult CombineViews(VideoSurface& target, const std::array<size_t, 2>& views);
 
-    MmdDeviceBase& device_;
-    PcomVpDevice composer_;
+    GpuDevice& device_;
+    FrameComposer composer_;
     StreamIntake intake_;
     State state_ = State::Created;
     CompositionOpening opening_{};
@@ -89,7 +89,7 @@ private:
     PixelRect place_{};   ///< the same on the output
     float rate_ = 0;
     std::array<ViewLayers, 2> views_;
-    std::vector<PcomLayer> shown_;  ///< those of a view, as they lie on the output
+    std::vector<FrameLayer> shown_;  ///< those of a view, as they lie on the output
     LoadMeter load_;
     std::array<VideoFrames, 3> frames_;     ///< of each view's main video, and of the one above it
     std::array<OwnedSurface, 3> pictures_;  ///< of both eyes, and of what they are combined to

@@ -18,16 +18,16 @@ namespace {
 
 using programs::LightCurve;
 
-LightPrograms ProgramsOf(MmdDeviceBase& device) {
+LightPrograms ProgramsOf(GpuDevice& device) {
     if (HdrCombinedFilter::IsThere(device)) return LightPrograms::First;
     return KernelCompositor::KnowsLight(device) ? LightPrograms::Composing : LightPrograms::None;
 }
 
 /// Turned pictures come one after the other, each over all of what the target holds.
-bool TakesFilmsFirst(const PcomFrame& frame, const MmdDeviceBase& device) {
+bool TakesFilmsFirst(const ComposedFrame& frame, const GpuDevice& device) {
     if (device.Adapter().GetSettings().GetValue(Setting::VForcePCOMMultipass) == 1) return false;
-    return std::ranges::none_of(frame.streams, [&](const PcomStream& stream) {
-        return stream.rotation != 0 || std::ranges::any_of(stream.views, [&](const PcomStream::View& view) {
+    return std::ranges::none_of(frame.streams, [&](const FrameStream& stream) {
+        return stream.rotation != 0 || std::ranges::any_of(stream.views, [&](const FrameStream::View& view) {
                    return view.surface &&
                           std::ranges::find(frame.outputs, view.surface) != frame.outputs.end();
                });
@@ -35,7 +35,7 @@ bool TakesFilmsFirst(const PcomFrame& frame, const MmdDeviceBase& device) {
 }
 
 /// Where nobody tells the colours of planes, they are those of the lowest film, unless its light is bright.
-PictureColors UsualColors(const PcomFrame& frame, LightPrograms programs) {
+PictureColors UsualColors(const ComposedFrame& frame, LightPrograms programs) {
     const VideoSurface* const output = frame.outputs[0];
     if (!output || !IsYuv(output->GetFormat())) {
         const bool isLight = output && output->GetFormat() == SurfaceFormat::R16G16B16A16F;
@@ -57,14 +57,14 @@ bool HoldsAll(const VideoSurface& picture, const SurfaceRect& part) {
            part.bottom <= all.bottom;
 }
 
-PictureColors ColorsOf(const PcomStream& stream, const VideoSurface& picture) {
+PictureColors ColorsOf(const FrameStream& stream, const VideoSurface& picture) {
     if (stream.colors) return *stream.colors;
-    if (PcomLayer::KindOf(picture) == PcomLayer::Kind::Video) return PictureColors::UsualFor(picture);
+    if (FrameLayer::KindOf(picture) == FrameLayer::Kind::Video) return PictureColors::UsualFor(picture);
     const bool isLight = picture.GetFormat() == SurfaceFormat::R16G16B16A16F;
     return {.curve = isLight ? LightCurve::Linear : LightCurve::Usual};
 }
 
-FrameFacts FactsOf(const PcomFrame& frame, MmdDeviceBase& device) {
+FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
     const LightPrograms programs = ProgramsOf(device);
     const SurfaceFormat format = frame.outputs[0] ? frame.outputs[0]->GetFormat() : SurfaceFormat::Invalid;
     const PictureColors colors = frame.colors.value_or(UsualColors(frame, programs));
@@ -76,7 +76,7 @@ FrameFacts FactsOf(const PcomFrame& frame, MmdDeviceBase& device) {
             .usersRange = UsersRange(device)};
 }
 
-HdrDescriptions LightOf(const PcomStream& stream, const VideoSurface& picture, const PcomFrame& frame,
+HdrDescriptions LightOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
                         const FrameFacts& facts) {
     HdrDescriptions light{.source = ColorsOf(stream, picture), .target = facts.colors};
     // Planes may never go to a display. Unless somebody describes one, they keep all light.
@@ -89,13 +89,14 @@ HdrDescriptions LightOf(const PcomStream& stream, const VideoSurface& picture, c
     return light;
 }
 
-ChromaSiting SitingToCompose(const VideoSurface& picture, const PcomFrame& frame) {
+ChromaSiting SitingToCompose(const VideoSurface& picture, const ComposedFrame& frame) {
     if (!ComposesByKernels(picture.Device().Adapter())) return picture.GetChromaSiting();
     const VideoSurface* const output = frame.outputs[0];
     return output && IsYuv(output->GetFormat()) ? output->GetChromaSiting() : ChromaSiting::Middle;
 }
 
-PicturePlace FindPlace(const PcomStream& stream, const PcomStream::View& shown, const PcomFrame& frame) {
+PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown,
+                       const ComposedFrame& frame) {
     if (!frame.outputs[0] || !HoldsAll(*shown.surface, shown.source)) return {};
     PicturePlace place{shown.source, ToSurfaceRect(ToPixels(stream.destination))};
     const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(*frame.outputs[0])));
@@ -104,11 +105,11 @@ PicturePlace FindPlace(const PcomStream& stream, const PcomStream::View& shown, 
     return IsEmpty(place.destination) || IsEmpty(place.source) ? PicturePlace{} : place;
 }
 
-StreamFacts FactsOf(const PcomStream& stream, const PcomStream::View& shown, const PcomFrame& frame,
+StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame,
                     const FrameFacts& facts, bool isImproved) {
     StreamFacts known{.format = shown.surface->GetFormat(),
                       .colors = ColorsOf(stream, *shown.surface),
-                      .isVideo = PcomLayer::KindOf(*shown.surface) == PcomLayer::Kind::Video,
+                      .isVideo = FrameLayer::KindOf(*shown.surface) == FrameLayer::Kind::Video,
                       .hasKey = stream.key.has_value(),
                       .isImproved = isImproved,
                       .isAdjusted = stream.controls != ColorControls{}};
@@ -124,7 +125,7 @@ StreamFacts FactsOf(const PcomStream& stream, const PcomStream::View& shown, con
         known.hasShiftedChroma = isLeft != (SitingToCompose(*shown.surface, frame) == ChromaSiting::Left);
     }
     const PicturePlace place = FindPlace(stream, shown, frame);
-    const PcomLayer layer{
+    const FrameLayer layer{
         .source = place.source, .destination = ToPixels(place.destination), .rotation = stream.rotation};
     known.isScaled = !IsEmpty(place.source) && layer.IsScaled();
     if (IsEmpty(place.source) || stream.alpha || stream.key) return known;

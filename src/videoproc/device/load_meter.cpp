@@ -17,11 +17,11 @@ size_t LoadMeter::Open::Find(size_t place) {
     return place;
 }
 
-PcomStreamInfo LoadMeter::Measure(const ViewLayers& layers) {
+ComposingReport LoadMeter::Measure(const ViewLayers& layers) {
     const VideoSurface* const main = layers.videos[0] ? layers.all[*layers.videos[0]].surface : nullptr;
     parts_.clear();
     shown_ = {};
-    for (const PcomLayer& layer : layers.all) {
+    for (const FrameLayer& layer : layers.all) {
         const bool isMain = main && layer.surface == main && layer.alpha == 255;
         if (!layer.destination.IsEmpty())
             parts_.push_back({layer.destination, isMain ? kMain : kOther, layer.IsOpaque()});
@@ -32,7 +32,7 @@ PcomStreamInfo LoadMeter::Measure(const ViewLayers& layers) {
 
     std::array<float, 2> read{};
     auto part = parts_.begin();
-    for (const PcomLayer& layer : layers.all) {
+    for (const FrameLayer& layer : layers.all) {
         if (layer.destination.IsEmpty()) continue;
         const SurfaceRect& source = layer.source;
         read[part->group] += (source.right - source.left) * (source.bottom - source.top) *

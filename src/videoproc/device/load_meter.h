@@ -15,7 +15,7 @@ namespace mmd {
 /// them.
 class LoadMeter {
 public:
-    PcomStreamInfo Measure(const ViewLayers& layers);
+    ComposingReport Measure(const ViewLayers& layers);
 
 private:
     enum Group : size_t { kMain, kOther };

@@ -60,7 +60,7 @@ RateConversion RatesOf(uint32_t phase) {
     return {};
 }
 
-VideoTime TimeOf(const Stream& stream, const MmdDeviceBase& device) {
+VideoTime TimeOf(const Stream& stream, const GpuDevice& device) {
     constexpr uint32_t kOdd = 2;
     const bool isMain = stream.kind == Stream::kMainVideo;
     const auto forced = OverrideOf(device.Adapter().GetSettings(), Setting::PcomForceFieldSelection);
@@ -126,13 +126,13 @@ PixelRect ToPixelRect(const CompositionRect& rect) {
     return {limit(rect.left), limit(rect.top), limit(rect.right), limit(rect.bottom)};
 }
 
-PcomLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
-    PcomLayer layer{.surface = surface,
-                    .destination = ToPixelRect(stream.destination),
-                    .alpha = static_cast<uint8_t>((stream.flags & Stream::kHasAlpha) ? stream.alpha : 255),
-                    .color = stream.color};
+FrameLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
+    FrameLayer layer{.surface = surface,
+                     .destination = ToPixelRect(stream.destination),
+                     .alpha = static_cast<uint8_t>((stream.flags & Stream::kHasAlpha) ? stream.alpha : 255),
+                     .color = stream.color};
     if (!surface) return layer;
-    layer.kind = PcomLayer::KindOf(*surface);
+    layer.kind = FrameLayer::KindOf(*surface);
     layer.source = {static_cast<float>(stream.source.left), static_cast<float>(stream.source.top),
                     static_cast<float>(stream.source.right), static_cast<float>(stream.source.bottom)};
     layer.wholeSource = layer.source;
@@ -157,7 +157,7 @@ StreamColors::StreamColors(const Stream& stream, const VideoSurface& picture) {
                     .saturation = stream.saturation};
 }
 
-CscMatrix StreamColors::ToRgb(const MmdDeviceBase& device) const {
+CscMatrix StreamColors::ToRgb(const GpuDevice& device) const {
     return {device, colors.ToRgb(), {.application = &controls, .ignoresUser = true}};
 }
 
@@ -168,7 +168,7 @@ void ViewLayers::Clear() {
     *this = {.all = std::move(all), .colors = std::move(colors), .pictures = std::move(pictures)};
 }
 
-void ViewLayers::Add(const PcomLayer& layer, StreamColors ofLayer) {
+void ViewLayers::Add(const FrameLayer& layer, StreamColors ofLayer) {
     if (layer.surface) pictures.emplace_back(layer.surface);
     all.push_back(layer);
     colors.push_back(ofLayer);
@@ -270,13 +270,13 @@ CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, View
         if (stream.surface == 0 || !surface) return Invalid;
         const SurfaceFormat format = surface->GetFormat();
         const bool isRgb = IsPlainRgb(format);
-        const bool isYuv = PcomLayer::KindOf(*surface) == PcomLayer::Kind::Video;
+        const bool isYuv = FrameLayer::KindOf(*surface) == FrameLayer::Kind::Video;
         if (IsVideo(stream) ? !isYuv : stream.kind != Stream::kPlane || !isRgb) return Invalid;
         if (IsVideo(stream)) SettleColors(stream, *surface, isRgb_);
     }
     if (IsInvisible(stream)) return Ok;
 
-    PcomLayer layer = MakeStreamLayer(stream, isColor ? nullptr : surface);
+    FrameLayer layer = MakeStreamLayer(stream, isColor ? nullptr : surface);
     if (!layer.ClipTo(target_)) return Ok;
     stream.destination = ToRecord(layer.destination);
     if (!isColor) stream.source = ToRecord(layer.source);
@@ -329,7 +329,7 @@ CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layer
     for (const CompositionPart& part : std::span(stream.parts).first(stream.partCount)) {
         for (uint32_t video = 0; video <= part.withSecondVideo && part.withSecondVideo <= 1; ++video) {
             if (!layers.videos[video]) return Invalid;
-            PcomLayer layer = layers.all[*layers.videos[video]];
+            FrameLayer layer = layers.all[*layers.videos[video]];
             layer.destination = ToPixelRect(part.place);
             if (layer.ClipTo(target_)) layers.Add(layer, layers.colors[*layers.videos[video]]);
         }
@@ -337,7 +337,7 @@ CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layer
     return Ok;
 }
 
-void StreamIntake::AddBackground(const Stream& stream, const PcomLayer& lowest, ViewLayers& layers) const {
+void StreamIntake::AddBackground(const Stream& stream, const FrameLayer& lowest, ViewLayers& layers) const {
     if (lowest.alpha == 255 && lowest.destination.Contains(target_)) return;
     layers.Add({.destination = target_, .color = lowest.surface ? 0 : stream.color});
 }

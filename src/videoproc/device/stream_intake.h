@@ -16,7 +16,7 @@ namespace mmd {
 PixelRect ToPixelRect(const CompositionRect& rect);
 
 /// The stream's whole picture or colour, as the host describes it.
-PcomLayer MakeStreamLayer(const CompositionStream& stream, VideoSurface* surface);
+FrameLayer MakeStreamLayer(const CompositionStream& stream, VideoSurface* surface);
 
 /// What the host says of a video's colours.
 struct StreamColors {
@@ -25,12 +25,12 @@ struct StreamColors {
 
     StreamColors() = default;
     StreamColors(const CompositionStream& stream, const VideoSurface& picture);
-    CscMatrix ToRgb(const MmdDeviceBase& device) const;
+    CscMatrix ToRgb(const GpuDevice& device) const;
 };
 
 /// The layers of one view.
 struct ViewLayers {
-    std::vector<PcomLayer> all{};
+    std::vector<FrameLayer> all{};
     std::vector<StreamColors> colors{};         ///< of each
     std::vector<Ref<VideoSurface>> pictures{};  ///< of all layers
     /// Where the last main video and the last video above it are.
@@ -41,7 +41,7 @@ struct ViewLayers {
 
     /// Keeps its memory for the next frame.
     void Clear();
-    void Add(const PcomLayer& layer, StreamColors ofLayer = {});
+    void Add(const FrameLayer& layer, StreamColors ofLayer = {});
     /// The host may have destroyed pictures since it handed them over.
     bool AreAllThere() const;
 };
@@ -49,7 +49,7 @@ struct ViewLayers {
 /// Turns the streams that hosts hand over into layers.
 class StreamIntake {
 public:
-    explicit StreamIntake(MmdDeviceBase& device) : device_(device) {}
+    explicit StreamIntake(GpuDevice& device) : device_(device) {}
 
     /// Streams are cut at the target.
     void BeginFrame(const PixelRect& target, bool isRgb);
@@ -75,9 +75,9 @@ private:
     CompositionResult Add(CompositionStream& stream, VideoSurface*& surface, ViewLayers& layers);
     CompositionResult Reduce(CompositionStream& stream, VideoSurface*& surface);
     CompositionResult AddParts(const CompositionStream& stream, ViewLayers& layers) const;
-    void AddBackground(const CompositionStream& stream, const PcomLayer& lowest, ViewLayers& layers) const;
+    void AddBackground(const CompositionStream& stream, const FrameLayer& lowest, ViewLayers& layers) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     PixelRect target_{};
     bool isRgb_ = true;                                 ///< the target
     std::array<std::array<MemoryPlane, 2>, 2> planes_;  ///< of each view

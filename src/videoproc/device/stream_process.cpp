@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "gpu/surface_layout_policy.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
@@ -24,9 +24,9 @@ namespace {
 using programs::LightCurve;
 
 /// Then the host lets the GPU write to marked surfaces only, whatever picture they are made of.
-bool HasMarked(const PcomFrame& frame) {
-    return std::ranges::any_of(frame.streams, [](const PcomStream& stream) {
-        return stream.views[0].surface && stream.views[0].surface->GetStateFlagB();
+bool HasMarked(const ComposedFrame& frame) {
+    return std::ranges::any_of(frame.streams, [](const FrameStream& stream) {
+        return stream.views[0].surface && stream.views[0].surface->IsProtected();
     });
 }
 
@@ -41,14 +41,14 @@ uint32_t OnPairs(uint32_t size) { return size + size % 2; }
 
 }  // namespace
 
-Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& frame) {
+Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame) {
     return Prepare(stream, view, frame, FactsOf(frame, device_));
 }
 
-Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& frame,
+Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame,
                               const FrameFacts& facts) {
     using enum StreamPlan::Light;
-    PcomStream::View& shown = stream.views[view];
+    FrameStream::View& shown = stream.views[view];
     if (shown.surface->GetFormat() == SurfaceFormat::RGB2101010_XR_BIAS) {
         const Status status = TakeOffBias(stream, view, frame);
         if (status != Status::Ok) return status;
@@ -87,9 +87,9 @@ Status StreamProcess::Prepare(PcomStream& stream, size_t view, const PcomFrame& 
     return Draw(stream, view, frame, plan.format, std::move(params), picture_);
 }
 
-bool StreamProcess::IsImproved(const PcomStream& stream, const VideoSurface& picture,
+bool StreamProcess::IsImproved(const FrameStream& stream, const VideoSurface& picture,
                                const FrameFacts& facts) const {
-    if (PcomLayer::KindOf(picture) != PcomLayer::Kind::Video) return false;
+    if (FrameLayer::KindOf(picture) != FrameLayer::Kind::Video) return false;
     if (stream.fields != HostSampleFormat::Progressive) return true;
     // Features know planes only. On RGB, packed films have none.
     const bool staysPacked = picture.GetFormat() == SurfaceFormat::YUY2 &&
@@ -100,8 +100,9 @@ bool StreamProcess::IsImproved(const PcomStream& stream, const VideoSurface& pic
                             settings.ImprovesFrames() || SuperResolution::IsWanted(settings));
 }
 
-Status StreamProcess::DrawInPlace(PcomStream& stream, size_t view, const PcomFrame& frame, BltParams params) {
-    PcomStream::View& shown = stream.views[view];
+Status StreamProcess::DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame,
+                                  BltParams params) {
+    FrameStream::View& shown = stream.views[view];
     const PicturePlace place = FindPlace(stream, shown, frame);
     params.target = place.destination;
     const Status status =
@@ -111,9 +112,9 @@ Status StreamProcess::DrawInPlace(PcomStream& stream, size_t view, const PcomFra
     return status;
 }
 
-Status StreamProcess::Draw(PcomStream& stream, size_t view, const PcomFrame& frame, SurfaceFormat format,
+Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame& frame, SurfaceFormat format,
                            BltParams params, OwnedSurface& kept) {
-    PcomStream::View& shown = stream.views[view];
+    FrameStream::View& shown = stream.views[view];
     const PicturePlace place = FindPlace(stream, shown, frame);
     const SurfaceRect from = IsEmpty(place.source) ? WholeRect(*shown.surface) : place.source;
     const SurfaceRect& size = IsEmpty(place.source) ? from : place.destination;
@@ -121,7 +122,7 @@ Status StreamProcess::Draw(PcomStream& stream, size_t view, const PcomFrame& fra
     if (stream.rotation % 180 != 0 && !IsEmpty(place.source)) std::swap(to.right, to.bottom);
     const Status status =
         KeepSurface(device_, kept, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom), format,
-                    shown.surface->GetStateFlagB() || HasMarked(frame));
+                    shown.surface->IsProtected() || HasMarked(frame));
     if (status != Status::Ok) return status;
     MarkAsComposed(*kept);
     kept->SetChromaSiting(SitingToCompose(*shown.surface, frame));
@@ -135,9 +136,9 @@ Status StreamProcess::Draw(PcomStream& stream, size_t view, const PcomFrame& fra
     return Status::Ok;
 }
 
-Status StreamProcess::FitKeyed(PcomStream& stream, size_t view, const PcomFrame& frame,
+Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame,
                                const FrameFacts& facts, SurfaceFormat format, const ColorControls& controls) {
-    PcomStream::View& shown = stream.views[view];
+    FrameStream::View& shown = stream.views[view];
     const HdrDescriptions light = LightOf(stream, *shown.surface, frame, facts);
     const SurfaceFormat had =
         shown.surface->GetFormat() == SurfaceFormat::P010 ? SurfaceFormat::P010 : SurfaceFormat::NV12;
@@ -158,10 +159,10 @@ Status StreamProcess::FitKeyed(PcomStream& stream, size_t view, const PcomFrame&
     return Status::Ok;
 }
 
-Status StreamProcess::TakeOffBias(PcomStream& stream, size_t view, const PcomFrame& frame) {
-    PcomStream::View& shown = stream.views[view];
+Status StreamProcess::TakeOffBias(FrameStream& stream, size_t view, const ComposedFrame& frame) {
+    FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    const bool isMarked = picture.GetStateFlagB() || HasMarked(frame);
+    const bool isMarked = picture.IsProtected() || HasMarked(frame);
     for (OwnedSurface* const kept : {&picture_, &unbiased_}) {
         const Status status = KeepSurface(device_, *kept, picture.GetWidth(), picture.GetHeight(),
                                           SurfaceFormat::RGB2101010, isMarked);
@@ -177,11 +178,11 @@ Status StreamProcess::TakeOffBias(PcomStream& stream, size_t view, const PcomFra
     return status;
 }
 
-Status StreamProcess::ChangeRange(PcomStream& stream, size_t view, const PcomFrame& frame,
+Status StreamProcess::ChangeRange(FrameStream& stream, size_t view, const ComposedFrame& frame,
                                   StreamPlan::Range range) {
-    PcomStream::View& shown = stream.views[view];
+    FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
-    const bool isMarked = picture.GetStateFlagB() || HasMarked(frame);
+    const bool isMarked = picture.IsProtected() || HasMarked(frame);
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     VideoSurface* pixels = &picture;
     Status status = KeepSurface(device_, ranged_, width, height, SurfaceFormat::ARGB8888, isMarked);
@@ -202,13 +203,13 @@ Status StreamProcess::ChangeRange(PcomStream& stream, size_t view, const PcomFra
     return status;
 }
 
-Status StreamProcess::Recode(PcomStream& stream, size_t view, const PcomFrame& frame, const FrameFacts& facts,
-                             SurfaceFormat format) {
-    PcomStream::View& shown = stream.views[view];
+Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFrame& frame,
+                             const FrameFacts& facts, SurfaceFormat format) {
+    FrameStream::View& shown = stream.views[view];
     VideoSurface& picture = *shown.surface;
     const auto sizeOf = [&](uint32_t size) { return IsTwoPlane420(format) ? OnPairs(size) : size; };
     Status status = KeepSurface(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()),
-                                format, picture.GetStateFlagB() || HasMarked(frame));
+                                format, picture.IsProtected() || HasMarked(frame));
     if (status != Status::Ok) return status;
     picture_->SetChromaSiting(ChromaSiting::Middle);
     if (!light_) light_.emplace(device_);
@@ -234,9 +235,9 @@ Status StreamProcess::Recode(PcomStream& stream, size_t view, const PcomFrame& f
 }
 
 Status StreamProcess::Redraw(VideoSurface& target, VideoSurface& picture, const PictureColors& colors,
-                             const PcomFrame& frame) {
+                             const ComposedFrame& frame) {
     const SurfaceRect whole = WholeRect(target);
-    const PcomStream alone{
+    const FrameStream alone{
         .views = {{{.surface = &picture, .source = whole}}}, .destination = whole, .colors = colors};
     if (!composer_) composer_.emplace(device_);
     return composer_->PrepareFrame({.outputs = {&target},
@@ -246,10 +247,10 @@ Status StreamProcess::Redraw(VideoSurface& target, VideoSurface& picture, const 
                                     .tenBitsBeginWithRed = frame.tenBitsBeginWithRed});
 }
 
-Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, const PcomFrame& frame,
+Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame,
                                bool toHlg, uint32_t scale) {
     using enum SurfaceFormat;
-    const bool isMarked = picture.GetStateFlagB() || HasMarked(frame);
+    const bool isMarked = picture.IsProtected() || HasMarked(frame);
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     Status status =
         KeepSurface(device_, planes_, OnPairs(scale * width), OnPairs(scale * height), P010, isMarked);
@@ -269,12 +270,12 @@ Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, con
     return light_->Recode(*planes_, *deep, had, wanted, 1 / static_cast<float>(scale));
 }
 
-Status StreamProcess::Run(VideoSurface& target, const PcomStream& stream, size_t view, BltParams params,
+Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_t view, BltParams params,
                           const SurfaceRect& from, const SurfaceRect& to) {
-    const PcomStream::View& shown = stream.views[view];
+    const FrameStream::View& shown = stream.views[view];
     samples_.clear();
     pictures_.clear();
-    const auto add = [&](const PcomStream::Picture& picture) {
+    const auto add = [&](const FrameStream::Picture& picture) {
         BltSample sample{.start = picture.start,
                          .end = picture.end,
                          .surface = picture.surface,
@@ -283,9 +284,9 @@ Status StreamProcess::Run(VideoSurface& target, const PcomStream& stream, size_t
         sample.format.fields = stream.fields;
         samples_.push_back(sample);
     };
-    for (const PcomStream::Picture& picture : shown.past) add(picture);
+    for (const FrameStream::Picture& picture : shown.past) add(picture);
     add({shown.surface, shown.start, shown.end});
-    for (const PcomStream::Picture& picture : shown.future) add(picture);
+    for (const FrameStream::Picture& picture : shown.future) add(picture);
     params.time = shown.start;
     params.processor = stream.deinterlacer;
     params.rates = stream.rates;

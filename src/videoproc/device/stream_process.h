@@ -14,41 +14,41 @@ namespace mmd {
 /// stream, as it remembers the pictures before.
 class StreamProcess {
 public:
-    explicit StreamProcess(MmdDeviceBase& device) : device_(device), process_(device) {}
+    explicit StreamProcess(GpuDevice& device) : device_(device), process_(device) {}
 
     /// Leaves a picture in the view that only has to be composed. It lasts until the next one.
-    Status Prepare(PcomStream& stream, size_t view, const PcomFrame& frame, const FrameFacts& facts);
-    Status Prepare(PcomStream& stream, size_t view, const PcomFrame& frame);
+    Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts);
+    Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame);
 
 private:
     /// Whether features work on the video, or fields have to become frames.
-    bool IsImproved(const PcomStream& stream, const VideoSurface& picture, const FrameFacts& facts) const;
+    bool IsImproved(const FrameStream& stream, const VideoSurface& picture, const FrameFacts& facts) const;
     /// What is shown of a video, in the size and with the features that it gets, and in this format.
-    Status Draw(PcomStream& stream, size_t view, const PcomFrame& frame, SurfaceFormat format,
+    Status Draw(FrameStream& stream, size_t view, const ComposedFrame& frame, SurfaceFormat format,
                 BltParams params, OwnedSurface& kept);
     /// The same at once where the frame shows it.
-    Status DrawInPlace(PcomStream& stream, size_t view, const PcomFrame& frame, BltParams params);
+    Status DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame, BltParams params);
     /// Gives a video with a key the light of its frame.
-    Status FitKeyed(PcomStream& stream, size_t view, const PcomFrame& frame, const FrameFacts& facts,
+    Status FitKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                     SurfaceFormat format, const ColorControls& controls);
     /// Gives RGB with room beyond black and white the codes of other RGB.
-    Status TakeOffBias(PcomStream& stream, size_t view, const PcomFrame& frame);
+    Status TakeOffBias(FrameStream& stream, size_t view, const ComposedFrame& frame);
     /// Gives RGB the range of its frame.
-    Status ChangeRange(PcomStream& stream, size_t view, const PcomFrame& frame, StreamPlan::Range range);
+    Status ChangeRange(FrameStream& stream, size_t view, const ComposedFrame& frame, StreamPlan::Range range);
     /// Gives RGB the light of its frame.
-    Status Recode(PcomStream& stream, size_t view, const PcomFrame& frame, const FrameFacts& facts,
+    Status Recode(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
                   SurfaceFormat format);
     /// Draws RGB as it is to a surface of another kind.
     Status Redraw(VideoSurface& target, VideoSurface& picture, const PictureColors& colors,
-                  const PcomFrame& frame);
+                  const ComposedFrame& frame);
     /// Puts RGB on planes that are larger by the scale, from which programs take light, and tells how they
     /// are to take it.
-    Status Separate(VideoSurface& picture, PictureColors& colors, const PcomFrame& frame, bool toHlg,
+    Status Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame, bool toHlg,
                     uint32_t scale);
-    Status Run(VideoSurface& target, const PcomStream& stream, size_t view, BltParams params,
+    Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BltParams params,
                const SurfaceRect& from, const SurfaceRect& to);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     DemoSplit process_;
     std::vector<BltSample> samples_, pictures_;  ///< of the last blit, for their memory
     OwnedSurface picture_;
@@ -58,7 +58,7 @@ private:
     OwnedSurface planes_;  ///< on the way to the picture
     OwnedSurface keyed_;   ///< in its own light, for which programs want planes, too
     // Once they are needed.
-    std::optional<PcomVpDevice> composer_;
+    std::optional<FrameComposer> composer_;
     std::optional<HdrBlit> light_;
 };
 

@@ -21,16 +21,16 @@ Status VideoFrames::Replace(VideoSurface*& picture, const VideoTime& shown) {
         if (status != Status::Ok) return status;
     }
     constexpr uint32_t kWithNeighbours = 5;  // as far as they are there
-    PcomStream stream{.fields = shown.part == Frame      ? HostSampleFormat::Progressive
-                                : shown.part == OddField ? HostSampleFormat::OddFieldFirst
-                                                         : HostSampleFormat::EvenFieldFirst,
-                      .showsOddField = shown.part == OddField,
-                      .deinterlacer = kWithNeighbours,
-                      .rates = shown.rates};
-    PcomStream::View& view = stream.views[0];
+    FrameStream stream{.fields = shown.part == Frame      ? HostSampleFormat::Progressive
+                                 : shown.part == OddField ? HostSampleFormat::OddFieldFirst
+                                                          : HostSampleFormat::EvenFieldFirst,
+                       .showsOddField = shown.part == OddField,
+                       .deinterlacer = kWithNeighbours,
+                       .rates = shown.rates};
+    FrameStream::View& view = stream.views[0];
     view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
     const auto pictureOf = [](const Kept& kept) {
-        return PcomStream::Picture{kept.surface.get(), kept.start, kept.end};
+        return FrameStream::Picture{kept.surface.get(), kept.start, kept.end};
     };
     const size_t due = hasTimes && WaitsForNext() ? 1 : 0;
     if (due == 1) {

@@ -25,7 +25,7 @@ struct VideoTime {
 /// also look at the picture that follows, so films come one picture later then.
 class VideoFrames {
 public:
-    explicit VideoFrames(MmdDeviceBase& device) : device_(device), process_(std::in_place, device) {}
+    explicit VideoFrames(GpuDevice& device) : device_(device), process_(std::in_place, device) {}
 
     /// Puts a frame in the place of the picture, unless that is one and stays as it is. It lasts until the
     /// next one.
@@ -46,7 +46,7 @@ private:
     /// Whether the picture before the last one is due.
     bool WaitsForNext() const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::optional<StreamProcess> process_;
     std::array<Kept, 3> kept_;  ///< copies, the last one first
     int64_t lastCame_ = 0;      ///< in ticks

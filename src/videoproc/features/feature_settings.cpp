@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "kernels/library/kernel_library.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/settings.h"
@@ -12,7 +12,7 @@
 
 namespace mmd {
 
-FeatureSettings::FeatureSettings(MmdDeviceBase& device)
+FeatureSettings::FeatureSettings(GpuDevice& device)
     : device_(device),
       choices_(device.Adapter().FeatureTable().GetUserChoices()),
       strengths_(device.Adapter().FeatureTable().GetStrengths()) {}
@@ -38,9 +38,9 @@ bool FeatureSettings::ImprovesFrames() const {
            std::ranges::any_of(kForFrames, [this](VqFeature feature) { return Modes(feature) != 0; });
 }
 
-bool FeatureSettings::HasNewPrograms() const { return device_.Adapter().Manager().IsExtendedClass(); }
-bool FeatureSettings::UsesLargePrograms() const { return device_.Adapter().Manager().CheckFeatureFlags(); }
-bool FeatureSettings::WatchesForShake() const { return device_.Adapter().Manager().TestEngineCapsFlags(); }
+bool FeatureSettings::HasNewPrograms() const { return device_.Adapter().Manager().HasNewPrograms(); }
+bool FeatureSettings::UsesLargePrograms() const { return device_.Adapter().Manager().UsesLargePrograms(); }
+bool FeatureSettings::WatchesForShake() const { return device_.Adapter().Manager().WatchesForShake(); }
 bool FeatureSettings::UsesComputeShaders() const {
     return device_.Adapter().GetSettings().IsOn(Setting::EnableComputeShaders);
 }
@@ -63,7 +63,7 @@ bool FeatureSettings::HasKernels(std::initializer_list<uint32_t> kernels) const 
 }
 
 bool FeatureSettings::HasShaders(std::initializer_list<uint32_t> shaders) const {
-    const PcomShaderManager& manager = device_.Get<PcomShaderManager>();
+    const ShaderLibrary& manager = device_.Get<ShaderLibrary>();
     return std::ranges::all_of(shaders, [&](uint32_t shader) { return manager.HasProgram(shader); });
 }
 

@@ -4,12 +4,12 @@
 #include <initializer_list>
 #include <string_view>
 
+#include "capability/control_panel.h"
 #include "capability/engine/vq_feature.h"
-#include "capability/vq_feature_table.h"
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// A strength that the user chose from 1 to 100, as 0 to 1. 0 stays 0.
 constexpr float LevelOf(float strength) { return strength > 1 ? (strength - 1) / 99 : 0; }
@@ -19,7 +19,7 @@ constexpr float LevelOf(float strength) { return strength > 1 ? (strength - 1) /
 /// this; the feature itself never asks. Made once for each picture.
 class FeatureSettings {
 public:
-    explicit FeatureSettings(MmdDeviceBase& device);
+    explicit FeatureSettings(GpuDevice& device);
 
     /// The feature's modes that run now; 0 while it is off.
     uint32_t Modes(VqFeature feature) const;
@@ -52,7 +52,7 @@ public:
     bool HasShaders(std::initializer_list<uint32_t> shaders) const;
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const UserChoices choices_;
     const FeatureStrengths strengths_;
 };

@@ -10,14 +10,14 @@ namespace mmd {
 bool IsKept(const OwnedSurface& surface, uint32_t width, uint32_t height, SurfaceFormat format,
             bool isMarked) {
     return surface && surface->GetWidth() == width && surface->GetHeight() == height &&
-           surface->GetFormat() == format && surface->GetStateFlagB() == isMarked;
+           surface->GetFormat() == format && surface->IsProtected() == isMarked;
 }
 
-Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                    SurfaceFormat format, bool isMarked) {
     if (IsKept(surface, width, height, format, isMarked)) return Status::Ok;
     surface.reset();
-    const SurfaceRequest request{.flags = isMarked ? uint32_t{SurfaceRequest::kStateFlagB}
+    const SurfaceRequest request{.flags = isMarked ? uint32_t{SurfaceRequest::kProtected}
                                                    : uint32_t{SurfaceRequest::kUseHeapType}};
     Status status = CreateSurface(device, surface, width, height, format, request);
     if (status == Status::Ok) status = FillSurface(*surface, 0);
@@ -25,7 +25,7 @@ Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width,
     return status;
 }
 
-Status KeepRoom(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                 SurfaceFormat format, bool isMarked) {
     const bool isLike =
         surface && IsKept(surface, surface->GetWidth(), surface->GetHeight(), format, isMarked);

@@ -11,30 +11,30 @@ namespace mmd {
 bool IsKept(const OwnedSurface& surface, uint32_t width, uint32_t height, SurfaceFormat format,
             bool isMarked = false);
 inline bool IsKept(const OwnedSurface& surface, const VideoSurface& like, SurfaceFormat format) {
-    return IsKept(surface, like.GetWidth(), like.GetHeight(), format, like.GetStateFlagB());
+    return IsKept(surface, like.GetWidth(), like.GetHeight(), format, like.IsProtected());
 }
 
 /// Whether a surface between the two has to be marked: to protect what it shows, and because the host lets
 /// work for marked targets write to such surfaces only.
-inline bool HasMark(const VideoSurface& target, const VideoSurface& source) {
-    return target.GetStateFlagB() || source.GetStateFlagB();
+inline bool NeedsProtection(const VideoSurface& target, const VideoSurface& source) {
+    return target.IsProtected() || source.IsProtected();
 }
 
 /// Makes a surface that a feature keeps from picture to picture, unless it has this size and format already.
 /// New ones hold zeros.
-Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+Status KeepSurface(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                    SurfaceFormat format = SurfaceFormat::XRGB8888, bool isMarked = false);
 /// As large as another one, with its chroma in the same place, and marked if that is.
-inline Status KeepSurface(MmdDeviceBase& device, OwnedSurface& surface, const VideoSurface& like,
+inline Status KeepSurface(GpuDevice& device, OwnedSurface& surface, const VideoSurface& like,
                           SurfaceFormat format) {
     const Status status =
-        KeepSurface(device, surface, like.GetWidth(), like.GetHeight(), format, like.GetStateFlagB());
+        KeepSurface(device, surface, like.GetWidth(), like.GetHeight(), format, like.IsProtected());
     if (status == Status::Ok) surface->SetChromaSiting(like.GetChromaSiting());
     return status;
 }
 /// For pictures that are written as a whole before anybody reads them: those of other sizes take turns in the
 /// same memory, which only grows.
-Status KeepRoom(MmdDeviceBase& device, OwnedSurface& surface, uint32_t width, uint32_t height,
+Status KeepRoom(GpuDevice& device, OwnedSurface& surface, uint32_t width, uint32_t height,
                 SurfaceFormat format, bool isMarked = false);
 
 }  // namespace mmd

@@ -16,7 +16,7 @@ Status Clear(VideoSurface& memory) {
 
 }  // namespace
 
-Status KeepSharedMemory(MmdDeviceBase& device, OwnedSurface& memory, size_t bytes) {
+Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes) {
     const auto words = static_cast<uint32_t>(DivideUp(bytes, sizeof(uint32_t)));
     if (memory && memory->GetWidth() == words) return Status::Ok;
     memory.reset();

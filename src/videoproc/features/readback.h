@@ -13,17 +13,17 @@
 namespace mmd {
 
 /// Memory that the GPU and the CPU share, filled with zeros when it is made. It stays while its size does.
-Status KeepSharedMemory(MmdDeviceBase& device, OwnedSurface& memory, size_t bytes);
+Status KeepSharedMemory(GpuDevice& device, OwnedSurface& memory, size_t bytes);
 /// The same for so many values.
 template <typename Value = uint32_t>
-Status KeepSharedValues(MmdDeviceBase& device, OwnedSurface& memory, size_t count = 1) {
+Status KeepSharedValues(GpuDevice& device, OwnedSurface& memory, size_t count = 1) {
     return KeepSharedMemory(device, memory, count * sizeof(Value));
 }
 
 /// Two small areas of memory that take turns: the GPU counts into one while the CPU reads the other.
 class ReadbackMemory {
 public:
-    ReadbackMemory(MmdDeviceBase& device, uint32_t bytes) : device_(device), bytes_(bytes) {}
+    ReadbackMemory(GpuDevice& device, uint32_t bytes) : device_(device), bytes_(bytes) {}
 
     /// Where the present picture's numbers go. They start as zeros. Null when there is no memory.
     HwSurface* Target();
@@ -41,7 +41,7 @@ private:
         bool isCounted = false;
     };
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const uint32_t bytes_;
     std::array<Area, 2> areas_;
     size_t present_ = 0;
@@ -56,7 +56,7 @@ class Readback {
     static_assert(std::is_trivially_copyable_v<Numbers>);
 
 public:
-    explicit Readback(MmdDeviceBase& device) : memory_(device, sizeof(Numbers)) {}
+    explicit Readback(GpuDevice& device) : memory_(device, sizeof(Numbers)) {}
 
     HwSurface* Target() { return memory_.Target(); }
     /// Empty for the first picture, and after a failure.

@@ -6,7 +6,7 @@
 
 namespace mmd {
 
-Status SurfaceRing::Advance(MmdDeviceBase& device, uint32_t width, uint32_t height, SurfaceFormat format,
+Status SurfaceRing::Advance(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format,
                             bool isMarked) {
     const VideoSurface* const last = At(0);
     if (last && (last->GetWidth() != width || last->GetHeight() != height || last->GetFormat() != format))

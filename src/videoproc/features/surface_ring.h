@@ -16,7 +16,7 @@ public:
 
     /// Makes room for a new surface, which still holds something old. One of another size empties the ring
     /// first.
-    Status Advance(MmdDeviceBase& device, uint32_t width, uint32_t height, SurfaceFormat format,
+    Status Advance(GpuDevice& device, uint32_t width, uint32_t height, SurfaceFormat format,
                    bool isMarked = false);
     /// The newest one has the age 0. Null where there is none.
     VideoSurface* At(size_t age) const;

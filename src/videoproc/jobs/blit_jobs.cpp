@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "kernels/library/kernel_library.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -134,7 +134,7 @@ Status ToRgb(const Job& job) {
     if (!words.IsKnown()) return Status::Failed;
     const CscMatrix matrix = words.Matrix(job);
     // GPUs that have the program draw, also where jobs are to use kernels.
-    const bool draws = job.device.Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgb.shader);
+    const bool draws = job.device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
     return ConvertToRgb(job[0], job[1], job.NumberRect(5), job.NumberRect(0),
                         {.rotation = draws ? AngleAt(job, RgbWords::kRotation) : 0,
                          .matrix = &matrix,
@@ -162,7 +162,7 @@ Status ToRgbByWeights(const Job& job) {
     OwnedSurface weights;
     Status status = Status::Failed;
     if (IsTwoPlane420(job[1].GetFormat()) &&
-        job.device.Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgbCubic.shader))
+        job.device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader))
         status = MakeWeights(job, kind == 1 ? 1 : kind == 2 ? 2 : 0, to, from, weights);
     if (status == Status::Ok)
         status = ConvertToRgb(job[0], job[1], to, from,
@@ -350,7 +350,7 @@ Status DoubleColumnsOf(const Job& job) {
 /// Shows which programs the GPU has. Up to family 125 all of them count as programs that draw.
 Status ReportPrograms(const Job& job) {
     constexpr uint32_t kPrograms = 357;
-    const auto& shaders = job.device.Get<PcomShaderManager>();
+    const auto& shaders = job.device.Get<ShaderLibrary>();
     const auto& kernels = job.device.Get<KernelLibrary>();
     const bool tellsKinds = job.device.Adapter().Variant() >= GpuVariant::Gpu130a;
     for (uint32_t i = 0; i < kPrograms; ++i) {
@@ -376,16 +376,16 @@ Status Compose(const Job& job) {
     constexpr size_t kFirst = 2;
     const std::span pictures = job.surfaces.subspan(1);
     const auto streams = std::as_bytes(job.words.subspan(kFirst));
-    std::vector<PcomLayer> layers;
+    std::vector<FrameLayer> layers;
     for (size_t i = 0; i < pictures.size(); ++i) {
         CompositionStream stream;
         ReadRecord(streams.subspan(i * sizeof(stream)), stream);
-        PcomLayer layer = MakeStreamLayer(stream, pictures[i]);
+        FrameLayer layer = MakeStreamLayer(stream, pictures[i]);
         const PixelRect all{0, 0, static_cast<int32_t>(job[0].GetWidth()),
                             static_cast<int32_t>(job[0].GetHeight())};
         if (layer.ClipTo(all)) layers.push_back(layer);
     }
-    return PcomVpDevice(job.device, UsesKernels(job.device)).Compose(layers, job[0]);
+    return FrameComposer(job.device, UsesKernels(job.device)).Compose(layers, job[0]);
 }
 
 constexpr JobRow kRows[] = {

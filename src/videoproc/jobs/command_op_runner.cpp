@@ -59,7 +59,7 @@ Status CompareByCommand(std::span<VideoSurface* const> surfaces, const void* dat
 
 Status CommandOpRunner::Convert(VideoSurface& picture, VideoSurface& output, uint32_t phase) {
     const FeatureSettings settings(device_);
-    if (!FrcQz::IsThere(settings)) return Status::Ok;
+    if (!OlderRateConverter::IsThere(settings)) return Status::Ok;
     if (VideoFilter::IsNewInputPhase(Cadence::FiveForTwo, phase) || history_.Count() == 0) {
         Status status = history_.AddPicture(picture);
         if (status == Status::Ok) status = BlitSurface(*history_.At(0), picture);

@@ -6,7 +6,7 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/features/frc/frame_history.h"
-#include "videoproc/features/frc/frc_qz.h"
+#include "videoproc/features/frc/older_rate_converter.h"
 
 namespace mmd {
 
@@ -19,7 +19,7 @@ public:
         ConvertFrameRate = 29,  ///< the first surface is the film, the second one the next frame
     };
 
-    explicit CommandOpRunner(MmdDeviceBase& device) : device_(device), history_(device), converter_(device) {}
+    explicit CommandOpRunner(GpuDevice& device) : device_(device), history_(device), converter_(device) {}
 
     /// What the data hold depends on the code. Without them, or with other surfaces, it fails.
     Status Run(uint32_t code, std::span<VideoSurface* const> surfaces, const void* data);
@@ -27,9 +27,9 @@ public:
 private:
     Status Convert(VideoSurface& picture, VideoSurface& output, uint32_t phase);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     FrameHistory history_;
-    FrcQz converter_;
+    OlderRateConverter converter_;
 };
 
 }  // namespace mmd

@@ -3,9 +3,9 @@
 
 #include "videoproc/features/enhance/scene_change_detector.h"
 #include "videoproc/features/frc/film_analysis.h"
-#include "videoproc/features/frc/frc_qz_steps.h"
-#include "videoproc/features/frc/frc_v2_steps.h"
 #include "videoproc/features/frc/motion_estimator.h"
+#include "videoproc/features/frc/newer_rate_converter_steps.h"
+#include "videoproc/features/frc/older_rate_converter_steps.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/scaling/bicubic_scaler.h"
 

@@ -106,7 +106,7 @@ SurfaceRect Job::WholeNumberRect(size_t word) const {
     return {at(2), at(0), at(3), at(1)};
 }
 
-size_t CountJobWords(MmdDeviceBase& device, uint32_t id, size_t surfaces, const void* words) {
+size_t CountJobWords(GpuDevice& device, uint32_t id, size_t surfaces, const void* words) {
     const JobRow* const row = FindRow({.device = device, .id = id, .surfaces = {}, .words = {}});
     if (!row) return 0;
     if (row->pictureWords == 0 || surfaces == 0) return row->words;

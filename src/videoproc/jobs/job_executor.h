@@ -16,7 +16,7 @@ namespace mmd {
 /// One operation on whole surfaces, as tests ask for it: the first surface is written, the others are read.
 /// What the words mean depends on the job; some jobs write into them.
 struct Job {
-    MmdDeviceBase& device;
+    GpuDevice& device;
     uint32_t id = 0;
     std::span<VideoSurface* const> surfaces;
     std::span<uint32_t> words;
@@ -64,7 +64,7 @@ struct JobRow {
 };
 
 /// How many words a caller who doesn't tell must have put there; 0 for jobs that don't exist.
-size_t CountJobWords(MmdDeviceBase& device, uint32_t id, size_t surfaces, const void* words);
+size_t CountJobWords(GpuDevice& device, uint32_t id, size_t surfaces, const void* words);
 /// What a job uses of its only word, behind which the caller's memory may end; 0 for jobs that use whole
 /// words.
 size_t ShortBlockBytes(uint32_t id);

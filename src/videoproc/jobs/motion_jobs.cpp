@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "gpu/surface_lock.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/features/readback.h"
 #include "videoproc/features/stabilize/block_search.h"
@@ -180,8 +180,7 @@ Status WarpPicture(const Job& job) {
 Status FusePicture(const Job& job) {
     constexpr uint32_t kLuma = 78, kLumaCompared = 80, kChromaCompared = 81, kNewerLuma = 194;
     constexpr size_t kWeights = 8;
-    if (job.id >= kNewerLuma && !job.device.Get<PcomShaderManager>().HasProgram(job.id))
-        return Status::Failed;
+    if (job.id >= kNewerLuma && !job.device.Get<ShaderLibrary>().HasProgram(job.id)) return Status::Failed;
     const size_t plane = job.id == kLuma || job.id == kLumaCompared || job.id == kNewerLuma ? 0 : 1;
     PlaneFusion fusion{.target = MotionPlane(job, 0, plane),
                        .area = PlaneRect(MotionPlane(job, 1, plane)),

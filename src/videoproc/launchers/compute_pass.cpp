@@ -6,7 +6,7 @@
 
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "programs/dispatch_block.h"
 
@@ -69,11 +69,11 @@ ComputePass& ComputePass::SharedBytes(uint32_t bytes) {
 Status ComputePass::Run(const std::array<uint32_t, 2>& groups, const std::array<uint16_t, 2>& threads,
                         uint32_t layers) {
     const std::array all{groups[0], groups[1], layers};
-    auto& shaders = device_.Get<PcomShaderManager>();
+    auto& shaders = device_.Get<ShaderLibrary>();
     const CommandScope scope(device_);
     Status status = shaders.BindShader(shader_);
     if (status != Status::Ok) return status;
-    if (tag_ != 0) device_.MainWriter()->MarkRegisterDirty(tag_);
+    if (tag_ != 0) device_.MainWriter()->TagPass(tag_);
     if (sharedBytes_ != 0) shaders.SetLocalMemorySize(shader_, sharedBytes_);
 
     status = WriteConstants(all, threads);
@@ -105,7 +105,7 @@ Status ComputePass::WriteConstants(const std::array<uint32_t, 3>& groups,
     return status;
 }
 
-void ComputePass::BindPlanes(const PcomShaderManager& shaders) const {
+void ComputePass::BindPlanes(const ShaderLibrary& shaders) const {
     for (uint32_t i = 0; i < images_.size(); ++i) {
         const auto& [plane, image, size] = images_[i];
         BindPassImage(*plane, i, image, size);

@@ -10,7 +10,7 @@
 
 namespace mmd {
 
-class PcomShaderManager;
+class ShaderLibrary;
 
 /// A picture whose channels are whole numbers.
 constexpr PassImage IntegerImage(HwFormat format, bool hasBorder = false) {
@@ -25,7 +25,7 @@ constexpr PassImage IntegerImage(HwFormat format, bool hasBorder = false) {
 class ComputePass {
 public:
     /// `tag` tells tools what kind of pass a submission holds; 0 for none.
-    ComputePass(MmdDeviceBase& device, uint32_t shader, uint32_t tag = 0)
+    ComputePass(GpuDevice& device, uint32_t shader, uint32_t tag = 0)
         : device_(device), shader_(shader), tag_(tag) {}
 
     /// A block of parameters. The program's first block tells it about its dispatch; `Run` writes that.
@@ -66,10 +66,10 @@ private:
 
     Status WriteConstants(const std::array<uint32_t, 3>& groups,
                           const std::array<uint16_t, 2>& threads) const;
-    void BindPlanes(const PcomShaderManager& shaders) const;
+    void BindPlanes(const ShaderLibrary& shaders) const;
     void SyncWritten() const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const uint32_t shader_;
     const uint32_t tag_;
     FixedList<ConstantList, 2> constants_;

@@ -22,13 +22,13 @@ uint32_t FindPlaneIndex(const HwSurface& plane) {
 
 }  // namespace
 
-bool UsesKernels(const MmdDeviceBase& device) {
+bool UsesKernels(const GpuDevice& device) {
     const AdapterCore& adapter = device.Adapter();
     return adapter.GetSettings().GetValue(Setting::EnableOCLShaders) == 1 ||
            adapter.Variant() >= GpuVariant::Gpu143a;
 }
 
-KernelLaunch::KernelLaunch(MmdDeviceBase& device, uint32_t kernel)
+KernelLaunch::KernelLaunch(GpuDevice& device, uint32_t kernel)
     : objects_(device.Get<KernelLibrary>().GetComputeObjects(kernel)),
       isThere_(objects_ || device.Get<KernelLibrary>().Has(kernel)),
       isGood_(objects_) {}

@@ -18,7 +18,7 @@
 namespace mmd {
 
 /// Whether operations that exist as kernels and as shaders run as kernels on this device.
-bool UsesKernels(const MmdDeviceBase& device);
+bool UsesKernels(const GpuDevice& device);
 
 /// One run of a kernel of the device's library. Its arguments are given in the kernel's order; if one of them
 /// doesn't fit, it doesn't run:
@@ -26,7 +26,7 @@ bool UsesKernels(const MmdDeviceBase& device);
 ///     KernelLaunch(device, 61).Image(from).Image(to).Set(left, top).Run(width, height);
 class KernelLaunch {
 public:
-    KernelLaunch(MmdDeviceBase& device, uint32_t kernel);
+    KernelLaunch(GpuDevice& device, uint32_t kernel);
 
     /// The frame's plane, also for that of a field: kernels are told which lines to take. With a size it ends
     /// earlier.

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "gpu/packet_writer.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -43,7 +43,7 @@ TextureSize PictureSize(const HwSurface& plane, const SurfaceRect& area) {
     return {plane.width, hasMore ? rows : plane.height};
 }
 
-Status Draw(MmdDeviceBase& device, const ShaderPass& pass, const HwSurface& target,
+Status Draw(GpuDevice& device, const ShaderPass& pass, const HwSurface& target,
             const PassList<const HwSurface*>& images, const SurfaceRect& area,
             const PassList<TextureSize>& sizes, const Rows& rows) {
     const auto constants = ToConstants(rows);
@@ -95,7 +95,7 @@ public:
         return rows;
     }
 
-    Status Run(MmdDeviceBase& device, uint32_t shader, const Rows& rows) const {
+    Status Run(GpuDevice& device, uint32_t shader, const Rows& rows) const {
         const PassImage frame = FrameImage(fusion_.outside, isLuma_ ? kBlackLuma : kGrey);
         ShaderPass pass{shader, kTag, FirstTexel::Corner, {}, {passes::kOwnOut}};
         PassList<const HwSurface*> images;
@@ -120,14 +120,14 @@ private:
 };
 
 /// 0 where only programs that draw fuse planes. Family 135 draws them although it has the kernels.
-uint32_t FindFusingKernel(MmdDeviceBase& device, bool isLuma) {
+uint32_t FindFusingKernel(GpuDevice& device, bool isLuma) {
     const GpuVariant gpu = device.Adapter().Variant();
     const uint32_t kernel = isLuma ? 140 : 141;
     const bool isDrawn = gpu >= GpuVariant::Gpu135a && gpu <= GpuVariant::Gpu135c;
     return !isDrawn && device.Get<KernelLibrary>().IsListed(kernel) ? kernel : 0;
 }
 
-Status FuseByKernel(MmdDeviceBase& device, uint32_t kernel, const PlaneFusion& fusion) {
+Status FuseByKernel(GpuDevice& device, uint32_t kernel, const PlaneFusion& fusion) {
     constexpr uint32_t kGroup = 8;
     const HwSurface& frame = *fusion.frames[0];
     const bool isLuma = IsLuma(frame);
@@ -135,7 +135,7 @@ Status FuseByKernel(MmdDeviceBase& device, uint32_t kernel, const PlaneFusion& f
     const SurfaceRect& area = fusion.area;
     const float part = isLuma ? 1 : 0.5f, x = fusion.margins[0] * part, y = fusion.margins[1] * part;
     const auto items = [](float size) { return AlignUp(static_cast<uint32_t>(size), kGroup); };
-    device.MainWriter()->MarkRegisterDirty(kTag);
+    device.MainWriter()->TagPass(kTag);
     return KernelLaunch(device, kernel)
         .Image(frame)
         .Image(fusion.target)
@@ -149,7 +149,7 @@ Status FuseByKernel(MmdDeviceBase& device, uint32_t kernel, const PlaneFusion& f
 
 }  // namespace
 
-Status WarpPlane(MmdDeviceBase& device, const PlaneWarp& warp) {
+Status WarpPlane(GpuDevice& device, const PlaneWarp& warp) {
     const bool isLuma = IsLuma(warp.source);
     const TextureSize size = PictureSize(warp.source, warp.area);
     const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
@@ -170,18 +170,18 @@ Status WarpPlane(MmdDeviceBase& device, const PlaneWarp& warp) {
          {warp.comparison.weight, warp.comparison.zoom}});
 }
 
-Status FusePlanes(MmdDeviceBase& device, const PlaneFusion& fusion, bool byKernel) {
+Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel) {
     constexpr uint32_t kFusesOne = 194, kFusesSeven = 78;
     const bool isLuma = IsLuma(*fusion.frames[0]);
     const uint32_t kernel = byKernel ? FindFusingKernel(device, isLuma) : 0;
     if (kernel != 0) return FuseByKernel(device, kernel, fusion);
     const uint32_t chroma = isLuma ? 0 : 1;
-    const bool hasNewer = device.Get<PcomShaderManager>().HasProgram(kFusesOne + chroma);
+    const bool hasNewer = device.Get<ShaderLibrary>().HasProgram(kFusesOne + chroma);
     const FusionDraw draw(fusion, hasNewer ? 1 : PlaneFusion::kFrames);
     return draw.Run(device, (hasNewer ? kFusesOne : kFusesSeven) + chroma, draw.MakeRows(1, false));
 }
 
-Status FusePlanes(MmdDeviceBase& device, const PlaneFusion& fusion, const PlaneComparison& comparison) {
+Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneComparison& comparison) {
     constexpr uint32_t kFusesSeven = 80;
     const bool isLuma = IsLuma(*fusion.frames[0]);
     const float gain = fusion.hasBars ? device.Adapter().Tweaks().GetFloat("ShakeBarGain", 0.9f) : 1;

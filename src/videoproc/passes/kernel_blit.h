@@ -36,7 +36,7 @@ struct PlaneWarp {
     std::array<float, 4> color{};
     PlaneComparison comparison{};
 };
-Status WarpPlane(MmdDeviceBase& device, const PlaneWarp& warp);
+Status WarpPlane(GpuDevice& device, const PlaneWarp& warp);
 
 /// Planes of seven frames of a film, the best one first. GPUs from family 130 on take the first one alone.
 struct PlaneFusion {
@@ -54,7 +54,7 @@ struct PlaneFusion {
     bool isBesideOriginal = false;   ///< nothing may lie on the left
 };
 /// `byKernel`: where there is one.
-Status FusePlanes(MmdDeviceBase& device, const PlaneFusion& fusion, bool byKernel);
-Status FusePlanes(MmdDeviceBase& device, const PlaneFusion& fusion, const PlaneComparison& comparison);
+Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel);
+Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneComparison& comparison);
 
 }  // namespace mmd

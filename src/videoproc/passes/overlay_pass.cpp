@@ -7,7 +7,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/hw_surface.h"
 #include "gpu/packet_writer.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 
 namespace mmd {
@@ -92,12 +92,12 @@ std::array<ConstantRegister, 6> Corners(const OverlayWork& work) {
 
 }  // namespace
 
-Status RunOverlayPass(MmdDeviceBase& device, const OverlayWork& work) {
-    auto& shaders = device.Get<PcomShaderManager>();
+Status RunOverlayPass(GpuDevice& device, const OverlayWork& work) {
+    auto& shaders = device.Get<ShaderLibrary>();
     const CommandScope scope(device);
     Status status = shaders.BindShader(kShader);
     if (status != Status::Ok) return status;
-    if (work.gamma != 1) device.MainWriter()->MarkRegisterDirty(kGammaTag);
+    if (work.gamma != 1) device.MainWriter()->TagPass(kGammaTag);
     BindPictures(device.GetBindingTable(), work);
     const ConstantRegister constants[] = {ToRegister(0, work.toRgb[0]), ToRegister(1, work.toRgb[1]),
                                           ToRegister(2, work.toRgb[2]), ToRegister(3, {work.gamma})};

@@ -10,7 +10,7 @@
 namespace mmd {
 
 class HwSurface;
-class MmdDeviceBase;
+class GpuDevice;
 
 /// A picture of one or two planes that may end before its planes do, and the part of it that is shown. All
 /// count its own pixels.
@@ -34,6 +34,6 @@ struct OverlayWork {
     std::array<std::array<float, 4>, 3> toRgb{};  ///< rows of the video's matrix
     float gamma = 1;
 };
-Status RunOverlayPass(MmdDeviceBase& device, const OverlayWork& work);
+Status RunOverlayPass(GpuDevice& device, const OverlayWork& work);
 
 }  // namespace mmd

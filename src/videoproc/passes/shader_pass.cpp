@@ -7,8 +7,8 @@
 #include "gpu/aligned_planes.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "kernels/shader/pcom_shader_manager.h"
 #include "kernels/shader/quad.h"
+#include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/scaling/filter_weights.h"
 
@@ -95,7 +95,7 @@ public:
     PassRun(const ShaderPass& pass, const PassWork& work)
         : pass_(pass), work_(work), isScaled_(!work.to.HasSizeOf(work.from) || work.rotation % 180 != 0) {}
 
-    void LoadFilter(MmdDeviceBase& device) const {
+    void LoadFilter(GpuDevice& device) const {
         const auto& [left, top, right, bottom] = work_.from;
         const bool usesTaps =
             std::ranges::find(pass_.images, Reading::Taps, &PassImage::reading) != pass_.images.end();
@@ -184,12 +184,12 @@ void BindPassImage(const HwSurface& plane, uint32_t unit, const PassImage& image
 namespace {
 
 /// Draws once. The mask has four bits for the components of each target.
-Status DrawPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work, uint32_t mask) {
-    PcomShaderManager& shaders = device.Get<PcomShaderManager>();
+Status DrawPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work, uint32_t mask) {
+    ShaderLibrary& shaders = device.Get<ShaderLibrary>();
     const CommandScope scope(device);
     Status status = shaders.BindShader(pass.shader);
     if (status != Status::Ok) return status;
-    if (pass.tag != 0) device.MainWriter()->MarkRegisterDirty(pass.tag);
+    if (pass.tag != 0) device.MainWriter()->TagPass(pass.tag);
 
     const PassRun run(pass, work);
     run.LoadFilter(device);
@@ -222,7 +222,7 @@ int32_t CountPixels(const ShaderPass& pass) {
 }
 
 /// Draws the elements of which only some pixels belong to the rectangle by themselves.
-Status DrawPixels(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work) {
+Status DrawPixels(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
     const int32_t held = CountPixels(pass);
     const HwSurface& target = *work.targets[0];
     const HwFormat format = FormatOf(TargetOf(pass, 0).format, target);
@@ -289,7 +289,7 @@ FixedList<Stretch, 3> StretchesOf(int32_t begin, int32_t end, int32_t perElement
     return stretches;
 }
 
-Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work) {
+Status RunPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work) {
     if (work.targets.empty() || pass.targets.empty() || (pass.images.empty() && !work.images.empty()))
         return Status::Failed;
     for (size_t i = 0; i < work.targets.size(); ++i)

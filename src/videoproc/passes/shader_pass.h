@@ -84,6 +84,6 @@ struct PassWork {
 };
 
 /// Records the pass. `Failed` on GPUs that don't have its program.
-Status RunPass(MmdDeviceBase& device, const ShaderPass& pass, const PassWork& work);
+Status RunPass(GpuDevice& device, const ShaderPass& pass, const PassWork& work);
 
 }  // namespace mmd

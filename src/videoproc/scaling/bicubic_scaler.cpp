@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "gpu/packet_writer.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/debug_text.h"
@@ -71,13 +71,13 @@ struct PlaneCopy {
 };
 
 /// Draws with the weights of the options, if the GPU can.
-std::optional<Status> ScaleByWeights(MmdDeviceBase& device, const PlaneCopy& copy) {
+std::optional<Status> ScaleByWeights(GpuDevice& device, const PlaneCopy& copy) {
     const HwFormat format = PlainFormat(copy.source.format);
     const bool isRgb = format == HwFormat::R8G8B8A8;
     const ShaderPass& pass = isRgb ? passes::kScaleRgb : passes::kScalePlane;
     const bool fits = isRgb || format == HwFormat::R8 || format == HwFormat::TiledLuma;
     if (!copy.options.isSmooth || !copy.options.weights || copy.options.rotation != 0 || !fits ||
-        !device.Get<PcomShaderManager>().HasProgram(pass.shader))
+        !device.Get<ShaderLibrary>().HasProgram(pass.shader))
         return {};
     const Status status = DrawByWeights(device, pass,
                                         {.targets = {&copy.target},
@@ -118,7 +118,7 @@ struct KernelSide {
     float start;  ///< the middle of the first texel
 };
 
-Status CopyByKernel(MmdDeviceBase& device, const PlaneCopy& copy) {
+Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy) {
     constexpr uint32_t kCopy = 61;
     const bool isScaled = !copy.to.HasSizeOf(copy.from);
     const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right, copy.size.width,
@@ -153,7 +153,7 @@ struct RgbConversion {
     static constexpr uint32_t kNv12 = 154;  ///< a kernel; the next one is for a gamma other than 1
 
     Status Run() const {
-        const bool canDraw = source.Device().Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgb.shader);
+        const bool canDraw = source.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
         return canDraw ? Draw() : RunKernel();
     }
     Status RunKernel() const;
@@ -209,10 +209,10 @@ Status RgbConversion::RunKernelOnPixels() const {
 }
 
 std::optional<Status> RgbConversion::DrawByWeights() const {
-    MmdDeviceBase& device = source.Device();
+    GpuDevice& device = source.Device();
     const HwSurface *const luma = FindPlane(source, 0), *const chroma = FindPlane(source, 1);
     if (!options.isSmooth || !options.weights || !IsTwoPlane420(source.GetFormat()) || !chroma ||
-        !device.Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgbCubic.shader))
+        !device.Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgbCubic.shader))
         return {};
     const TextureSize size = ShownSize(*luma, from);
     const auto [width, height] = size;
@@ -234,7 +234,7 @@ std::optional<Status> RgbConversion::DrawByWeights() const {
 }
 
 Status RgbConversion::Draw() const {
-    if (gamma != 1) source.Device().MainWriter()->MarkRegisterDirty(kGammaTag);
+    if (gamma != 1) source.Device().MainWriter()->TagPass(kGammaTag);
     if (const auto status = DrawByWeights()) {
         DrawDebugText(destination, "NV12toRGB Bicubic", {.x = 10, .y = 10, .background = 0xFF0000});
         return *status;
@@ -280,7 +280,7 @@ bool IsYuvPicture(SurfaceFormat format) {
            format == SurfaceFormat::UYVY;
 }
 
-Status ConvertYuy2ByKernel(MmdDeviceBase& device, const HwSurface& luma, const HwSurface& chroma,
+Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSurface& chroma,
                            const HwSurface& source, const SurfaceRect& to, const SurfaceRect& from,
                            FrameLines lines) {
     constexpr std::array<uint32_t, 3> kKernels{156, 161, 160};
@@ -346,7 +346,7 @@ HwSurface* FindPlane(VideoSurface& surface, size_t index) {
     return frame ? frame->GetPlaneResource(index) : nullptr;
 }
 
-Status DrawByWeights(MmdDeviceBase& device, const ShaderPass& pass, PassWork work) {
+Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work) {
     const HwSurface& picture = *work.images[0];
     const bool hasChroma = work.images.size() > 2;
     const TextureSize size = !work.sizes.empty() ? work.sizes[0]
@@ -364,7 +364,7 @@ namespace {
 
 Status Draw(const PlaneCopy& copy) {
     const auto& [target, source, to, from, options, size] = copy;
-    MmdDeviceBase& device = target.owner->Surface().Device();
+    GpuDevice& device = target.owner->Surface().Device();
     if (!copy.IsPossible()) return Status::Failed;
     if (const auto status = ScaleByWeights(device, copy)) return *status;
     if (UsesKernels(device)) return CopyByKernel(device, copy);
@@ -497,9 +497,9 @@ Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const Surf
 Status ConvertPackedToNv12(const HwSurface& luma, const HwSurface& chroma, const HwSurface& source,
                            const SurfaceRect& to, const SurfaceRect& from, FrameLines lines,
                            uint32_t rotation) {
-    MmdDeviceBase& device = luma.owner->Surface().Device();
+    GpuDevice& device = luma.owner->Surface().Device();
     const bool isUyvy = source.owner->Surface().GetFormat() == SurfaceFormat::UYVY;
-    if (!device.Get<PcomShaderManager>().HasProgram(passes::kYuy2ToLuma.shader))
+    if (!device.Get<ShaderLibrary>().HasProgram(passes::kYuy2ToLuma.shader))
         return isUyvy ? Status::NotSupported
                       : ConvertYuy2ByKernel(device, luma, chroma, source, to, from, lines);
     const TextureSize size = SizeUpTo(source, source.ScaleRectToSurface(from));

@@ -48,7 +48,7 @@ PassList<TextureSize> SizesOf(const PassList<const HwSurface*>& planes, const Su
 
 /// Scales by weights of four taps, which lie in the second image. Chroma may follow. The first size tells
 /// where the source ends; without it, that is the end of the part.
-Status DrawByWeights(MmdDeviceBase& device, const ShaderPass& pass, PassWork work);
+Status DrawByWeights(GpuDevice& device, const ShaderPass& pass, PassWork work);
 
 /// Copies or scales one plane. Rectangles count its elements.
 Status ScalePlane(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,

@@ -31,7 +31,7 @@ Status RunOver(KernelLaunch& launch, uint32_t width, uint32_t height) {
     return launch.Run((width + 3) / 4, height, 8);
 }
 
-EdgeRule ReadEdges(const MmdDeviceBase& device) {
+EdgeRule ReadEdges(const GpuDevice& device) {
     const TweakParameters& tweaks = device.Adapter().Tweaks();
     const EdgeRule usual;
     return {.slope = tweaks.GetFloat("DirectionalSlope", usual.slope),
@@ -48,7 +48,7 @@ uint32_t CountLines(const HwSurface& luma, uint32_t shown) {
 
 Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, const EdgeRule& edges) {
     constexpr uint32_t kKernel = 50;
-    MmdDeviceBase& device = target.Device();
+    GpuDevice& device = target.Device();
     const HwSurface& luma = *FindPlane(source, 0);
     const auto width = static_cast<int32_t>(luma.width),
                height = static_cast<int32_t>(std::min(lines, luma.height));

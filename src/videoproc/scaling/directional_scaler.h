@@ -35,14 +35,14 @@ Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& so
 /// Doubles a picture in both directions along its edges. RGB targets get its colours by the matrix.
 class DirectionalScaler {
 public:
-    explicit DirectionalScaler(MmdDeviceBase& device) : device_(device) {}
+    explicit DirectionalScaler(GpuDevice& device) : device_(device) {}
 
     /// `to` must have twice the size of `from`.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, const RgbColors& colors);
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface lines_;  ///< luma with twice the lines; each column is a row
 };
 

@@ -101,8 +101,7 @@ float ReducingResponse(float ratio, float sharpness, bool isSoft) {
 
 constexpr uint32_t kSurfacePhases = 128;
 
-Status WriteRows(MmdDeviceBase& device, OwnedSurface& surface,
-                 const std::array<std::vector<float>, 2>& rows) {
+Status WriteRows(GpuDevice& device, OwnedSurface& surface, const std::array<std::vector<float>, 2>& rows) {
     Status status = Status::Ok;
     if (!surface)
         status = CreateSurface(device, surface, 4 * kSurfacePhases, static_cast<uint32_t>(rows.size()),
@@ -131,7 +130,7 @@ std::array<float, 4> FourTapWeights(float offset, float ratio, float strength) {
     return weights;
 }
 
-Status WriteWeights(MmdDeviceBase& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
+Status WriteWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                     float strength) {
     const auto weigh = [strength](float ratio) {
         std::vector<float> weights;
@@ -145,7 +144,7 @@ Status WriteWeights(MmdDeviceBase& device, OwnedSurface& surface, const std::arr
     return WriteRows(device, surface, {weigh(ratios[0]), weigh(ratios[1])});
 }
 
-Status WriteFittedWeights(MmdDeviceBase& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
+Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                           float sharpness) {
     const auto weigh = [sharpness](float ratio) {
         return ScalerTaps({.response = SelectFourTapResponse(ratio, sharpness),

@@ -15,15 +15,15 @@ std::array<float, 4> FourTapWeights(float offset, float ratio, float strength);
 
 /// Fills a surface, and makes it first if need be, with the weights of 128 places between two samples: for
 /// columns in the first row, for rows in the second one.
-Status WriteWeights(MmdDeviceBase& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
+Status WriteWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                     float strength);
 /// The weights that passes use which know no ratio.
-inline Status WriteCubicWeights(MmdDeviceBase& device, OwnedSurface& surface) {
+inline Status WriteCubicWeights(GpuDevice& device, OwnedSurface& surface) {
     return WriteWeights(device, surface, {1, 1}, 4);
 }
 
 /// The same, fitted to the ratios. `sharpness` is from -50 to 50.
-Status WriteFittedWeights(MmdDeviceBase& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
+Status WriteFittedWeights(GpuDevice& device, OwnedSurface& surface, const std::array<float, 2>& ratios,
                           float sharpness);
 
 /// What the sinc of a filter is multiplied with: another one that grows with the taps, spans all of them or

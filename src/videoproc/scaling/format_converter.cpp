@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/bicubic_scaler.h"
@@ -60,7 +60,7 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
         return wanted == SurfaceFormat::YUY2 ? Nv12ToYuy2(work) : Nv12ToYv12(work);
     }
     if (wanted != SurfaceFormat::AYUV8888) return Status::Failed;
-    if (!device_.Get<PcomShaderManager>().HasProgram(passes::kNv12ToAyuv.shader))
+    if (!device_.Get<ShaderLibrary>().HasProgram(passes::kNv12ToAyuv.shader))
         return ConvertToAyuv(destination, source, to, from, {.rotation = rotation});
     switch (source.GetFormat()) {
         case SurfaceFormat::NV12:
@@ -80,7 +80,7 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
 Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
     constexpr uint32_t kKernel = 157;
     const HwSurface &luma = work.Source(0), &chroma = work.Source(1), &target = work.Target(0);
-    if (device_.Get<PcomShaderManager>().HasProgram(passes::kNv12ToYuy2.shader))
+    if (device_.Get<ShaderLibrary>().HasProgram(passes::kNv12ToYuy2.shader))
         return work.Draw(passes::kNv12ToYuy2, {.targets = {&target}, .images = {&luma, &chroma}});
     if (work.rotation != 0) return Status::Failed;
     ConverterPlace place(work.to, work.from, luma.width, luma.height);

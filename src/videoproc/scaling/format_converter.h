@@ -11,7 +11,7 @@ namespace mmd {
 /// Converts between YUV layouts: NV12 to YV12 and YUY2, and all of them to AYUV.
 class FormatConverter {
 public:
-    explicit FormatConverter(MmdDeviceBase& device) : device_(device) {}
+    explicit FormatConverter(GpuDevice& device) : device_(device) {}
 
     /// `rotation` is clockwise, in degrees.
     Status Convert(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
@@ -24,7 +24,7 @@ private:
     Status Nv12ToYv12(const Conversion& work);
     Status Nv12ToAyuv(const Conversion& work);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface weights_;  ///< of a cubic filter
 };
 

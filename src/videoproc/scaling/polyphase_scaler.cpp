@@ -9,7 +9,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/surface_lock.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/adapter_core.h"
 #include "programs/scalers.h"
 #include "services/bytes.h"
@@ -95,8 +95,8 @@ struct WorkSizes {
     uint32_t extraBytes = 0;   ///< behind them
 };
 
-const ScalerShader* FindShader(MmdDeviceBase& device, ScalerFilter wanted, bool toRgb) {
-    const auto& shaders = device.Get<PcomShaderManager>();
+const ScalerShader* FindShader(GpuDevice& device, ScalerFilter wanted, bool toRgb) {
+    const auto& shaders = device.Get<ShaderLibrary>();
     const auto find = [&](ScalerFilter filter) -> const ScalerShader* {
         for (const ScalerShader& shader : programs::kScalerShaders)
             if (shader.mode == static_cast<uint32_t>(filter) && shader.toRgb == toRgb)
@@ -317,7 +317,7 @@ bool PolyphaseScaler::IsHalving(const Request& request) const {
            isDouble(from.bottom - from.top, request.size[1]) && to.left == 0 && to.top == 0 &&
            from.left == 0 && from.top == 0 &&
            device_.Adapter().Tweaks().GetBool("ScalerHalvesExactly", false) &&
-           device_.Get<PcomShaderManager>().HasProgram(programs::kHalvingShader);
+           device_.Get<ShaderLibrary>().HasProgram(programs::kHalvingShader);
 }
 
 Status PolyphaseScaler::Halve(const Request& request) {

@@ -28,7 +28,7 @@ enum class ScalerFilter : uint32_t {
 /// until other ratios need new ones. GPUs lack some filters and get the next best one.
 class PolyphaseScaler {
 public:
-    explicit PolyphaseScaler(MmdDeviceBase& device) : device_(device) {}
+    explicit PolyphaseScaler(GpuDevice& device) : device_(device) {}
 
     /// To a picture of the same kind. The two may have different depths.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
@@ -59,7 +59,7 @@ private:
     bool IsHalving(const Request& request) const;
     Status Halve(const Request& request);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::array<Table<FilterShape>, 2> luma_;  ///< weights across and down
     Table<bool> chroma_;
     Table<std::array<CscMatrix::Row, 3>> colors_;

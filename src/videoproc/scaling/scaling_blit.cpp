@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "gpu/instruments/perf_scope.h"
 #include "module/adapter_core.h"
 #include "platform/process.h"
@@ -106,7 +106,7 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
                                 const SurfaceRect& from) const {
     constexpr uint32_t kWidth = 1920;
     AdapterCore& adapter = device_.Adapter();
-    const CapManager& features = adapter.Manager();
+    const QualityManager& features = adapter.Manager();
     const TweakParameters& tweaks = adapter.Tweaks();
     const bool isUsual = (features.QueryCurrent(VqFeature::Scaling) & 0x40) != 0;
     const std::array<float, 2> half{0.5f, 0.5f};
@@ -122,7 +122,7 @@ const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const Surfac
     // Enlarged pictures all get the same filter.
     const auto [x, y] = RatiosOf(to, from);
     Weights wanted{.ratios = {std::min(1 / x, 1.0f), std::min(1 / y, 1.0f)}};
-    if (tweaks.GetBool("FittedTaps", adapter.Manager().IsExtendedClass()))
+    if (tweaks.GetBool("FittedTaps", adapter.Manager().HasNewPrograms()))
         wanted.sharpness = tweaks.GetFloat("FilterStrength", 0);
     if (written_ == wanted) return weights_.get();
     written_.reset();

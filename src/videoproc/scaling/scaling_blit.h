@@ -15,7 +15,7 @@ namespace mmd {
 /// the same size cheaper.
 class ScalingBlit {
 public:
-    explicit ScalingBlit(MmdDeviceBase& device) : device_(device), polyphase_(device), directional_(device) {}
+    explicit ScalingBlit(GpuDevice& device) : device_(device), polyphase_(device), directional_(device) {}
 
     /// Between pictures with luma and chroma in two planes.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
@@ -44,7 +44,7 @@ private:
     /// Null without memory for them.
     const VideoSurface* FindWeights(const SurfaceRect& to, const SurfaceRect& from);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     PolyphaseScaler polyphase_;
     DirectionalScaler directional_;
     OwnedSurface weights_;

@@ -53,7 +53,7 @@ Status Draw(const StereoPicture& picture, const ShaderPass& pass, const Constant
 
 Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
     constexpr uint32_t kKernel = 59;
-    MmdDeviceBase& device = picture.target.Device();
+    GpuDevice& device = picture.target.Device();
     const PerfScope section(device, 7);
     const auto index = static_cast<size_t>(layout);
     if (!IsPossible(picture) || index > 2) return Status::Failed;
@@ -70,7 +70,7 @@ Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
 
 Status MakeAnaglyph(const StereoPicture& wanted) {
     constexpr uint32_t kKernel = 60;
-    MmdDeviceBase& device = wanted.target.Device();
+    GpuDevice& device = wanted.target.Device();
     // A side without length is the whole target's.
     SurfaceRect to = wanted.to;
     if (to.right == to.left) to.right = to.left + static_cast<float>(wanted.target.GetWidth());

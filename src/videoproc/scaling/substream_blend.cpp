@@ -6,7 +6,7 @@
 
 #include "gpu/gpu_variant.h"
 #include "gpu/instruments/perf_scope.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/trace.h"
@@ -151,7 +151,7 @@ Status AyuvOverlayStage::Run(VideoSurface& target) const {
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
                   const BlendLayer& over, uint32_t borderColor, const CscMatrix& matrix, float gamma) {
     constexpr uint32_t kKernel = 65;
-    MmdDeviceBase& device = target.Device();
+    GpuDevice& device = target.Device();
     const PerfScope section(device, UsesKernels(device) ? 58 : 31);
     const HwSurface *const luma = FindPlane(video.surface, 0), *const chroma = FindPlane(video.surface, 1);
     const HwSurface *const out = target.MainPlane(), *const above = over.surface.MainPlane();

@@ -4,7 +4,7 @@
 
 #include "gpu/packet_writer.h"
 #include "gpu/surface_marks.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -67,7 +67,7 @@ private:
     bool ShrinksByPhases() const {
         return options_.shrinksByPhases && Shrinks() && had_ == NV12 &&
                (wanted_ == NV12 || wanted_ == YUY2 || wanted_ == YV12) &&
-               source_.Device().Get<PcomShaderManager>().HasProgram(passes::kScaleLumaByPhases.shader);
+               source_.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleLumaByPhases.shader);
     }
     bool IsRgbToPlanes() const { return ComposesPlanes(wanted_) && IsPlainRgb(had_); }
     bool IsCopy() const {
@@ -79,14 +79,14 @@ private:
     bool SeesTooMuch() const {
         if (!MixesPixels(destination_, to_, source_, from_, options_.rotation)) return false;
         if (IsRgbToPlanes()) return BeginsInside(source_, from_) || EndsInside(source_, from_);
-        const bool isDrawn = source_.Device().Get<PcomShaderManager>().HasProgram(passes::kNv12ToRgb.shader);
+        const bool isDrawn = source_.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
         return (IsYuvToRgb() || IsRepacking() || IsRepackingDeep() || IsCopy()) &&
                BeginsInside(source_, from_) && (isDrawn || (IsCopy() && BeginsBetween(destination_, to_)));
     }
     Status RunWithPart() const {
         VideoSurface* picture = &source_;
         SurfaceRect from = from_;
-        const Status status = CutOut(picture, from, Parts().part, HasMark(destination_, source_));
+        const Status status = CutOut(picture, from, Parts().part, NeedsProtection(destination_, source_));
         if (status != Status::Ok) return status;
         // Sizes tell how colours are meant.
         const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);
@@ -122,7 +122,7 @@ private:
     Status ConvertDeep() const {
         OwnedSurface& shallow = Parts().shallow;
         Status status = KeepSurface(source_.Device(), shallow, source_.GetWidth(), source_.GetHeight(), NV12,
-                                    HasMark(destination_, source_));
+                                    NeedsProtection(destination_, source_));
         if (status != Status::Ok) return status;
         shallow->SetChromaSiting(source_.GetChromaSiting());
         status = BlitSurface(*shallow, source_);
@@ -155,8 +155,8 @@ private:
                                                                                               : RgbToBt601;
     }
     Status ConvertToPlanes() const {
-        const PcomLayer picture{
-            .kind = PcomLayer::Kind::Plane,
+        const FrameLayer picture{
+            .kind = FrameLayer::Kind::Plane,
             .surface = &source_,
             .source = from_,
             .destination = {static_cast<int32_t>(to_.left), static_cast<int32_t>(to_.top),
@@ -196,7 +196,7 @@ private:
 
 }  // namespace
 
-BlitParts::BlitParts(MmdDeviceBase& device)
+BlitParts::BlitParts(GpuDevice& device)
     : scaler(device),
       converter(device),
       phaseScaler(device),
@@ -217,7 +217,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     if (status == Status::Ok || options.rotation != 0) return status;
     // The host would read the wrong bytes.
     if (source.HasPlaneDescriptors() || destination.HasPlaneDescriptors()) return Status::Failed;
-    MmdDeviceBase& device = source.Device();
+    GpuDevice& device = source.Device();
     device.MainWriter()->SubmitAndTime();
     if (!IsYuv(source.GetFormat()) || IsYuv(destination.GetFormat()))
         return device.GetBlitModule().HostBlt(destination, source, to, from);

@@ -29,7 +29,7 @@ Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t co
 /// What blits of a device keep for the next ones.
 class BlitParts {
 public:
-    explicit BlitParts(MmdDeviceBase& device);
+    explicit BlitParts(GpuDevice& device);
 
     ScalingBlit scaler;
     FormatConverter converter;

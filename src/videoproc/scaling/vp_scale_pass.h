@@ -13,7 +13,7 @@ namespace mmd {
 /// first step to half the size where that is too much for them. The surfaces in between are kept.
 class VpScalePass {
 public:
-    explicit VpScalePass(MmdDeviceBase& device) : device_(device) {}
+    explicit VpScalePass(GpuDevice& device) : device_(device) {}
 
     /// Rectangles count pixels; `rotation` is clockwise, in degrees.
     Status Run(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
@@ -44,7 +44,7 @@ private:
     /// Sharpens the scaled picture into its destination.
     Status Finish(const Shown& to, bool isTurned);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::array<Filter, 2> filters_{};  ///< across and down the source
     OwnedSurface half_;                ///< after the first step
     OwnedSurface scaled_;              ///< before it is sharpened

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 #include <thread>
 
-#include "encode/framework/encode_extension.h"
+#include "encode/framework/interface_handler.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "gpu/video_surface.h"
 #include "module/device_base.h"
@@ -45,8 +45,8 @@ struct Bridge {
     }
 
     sim::Testbed bed;
-    MmdDeviceBase& device;
-    std::unique_ptr<EncodeExtension> bridge = EncodeExtension::Create(device, 201);
+    GpuDevice& device;
+    std::unique_ptr<InterfaceHandler> bridge = InterfaceHandler::Create(device, 201);
 };
 
 TEST(ExternalEncoder, PassesCommandsOnAndTellsWhenTheyAreDone) {
@@ -184,7 +184,7 @@ TEST(KelLibrary, IsLoadedForItsApplication) {
     machine.libraries["vyrkel64.dll"]["WriteCommands"] = reinterpret_cast<void*>(&WriteCommands);
     for (const bool isThere : {true, false}) {
         Bridge bridge(sim::kChip143, isThere ? machine : platform::Machine{});
-        const auto loader = EncodeExtension::Create(bridge.device, 1);
+        const auto loader = InterfaceHandler::Create(bridge.device, 1);
         ApplicationRecord answer(16), command(24);
         command.Put(0, 1u).Put(16, answer.Address());
         EXPECT_TRUE(loader->Execute(ClientRecord(command.Address()), {}));

@@ -9,7 +9,7 @@
 #include "encode/first/displays/display_tables.h"
 #include "encode/first/engine/stream_filling.h"
 #include "encode/first/transport_reader.h"
-#include "encode/framework/encode_extension.h"
+#include "encode/framework/interface_handler.h"
 #include "module/device_base.h"
 #include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
@@ -17,7 +17,7 @@
 #include "simulator/player/video_encoder.h"
 #include "support/strict_h264.h"
 
-namespace mmd::display_stream_test {
+namespace mmd::first::display_stream_test {
 namespace {
 
 using encode_test::SumOfSection;
@@ -38,9 +38,9 @@ class DisplayFilm {
 public:
     static constexpr uint32_t kPackets = 1, kVideoAlone = 4;
 
-    DisplayFilm(MmdDeviceBase& device, uint32_t width, uint32_t height,
-                const Language& language = kOfDisplays, uint32_t kind = kVideoAlone)
-        : language_(language), interface_(EncodeExtension::Create(device, 101)) {
+    DisplayFilm(GpuDevice& device, uint32_t width, uint32_t height, const Language& language = kOfDisplays,
+                uint32_t kind = kVideoAlone)
+        : language_(language), interface_(InterfaceHandler::Create(device, 101)) {
         constexpr uint32_t kBaseline = 66;
         ApplicationRecord version(12, {{8, 0x60000}});
         Call(kExchangeVersions, version);
@@ -106,7 +106,7 @@ private:
     }
 
     const Language language_;
-    const std::unique_ptr<EncodeExtension> interface_;
+    const std::unique_ptr<InterfaceHandler> interface_;
     uint64_t display_ = 0;
     ApplicationRecord out_{64};
 };
@@ -147,7 +147,7 @@ TEST(DisplayStream, StartsOnceMoreWhereTheHostHasDroppedItsStart) {
     sim::Testbed bed;
     bed.onProblem = [](const std::string&) {};  // the engine may complain of the first picture
     encode_test::UseOldDisplayEngine(bed.recordB);
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     bed.faults.Fail(sim::Callback::CommitCommandBuffer);
     DisplayFilm film(device, 640, 480);
     for (int i = 0; i < 4; ++i) {
@@ -310,4 +310,4 @@ TEST(DisplayStream, FillsPacketsUp) {
 }
 
 }  // namespace
-}  // namespace mmd::display_stream_test
+}  // namespace mmd::first::display_stream_test

@@ -11,7 +11,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
-namespace mmd::field_encoding_test {
+namespace mmd::first::field_encoding_test {
 namespace {
 
 using encode_test::kHeight;
@@ -239,4 +239,4 @@ TEST(FieldEncoding, RefreshesAsMuchAsAFieldHas) {
 }
 
 }  // namespace
-}  // namespace mmd::field_encoding_test
+}  // namespace mmd::first::field_encoding_test

@@ -15,7 +15,7 @@
 #include "simulator/player/video_encoder.h"
 #include "support/failing_heap.h"
 
-namespace mmd::h264_encoding_test {
+namespace mmd::first::h264_encoding_test {
 namespace {
 
 using encode_test::kHeight;
@@ -452,4 +452,4 @@ TEST(H264Encoding, IsBusyUntilOutputsAreReleased) {
 }
 
 }  // namespace
-}  // namespace mmd::h264_encoding_test
+}  // namespace mmd::first::h264_encoding_test

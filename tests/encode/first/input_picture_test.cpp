@@ -8,7 +8,7 @@
 #include "gpu/surface_bed.h"
 #include "gpu/surface_lock.h"
 
-namespace mmd::input_picture_test {
+namespace mmd::first::input_picture_test {
 namespace {
 
 TEST(InputPicture, CopiesOfFieldsShowTheLinesOfTheField) {
@@ -78,4 +78,4 @@ TEST(InputPicture, JoinsTheMapsOfItsMacroblocks) {
 }
 
 }  // namespace
-}  // namespace mmd::input_picture_test
+}  // namespace mmd::first::input_picture_test

@@ -9,7 +9,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
-namespace mmd::playback_test {
+namespace mmd::first::playback_test {
 namespace {
 
 namespace fs = std::filesystem;
@@ -143,4 +143,4 @@ TEST(Playback, GivesTheRecordedStream) {
 }
 
 }  // namespace
-}  // namespace mmd::playback_test
+}  // namespace mmd::first::playback_test

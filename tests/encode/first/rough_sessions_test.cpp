@@ -12,7 +12,7 @@
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
 
-namespace mmd::rough_sessions_test {
+namespace mmd::first::rough_sessions_test {
 namespace {
 
 using encode_test::Dice;
@@ -430,4 +430,4 @@ TEST(RoughSessions, TakeAnyPeriodOfRateControl) {
 }
 
 }  // namespace
-}  // namespace mmd::rough_sessions_test
+}  // namespace mmd::first::rough_sessions_test

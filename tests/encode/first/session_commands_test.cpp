@@ -10,7 +10,7 @@
 #include "simulator/player/video_encoder.h"
 #include "support/failing_heap.h"
 
-namespace mmd::session_commands_test {
+namespace mmd::first::session_commands_test {
 namespace {
 
 using encode_test::kHeight;
@@ -284,4 +284,4 @@ TEST(SessionCommands, EndSessionsOfAnEngineThatStopped) {
 }
 
 }  // namespace
-}  // namespace mmd::session_commands_test
+}  // namespace mmd::first::session_commands_test

@@ -9,7 +9,7 @@
 #include "simulator/player/video_encoder.h"
 #include "support/strict_h264.h"
 
-namespace mmd::stream_headers_test {
+namespace mmd::first::stream_headers_test {
 namespace {
 
 using encode_test::DrawPicture;
@@ -203,4 +203,4 @@ TEST(StreamHeaders, LetPlayersBeginWithAWave) {
 }
 
 }  // namespace
-}  // namespace mmd::stream_headers_test
+}  // namespace mmd::first::stream_headers_test

@@ -22,7 +22,7 @@ using Status = PropertyEncoder::Status;
 /// Interfaces that code streams.
 constexpr std::span kCodecs(kSubjects, 3);
 
-bool IsH264(const Subject& subject) { return subject.interface == PropertyEncoder::Interface::KelH264; }
+bool IsH264(const Subject& subject) { return subject.interface == PropertyEncoder::Interface::H264; }
 
 void SetSize(PropertyEncoder& encoder, const Subject& subject) {
     for (const auto& [picture, id, value] : subject.size) EXPECT_EQ(encoder.Set(id, value), 0u);
@@ -31,8 +31,8 @@ void SetSize(PropertyEncoder& encoder, const Subject& subject) {
 /// Applications may ask about the engine before they have a session.
 TEST(EncoderInterface, TellsAboutTheEngineWithoutASession) {
     constexpr int32_t kNoMode = 9;
-    for (const auto& [interface, command] : {std::pair{PropertyEncoder::Interface::KelH264, 17u},
-                                             std::pair{PropertyEncoder::Interface::KelHevc, 19u}}) {
+    for (const auto& [interface, command] : {std::pair{PropertyEncoder::Interface::H264, 17u},
+                                             std::pair{PropertyEncoder::Interface::Hevc, 19u}}) {
         Bed bed(kSubjects[0]);
         PropertyEncoder encoder(bed.dx9, interface, kNoMode);
         ASSERT_FALSE(encoder);
@@ -45,10 +45,10 @@ TEST(EncoderInterface, TellsAboutTheEngineWithoutASession) {
 /// The driver gets clocks for the macroblocks of each second.
 TEST(EncoderInterface, TellsTheDriverHowMuchThereIsToCode) {
     for (const auto& [interface, width, height, command] :
-         {std::tuple{PropertyEncoder::Interface::KelH264, H264Property::kWidth + 0u,
-                     H264Property::kHeight + 0u, 17u},
-          std::tuple{PropertyEncoder::Interface::KelHevc, KelHevcProperty::kPictureWidth + 0u,
-                     KelHevcProperty::kPictureHeight + 0u, 19u}}) {
+         {std::tuple{PropertyEncoder::Interface::H264, H264Property::kWidth + 0u, H264Property::kHeight + 0u,
+                     17u},
+          std::tuple{PropertyEncoder::Interface::Hevc, Hevc102Property::kPictureWidth + 0u,
+                     Hevc102Property::kPictureHeight + 0u, 19u}}) {
         Bed bed(kSubjects[0]);
         PropertyEncoder encoder(bed.dx9, interface);
         ASSERT_EQ(encoder.Set(width, 1920), 0u);
@@ -63,7 +63,7 @@ TEST(EncoderInterface, TellsTheDriverHowMuchThereIsToCode) {
 /// Where only the decode engine encodes, it knows no H.264.
 TEST(EncoderInterface, NeedsAnEngineThatKnowsTheCodec) {
     sim::Testbed bed({.chip = sim::kChip141, .settings = {{"KelEnableH264", "1"}}});
-    PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::KelH264);
+    PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::H264);
     ASSERT_TRUE(encoder);
     EXPECT_EQ(encoder.SetState(PropertyEncoder::kRunning), Status::kFailed);
     EXPECT_EQ(encoder.Set(H264Property::kWidth, 640), 0u) << "idle as before";
@@ -75,7 +75,7 @@ TEST(EncoderInterface, NeedsAnEngineThatTheHostHas) {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     constexpr int32_t kThirdEngine = 3;
     for (int32_t mode = 0; mode <= kThirdEngine; ++mode) {
-        const PropertyEncoder encoder(dx9, PropertyEncoder::Interface::KelH264, mode);
+        const PropertyEncoder encoder(dx9, PropertyEncoder::Interface::H264, mode);
         EXPECT_EQ(static_cast<bool>(encoder), mode != kThirdEngine) << mode;
     }
 }
@@ -119,7 +119,7 @@ TEST(EncoderInterface, GivesTheParameterSetsOfItsStream) {
 TEST(EncoderInterface, TellsDecodersHowToShowItsStream) {
     constexpr uint32_t kWriteSequenceSet = 11, kSetUsability = 16;
     Bed bed(kSubjects[0]);
-    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::KelH264);
+    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     const auto say = [&](uint32_t part, const uint32_t* values) {
         const std::pair<uint64_t, const uint32_t*> arguments{part, values};
         return encoder.Command(kSetUsability, arguments);
@@ -160,7 +160,7 @@ TEST(EncoderInterface, WeighsSpeedAgainstQuality) {
     constexpr uint32_t kSetPreset = 9, kGoodPreset = 0x1000006, kUsualPreset = 0x1000007,
                        kFastPreset = 0x1000008, kValues = 0x10000002;
     Bed bed(kSubjects[0]);
-    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::KelH264);
+    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     const auto expectOnly = [&](uint32_t chosen) {
         const size_t first = bed.bed.journal.submissions.size();
         ASSERT_EQ(encoder.SetState(PropertyEncoder::kRunning), 0u);

@@ -205,7 +205,7 @@ TEST(EncoderProperties, OutliveSessions) {
 TEST(EncoderProperties, LimitEachOther) {
     using enum H264Property::Id;
     Bed bed(kSubjects[0]);
-    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::KelH264);
+    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     EXPECT_EQ(Ask(encoder, kLevelIdc, false).values, (std::vector<uint64_t>{40, 41, 42, 50, 51, 52}));
     EXPECT_EQ(Ask(encoder, kWidth, false).values, (std::vector<uint64_t>{112, 1920}));
     EXPECT_EQ(encoder.Set(kWidth, 2048), Status::kInvalid);
@@ -223,7 +223,7 @@ TEST(EncoderProperties, LimitEachOther) {
 /// Settings may have a GPU take packets of an older engine, which knows fewer ways to control the rate.
 TEST(EncoderProperties, AllowWhatTheEngineKnows) {
     sim::Testbed bed({.chip = sim::kChip143, .settings = {{"KelEnableZam", "1"}}});
-    PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::KelH264);
+    PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::H264);
     for (const auto& [id, most] :
          {std::pair{H264::kRateControlMethod, 3u}, {H264::kRateControlOption50, 1u}}) {
         EXPECT_EQ(encoder.Set(id, most), 0u);
@@ -234,7 +234,7 @@ TEST(EncoderProperties, AllowWhatTheEngineKnows) {
 TEST(EncoderProperties, BelongToTheSelectedLayer) {
     using enum H264Property::Id;
     Bed bed(kSubjects[0]);
-    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::KelH264);
+    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     ASSERT_EQ(encoder.Set(kLayerSelect, 2), 0u);
     EXPECT_EQ(encoder.Set(kTargetBitrate, 5'000'000), 0u);
     PropertyEncoder::Value value;
@@ -247,7 +247,7 @@ TEST(EncoderProperties, BelongToTheSelectedLayer) {
 TEST(EncoderProperties, TellAboutTheLastOutput) {
     constexpr uint32_t kPictureNumber = 96, kPictureKind = 104, kIntra = 1;
     Bed bed(kSubjects[0]);
-    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::KelH264);
+    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     PropertyEncoder::Value value;
     EXPECT_EQ(encoder.Get(kPictureNumber, value), Status::kNothingYet);
     EXPECT_EQ(encoder.Get(kPictureKind, value), 0u);
@@ -273,7 +273,7 @@ TEST(EncoderProperties, TellAboutTheLastOutput) {
 TEST(EncoderProperties, WantAPlaceForTheirChoices) {
     constexpr uint32_t kGetChoices = 7;
     Bed bed(kSubjects[0]);
-    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::KelH264);
+    PropertyEncoder encoder(bed.dx9, PropertyEncoder::Interface::H264);
     uint32_t count = 16;
     struct {
         uint32_t id = H264::kProfileIdc, fixed = 0;

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "encode/film.h"
-#include "encode/framework/encode_extension.h"
+#include "encode/framework/interface_handler.h"
 #include "encode/newer/settings/h264_properties.h"
 #include "mmd/extension_records.h"
 #include "platform/sync.h"
@@ -81,7 +81,7 @@ TEST(EncoderNotices, MayEndTheirSessionOnNewerEngines) {
     sim::Dx9Device& device = bed.OpenDx9();
     Leaver leaver;
     const PropertyEncoder::Callback callback{&leaver, &Leaver::Notice};
-    PropertyEncoder encoder(device, PropertyEncoder::Interface::KelH264, 0, &callback);
+    PropertyEncoder encoder(device, PropertyEncoder::Interface::H264, 0, &callback);
     ASSERT_TRUE(encoder);
     leaver.leave = [&] { EXPECT_EQ(encoder.SetState(PropertyEncoder::kIdle), 0u); };
     encoder.Set(H264Property::kWidth, 320);
@@ -106,7 +106,7 @@ TEST(EncoderNotices, AreNotLateWhereReportsAreFew) {
     platform::Signal isTold{false};
     const PropertyEncoder::Callback callback{
         &isTold, [](void* context) { static_cast<platform::Signal*>(context)->Set(); }};
-    PropertyEncoder encoder(device, PropertyEncoder::Interface::KelH264, 0, &callback);
+    PropertyEncoder encoder(device, PropertyEncoder::Interface::H264, 0, &callback);
     encoder.Set(H264Property::kWidth, 320);
     encoder.Set(H264Property::kHeight, 240);
     ASSERT_EQ(encoder.Set(H264Property::kSequenceOption13, kMostPieces), 0u);
@@ -121,7 +121,7 @@ TEST(EncoderNotices, AreNotLateWhereReportsAreFew) {
 
 TEST(EncoderNotices, MayEndTheSessionOfAnExternalEncoder) {
     sim::Testbed bed({.chip = sim::kChip142});
-    const auto bridge = EncodeExtension::Create(*bed.OpenDx9().Library(), 201);
+    const auto bridge = InterfaceHandler::Create(*bed.OpenDx9().Library(), 201);
     const auto call = [&](uint32_t number, const void* first, const void* second) {
         ApplicationRecord command(24);
         command.Put(0, number).Put(8, first).Put(16, second);

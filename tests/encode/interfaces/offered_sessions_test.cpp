@@ -20,10 +20,10 @@ using encode_test::PropertyFilm;
 using Interface = sim::PropertyEncoder::Interface;
 
 constexpr PropertyFilm::Codec kCodecs[] = {
-    {Interface::KelHevc, encode_test::Kel::kPictureWidth, encode_test::Kel::kPictureHeight,
+    {Interface::Hevc, encode_test::Kel::kPictureWidth, encode_test::Kel::kPictureHeight,
      encode_test::Kel::kInputPicture, sim::DecodeHevc},
-    {Interface::KelH264, encode_test::H264::kWidth, encode_test::H264::kHeight,
-     encode_test::H264::kInputSurface, sim::DecodeH264},
+    {Interface::H264, encode_test::H264::kWidth, encode_test::H264::kHeight, encode_test::H264::kInputSurface,
+     sim::DecodeH264},
     {Interface::DecodeEngineHevc, encode_test::Own::kPictureWidth, encode_test::Own::kPictureHeight,
      encode_test::Own::kInputPicture, sim::DecodeHevc},
 };
@@ -52,15 +52,15 @@ TEST(OfferedSessions, WorkOnEachGpuAndHost) {
         bool wantsOwnInterface = false;  ///< of the decode engine, which nobody gets without asking
     };
     const Gpu gpus[] = {{sim::ChipFor(130, 0), {}},
-                        {sim::kChip130, {KelHevc}},
+                        {sim::kChip130, {Hevc}},
                         {sim::kChip135, {DecodeEngineHevc}, true},
-                        {sim::kChip141, {KelHevc, DecodeEngineHevc}, true},
-                        {sim::kChip142, {KelHevc, KelH264}},
-                        {sim::ChipFor(142, 145), {KelHevc, KelH264}},
-                        {sim::kChip143, {KelHevc, KelH264}},
-                        {sim::ChipFor(143, 40), {KelHevc, KelH264}},
+                        {sim::kChip141, {Hevc, DecodeEngineHevc}, true},
+                        {sim::kChip142, {Hevc, H264}},
+                        {sim::ChipFor(142, 145), {Hevc, H264}},
+                        {sim::kChip143, {Hevc, H264}},
+                        {sim::ChipFor(143, 40), {Hevc, H264}},
                         {sim::ChipFor(143, 70), {}},
-                        {sim::kChip146, {KelHevc, KelH264, DecodeEngineHevc}, true}};
+                        {sim::kChip146, {Hevc, H264, DecodeEngineHevc}, true}};
     for (const auto& [chip, offered, wantsOwnInterface] : gpus) {
         SCOPED_TRACE(std::to_string(chip.family) + "/" + std::to_string(chip.revision));
         sim::Testbed bed(

@@ -10,8 +10,8 @@
 
 #include "encode/film.h"
 #include "encode/newer/settings/h264_properties.h"
-#include "encode/newer/settings/hevc_enc_properties.h"
-#include "encode/newer/settings/kel_hevc_properties.h"
+#include "encode/newer/settings/hevc102_properties.h"
+#include "encode/newer/settings/hevc106_properties.h"
 #include "simulator/gpu/engines/packet_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/plain_decode.h"
@@ -26,8 +26,8 @@ using encode_test::kHeight;
 using encode_test::kWidth;
 using sim::PropertyEncoder;
 using H264 = H264Property;
-using Kel = KelHevcProperty;
-using Own = HevcEncProperty;
+using Kel = Hevc102Property;
+using Own = Hevc106Property;
 
 /// An encoder with the properties that make its life hard; 0 for those that it lacks.
 struct Encoder {
@@ -44,7 +44,7 @@ struct Encoder {
 
 constexpr Encoder H264On(const char* name, sim::Chip chip) {
     return {.name = name,
-            .interface = PropertyEncoder::Interface::KelH264,
+            .interface = PropertyEncoder::Interface::H264,
             .chip = chip,
             .width = H264::kWidth,
             .height = H264::kHeight,
@@ -72,7 +72,7 @@ constexpr Encoder H264On(const char* name, sim::Chip chip) {
 
 constexpr Encoder HevcOn(const char* name, sim::Chip chip) {
     return {.name = name,
-            .interface = PropertyEncoder::Interface::KelHevc,
+            .interface = PropertyEncoder::Interface::Hevc,
             .chip = chip,
             .width = Kel::kPictureWidth,
             .height = Kel::kPictureHeight,
@@ -125,7 +125,7 @@ public:
     Session(const Encoder& encoder, sim::Testbed& bed, Device& device, sim::PacketEncodeEngine& engine,
             uint32_t seed)
         : Dice(seed), ids_(encoder), bed_(bed), device_(device), encoder_(device, encoder.interface) {
-        isH264_ = encoder.interface == PropertyEncoder::Interface::KelH264;
+        isH264_ = encoder.interface == PropertyEncoder::Interface::H264;
         codesFields_ = encoder.codesFields != 0 && seed % 3 == 2;
         manner_ = {.sparesEach = Chance(50) && !codesFields_ ? 2 + Up(5) : 0, .mostReports = 1 + Up(3)};
         engine.SetManner(manner_);

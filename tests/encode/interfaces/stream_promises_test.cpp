@@ -71,14 +71,14 @@ class H264Film : public encode_test::PropertyFilm {
 public:
     template <typename Device>
     explicit H264Film(Device& device)
-        : PropertyFilm(device, {PropertyEncoder::Interface::KelH264, H264::kWidth, H264::kHeight,
+        : PropertyFilm(device, {PropertyEncoder::Interface::H264, H264::kWidth, H264::kHeight,
                                 H264::kInputSurface, sim::DecodeH264}) {}
 };
 class HevcFilm : public encode_test::PropertyFilm {
 public:
     template <typename Device>
     explicit HevcFilm(Device& device)
-        : PropertyFilm(device, {PropertyEncoder::Interface::KelHevc, Kel::kPictureWidth, Kel::kPictureHeight,
+        : PropertyFilm(device, {PropertyEncoder::Interface::Hevc, Kel::kPictureWidth, Kel::kPictureHeight,
                                 Kel::kInputPicture, sim::DecodeHevc}) {}
 };
 
@@ -116,7 +116,7 @@ TEST(StreamPromises, OfH264AreKept) {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     for (const auto& [name, settings, level, rate] : cases) {
         SCOPED_TRACE(name);
-        PropertyEncoder encoder(dx9, PropertyEncoder::Interface::KelH264);
+        PropertyEncoder encoder(dx9, PropertyEncoder::Interface::H264);
         for (const auto& [id, value] : settings) ASSERT_EQ(encoder.Set(id, value), 0u) << id;
         const sim::ByteList unit = WriteSet(encoder, kWriteH264Set);
         strict::Faults faults;
@@ -149,7 +149,7 @@ TEST(StreamPromises, OfHevcAreKept) {
     sim::Dx9Device& dx9 = bed.OpenDx9();
     for (const auto& [name, settings, level, rate] : cases) {
         SCOPED_TRACE(name);
-        PropertyEncoder encoder(dx9, PropertyEncoder::Interface::KelHevc);
+        PropertyEncoder encoder(dx9, PropertyEncoder::Interface::Hevc);
         for (const auto& [id, value] : settings) ASSERT_EQ(encoder.Set(id, value), 0u) << id;
         const sim::ByteList unit = WriteSet(encoder, kWriteHevcSet);
         strict::Faults faults;
@@ -162,7 +162,7 @@ TEST(StreamPromises, OfHevcAreKept) {
 
 TEST(StreamPromises, AreRefusedWherePlayersDoNotKnowThem) {
     sim::Testbed bed({.chip = sim::kChip146});
-    PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::KelH264);
+    PropertyEncoder encoder(bed.OpenDx9(), PropertyEncoder::Interface::H264);
     const auto set = [&](uint64_t part, const std::array<uint32_t, 6>& values) {
         return SetUsability(encoder, kSetH264Usability, part, values);
     };

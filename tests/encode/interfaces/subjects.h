@@ -9,8 +9,8 @@
 
 #include "encode/newer/settings/analysis_properties.h"
 #include "encode/newer/settings/h264_properties.h"
-#include "encode/newer/settings/hevc_enc_properties.h"
-#include "encode/newer/settings/kel_hevc_properties.h"
+#include "encode/newer/settings/hevc102_properties.h"
+#include "encode/newer/settings/hevc106_properties.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/property_encoder.h"
 
@@ -19,8 +19,8 @@
 namespace mmd::encode_test {
 
 using H264 = H264Property;
-using Kel = KelHevcProperty;
-using Own = HevcEncProperty;
+using Kel = Hevc102Property;
+using Own = Hevc106Property;
 using Analysis = AnalysisProperty;
 using Interface = sim::PropertyEncoder::Interface;
 
@@ -50,7 +50,7 @@ struct Subject {
 
 inline const Subject kSubjects[] = {
     {.name = "H.264",
-     .interface = Interface::KelH264,
+     .interface = Interface::H264,
      .chip = sim::kChip146,
      .readable = 104,
      .silent = H264::kFeedbackRingSize108,
@@ -90,7 +90,7 @@ inline const Subject kSubjects[] = {
                {H264::kPictureBuffer106, {{0, H264::kPictureOption107, 1}}},
                {H264::kPictureBuffer129, {{0, H264::kPictureOption130, 1}}}}},
     {.name = "HEVC",
-     .interface = Interface::KelHevc,
+     .interface = Interface::Hevc,
      .chip = sim::kChip146,
      .readable = 117,
      .silent = Kel::kEngineInfoWord,

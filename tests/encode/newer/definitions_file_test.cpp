@@ -25,7 +25,7 @@ TEST(DefinitionsFile, GivesTheTableThatWasAskedFor) {
     sim::HostDescription description;
     description.machine.systemDirectory = folder;
     sim::Testbed bed(description);
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     const std::string rest(122, '\0'), version = Word(1) + std::string(2, '\0');
     const std::string minor = Word(1) + std::string("\1\0", 2);
 

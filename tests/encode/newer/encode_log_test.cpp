@@ -18,14 +18,14 @@ TEST(EncodeLog, WritesALineForEachPiece) {
         std::string begin, later;  ///< each word of the record holds its own place
     };
     const Case cases[] = {
-        {PacketEngine::KelB, 66,
+        {PacketEngine::GenerationB, 66,
          "total_encoding_cycle_count, 88, temporal_layer_index, 66, rc_qp_frame, 12, ",
          "rc_pa_reset_qp_mode, 65, downsample_cycle_count, 101, "},
-        {PacketEngine::KelD, 65, "total_encoding_cycle_count, 88, ",
+        {PacketEngine::GenerationD, 65, "total_encoding_cycle_count, 88, ",
          "rc_preencode_mv_y_frame, 55, downsample_cycle_count, 101, "},
         {PacketEngine::Decode, 69, "throughput(fps), 12820, temporal_layer_index, 62, rc_qp_first_ctb, 10, ",
          "preencode_cycle_count, 64, encLMIHistBin0, 81, "},
-        {PacketEngine::DecodeOwn, 71,
+        {PacketEngine::Interface106, 71,
          "throughput(fps), 12820, temporal_layer_index, 64, enabled_filler_data, 7, ",
          "preencode_cycle_count, 95, encLMIHistBin0, 81, "},
     };

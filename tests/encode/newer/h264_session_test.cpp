@@ -33,7 +33,7 @@ class Film : public encode_test::PropertyFilm {
 public:
     explicit Film(sim::Dx9Device& dx9, const Options& options = {})
         : PropertyFilm(dx9,
-                       {PropertyEncoder::Interface::KelH264, H264::kWidth, H264::kHeight, H264::kInputSurface,
+                       {PropertyEncoder::Interface::H264, H264::kWidth, H264::kHeight, H264::kInputSurface,
                         sim::DecodeH264},
                        options) {}
 };

@@ -15,7 +15,7 @@ TEST(HevcReferences, RefreshEachColumnOncePerWave) {
         for (uint32_t period = 1; period <= 12; ++period) {
             for (uint32_t flags = 0; flags < kCases; ++flags) {
                 SCOPED_TRACE(testing::Message() << columns << " in " << period << ", case " << flags);
-                const HevcReferences::Settings settings{.isOwnInterface = (flags & kOwnInterface) != 0,
+                const HevcReferences::Settings settings{.isInterface106 = (flags & kOwnInterface) != 0,
                                                         .refresh = {.byNumber = (flags & kByNumber) != 0,
                                                                     .period = 30,
                                                                     .numberPeriod = 30,

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "encode/film.h"
-#include "encode/newer/settings/hevc_enc_properties.h"
-#include "encode/newer/settings/kel_hevc_properties.h"
+#include "encode/newer/settings/hevc102_properties.h"
+#include "encode/newer/settings/hevc106_properties.h"
 #include "simulator/bitstream/hevc_syntax.h"
 #include "simulator/bitstream/nal_units.h"
 #include "simulator/gpu/engines/packet_encode_engine.h"
@@ -21,8 +21,8 @@ namespace {
 
 using sim::PropertyEncoder;
 using sim::Testbed;
-using Kel = KelHevcProperty;
-using Own = HevcEncProperty;
+using Kel = Hevc102Property;
+using Own = Hevc106Property;
 
 /// The numbers that the interfaces give to the properties that the tests use.
 struct Ids {
@@ -32,7 +32,7 @@ struct Ids {
     uint32_t constrainedIntra, rateMethod;
     uint32_t input, type, marksLongTerm, longTermIndex, longTermMask, usesLongTerm;
 };
-constexpr Ids kKelIds{.interface = PropertyEncoder::Interface::KelHevc,
+constexpr Ids kKelIds{.interface = PropertyEncoder::Interface::Hevc,
                       .width = Kel::kPictureWidth,
                       .height = Kel::kPictureHeight,
                       .layers = Kel::kTemporalLayerCount,

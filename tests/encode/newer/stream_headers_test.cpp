@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "encode/newer/engine/ib_builder.h"
+#include "encode/newer/engine/packet_builder.h"
 #include "encode/newer/pictures/h264_headers.h"
 #include "encode/newer/pictures/hevc_headers.h"
 #include "simulator/bitstream/nal_units.h"
@@ -67,7 +67,7 @@ void Append(sim::ByteList& stream, const NalUnit& unit) {
     stream.insert(stream.end(), unit.Bytes().begin(), unit.Bytes().end());
 }
 
-sim::SliceHeaderPacket SendToEngine(IbBuilder& packets, const SliceTemplate& header) {
+sim::SliceHeaderPacket SendToEngine(PacketBuilder& packets, const SliceTemplate& header) {
     packets.WriteSliceHeader(header);
     return {packets.Words().subspan(2), false};
 }
@@ -129,7 +129,7 @@ TEST(StreamHeaders, OfH264AreRightForDecoders) {
                                               .order = 2 * number,
                                               .arithmeticTable = test.table},
                                              header));
-            IbBuilder packets(PacketDialect::Of(PacketEngine::KelC));
+            PacketBuilder packets(PacketDialect::Of(PacketEngine::GenerationC));
             sim::BitWriter slice;
             SendToEngine(packets, header).Write(slice, [&](Gap gap) {
                 if (gap == Gap::FirstMacroblock) slice.Unsigned(0);
@@ -208,7 +208,7 @@ TEST(StreamHeaders, OfHevcAreRightForDecoders) {
             }
             SliceTemplate header;
             ASSERT_TRUE(WriteHevcSliceHeader(sets, record, header));
-            IbBuilder packets(PacketDialect::Of(PacketEngine::KelC));
+            PacketBuilder packets(PacketDialect::Of(PacketEngine::GenerationC));
             sim::BitWriter slice;
             SendToEngine(packets, header).Write(slice, [&](Gap gap) {
                 if (gap == Gap::FirstSegment) slice.Flag(true);

@@ -33,13 +33,13 @@ constexpr TuningProperties kProperties{.usage = kUsage,
                                        .outputDepth = kOutputDepth,
                                        .choose = ChooseHevcTable};
 
-PropertyGraph GraphWith(const std::vector<std::pair<Id, int64_t>>& values) {
+SessionProperties GraphWith(const std::vector<std::pair<Id, int64_t>>& values) {
     static constexpr auto kTable = [] {
         std::array<Property, kCount> table{};
         for (uint8_t id = 0; id < kCount; ++id) table[id] = Range(id, Settable::Always, 0, 0, 15);
         return table;
     }();
-    PropertyGraph graph({.properties = kTable, .rules = {}});
+    SessionProperties graph({.properties = kTable, .rules = {}});
     for (const auto& [id, value] : values) graph.SetInitial(id, value);
     return graph;
 }
@@ -66,7 +66,7 @@ TEST(TuningTable, IsChosenByTheKindOfPictures) {
     };
     for (size_t i = 0; i < std::size(cases); ++i) {
         SCOPED_TRACE(i);
-        const PropertyGraph graph = GraphWith(cases[i].values);
+        const SessionProperties graph = GraphWith(cases[i].values);
         EXPECT_EQ(ChooseH264Table(graph, kProperties).value_or(kUnsupported), cases[i].h264);
         EXPECT_EQ(ChooseHevcTable(graph, kProperties).value_or(kUnsupported), cases[i].hevc);
     }

@@ -176,7 +176,7 @@ TEST(DxxDevice, ReportsOnMpeg4) {
 
 TEST(DxxDevice, FollowsABufferThatALockHasMoved) {
     Testbed bed;
-    MmdDeviceBase& device = *bed.OpenDx11().Library();
+    GpuDevice& device = *bed.OpenDx11().Library();
     OwnedSurface buffer;
     ASSERT_EQ(CreateSurface(device, buffer, 256, 1, SurfaceFormat::X8), Status::Ok);
     const auto write = [&](uint32_t value) {

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "decode/codecs/codec_profiles.h"
-#include "encode/framework/encode_extension.h"
+#include "encode/framework/interface_handler.h"
 #include "frontend/host_result.h"
 #include "mmd/private_devices.h"
 #include "simulator/host/testbed.h"

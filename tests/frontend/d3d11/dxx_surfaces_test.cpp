@@ -35,7 +35,7 @@ TEST(DxxSurfaces, PutLargeMemoryTogetherFromPieces) {
                             {4096, 1000, kLarge, SurfaceFormat::NV12, 0},
                             {4096, 1000, visible, SurfaceFormat::X8, 0}}) {
         sim::Testbed bed;
-        MmdDeviceBase& device = *bed.OpenDx11().Library();
+        GpuDevice& device = *bed.OpenDx11().Library();
         const auto taken = [&] {
             return static_cast<size_t>(
                 std::ranges::count(bed.journal.calls, Callback::DxxAllocateMemory, &sim::HostCall::callback));
@@ -68,7 +68,7 @@ TEST(DxxSurfaces, GiveAllPiecesBackWhenOneIsMissing) {
                                    {Callback::DxxAllocateMemory, 2},
                                    {Callback::DxxMapRange, 0}}) {
         sim::Testbed bed;
-        MmdDeviceBase& device = *bed.OpenDx11().Library();
+        GpuDevice& device = *bed.OpenDx11().Library();
         bed.faults.Fail(refusal.which, 1, refusal.after);
         OwnedSurface surface;
         EXPECT_NE(CreateSurface(device, surface, 4096, 1001, SurfaceFormat::X8, kLarge), Status::Ok);

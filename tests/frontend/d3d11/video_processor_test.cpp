@@ -5,8 +5,8 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
-#include "capability/cap_manager.h"
 #include "capability/engine/capability_engine.h"
+#include "capability/quality_manager.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/processor_application.h"
 #include "mmd/capability_provider.h"
@@ -360,7 +360,7 @@ TEST(VideoProcessor, ImprovesPicturesWheneverItMay) {
         Application app(chip);
         const Ticket* const output = app.Output(app.Surface(sim::kArgb8888, 0));
         const Ticket* const picture = app.Input(app.Surface(sim::kNv12, 100));
-        std::vector<CmModeState> modes;
+        std::vector<FeatureModes> modes;
         for (const int32_t isOn : {1, 0, 1}) {
             app.Set(&Table::SetAutoProcessing, 0u, isOn);
             EXPECT_EQ(app.Blit(output, {picture}), 0u);

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 #include <vector>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "frontend/d3d9/caps_report_command.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
@@ -415,7 +415,7 @@ TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
     constexpr uint32_t kDenoise = 1 << 8, kMethods = 0xFF;
     for (const sim::Chip& chip : {sim::ChipFor(135, 1), sim::kChip146}) {
         Application app(CapsReportCommand::kGuid, chip);
-        CapManager& manager = app.dx9.Library()->Adapter().Manager();
+        QualityManager& manager = app.dx9.Library()->Adapter().Manager();
         const uint32_t before = manager.QueryAvailable(VqFeature::Deinterlace);
         SystemDescription system = kOtherComputer;
         system.videoClock = system.decodeClock = 80000;
@@ -436,7 +436,7 @@ TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
         EXPECT_EQ(report.isRefused, 0u);
         EXPECT_NE(report.supported & kMethods, 0u);
         EXPECT_NE(report.running & kMethods, 0u);
-        if (!CapManager::UsesRirEngine(app.dx9.Library()->Adapter())) {
+        if (!QualityManager::UsesRirEngine(app.dx9.Library()->Adapter())) {
             EXPECT_NE(report.running & kDenoise, 0u);
             SystemDescription weak = system;
             weak.engineClock = 1000;

@@ -35,10 +35,10 @@ struct Stream : DecodeBed {
 
     const DecodeStreamInfo info{.width = 320, .height = 240, .codec = CodecFlag::Mpeg4};
     OwnedSurface target;
-    DecodeDeviceMultiThread device{environment, PlainDecoder::Find};
+    ThreadedDecodeDevice device{environment, PlainDecoder::Find};
 };
 
-TEST(DecodeDeviceMultiThread, RemembersWhatComesBeforeTheDecoder) {
+TEST(ThreadedDecodeDevice, RemembersWhatComesBeforeTheDecoder) {
     for (const bool waits : {false, true}) {
         Stream stream;
         ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
@@ -51,7 +51,7 @@ TEST(DecodeDeviceMultiThread, RemembersWhatComesBeforeTheDecoder) {
     }
 }
 
-TEST(DecodeDeviceMultiThread, CompletesTheFirstPictures) {
+TEST(ThreadedDecodeDevice, CompletesTheFirstPictures) {
     Stream stream(2);
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
     for (int frame = 1; frame <= 3; ++frame) {
@@ -61,7 +61,7 @@ TEST(DecodeDeviceMultiThread, CompletesTheFirstPictures) {
     }
 }
 
-TEST(DecodeDeviceMultiThread, SurvivesADecoderThatCannotBeMade) {
+TEST(ThreadedDecodeDevice, SurvivesADecoderThatCannotBeMade) {
     Stream stream;
     stream.bed.faults.FailAllocation(1);
     ASSERT_EQ(stream.device.Create(stream.info), Status::Ok) << "nobody knows yet";
@@ -74,7 +74,7 @@ TEST(DecodeDeviceMultiThread, SurvivesADecoderThatCannotBeMade) {
     EXPECT_EQ(stream.Decode(), Status::Ok);
 }
 
-TEST(DecodeDeviceMultiThread, GoesWhileItsDecoderIsMade) {
+TEST(ThreadedDecodeDevice, GoesWhileItsDecoderIsMade) {
     for (int i = 0; i < 20; ++i) {
         Stream stream;
         ASSERT_EQ(stream.device.Create(stream.info), Status::Ok);
@@ -86,7 +86,7 @@ TEST(QueryDecodeEscapeCaps, AsksTheDriver) {
         sim::HostDescription description;
         description.decodeForbidden = forbidden;
         sim::Testbed bed(description);
-        MmdDeviceBase& device = *bed.OpenDx9().Library();
+        GpuDevice& device = *bed.OpenDx9().Library();
         EXPECT_EQ(QueryDecodeEscapeCaps(device), forbidden);
         bed.faults.Fail(sim::Callback::Escape);
         EXPECT_FALSE(QueryDecodeEscapeCaps(device)) << "no answer";

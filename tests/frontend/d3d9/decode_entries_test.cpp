@@ -192,7 +192,7 @@ TEST(DecodeEntries, ServeExtensions) {
     Ticket ticket{};
     std::memcpy(&ticket, out.data(), sizeof(ticket));
     ASSERT_EQ(static_cast<HostHandle>(ticket), application.decoder.Handle());
-    const auto* const decodeDevice = Find<MmdDecodeDevice>(ticket);
+    const auto* const decodeDevice = Find<Dx9Decoder>(ticket);
     EXPECT_EQ(decodeDevice->GetId(), CodecFlag::H264);
     EXPECT_EQ(decodeDevice->GetGuid(), Film().stream.profile);
     EXPECT_EQ(decodeDevice->GetFrameCount(), 1u);
@@ -295,7 +295,7 @@ TEST(DecodeEntries, MakeCopiesForTheCpu) {
 /// Hears what the entries announce.
 class NoticeListener : public TrackedObject {
 public:
-    explicit NoticeListener(MmdDeviceBase& device) : device_(device) {
+    explicit NoticeListener(GpuDevice& device) : device_(device) {
         ObjectRegistry::Get()->Register(this, &device_, NoticeKind::DecodeDevice);
     }
     ~NoticeListener() override {
@@ -306,7 +306,7 @@ public:
     std::vector<bool> begins;
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
 };
 
 TEST(DecodeEntries, AnnounceDecoders) {

@@ -4,9 +4,9 @@
 #include <gtest/gtest.h>
 #include <thread>
 
-#include "encode/first/settings/decode_policy_module.h"
-#include "encode/first/settings/encode_config.h"
-#include "encode/newer/settings/decoder_enable_module.h"
+#include "encode/first/settings/config.h"
+#include "encode/first/settings/engine_report.h"
+#include "encode/newer/settings/hevc_leave.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
@@ -24,7 +24,7 @@ using sim::Testbed;
 TEST(Dx9Device, SendsCommandsOnEveryFamily) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Testbed bed({.chip = chip});
-        MmdDeviceBase* device = bed.OpenDx9().Library();
+        GpuDevice* device = bed.OpenDx9().Library();
         ASSERT_TRUE(device) << chip.family;
         for (int frame = 0; frame < 3; ++frame) {
             {
@@ -40,7 +40,7 @@ TEST(Dx9Device, SendsCommandsOnEveryFamily) {
 
 TEST(Dx9Device, SteadyFramesAllocateNothing) {
     Testbed bed;
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     const sim::IdleCommands idle(Host());  // the simulated host allocates
     const auto drawFrame = [&] {
         {
@@ -59,7 +59,7 @@ TEST(Dx9Device, SurvivesEachFailingAllocation) {
     size_t refused = 0;
     size_t nth = 1;
     for (bool failed = true; failed; ++nth) {
-        MmdDeviceBase* device = nullptr;
+        GpuDevice* device = nullptr;
         {
             const FailingHeap heap(nth);
             device = bed.Entries().CreateDevice(1, adapter);
@@ -82,7 +82,7 @@ TEST(Dx9Device, SeveralWorkAtOnce) {
     std::vector<std::thread> threads;
     for (sim::Dx9Device* dx9 : devices) {
         threads.emplace_back([&bed, dx9] {
-            MmdDeviceBase& device = *dx9->Library();
+            GpuDevice& device = *dx9->Library();
             for (int frame = 0; frame < 20; ++frame) {
                 EngineStream stream;
                 GpuJobContext& decoder = device.GetEngineWriter(EngineKind::Decode)->Context();
@@ -119,15 +119,15 @@ TEST(Dx9Device, IsFoundByItsHostHandle) {
     Testbed bed;
     sim::Dx9Device& first = bed.OpenDx9();
     sim::Dx9Device& second = bed.OpenDx9();
-    EXPECT_EQ(MmdDx9Device::FromHostHandle(second.Handle()), second.Library());
+    EXPECT_EQ(Dx9GpuDevice::FromHostHandle(second.Handle()), second.Library());
     EXPECT_EQ(second.Library()->SerialNumber(), first.Library()->SerialNumber() + 1);
     Host().HostDeviceFromHandle = nullptr;
-    EXPECT_FALSE(MmdDx9Device::FromHostHandle(first.Handle()));
+    EXPECT_FALSE(Dx9GpuDevice::FromHostHandle(first.Handle()));
 }
 
 TEST(Dx9Device, PassesEscapesOn) {
     Testbed bed({.settings = {{"SORTEnableFullScreenOpt", "1"}}, .registers = {{0x2680, 77}}});
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     EXPECT_EQ(device.QueryKernelWord(0x2680), 77u);
     EXPECT_TRUE(device.SetFullScreenOptimization(true));
     EXPECT_EQ(bed.journal.escapes.back().extras.flags, 1u);
@@ -144,7 +144,7 @@ TEST(Dx9Device, PassesEscapesOn) {
 TEST(Dx9Device, ReadsTheHostsStates) {
     Testbed bed;
     sim::Dx9Device& dx9 = bed.OpenDx9();
-    MmdDeviceBase& device = *dx9.Library();
+    GpuDevice& device = *dx9.Library();
     const auto states = [&] {
         return std::array{device.QueryHostState1(), device.QueryHostState2Bit6(), device.QueryHostState3()};
     };
@@ -161,13 +161,13 @@ TEST(Dx9Device, ReadsTheHostsStates) {
 
 TEST(Dx9Device, FollowsNotices) {
     Testbed bed({.settings = {{"EnableMmdUIO", "1"}}});
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     RegistryNotice tossPoints{.kind = NoticeKind::BltTossPoints, .value = 9};
     ObjectRegistry::Get()->Publish(tossPoints);
     EXPECT_EQ(device.GetBltTestSettings().tossPoints, 9u);
     tossPoints.kind = NoticeKind::FirstEncoderValue;
     ObjectRegistry::Get()->Publish(tossPoints);
-    EXPECT_EQ(device.Get<QorEncodeConfig>().tossPoints, 9u);
+    EXPECT_EQ(device.Get<first::Config>().tossPoints, 9u);
 
     const auto isEscapeLockFree = [&] {
         bool isFree = false;
@@ -196,7 +196,7 @@ TEST(Dx9Device, FollowsNotices) {
 
 TEST(Dx9Device, WaitsForAnnouncedWork) {
     Testbed bed;
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     const auto isIdle = [&](NoticeKind kind) { return device.WaitEvent(kind, platform::ms(0)); };
     device.SetEventState({.kind = NoticeKind::DecodeDevice, .flag = true});
     EXPECT_FALSE(isIdle(NoticeKind::DecodeDevice));
@@ -215,13 +215,12 @@ TEST(Dx9Device, TellsWhatEncodersAsk) {
     for (const auto& [main, oem, flag] : {Case{"0", "0", false}, {"0", "2", true}, {"1", "0", true}}) {
         Testbed bed(
             {.settings = {{"VForceWimH265", main}, {"VForceWimH265MAIN10", "0"}, {"VForceWimH265OEM", oem}}});
-        EXPECT_EQ(DecoderEnableModule(bed.OpenDx9().Library()->Adapter().GetSettings()).GetFlag(), flag)
-            << main << oem;
+        EXPECT_EQ(HevcLeave(bed.OpenDx9().Library()->Adapter().GetSettings()).GetFlag(), flag) << main << oem;
     }
 
     constexpr uint32_t kEngineInfo = 0x03004F03;
     Testbed bed;
-    DecodePolicyModule& policy = bed.OpenDx9().Library()->Get<DecodePolicyModule>();
+    first::EngineReport& policy = bed.OpenDx9().Library()->Get<first::EngineReport>();
     bed.faults.Reply(kEngineInfo, [](auto, std::span<std::byte> answer) {
         for (size_t i = 8; i < 60; ++i) answer[i] = std::byte(i % 4 == 0 ? i : 0);
         answer[56] = std::byte{1};

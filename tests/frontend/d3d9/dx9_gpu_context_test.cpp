@@ -25,7 +25,7 @@ constexpr EngineKind kSecondEncoder{12};
 
 // Whatever a test leaves behind at the host, the test bed reports.
 
-GpuJobContext& ContextOf(MmdDeviceBase& device, EngineKind kind) {
+GpuJobContext& ContextOf(GpuDevice& device, EngineKind kind) {
     return device.GetEngineWriter(kind)->Context();
 }
 

@@ -186,8 +186,8 @@ TEST(Dx9Surface, TakesTurnsWithOtherEngines) {
 }
 
 /// A device that can show surfaces on an underlay and notes what it sends to the driver.
-struct UnderlayDevice : MmdDeviceBase {
-    using MmdDeviceBase::MmdDeviceBase;
+struct UnderlayDevice : GpuDevice {
+    using GpuDevice::GpuDevice;
     bool HasOverlayHelper() const override { return true; }
     uint32_t Escape(uint32_t code, std::span<const std::byte> input, std::span<std::byte>,
                     EscapeOptions) override {
@@ -202,7 +202,7 @@ struct UnderlayDevice : MmdDeviceBase {
 };
 
 struct UnderlaySurface : Dx9VideoSurface {
-    UnderlaySurface(MmdDeviceBase& device, HostHandle resource, uint32_t format)
+    UnderlaySurface(GpuDevice& device, HostHandle resource, uint32_t format)
         : Dx9VideoSurface(device, {.format = format, .pool = 2}, 0,
                           {.width = 64, .height = 48, .resource = resource}) {
         underlayCapable_ = true;

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 #include <string>
 
-#include "encode/framework/encode_extension.h"
+#include "encode/framework/interface_handler.h"
 #include "frontend/d3d9/extension_device.h"
 #include "frontend/host_result.h"
 #include "mmd/extension_records.h"

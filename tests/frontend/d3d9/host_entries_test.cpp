@@ -33,7 +33,7 @@ TEST_F(HandOver, FillsAsMuchOfTheTableAsThereIsRoomFor) {
 }
 
 TEST_F(HandOver, KeepsCallbacksThatALaterRecordLeavesOut) {
-    record_.HostDeviceFromHandle = [](HostHandle) -> MmdDeviceBase* { return nullptr; };
+    record_.HostDeviceFromHandle = [](HostHandle) -> GpuDevice* { return nullptr; };
     record_.HostCreateResource = [](HostHandle, const HostCreateRecord*) -> HostHandle { return 7; };
     record_.HostDestroyContext = [](HostHandle, HostHandle) { return 0u; };
     record_.HostAcquireObject = [](HostHandle, HostHandle, uint32_t, HostHandle*) { return 0u; };

@@ -40,7 +40,7 @@ protected:
     AdapterCore* const adapter_ = bed_.OpenAdapter();
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
     /// The host may pass this on when the device is gone.
-    MmdDeviceBase* const device_ = dx9_.Library();
+    GpuDevice* const device_ = dx9_.Library();
 };
 
 /// An application that decodes one picture over and over.

@@ -9,9 +9,9 @@
 #include <string>
 #include <utility>
 
-#include "capability/cap_manager.h"
 #include "capability/engine/stream_descriptions.h"
 #include "capability/features/vq_settings_block.h"
+#include "capability/quality_manager.h"
 #include "frontend/d3d9/dx9_overlay.h"
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/overlay_helper.h"

@@ -35,7 +35,7 @@ protected:
 
     sim::Testbed bed_;
     sim::Dx9Device& dx9_ = bed_.OpenDx9();
-    MmdDeviceBase& device_ = *dx9_.Library();
+    GpuDevice& device_ = *dx9_.Library();
     HostRequestResult result_{.result = 99};
 };
 

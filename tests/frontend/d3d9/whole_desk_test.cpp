@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "encode/newer/settings/kel_hevc_properties.h"
+#include "encode/newer/settings/hevc102_properties.h"
 #include "frontend/d3d9/composition_command.h"
 #include "frontend/d3d9/compute_command.h"
 #include "frontend/d3d9/shader_test_command.h"
@@ -155,8 +155,8 @@ public:
             Add(name,
                 [this, extension = request.extension] { dx9_.Call<DestroyExtensionDevice>(extension); });
         }
-        hevc_->Set(KelHevcProperty::kPictureWidth, 64);
-        hevc_->Set(KelHevcProperty::kPictureHeight, 64);
+        hevc_->Set(Hevc102Property::kPictureWidth, 64);
+        hevc_->Set(Hevc102Property::kPictureHeight, 64);
         HostCreateOverlayRequest create{.picture = Shown()};
         EXPECT_EQ(dx9_.Call<CreateOverlay>(create), kOk);
         overlay_ = create.overlay;
@@ -175,7 +175,7 @@ public:
         if (!IsGone("film")) {
             encoder_.Encode(film_);
             if (!IsGone("device") && !IsGone("encoder")) encoder_.Take();
-            if (hevc_) hevc_->SetSurface(KelHevcProperty::kInputPicture, film_);
+            if (hevc_) hevc_->SetSurface(Hevc102Property::kInputPicture, film_);
         }
         if (hevc_) {
             hevc_->Encode();
@@ -246,7 +246,7 @@ private:
     sim::VideoDecoder decoder_{dx9_, MainFilm().stream, MainFilm().pictures[0].width,
                                MainFilm().pictures[0].height};
     sim::VideoEncoder encoder_{dx9_, {.width = 64, .height = 64}};
-    std::optional<sim::PropertyEncoder> hevc_{std::in_place, dx9_, sim::PropertyEncoder::Interface::KelHevc};
+    std::optional<sim::PropertyEncoder> hevc_{std::in_place, dx9_, sim::PropertyEncoder::Interface::Hevc};
     Computer computer_{dx9_, window_};
     std::vector<HostHandle> extensions_;
     Ticket overlay_ = Ticket::None;

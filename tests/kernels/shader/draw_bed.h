@@ -8,8 +8,8 @@
 #include "gpu/gpu_block_list.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_bed.h"
-#include "kernels/shader/pcom_shader_manager.h"
 #include "kernels/shader/quad.h"
+#include "kernels/shader/shader_library.h"
 
 namespace mmd {
 
@@ -73,7 +73,7 @@ struct DrawBed : SurfaceBed {
         return status;
     }
 
-    PcomShaderManager& shaders = device.Get<PcomShaderManager>();
+    ShaderLibrary& shaders = device.Get<ShaderLibrary>();
 };
 
 }  // namespace mmd

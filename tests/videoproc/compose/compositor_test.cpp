@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint32_t kWidth = 96, kHeight = 64;
 
-using enum PcomLayer::Kind;
+using enum FrameLayer::Kind;
 
 /// Pictures of each kind, and a target.
 struct Scene : PictureBed {
@@ -61,7 +61,7 @@ struct Scene : PictureBed {
     }
 
     /// All planes of the target, one after the other.
-    std::vector<int> Draw(std::span<const PcomLayer> layers, bool withKernels) {
+    std::vector<int> Draw(std::span<const FrameLayer> layers, bool withKernels) {
         const OwnedSurface target = Make(kWidth, kHeight, format);
         const OwnedSurface intermediate =
             withKernels ? Make(kWidth, kHeight, SurfaceFormat::ARGB8888) : nullptr;
@@ -113,7 +113,7 @@ struct Scene : PictureBed {
     std::vector<OwnedSurface> surfaces;
 };
 
-PcomLayer Show(VideoSurface& surface, const PixelRect& to, const CscMatrix& matrix = CscMatrix()) {
+FrameLayer Show(VideoSurface& surface, const PixelRect& to, const CscMatrix& matrix = CscMatrix()) {
     const bool isVideo =
         surface.GetFormat() == SurfaceFormat::NV12 || surface.GetFormat() == SurfaceFormat::YUY2;
     return {.kind = isVideo ? Video : Plane,
@@ -122,8 +122,8 @@ PcomLayer Show(VideoSurface& surface, const PixelRect& to, const CscMatrix& matr
             .destination = to,
             .matrix = matrix};
 }
-PcomLayer With(PcomLayer layer, uint8_t alpha, uint32_t rotation = 0,
-               std::optional<std::array<uint8_t, 2>> key = {}) {
+FrameLayer With(FrameLayer layer, uint8_t alpha, uint32_t rotation = 0,
+                std::optional<std::array<uint8_t, 2>> key = {}) {
     layer.alpha = alpha;
     layer.rotation = rotation;
     layer.key = key;
@@ -131,11 +131,11 @@ PcomLayer With(PcomLayer layer, uint8_t alpha, uint32_t rotation = 0,
 }
 
 constexpr PixelRect kAll{0, 0, kWidth, kHeight}, kMiddle{20, 10, 70, 50}, kCorner{60, 30, 92, 62};
-const PcomLayer kBackground{.kind = Color, .destination = kAll, .color = 0xFF102080};
+const FrameLayer kBackground{.kind = Color, .destination = kAll, .color = 0xFF102080};
 
 struct SceneCase {
     std::string what;
-    std::function<std::vector<PcomLayer>(Scene&)> layers;
+    std::function<std::vector<FrameLayer>(Scene&)> layers;
 };
 
 const SceneCase kScenes[] = {
@@ -199,7 +199,7 @@ TEST(Compositors, DrawTheSameOnEveryGpu) {
                 SCOPED_TRACE(c.what + (withKernels ? " by kernels on " : " drawn on ") +
                              std::to_string(chip.family));
                 Scene scene(chip, SurfaceFormat::ARGB8888);
-                const std::vector<PcomLayer> layers = c.layers(scene);
+                const std::vector<FrameLayer> layers = c.layers(scene);
                 const std::vector<int> picture = scene.Draw(layers, withKernels);
                 if (expected.empty()) expected = picture;
                 EXPECT_EQ(CountDifferences(picture, expected), 0u);
@@ -269,7 +269,7 @@ TEST(Compositors, DrawOnOtherFormats) {
                 SCOPED_TRACE(c.what + (withKernels ? " by kernels on " : " drawn on ") +
                              std::to_string(int(format)));
                 Scene scene(sim::kChip130, format);
-                const std::vector<PcomLayer> layers = c.layers(scene);
+                const std::vector<FrameLayer> layers = c.layers(scene);
                 const std::vector<int> picture = scene.Draw(layers, withKernels);
                 if (expected.empty()) expected = picture;
                 EXPECT_NE(std::ranges::min(picture), std::ranges::max(picture));

@@ -23,9 +23,9 @@ struct Sheet {
 struct StackBed : FrameBed {
     explicit StackBed(const sim::Chip& chip) : FrameBed(chip) {}
 
-    PcomLayer Lay(const Sheet& sheet, const PixelRect& place) {
+    FrameLayer Lay(const Sheet& sheet, const PixelRect& place) {
         VideoSurface& plane = Plane(sheet.color, static_cast<int>(sheet.alpha * 255));
-        return {.kind = PcomLayer::Kind::Plane,
+        return {.kind = FrameLayer::Kind::Plane,
                 .surface = &plane,
                 .source = {0, 0, 16, 16},
                 .destination = place,
@@ -39,7 +39,7 @@ struct StackBed : FrameBed {
 
 /// What is seen of sheets at a point, if all is blended there at once. The lowest has nothing to let through,
 /// and between sheets that lie beside each other it is black.
-Color ColorAt(const std::vector<PcomLayer>& layers, const std::vector<Sheet>& sheets, int32_t x, int32_t y,
+Color ColorAt(const std::vector<FrameLayer>& layers, const std::vector<Sheet>& sheets, int32_t x, int32_t y,
               const Color& before) {
     std::array<float, 3> color{};
     bool isSeen = false, isRightOfOne = false, isLeftOfOne = false;
@@ -64,7 +64,7 @@ TEST(LayerStack, LooksAsIfAllWereBlendedAtOnce) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
         for (int frame = 0; frame < 9; ++frame) {
             StackBed bed(chip);
-            std::vector<PcomLayer> layers;
+            std::vector<FrameLayer> layers;
             std::vector<Sheet> sheets;
             const bool hasFloor = frame % 3 != 0;
             for (int32_t i = 0, count = 2 + pick(5); i < count; ++i) {
@@ -120,7 +120,7 @@ TEST(LayerStack, DrawsNoMoreThanItHasTo) {
     for (const Case& c : kCases) {
         StackBed bed(sim::kChip130);
         const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::XRGB8888);
-        std::vector<PcomLayer> layers;
+        std::vector<FrameLayer> layers;
         for (const auto& [alpha, place] : c.sheets) layers.push_back(bed.Lay({kRed, alpha}, place));
         std::vector<size_t> places;
         const auto make = [&] { return bed.plan.Make(layers, {*target}, *bed.compositor); };
@@ -136,11 +136,11 @@ TEST(LayerStack, MeetsOnPixelsForKernelsThatBlendNothingOnPlanes) {
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12),
                        pixels = bed.Make(kWidth, kHeight, SurfaceFormat::ARGB8888),
                        film = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    std::vector<PcomLayer> layers{{.kind = PcomLayer::Kind::Video,
-                                   .surface = film.get(),
-                                   .source = ToSurfaceRect(kAll),
-                                   .destination = kAll,
-                                   .matrix = CscMatrix(ColorConversion::Bt709ToRgb)}};
+    std::vector<FrameLayer> layers{{.kind = FrameLayer::Kind::Video,
+                                    .surface = film.get(),
+                                    .source = ToSurfaceRect(kAll),
+                                    .destination = kAll,
+                                    .matrix = CscMatrix(ColorConversion::Bt709ToRgb)}};
     for (int32_t i = 0; i < 4; ++i)
         layers.push_back(bed.Lay({kRed, 0.5f}, {100 * i, 100 * i, 100 * i + 500, 100 * i + 500}));
     size_t copies = 0, onPixels = 0, onTarget = 0;

@@ -101,7 +101,7 @@ TEST(VpDevice, FillsTwoPlanesOfAnySize) {
             FrameBed bed(chip);
             VideoSurface& target = bed.Keep(bed.Make(uint32_t(width), uint32_t(height), format));
             const std::vector<Ramp> ramps = MakeRamps(random, width, height);
-            std::vector<PcomStream> streams;
+            std::vector<FrameStream> streams;
             for (const Ramp& ramp : ramps) {
                 VideoSurface& picture = ramp.Paint(bed);
                 streams.push_back({.views = {{{&picture, WholeRect(picture)}}},
@@ -109,7 +109,7 @@ TEST(VpDevice, FillsTwoPlanesOfAnySize) {
                                    .colors = kColors});
                 if (ramp.alpha != 1) streams.back().alpha = float(ramp.alpha);
             }
-            ASSERT_EQ(PcomVpDevice(bed.device)
+            ASSERT_EQ(FrameComposer(bed.device)
                           .PrepareFrame({.outputs = {&target},
                                          .target = WholeRect(target),
                                          .colors = kColors,

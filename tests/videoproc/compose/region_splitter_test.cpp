@@ -5,7 +5,7 @@
 
 namespace mmd {
 
-void PrintTo(const PcomRegion& region, std::ostream* out) {
+void PrintTo(const FrameRegion& region, std::ostream* out) {
     const auto& [left, top, right, bottom] = region.area;
     *out << left << ' ' << top << ' ' << right << ' ' << bottom << ':';
     for (const uint32_t layer : region.layers) *out << ' ' << layer;
@@ -14,33 +14,33 @@ void PrintTo(const PcomRegion& region, std::ostream* out) {
 namespace region_splitter_test {
 namespace {
 
-using enum PcomLayer::Kind;
+using enum FrameLayer::Kind;
 
-PcomLayer At(PcomLayer::Kind kind, const PixelRect& destination) {
+FrameLayer At(FrameLayer::Kind kind, const PixelRect& destination) {
     return {.kind = kind, .destination = destination};
 }
-PcomLayer Faint(PcomLayer layer) {
+FrameLayer Faint(FrameLayer layer) {
     layer.alpha = 100;
     return layer;
 }
-PcomLayer Keyed(PcomLayer layer) {
+FrameLayer Keyed(FrameLayer layer) {
     layer.key = {10, 20};
     return layer;
 }
-PcomLayer Replacing(PcomLayer layer) {
+FrameLayer Replacing(FrameLayer layer) {
     layer.replaces = true;
     return layer;
 }
 
 struct Case {
     const char* what;
-    std::vector<PcomLayer> layers;
-    std::vector<PcomRegion> regions;
+    std::vector<FrameLayer> layers;
+    std::vector<FrameRegion> regions;
 };
 
 TEST(SplitRegions, ShowsTheSameLayersInEach) {
     const PixelRect all{0, 0, 100, 80}, middle{20, 30, 60, 50};
-    const PcomLayer background = At(Color, all), film = At(Video, all), title = At(Plane, middle);
+    const FrameLayer background = At(Color, all), film = At(Video, all), title = At(Plane, middle);
     const Case kCases[] = {
         {"nothing", {}, {}},
         {"one layer", {film}, {{all, {0}}}},
@@ -68,7 +68,7 @@ TEST(SplitRegions, ShowsTheSameLayersInEach) {
 }
 
 TEST(SplitRegions, PartsOfALayerShowPartsOfItsSource) {
-    const PcomLayer layer{.kind = Video, .source = {100, 200, 300, 300}, .destination = {10, 20, 110, 120}};
+    const FrameLayer layer{.kind = Video, .source = {100, 200, 300, 300}, .destination = {10, 20, 110, 120}};
     const SurfaceRect part = layer.SourceOf({20, 45, 60, 120});
     EXPECT_FLOAT_EQ(part.left, 120);
     EXPECT_FLOAT_EQ(part.top, 225);

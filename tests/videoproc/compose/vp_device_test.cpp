@@ -14,7 +14,7 @@ using enum SurfaceFormat;
 constexpr uint32_t kWidth = FrameBed::kWidth, kHeight = FrameBed::kHeight;
 constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
 
-PcomStream Show(VideoSurface& surface, const SurfaceRect& to) {
+FrameStream Show(VideoSurface& surface, const SurfaceRect& to) {
     return {.views = {{{&surface, WholeRect(surface)}}}, .destination = to};
 }
 
@@ -25,13 +25,13 @@ TEST(VpDevice, LaysStreamsOverTheBackground) {
         SCOPED_TRACE(chip.family);
         FrameBed bed(chip);
         VideoSurface &target = bed.Target(), &video = bed.Video(235);
-        PcomStream faint = Show(bed.Plane(kRed), {0, 0, 8, 8});
+        FrameStream faint = Show(bed.Plane(kRed), {0, 0, 8, 8});
         faint.alpha = 0.5f;
-        PcomStream keyed = Show(bed.Video(100), {40, 16, 48, 24});
+        FrameStream keyed = Show(bed.Video(100), {40, 16, 48, 24});
         keyed.key = {0.3f, 0.5f};
         const std::vector streams{Show(video, {8, 0, 56, 40}), faint, keyed,
                                   Show(bed.Plane(kBlue), {-8, 36, 16, 60})};
-        PcomVpDevice device(bed.device);
+        FrameComposer device(bed.device);
         EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
                                        .target = {0, 0, kWidth, 44},
                                        .background = {{.color = {1, 0, 0}}},
@@ -50,7 +50,7 @@ TEST(VpDevice, LaysStreamsOverTheBackground) {
 TEST(VpDevice, KeepsTheColorOfYuvBackgrounds) {
     using Matrix = PictureColors::Matrix;
     constexpr int kColor[] = {120, 90, 190};
-    const PcomFrame::Background background{
+    const ComposedFrame::Background background{
         .color = {kColor[0] / 255.0f, kColor[1] / 255.0f, kColor[2] / 255.0f}, .isYuv = true};
     const std::optional<PictureColors> kColors[] = {
         {}, {{Matrix::Bt709}}, {{Matrix::FullBt601}}, {{Matrix::Bt2020}}, {{Matrix::Bt2020, true}}};
@@ -59,7 +59,7 @@ TEST(VpDevice, KeepsTheColorOfYuvBackgrounds) {
             SCOPED_TRACE(testing::Message() << chip.family << " " << (colors ? int(colors->matrix) : -1));
             FrameBed bed(chip);
             VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
-            PcomVpDevice device(bed.device);
+            FrameComposer device(bed.device);
             EXPECT_EQ(device.PrepareFrame(
                           {.outputs = {&target}, .target = kAll, .colors = colors, .background = background}),
                       Status::Ok);
@@ -74,7 +74,7 @@ TEST(VpDevice, ShowsBlackYuvBackgroundsAsBlackInAnyRgb) {
     for (const Matrix matrix : {Matrix::Bt601, Matrix::Bt709, Matrix::Bt2020}) {
         FrameBed bed(sim::kChip146);
         VideoSurface& target = bed.Target();
-        PcomVpDevice device(bed.device);
+        FrameComposer device(bed.device);
         EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
                                        .target = kAll,
                                        .colors = {{matrix}},
@@ -92,10 +92,10 @@ TEST(VpDevice, KeysLumaOfAnyDepthExactly) {
             for (uint32_t y = 0; format == P010 && y < video.GetHeight(); ++y)
                 for (uint32_t x = 0; x < video.GetWidth(); ++x) bed.Row(video, 0, y)[2 * x] = std::byte{0};
             for (const float key : {199.5f, 200.5f, 201.5f}) {
-                PcomStream keyed = Show(video, kAll);
+                FrameStream keyed = Show(video, kAll);
                 keyed.key = {key / 255, key / 255};
                 const std::vector streams{Show(bed.Plane(kRed), kAll), keyed};
-                PcomVpDevice device(bed.device);
+                FrameComposer device(bed.device);
                 EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                           Status::Ok);
                 EXPECT_EQ(bed.PixelAt(target, 20, 20) == kRed, key == 200.5f)
@@ -118,11 +118,11 @@ TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
             for (uint32_t y = start; y < end; ++y)
                 std::ranges::fill(bed.Row(picture, 0, y).subspan(start * pixel, 8 * pixel),
                                   std::byte(format == NV12 ? 235 : 255));
-            PcomStream part = Show(picture, kAll);
+            FrameStream part = Show(picture, kAll);
             const auto first = static_cast<float>(start), last = static_cast<float>(end);
             part.views[0].source = {first, first, last, last};
             const std::vector streams{part, Show(bed.Plane(kBlue), {20, 20, 36, 36})};
-            PcomVpDevice device(bed.device);
+            FrameComposer device(bed.device);
             ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
             for (const auto& [x, y] : {std::pair{0u, 0u},
@@ -146,16 +146,16 @@ TEST(VpDevice, ShowsAPartInSeveralPlaces) {
             for (uint32_t y = 4; y < 12; ++y)
                 std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * pixel, 8 * pixel),
                                   std::byte(format == NV12 ? 235 : 255));
-            std::vector<PcomStream> streams;
+            std::vector<FrameStream> streams;
             for (const SurfaceRect& to :
                  {SurfaceRect{0, 0, 8, 8}, {20, 0, 28, 8}, {0, 16, 32, 48}, {40, 10, 48, 18}}) {
                 streams.push_back(Show(picture, to));
                 streams.back().views[0].source = {4, 4, 12, 12};
             }
-            PcomVpDevice device(bed.device);
+            FrameComposer device(bed.device);
             ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                       Status::Ok);
-            for (const PcomStream& stream : streams) {
+            for (const FrameStream& stream : streams) {
                 const auto& [left, top, right, bottom] = stream.destination;
                 for (const float x : {left, right - 1})
                     for (const float y : {top, bottom - 1})
@@ -170,12 +170,12 @@ TEST(VpDevice, TakesTheShapeOfAPictureFromTheSamePart) {
         VideoSurface &target = bed.Target(), &shape = bed.Plane(kBlue, 0, ABGR8888);
         for (uint32_t y = 4; y < 12; ++y)
             std::ranges::fill(bed.Row(shape, 0, y).subspan(4 * 4, 8 * 4), std::byte{255});
-        PcomStream part = Show(bed.Plane(kRed), kAll);
+        FrameStream part = Show(bed.Plane(kRed), kAll);
         part.alpha = 1.0f;
         part.views[0].source = {4, 4, 12, 12};
         part.views[0].shape = &shape;
         const std::vector streams{Show(bed.Plane(kBlue), kAll), part};
-        PcomVpDevice device(bed.device);
+        FrameComposer device(bed.device);
         ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         for (const auto& [x, y] : {std::pair{4u, 4u}, {32u, 24u}, {60u, 44u}})
@@ -196,10 +196,10 @@ TEST(VpDevice, ShowsLateChangesInPartsOfPictures) {
         bed.bed.faults.Fail(sim::Callback::Blt);
         ASSERT_NE(picture.UnlockAllocation(), Status::Ok);
 
-        PcomStream part = Show(picture, kAll);
+        FrameStream part = Show(picture, kAll);
         part.views[0].source = {4, 4, 12, 12};
         const std::vector streams{part, Show(bed.Plane(kBlue), {20, 20, 36, 36})};
-        PcomVpDevice device(bed.device);
+        FrameComposer device(bed.device);
         ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         EXPECT_EQ(bed.PixelAt(target, 4, 4), kWhite) << chip.family;
@@ -213,10 +213,10 @@ TEST(VpDevice, CutsPicturesAtTheTarget) {
             SCOPED_TRACE(testing::Message() << chip.family << " by " << rotation);
             FrameBed bed(chip);
             VideoSurface& video = bed.Keep(bed.MakeNv12(kWidth, kWidth));
-            PcomStream stream = Show(video, {-16, -8, 48, 56});
+            FrameStream stream = Show(video, {-16, -8, 48, 56});
             stream.rotation = rotation;
             VideoSurface &cut = bed.Target(), &whole = bed.Keep(bed.Make(96, 96, ARGB8888));
-            PcomVpDevice device(bed.device);
+            FrameComposer device(bed.device);
             EXPECT_EQ(device.PrepareFrame({.outputs = {&cut}, .target = kAll, .streams = {&stream, 1}}),
                       Status::Ok);
             stream.destination = {0, 0, 64, 64};
@@ -239,9 +239,9 @@ TEST(VpDevice, ShowsColorsAsTheirStreamsSay) {
                           {{FullBt601}, 16, 16}, {{Bt2020, true}, 16, 0}, {{Bt2020, true}, 235, 255},
                           {{Bt2020}, 235, 235}};
     FrameBed bed(sim::kChip130);
-    PcomVpDevice device(bed.device);
+    FrameComposer device(bed.device);
     for (const auto& [colors, luma, shown] : cases) {
-        PcomStream stream = Show(bed.Video(luma), kAll);
+        FrameStream stream = Show(bed.Video(luma), kAll);
         stream.colors = colors;
         VideoSurface& target = bed.Target();
         EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = {&stream, 1}}),
@@ -273,7 +273,7 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
         auto& kernels = bed.device.Get<KernelLibrary>();
         if (!kernels.GetKernel(kVideoKernel)) continue;  // values are shown as they are
         ++capable;
-        PcomVpDevice device(bed.device, true);
+        FrameComposer device(bed.device, true);
         for (const SurfaceFormat format : {NV12, YUY2}) {
             if (format == YUY2 && !kernels.GetKernel(kPackedKernel)) continue;
             for (const auto& [colors, output, luma, shown] : cases) {
@@ -282,10 +282,10 @@ TEST(VpDevice, ShowsLightOnEachDisplay) {
                 streams[0].colors = colors;
                 streams[1].alpha = 1.0f;  // nothing of it shows
                 for (const size_t count : {1u, 2u}) {
-                    const PcomFrame frame{.outputs = {&target},
-                                          .target = kAll,
-                                          .colors = output,
-                                          .streams = {streams.data(), count}};
+                    const ComposedFrame frame{.outputs = {&target},
+                                              .target = kAll,
+                                              .colors = output,
+                                              .streams = {streams.data(), count}};
                     EXPECT_EQ(device.PrepareFrame(frame), Status::Ok);
                     for (const int part : bed.PixelAt(target, 30, 20))
                         EXPECT_NEAR(part, shown, 2)
@@ -303,10 +303,10 @@ TEST(VpDevice, KeepsVideoOnTwoPlanes) {
     chips.back().deviceId = 0x6610;  // gets another pass
     for (const sim::Chip& chip : chips) {
         FrameBed bed(chip);
-        PcomVpDevice device(bed.device, true);
+        FrameComposer device(bed.device, true);
         const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), target = bed.Make(kWidth, kHeight, NV12),
                            deep = bed.Make(kWidth, kHeight, P010);
-        PcomStream stream = Show(*video, kAll);
+        FrameStream stream = Show(*video, kAll);
         const auto show = [&](VideoSurface& from, VideoSurface& to) {
             stream.views[0].surface = &from;
             EXPECT_EQ(device.PrepareFrame({.outputs = {&to}, .target = kAll, .streams = {&stream, 1}}),
@@ -334,9 +334,9 @@ TEST(VpDevice, PutsPicturesAtOddPlacesOfTwoPlanes) {
             for (uint32_t y = 0; y < height; ++y)
                 for (uint32_t x = 0; x < width; ++x)
                     std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * x, 4), std::byte(3 * x + 2 * y));
-            PcomStream stream = Show(picture, kTo);
+            FrameStream stream = Show(picture, kTo);
             stream.rotation = rotation;
-            PcomVpDevice device(bed.device);
+            FrameComposer device(bed.device);
             for (VideoSurface* const target : {&rgb, &yuv})
                 EXPECT_EQ(device.PrepareFrame({.outputs = {target}, .target = kAll, .streams = {&stream, 1}}),
                           Status::Ok);
@@ -348,11 +348,11 @@ TEST(VpDevice, PutsPicturesAtOddPlacesOfTwoPlanes) {
 
 TEST(VpDevice, MixesChromaWithNothingOfEarlierFrames) {
     FrameBed bed(sim::kChip146);
-    PcomStream red = Show(bed.Plane(kRed), kAll), white = Show(bed.Plane(kWhite), {33, 9, 48, 25});
+    FrameStream red = Show(bed.Plane(kRed), kAll), white = Show(bed.Plane(kWhite), {33, 9, 48, 25});
     red.alpha = white.alpha = 0.5f;
     const std::vector before{Show(bed.Video(126), kAll), red}, streams{Show(bed.Video(126), kAll), white};
     VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
-    PcomVpDevice device(bed.device);
+    FrameComposer device(bed.device);
     for (const auto& shown : {before, streams})
         EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = shown}), Status::Ok);
     for (uint32_t y = 0; y < kHeight / 2; ++y)
@@ -367,7 +367,7 @@ TEST(VpDevice, KeepsGreyAtOddPlacesOfTwoPlanes) {
         std::vector streams{Show(bed.Video(126), kAll), Show(grey, {10, 3, 17, 5}),
                             Show(grey, {14, 4, 30, 12})};
         streams[1].alpha = streams[2].alpha = 0.5f;
-        PcomVpDevice device(bed.device);
+        FrameComposer device(bed.device);
         EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         for (uint32_t x = 0; x < kWidth; ++x) EXPECT_NEAR(bed.At(target, 0, x, 4), 126, 1) << x;
@@ -381,8 +381,8 @@ TEST(VpDevice, BlendsPlanesWithChromaOfTheirFrame) {
         VideoSurface &grey = bed.Plane({20, 20, 20}), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
         for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(bed.Row(target, 1, y), std::byte{16});
         std::vector streams{Show(grey, {10, 2, 26, 18}), Show(grey, {14, 4, 30, 20})};
-        for (PcomStream& stream : streams) stream.alpha = 0.5f;
-        PcomVpDevice device(bed.device);
+        for (FrameStream& stream : streams) stream.alpha = 0.5f;
+        FrameComposer device(bed.device);
         EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
                                        .target = kAll,
                                        .background = {{.color = {20 / 255.0f, 20 / 255.0f, 20 / 255.0f}}},
@@ -411,10 +411,10 @@ TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
                     bed.Row(video, plane, y)[2 * x] = std::byte(word);
                     bed.Row(video, plane, y)[2 * x + 1] = std::byte(word >> 8);
                 }
-        PcomStream faint = Show(bed.Plane(kRed), {0, 0, kWidth, 16});
+        FrameStream faint = Show(bed.Plane(kRed), {0, 0, kWidth, 16});
         faint.alpha = 0.0f;
         const std::vector streams{Show(video, kAll), faint};
-        PcomVpDevice device(bed.device);
+        FrameComposer device(bed.device);
         EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
                   Status::Ok);
         for (uint32_t x = 0; x < kWidth; ++x)
@@ -427,7 +427,7 @@ TEST(VpDevice, MarksAllThatItMakesBesideMarkedPictures) {
     FrameBed bed;
     OwnedSurface marked;
     ASSERT_EQ(CreateSurface(bed.device, marked, kWidth, kHeight, NV12,
-                            {.flags = SurfaceRequest::kStateFlagB | SurfaceRequest::kUseHeapType}),
+                            {.flags = SurfaceRequest::kProtected | SurfaceRequest::kUseHeapType}),
               Status::Ok);
     for (const bool hasMarked : {false, true}) {
         std::vector streams{Show(bed.Video(99), kAll), Show(bed.Video(99), kAll)};
@@ -436,7 +436,7 @@ TEST(VpDevice, MarksAllThatItMakesBesideMarkedPictures) {
         StreamProcess process(bed.device);
         VideoSurface& target = bed.Target();
         EXPECT_EQ(process.Prepare(streams[0], 0, {.outputs = {&target}, .streams = streams}), Status::Ok);
-        EXPECT_EQ(streams[0].views[0].surface->GetStateFlagB(), hasMarked);
+        EXPECT_EQ(streams[0].views[0].surface->IsProtected(), hasMarked);
     }
 }
 
@@ -446,7 +446,7 @@ TEST(VpDevice, BlendsTurnedPicturesWithWhatTheTargetHolds) {
         for (const SurfaceFormat format : {ARGB8888, NV12}) {
             FrameBed bed(chip);
             VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, format));
-            PcomVpDevice device(bed.device);
+            FrameComposer device(bed.device);
             for (const uint8_t held : {235, 16, 126}) {
                 const uint32_t color = format == NV12 ? held << 16 | 0x8080u : 0x10101u * held;
                 EXPECT_EQ(FillSurface(target, color), Status::Ok);
@@ -455,7 +455,7 @@ TEST(VpDevice, BlendsTurnedPicturesWithWhatTheTargetHolds) {
                 streams[1].rotation = 90;
                 streams[1].alpha = 0.5f;
                 const int black = format == NV12 ? 16 : 0, white = format == NV12 ? 235 : 255;
-                PcomFrame frame{.outputs = {&target}, .target = kAll, .streams = streams};
+                ComposedFrame frame{.outputs = {&target}, .target = kAll, .streams = streams};
                 for (const int below : {int{held}, white}) {
                     EXPECT_EQ(device.PrepareFrame(frame), Status::Ok);
                     EXPECT_NEAR(bed.At(target, 0, format == NV12 ? 40 : 160, 8), (below + black) / 2, 2)
@@ -471,28 +471,29 @@ TEST(VpDevice, FollowsStreamsThatComeAndGo) {
     for (const sim::Chip& chip : kBothWays) {
         SCOPED_TRACE(chip.family);
         FrameBed bed(chip);
-        const PcomStream video = Show(bed.Video(235), kAll), red = Show(bed.Plane(kRed), {8, 8, 24, 24}),
-                         outside = Show(bed.Plane(kRed), {64, 0, 90, 20});
-        PcomStream moved = red, faint = red, blue = red, grey = video, turned = red;
+        const FrameStream video = Show(bed.Video(235), kAll), red = Show(bed.Plane(kRed), {8, 8, 24, 24}),
+                          outside = Show(bed.Plane(kRed), {64, 0, 90, 20});
+        FrameStream moved = red, faint = red, blue = red, grey = video, turned = red;
         moved.destination = {32, 8, 48, 24};
         faint.alpha = 0.5f;
         blue.views[0].surface = &bed.Plane(kBlue);
         grey.views[0].surface = &bed.Video(126, YUY2);
         turned.rotation = 90;
-        const std::vector<std::vector<PcomStream>> frames{{video, red},    {video, red},
-                                                          {video},         {video, moved},
-                                                          {video, faint},  {video, blue},
-                                                          {video, turned}, {grey, red},
-                                                          {red},           {},
-                                                          {outside},       {video, red},
-                                                          {red, outside},  {video, moved, faint, blue, red}};
-        PcomVpDevice device(bed.device);
+        const std::vector<std::vector<FrameStream>> frames{{video, red},    {video, red},
+                                                           {video},         {video, moved},
+                                                           {video, faint},  {video, blue},
+                                                           {video, turned}, {grey, red},
+                                                           {red},           {},
+                                                           {outside},       {video, red},
+                                                           {red, outside},  {video, moved, faint, blue, red}};
+        FrameComposer device(bed.device);
         for (size_t i = 0; i < frames.size(); ++i) {
             VideoSurface &target = bed.Target(), &alone = bed.Target();
-            PcomFrame frame{.outputs = {&target}, .target = kAll, .background = {{}}, .streams = frames[i]};
+            ComposedFrame frame{
+                .outputs = {&target}, .target = kAll, .background = {{}}, .streams = frames[i]};
             EXPECT_EQ(device.PrepareFrame(frame), Status::Ok) << i;
             frame.outputs = {&alone};
-            EXPECT_EQ(PcomVpDevice(bed.device).PrepareFrame(frame), Status::Ok) << i;
+            EXPECT_EQ(FrameComposer(bed.device).PrepareFrame(frame), Status::Ok) << i;
             for (uint32_t y = 0; y < kHeight; y += 4)
                 for (uint32_t x = 0; x < kWidth; x += 4)
                     ASSERT_EQ(bed.PixelAt(target, x, y), bed.PixelAt(alone, x, y))
@@ -505,10 +506,10 @@ TEST(VpDevice, FollowsStreamsThatComeAndGo) {
 
 TEST(VpDevice, ShowsEachEyeItsView) {
     FrameBed bed(sim::kChip130);
-    PcomStream stream = Show(bed.Plane(kRed), kAll);
+    FrameStream stream = Show(bed.Plane(kRed), kAll);
     VideoSurface &blue = bed.Plane(kBlue), &left = bed.Target(), &right = bed.Target();
     stream.views[1] = {&blue, WholeRect(blue)};
-    PcomVpDevice device(bed.device);
+    FrameComposer device(bed.device);
     EXPECT_EQ(device.PrepareFrame({.outputs = {&left, &right}, .target = kAll, .streams = {&stream, 1}}),
               Status::Ok);
     EXPECT_EQ(bed.PixelAt(left, 30, 20), kRed);

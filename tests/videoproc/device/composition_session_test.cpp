@@ -7,8 +7,8 @@
 #include <set>
 #include <tuple>
 
-#include "capability/cap_manager.h"
 #include "capability/engine/capability_engine.h"
+#include "capability/quality_manager.h"
 #include "gpu/decode_stream_info.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
@@ -395,7 +395,7 @@ TEST(CompositionSession, SurvivesAnyStreams) {
             EXPECT_EQ(bed.session.SetOutput(output, targets[random() % 2]), Ok);
             for (size_t i = random() % 5 + 1; i > 0; --i) {
                 VideoSurface* const picture = pictures[random() % pictures.size()];
-                const uint32_t kind = PcomLayer::KindOf(*picture) == PcomLayer::Kind::Plane
+                const uint32_t kind = FrameLayer::KindOf(*picture) == FrameLayer::Kind::Plane
                                           ? uint32_t{Stream::kPlane}
                                           : uint32_t(random() % 2);
                 Stream& stream = bed.Add(picture, rect(), kind);
@@ -688,7 +688,7 @@ TEST(CompositionSession, BeginsAnewAfterTheEndOfAFilm) {
 TEST(CompositionSession, HasClocksAndFeaturesForItsVideos) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SessionBed bed(chip);
-        CapManager& manager = bed.device.Adapter().Manager();
+        QualityManager& manager = bed.device.Adapter().Manager();
         const auto holds = [&] {
             uint32_t count = 0;
             manager.WithEngine([&](const CapabilityEngine& engine) { count = engine.GetHoldCount(); });
@@ -717,7 +717,7 @@ TEST(CompositionSession, TellsHowMuchItsVideosCover) {
         std::array<uint32_t, 256> battery{0, 1, 2};
         bed.bed.Entries().PostEvent(&bed.device, 1, battery.data());
         adapter.Dispatcher().FlushEventsOf(bed.device);
-        CapManager& manager = adapter.Manager();
+        QualityManager& manager = adapter.Manager();
         manager.OpenDevice(bed.device, true);
         ASSERT_EQ(manager.RegisterDecodeStream(bed.device,
                                                {.width = 1920, .height = 1080, .codec = CodecFlag::H264}, 1),

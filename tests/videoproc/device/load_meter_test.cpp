@@ -11,10 +11,10 @@ namespace {
 constexpr int kSide = 24;
 
 /// The same, pixel by pixel.
-PcomStreamInfo Count(const ViewLayers& layers) {
-    PcomStreamInfo load{.usesPcom = true};
+ComposingReport Count(const ViewLayers& layers) {
+    ComposingReport load{.usesPcom = true};
     std::vector<int> visible(layers.all.size());
-    const auto isMain = [&](const PcomLayer& layer) {
+    const auto isMain = [&](const FrameLayer& layer) {
         return layers.videos[0] && layer.surface == layers.all[*layers.videos[0]].surface &&
                layer.alpha == 255;
     };
@@ -22,7 +22,7 @@ PcomStreamInfo Count(const ViewLayers& layers) {
         for (int x = 0; x < kSide; ++x) {
             std::array<bool, 2> shows{};
             for (size_t i = layers.all.size(); i-- > 0;) {
-                const PcomLayer& layer = layers.all[i];
+                const FrameLayer& layer = layers.all[i];
                 if (!layer.destination.Contains({x, y, x + 1, y + 1})) continue;
                 ++visible[i];
                 shows[isMain(layer)] = true;
@@ -32,7 +32,7 @@ PcomStreamInfo Count(const ViewLayers& layers) {
             load.substreamTarget += shows[0];
         }
     for (size_t i = 0; i < visible.size(); ++i) {
-        const PcomLayer& layer = layers.all[i];
+        const FrameLayer& layer = layers.all[i];
         const auto& [left, top, right, bottom] = layer.destination;
         if (layer.destination.IsEmpty()) continue;
         (isMain(layer) ? load.mainArea : load.substreamArea) += layer.source.right * layer.source.bottom *
@@ -53,8 +53,8 @@ TEST(LoadMeter, CountsWhatIsSeenOfAnyLayers) {
         for (int i = choose(12); i >= 0; --i) {
             VideoSurface* const surface = surfaces[choose(4)];
             const int left = choose(kSide), top = choose(kSide);
-            PcomLayer layer{
-                .kind = surface ? PcomLayer::KindOf(*surface) : PcomLayer::Kind::Color,
+            FrameLayer layer{
+                .kind = surface ? FrameLayer::KindOf(*surface) : FrameLayer::Kind::Color,
                 .surface = surface,
                 .destination = {left, top, left + choose(kSide - left + 1), top + choose(kSide - top + 1)},
                 .alpha = choose(3) == 0 ? uint8_t{99} : uint8_t{255}};
@@ -62,7 +62,7 @@ TEST(LoadMeter, CountsWhatIsSeenOfAnyLayers) {
             if (surface == surfaces[0]) layers.videos[0] = layers.all.size();
             layers.Add(layer);
         }
-        const PcomStreamInfo wanted = Count(layers), load = meter.Measure(layers);
+        const ComposingReport wanted = Count(layers), load = meter.Measure(layers);
         EXPECT_EQ(load.mainTarget, wanted.mainTarget) << round;
         EXPECT_EQ(load.substreamTarget, wanted.substreamTarget) << round;
         EXPECT_FLOAT_EQ(load.mainArea, wanted.mainArea) << round;

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "capability/cap_manager.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
@@ -15,7 +15,7 @@ namespace {
 /// Features work with eight bits.
 TEST(VideoFrames, KeepTheirTenBits) {
     sim::Testbed bed({.chip = sim::kChip130});
-    MmdDeviceBase& device = *bed.OpenDx9().Library();
+    GpuDevice& device = *bed.OpenDx9().Library();
     for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010}) {
         const StreamDescriptor streams{.main = {640, 360, format}, .streamCount = 1};
         device.Adapter().Manager().SetStreamInfoDX9(device, streams);

@@ -4,8 +4,8 @@
 #include <memory>
 
 #include "videoproc/features/film_noise.h"
-#include "videoproc/features/frc/frc_qz.h"
-#include "videoproc/features/frc/frc_v2.h"
+#include "videoproc/features/frc/newer_rate_converter.h"
+#include "videoproc/features/frc/older_rate_converter.h"
 #include "videoproc/scaling/picture_bed.h"
 
 namespace mmd::frame_rate_test {
@@ -114,12 +114,12 @@ TEST(MotionEstimator, FindsWhatMoves) {
 /// A converter at work on a film.
 struct Converter : RateBed {
     Converter(const sim::Chip& chip, Cadence wanted) : RateBed(chip), cadence(wanted) {
-        const bool isNewer = FrcV2::IsThere(settings) && chip.family >= 130;
-        EXPECT_TRUE(isNewer || FrcQz::IsThere(settings));
+        const bool isNewer = NewerRateConverter::IsThere(settings) && chip.family >= 130;
+        EXPECT_TRUE(isNewer || OlderRateConverter::IsThere(settings));
         if (isNewer)
-            filter = std::make_unique<FrcV2>(device);
+            filter = std::make_unique<NewerRateConverter>(device);
         else
-            filter = std::make_unique<FrcQz>(device);
+            filter = std::make_unique<OlderRateConverter>(device);
     }
 
     /// The next frame of the output.

@@ -106,11 +106,11 @@ TEST(FilmQuality, EachFilterIsNearASlowScalerOnEachGpu) {
          },
          [](uint32_t family) { return family < 143; }},
         Weights("cubic", 31.9f, 48.7f,
-                [](MmdDeviceBase& device, OwnedSurface& weights, float) {
+                [](GpuDevice& device, OwnedSurface& weights, float) {
                     return WriteCubicWeights(device, weights);
                 }),
         Weights("fitted", 39.1f, 46.3f,
-                [](MmdDeviceBase& device, OwnedSurface& weights, float ratio) {
+                [](GpuDevice& device, OwnedSurface& weights, float ratio) {
                     return WriteFittedWeights(device, weights, {ratio, ratio}, 0);
                 }),
     };

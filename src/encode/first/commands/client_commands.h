@@ -1,9 +1,9 @@
 #pragma once
 
-#include "encode/framework/encode_extension.h"
+#include "encode/framework/interface_handler.h"
 #include "services/status.h"
 
-namespace mmd {
+namespace mmd::first {
 
 /// Places in a command, and in every record of one.
 inline constexpr size_t kCommandSession = 8;
@@ -23,4 +23,4 @@ enum class ClientCodec : uint32_t { Full = 1, Entropy = 2, Layers = 3 };
 /// The interface's first version that knows streams with layers.
 inline constexpr uint32_t kFirstWithLayers = 4;
 
-}  // namespace mmd
+}  // namespace mmd::first

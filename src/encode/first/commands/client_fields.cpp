@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 using Rule = ClientField::Rule;
@@ -96,4 +96,4 @@ uint32_t ClientRefreshMode(const EncodeParams& params) {
     return kClientRefreshModes[std::min(params.Get(kRefreshModeParam), 2u)];
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

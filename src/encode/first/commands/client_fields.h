@@ -5,7 +5,7 @@
 
 #include "encode/first/settings/encode_params.h"
 
-namespace mmd {
+namespace mmd::first {
 
 /// A run of words that an application's record and a session's have in common.
 struct ClientField {
@@ -39,4 +39,4 @@ void WriteFields(const EncodeParams& params, std::span<const ClientField> fields
 bool ReadRefreshMode(EncodeParams& params, uint32_t mode);
 uint32_t ClientRefreshMode(const EncodeParams& params);
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -4,7 +4,7 @@
 #include "encode/first/commands/client_fields.h"
 #include "services/bytes.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 using Rule = ClientField::Rule;
@@ -148,4 +148,4 @@ void EncodeParams::WriteClient(uint32_t group, const ClientRecord& record, uint3
     if (hasFlags) record.Put(kClientFlags, flags);
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -3,14 +3,14 @@
 #include <utility>
 
 #include "encode/first/commands/client_commands.h"
-#include "encode/first/commands/h264_extension.h"
-#include "encode/first/settings/encode_config.h"
+#include "encode/first/commands/h264_handler.h"
+#include "encode/first/settings/config.h"
 #include "encode/first/settings/encode_queries.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 constexpr std::pair<EncodeMode, ClientCodec> kCodecs[] = {{EncodeMode::Full, ClientCodec::Full},
@@ -111,7 +111,7 @@ LimitsQuery ReadLimitsQuery(ClientRecord record) {
 
 }  // namespace
 
-ClientStatus QorH264Extension::ExchangeVersions(bool isDisplay, ClientRecord in, ClientRecord out) {
+ClientStatus H264Handler::ExchangeVersions(bool isDisplay, ClientRecord in, ClientRecord out) {
     constexpr uint32_t kOwnVersion = 0x120003, kOwnDisplayVersion = 0x60000, kOldest = 2;
     const uint32_t newest = (isDisplay ? kOwnDisplayVersion : kOwnVersion) >> 16;
     const uint32_t wanted = in.Get(kFirstField), major = wanted >> 16, minor = wanted & 0xFFFF;
@@ -123,7 +123,7 @@ ClientStatus QorH264Extension::ExchangeVersions(bool isDisplay, ClientRecord in,
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::ListCodecs(bool lists, ClientRecord in, ClientRecord out) const {
+ClientStatus H264Handler::ListCodecs(bool lists, ClientRecord in, ClientRecord out) const {
     std::vector<ClientCodec> codecs;
     for (const auto& [mode, codec] : kCodecs) {
         const bool isKnown = mode != EncodeMode::Layers || version_ >= kFirstWithLayers;
@@ -140,7 +140,7 @@ ClientStatus QorH264Extension::ListCodecs(bool lists, ClientRecord in, ClientRec
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::DescribeCodec(ClientRecord in, ClientRecord out) const {
+ClientStatus H264Handler::DescribeCodec(ClientRecord in, ClientRecord out) const {
     out.Put(kRecordFlags, 0u);
     const ClientRecord record = out.Follow(kFirstField);
     const EncodeMode mode = ModeOf(in.Get<ClientCodec>(kFirstField));
@@ -163,7 +163,7 @@ ClientStatus QorH264Extension::DescribeCodec(ClientRecord in, ClientRecord out) 
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::Query(ClientRecord in, ClientRecord out) const {
+ClientStatus H264Handler::Query(ClientRecord in, ClientRecord out) const {
     enum QueryType : uint32_t {
         kThroughput = 1,
         kLimits = 2,
@@ -177,7 +177,7 @@ ClientStatus QorH264Extension::Query(ClientRecord in, ClientRecord out) const {
     if (!answer || ((type == kThroughput || type == kLimits) && !details)) {
         return ClientStatus::InvalidArgument;
     }
-    const auto& config = device_.Get<QorEncodeConfig>();
+    const auto& config = device_.Get<Config>();
     switch (type) {
         case kThroughput: {
             const auto throughput = QueryThroughput(device_, {.usage = details.Get(12),
@@ -214,4 +214,4 @@ ClientStatus QorH264Extension::Query(ClientRecord in, ClientRecord out) const {
     }
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -1,14 +1,14 @@
 
 #include "encode/first/commands/client_commands.h"
 #include "encode/first/commands/client_fields.h"
-#include "encode/first/commands/h264_extension.h"
+#include "encode/first/commands/h264_handler.h"
 #include "encode/first/settings/encode_queries.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 using Rule = ClientField::Rule;
@@ -64,34 +64,33 @@ ClientRecord MoreFieldsOf(ClientRecord block) {
 
 }  // namespace
 
-ClientStatus QorH264Extension::CreateDisplay(ClientRecord command, ClientRecord in) {
+ClientStatus H264Handler::CreateDisplay(ClientRecord command, ClientRecord in) {
     command.Put(kCommandSession, uint64_t{0});
     const uint32_t flavour = in.Get(12), kind = in.Get(44), flags = in.Get(kRecordFlags);
     if (flavour > DisplayStream::kThird || kind < 1 || kind > 6) return ClientStatus::Failed;
     const auto optional = [&](uint32_t version, uint32_t bit, size_t offset, uint32_t otherwise) {
         return version_ >= version && flags >> bit & 1 ? in.Get(offset) : otherwise;
     };
-    const QorTsSession::Request request{.width = in.Get(16),
-                                        .height = in.Get(20),
-                                        .stream = {.flavour = static_cast<DisplayStream::Flavour>(flavour),
-                                                   .kind = kind,
-                                                   .profile = in.Get(24),
-                                                   .level = in.Get(28),
-                                                   .rateNumerator = in.Get(32),
-                                                   .rateDenominator = in.Get(36),
-                                                   .protection = optional(3, 0, 56, 0)},
-                                        .streamWord = optional(4, 2, 60, 0),
-                                        .records = optional(6, 3, 64, 0),
-                                        .pictureWord = optional(6, 4, 68, 1)};
-    auto display = std::make_unique<QorTsSession>(device_, request);
+    const DisplaySession::Request request{.width = in.Get(16),
+                                          .height = in.Get(20),
+                                          .stream = {.flavour = static_cast<DisplayStream::Flavour>(flavour),
+                                                     .kind = kind,
+                                                     .profile = in.Get(24),
+                                                     .level = in.Get(28),
+                                                     .rateNumerator = in.Get(32),
+                                                     .rateDenominator = in.Get(36),
+                                                     .protection = optional(3, 0, 56, 0)},
+                                          .streamWord = optional(4, 2, 60, 0),
+                                          .records = optional(6, 3, 64, 0),
+                                          .pictureWord = optional(6, 4, 68, 1)};
+    auto display = std::make_unique<DisplaySession>(device_, request);
     auto client = std::make_unique<Client>();
     client->display = display.get();
     client->session = std::move(display);
     return Begin(command, std::move(client));
 }
 
-ClientStatus QorH264Extension::GetDisplayParams(const Client& client, ClientRecord in,
-                                                ClientRecord out) const {
+ClientStatus H264Handler::GetDisplayParams(const Client& client, ClientRecord in, ClientRecord out) const {
     const ClientRecord record = out.Follow(kFirstField), more = MoreFieldsOf(in.Follow(kFirstField));
     if (!record) return ClientStatus::InvalidArgument;
     const EncodeParams& params = client.session->Params();
@@ -106,11 +105,11 @@ ClientStatus QorH264Extension::GetDisplayParams(const Client& client, ClientReco
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::SetDisplayParams(Client& client, ClientRecord in) const {
+ClientStatus H264Handler::SetDisplayParams(Client& client, ClientRecord in) const {
     const ClientRecord record = in.Follow(kFirstField), more = MoreFieldsOf(in.Follow(kSecondField));
     if (!record) return ClientStatus::InvalidArgument;
     if (!client.display) return ClientStatus::Failed;
-    QorTsSession& display = *client.display;
+    DisplaySession& display = *client.display;
     EncodeParams params = display.Params();
     const DisplayStream& stream = display.Stream();
     uint32_t changed = kPictureGroup | kRateGroup;
@@ -142,7 +141,7 @@ ClientStatus QorH264Extension::SetDisplayParams(Client& client, ClientRecord in)
     return ClientStatusOf(display.SetParams(params));
 }
 
-ClientStatus QorH264Extension::DescribeDisplays(ClientRecord out) const {
+ClientStatus H264Handler::DescribeDisplays(ClientRecord out) const {
     constexpr uint32_t kFirstWithKinds = 5;
     out.Put(kRecordFlags, 0u);
     const auto caps = QueryModeCaps(device_, EncodeMode::Display);
@@ -154,11 +153,11 @@ ClientStatus QorH264Extension::DescribeDisplays(ClientRecord out) const {
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::MergeDisplayFormat(ClientRecord in) const {
+ClientStatus H264Handler::MergeDisplayFormat(ClientRecord in) const {
     const DisplayFormatTriple format = device_.Adapter().Info().Hardware().displayFormat;
     const uint32_t kept = in.Get(0) & 0xFFF00000;
     in.Put(0, kept | (format.first & 0xFFF) << 8 | (format.second & 31) << 3 | (format.third & 7));
     return ClientStatus::Ok;
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -1,26 +1,26 @@
 #include <algorithm>
 
 #include "encode/first/commands/client_commands.h"
-#include "encode/first/commands/h264_extension.h"
+#include "encode/first/commands/h264_handler.h"
 #include "mmd/h264_encoder_records.h"
 #include "services/bytes.h"
 
-namespace mmd {
+namespace mmd::first {
 
-bool QorH264Extension::WaitsForOutputs(ClientRecord in) const {
+bool H264Handler::WaitsForOutputs(ClientRecord in) const {
     constexpr uint32_t kFirstWithWaiting = 9;
     return version_ >= kFirstWithWaiting && in.Get(kRecordFlags) & 1;
 }
 
-ClientStatus QorH264Extension::CountOutputs(QorSessionBase& session, bool waits, ClientRecord out) const {
+ClientStatus H264Handler::CountOutputs(SessionBase& session, bool waits, ClientRecord out) const {
     size_t count = 0;
     const Status status = session.QueryOutputs(count, {}, waits);
     out.Put(kFirstField, static_cast<uint32_t>(status == Status::Ok ? count : 0));
     return ClientStatusOf(status);
 }
 
-ClientStatus QorH264Extension::GetOutputs(Client& client, bool describesDisplays, ClientRecord in,
-                                          ClientRecord out) {
+ClientStatus H264Handler::GetOutputs(Client& client, bool describesDisplays, ClientRecord in,
+                                     ClientRecord out) {
     ClientRecord record = out.Follow(kSecondField);
     if (!record) return ClientStatus::InvalidArgument;
     // There are never more than the engine has records.
@@ -33,7 +33,7 @@ ClientStatus QorH264Extension::GetOutputs(Client& client, bool describesDisplays
     out.Put(kFirstField, 0u);
     if (status != Status::Ok) return ClientStatusOf(status);
     outputs_.resize(count);
-    for (const QorOutput& output : outputs_) {
+    for (const Output& output : outputs_) {
         const ClientStatus described = describesDisplays ? DescribeDisplayOutput(output, record)
                                                          : DescribeOutput(output, client.stream, record);
         if (described != ClientStatus::Ok) return described;
@@ -44,15 +44,15 @@ ClientStatus QorH264Extension::GetOutputs(Client& client, bool describesDisplays
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::DescribeOutput(const QorOutput& output, const QorSession* stream,
-                                              ClientRecord record) const {
+ClientStatus H264Handler::DescribeOutput(const Output& output, const Session* stream,
+                                         ClientRecord record) const {
     const uint32_t wanted = record.Get(&EncodeH264Output::flags);
-    const bool isReady = output.status == QorOutput::kDone || output.status >= QorOutput::kFirstClass;
+    const bool isReady = output.status == Output::kDone || output.status >= Output::kFirstClass;
     uint32_t flags = 0;
     record.Put(&EncodeH264Output::flags, flags);
     record.Put(&EncodeH264Output::number, output.frameId);
     record.Put(&EncodeH264Output::status, isReady ? EncodeH264Output::kReady
-                                          : output.status == QorOutput::kNotExecuted
+                                          : output.status == Output::kNotExecuted
                                               ? EncodeH264Output::kDropped
                                               : EncodeH264Output::kNotReady);
     if (!isReady) return ClientStatus::Ok;
@@ -91,10 +91,10 @@ ClientStatus QorH264Extension::DescribeOutput(const QorOutput& output, const Qor
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::DescribeDisplayOutput(const QorOutput& output, ClientRecord record) const {
+ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientRecord record) const {
     const uint32_t wanted = record.Get(kRecordFlags);
     record.Put(8, output.frameId);
-    const bool isReady = output.status == QorOutput::kDone;
+    const bool isReady = output.status == Output::kDone;
     record.Put(12, isReady ? 1u : 2u);
     uint32_t flags = 0;
     record.Put(kRecordFlags, flags);
@@ -141,7 +141,7 @@ ClientStatus QorH264Extension::DescribeDisplayOutput(const QorOutput& output, Cl
 }
 
 /// For tools that know the key: the engine's own records, each word changed by it.
-void QorH264Extension::CopyFeedback(ClientRecord in) {
+void H264Handler::CopyFeedback(ClientRecord in) {
     constexpr uint32_t kCopyItem = 1, kCopyItemBytes = 24, kKeyStep = 0x9E3779B9;
     const ClientRecord item = FindTaggedBlock(in.Follow(kSecondField), kCopyItem, kCopyItemBytes);
     if (!item) return;
@@ -149,7 +149,7 @@ void QorH264Extension::CopyFeedback(ClientRecord in) {
     const ClientRecord to = item.Follow(16);
     if (item.Get(4) != in.Get(kFirstField) || outputs_.empty() || outputs_[0].feedback.empty() || !to) return;
     size_t at = 0;
-    for (const QorOutput& output : outputs_) {
+    for (const Output& output : outputs_) {
         for (size_t i = 0; i + 4 <= output.feedback.size(); i += 4, at += 4) {
             to.Put(at, At<uint32_t>(output.feedback, i) ^ outputKey_);
             outputKey_ += kKeyStep;
@@ -159,4 +159,4 @@ void QorH264Extension::CopyFeedback(ClientRecord in) {
     item.Put(0, 1u);
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

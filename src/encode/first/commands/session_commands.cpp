@@ -2,14 +2,14 @@
 #include <array>
 
 #include "encode/first/commands/client_commands.h"
-#include "encode/first/commands/h264_extension.h"
+#include "encode/first/commands/h264_handler.h"
 #include "encode/first/playback_session.h"
-#include "encode/first/settings/encode_config.h"
+#include "encode/first/settings/config.h"
 #include "mmd/h264_encoder_records.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 /// The groups of parameters by the type of an item that changes them; 0 for those that are skipped.
@@ -43,7 +43,7 @@ private:
 
 /// The fields that the records of both kinds of streams have in common.
 template <class Stream>
-void ReadStream(ClientRecord record, const OptionalFields& fields, QorSession::Request& request) {
+void ReadStream(ClientRecord record, const OptionalFields& fields, Session::Request& request) {
     request.width = record.Get(&Stream::width);
     request.height = record.Get(&Stream::height);
     request.profile = record.Get(&Stream::profile);
@@ -59,7 +59,7 @@ void ReadStream(ClientRecord record, const OptionalFields& fields, QorSession::R
 }
 
 /// The first fields of a record that changes a stream.
-void ReadStream(ClientRecord record, size_t rate, QorSession::Request& request) {
+void ReadStream(ClientRecord record, size_t rate, Session::Request& request) {
     request.width = record.Get(8);
     request.height = record.Get(12);
     request.profile = record.Get(16);
@@ -68,13 +68,13 @@ void ReadStream(ClientRecord record, size_t rate, QorSession::Request& request) 
     request.rateDenominator = record.Get(rate + 4);
 }
 
-void ReadLongTerm(const OptionalFields& fields, uint32_t bit, size_t offset, QorSession::Request& request) {
+void ReadLongTerm(const OptionalFields& fields, uint32_t bit, size_t offset, Session::Request& request) {
     request.keepsLongTerm = fields.Get(5, bit, offset) == 1;
     request.longTermCount = request.keepsLongTerm ? fields.Get(5, bit, offset + 4) : 0;
 }
 
 /// What records of streams with layers say about these.
-QorSession::Layers ReadLayers(ClientRecord record, size_t offset, uint32_t count) {
+Session::Layers ReadLayers(ClientRecord record, size_t offset, uint32_t count) {
     const uint32_t mode = record.Get(offset);
     return {.mode = mode <= 3 ? mode : 0,
             .words = {record.Get(offset + 4), record.Get(offset + 8)},
@@ -82,14 +82,14 @@ QorSession::Layers ReadLayers(ClientRecord record, size_t offset, uint32_t count
 }
 
 /// A stream with layers, as applications asked for it before there were records for that.
-QorSession::Layers OldLayersOf(const QorSession::Request& request) {
+Session::Layers OldLayersOf(const Session::Request& request) {
     return {.words = {request.profile, request.level}};
 }
 
 }  // namespace
 
-ClientStatus QorH264Extension::ReadFullStream(ClientRecord params, Client& client,
-                                              QorSession::Request& request) const {
+ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client,
+                                         Session::Request& request) const {
     if (!params) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
     ReadStream<EncodeH264Stream>(params, fields, request);
@@ -115,7 +115,7 @@ ClientStatus QorH264Extension::ReadFullStream(ClientRecord params, Client& clien
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::ReadLayerStream(ClientRecord params, QorSession::Request& request) const {
+ClientStatus H264Handler::ReadLayerStream(ClientRecord params, Session::Request& request) const {
     if (!params || version_ < kFirstWithLayers) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
     ReadStream<EncodeH264LayerStream>(params, fields, request);
@@ -126,7 +126,7 @@ ClientStatus QorH264Extension::ReadLayerStream(ClientRecord params, QorSession::
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::CreateSession(ClientRecord command, ClientRecord in) {
+ClientStatus H264Handler::CreateSession(ClientRecord command, ClientRecord in) {
     command.Put(kCommandSession, uint64_t{0});
     std::function<void()> onPicture;
     constexpr uint32_t kFirstWithCallback = 13;
@@ -139,9 +139,9 @@ ClientStatus QorH264Extension::CreateSession(ClientRecord command, ClientRecord 
     }
     const auto codec = in.Get<ClientCodec>(kFirstField);
     const ClientRecord params = in.Follow(kSecondField);
-    const bool plays = device_.Get<QorEncodeConfig>().playsRecordings;
+    const bool plays = device_.Get<Config>().playsRecordings;
     auto client = std::make_unique<Client>();
-    QorSession::Request request;
+    Session::Request request;
     ClientStatus status = ClientStatus::Ok;
     switch (codec) {
         case ClientCodec::Full:
@@ -156,29 +156,29 @@ ClientStatus QorH264Extension::CreateSession(ClientRecord command, ClientRecord 
             return ClientStatus::Failed;
     }
     if (status != ClientStatus::Ok) return status;
-    std::unique_ptr<QorSession> session;
+    std::unique_ptr<Session> session;
     if (plays) {
-        session = std::make_unique<QorPlaybackSession>(device_, std::move(onPicture));
+        session = std::make_unique<PlaybackSession>(device_, std::move(onPicture));
     } else {
-        session = std::make_unique<QorSession>(device_, request, std::move(onPicture));
+        session = std::make_unique<Session>(device_, request, std::move(onPicture));
     }
     client->stream = session.get();
     client->session = std::move(session);
     return Begin(command, std::move(client));
 }
 
-ClientStatus QorH264Extension::Begin(ClientRecord command, std::unique_ptr<Client> client) {
+ClientStatus H264Handler::Begin(ClientRecord command, std::unique_ptr<Client> client) {
     if (const Status status = client->session->Init(); status != Status::Ok) return ClientStatusOf(status);
     command.Put(kCommandSession, client.get());
     clients_.push_back(std::move(client));
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::ReInitialize(Client& client, ClientRecord in) {
+ClientStatus H264Handler::ReInitialize(Client& client, ClientRecord in) {
     const ClientRecord params = in.Follow(kSecondField);
     if (!params) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
-    QorSession::Request request = client.stream->GetRequest();
+    Session::Request request = client.stream->GetRequest();
     switch (in.Get<ClientCodec>(kFirstField)) {
         case ClientCodec::Full:
             if (version_ >= kFirstWithLayers) {
@@ -219,8 +219,8 @@ ClientStatus QorH264Extension::ReInitialize(Client& client, ClientRecord in) {
     return ClientStatusOf(client.stream->ReInitialize(request));
 }
 
-ClientStatus QorH264Extension::GetParams(uint32_t group, const Client& client, ClientRecord in,
-                                         ClientRecord out) const {
+ClientStatus H264Handler::GetParams(uint32_t group, const Client& client, ClientRecord in,
+                                    ClientRecord out) const {
     if (client.display && (group == kPictureGroup || group == kLayerGroup)) return ClientStatus::Failed;
     const ClientRecord record = out.Follow(kFirstField);
     if (!record) return ClientStatus::InvalidArgument;
@@ -235,7 +235,7 @@ ClientStatus QorH264Extension::GetParams(uint32_t group, const Client& client, C
     return ClientStatus::Ok;
 }
 
-ClientStatus QorH264Extension::SetParams(Client& client, ClientRecord in) {
+ClientStatus H264Handler::SetParams(Client& client, ClientRecord in) {
     const ClientRecord items = in.Follow(kSecondField);
     if (!items) return ClientStatus::InvalidArgument;
     EncodeParams params = client.stream->Params();
@@ -270,4 +270,4 @@ ClientStatus QorH264Extension::SetParams(Client& client, ClientRecord in) {
     return ClientStatusOf(client.stream->SetParams(params));
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

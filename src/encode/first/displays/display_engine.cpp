@@ -16,7 +16,7 @@
 #include "services/settings.h"
 #include "services/trace.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 constexpr uint32_t kSecondOutputPerTask = 512'000;
@@ -50,19 +50,19 @@ struct OutputTypes {
 };
 constexpr std::array<OutputTypes, 7> kOutputTypes{{{0, 0}, {1, 0}, {4, 5}, {2, 0}, {4, 0}, {3, 0}, {0, 5}}};
 
-bool IsInPackets(uint32_t type) { return type == QorOutput::kPackets || type == QorOutput::kOtherPackets; }
+bool IsInPackets(uint32_t type) { return type == Output::kPackets || type == Output::kOtherPackets; }
 
 }  // namespace
 
-QorDisplayEngine::QorDisplayEngine(MmdDeviceBase& device, const Session& session, const EncodeStream& stream)
+DisplayEngine::DisplayEngine(GpuDevice& device, const Session& session, const EncodeStream& stream)
     : device_(device),
-      config_(device.Get<QorEncodeConfig>()),
+      config_(device.Get<Config>()),
       session_(session),
       stream_(stream),
       recordBytes_(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4)),
       submitter_(device, stream.Engine()) {}
 
-QorDisplayEngine::~QorDisplayEngine() {
+DisplayEngine::~DisplayEngine() {
     if (feedback_.bytes.empty()) return;
     // What the engine still writes needs its place.
     constexpr int64_t kLongestWait = 2000, kStep = 60;
@@ -74,7 +74,7 @@ QorDisplayEngine::~QorDisplayEngine() {
     platform::Sleep(platform::ms(kStep));  // the last record may still be on its way
 }
 
-bool QorDisplayEngine::CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const {
+bool DisplayEngine::CreateRing(Ring& ring, uint64_t bytes, uint32_t width) const {
     const Status status = CreateSurface(
         device_, ring.buffer, width, static_cast<uint32_t>(DivideUp(bytes, width)), SurfaceFormat::X8,
         {.heapType = HeapType::Cached, .flags = kDisplayMemory, .alignment = 8, .extra = 3});
@@ -86,7 +86,7 @@ bool QorDisplayEngine::CreateRing(Ring& ring, uint64_t bytes, uint32_t width) co
     return true;
 }
 
-Status QorDisplayEngine::CreateReferences() {
+Status DisplayEngine::CreateReferences() {
     const auto width = static_cast<uint32_t>(AlignUp(session_.width, 16));
     const auto height = static_cast<uint32_t>(2 * AlignUp(session_.height, 32));
     const Status status =
@@ -97,7 +97,7 @@ Status QorDisplayEngine::CreateReferences() {
     return Status::Ok;
 }
 
-Status QorDisplayEngine::Init() {
+Status DisplayEngine::Init() {
     // What the settings say comes first.
     const Settings& settings = device_.Adapter().GetSettings();
     const bool isForced = OverrideOf(settings, Setting::QorNumFeedbackH264Display).has_value();
@@ -127,13 +127,13 @@ Status QorDisplayEngine::Init() {
                 .feedbackRecords = records_,
                 .secondOutput = planeOf(second_),
                 .secondOutputBytes = static_cast<uint32_t>(second_.bytes.size())};
-    QorIbBuilder::Options options{.reservesCache = !config_.reservedCacheDisabled};
+    PacketBuilder::Options options{.reservesCache = !config_.reservedCacheDisabled};
     if (config_.power.isManaged) options.levels = device_.Adapter().PowerQueue().Loads().Levels(device_);
     builder_.emplace(buffers_, options);
     return Status::Ok;
 }
 
-Status QorDisplayEngine::Send(const QorTask& task) {
+Status DisplayEngine::Send(const Task& task) {
     if (!builder_) return Status::Failed;
     builder_->Begin(stream_.Id());
     if (!builder_->WriteGroup({.kind = task.kind}, &task)) return Status::Failed;
@@ -143,35 +143,35 @@ Status QorDisplayEngine::Send(const QorTask& task) {
     return status;
 }
 
-bool QorDisplayEngine::MissesStart() const {
+bool DisplayEngine::MissesStart() const {
     constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
     const auto hasReported = [this] { return nextFrameId_ != 1 || WrittenIndex() != 0; };
     return wantsPicture_ && !hasReported() && SurfaceLock(*references_, kAsks).Result() == Status::Ok &&
            !hasReported();
 }
 
-std::span<std::byte> QorDisplayEngine::Record(uint32_t index) const {
+std::span<std::byte> DisplayEngine::Record(uint32_t index) const {
     return feedback_.bytes.subspan(kIndexBytes + index * recordBytes_, recordBytes_);
 }
 
-uint32_t QorDisplayEngine::Word(uint32_t index, size_t offset) const {
+uint32_t DisplayEngine::Word(uint32_t index, size_t offset) const {
     return At<uint32_t>(Record(index), offset);
 }
 
-uint32_t QorDisplayEngine::WrittenIndex() const {
+uint32_t DisplayEngine::WrittenIndex() const {
     // The engine writes it meanwhile.
     auto& word = *reinterpret_cast<uint32_t*>(feedback_.bytes.data() + kWrittenPlace);
     return std::atomic_ref(word).load(std::memory_order_acquire) % records_;
 }
 
-bool QorDisplayEngine::HasFirst(uint32_t index) const {
+bool DisplayEngine::HasFirst(uint32_t index) const {
     return Word(index, kHasFirst) != 0 && !(firstIsGone_ && index == read_);
 }
 
-bool QorDisplayEngine::HasSecond(uint32_t index) const { return Word(index, kHasSecond) != 0; }
+bool DisplayEngine::HasSecond(uint32_t index) const { return Word(index, kHasSecond) != 0; }
 
-std::optional<std::span<std::byte>> QorDisplayEngine::ReadOutput(Ring& ring, uint32_t index,
-                                                                 size_t firstField) const {
+std::optional<std::span<std::byte>> DisplayEngine::ReadOutput(Ring& ring, uint32_t index,
+                                                              size_t firstField) const {
     const bool isSecond = firstField == kSecondStart;
     const uint64_t start = Word(index, firstField), end = Word(index, firstField + 4);
     const uint64_t unused = Word(index, isSecond ? kSecondUnused : kFirstUnused);
@@ -181,7 +181,7 @@ std::optional<std::span<std::byte>> QorDisplayEngine::ReadOutput(Ring& ring, uin
     return ReadRing(ring.bytes, start, size, ring.joined[index]);
 }
 
-bool QorDisplayEngine::ReadFirst(uint32_t index, QorOutput& output) {
+bool DisplayEngine::ReadFirst(uint32_t index, Output& output) {
     const auto data = ReadOutput(first_, index, kFirstStart);
     if (!data) return false;
     output.type = kOutputTypes[session_.streamKind].first;
@@ -189,7 +189,7 @@ bool QorDisplayEngine::ReadFirst(uint32_t index, QorOutput& output) {
     output.display.word = At<uint64_t>(Record(index), kFirstWord);
     constexpr std::array<uint32_t, 5> kTypes{3, 0, 2, 1, 5};
     const uint32_t type = Word(index, kPictureTypePlace);
-    if (output.type != QorOutput::kPacketsWithoutPictures) {
+    if (output.type != Output::kPacketsWithoutPictures) {
         if (type >= kTypes.size() || kTypes[type] == 0) return false;
         output.pictureType = kTypes[type];
     }
@@ -204,7 +204,7 @@ bool QorDisplayEngine::ReadFirst(uint32_t index, QorOutput& output) {
     return true;
 }
 
-bool QorDisplayEngine::ReadSecond(uint32_t index, QorOutput& output) {
+bool DisplayEngine::ReadSecond(uint32_t index, Output& output) {
     const auto data = ReadOutput(second_, index, kSecondStart);
     if (!data) return false;
     output.type = kOutputTypes[session_.streamKind].second;
@@ -213,10 +213,10 @@ bool QorDisplayEngine::ReadSecond(uint32_t index, QorOutput& output) {
     return true;
 }
 
-void QorDisplayEngine::Fill(QorOutput& output, uint32_t size) {
+void DisplayEngine::Fill(Output& output, uint32_t size) {
     constexpr uint32_t kMostIgnored = 16;
     if (size <= kMostIgnored || size > kOutputPerTask) return;
-    if (output.type == QorOutput::kVideo) return WriteFiller(output.data, size);
+    if (output.type == Output::kVideo) return WriteFiller(output.data, size);
     if (!IsInPackets(output.type)) return;
     auto filled = std::ranges::find(filled_, output.frameId, &Filled::frameId);
     if (filled == filled_.end()) {
@@ -229,7 +229,7 @@ void QorDisplayEngine::Fill(QorOutput& output, uint32_t size) {
 }
 
 /// Measures the way of an output without an engine.
-void QorDisplayEngine::PretendOutput() {
+void DisplayEngine::PretendOutput() {
     platform::Sleep(platform::ms(1));
     const uint32_t written = WrittenIndex(), next = (written + 1) % records_;
     if (next == read_) return;
@@ -242,10 +242,10 @@ void QorDisplayEngine::PretendOutput() {
     Put(feedback_.bytes, kWrittenPlace, next);
 }
 
-Status QorDisplayEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs) {
+Status DisplayEngine::QueryOutputs(size_t& count, std::span<Output> outputs) {
     count = 0;
     if (!builder_) return Status::Failed;
-    if (config_.tossPoints & QorEncodeConfig::kTossOutputs) PretendOutput();
+    if (config_.tossPoints & Config::kTossOutputs) PretendOutput();
     const uint32_t written = WrittenIndex();
     const size_t capacity = outputs.data() ? outputs.size() : SIZE_MAX;
     uint32_t frameId = nextFrameId_;
@@ -257,30 +257,30 @@ Status QorDisplayEngine::QueryOutputs(size_t& count, std::span<QorOutput> output
             if (index == read_) Put(feedback_.bytes, kReadPlace, read_ = (read_ + 1) % records_);
             continue;
         }
-        const auto add = [&](bool (QorDisplayEngine::*read)(uint32_t, QorOutput&)) {
+        const auto add = [&](bool (DisplayEngine::*read)(uint32_t, Output&)) {
             const size_t at = count++;
             if (!outputs.data()) return;
-            const QorOutput empty{.frameId = frameId, .feedback = Record(index)};
-            QorOutput& output = outputs[at] = empty;
-            output.status = QorOutput::kDone;
+            const Output empty{.frameId = frameId, .feedback = Record(index)};
+            Output& output = outputs[at] = empty;
+            output.status = Output::kDone;
             if ((this->*read)(index, output)) return;
             output = empty;  // the application learns that it has lost this one
             TracePoint(TraceCategory::Encoding);
         };
-        if (HasFirst(index)) add(&QorDisplayEngine::ReadFirst);
+        if (HasFirst(index)) add(&DisplayEngine::ReadFirst);
         if (HasSecond(index)) {
             if (count == capacity) {
                 divided_ = frameId;
                 break;
             }
-            add(&QorDisplayEngine::ReadSecond);
+            add(&DisplayEngine::ReadSecond);
         }
         ++frameId;
     }
     return Status::Ok;
 }
 
-void QorDisplayEngine::Retire(uint32_t frameId) {
+void DisplayEngine::Retire(uint32_t frameId) {
     const uint32_t written = WrittenIndex();
     while (read_ != written && (frameId >= nextFrameId_ || !HasOutput(read_))) {
         if (frameId == nextFrameId_ && divided_ == frameId) {
@@ -298,4 +298,4 @@ void QorDisplayEngine::Retire(uint32_t frameId) {
     std::erase_if(filled_, [&](const Filled& filled) { return filled.frameId < nextFrameId_; });
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -7,16 +7,16 @@
 #include <vector>
 
 #include "encode/first/displays/display_tables.h"
-#include "encode/first/engine/ib_builder.h"
-#include "encode/first/settings/encode_config.h"
+#include "encode/first/engine/packet_builder.h"
+#include "encode/first/settings/config.h"
 #include "encode/framework/encode_stream.h"
 #include "encode/framework/encode_submitter.h"
 
-namespace mmd {
+namespace mmd::first {
 
 /// The first encode engine as it codes what a display shows. It takes the pictures itself and reports each in
 /// a ring of records.
-class QorDisplayEngine {
+class DisplayEngine {
 public:
     struct Session {
         uint32_t width = 0, height = 0;
@@ -25,21 +25,21 @@ public:
         uint32_t records = 0;  ///< that the application wants; 0: as many as usual
     };
 
-    QorDisplayEngine(MmdDeviceBase& device, const Session& session, const EncodeStream& stream);
-    QorDisplayEngine(const QorDisplayEngine&) = delete;
-    QorDisplayEngine& operator=(const QorDisplayEngine&) = delete;
-    ~QorDisplayEngine();
+    DisplayEngine(GpuDevice& device, const Session& session, const EncodeStream& stream);
+    DisplayEngine(const DisplayEngine&) = delete;
+    DisplayEngine& operator=(const DisplayEngine&) = delete;
+    ~DisplayEngine();
 
     Status Init();
     uint32_t ReferencePitch() const { return referencePitch_; }
     static constexpr uint32_t kOutputPerTask = 1'887'440;
 
-    Status Send(const QorTask& task);
+    Status Send(const Task& task);
     /// Whether the engine is done with a first picture, of which it has told nothing: it doesn't know the
     /// session. The host can drop commands without a word.
     bool MissesStart() const;
     /// What is ready, the oldest first; without `outputs` it is only counted.
-    Status QueryOutputs(size_t& count, std::span<QorOutput> outputs);
+    Status QueryOutputs(size_t& count, std::span<Output> outputs);
     /// The application is done with all outputs up to this one.
     void Retire(uint32_t frameId);
 
@@ -66,13 +66,13 @@ private:
     bool HasSecond(uint32_t index) const;
     bool HasOutput(uint32_t index) const { return HasFirst(index) || HasSecond(index); }
     std::optional<std::span<std::byte>> ReadOutput(Ring& ring, uint32_t index, size_t firstField) const;
-    bool ReadFirst(uint32_t index, QorOutput& output);
-    bool ReadSecond(uint32_t index, QorOutput& output);
-    void Fill(QorOutput& output, uint32_t size);
+    bool ReadFirst(uint32_t index, Output& output);
+    bool ReadSecond(uint32_t index, Output& output);
+    void Fill(Output& output, uint32_t size);
     void PretendOutput();
 
-    MmdDeviceBase& device_;
-    const QorEncodeConfig& config_;
+    GpuDevice& device_;
+    const Config& config_;
     const Session session_;
     const EncodeStream& stream_;
     const uint64_t recordBytes_;
@@ -82,7 +82,7 @@ private:
     Ring first_, second_, feedback_;
     OwnedSurface references_;
     EngineBuffers buffers_;
-    std::optional<QorIbBuilder> builder_;
+    std::optional<PacketBuilder> builder_;
     bool wantsPicture_ = false;  ///< the engine was to code one
     uint32_t read_ = 0;          ///< the oldest record that is still in use
     uint32_t nextFrameId_ = 1;   ///< of that record's outputs
@@ -92,4 +92,4 @@ private:
     std::vector<Filled> filled_;
 };
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -9,21 +9,21 @@
 #include "services/bytes.h"
 #include "services/trace.h"
 
-namespace mmd {
+namespace mmd::first {
 
-QorTsSession::QorTsSession(MmdDeviceBase& device, const Request& request)
-    : QorSessionBase(device), request_(request) {}
+DisplaySession::DisplaySession(GpuDevice& device, const Request& request)
+    : SessionBase(device), request_(request) {}
 
-QorTsSession::~QorTsSession() {
+DisplaySession::~DisplaySession() {
     if (engine_) {
-        QorTask task;
+        Task task;
         task.kind = TaskKind::End;
         if (engine_->Send(task) != Status::Ok) TracePoint(TraceCategory::Encoding);
     }
     engine_.reset();
 }
 
-bool QorTsSession::Validate() {
+bool DisplaySession::Validate() {
     const auto caps = QueryModeCaps(device_, EncodeMode::Display);
     DisplayStream& stream = request_.stream;
     if (!caps || config_.blocksDisplays || stream.rateDenominator == 0) return false;
@@ -55,7 +55,7 @@ bool QorTsSession::Validate() {
     return true;
 }
 
-uint32_t QorTsSession::Demand() const {
+uint32_t DisplaySession::Demand() const {
     constexpr uint64_t kLargePicture = 1280 * 720;
     constexpr uint32_t kSlowRate = 30;
     const DisplayStream& stream = request_.stream;
@@ -64,20 +64,19 @@ uint32_t QorTsSession::Demand() const {
     return isLarge && isFast ? 4 : 3;
 }
 
-Status QorTsSession::Init() {
+Status DisplaySession::Init() {
     if (!Validate()) return Status::Failed;
     constexpr EngineKind kDisplayEngine{9}, kOldDisplayEngine{6};
-    const bool hasDisplayEngine =
-        device_.Adapter().Info().GetIndexedFlag(static_cast<size_t>(kOldDisplayEngine));
+    const bool hasDisplayEngine = device_.Adapter().Info().HasEngine(static_cast<size_t>(kOldDisplayEngine));
     const EngineKind engine = hasDisplayEngine ? kDisplayEngine : kOldDisplayEngine;
     Status status = OpenStream(engine, Demand());
     if (status != Status::Ok) return status;
     engine_.emplace(device_,
-                    QorDisplayEngine::Session{.width = request_.width,
-                                              .height = request_.height,
-                                              .streamKind = request_.stream.kind,
-                                              .videoPid = request_.stream.VideoPid(),
-                                              .records = request_.records},
+                    DisplayEngine::Session{.width = request_.width,
+                                           .height = request_.height,
+                                           .streamKind = request_.stream.kind,
+                                           .videoPid = request_.stream.VideoPid(),
+                                           .records = request_.records},
                     *stream_);
     status = engine_->Init();
     if (status == Status::Ok) status = SendStart();
@@ -85,10 +84,10 @@ Status QorTsSession::Init() {
     return status;
 }
 
-Status QorTsSession::SendStart() {
+Status DisplaySession::SendStart() {
     const uint32_t pitch = engine_->ReferencePitch();
     const DisplayStream& stream = request_.stream;
-    QorTask task;
+    Task task;
     task.kind = TaskKind::Start;
     task.blocks.Set(kSessionSlot,
                     std::array<uint32_t, 10>{
@@ -100,21 +99,21 @@ Status QorTsSession::SendStart() {
     return engine_->Send(task);
 }
 
-Status QorTsSession::SendMultiplex() {
-    QorTask task;
+Status DisplaySession::SendMultiplex() {
+    Task task;
     task.kind = TaskKind::Settings;
     task.blocks.Set(kMultiplexSlot, MakeMultiplexBlock(request_.stream));
     return engine_->Send(task);
 }
 
-Status QorTsSession::SetParams(EncodeParams params) {
+Status DisplaySession::SetParams(EncodeParams params) {
     if (!engine_ || !params.Validate(params_)) return Status::Failed;
     const bool hasAudio = (params.Changed() & kAudioGroup) != 0;
     params.SetChanged(params.Changed() & ~kAudioGroup);
     EncodeParams merged = DueParams();
     merged.Merge(params, params_);
     if (merged.Changed() != 0) {
-        QorTask task;
+        Task task;
         task.kind = TaskKind::Settings;
         if (!merged.Write(task.blocks, params_)) return Status::Failed;
         if (const Status status = engine_->Send(task); status != Status::Ok) return Status::Failed;
@@ -140,7 +139,7 @@ Status QorTsSession::SetParams(EncodeParams params) {
     return Status::Ok;
 }
 
-Status QorTsSession::RequestIdr() {
+Status DisplaySession::RequestIdr() {
     if (engine_->MissesStart()) {
         if (const Status status = SendStart(); status != Status::Ok) return status;
         sent_.OnLoss();
@@ -150,34 +149,34 @@ Status QorTsSession::RequestIdr() {
     }
     constexpr uint32_t kIdr = 3;
     std::array<uint32_t, 17> picture{};
-    picture[2] = QorDisplayEngine::kOutputPerTask;
+    picture[2] = DisplayEngine::kOutputPerTask;
     picture[4] = request_.pictureWord;
     picture[11] = request_.height;
     picture[12] = request_.width;
     picture[16] = kIdr;
-    QorTask task;
+    Task task;
     task.kind = TaskKind::PictureParameters;
     task.blocks.Set(kDisplayPictureSlot, picture);
     return engine_->Send(task);
 }
 
-Status QorTsSession::Control(uint32_t request) {
+Status DisplaySession::Control(uint32_t request) {
     if (!engine_) return Status::Failed;
     if (request == kStart) return RequestIdr();
     if (request != kControl) return Status::Ok;
-    QorTask task;
+    Task task;
     task.kind = TaskKind::Control;
     return engine_->Send(task);
 }
 
-Status QorTsSession::QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool) {
+Status DisplaySession::QueryOutputs(size_t& count, std::span<Output> outputs, bool) {
     return engine_ ? engine_->QueryOutputs(count, outputs) : Status::Failed;
 }
 
-Status QorTsSession::ReleaseOutputs(uint32_t frameId) {
+Status DisplaySession::ReleaseOutputs(uint32_t frameId) {
     if (!engine_) return Status::Failed;
     engine_->Retire(frameId);
     return Status::Ok;
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -7,10 +7,10 @@
 #include "encode/first/displays/display_tables.h"
 #include "encode/first/session_base.h"
 
-namespace mmd {
+namespace mmd::first {
 
 /// A stream of what a display shows, with little delay. The engine takes the pictures itself.
-class QorTsSession final : public QorSessionBase {
+class DisplaySession final : public SessionBase {
 public:
     struct Request {
         uint32_t width = 0, height = 0;
@@ -20,8 +20,8 @@ public:
         uint32_t pictureWord = 1;  ///< for the engine
     };
 
-    QorTsSession(MmdDeviceBase& device, const Request& request);
-    ~QorTsSession() override;
+    DisplaySession(GpuDevice& device, const Request& request);
+    ~DisplaySession() override;
 
     Status Init() override;
     const DisplayStream& Stream() const { return request_.stream; }
@@ -29,7 +29,7 @@ public:
     /// The start has the engine begin anew with an IDR picture.
     Status Control(uint32_t request) override;
 
-    Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) override;
+    Status QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) override;
     Status ReleaseOutputs(uint32_t frameId) override;
 
 private:
@@ -40,7 +40,7 @@ private:
     Status RequestIdr();
 
     Request request_;
-    std::optional<QorDisplayEngine> engine_;
+    std::optional<DisplayEngine> engine_;
 };
 
-}  // namespace mmd
+}  // namespace mmd::first

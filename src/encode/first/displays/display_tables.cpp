@@ -9,7 +9,7 @@
 
 #include "services/bytes.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 /// The first bytes of a packet, up to where its section begins.
@@ -148,4 +148,4 @@ MultiplexBlock MakeMultiplexBlock(const DisplayStream& stream) {
     return block;
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

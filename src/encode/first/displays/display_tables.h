@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace mmd {
+namespace mmd::first {
 
 /// What a display's stream is put into packets with.
 struct DisplayStream {
@@ -37,4 +37,4 @@ DisplayTable MakeProgramMap(const DisplayStream& stream);
 using MultiplexBlock = std::array<uint32_t, 139>;
 MultiplexBlock MakeMultiplexBlock(const DisplayStream& stream);
 
-}  // namespace mmd
+}  // namespace mmd::first

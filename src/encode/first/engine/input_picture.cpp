@@ -10,7 +10,7 @@
 #include "services/bytes.h"
 #include "services/trace.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 /// The bits of a layout word from `from` on, moved to `to`.
@@ -76,7 +76,7 @@ Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use
     source_ = &source;
     view_ = use.view;
     surface_ = &surface;
-    copies_ = use.isMarked || surface.GetStateFlagB() ? &source.markedCopies : &source.copies;
+    copies_ = use.isMarked || surface.IsProtected() ? &source.markedCopies : &source.copies;
     if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) return Status::Failed;
     return use.copies || !IsReadable(surface, view_) ? Detach() : Status::Ok;
 }
@@ -165,4 +165,4 @@ InputPicture::Layout InputPicture::GetLayout() const {
     return layout;
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

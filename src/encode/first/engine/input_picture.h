@@ -10,8 +10,10 @@
 #include "services/status.h"
 
 namespace mmd {
-
 class HwSurface;
+}
+
+namespace mmd::first {
 
 /// The application's picture on its way to the engine: the surface itself, or a copy where the engine can't
 /// read that or the surface would have to stay as it is for long.
@@ -72,4 +74,4 @@ private:
     AllocationRef mapSurface_;
 };
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -9,7 +9,7 @@
 #include "services/bytes.h"
 #include "services/trace.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 /// What a patch puts into a package.
@@ -55,22 +55,22 @@ bool ReadWords(platform::File& file, std::span<uint32_t> words) {
 
 }  // namespace
 
-struct QorPlayback::Package {
+struct Playback::Package {
     std::span<std::byte> bytes;
     std::vector<PacketAddress>& addresses;
     const EngineBuffers& buffers;
-    const QorTask& task;
+    const Task& task;
 };
 
-std::string QorPlayback::NameOf(const char* kind) const {
+std::string Playback::NameOf(const char* kind) const {
     constexpr size_t kDigits = 6;
     const std::string number = std::to_string(number_);
     const std::string zeros(kDigits - std::min(kDigits, number.size()), '0');
     return std::string(kind) + "_" + zeros + number + ".bin";
 }
 
-size_t QorPlayback::Load(std::span<uint32_t> words, std::vector<PacketAddress>& addresses,
-                         const EngineBuffers& buffers, const QorTask& task) {
+size_t Playback::Load(std::span<uint32_t> words, std::vector<PacketAddress>& addresses,
+                      const EngineBuffers& buffers, const Task& task) {
     auto file = platform::File::Open(NameOf("qorIBPackage"), platform::Mode::Read);
     if (!file || file->Size() > words.size_bytes()) return 0;
     const auto bytes = std::as_writable_bytes(words).first(static_cast<size_t>(file->Size()));
@@ -83,7 +83,7 @@ size_t QorPlayback::Load(std::span<uint32_t> words, std::vector<PacketAddress>& 
     return bytes.size() / 4;
 }
 
-bool QorPlayback::LoadPicture(const InputPicture& picture) {
+bool Playback::LoadPicture(const InputPicture& picture) {
     hadPicture_ = false;
     auto file = platform::File::Open(NameOf("qorIBInputPic"), platform::Mode::Read);
     if (!file) return true;
@@ -105,7 +105,7 @@ bool QorPlayback::LoadPicture(const InputPicture& picture) {
     return true;
 }
 
-bool QorPlayback::ApplyPatches(const Package& package) const {
+bool Playback::ApplyPatches(const Package& package) const {
     auto file = platform::File::Open(NameOf("qorIBPatchInfo"), platform::Mode::Read);
     if (!file) return false;
     uint32_t type = 0;
@@ -117,8 +117,7 @@ bool QorPlayback::ApplyPatches(const Package& package) const {
     return true;
 }
 
-bool QorPlayback::ApplyPatch(const Package& package, uint32_t type,
-                             std::span<const uint32_t> operands) const {
+bool Playback::ApplyPatch(const Package& package, uint32_t type, std::span<const uint32_t> operands) const {
     const size_t size = package.bytes.size();
     const size_t offset = operands.back();
     const auto put = [&](const auto& value) {
@@ -184,4 +183,4 @@ bool QorPlayback::ApplyPatch(const Package& package, uint32_t type,
     }
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

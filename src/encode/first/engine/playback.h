@@ -5,20 +5,20 @@
 #include <string>
 #include <vector>
 
-#include "encode/first/engine/ib_builder.h"
+#include "encode/first/engine/packet_builder.h"
 
-namespace mmd {
+namespace mmd::first {
 
 /// Packets that were recorded in another run, from numbered files in the current folder. They go to the
 /// engine in place of the library's own, once they name this run's memory.
-class QorPlayback {
+class Playback {
 public:
-    explicit QorPlayback(uint32_t referenceTiling) : referenceTiling_(referenceTiling) {}
+    explicit Playback(uint32_t referenceTiling) : referenceTiling_(referenceTiling) {}
 
     /// Reads the next package, and into the task's picture what was recorded with it. The number of dwords;
     /// 0 leaves the package for the next time.
     size_t Load(std::span<uint32_t> words, std::vector<PacketAddress>& addresses,
-                const EngineBuffers& buffers, const QorTask& task);
+                const EngineBuffers& buffers, const Task& task);
     /// Whether the last package came with a picture.
     bool HadPicture() const { return hadPicture_; }
     void ForgetPicture() { hadPicture_ = false; }
@@ -36,4 +36,4 @@ private:
     bool hadPicture_ = false;
 };
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -19,7 +19,7 @@
 #include "services/settings.h"
 #include "services/trace.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 constexpr uint32_t kNotExecuted = 0x10000001;
@@ -53,7 +53,7 @@ constexpr size_t kFeedbackHeaderBytes = 8;
 /// Where a picture's block tells whether it is an IDR picture, and whether others may refer to it.
 constexpr size_t kIsIdr = 68, kIsReference = 80;
 
-uint32_t BytesPerTask(const QorRingEngine::Session& session) {
+uint32_t BytesPerTask(const RingEngine::Session& session) {
     constexpr uint32_t kPerMacroblock = 640;
     const uint64_t macroblocks = DivideUp(session.width, 16) * DivideUp(session.height, 16);
     return static_cast<uint32_t>(AlignUp(macroblocks * kPerMacroblock, 256));
@@ -80,34 +80,34 @@ std::span<std::byte> CompactSegments(std::span<std::byte> data, std::span<const 
 
 }  // namespace
 
-QorRingEngine::QorRingEngine(MmdDeviceBase& device, const Session& session, EncodeStream& stream)
+RingEngine::RingEngine(GpuDevice& device, const Session& session, EncodeStream& stream)
     : device_(device),
-      config_(device.Get<QorEncodeConfig>()),
+      config_(device.Get<Config>()),
       session_(session),
       stream_(stream),
       submitter_(device, stream.Engine()),
       outputPerTask_(BytesPerTask(session)),
       recordBytes_(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4)) {}
 
-QorRingEngine::~QorRingEngine() {
+RingEngine::~RingEngine() {
     worker_.reset();
     if (!tasks_.empty() && feedbackBytes_) Flush();
 }
 
-Status QorRingEngine::Init(std::function<void()> onPicture) {
+Status RingEngine::Init(std::function<void()> onPicture) {
     if (const Status status = CreateBuffers(); status != Status::Ok) return status;
     if (const Status status = CreateReferences(); status != Status::Ok) return status;
-    tasks_ = std::vector<QorTask>(std::max(session_.amounts.feedback, 2u));
+    tasks_ = std::vector<Task>(std::max(session_.amounts.feedback, 2u));
 
     buffers_ = {.references = references_->MainPlane(),
                 .output = output_->MainPlane(),
                 .outputAreaBytes = session_.amounts.outputs * outputPerTask_,
                 .feedback = feedback_->MainPlane(),
                 .feedbackRecords = static_cast<uint32_t>(tasks_.size())};
-    QorIbBuilder::Options options{.reservesCache = !config_.reservedCacheDisabled,
-                                  .playback = session_.playback};
+    PacketBuilder::Options options{.reservesCache = !config_.reservedCacheDisabled,
+                                   .playback = session_.playback};
     if (config_.power.isManaged) options.levels = device_.Adapter().PowerQueue().Loads().Levels(device_);
-    builder_ = std::make_unique<QorIbBuilder>(buffers_, options);
+    builder_ = std::make_unique<PacketBuilder>(buffers_, options);
 
     if (!config_.statisticsPath.empty()) {
         const std::string name = "qorfwstats_" + std::to_string(platform::CurrentProcess().id) + ".fsbin";
@@ -122,7 +122,7 @@ Status QorRingEngine::Init(std::function<void()> onPicture) {
     return worker_->Start() ? Status::Ok : Status::OutOfMemory;
 }
 
-OwnedSurface QorRingEngine::CreateBuffer(uint64_t bytes) {
+OwnedSurface RingEngine::CreateBuffer(uint64_t bytes) {
     constexpr uint32_t kWidth = 256;
     OwnedSurface buffer;
     const Status status = CreateSurface(
@@ -136,7 +136,7 @@ OwnedSurface QorRingEngine::CreateBuffer(uint64_t bytes) {
     return buffer;
 }
 
-Status QorRingEngine::CreateBuffers() {
+Status RingEngine::CreateBuffers() {
     const uint64_t instances = session_.singleInstance ? 1 : 2;
     const uint64_t outputBytes = instances * session_.amounts.outputs * outputPerTask_;
     const uint64_t records = std::max(session_.amounts.feedback, 2u);
@@ -151,7 +151,7 @@ Status QorRingEngine::CreateBuffers() {
     return Status::Ok;
 }
 
-Status QorRingEngine::MarkReferences(bool isMarked, bool& isNew) {
+Status RingEngine::MarkReferences(bool isMarked, bool& isNew) {
     isNew = false;
     if (isMarked == hasMarkedReferences_) return Status::Ok;
     if (HasWaitingTasks()) return Status::Busy;  // they still need the old ones
@@ -172,8 +172,8 @@ Status QorRingEngine::MarkReferences(bool isMarked, bool& isNew) {
     return status;
 }
 
-Status QorRingEngine::CreateReferences() try {
-    const uint32_t mark = hasMarkedReferences_ ? uint32_t{SurfaceRequest::kStateFlagB} : 0;
+Status RingEngine::CreateReferences() try {
+    const uint32_t mark = hasMarkedReferences_ ? uint32_t{SurfaceRequest::kProtected} : 0;
     const SurfaceRequest request{
         .heapType = HeapType::Dynamic,
         .flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | mark,
@@ -220,44 +220,42 @@ Status QorRingEngine::CreateReferences() try {
     return Status::OutOfMemory;
 }
 
-std::atomic_ref<uint32_t> QorRingEngine::Index(size_t which) const {
+std::atomic_ref<uint32_t> RingEngine::Index(size_t which) const {
     return std::atomic_ref(*reinterpret_cast<uint32_t*>(feedbackBytes_ + which * sizeof(uint32_t)));
 }
 
-void QorRingEngine::SetIndex(size_t which, uint64_t position) {
+void RingEngine::SetIndex(size_t which, uint64_t position) {
     Index(which).store(static_cast<uint32_t>(position % tasks_.size()), std::memory_order_release);
 }
 
-std::span<std::byte> QorRingEngine::FeedbackRecord(uint64_t position) const {
+std::span<std::byte> RingEngine::FeedbackRecord(uint64_t position) const {
     return {feedbackBytes_ + kFeedbackHeaderBytes + position % tasks_.size() * recordBytes_, recordBytes_};
 }
 
-uint32_t QorRingEngine::FeedbackWord(uint64_t position, size_t index) const {
+uint32_t RingEngine::FeedbackWord(uint64_t position, size_t index) const {
     return At<uint32_t>(FeedbackRecord(position), 4 * index);
 }
 
-uint64_t QorRingEngine::Completed() const {
-    return CountWritten(retired_, Index(kWrittenIndex), tasks_.size());
-}
+uint64_t RingEngine::Completed() const { return CountWritten(retired_, Index(kWrittenIndex), tasks_.size()); }
 
-bool QorRingEngine::IsPending(uint64_t position) const {
+bool RingEngine::IsPending(uint64_t position) const {
     return FeedbackWord(position, kStatusWord) == kNotExecuted;
 }
 
-bool QorRingEngine::IsDone(uint64_t position) const { return FeedbackWord(position, kCompletedWord) != 0; }
+bool RingEngine::IsDone(uint64_t position) const { return FeedbackWord(position, kCompletedWord) != 0; }
 
 /// Pictures whose record the engine never wrote are lost: the host hasn't let it have them.
-bool QorRingEngine::IsSilent(uint64_t position) {
+bool RingEngine::IsSilent(uint64_t position) {
     const bool isLost =
         !session_.playback && IsPicture(position) && FeedbackWord(position, kStatusWord) == kUnwritten;
     return !IsPending(position) && !IsDone(position) && !isLost;
 }
 
-bool QorRingEngine::IsMeantToLose() const {
+bool RingEngine::IsMeantToLose() const {
     return session_.playback || config_.submitsNothing || config_.tossPoints != 0;
 }
 
-bool QorRingEngine::IsEngineIdle() {
+bool RingEngine::IsEngineIdle() {
     constexpr uint32_t kAsks = VideoSurface::kDoNotWait | VideoSurface::kDoNotFlush;
     const std::scoped_lock lock(referencesLock_);
     return Completed() >= referencesSince_ && SurfaceLock(*references_, kAsks).Result() == Status::Ok;
@@ -265,27 +263,27 @@ bool QorRingEngine::IsEngineIdle() {
 
 /// Whether the engine has no work any more though it hasn't told of all. It never will: the host can drop
 /// commands without a word.
-bool QorRingEngine::FindLost() {
+bool RingEngine::FindLost() {
     if (IsMeantToLose() || Completed() >= submitted_ || !IsEngineIdle()) return false;
     SetIndex(kWrittenIndex, submitted_);
     return true;
 }
 
-void QorRingEngine::Lose(uint64_t position) {
+void RingEngine::Lose(uint64_t position) {
     if (session_.playback) return;  // its pictures are as they were recorded
     if (At<uint32_t>(TaskAt(position).blocks.Get(kPictureSlot), kIsReference) == 0) return;
     hasLoss_ = missesReference_ = true;
     while (++position < head_) LoseWithOthers(position);
 }
 
-void QorRingEngine::LoseWithOthers(uint64_t position) {
+void RingEngine::LoseWithOthers(uint64_t position) {
     if (!missesReference_ || !IsPicture(position)) return;
-    QorTask& task = TaskAt(position);
+    Task& task = TaskAt(position);
     missesReference_ = missesSettings_ || At<uint32_t>(task.blocks.Get(kPictureSlot), kIsIdr) == 0;
-    if (missesReference_) task.output = QorOutput{.frameId = task.frameId};
+    if (missesReference_) task.output = Output{.frameId = task.frameId};
 }
 
-void QorRingEngine::CheckSettings(uint64_t position) {
+void RingEngine::CheckSettings(uint64_t position) {
     if (IsPicture(position) || IsMeantToLose()) return;
     const bool isWritten = FeedbackWord(position, kStatusWord) != kUnwritten;
     reportsSettings_ |= isWritten;
@@ -295,7 +293,7 @@ void QorRingEngine::CheckSettings(uint64_t position) {
     while (++position < head_) LoseWithOthers(position);
 }
 
-void QorRingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
+void RingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
     for (uint64_t position = retired_; position < end; ++position) {
         if (keepsStatistics && statistics_ && IsDone(position)) {
             statistics_->Write(FeedbackRecord(position));
@@ -307,32 +305,32 @@ void QorRingEngine::RetireUpTo(uint64_t end, bool keepsStatistics) {
 }
 
 /// Tasks that report nothing need nobody to release them.
-void QorRingEngine::Reclaim() {
+void RingEngine::Reclaim() {
     const uint64_t completed = std::min(Completed(), submitted_);
     uint64_t end = retired_;
     for (; end < completed && IsSilent(end); ++end) CheckSettings(end);
     if (end != retired_) RetireUpTo(end, false);
 }
 
-uint32_t QorRingEngine::FreeTaskCount() {
+uint32_t RingEngine::FreeTaskCount() {
     Reclaim();
     return MostTasks() - static_cast<uint32_t>(head_ - retired_);
 }
 
-void QorRingEngine::StopPairing() {
+void RingEngine::StopPairing() {
     if (!HasWaitingTasks() || submitted_ != retired_) return;
     alternates_ = true;
     if (Submit() != Status::Ok) TracePoint(TraceCategory::Encoding);
 }
 
-QorTask* QorRingEngine::AcquireTask() {
+Task* RingEngine::AcquireTask() {
     if (FreeTaskCount() == 0) return nullptr;
-    QorTask& task = TaskAt(head_);
+    Task& task = TaskAt(head_);
     task.Reset();
     return &task;
 }
 
-Status QorRingEngine::Commit() {
+Status RingEngine::Commit() {
     ++head_;
     Status status = Submit();
     // The application may change its picture as soon as this call returns.
@@ -345,7 +343,7 @@ Status QorRingEngine::Commit() {
     return status;
 }
 
-Status QorRingEngine::Submit() noexcept try {
+Status RingEngine::Submit() noexcept try {
     Status status = Status::Ok;
     // An application that was told of a lost picture may ask for it while the engine has other work again.
     if (worker_) FindLost();
@@ -363,14 +361,14 @@ Status QorRingEngine::Submit() noexcept try {
 }
 
 /// Has an engine that stopped execute tasks again.
-Status QorRingEngine::SendFlush() {
+Status RingEngine::SendFlush() {
     builder_->Begin(stream_.Id());
     builder_->WriteGroup({.kind = TaskKind::Flush}, nullptr);
     return submitter_.Send(builder_->Packets(), builder_->Addresses(), {});
 }
 
 /// Once the engine has given up on all that it has, it gets everything again from the stalled task on.
-bool QorRingEngine::Recover(Status& status) {
+bool RingEngine::Recover(Status& status) {
     if (Completed() != submitted_) return false;
     status = SendFlush();
     if (status != Status::Ok) return false;
@@ -381,7 +379,7 @@ bool QorRingEngine::Recover(Status& status) {
 }
 
 /// What is left of each instance's output area, and how many pictures the engine works on.
-QorRingEngine::Room QorRingEngine::FindRoom() {
+RingEngine::Room RingEngine::FindRoom() {
     if (Completed() > submitted_) TracePoint(TraceCategory::Encoding);  // it can't have
     const uint64_t completed = std::min(Completed(), submitted_);
     Room room{.bytes = {buffers_.outputAreaBytes, session_.singleInstance ? 0 : buffers_.outputAreaBytes}};
@@ -399,7 +397,7 @@ QorRingEngine::Room QorRingEngine::FindRoom() {
 }
 
 /// Settings may want some pictures to go in pairs. False: the next one waits until there is a second one.
-bool QorRingEngine::MindWantedPairs(Room& room) {
+bool RingEngine::MindWantedPairs(Room& room) {
     const Settings& settings = device_.Adapter().GetSettings();
     const uint32_t first = settings.GetValue(Setting::QorForceDualTaskSubmitStart);
     const uint32_t last = settings.GetValue(Setting::QorForceDualTaskSubmitEnd);
@@ -420,7 +418,7 @@ bool QorRingEngine::MindWantedPairs(Room& room) {
     return true;
 }
 
-QorRingEngine::Batch QorRingEngine::ChooseBatch() {
+RingEngine::Batch RingEngine::ChooseBatch() {
     Room found = FindRoom();
     constexpr uint32_t kMostRunning = 3;
     if (!session_.singleInstance && found.pictures >= kMostRunning) return {};
@@ -452,16 +450,16 @@ QorRingEngine::Batch QorRingEngine::ChooseBatch() {
 }
 
 /// Two pictures go together unless the second one would spoil what the first one needs.
-void QorRingEngine::Pair(Batch& batch) {
-    const QorTask& first = TaskAt(submitted_);
+void RingEngine::Pair(Batch& batch) {
+    const Task& first = TaskAt(submitted_);
     if (batch.count < 2 || first.kind != TaskKind::Picture) return;
-    const auto isDisposable = [](const QorTask& task) {
+    const auto isDisposable = [](const Task& task) {
         constexpr size_t kType = 64;
         constexpr uint32_t kDisposable = 4;
         return At<uint32_t>(task.blocks.Get(kPictureSlot), kType) == kDisposable;
     };
     for (uint32_t i = 1; i < batch.count; ++i) {
-        const QorTask& second = TaskAt(submitted_ + i);
+        const Task& second = TaskAt(submitted_ + i);
         if (second.kind != TaskKind::Picture) continue;
         const auto needed = std::span(second.references).first<3>();
         const bool needsFirst = std::ranges::find(needed, first.frameId) != needed.end();
@@ -476,18 +474,18 @@ void QorRingEngine::Pair(Batch& batch) {
     }
 }
 
-Status QorRingEngine::Send(Batch& batch) {
+Status RingEngine::Send(Batch& batch) {
     builder_->Begin(stream_.Id());
     std::array<VideoSurface*, 2> inputs{};
     uint32_t count = 0, pictures = 0;
     for (; count < batch.count; ++count) {
         const uint64_t position = submitted_ + count;
-        QorTask& task = TaskAt(position);
+        Task& task = TaskAt(position);
         const bool isPicture = task.kind == TaskKind::Picture;
         if (isPicture && task.input.Prepare() != Status::Ok) return Status::Failed;
-        QorIbBuilder::Group group{.kind = task.kind,
-                                  .ringPosition = static_cast<uint32_t>(position % tasks_.size()),
-                                  .instance = task.instance};
+        PacketBuilder::Group group{.kind = task.kind,
+                                   .ringPosition = static_cast<uint32_t>(position % tasks_.size()),
+                                   .instance = task.instance};
         if (count == 0) {
             group.dependencies = batch.dependencies;
         } else if (isPicture) {
@@ -504,7 +502,7 @@ Status QorRingEngine::Send(Batch& batch) {
         const Status status = submitter_.Send(builder_->Packets(), builder_->Addresses(),
                                               std::span<VideoSurface* const>(inputs).first(pictures));
         if (status != Status::Ok) return status;
-    } else if (config_.tossPoints & QorEncodeConfig::kTossOutputs) {
+    } else if (config_.tossPoints & Config::kTossOutputs) {
         PretendDone(count);
     }
     submitted_ += count;
@@ -516,7 +514,7 @@ Status QorRingEngine::Send(Batch& batch) {
 }
 
 /// Measures the way of a picture without an engine.
-void QorRingEngine::PretendDone(uint32_t count) {
+void RingEngine::PretendDone(uint32_t count) {
     for (uint64_t position = submitted_; position < submitted_ + count; ++position) {
         const std::span<std::byte> bytes = FeedbackRecord(position);
         std::ranges::fill(bytes, std::byte{0});
@@ -525,8 +523,8 @@ void QorRingEngine::PretendDone(uint32_t count) {
     SetIndex(kWrittenIndex, submitted_ + count);
 }
 
-std::optional<std::span<std::byte>> QorRingEngine::ReadRegion(uint32_t instance, uint32_t offset,
-                                                              uint32_t size, std::vector<std::byte>& joined) {
+std::optional<std::span<std::byte>> RingEngine::ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
+                                                           std::vector<std::byte>& joined) {
     const uint32_t areaBytes = buffers_.outputAreaBytes;
     const uint32_t instances = session_.singleInstance ? 1 : 2;
     if (instance >= instances || offset >= areaBytes || size > areaBytes) return {};
@@ -534,13 +532,13 @@ std::optional<std::span<std::byte>> QorRingEngine::ReadRegion(uint32_t instance,
     return ReadRing(area, offset, size, joined);
 }
 
-std::optional<QorOutput> QorRingEngine::ReadOutput(uint64_t position) {
-    QorTask& task = TaskAt(position);
+std::optional<Output> RingEngine::ReadOutput(uint64_t position) {
+    Task& task = TaskAt(position);
     const auto word = [&](size_t index) { return FeedbackWord(position, index); };
-    constexpr std::array<uint32_t, 4> kStatuses{QorOutput::kDone, QorOutput::kFirstClass,
-                                                QorOutput::kSecondClass, QorOutput::kThirdClass};
+    constexpr std::array<uint32_t, 4> kStatuses{Output::kDone, Output::kFirstClass, Output::kSecondClass,
+                                                Output::kThirdClass};
     constexpr std::array<uint32_t, 4> kTypes{3, 4, 2, 1};
-    QorOutput output{.frameId = task.frameId};
+    Output output{.frameId = task.frameId};
     if (word(kInstanceWord) != task.instance) TracePoint(TraceCategory::Encoding);
     if (word(kStatusWord) < kStatuses.size()) output.status = kStatuses[word(kStatusWord)];
     const uint32_t unused = std::min(word(kUnusedWord), word(kUsedWord));
@@ -569,7 +567,7 @@ std::optional<QorOutput> QorRingEngine::ReadOutput(uint64_t position) {
     return output;
 }
 
-Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits) {
+Status RingEngine::QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) {
     const size_t capacity = outputs.data() ? std::min(outputs.size(), tasks_.size()) : tasks_.size();
     count = 0;
     if (waits) stream_.WaitForFence(lastFence_);
@@ -587,13 +585,13 @@ Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, 
             CheckSettings(position);
             continue;
         }
-        QorTask& task = TaskAt(position);
+        Task& task = TaskAt(position);
         if (!task.output) {
             const bool isDone = IsDone(position);
             knowsStream_ |= isDone;
             if (isDone) task.output = ReadOutput(position);
-            if (!task.output) task.output = QorOutput{.frameId = task.frameId};
-            if (task.output->status == QorOutput::kUnknown) Lose(position);
+            if (!task.output) task.output = Output{.frameId = task.frameId};
+            if (task.output->status == Output::kUnknown) Lose(position);
         }
         if (outputs.data()) outputs[count] = *task.output;
         ++count;
@@ -602,7 +600,7 @@ Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, 
         if (count < capacity) {
             if (outputs.data()) {
                 outputs[count] = {.frameId = TaskAt(*stalled_).frameId,
-                                  .status = QorOutput::kNotExecuted,
+                                  .status = Output::kNotExecuted,
                                   .feedback = FeedbackRecord(*stalled_)};
             }
             ++count;
@@ -614,7 +612,7 @@ Status QorRingEngine::QueryOutputs(size_t& count, std::span<QorOutput> outputs, 
     return Status::Ok;
 }
 
-Status QorRingEngine::Retire(uint32_t frameId) {
+Status RingEngine::Retire(uint32_t frameId) {
     const uint64_t completed = std::min(Completed(), submitted_);
     uint64_t end = retired_;
     for (;; ++end) {
@@ -627,7 +625,7 @@ Status QorRingEngine::Retire(uint32_t frameId) {
     return Status::Ok;
 }
 
-void QorRingEngine::Flush() {
+void RingEngine::Flush() {
     while (head_ != submitted_) TaskAt(--head_).Reset();
     constexpr int64_t kLongestWait = 2000;
     const int64_t start = platform::WallClockMs();
@@ -647,4 +645,4 @@ void QorRingEngine::Flush() {
     RetireUpTo(completed, false);
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

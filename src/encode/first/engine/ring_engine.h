@@ -10,19 +10,19 @@
 #include <utility>
 #include <vector>
 
-#include "encode/first/engine/ib_builder.h"
+#include "encode/first/engine/packet_builder.h"
 #include "encode/first/engine/task.h"
-#include "encode/first/settings/encode_config.h"
+#include "encode/first/settings/config.h"
 #include "encode/framework/completion_worker.h"
 #include "encode/framework/encode_stream.h"
 #include "encode/framework/encode_submitter.h"
 #include "platform/files.h"
 
-namespace mmd {
+namespace mmd::first {
 
 /// Feeds a session's tasks to the first encode engine and collects what it writes. The engine reports in a
 /// ring of records, one for each task. It may have two instances, which code pictures side by side.
-class QorRingEngine {
+class RingEngine {
 public:
     struct Session {
         uint32_t width = 0, height = 0;
@@ -30,8 +30,8 @@ public:
         uint32_t references = 1;
         bool singleInstance = true;
         bool keepsBlack = false;  ///< a black picture lies behind the references
-        QorEncodeConfig::Amounts amounts{};
-        QorPlayback* playback = nullptr;  ///< gives packets in place of those for the tasks
+        Config::Amounts amounts{};
+        Playback* playback = nullptr;  ///< gives packets in place of those for the tasks
     };
     /// Where what lies in the reference buffer, in bytes.
     struct ReferenceLayout {
@@ -41,11 +41,11 @@ public:
         std::array<uint32_t, 16> scratch{};
     };
 
-    QorRingEngine(MmdDeviceBase& device, const Session& session, EncodeStream& stream);
-    QorRingEngine(const QorRingEngine&) = delete;
-    QorRingEngine& operator=(const QorRingEngine&) = delete;
+    RingEngine(GpuDevice& device, const Session& session, EncodeStream& stream);
+    RingEngine(const RingEngine&) = delete;
+    RingEngine& operator=(const RingEngine&) = delete;
     /// Waits for the engine, but not for ever.
-    ~QorRingEngine();
+    ~RingEngine();
 
     /// `onPicture` is called whenever the engine has coded one, on a thread of its own.
     Status Init(std::function<void()> onPicture);
@@ -66,13 +66,13 @@ public:
     /// As many as there can ever be.
     uint32_t MostTasks() const { return static_cast<uint32_t>(tasks_.size()) - 1; }
     /// The next task, to be filled and committed; null while there are as many as can be.
-    QorTask* AcquireTask();
+    Task* AcquireTask();
     /// Sends the task as soon as the engine has room for its output. A failure takes it back, with all that
     /// it has.
     Status Commit();
 
     /// What is ready, the oldest first; without `outputs` it is only counted.
-    Status QueryOutputs(size_t& count, std::span<QorOutput> outputs, bool waits);
+    Status QueryOutputs(size_t& count, std::span<Output> outputs, bool waits);
     /// Whether pictures that others refer to, or settings, were lost since the last question.
     bool TakeLoss() {
         missesSettings_ = false;
@@ -99,7 +99,7 @@ private:
     Status CreateReferences();
     OwnedSurface CreateBuffer(uint64_t bytes);
 
-    QorTask& TaskAt(uint64_t position) { return tasks_[position % tasks_.size()]; }
+    Task& TaskAt(uint64_t position) { return tasks_[position % tasks_.size()]; }
     bool IsPicture(uint64_t position) { return TaskAt(position).kind == TaskKind::Picture; }
     std::span<std::byte> FeedbackRecord(uint64_t position) const;
     uint32_t FeedbackWord(uint64_t position, size_t index) const;
@@ -135,12 +135,12 @@ private:
     void Pair(Batch& batch);
     Status Send(Batch& batch);
     void PretendDone(uint32_t count);
-    std::optional<QorOutput> ReadOutput(uint64_t position);
+    std::optional<Output> ReadOutput(uint64_t position);
     std::optional<std::span<std::byte>> ReadRegion(uint32_t instance, uint32_t offset, uint32_t size,
                                                    std::vector<std::byte>& joined);
 
-    MmdDeviceBase& device_;
-    const QorEncodeConfig& config_;
+    GpuDevice& device_;
+    const Config& config_;
     const Session session_;
     EncodeStream& stream_;
     EncodeSubmitter submitter_;
@@ -153,11 +153,11 @@ private:
     std::span<std::byte> outputBytes_;
     std::byte* feedbackBytes_ = nullptr;
     EngineBuffers buffers_;
-    std::unique_ptr<QorIbBuilder> builder_;
+    std::unique_ptr<PacketBuilder> builder_;
 
     // Positions only grow: what lies before the first is free, then come tasks that the engine has, or has
     // completed, and tasks that wait.
-    std::vector<QorTask> tasks_;
+    std::vector<Task> tasks_;
     std::atomic<uint64_t> retired_ = 0;
     uint64_t submitted_ = 0, head_ = 0;
     uint64_t referencesSince_ = 0;     ///< the first task with the references that there are now
@@ -175,4 +175,4 @@ private:
     std::unique_ptr<CompletionWorker> worker_;
 };
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -4,7 +4,7 @@
 #include <array>
 #include <cstring>
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 constexpr size_t kPacketBytes = 188, kHeaderBytes = 4, kPayloadBytes = kPacketBytes - kHeaderBytes;
@@ -101,4 +101,4 @@ std::vector<std::byte> AppendStuffing(std::span<const std::byte> packets, uint32
     return writer.Take();
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-namespace mmd {
+namespace mmd::first {
 
 /// Rate control has a stream filled up with a unit that decoders skip: the last `size` bytes become one.
 void WriteFiller(std::span<std::byte> data, uint32_t size);
@@ -13,4 +13,4 @@ void WriteFiller(std::span<std::byte> data, uint32_t size);
 /// too little for a packet.
 std::vector<std::byte> AppendStuffing(std::span<const std::byte> packets, uint32_t size, uint32_t pid);
 
-}  // namespace mmd
+}  // namespace mmd::first

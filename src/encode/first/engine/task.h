@@ -10,7 +10,7 @@
 #include "encode/first/pictures/picture_record.h"
 #include "encode/first/settings/task_blocks.h"
 
-namespace mmd {
+namespace mmd::first {
 
 enum class TaskKind : uint32_t {
     Start = 1,
@@ -23,7 +23,7 @@ enum class TaskKind : uint32_t {
 };
 
 /// What became of a task, with what the engine wrote.
-struct QorOutput {
+struct Output {
     enum Status : uint32_t {
         kDone = 1,
         kUnknown = 2,
@@ -63,7 +63,7 @@ struct QorOutput {
 };
 
 /// A piece of work for the engine, with its parameters.
-struct QorTask {
+struct Task {
     void Reset() {
         blocks.Clear();
         input = {};
@@ -81,8 +81,8 @@ struct QorTask {
     Ref<VideoSurface> reconstructed;
     std::array<uint32_t, 4> references{};  ///< frames that the picture needs
     std::array<uint32_t, 4> slots{};       ///< its own place among the references, and theirs
-    std::optional<QorOutput> output;
+    std::optional<Output> output;
     std::vector<std::byte> joined, joinedSecond;  ///< output that began again at the start of its area
 };
 
-}  // namespace mmd
+}  // namespace mmd::first

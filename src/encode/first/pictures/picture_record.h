@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-namespace mmd {
+namespace mmd::first {
 
 inline constexpr uint32_t kNone = 0xFFFFFFFF;
 
@@ -98,4 +98,4 @@ public:
     virtual bool Submit(const PictureRecord& picture) = 0;
 };
 
-}  // namespace mmd
+}  // namespace mmd::first

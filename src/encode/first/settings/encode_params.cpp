@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "encode/first/pictures/gop_manager.h"
+#include "encode/first/pictures/picture_order.h"
 #include "encode/first/settings/encode_queries.h"
 #include "encode/framework/h264_levels.h"
 #include "services/bytes.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 /// A group that goes to the engine as it is.
@@ -104,7 +104,7 @@ bool EncodeParams::ValidatePicture(const ParamContext& context) {
     const uint32_t refresh = Get(kRefreshParam), order = Get(kOrderParam);
     constexpr size_t kPictureWord21 = 88;
     const bool refreshes = refreshMode != 0;
-    return bFrames <= (context.allowsB ? QorGopManager::kMaxQueue : 0) &&
+    return bFrames <= (context.allowsB ? PictureOrder::kMaxQueue : 0) &&
            !(bFrames != 0 && (refreshes || context.keepsLongTerm || order == 2)) &&
            refreshMode <= (hasLayers ? 0 : 2) &&
            !(refreshes && (refresh == 0 || refresh > context.macroblocks)) && (order == 0 || order == 2) &&
@@ -247,7 +247,7 @@ bool EncodeParams::WritePictureGroup(TaskBlocks& blocks, const ParamContext& con
     std::array<uint32_t, kPlaces.size()> words{};
     std::ranges::transform(kPlaces, words.begin(), [this](size_t place) { return Get(place); });
     words[12] = kRefreshCodes[refreshMode];
-    words[15] = QorGopManager::OrderBitsMinus4(bFrames);
+    words[15] = PictureOrder::OrderBitsMinus4(bFrames);
     words[21] = bFrames != 0 ? 2 : 1;
     words[22] = context.references;
     words[23] = words[24] = 1;
@@ -324,4 +324,4 @@ bool EncodeParams::HasSameHeaders(const EncodeParams& other) const {
            (Get(kHasBufferModelParam) == 0 || isSame(kBufferCountParam, kBufferModelEndParam));
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -9,7 +9,7 @@
 #include "encode/first/settings/task_blocks.h"
 #include "encode/framework/client_record.h"
 
-namespace mmd {
+namespace mmd::first {
 
 struct GopConfig;
 
@@ -190,4 +190,4 @@ private:
     std::array<uint32_t, 535> words_{};
 };
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <array>
 
-#include "encode/first/settings/encode_config.h"
+#include "encode/first/settings/config.h"
 #include "encode/framework/h264_levels.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "power/decode_power_queue.h"
 #include "services/bytes.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 constexpr uint32_t kMostReferences = 16;
@@ -24,7 +24,7 @@ struct Speedup {
     double fast = 0, normal = 0, best = 0;
 };
 
-Speedup SpeedupOf(const QorEncodeConfig& config) {
+Speedup SpeedupOf(const Config& config) {
     const bool onePipe = config.twoPipesDisabled, keepsBlocks = config.offloadingDisabled;
     if (config.instances == 1) {
         if (!onePipe) return keepsBlocks ? Speedup{0.05, 0.2, 0.13} : Speedup{1.04, 0.75, 0.65};
@@ -190,8 +190,8 @@ bool LimitsFinder::FindLayers() {
 
 }  // namespace
 
-std::optional<EncoderCaps::Block> QueryModeCaps(MmdDeviceBase& device, EncodeMode mode) {
-    const auto& config = device.Get<QorEncodeConfig>();
+std::optional<EncoderCaps::Block> QueryModeCaps(GpuDevice& device, EncodeMode mode) {
+    const auto& config = device.Get<Config>();
     const uint32_t bit = 1u << static_cast<uint32_t>(mode);
     if (!(config.modes & bit)) return {};
     EncoderCaps::Block caps = config.caps.BlockFor(bit);
@@ -201,9 +201,9 @@ std::optional<EncoderCaps::Block> QueryModeCaps(MmdDeviceBase& device, EncodeMod
     return caps;
 }
 
-std::optional<uint32_t> QueryThroughput(MmdDeviceBase& device, const ThroughputQuery& query) {
+std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery& query) {
     if (query.mode != EncodeMode::Full && query.mode != EncodeMode::Layers) return {};
-    const auto& config = device.Get<QorEncodeConfig>();
+    const auto& config = device.Get<Config>();
     uint32_t clock = 70'000;
     if (config.power.isManaged) {
         const auto levels = device.Adapter().PowerQueue().Loads().Levels(device);
@@ -228,7 +228,7 @@ std::optional<uint32_t> QueryThroughput(MmdDeviceBase& device, const ThroughputQ
     return static_cast<uint32_t>(clock / divisor * At<uint32_t>(*caps, first + usage->pair + 4));
 }
 
-std::optional<StreamLimits> QueryLimits(MmdDeviceBase& device, const LimitsQuery& query) {
+std::optional<StreamLimits> QueryLimits(GpuDevice& device, const LimitsQuery& query) {
     if (query.mode != EncodeMode::Full && query.mode != EncodeMode::Layers) return {};
     const auto caps = QueryModeCaps(device, query.mode);
     if (!caps) return {};
@@ -237,4 +237,4 @@ std::optional<StreamLimits> QueryLimits(MmdDeviceBase& device, const LimitsQuery
     return finder.limits;
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -6,8 +6,10 @@
 #include "encode/first/settings/encoder_caps.h"
 
 namespace mmd {
+class GpuDevice;
+}
 
-class MmdDeviceBase;
+namespace mmd::first {
 
 /// How much the first encode engine does in a second. Empty when it has no such codec.
 struct ThroughputQuery {
@@ -15,7 +17,7 @@ struct ThroughputQuery {
     EncodeMode mode{};
     bool lowLatency = false;
 };
-std::optional<uint32_t> QueryThroughput(MmdDeviceBase& device, const ThroughputQuery& query);
+std::optional<uint32_t> QueryThroughput(GpuDevice& device, const ThroughputQuery& query);
 
 struct ValueRange {
     uint32_t least = 0, most = 0;
@@ -39,9 +41,9 @@ struct StreamLimits {
     bool bFrames = false;
 };
 /// Empty when no stream can be like that.
-std::optional<StreamLimits> QueryLimits(MmdDeviceBase& device, const LimitsQuery& query);
+std::optional<StreamLimits> QueryLimits(GpuDevice& device, const LimitsQuery& query);
 
 /// What applications get to know of an encoding mode. Empty when the device hasn't got it.
-std::optional<EncoderCaps::Block> QueryModeCaps(MmdDeviceBase& device, EncodeMode mode);
+std::optional<EncoderCaps::Block> QueryModeCaps(GpuDevice& device, EncodeMode mode);
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -9,7 +9,7 @@
 #include "services/bytes.h"
 #include "services/trace.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 constexpr uint32_t kFirstFamily = 110;
@@ -135,4 +135,4 @@ bool IsListed(const EncoderCaps::Block& caps, size_t list, uint32_t value) {
     return false;
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

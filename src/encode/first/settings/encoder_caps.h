@@ -6,8 +6,10 @@
 #include <span>
 
 namespace mmd {
-
 class AdapterInfo;
+}
+
+namespace mmd::first {
 
 /// The ways in which the first encode engine codes H.264.
 enum class EncodeMode : uint32_t { Full = 0, Layers = 1, Entropy = 2, Display = 3 };
@@ -87,4 +89,4 @@ enum CapsOffset : size_t {
 /// Whether a list in such a record has a value. Lists begin with their length.
 bool IsListed(const EncoderCaps::Block& caps, size_t list, uint32_t value);
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -5,7 +5,7 @@
 #include "encode/framework/h264_levels.h"
 #include "services/bytes.h"
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 constexpr uint32_t kUsualBitrate = 10'000'000, kSpeedUsage = 1, kNormalUsage = 5, kBestUsage = 10;
@@ -176,4 +176,4 @@ void EncodeParams::ComputeTimingFlags() {
     Set(kClockFlagsParam, (Get(kClockFlagsParam) & ~kCounting) | (denominator == 1001 ? kDropFrames : 0));
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

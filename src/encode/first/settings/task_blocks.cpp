@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace mmd {
+namespace mmd::first {
 namespace {
 
 struct BlockPlace {
@@ -35,4 +35,4 @@ std::span<const std::byte> TaskBlocks::Get(uint8_t slot) const {
     return std::span(data_).subspan(kBlockPlaces[slot].offset, PacketOf(slot).bytes);
 }
 
-}  // namespace mmd
+}  // namespace mmd::first

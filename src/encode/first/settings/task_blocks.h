@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <span>
 
-namespace mmd {
+namespace mmd::first {
 
 /// Parameters of a task, by the numbers that stand for them. The gaps are surfaces and what only other kinds
 /// of sessions have.
@@ -108,4 +108,4 @@ private:
     std::array<std::byte, kBytes> data_;
 };
 
-}  // namespace mmd
+}  // namespace mmd::first

@@ -1,7 +1,7 @@
 #include "encode/newer/commands/h264_interface.h"
 
 #include "encode/newer/h264_session.h"
-#include "encode/newer/settings/kel_encode_config.h"
+#include "encode/newer/settings/encode_config.h"
 #include "module/device_base.h"
 
 namespace mmd {
@@ -27,7 +27,7 @@ uint64_t StatisticsWord(const EncodeOutput& output, size_t word) {
     return output.statistics ? (*output.statistics)[word] : 0;
 }
 
-using Output = PacketEncodeExtension::OutputProperty;
+using Output = CodecHandler::OutputProperty;
 
 constexpr auto kH264Outputs = WithCommonOutputs<H264Property::kFirstOutput>(std::array{
     Output{104, PropertyType::Unsigned, KindOfPicture, true},
@@ -37,16 +37,16 @@ constexpr auto kH264Outputs = WithCommonOutputs<H264Property::kFirstOutput>(std:
 
 constexpr uint8_t kInstances[] = {0, 0, 1, 2};
 
-std::unique_ptr<EncodeSession> CreateH264Session(MmdDeviceBase& device, uint32_t instance) {
-    const auto& config = device.Get<KelEncodeConfig>();
+std::unique_ptr<EncodeSession> CreateH264Session(GpuDevice& device, uint32_t instance) {
+    const auto& config = device.Get<EncodeConfig>();
     const auto place = EncodeSession::PlaceOf(device, instance);
     if (!config.h264EncoderPresent || !place) return nullptr;
-    return std::make_unique<KelH264Session>(device, *place);
+    return std::make_unique<H264Session>(device, *place);
 }
 
 }  // namespace
 
-constinit const PacketEncodeExtension::Interface kKelH264Interface{
+constinit const CodecHandler::Interface kKelH264Interface{
     .commands = kH264Commands,
     .version = 0x110000,
     .propertyCount = 133,

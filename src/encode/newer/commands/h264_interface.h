@@ -1,10 +1,10 @@
 #pragma once
 
-#include "encode/newer/commands/packet_encode_extension.h"
+#include "encode/newer/commands/codec_handler.h"
 
 namespace mmd {
 
 /// How applications reach the H.264 encoders of the newer engines.
-extern const PacketEncodeExtension::Interface kKelH264Interface;
+extern const CodecHandler::Interface kKelH264Interface;
 
 }  // namespace mmd

@@ -1,9 +1,9 @@
 #include "encode/newer/commands/hevc_interfaces.h"
 
-#include "encode/newer/hevc_enc_session.h"
-#include "encode/newer/kel_hevc_session.h"
-#include "encode/newer/settings/hevc_enc_config.h"
-#include "encode/newer/settings/kel_encode_config.h"
+#include "encode/newer/hevc102_session.h"
+#include "encode/newer/hevc106_session.h"
+#include "encode/newer/settings/encode_config.h"
+#include "encode/newer/settings/hevc106_config.h"
 #include "module/device_base.h"
 
 namespace mmd {
@@ -21,15 +21,15 @@ constexpr size_t kHevcEncCommands = 16;
 
 uint64_t PlaceOfPicture(const EncodeOutput& output) { return output.picture.code + 1; }
 
-using Output = PacketEncodeExtension::OutputProperty;
+using Output = CodecHandler::OutputProperty;
 
-constexpr auto kKelHevcOutputs = WithCommonOutputs<KelHevcProperty::kFirstOutput>(
+constexpr auto kKelHevcOutputs = WithCommonOutputs<Hevc102Property::kFirstOutput>(
     std::array{Output{108, PropertyType::Unsigned,
                       [](const EncodeOutput& o) { return uint64_t{o.picture.type != 0 ? 2u : 1u}; }, true},
                Output{110, PropertyType::Unsigned, PlaceOfPicture, true}});
 
 constexpr auto kHevcEncOutputs = [] {
-    auto outputs = WithCommonOutputs<HevcEncProperty::kFirstOutput>(std::array{
+    auto outputs = WithCommonOutputs<Hevc106Property::kFirstOutput>(std::array{
         Output{104, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.encodeTime}; }},
         Output{109, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.mode ? 2u : 1u}; },
                true}});
@@ -39,24 +39,24 @@ constexpr auto kHevcEncOutputs = [] {
 
 constexpr uint8_t kKelInstances[] = {0, 0, 1, 2, 3, 4}, kDecodeInstances[] = {0, 0, 1, 0};
 
-std::unique_ptr<EncodeSession> CreateKelHevcSession(MmdDeviceBase& device, uint32_t instance) {
+std::unique_ptr<EncodeSession> CreateKelHevcSession(GpuDevice& device, uint32_t instance) {
     const auto place = EncodeSession::PlaceOf(device, instance);
-    if (!device.Get<KelEncodeConfig>().hevcEnabled || !place) return nullptr;
-    return std::make_unique<KelHevcSession>(device, *place);
+    if (!device.Get<EncodeConfig>().hevcEnabled || !place) return nullptr;
+    return std::make_unique<Hevc102Session>(device, *place);
 }
 
-std::unique_ptr<EncodeSession> CreateHevcEncSession(MmdDeviceBase& device, uint32_t instance) {
+std::unique_ptr<EncodeSession> CreateHevcEncSession(GpuDevice& device, uint32_t instance) {
     constexpr uint32_t kDecodeEngine = 12;
-    if (!device.Get<HevcEncConfig>().isEnabled) return nullptr;
-    const EncodeSession::Place place{.packets = PacketEngine::DecodeOwn,
+    if (!device.Get<Hevc106Config>().isEnabled) return nullptr;
+    const EncodeSession::Place place{.packets = PacketEngine::Interface106,
                                      .engine = static_cast<EngineKind>(kDecodeEngine + instance),
                                      .instance = instance};
-    return std::make_unique<HevcEncSession>(device, place);
+    return std::make_unique<Hevc106Session>(device, place);
 }
 
 }  // namespace
 
-constinit const PacketEncodeExtension::Interface kKelHevcInterface{
+constinit const CodecHandler::Interface kKelHevcInterface{
     .commands = kHevcCommands,
     .version = 0x100000,
     .propertyCount = 133,
@@ -67,7 +67,7 @@ constinit const PacketEncodeExtension::Interface kKelHevcInterface{
     .codesHevc = true,
 };
 
-constinit const PacketEncodeExtension::Interface kHevcEncInterface{
+constinit const CodecHandler::Interface kHevcEncInterface{
     .commands = std::span(kHevcCommands).first(kHevcEncCommands),
     .version = 0x40007,
     .propertyCount = uint64_t{UINT32_MAX} + 1,

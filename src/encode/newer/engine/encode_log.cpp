@@ -93,7 +93,7 @@ constexpr LogFields kOwnLine[] = {{kThroughput, 78}, {kLayer, 64}, {kFiller, 7},
 
 std::span<const LogFields> LineOf(PacketEngine engine) {
     if (engine == PacketEngine::Decode) return kDecodeLine;
-    if (engine == PacketEngine::DecodeOwn) return kOwnLine;
+    if (engine == PacketEngine::Interface106) return kOwnLine;
     return kKelLine;
 }
 
@@ -105,7 +105,7 @@ void EncodeLog::Write(const FeedbackRecord& record) const {
     if (!file) return;
     std::string line;
     for (const LogFields& fields : LineOf(engine_)) {
-        if (fields.names.data() == kResetMode && engine_ == PacketEngine::KelD) continue;
+        if (fields.names.data() == kResetMode && engine_ == PacketEngine::GenerationD) continue;
         size_t word = fields.word;
         for (const char* const name : fields.names) {
             uint32_t value = record[word++];

@@ -12,7 +12,7 @@ namespace {
 enum RingIndex : size_t { kRead = 0, kWritten = 1 };
 constexpr uint32_t kRingHeaderBytes = 8;
 
-std::byte* CreateShared(MmdDeviceBase& device, OwnedSurface& buffer, uint64_t bytes,
+std::byte* CreateShared(GpuDevice& device, OwnedSurface& buffer, uint64_t bytes,
                         const SurfaceRequest& request) {
     if (CreateEngineBuffer(device, buffer, bytes, request) != Status::Ok) return nullptr;
     return buffer->Lock(0) == Status::Ok ? buffer->MainPlane()->cpuAddress : nullptr;
@@ -20,7 +20,7 @@ std::byte* CreateShared(MmdDeviceBase& device, OwnedSurface& buffer, uint64_t by
 
 }  // namespace
 
-Status EncodeRings::Create(MmdDeviceBase& device, const Sizes& sizes, const EngineMemory& memory) {
+Status EncodeRings::Create(GpuDevice& device, const Sizes& sizes, const EngineMemory& memory) {
     sizes_ = sizes;
     const uint64_t outputBytes = uint64_t{sizes.pictureBytes} * sizes.pictures;
     const uint64_t feedbackBytes = uint64_t{sizes.records} * sizes.recordBytes + kRingHeaderBytes;

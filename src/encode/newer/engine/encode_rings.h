@@ -36,7 +36,7 @@ public:
     EncodeRings(const EncodeRings&) = delete;
     EncodeRings& operator=(const EncodeRings&) = delete;
 
-    Status Create(MmdDeviceBase& device, const Sizes& sizes, const EngineMemory& memory);
+    Status Create(GpuDevice& device, const Sizes& sizes, const EngineMemory& memory);
 
     const Sizes& GetSizes() const { return sizes_; }
     const HwSurface* Feedback() const { return feedback_->MainPlane(); }

@@ -115,12 +115,12 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     // Headers of pictures that are left out would stand alone.
     if (!hasData && !output.isLeftOut) return TaskProgress::Waiting;
     const PacketDialect& dialect = context_.dialect;
-    const bool isOwnInterface = dialect.Engine() == PacketEngine::DecodeOwn;
+    const bool isInterface106 = dialect.Engine() == PacketEngine::Interface106;
     if (!headerIsOut_ && !header_.empty() && hasData) {
         headerIsOut_ = true;
         output.data = header_;
         output.isFirst = true;
-        output.tag = isOwnInterface ? 1 : 0;
+        output.tag = isInterface106 ? 1 : 0;
         return TaskProgress::Output;
     }
     if (nextRecord_ == records_.size()) return IsComplete() ? TaskProgress::Done : TaskProgress::Waiting;
@@ -139,17 +139,17 @@ TaskProgress EncodeTask::PollOutput(EncodeOutput& output) {
     }
     output.data = piece;
     output.isFirst =
-        !headerIsOut_ && (isOwnInterface ? nextRecord_ == 0 : record[FeedbackRecord::kIsFirst] == 1);
+        !headerIsOut_ && (isInterface106 ? nextRecord_ == 0 : record[FeedbackRecord::kIsFirst] == 1);
     output.isLast = record[FeedbackRecord::kIsLast] == 1;
     output.tag = 1;
     if (!dialect.IsDecodeEngine() && record[kHasStatistics] == 1) {
         output.statistics = {record[kStatistics], record[kStatistics + 1]};
     }
-    if (isOwnInterface) {
+    if (isInterface106) {
         output.encodeTime = record[kEncodeTime];
         output.mode = record[kMode] == 1;
     }
-    if (context_.log && (isOwnInterface || !piece.empty())) context_.log->Write(record);
+    if (context_.log && (isInterface106 || !piece.empty())) context_.log->Write(record);
     ++nextRecord_;
     return TaskProgress::Output;
 }

@@ -11,8 +11,8 @@
 #include "encode/newer/engine/encode_log.h"
 #include "encode/newer/engine/encode_rings.h"
 #include "encode/newer/engine/encode_task_queue.h"
-#include "encode/newer/engine/ib_builder.h"
 #include "encode/newer/engine/input_copies.h"
+#include "encode/newer/engine/packet_builder.h"
 #include "platform/sync.h"
 
 namespace mmd {
@@ -64,7 +64,7 @@ public:
 
     Kind GetKind() const { return kind_; }
     uint32_t Number() const { return number_; }
-    IbBuilder& Packets() { return packets_; }
+    PacketBuilder& Packets() { return packets_; }
     /// How often the engine will report.
     uint32_t ExpectedRecords() const { return expectedRecords_; }
     /// Bytes that come out before those of the engine.
@@ -113,7 +113,7 @@ private:
     std::span<std::byte> PieceOf(const FeedbackRecord& record);
 
     const Context& context_;
-    IbBuilder packets_;
+    PacketBuilder packets_;
     Kind kind_{};
     uint32_t number_ = 0;
     std::vector<std::byte> header_;

@@ -1,6 +1,6 @@
 #include "encode/newer/engine/engine_memory.h"
 
-#include "encode/newer/settings/kel_encode_config.h"
+#include "encode/newer/settings/encode_config.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -28,23 +28,23 @@ constexpr uint32_t kSwizzled = kUseHeapType | kSwizzle;
 
 }  // namespace
 
-EngineMemory::EngineMemory(MmdDeviceBase& device, PacketEngine engine, bool codesHevc) {
+EngineMemory::EngineMemory(GpuDevice& device, PacketEngine engine, bool codesHevc) {
     const AdapterCore& adapter = device.Adapter();
     switch (engine) {
-        case PacketEngine::KelD: {
-            const bool isLocal = codesHevc && device.Get<KelEncodeConfig>().prefersLocalMemory;
+        case PacketEngine::GenerationD: {
+            const bool isLocal = codesHevc && device.Get<EncodeConfig>().prefersLocalMemory;
             session = Within(HeapType::Video, kUseHeapType, 0);
             feedback = output = Shared(kUseHeapType, 0);
             references = Within(isLocal ? HeapType::Dynamic : HeapType::Video, kUseHeapType, 0);
             table = Within(HeapType::Visible, kUseHeapType, 0);
             break;
         }
-        case PacketEngine::KelB:
+        case PacketEngine::GenerationB:
             session = Within(HeapType::Visible, kSwizzled, 1);
             feedback = output = Shared(kSwizzled, 1);
             references = Within(HeapType::Visible, codesHevc ? kSwizzled : uint32_t{kUseHeapType}, 1);
             break;
-        case PacketEngine::KelC: {
+        case PacketEngine::GenerationC: {
             const bool isLocal = !adapter.GetSettings().IsOn(Setting::KelDisableLocalBuffer);
             feedback = output = Shared(kSwizzled, 1);
             session = references = isLocal ? Within(HeapType::Video, kSwizzled, 1) : feedback;
@@ -53,7 +53,7 @@ EngineMemory::EngineMemory(MmdDeviceBase& device, PacketEngine engine, bool code
         }
         case PacketEngine::Decode: {
             const AdapterInfo& info = adapter.Info();
-            const bool hasBoth = info.GetIndexedFlag(12) && info.GetIndexedFlag(13);
+            const bool hasBoth = info.HasEngine(12) && info.HasEngine(13);
             const uint32_t access = hasBoth ? 0u : uint32_t{kPhysicalAccess};
             session = Within(HeapType::Visible, kSwizzled | access, 1);
             feedback = Shared(kUseHeapType | access, 0);
@@ -61,7 +61,7 @@ EngineMemory::EngineMemory(MmdDeviceBase& device, PacketEngine engine, bool code
             references = Within(HeapType::Visible, kSwizzled, 1);
             break;
         }
-        case PacketEngine::DecodeOwn:
+        case PacketEngine::Interface106:
             session = references = Within(HeapType::Visible, kUseHeapType | kPhysicalAccess, 0);
             feedback = output = Shared(kUseHeapType | kPhysicalAccess, 0);
             output.kind = 3;
@@ -69,7 +69,7 @@ EngineMemory::EngineMemory(MmdDeviceBase& device, PacketEngine engine, bool code
     }
 }
 
-Status CreateEngineBuffer(MmdDeviceBase& device, OwnedSurface& buffer, uint64_t bytes,
+Status CreateEngineBuffer(GpuDevice& device, OwnedSurface& buffer, uint64_t bytes,
                           const SurfaceRequest& request) {
     const uint64_t rows = DivideUp(bytes, kGranularity);
     if (rows == 0 || rows > UINT32_MAX) return Status::Failed;

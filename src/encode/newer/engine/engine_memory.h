@@ -9,7 +9,7 @@ namespace mmd {
 
 /// Where the buffers of a packet engine lie.
 struct EngineMemory {
-    EngineMemory(MmdDeviceBase& device, PacketEngine engine, bool codesHevc);
+    EngineMemory(GpuDevice& device, PacketEngine engine, bool codesHevc);
 
     SurfaceRequest session, feedback, output;
     SurfaceRequest references;
@@ -20,7 +20,7 @@ struct EngineMemory {
 inline constexpr uint32_t kSessionBufferBytes = 0x20000;
 
 /// A buffer of at least that many bytes.
-Status CreateEngineBuffer(MmdDeviceBase& device, OwnedSurface& buffer, uint64_t bytes,
+Status CreateEngineBuffer(GpuDevice& device, OwnedSurface& buffer, uint64_t bytes,
                           const SurfaceRequest& request);
 
 }  // namespace mmd

@@ -7,16 +7,15 @@
 namespace mmd {
 
 AllocationRef InputCopies::MakePicture(VideoSurface& picture, SurfaceFormat format, ColorConversion fromRgb) {
-    AllocationPool& pool = PoolFor(width_, height_, format, picture.GetStateFlagB());
+    AllocationPool& pool = PoolFor(width_, height_, format, picture.IsProtected());
     const bool isConverted = IsPlainRgb(picture.GetFormat()) && !IsPlainRgb(format);
     const CscMatrix matrix(fromRgb);
     return Copy(pool, picture, isConverted ? &matrix : nullptr);
 }
 
 AllocationRef InputCopies::Make(VideoSurface& surface) {
-    return Copy(
-        PoolFor(surface.GetWidth(), surface.GetHeight(), surface.GetFormat(), surface.GetStateFlagB()),
-        surface, nullptr);
+    return Copy(PoolFor(surface.GetWidth(), surface.GetHeight(), surface.GetFormat(), surface.IsProtected()),
+                surface, nullptr);
 }
 
 AllocationRef InputCopies::Copy(AllocationPool& pool, VideoSurface& surface, const CscMatrix* fromRgb) {
@@ -36,7 +35,7 @@ AllocationPool& InputCopies::PoolFor(uint32_t width, uint32_t height, SurfaceFor
             pool.isMarked == isMarked)
             return *pool.surfaces;
     }
-    const uint32_t mark = isMarked ? uint32_t{SurfaceRequest::kStateFlagB} : 0;
+    const uint32_t mark = isMarked ? uint32_t{SurfaceRequest::kProtected} : 0;
     const AllocationPool::Kind kind{
         .width = width,
         .height = height,

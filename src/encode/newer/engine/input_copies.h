@@ -15,7 +15,7 @@ namespace mmd {
 class InputCopies {
 public:
     /// The size of the stream's pictures.
-    InputCopies(MmdDeviceBase& device, uint32_t width, uint32_t height)
+    InputCopies(GpuDevice& device, uint32_t width, uint32_t height)
         : device_(device), width_(width), height_(height) {}
 
     /// As much of a picture as the stream shows; `fromRgb` is for those in RGB. Empty when there is no memory
@@ -35,7 +35,7 @@ private:
     AllocationPool& PoolFor(uint32_t width, uint32_t height, SurfaceFormat format, bool isMarked);
     AllocationRef Copy(AllocationPool& pool, VideoSurface& surface, const CscMatrix* fromRgb);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const uint32_t width_, height_;
     std::vector<Pool> pools_;
 };

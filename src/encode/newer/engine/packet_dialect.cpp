@@ -77,9 +77,9 @@ static_assert([] {
 }());
 
 constexpr PacketDialect kDialects[] = {
-    PacketDialect(PacketEngine::KelD),      PacketDialect(PacketEngine::KelB),
-    PacketDialect(PacketEngine::KelC),      PacketDialect(PacketEngine::Decode),
-    PacketDialect(PacketEngine::DecodeOwn),
+    PacketDialect(PacketEngine::GenerationD),  PacketDialect(PacketEngine::GenerationB),
+    PacketDialect(PacketEngine::GenerationC),  PacketDialect(PacketEngine::Decode),
+    PacketDialect(PacketEngine::Interface106),
 };
 
 }  // namespace
@@ -94,7 +94,7 @@ std::optional<uint32_t> PacketDialect::CodeOf(HeaderUnit unit) const {
     const auto code = static_cast<uint32_t>(unit);
     if (unit <= HeaderUnit::PictureSet) return IsDecodeEngine() ? code + 1 : code;
     if (unit >= HeaderUnit::MasteringDisplay) {
-        return IsDecodeEngine() || engine_ == PacketEngine::KelB ? std::nullopt : std::optional(code);
+        return IsDecodeEngine() || engine_ == PacketEngine::GenerationB ? std::nullopt : std::optional(code);
     }
     return IsDecodeEngine() && unit == HeaderUnit::Prefix ? std::nullopt : std::optional(code);
 }
@@ -107,7 +107,7 @@ std::optional<uint32_t> PacketDialect::CodeOf(SliceStep step) const {
                                 {0x10002, 4}, {0x10000, 1}, {0x10003, 5},  {0x10004, {}}, {0x10005, {}}};
     const Codes& codes = kCodes[static_cast<size_t>(step)];
     if (IsDecodeEngine()) return codes.decode;
-    return engine_ == PacketEngine::KelB && step >= SliceStep::SaoFlags ? std::nullopt : codes.encode;
+    return engine_ == PacketEngine::GenerationB && step >= SliceStep::SaoFlags ? std::nullopt : codes.encode;
 }
 
 uint32_t PacketDialect::Version() const {

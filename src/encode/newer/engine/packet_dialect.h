@@ -11,11 +11,11 @@ namespace mmd {
 
 /// The engines that take packets.
 enum class PacketEngine : uint8_t {
-    KelD,
-    KelB,
-    KelC,
-    Decode,     ///< the decode engine in the place of an encode engine
-    DecodeOwn,  ///< the decode engine through its own interface
+    GenerationD,
+    GenerationB,
+    GenerationC,
+    Decode,        ///< the decode engine in the place of an encode engine
+    Interface106,  ///< the decode engine through its own interface
 };
 
 /// What the engines can be told. Each has numbers and sizes of its own.

@@ -45,7 +45,7 @@ struct InputPitches {
 InputPitches PitchesOf(SurfaceFormat format, const PacketDialect& dialect, bool isHevc) {
     constexpr InputPitches kBytes{HwFormat::R8, HwFormat::R8G8};
     // This engine takes all pictures for NV12.
-    if (dialect.Engine() == PacketEngine::KelB) return IsNv12Layout(format) ? kBytes : InputPitches{};
+    if (dialect.Engine() == PacketEngine::GenerationB) return IsNv12Layout(format) ? kBytes : InputPitches{};
     switch (format) {
         case SurfaceFormat::ARGB8888:
         case SurfaceFormat::ABGR8888:
@@ -69,14 +69,14 @@ InputPitches PitchesOf(SurfaceFormat format, const PacketDialect& dialect, bool 
 
 bool ReadsSwizzleMode(uint32_t mode, PacketEngine engine, bool isHevc) {
     constexpr uint32_t kSmallX = 21, kRotatedX = 27;
-    const bool isB = engine == PacketEngine::KelB;
+    const bool isB = engine == PacketEngine::GenerationB;
     if (mode == kSmallX) return isB || !isHevc;
     if (mode == kRotatedX) return !isB;
     return Contains({0, 1, 5, 9, 25}, mode);
 }
 
 /// How the decode engine is told about a picture's layout.
-std::array<uint32_t, 2> DecodeLayout(IbBuilder& packets, VideoSurface& input, bool tellsSwizzleMode) {
+std::array<uint32_t, 2> DecodeLayout(PacketBuilder& packets, VideoSurface& input, bool tellsSwizzleMode) {
     if (tellsSwizzleMode) {
         const uint32_t mode = SwizzleModeOf(input);
         if (!Contains({0, 2, 6, 10}, mode)) packets.Refuse();
@@ -91,14 +91,14 @@ std::array<uint32_t, 2> DecodeLayout(IbBuilder& packets, VideoSurface& input, bo
 
 }  // namespace
 
-void WriteFrameSize(IbBuilder& packets, const FrameSize& size) {
+void WriteFrameSize(PacketBuilder& packets, const FrameSize& size) {
     const auto& [width, height, columns, rows, analysis, flag, second, codesHevc] = size;
     switch (packets.Dialect().Engine()) {
-        case PacketEngine::KelD:
+        case PacketEngine::GenerationD:
             packets.Write(Packet::FrameSize,
                           {!codesHevc, width, height, columns, rows, analysis, flag, 0, second});
             break;
-        case PacketEngine::DecodeOwn:
+        case PacketEngine::Interface106:
             packets.Write(Packet::FrameSize, {1, width, height, columns, rows, 0, 0, size.Pitch(),
                                               size.Pitch(), analysis, flag, second});
             break;
@@ -111,8 +111,9 @@ void WriteFrameSize(IbBuilder& packets, const FrameSize& size) {
     }
 }
 
-void WriteH264Tuning(IbBuilder& packets, const std::array<PacketField, 16>& values) {
-    if (packets.Dialect().Engine() != PacketEngine::KelD) return packets.Write(Packet::H264Tuning, values);
+void WriteH264Tuning(PacketBuilder& packets, const std::array<PacketField, 16>& values) {
+    if (packets.Dialect().Engine() != PacketEngine::GenerationD)
+        return packets.Write(Packet::H264Tuning, values);
     constexpr size_t kGap = 9;  // a word of the newest engine's own
     std::array<PacketField, 17> fields;
     std::ranges::copy(std::span(values).first(kGap), fields.begin());
@@ -121,22 +122,22 @@ void WriteH264Tuning(IbBuilder& packets, const std::array<PacketField, 16>& valu
     packets.Write(Packet::H264Tuning, fields);
 }
 
-void WriteReferencePool(IbBuilder& packets, const ReferencePool& pool) {
+void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool) {
     const uint32_t pitch = pool.pitch;
     const auto& [first, second, third] = pool.extra;
     FieldList list;
     list.Add({pool.memory});
     switch (packets.Dialect().Engine()) {
-        case PacketEngine::KelD:
+        case PacketEngine::GenerationD:
             list.Add({0, pitch, pitch, pool.count}).Add(pool.pictures);
             list.Add({0, pitch, pitch}).Add(pool.smaller);
             list.Add({first, second, third, pool.statistics, pool.streams[0], pool.streams[1]});
             break;
-        case PacketEngine::KelB:
+        case PacketEngine::GenerationB:
             list.Add({1, pitch, pitch, pool.count}).Add(pool.pictures);
             list.Add({pitch, pitch}).Add(pool.smaller).Add({first, second, pool.statistics});
             break;
-        case PacketEngine::KelC:
+        case PacketEngine::GenerationC:
             list.Add({0, pitch, pitch, pool.count}).Add(pool.pictures);
             list.Add({pitch, pitch}).Add(pool.smaller);
             list.Add({0, 0, pool.statistics, first, second, third});
@@ -145,7 +146,7 @@ void WriteReferencePool(IbBuilder& packets, const ReferencePool& pool) {
             list.Add({0, 0, pitch, pitch, pool.count}).Add(pool.pictures);
             list.Add({pitch, pitch}).Add(pool.smaller).Add({first, second});
             break;
-        case PacketEngine::DecodeOwn:
+        case PacketEngine::Interface106:
             break;
     }
     packets.Write(Packet::ReferencePool, list.Fields());
@@ -183,7 +184,7 @@ uint32_t PictureTypeCode(uint32_t type) {
     return kCodes[type];
 }
 
-void WriteInputPicture(IbBuilder& packets, VideoSurface& input, const PooledPicture& picture,
+void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const PooledPicture& picture,
                        bool tellsSwizzleMode) {
     const PacketDialect& dialect = packets.Dialect();
     const uint32_t type = PictureTypeCode(picture.type);
@@ -209,7 +210,7 @@ void WriteInputPicture(IbBuilder& packets, VideoSurface& input, const PooledPict
                                     picture.reference, picture.place});
 }
 
-void WritePlacedPicture(IbBuilder& packets, VideoSurface& input, const PlacedPicture& picture,
+void WritePlacedPicture(PacketBuilder& packets, VideoSurface& input, const PlacedPicture& picture,
                         bool tellsSwizzleMode) {
     if (!IsNv12Layout(input.GetFormat()) || !HasTwoPlanes(input)) return packets.Refuse();
     const uint32_t pitch = PlaneOf(input, 0).GetPitchInFormat(HwFormat::R8);
@@ -237,12 +238,12 @@ void WritePlacedPicture(IbBuilder& packets, VideoSurface& input, const PlacedPic
                                     picture.smallerReference.chroma});
 }
 
-void WriteWrittenPicture(IbBuilder& packets, VideoSurface* surface) {
+void WriteWrittenPicture(PacketBuilder& packets, VideoSurface* surface) {
     if (!surface) return packets.Write(Packet::WrittenPicture, {0});
     if (!HasTwoPlanes(*surface)) return packets.Refuse();
     const PacketEngine engine = packets.Dialect().Engine();
     const SurfaceFormat format = surface->GetFormat();
-    const bool countsSamples = engine == PacketEngine::KelD || engine == PacketEngine::KelC;
+    const bool countsSamples = engine == PacketEngine::GenerationD || engine == PacketEngine::GenerationC;
     const bool isWide = countsSamples && format == SurfaceFormat::P010;
     const bool isKnown = !countsSamples || isWide || format == SurfaceFormat::NV12;
     const uint32_t pitch =
@@ -250,31 +251,31 @@ void WriteWrittenPicture(IbBuilder& packets, VideoSurface* surface) {
     packets.Write(Packet::WrittenPicture, {1, &PlaneOf(*surface, 0), ChromaDistance(*surface), pitch, pitch});
 }
 
-void WriteReadPicture(IbBuilder& packets, VideoSurface* surface) {
+void WriteReadPicture(PacketBuilder& packets, VideoSurface* surface) {
     if (!surface) return packets.Write(Packet::ReadPicture, {0});
     if (surface->GetFormat() != SurfaceFormat::NV12 || SwizzleModeOf(*surface) != 0) return packets.Refuse();
     const HwSurface& luma = PlaneOf(*surface, 0);
     const HwSurface& chroma = PlaneOf(*surface, 1);
     const uint32_t pitch = luma.GetPitchInFormat(HwFormat::R8);
     const uint32_t chromaPitch = chroma.GetPitchInFormat(HwFormat::R8G8);
-    if (packets.Dialect().Engine() == PacketEngine::KelD) {
+    if (packets.Dialect().Engine() == PacketEngine::GenerationD) {
         packets.Write(Packet::ReadPicture, {1, &luma, &chroma, pitch, chromaPitch});
     } else {
         packets.Write(Packet::ReadPicture, {1, &luma, ChromaDistance(*surface), pitch, chromaPitch});
     }
 }
 
-void WriteReadBuffer(IbBuilder& packets, VideoSurface* surface) {
+void WriteReadBuffer(PacketBuilder& packets, VideoSurface* surface) {
     packets.Write(Packet::ReadBuffer, {surface != nullptr, surface ? surface->MainPlane() : kNoPlane});
 }
 
-void WriteQpMap(IbBuilder& packets, uint32_t mode, VideoSurface* surface) {
+void WriteQpMap(PacketBuilder& packets, uint32_t mode, VideoSurface* surface) {
     if (mode == 0 || !surface) return packets.Write(Packet::QpMap, {mode});
     const HwSurface* const map = surface->MainPlane();
     packets.Write(Packet::QpMap, {mode, map, map->GetPitchInFormat(HwFormat::R32)});
 }
 
-void WriteWrittenBuffer(IbBuilder& packets, bool isOn, VideoSurface* surface) {
+void WriteWrittenBuffer(PacketBuilder& packets, bool isOn, VideoSurface* surface) {
     packets.Write(Packet::WrittenBuffer, {isOn, isOn && surface ? surface->MainPlane() : kNoPlane});
 }
 

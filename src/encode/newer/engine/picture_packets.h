@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "encode/newer/engine/ib_builder.h"
+#include "encode/newer/engine/packet_builder.h"
 #include "gpu/video_surface.h"
 #include "services/bytes.h"
 
@@ -36,10 +36,10 @@ struct FrameSize {
     }
     uint32_t Pitch() const { return static_cast<uint32_t>(AlignUp(width, kPitchStep)); }
 };
-void WriteFrameSize(IbBuilder& packets, const FrameSize& size);
+void WriteFrameSize(PacketBuilder& packets, const FrameSize& size);
 
 /// How hard an H.264 engine searches, value by value.
-void WriteH264Tuning(IbBuilder& packets, const std::array<PacketField, 16>& values);
+void WriteH264Tuning(PacketBuilder& packets, const std::array<PacketField, 16>& values);
 
 /// Where a picture's planes lie in the memory for references, in bytes.
 struct PoolPlace {
@@ -59,7 +59,7 @@ struct ReferencePool {
     uint32_t statistics = 0;
     std::array<uint32_t, 2> streams{};  ///< two areas as large as a coded picture
 };
-void WriteReferencePool(IbBuilder& packets, const ReferencePool& pool);
+void WriteReferencePool(PacketBuilder& packets, const ReferencePool& pool);
 
 /// What decides how large such a memory is.
 struct PoolNeeds {
@@ -85,7 +85,7 @@ struct PooledPicture {
     bool isHevc = false;
 };
 /// Refuses formats and layouts that the engine can't read. `tellsSwizzleMode`: so the decode engine wants it.
-void WriteInputPicture(IbBuilder& packets, VideoSurface& input, const PooledPicture& picture,
+void WriteInputPicture(PacketBuilder& packets, VideoSurface& input, const PooledPicture& picture,
                        bool tellsSwizzleMode = false);
 
 /// The same for the decode engine's own interface, which names offsets.
@@ -96,15 +96,15 @@ struct PlacedPicture {
     uint32_t outputBytes = 0;
     PoolPlace reference = kNone, place, extra = kNone, smallerPlace = kNone, smallerReference = kNone;
 };
-void WritePlacedPicture(IbBuilder& packets, VideoSurface& input, const PlacedPicture& picture,
+void WritePlacedPicture(PacketBuilder& packets, VideoSurface& input, const PlacedPicture& picture,
                         bool tellsSwizzleMode);
 
 // Further surfaces of the application. Null: the picture goes without.
 
-void WriteWrittenPicture(IbBuilder& packets, VideoSurface* surface);
-void WriteReadPicture(IbBuilder& packets, VideoSurface* surface);
-void WriteReadBuffer(IbBuilder& packets, VideoSurface* surface);
-void WriteQpMap(IbBuilder& packets, uint32_t mode, VideoSurface* surface);
-void WriteWrittenBuffer(IbBuilder& packets, bool isOn, VideoSurface* surface);
+void WriteWrittenPicture(PacketBuilder& packets, VideoSurface* surface);
+void WriteReadPicture(PacketBuilder& packets, VideoSurface* surface);
+void WriteReadBuffer(PacketBuilder& packets, VideoSurface* surface);
+void WriteQpMap(PacketBuilder& packets, uint32_t mode, VideoSurface* surface);
+void WriteWrittenBuffer(PacketBuilder& packets, bool isOn, VideoSurface* surface);
 
 }  // namespace mmd

@@ -8,7 +8,7 @@ namespace mmd {
 
 uint32_t HevcReferences::Settings::KeptPictures() const {
     const uint32_t shortTerm = HevcLayers::Of(layers).shortTermPictures;
-    return longTermSlots + (isOwnInterface ? std::min(shortTerm, 2u) : shortTerm);
+    return longTermSlots + (isInterface106 ? std::min(shortTerm, 2u) : shortTerm);
 }
 
 uint32_t HevcReferences::LayerAt(uint32_t position) const {
@@ -33,11 +33,11 @@ void HevcReferences::ReleaseLongTerm(uint32_t keptMask) {
 uint32_t HevcReferences::KindFor(uint32_t request) const {
     switch (request) {
         case Request::kIdr:
-            return settings_.isOwnInterface ? 0 : 1;
+            return settings_.isInterface106 ? 0 : 1;
         case Request::kIntra:
             return 0;
         case Request::kOtherPredicted:
-            return settings_.isOwnInterface ? 1 : 2;
+            return settings_.isInterface106 ? 1 : 2;
         default:
             return 1;
     }
@@ -88,7 +88,7 @@ Status HevcReferences::Decide(const Request& request, Picture& picture) {
     }
     picture.layer = LayerAt(state_.position);
     // Elsewhere an intra picture that falls on another layer leaves that to the next one of the first layer.
-    if (settings_.isOwnInterface ? picture.layer == 0 : beganAtFirstLayer)
+    if (settings_.isInterface106 ? picture.layer == 0 : beganAtFirstLayer)
         state_.activeLayers = std::clamp(request.activeLayers, 1u, settings_.layers);
     picture.order = state_.anchorOrder + state_.position;
 
@@ -118,7 +118,7 @@ void HevcReferences::BeginPattern(bool isIdr) {
     if (isIdr) {
         state_.anchorOrder = 0;
     } else {
-        state_.anchorOrder += settings_.isOwnInterface ? state_.position : patternLength;
+        state_.anchorOrder += settings_.isInterface106 ? state_.position : patternLength;
     }
     state_.position = 0;
 }

@@ -19,7 +19,7 @@ public:
 
     struct Settings {
         /// The decode engine's own interface has other rules.
-        bool isOwnInterface = false;
+        bool isInterface106 = false;
         uint32_t layers = 1, activeLayers = 1;
         uint32_t longTermSlots = 0;
         bool keepsLongTerm = false;  ///< those that a picture doesn't refer to stay

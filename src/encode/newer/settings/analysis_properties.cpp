@@ -69,20 +69,20 @@ constexpr auto kAnalysisProperties = [] {
 }();
 static_assert(kAnalysisProperties.size() == AnalysisProperty::kCount);
 
-bool IsHevc(const PropertyGraph& graph) {
+bool IsHevc(const SessionProperties& graph) {
     return graph.Value(AnalysisProperty::kStandard) == AnalysisProperty::kHevc;
 }
 
 constexpr PropertyRule kAnalysisRules[] = {
     {.id = AnalysisProperty::kGranularity,
-     .allows = [](const PropertyGraph& graph, uint32_t choice) { return choice < 4 || IsHevc(graph); }},
+     .allows = [](const SessionProperties& graph, uint32_t choice) { return choice < 4 || IsHevc(graph); }},
     {.id = AnalysisProperty::kMode,
-     .allows = [](const PropertyGraph& graph, uint32_t choice) { return choice < 4 || !IsHevc(graph); }},
+     .allows = [](const SessionProperties& graph, uint32_t choice) { return choice < 4 || !IsHevc(graph); }},
 };
 
 }  // namespace
 
-constinit const PropertyGraph::Description AnalysisProperty::kDescription{.properties = kAnalysisProperties,
-                                                                          .rules = kAnalysisRules};
+constinit const SessionProperties::Description AnalysisProperty::kDescription{
+    .properties = kAnalysisProperties, .rules = kAnalysisRules};
 
 }  // namespace mmd

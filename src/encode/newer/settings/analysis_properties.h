@@ -1,12 +1,12 @@
 #pragma once
 
-#include "encode/newer/settings/property_graph.h"
+#include "encode/newer/settings/session_properties.h"
 
 namespace mmd {
 
 /// What an application can choose about looking at pictures.
 struct AnalysisProperty : EncodeAnalysisProperty {
-    static const PropertyGraph::Description kDescription;
+    static const SessionProperties::Description kDescription;
 };
 
 }  // namespace mmd

@@ -49,7 +49,7 @@ std::vector<std::byte> ReadDefinitions(platform::File& file, uint32_t id) {
 
 }  // namespace
 
-DefinitionsTable LoadDefinitionsTable(MmdDeviceBase& device, uint32_t id, const SurfaceRequest& request) {
+DefinitionsTable LoadDefinitionsTable(GpuDevice& device, uint32_t id, const SurfaceRequest& request) {
     const std::string directory(device.Adapter().Info().GetDriverDirectory());
     auto file = platform::File::Open(directory + "vyrefctb.dat", platform::Mode::Read);
     if (!file) return {};

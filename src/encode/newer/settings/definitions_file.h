@@ -16,6 +16,6 @@ struct DefinitionsTable {
 
 /// Loads a table from the file beside the library that has one for each way of encoding. Empty when the file
 /// has no such table, or can't be read.
-DefinitionsTable LoadDefinitionsTable(MmdDeviceBase& device, uint32_t id, const SurfaceRequest& request);
+DefinitionsTable LoadDefinitionsTable(GpuDevice& device, uint32_t id, const SurfaceRequest& request);
 
 }  // namespace mmd

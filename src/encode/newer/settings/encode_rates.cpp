@@ -15,7 +15,7 @@ constexpr uint32_t kUsualFrameRate = 30;
 
 EncodeRates::PictureRate EncodeRates::Pictures() const {
     PictureRate most;
-    for (uint32_t layer = 0; layer < PropertyGraph::kLayers; ++layer) {
+    for (uint32_t layer = 0; layer < SessionProperties::kLayers; ++layer) {
         if (!IsChosen(properties_.numerator, layer)) continue;
         const PictureRate rate{.pictures = graph_.Value(properties_.numerator, layer),
                                .seconds = std::max(1u, graph_.Value(properties_.denominator, layer))};
@@ -26,7 +26,7 @@ EncodeRates::PictureRate EncodeRates::Pictures() const {
 
 uint32_t EncodeRates::MostBits() const {
     uint32_t most = 0;
-    for (uint32_t layer = 0; layer < PropertyGraph::kLayers; ++layer) {
+    for (uint32_t layer = 0; layer < SessionProperties::kLayers; ++layer) {
         for (const uint8_t property : {properties_.target, properties_.peak}) {
             if (IsChosen(property, layer)) most = std::max(most, graph_.Value(property, layer));
         }
@@ -34,17 +34,17 @@ uint32_t EncodeRates::MostBits() const {
     return most;
 }
 
-void EncodeRates::Write(IbBuilder& packets, uint32_t layer, bool isIntra) const {
-    const bool isOwnInterface = packets.Dialect().Engine() == PacketEngine::DecodeOwn;
+void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) const {
+    const bool isInterface106 = packets.Dialect().Engine() == PacketEngine::Interface106;
     graph_.Bring(ConfigPart::RateControl, [&](const PropertyReader& read) {
         WriteMethod(packets, read);
-        if (!isOwnInterface) WriteOptions(packets, read);
+        if (!isInterface106) WriteOptions(packets, read);
         graph_.Sent().OnSent(ConfigPart::AllLayers);
-        for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
+        for (uint32_t each = 0; each < SessionProperties::kLayers; ++each) {
             WriteLayerRate(packets, each);
             ReadLayerQp(each, isIntra);  // so that changes are known
         }
-        if (isOwnInterface) {
+        if (isInterface106) {
             packets.Write(Packet::LayerSelect, {0});
             WriteOptions(packets, read);
         }
@@ -54,11 +54,11 @@ void EncodeRates::Write(IbBuilder& packets, uint32_t layer, bool isIntra) const 
             packets.Write(Packet::PictureFlag, {read(*properties_.pictureFlag)});
         });
     }
-    for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
+    for (uint32_t each = 0; each < SessionProperties::kLayers; ++each) {
         graph_.Bring(ConfigPart::LayerRate << each,
                      [&](const PropertyReader&) { WriteLayerRate(packets, each); });
     }
-    for (uint32_t each = 0; each < PropertyGraph::kLayers; ++each) {
+    for (uint32_t each = 0; each < SessionProperties::kLayers; ++each) {
         graph_.Bring(ConfigPart::LayerQp << each, [&](const PropertyReader&) {
             if (each != layer) WriteLayerQp(packets, each, isIntra);
         });
@@ -66,11 +66,11 @@ void EncodeRates::Write(IbBuilder& packets, uint32_t layer, bool isIntra) const 
     WriteLayerQp(packets, layer, isIntra);
 }
 
-void EncodeRates::WriteMethod(IbBuilder& packets, const PropertyReader& read) const {
+void EncodeRates::WriteMethod(PacketBuilder& packets, const PropertyReader& read) const {
     packets.Write(Packet::RateMethod, {read(properties_.method), read(properties_.bufferLevel)});
 }
 
-void EncodeRates::WriteOptions(IbBuilder& packets, const PropertyReader& read) const {
+void EncodeRates::WriteOptions(PacketBuilder& packets, const PropertyReader& read) const {
     const uint32_t adaptiveQp = read(properties_.adaptiveQp);
     uint32_t preEncode = preEncodes_ && properties_.preEncode ? read(*properties_.preEncode) : 0;
     constexpr uint32_t kAutomatic = 15, kAutomaticCode = 255;
@@ -81,10 +81,10 @@ void EncodeRates::WriteOptions(IbBuilder& packets, const PropertyReader& read) c
                                         preEncode, strength});
 }
 
-void EncodeRates::WriteLayerRate(IbBuilder& packets, uint32_t layer) const {
+void EncodeRates::WriteLayerRate(PacketBuilder& packets, uint32_t layer) const {
     const PropertyReader read(graph_, ConfigPart::LayerRate << layer);
     const uint64_t target = read(properties_.target, layer);
-    const bool isConstant = packets.Dialect().Engine() != PacketEngine::DecodeOwn &&
+    const bool isConstant = packets.Dialect().Engine() != PacketEngine::Interface106 &&
                             graph_.Value(properties_.method) == kConstantRate;
     uint64_t peak = read(properties_.peak, layer);
     // Who has only named a target wants to get it.
@@ -119,7 +119,7 @@ std::array<uint32_t, 7> EncodeRates::ReadLayerQp(uint32_t layer, bool isIntra) c
             read(properties_.secondFlag, layer)};
 }
 
-void EncodeRates::WriteLayerQp(IbBuilder& packets, uint32_t layer, bool isIntra) const {
+void EncodeRates::WriteLayerQp(PacketBuilder& packets, uint32_t layer, bool isIntra) const {
     const auto [value, minimum, maximum, mostBytes, option, first, second] = ReadLayerQp(layer, isIntra);
     packets.Write(Packet::LayerSelect, {layer});
     packets.Write(Packet::LayerQp, {value, minimum, maximum, mostBytes, option, first, second});

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "encode/newer/engine/ib_builder.h"
-#include "encode/newer/settings/property_graph.h"
+#include "encode/newer/engine/packet_builder.h"
+#include "encode/newer/settings/session_properties.h"
 
 namespace mmd {
 
@@ -26,7 +26,7 @@ struct RateProperties {
 class EncodeRates {
 public:
     /// `preEncodes`: the GPU can look at pictures before it codes them.
-    EncodeRates(const RateProperties& properties, PropertyGraph& graph, bool preEncodes)
+    EncodeRates(const RateProperties& properties, SessionProperties& graph, bool preEncodes)
         : properties_(properties), graph_(graph), preEncodes_(preEncodes) {}
 
     /// Pictures in so many seconds.
@@ -38,20 +38,20 @@ public:
     uint32_t MostBits() const;
 
     /// Writes what has changed, everything at first, and the bounds for a picture of `layer`.
-    void Write(IbBuilder& packets, uint32_t layer, bool isIntra) const;
+    void Write(PacketBuilder& packets, uint32_t layer, bool isIntra) const;
 
 private:
     bool IsChosen(uint8_t property, uint32_t layer) const {
         return layer == 0 || graph_.IsChosen(property, layer);
     }
-    void WriteMethod(IbBuilder& packets, const PropertyReader& read) const;
-    void WriteOptions(IbBuilder& packets, const PropertyReader& read) const;
-    void WriteLayerRate(IbBuilder& packets, uint32_t layer) const;
+    void WriteMethod(PacketBuilder& packets, const PropertyReader& read) const;
+    void WriteOptions(PacketBuilder& packets, const PropertyReader& read) const;
+    void WriteLayerRate(PacketBuilder& packets, uint32_t layer) const;
     std::array<uint32_t, 7> ReadLayerQp(uint32_t layer, bool isIntra) const;
-    void WriteLayerQp(IbBuilder& packets, uint32_t layer, bool isIntra) const;
+    void WriteLayerQp(PacketBuilder& packets, uint32_t layer, bool isIntra) const;
 
     const RateProperties& properties_;
-    PropertyGraph& graph_;
+    SessionProperties& graph_;
     const bool preEncodes_;
 };
 

@@ -126,28 +126,28 @@ constexpr auto kH264Properties = [] {
     };
 }();
 
-uint32_t MacroblocksOf(const PropertyGraph& graph, H264Property::Id side) {
+uint32_t MacroblocksOf(const SessionProperties& graph, H264Property::Id side) {
     return static_cast<uint32_t>(DivideUp(graph.Value(side), 16));
 }
 
 /// A side of the picture may grow until the level's macroblocks are used up.
 template <H264Property::Id kOtherSide>
-bool BoundSide(const PropertyGraph& graph, int64_t&, int64_t& maximum) {
+bool BoundSide(const SessionProperties& graph, int64_t&, int64_t& maximum) {
     const LevelLimits level = LimitsOfLevel(graph.Value(H264Property::kLevelIdc));
     maximum = std::min<int64_t>(maximum, level.frameMacroblocks / MacroblocksOf(graph, kOtherSide) * 16);
     return true;
 }
 
-uint32_t PictureMacroblocks(const PropertyGraph& graph) {
+uint32_t PictureMacroblocks(const SessionProperties& graph) {
     return MacroblocksOf(graph, H264Property::kWidth) * MacroblocksOf(graph, H264Property::kHeight);
 }
 
-bool FitsLevel(const PropertyGraph& graph, uint32_t level) {
+bool FitsLevel(const SessionProperties& graph, uint32_t level) {
     return LimitsOfLevel(level).frameMacroblocks >= PictureMacroblocks(graph);
 }
 
 /// Temporal layers and long-term pictures need references, and the level says how many there can be.
-bool BoundReferences(const PropertyGraph& graph, int64_t& minimum, int64_t& maximum) {
+bool BoundReferences(const SessionProperties& graph, int64_t& minimum, int64_t& maximum) {
     constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
     const LevelLimits level = LimitsOfLevel(graph.Value(H264Property::kLevelIdc));
     const int64_t most = level.storedMacroblocks / PictureMacroblocks(graph);
@@ -163,7 +163,7 @@ bool BoundReferences(const PropertyGraph& graph, int64_t& minimum, int64_t& maxi
     return true;
 }
 
-bool AllowsPreEncoding(const PropertyGraph& graph, uint32_t choice) {
+bool AllowsPreEncoding(const SessionProperties& graph, uint32_t choice) {
     return choice == 0 || graph.Value(H264Property::kWidth) < 3840 ||
            graph.Value(H264Property::kHeight) < 2160;
 }
@@ -179,7 +179,7 @@ constexpr PropertyRule kH264Rules[] = {
 
 }  // namespace
 
-PropertyGraph::Description H264Property::Describe(const KelEncodeConfig& config, bool isSecondInstance) {
+SessionProperties::Description H264Property::Describe(const EncodeConfig& config, bool isSecondInstance) {
     const bool limitsPreEncoding = isSecondInstance && !config.uhdOption121;
     const size_t rules = std::size(kH264Rules) - (limitsPreEncoding ? 0 : 1);
     return {.properties = kH264Properties,
@@ -187,7 +187,7 @@ PropertyGraph::Description H264Property::Describe(const KelEncodeConfig& config,
             .layerSelect = kLayerSelect};
 }
 
-void H264Property::Limit(PropertyGraph& graph, const KelEncodeConfig& config) {
+void H264Property::Limit(SessionProperties& graph, const EncodeConfig& config) {
     if (!config.extendedModes) {
         graph.LimitChoices(kUsageMode, 2);
         for (const Id id : {kTableOption109, kSequenceFlag110, kTableOption112, kSequenceOption114}) {

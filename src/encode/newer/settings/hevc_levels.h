@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "encode/newer/settings/property_graph.h"
+#include "encode/newer/settings/session_properties.h"
 #include "services/bytes.h"
 
 namespace mmd {
@@ -72,7 +72,7 @@ inline constexpr uint32_t kHevcColumnStep = 64, kHevcRowStep = 16;
 
 /// A side of the picture may grow until the level's samples are used up.
 template <uint8_t kLevel, uint8_t kOtherSide, uint32_t kStep, uint32_t kOtherStep>
-bool BoundHevcSide(const PropertyGraph& graph, int64_t&, int64_t& maximum) {
+bool BoundHevcSide(const SessionProperties& graph, int64_t&, int64_t& maximum) {
     const auto* const limits = std::ranges::find(kHevcLevels, graph.Value(kLevel), &HevcLevelLimits::level);
     const uint32_t most = limits->pictureSamples / AlignUp(graph.Value(kOtherSide), kOtherStep);
     maximum = std::min<int64_t>(maximum, most / kStep * kStep);
@@ -80,7 +80,7 @@ bool BoundHevcSide(const PropertyGraph& graph, int64_t&, int64_t& maximum) {
 }
 
 template <uint8_t kWidth, uint8_t kHeight>
-bool HoldsHevcPicture(const PropertyGraph& graph, uint32_t level) {
+bool HoldsHevcPicture(const SessionProperties& graph, uint32_t level) {
     const auto* const limits = std::ranges::find(kHevcLevels, level, &HevcLevelLimits::level);
     return AlignUp(graph.Value(kWidth), kHevcColumnStep) * AlignUp(graph.Value(kHeight), kHevcRowStep) <=
            limits->pictureSamples;

@@ -73,7 +73,7 @@ std::optional<uint32_t> TableFor(const HevcChoice& wish, std::span<const HevcCho
 
 }  // namespace
 
-std::optional<uint32_t> ChooseH264Table(const PropertyGraph& graph, const TuningProperties& properties) {
+std::optional<uint32_t> ChooseH264Table(const SessionProperties& graph, const TuningProperties& properties) {
     const uint32_t usage = graph.Value(properties.usage);
     const uint32_t select = graph.Value(properties.select), depth = graph.Value(properties.depth);
     if (usage == 0) return kNone;
@@ -84,7 +84,7 @@ std::optional<uint32_t> ChooseH264Table(const PropertyGraph& graph, const Tuning
     return kNone;
 }
 
-std::optional<uint32_t> ChooseHevcTable(const PropertyGraph& graph, const TuningProperties& properties) {
+std::optional<uint32_t> ChooseHevcTable(const SessionProperties& graph, const TuningProperties& properties) {
     const uint32_t usage = kUsageCodes[graph.Value(properties.usage)];
     if (usage == 0) return kNone;
     const HevcChoice choice{.flag = graph.Value(properties.secondFlag),
@@ -96,7 +96,7 @@ std::optional<uint32_t> ChooseHevcTable(const PropertyGraph& graph, const Tuning
     return usage < kFirstWideUsage ? TableFor(choice, kNarrowChoices) : TableFor(choice, kWideChoices);
 }
 
-Status TuningTable::Load(MmdDeviceBase& device, const PropertyGraph& graph,
+Status TuningTable::Load(GpuDevice& device, const SessionProperties& graph,
                          const TuningProperties& properties, const SurfaceRequest& request,
                          bool copiesInput) {
     const uint32_t usage = kUsageCodes[graph.Value(properties.usage)];
@@ -121,13 +121,13 @@ Status TuningTable::Load(MmdDeviceBase& device, const PropertyGraph& graph,
     return table_ ? Status::Ok : Status::Failed;
 }
 
-void TuningTable::WriteChoice(IbBuilder& packets, bool isConverted) const {
+void TuningTable::WriteChoice(PacketBuilder& packets, bool isConverted) const {
     packets.Write(Packet::TableSelect, {selects_[0], selects_[1], selects_[2], selects_[3], selects_[4],
                                         isConverted ? options_[3] : selects_[5], selects_[6]});
     packets.Write(Packet::TableOptions, {options_[0], options_[1], options_[2], options_[3]});
 }
 
-void TuningTable::WriteTable(IbBuilder& packets) const {
+void TuningTable::WriteTable(PacketBuilder& packets) const {
     constexpr uint32_t kFormat = 1728;
     if (table_) packets.Write(Packet::Table, {table_.buffer->MainPlane(), table_.bytes, kFormat});
 }

@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <optional>
 
-#include "encode/newer/engine/ib_builder.h"
+#include "encode/newer/engine/packet_builder.h"
 #include "encode/newer/settings/definitions_file.h"
-#include "encode/newer/settings/property_graph.h"
+#include "encode/newer/settings/session_properties.h"
 
 namespace mmd {
 
@@ -16,24 +16,24 @@ struct TuningProperties {
     uint8_t outputSelect, outputFlag, lastFlag;
     std::optional<uint8_t> outputDepth{};
     /// Which table of the file the engine needs: 0 for none, empty when it can't code such pictures.
-    std::optional<uint32_t> (*choose)(const PropertyGraph&, const TuningProperties&);
+    std::optional<uint32_t> (*choose)(const SessionProperties&, const TuningProperties&);
 };
 
-std::optional<uint32_t> ChooseH264Table(const PropertyGraph& graph, const TuningProperties& properties);
-std::optional<uint32_t> ChooseHevcTable(const PropertyGraph& graph, const TuningProperties& properties);
+std::optional<uint32_t> ChooseH264Table(const SessionProperties& graph, const TuningProperties& properties);
+std::optional<uint32_t> ChooseHevcTable(const SessionProperties& graph, const TuningProperties& properties);
 
 /// Tunes an engine with a table from the file of definitions.
 class TuningTable {
 public:
     /// `copiesInput`: the engine gets copies of the pictures in one format, and no table.
-    Status Load(MmdDeviceBase& device, const PropertyGraph& graph, const TuningProperties& properties,
+    Status Load(GpuDevice& device, const SessionProperties& graph, const TuningProperties& properties,
                 const SurfaceRequest& request, bool copiesInput);
 
     /// What the engine is told once. `isConverted`: the picture has the stream's depth, not the one that the
     /// application has named.
-    void WriteChoice(IbBuilder& packets, bool isConverted) const;
+    void WriteChoice(PacketBuilder& packets, bool isConverted) const;
     /// With each task.
-    void WriteTable(IbBuilder& packets) const;
+    void WriteTable(PacketBuilder& packets) const;
 
 private:
     DefinitionsTable table_;

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <initializer_list>
 
-#include "capability/cap_manager.h"
-#include "capability/engine/cm_mode_state.h"
+#include "capability/engine/feature_modes.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
 #include "gpu/surface_format.h"
 #include "mmd/extension_records.h"
 #include "module/adapter_core.h"
@@ -25,13 +25,13 @@ Caps::Numbers ListOf(std::initializer_list<uint32_t> numbers) {
 }
 
 /// Whether a video of 1080 lines that has fields gets better than from each field alone.
-bool ImprovesVideos(MmdDeviceBase& device) {
+bool ImprovesVideos(GpuDevice& device) {
     using enum VqFeature;
     constexpr uint32_t kBob = 1;
     constexpr VqFeature kImprovements[] = {Denoise,     DetailEnhance, ColorVibrance, FleshtoneEnhance,
                                            BlueStretch, MosquitoNR,    DeBlock};
-    const CapManager& features = device.Adapter().Manager();
-    const CapManager::OwnModes own(features);
+    const QualityManager& features = device.Adapter().Manager();
+    const QualityManager::OwnModes own(features);
     StreamDescriptor video;
     video.streamCount = 1;
     video.main = video.streams[0] = {1920, 1080, SurfaceFormat::NV12};
@@ -46,20 +46,20 @@ bool ImprovesVideos(MmdDeviceBase& device) {
 
 }  // namespace
 
-bool HasDeepOverlay(MmdDeviceBase& device) {
+bool HasDeepOverlay(GpuDevice& device) {
     const AdapterCore& adapter = device.Adapter();
     return adapter.Manager().QueryAvailable(VqFeature::YuvPcomShaders) == 1 && !ComposesByKernels(adapter);
 }
 
-CompositionCaps DescribeComposition(MmdDeviceBase& device) {
-    CapManager& features = device.Adapter().Manager();
+CompositionCaps DescribeComposition(GpuDevice& device) {
+    QualityManager& features = device.Adapter().Manager();
     const bool hasOverlay = device.Adapter().Info().Hardware().hasOverlays;
     Caps caps;
     caps.flags |= ImprovesVideos(device) ? Caps::kImproves : Caps::kOnlyComposes;
     if (hasOverlay) caps.flags |= Caps::kHasOverlay;
     if (HasDeepOverlay(device)) caps.flags |= Caps::kHasDeepOverlay;
     features.WithEngine([&](const CapabilityEngine& engine) {
-        const CmModeState::PcomLimits& limits = engine.GetPcomSupportedModes().pcomLimits;
+        const FeatureModes::ComposingLimits& limits = engine.GetPcomSupportedModes().pcomLimits;
         caps.mostFrames = limits.frameRate;
         caps.mostPixels = limits.width * limits.height;
     });

@@ -4,12 +4,12 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 
 /// Whether the display's plane shows YUV of ten bits, and the GPU composes it.
-bool HasDeepOverlay(MmdDeviceBase& device);
+bool HasDeepOverlay(GpuDevice& device);
 
 /// What a host learns before it composes frames.
-CompositionCaps DescribeComposition(MmdDeviceBase& device);
+CompositionCaps DescribeComposition(GpuDevice& device);
 
 }  // namespace mmd

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "gpu/gpu_variant.h"
 #include "module/adapter_core.h"
 #include "videoproc/scaling/substream_blend.h"

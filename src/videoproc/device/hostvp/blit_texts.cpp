@@ -65,7 +65,7 @@ private:
 };
 
 void ShowFrameRate(VideoSurface& target) {
-    MmdDeviceBase& device = target.Device();
+    GpuDevice& device = target.Device();
     std::array<char, 64> text{};
     std::snprintf(text.data(), text.size(), "%6.3f fps {{{%u cadence}}} FPS",
                   double{device.Get<FrameRateTracker>().FramesPerSecond()}, CadenceRateOf(device));
@@ -75,7 +75,7 @@ void ShowFrameRate(VideoSurface& target) {
 }  // namespace
 
 void ShowBlit(VideoSurface& target, const BltParams& params) {
-    MmdDeviceBase& device = target.Device();
+    GpuDevice& device = target.Device();
     if (!ShowsDebugText(device)) return;
     const AdapterCore& adapter = device.Adapter();
     const Settings& settings = adapter.GetSettings();

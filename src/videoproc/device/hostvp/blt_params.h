@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "capability/vq_feature_table.h"
+#include "capability/control_panel.h"
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "mmd/extension_records.h"

@@ -10,7 +10,7 @@ namespace mmd {
 /// one.
 class DemoLogo {
 public:
-    explicit DemoLogo(MmdDeviceBase& device) : device_(device) {}
+    explicit DemoLogo(GpuDevice& device) : device_(device) {}
 
     Status Draw(VideoSurface& target, const SurfaceRect& area);
 
@@ -18,7 +18,7 @@ private:
     /// In a form that the target takes.
     bool LoadFor(const VideoSurface& target);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface logo_;
     bool isMissing_ = false;
 };

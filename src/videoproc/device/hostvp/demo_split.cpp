@@ -1,8 +1,8 @@
 #include "videoproc/device/hostvp/demo_split.h"
 
-#include "capability/cap_manager.h"
+#include "capability/control_panel.h"
 #include "capability/engine/capability_engine.h"
-#include "capability/vq_feature_table.h"
+#include "capability/quality_manager.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
@@ -17,7 +17,7 @@ namespace {
 /// While it lives, blits see the modes of a GPU that improves nothing.
 class PlainModes {
 public:
-    explicit PlainModes(MmdDeviceBase& device) : device_(device) { Set(OverrideMode::WithDemo); }
+    explicit PlainModes(GpuDevice& device) : device_(device) { Set(OverrideMode::WithDemo); }
     PlainModes(const PlainModes&) = delete;
     PlainModes& operator=(const PlainModes&) = delete;
     ~PlainModes() { Set(OverrideMode::Off); }
@@ -25,7 +25,7 @@ public:
 private:
     void Set(OverrideMode mode) { device_.Adapter().Manager().SetOverrideMode(device_, mode); }
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
 };
 
 }  // namespace

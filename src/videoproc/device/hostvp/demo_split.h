@@ -13,7 +13,7 @@ namespace mmd {
 /// or all of it, as if no feature ran.
 class DemoSplit {
 public:
-    explicit DemoSplit(MmdDeviceBase& device) : device_(device), usual_(device), logo_(device) {}
+    explicit DemoSplit(GpuDevice& device) : device_(device), usual_(device), logo_(device) {}
 
     /// Only the main one of several videos demonstrates something.
     Status Blt(VideoSurface& target, const BltParams& params, bool isMain = true);
@@ -26,7 +26,7 @@ private:
     Status BltHalf(VideoSurface& target, const BltParams& params, Mode mode, bool isPlain);
     void ReportShown();
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     HostVideoProcess usual_;
     std::unique_ptr<HostVideoProcess> plain_;  ///< once it is needed
     DemoLogo logo_;

@@ -58,14 +58,14 @@ public:
 using EnhancementStages = std::vector<std::unique_ptr<EnhancementStage>>;
 
 /// All stages that there are, in the order in which they work.
-EnhancementStages MakeEnhancementStages(MmdDeviceBase& device);
+EnhancementStages MakeEnhancementStages(GpuDevice& device);
 
 /// Improves the pictures of a video processor. What runs is decided once for each of them.
 class EnhancementPipeline {
 public:
-    explicit EnhancementPipeline(MmdDeviceBase& device)
+    explicit EnhancementPipeline(GpuDevice& device)
         : EnhancementPipeline(device, MakeEnhancementStages(device)) {}
-    EnhancementPipeline(MmdDeviceBase& device, EnhancementStages stages)
+    EnhancementPipeline(GpuDevice& device, EnhancementStages stages)
         : device_(device), stages_(std::move(stages)) {}
 
     /// Replaces the picture by a better one, if any stage has something to do. The new one lasts until the
@@ -76,7 +76,7 @@ public:
 private:
     Status RunStage(EnhancementStage& stage, const EnhancementStep& step);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const EnhancementStages stages_;
     std::vector<EnhancementStage*> known_;  ///< those that have worked on the last picture
     std::array<OwnedSurface, 2> work_;      ///< take turns

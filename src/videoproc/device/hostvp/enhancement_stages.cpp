@@ -15,7 +15,7 @@ namespace mmd {
 namespace {
 
 template <typename... Stages>
-EnhancementStages Make(MmdDeviceBase& device) {
+EnhancementStages Make(GpuDevice& device) {
     EnhancementStages stages;
     (stages.push_back(std::make_unique<Stages>(device)), ...);
     return stages;
@@ -23,7 +23,7 @@ EnhancementStages Make(MmdDeviceBase& device) {
 
 }  // namespace
 
-EnhancementStages MakeEnhancementStages(MmdDeviceBase& device) {
+EnhancementStages MakeEnhancementStages(GpuDevice& device) {
     return Make<MotionDenoiseStage, ChromaRemapper, ColorStage, AdaptationStageForBlocks,
                 AdaptationStageForNoise, AdaptationStageForContours, MosquitoNoiseReducer,
                 ChromaCorrectorStage, DetailEnhancer, LegacyDetailEnhancer, ContrastStage, StabilizationStage,

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "gpu/command_scope.h"
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/packet_writer.h"
@@ -42,7 +42,7 @@ bool ShowsRgb(const VideoSurface& target) {
 }
 
 /// The filter that the device's pictures are scaled with. `isForced`: some filter has to be there.
-ScalerFilter FindFilter(const MmdDeviceBase& device, bool isForced) {
+ScalerFilter FindFilter(const GpuDevice& device, bool isForced) {
     using enum ScalerFilter;
     const AdapterCore& adapter = device.Adapter();
     const uint32_t modes =
@@ -62,7 +62,7 @@ ScalerFilter FindFilter(const MmdDeviceBase& device, bool isForced) {
 /// One blit.
 class HostVideoProcess::Run {
 public:
-    Run(MmdDeviceBase& device, Stages& stages, VideoSurface& target, const BltParams& params)
+    Run(GpuDevice& device, Stages& stages, VideoSurface& target, const BltParams& params)
         : device_(device),
           stages_(stages),
           target_(target),
@@ -117,7 +117,7 @@ private:
     /// Grey over all of it brings black to 16 and white to 235.
     Status LimitRange() {
         constexpr uint32_t kSide = 2, kGrey = 0x24717171;
-        Status status = KeepSurface(device_, stages_.grey, kSide, kSide, ARGB8888, target_.GetStateFlagB());
+        Status status = KeepSurface(device_, stages_.grey, kSide, kSide, ARGB8888, target_.IsProtected());
         if (status == Status::Ok) status = FillSurface(*stages_.grey, kGrey);
         return status == Status::Ok
                    ? BlendOnPixels(target_, *stages_.grey, WholeRect(*stages_.grey), params_.target)
@@ -174,7 +174,8 @@ private:
         if (!BeginsInside(*picture.surface, picture.source) ||
             !MixesPixels(target_, params_.Current().destination, *picture.surface, picture.source))
             return Status::Ok;
-        return CutOut(picture.surface, picture.source, stages_.part, HasMark(target_, *picture.surface));
+        return CutOut(picture.surface, picture.source, stages_.part,
+                      NeedsProtection(target_, *picture.surface));
     }
 
     /// Scales the picture and gives it details that scaling alone doesn't bring.
@@ -193,7 +194,7 @@ private:
         Status status = KeepSurface(device_, stages_.enlarged,
                                     static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.right), 4)),
                                     static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(all.bottom), 2)),
-                                    NV12, HasMark(target_, *picture.surface));
+                                    NV12, NeedsProtection(target_, *picture.surface));
         if (status != Status::Ok) return status;
         VideoSurface& enlarged = *stages_.enlarged;
         enlarged.SetChromaSiting(picture.surface->GetChromaSiting());
@@ -261,8 +262,8 @@ private:
         const SurfaceRect& shown = params_.target;
         const uint32_t width = SizeOf(shown.left, shown.right), height = SizeOf(shown.top, shown.bottom);
         const SurfaceRect all{0, 0, static_cast<float>(width), static_cast<float>(height)};
-        if (KeepRoom(device_, stages_.colors, width, height, ARGB8888, HasMark(target_, *picture.surface)) !=
-            Status::Ok)
+        if (KeepRoom(device_, stages_.colors, width, height, ARGB8888,
+                     NeedsProtection(target_, *picture.surface)) != Status::Ok)
             return false;
         VideoSurface& colors = *stages_.colors;
         return Fill(colors, picture, {-shown.left, -shown.top}) == Status::Ok &&
@@ -297,7 +298,7 @@ private:
         Status status =
             KeepRoom(device_, stages_.canvas, endOf(left + width, shown.right, target_.GetWidth()),
                      endOf(top + height, shown.bottom, target_.GetHeight()), TakesOverlays(had) ? had : NV12,
-                     target_.GetStateFlagB());
+                     target_.IsProtected());
         if (status != Status::Ok) return status;
         VideoSurface& canvas = *stages_.canvas;
         status = Fill(canvas, picture, {part.left - shown.left, part.top - shown.top});
@@ -407,7 +408,7 @@ private:
         const SurfaceRect all{0, 0, std::ceil(to.right - to.left), std::ceil(to.bottom - to.top)};
         Status status =
             KeepRoom(device_, stages_.pixels, static_cast<uint32_t>(all.right),
-                     static_cast<uint32_t>(all.bottom), AYUV8888, HasMark(target, *picture.surface));
+                     static_cast<uint32_t>(all.bottom), AYUV8888, NeedsProtection(target, *picture.surface));
         if (status == Status::Ok)
             status = BlitSurface(*stages_.pixels, *picture.surface, all, picture.source);
         return status == Status::Ok ? BlendSubstream(target, *stages_.pixels, all, to) : status;
@@ -421,7 +422,7 @@ private:
     Status Adjust(Picture& picture, const ColorControls& colors) {
         VideoSurface &source = *picture.surface, *&adjusted = picture.surface;
         const Status status = KeepRoom(device_, stages_.adjusted, source.GetWidth(), source.GetHeight(),
-                                       source.GetFormat(), HasMark(target_, source));
+                                       source.GetFormat(), NeedsProtection(target_, source));
         if (status != Status::Ok) return status;
         adjusted = stages_.adjusted.get();
         adjusted->SetChromaSiting(source.GetChromaSiting());
@@ -457,7 +458,7 @@ private:
         return Status::NotSupported;
     }
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     Stages& stages_;
     VideoSurface& target_;
     const BltParams& params_;
@@ -470,7 +471,7 @@ private:
     RateConversion rates_;
 };
 
-HostVideoProcess::Stages::Stages(MmdDeviceBase& device)
+HostVideoProcess::Stages::Stages(GpuDevice& device)
     : samples(device),
       cadence(device),
       enhancements(device),
@@ -479,7 +480,7 @@ HostVideoProcess::Stages::Stages(MmdDeviceBase& device)
       scaler(device),
       light(device) {}
 
-HostVideoProcess::HostVideoProcess(MmdDeviceBase& device) : device_(device) {
+HostVideoProcess::HostVideoProcess(GpuDevice& device) : device_(device) {
     device.Adapter().FeatureTable().FollowApplication(device);
 }
 

@@ -19,7 +19,7 @@ namespace mmd {
 /// the next picture of the same size can use.
 class HostVideoProcess {
 public:
-    explicit HostVideoProcess(MmdDeviceBase& device);
+    explicit HostVideoProcess(GpuDevice& device);
 
     Status Blt(VideoSurface& target, const BltParams& params);
     /// What is kept of the film is of no use: pictures will be missing.
@@ -34,7 +34,7 @@ private:
     class Run;
     /// The steps of a blit with what they keep for the next one.
     struct Stages {
-        explicit Stages(MmdDeviceBase& device);
+        explicit Stages(GpuDevice& device);
 
         SampleCopies samples;
         OwnedSurface beneath;  ///< what the target held, where that is shown
@@ -59,7 +59,7 @@ private:
     /// Whether packed pictures must lie in planes for this blit.
     bool WantsPlanes(const VideoSurface& target, const BltParams& params) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     BltParams readable_;  ///< of the last blit, for the memory of its lists
     bool hasShown_ = false;
     std::unique_ptr<Stages> stages_;

@@ -12,7 +12,7 @@ namespace mmd {
 /// Copies of pictures in a layout that all programs read. Those of the last blit serve again.
 class SampleCopies {
 public:
-    explicit SampleCopies(MmdDeviceBase& device) : device_(device) {}
+    explicit SampleCopies(GpuDevice& device) : device_(device) {}
 
     /// Puts copies in the place of the surfaces that programs can't read. `wantsPlanes`: packed pictures are
     /// among them. Valid until the next call.
@@ -29,7 +29,7 @@ private:
     Status ReplaceAll(BltParams& params, bool wantsPlanes);
     Status Fill(Copy& copy, const BltSample& sample, SurfaceFormat format) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::vector<Copy> copies_;
     std::vector<Copy> last_;  ///< those of the last blit during the next one
 };

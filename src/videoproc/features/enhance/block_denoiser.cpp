@@ -49,7 +49,7 @@ BlockWeights FindBlockWeights(float level) {
     return {5 * square - level + 1, -2 * square + 5 * level + 1, 2 * square + 2 * level + 1};
 }
 
-Status DenoiseBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t vectorsAcross,
+Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vectorsAcross,
                      const std::array<uint32_t, 4>& weights) {
     constexpr PassImage kBytes = IntegerImage(HwFormat::R8G8B8A8);
     return ComputePass(device, 131, kBlockTag)
@@ -66,7 +66,7 @@ Status DenoiseBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t 
         .Run(BlockGroups(planes.source), {kBlockGroup, kBlockGroup});
 }
 
-Status AverageBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t blockCount) {
+Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t blockCount) {
     return ComputePass(device, 132, kBlockTag)
         .Constants({{4, {blockCount}}})
         .Reads(planes.blocks)

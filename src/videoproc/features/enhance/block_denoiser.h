@@ -26,10 +26,10 @@ struct BlockPlanes {
     const HwSurface& sum;
 };
 /// The numbers are {the picture, its denoised forerunner, the forerunner itself, an offset}.
-Status DenoiseBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t vectorsAcross,
+Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vectorsAcross,
                      const std::array<uint32_t, 4>& weights);
 /// The mean of what so many blocks changed.
-Status AverageBlocks(MmdDeviceBase& device, const BlockPlanes& planes, uint32_t blockCount);
+Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t blockCount);
 
 /// How much the picture counts, its denoised forerunner, and the forerunner itself.
 using BlockWeights = std::array<float, 3>;
@@ -39,7 +39,7 @@ BlockWeights FindBlockWeights(float level);
 /// Denoises against the last picture and what became of it, luma along its motion. One object for a stream.
 class BlockDenoiser {
 public:
-    explicit BlockDenoiser(MmdDeviceBase& device) : device_(device) {}
+    explicit BlockDenoiser(GpuDevice& device) : device_(device) {}
 
     /// Without motion the picture is only copied. `isRepeated`: it is the last one again, with the same
     /// motion.
@@ -62,7 +62,7 @@ private:
     Status RunChroma(const HwSurface& target, const HwSurface& source, const BlockWeights& weights,
                      bool hasLast);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::array<Picture, 2> pictures_;  ///< the newest first
     uint32_t count_ = 0;               ///< of pictures that the newest one holds
     OwnedSurface blocks_;              ///< how much each one changed

@@ -9,14 +9,14 @@ namespace mmd {
 /// Colours that run over the edges of things go back.
 class ChromaCorrectorStage : public EnhancementStage {
 public:
-    explicit ChromaCorrectorStage(MmdDeviceBase& device) : device_(device) {}
+    explicit ChromaCorrectorStage(GpuDevice& device) : device_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override;
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Chroma; }
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     uint32_t level_ = 0;
 };
 

@@ -47,7 +47,7 @@ Status WriteTable(VideoSurface& surface, std::span<const std::byte, kChromaTable
 
 }  // namespace
 
-Status RemapChroma(MmdDeviceBase& device, ChromaProgram program, const ChromaPlanes& planes,
+Status RemapChroma(GpuDevice& device, ChromaProgram program, const ChromaPlanes& planes,
                    const SurfaceRect& area, const std::array<float, 5>& blueWhites) {
     const auto& [low, high, distance, blue, red] = blueWhites;
     const auto constants = FloatConstants({{low, high, distance, blue}, {red}});
@@ -136,8 +136,8 @@ Status ChromaRemapper::Run(const EnhancementStep& step) {
     const Status status = LoadTable();
     if (status != Status::Ok) return status;
     PacketWriter& writer = *device_.MainWriter();
-    if (settings_.program != ChromaProgram::BlueWhites) writer.MarkRegisterDirty(kTableTag);
-    if (settings_.program != ChromaProgram::ByTable) writer.MarkRegisterDirty(kBlueWhitesTag);
+    if (settings_.program != ChromaProgram::BlueWhites) writer.TagPass(kTableTag);
+    if (settings_.program != ChromaProgram::ByTable) writer.TagPass(kBlueWhitesTag);
     const HwSurface &target = *FindPlane(step.to, 1), &source = *FindPlane(step.from, 1);
     return RemapChroma(device_, settings_.program,
                        {target, source, *table_->MainPlane(), *FindPlane(step.from, 0)},

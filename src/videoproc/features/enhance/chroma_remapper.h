@@ -27,7 +27,7 @@ struct ChromaPlanes {
     const HwSurface& luma;
 };
 /// Rectangles count elements of the chroma planes.
-Status RemapChroma(MmdDeviceBase& device, ChromaProgram program, const ChromaPlanes& planes,
+Status RemapChroma(GpuDevice& device, ChromaProgram program, const ChromaPlanes& planes,
                    const SurfaceRect& area,
                    const std::array<float, 5>& blueWhites = {0.5859375f, 0.75f, 0.2f, 0.6f, 0.7f});
 
@@ -41,7 +41,7 @@ struct ChromaRemapSettings {
 /// works out tells what becomes of each colour.
 class ChromaRemapper final : public EnhancementStage {
 public:
-    explicit ChromaRemapper(MmdDeviceBase& device) : device_(device) {}
+    explicit ChromaRemapper(GpuDevice& device) : device_(device) {}
     ~ChromaRemapper() override;
 
     bool Prepare(const EnhancementRequest& request) override;
@@ -61,7 +61,7 @@ private:
     /// Until the first one is ready colours stay as they are.
     Status LoadTable();
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     ChromaRemapSettings settings_;
     std::shared_ptr<Table> next_;  ///< until the GPU has it
     std::unique_ptr<platform::NativeThread> worker_;

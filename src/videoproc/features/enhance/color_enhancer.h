@@ -39,7 +39,7 @@ ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features)
 /// Changes colours by their hue.
 class ColorEnhancer {
 public:
-    explicit ColorEnhancer(MmdDeviceBase& device) : device_(device), statistics_(device) {}
+    explicit ColorEnhancer(GpuDevice& device) : device_(device), statistics_(device) {}
 
     /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
     Status Process(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
@@ -54,7 +54,7 @@ private:
     Status MakeSurfaces();
     Status UpdateTables(const ColorSectors& sectors);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     ColorStatistics statistics_;
     OwnedSurface colors_, skin_, weights_, sectors_;
     std::optional<ColorSectors> last_;  ///< what the tables were made for

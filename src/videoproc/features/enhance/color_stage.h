@@ -8,7 +8,7 @@ namespace mmd {
 /// Colours, each by its hue.
 class ColorStage : public EnhancementStage {
 public:
-    explicit ColorStage(MmdDeviceBase& device) : enhancer_(device) {}
+    explicit ColorStage(GpuDevice& device) : enhancer_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override {
         settings_ = {};

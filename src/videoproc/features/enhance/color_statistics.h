@@ -13,7 +13,7 @@ namespace mmd {
 /// Learns what skin looks like in a film, and finds those colours.
 class ColorStatistics {
 public:
-    explicit ColorStatistics(MmdDeviceBase& device) : device_(device) {}
+    explicit ColorStatistics(GpuDevice& device) : device_(device) {}
 
     /// Writes into the table how much each colour looks like skin, times `strength`, and how far it is from a
     /// natural hue. The CPU can do the learning, too; it knows the picture before.
@@ -40,7 +40,7 @@ private:
     Status LearnOnCpu(uint32_t scale);
     const HwSurface& Plane(Memory memory) const { return *memories_[memory]->MainPlane(); }
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::array<OwnedSurface, kMemories> memories_;
     std::array<OwnedSurface, 2> histograms_;  ///< of this picture and the one before
     size_t present_ = 0;

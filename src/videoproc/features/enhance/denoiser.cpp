@@ -48,7 +48,7 @@ float MiddleForFields(const HwSurface& luma) {
     return pixels > 768 * 576 && pixels <= 1920 * 1088 ? kMiddle : 15;
 }
 
-Status RunFilterKernel(MmdDeviceBase& device, const DenoisePlanes& planes, const Weights& weights) {
+Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Weights& weights) {
     constexpr uint32_t kWordsPerItem = 4, kGroup = 8;
     const HwSurface& current = planes.current;
     KernelLaunch launch(device, planes.target ? kFrameKernel : kFieldKernel);
@@ -67,7 +67,7 @@ Status RunFilterKernel(MmdDeviceBase& device, const DenoisePlanes& planes, const
     return launch.Run(DivideUp(words, kWordsPerItem), current.height, kGroup);
 }
 
-Status DrawFilter(MmdDeviceBase& device, const DenoisePlanes& planes, const Weights& weights) {
+Status DrawFilter(GpuDevice& device, const DenoisePlanes& planes, const Weights& weights) {
     const HwSurface& current = planes.current;
     const auto all = [](float value) { return std::array{value, value, value, value}; };
     const auto constants = FloatConstants({all(weights.slope), all(weights.offset), all(weights.least)});
@@ -90,7 +90,7 @@ struct FilterPictures {
     SurfaceView* target = nullptr;
 };
 
-Status RunFilter(MmdDeviceBase& device, const FilterPictures& pictures, const Weights& weights) {
+Status RunFilter(GpuDevice& device, const FilterPictures& pictures, const Weights& weights) {
     const auto run = UsesKernels(device) ? RunFilterKernel : DrawFilter;
     for (size_t i = 0; i < 2; ++i) {
         const HwSurface *const history = pictures.history.GetPlaneResource(i),
@@ -118,11 +118,11 @@ bool FitsTarget(const VideoSurface& target, const SurfaceRect& to, const VideoSu
 
 }  // namespace
 
-Status DrawDenoised(MmdDeviceBase& device, const DenoisePlanes& planes, float threshold, float least) {
+Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float threshold, float least) {
     return DrawFilter(device, planes, WeightsFor(threshold, least));
 }
 
-DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const MmdDeviceBase& device) {
+DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDevice& device) {
     constexpr uint32_t kOn = 1, kByBlocks = 2;
     const uint32_t modes = settings.Modes(VqFeature::Denoise);
     const bool hasPrograms = UsesKernels(device) ? settings.HasKernels({kFieldKernel, kFrameKernel})
@@ -166,7 +166,7 @@ Status Denoiser::DenoiseFields(FieldWindow& window, const DenoiseSettings& setti
     }
     // Every second field has the same lines.
     if (settings.measures && next->Role() != PlaneRole::BottomField) noise_.Measure(*luma);
-    const bool isMarked = next->Surface().GetStateFlagB();
+    const bool isMarked = next->Surface().IsProtected();
     Status status = Status::Ok;
     for (OwnedSurface& field : fields_) {
         if (!IsKept(field, luma->width, luma->height, SurfaceFormat::NV12, isMarked)) fieldCount_ = 0;

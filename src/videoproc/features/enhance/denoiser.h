@@ -16,7 +16,7 @@ struct DenoiseSettings {
     bool measures = false;  ///< the noise of the stream decides, not the level
     float level = 0;        ///< 0 to 1
 };
-DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const MmdDeviceBase& device);
+DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDevice& device);
 
 /// One plane of the pictures that the filter reads and writes. Without a target only the history changes.
 struct DenoisePlanes {
@@ -27,13 +27,13 @@ struct DenoisePlanes {
 };
 constexpr float kLeastOfNew = 0.1f;
 /// Draws the filter. New values count at least that much, and whole from `threshold` steps of 255 on.
-Status DrawDenoised(MmdDeviceBase& device, const DenoisePlanes& planes, float threshold,
+Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float threshold,
                     float least = kLeastOfNew);
 
 /// Averages what stands still over time: each picture of a stream with those before. One object for a stream.
 class Denoiser {
 public:
-    explicit Denoiser(MmdDeviceBase& device) : device_(device), noise_(device) {}
+    explicit Denoiser(GpuDevice& device) : device_(device), noise_(device) {}
 
     /// Before fields become frames: takes the field that comes next. Once it has followed the stream for some
     /// fields, those around the present one are replaced by denoised ones.
@@ -59,7 +59,7 @@ private:
     Status FilterFrame(VideoSurface& frame, const DenoiseSettings& settings, SurfaceView* target = nullptr);
     float LevelFor(const DenoiseSettings& settings) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     NoiseEstimator noise_;
 
     std::array<OwnedSurface, 3> fields_;  ///< denoised; the oldest first

@@ -85,7 +85,7 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
             settings.Tuned("Overshoot", limits.overshoot), settings.Tuned("DetailGain", limits.gain)};
 }
 
-Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const DetailMaps& maps) {
+Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps) {
     KernelLaunch launch(device, kFind);
     launch.Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8, RowsOf(luma, maps))
         .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)
@@ -94,8 +94,8 @@ Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const DetailMaps
     return LaunchDetail(launch, luma, maps, 8);
 }
 
-Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const LogFilter& filter,
-                  const DetailMaps& maps, bool isSmall) {
+Status FindDetail(GpuDevice& device, const HwSurface& luma, const LogFilter& filter, const DetailMaps& maps,
+                  bool isSmall) {
     KernelLaunch launch(device, isSmall ? kFindFurtherSmall : kFindFurther);
     launch.Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8, RowsOf(luma, maps))
         .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)
@@ -105,8 +105,8 @@ Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const LogFilter&
     return LaunchDetail(launch, luma, maps, 16);
 }
 
-Status AddDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma,
-                 const DetailMaps& maps, const DetailLimits& limits) {
+Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& luma, const DetailMaps& maps,
+                 const DetailLimits& limits) {
     KernelLaunch launch(device, kAdd);
     launch.Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8, RowsOf(luma, maps))
         .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)

@@ -31,16 +31,16 @@ struct DetailMaps {
     const HwSurface& most;
     const HwSurface& least;
 };
-Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const DetailMaps& maps);
-Status FindDetail(MmdDeviceBase& device, const HwSurface& luma, const LogFilter& filter,
-                  const DetailMaps& maps, bool isSmall);
-Status AddDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma,
-                 const DetailMaps& maps, const DetailLimits& limits);
+Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps);
+Status FindDetail(GpuDevice& device, const HwSurface& luma, const LogFilter& filter, const DetailMaps& maps,
+                  bool isSmall);
+Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& luma, const DetailMaps& maps,
+                 const DetailLimits& limits);
 
 /// Makes fine structures of luma stand out.
 class DetailEnhancer final : public EnhancementStage {
 public:
-    explicit DetailEnhancer(MmdDeviceBase& device) : device_(device), filter_(BuildLogFilter(sigma_)) {}
+    explicit DetailEnhancer(GpuDevice& device) : device_(device), filter_(BuildLogFilter(sigma_)) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     void Use(const DetailSettings& settings);
@@ -50,7 +50,7 @@ public:
 private:
     void ShowLimits(VideoSurface& picture) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     DetailSettings settings_;
     float sigma_ = DetailSettings{}.sigma;
     LogFilter filter_;

@@ -33,7 +33,7 @@ Coefficients BackCoefficients(const CscMatrix& matrix) {
 
 }  // namespace
 
-bool CanCorrectGamma(MmdDeviceBase& device) { return device.Get<KernelLibrary>().IsListed(kGammaKernel); }
+bool CanCorrectGamma(GpuDevice& device) { return device.Get<KernelLibrary>().IsListed(kGammaKernel); }
 
 Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix& toRgb, float gamma) {
     using enum compute::ChannelOrder;

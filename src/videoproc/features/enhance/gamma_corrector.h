@@ -12,6 +12,6 @@ class CscMatrix;
 Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix& toRgb, float gamma);
 
 /// Whether the device has the kernel for it.
-bool CanCorrectGamma(MmdDeviceBase& device);
+bool CanCorrectGamma(GpuDevice& device);
 
 }  // namespace mmd

@@ -5,7 +5,7 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "gpu/packet_writer.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/device_base.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/features/enhance/whole_words.h"
@@ -26,7 +26,7 @@ std::array<float, 4> TexelOf(const HwSurface& plane) {
 
 /// From all of the first plane to all of another, or to as much as it fills.
 enum class Fit : uint8_t { Scaled, Unscaled };
-Status DrawAll(MmdDeviceBase& device, const ShaderPass& pass, const HwSurface& target,
+Status DrawAll(GpuDevice& device, const ShaderPass& pass, const HwSurface& target,
                const PassList<const HwSurface*>& images, std::span<const ConstantRegister> constants,
                Fit fit = Fit::Scaled) {
     return RunPass(device, pass,
@@ -62,28 +62,28 @@ ArtefactWeights FindArtefactWeights(const ArtefactSettings& settings) {
     return weights;
 }
 
-Status HalveLuma(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source, float edge,
+Status HalveLuma(GpuDevice& device, const HwSurface& target, const HwSurface& source, float edge,
                  float ringing) {
     return DrawAll(device, passes::kSmallLuma, target, {&source},
                    FloatConstants({TexelOf(source), {edge, ringing}}));
 }
 
-Status SmoothHalfLuma(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source,
-                      float sharpness, float smoothing) {
+Status SmoothHalfLuma(GpuDevice& device, const HwSurface& target, const HwSurface& source, float sharpness,
+                      float smoothing) {
     return DrawAll(device, passes::kSmallLumaNext, target, {&source},
                    FloatConstants({TexelOf(source), {sharpness, smoothing}}), Fit::Unscaled);
 }
 
-Status FindBlockSteps(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source) {
+Status FindBlockSteps(GpuDevice& device, const HwSurface& target, const HwSurface& source) {
     return DrawAll(device, passes::kFindBlockEdges, target, {&source}, FloatConstants({TexelOf(source)}));
 }
 
-Status LimitBlockSteps(MmdDeviceBase& device, const HwSurface& target, const HwSurface& steps, float limit) {
+Status LimitBlockSteps(GpuDevice& device, const HwSurface& target, const HwSurface& steps, float limit) {
     return DrawAll(device, passes::kLimitBlockEdges, target, {&steps},
                    FloatConstants({TexelOf(steps), {limit}}));
 }
 
-Status JoinSmallLuma(MmdDeviceBase& device, const HwSurface& target, const SmallLuma& planes,
+Status JoinSmallLuma(GpuDevice& device, const HwSurface& target, const SmallLuma& planes,
                      const SmallLumaWeights& weights) {
     const auto& [leastWidth, width, ringingPart, ringingOffset, unused, blockPart, blockOffset] = weights;
     const std::array<float, 32> curve = DifferenceCurve(leastWidth, width);
@@ -96,14 +96,14 @@ Status JoinSmallLuma(MmdDeviceBase& device, const HwSurface& target, const Small
         constants.push_back({index, {std::bit_cast<uint32_t>(part)}});
     }
     constexpr uint32_t kRingingTag = 27, kBlocksTag = 28;
-    if (!device.Get<PcomShaderManager>().HasProgram(passes::kAddSmallLuma.shader)) return Status::Failed;
-    if (ringingPart != 0) device.MainWriter()->MarkRegisterDirty(kRingingTag);
-    if (blockPart != 0) device.MainWriter()->MarkRegisterDirty(kBlocksTag);
+    if (!device.Get<ShaderLibrary>().HasProgram(passes::kAddSmallLuma.shader)) return Status::Failed;
+    if (ringingPart != 0) device.MainWriter()->TagPass(kRingingTag);
+    if (blockPart != 0) device.MainWriter()->TagPass(kBlocksTag);
     return DrawAll(device, passes::kAddSmallLuma, target, {&planes.source, &planes.half, &planes.blockLimits},
                    constants, Fit::Unscaled);
 }
 
-Status DrawDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source,
+Status DrawDetail(GpuDevice& device, const HwSurface& target, const HwSurface& source,
                   const SurfaceRect& area, float strength, bool isOldProgram) {
     constexpr float kSmall = 10.0f / 255, kLarge = 25.0f / 255;
     const auto all = [](float value) { return std::array{value, value, value, value}; };

@@ -32,13 +32,13 @@ ArtefactWeights FindArtefactWeights(const ArtefactSettings& settings);
 // The steps that clean luma, each from a whole plane to another.
 
 /// Half the size. Steps below `ringing` beside those above `edge` are smoothed.
-Status HalveLuma(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source, float edge,
+Status HalveLuma(GpuDevice& device, const HwSurface& target, const HwSurface& source, float edge,
                  float ringing);
-Status SmoothHalfLuma(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source,
-                      float sharpness, float smoothing);
+Status SmoothHalfLuma(GpuDevice& device, const HwSurface& target, const HwSurface& source, float sharpness,
+                      float smoothing);
 /// A number for each coded block: how much it stands out from its neighbours.
-Status FindBlockSteps(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source);
-Status LimitBlockSteps(MmdDeviceBase& device, const HwSurface& target, const HwSurface& steps, float limit);
+Status FindBlockSteps(GpuDevice& device, const HwSurface& target, const HwSurface& source);
+Status LimitBlockSteps(GpuDevice& device, const HwSurface& target, const HwSurface& steps, float limit);
 struct SmallLuma {
     const HwSurface& source;
     const HwSurface& half;
@@ -55,17 +55,17 @@ struct SmallLumaWeights {
     float blockPart;
     float blockOffset;
 };
-Status JoinSmallLuma(MmdDeviceBase& device, const HwSurface& target, const SmallLuma& planes,
+Status JoinSmallLuma(GpuDevice& device, const HwSurface& target, const SmallLuma& planes,
                      const SmallLumaWeights& weights);
 
 /// Draws details stronger, by `strength` from 0 to 4, with one of two programs of the same effect.
-Status DrawDetail(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source,
+Status DrawDetail(GpuDevice& device, const HwSurface& target, const HwSurface& source,
                   const SurfaceRect& area, float strength, bool isOldProgram = true);
 
 /// Detail enhancement by drawing. Before it, it may take away what compression left.
 class LegacyDetailEnhancer final : public EnhancementStage {
 public:
-    explicit LegacyDetailEnhancer(MmdDeviceBase& device) : device_(device) {}
+    explicit LegacyDetailEnhancer(GpuDevice& device) : device_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     /// `detail` is 0 to 1; empty for none.
@@ -77,7 +77,7 @@ private:
     /// Luma without artefacts.
     Status Clean(const HwSurface& target, const HwSurface& source);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::optional<float> detail_;
     ArtefactSettings artefacts_;
     ArtefactWeights weights_;

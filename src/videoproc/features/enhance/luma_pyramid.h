@@ -18,7 +18,7 @@ using CoarseHistogram = std::array<float, 32>;
 /// reads that with the next picture, so that it needn't wait.
 class LumaPyramid {
 public:
-    explicit LumaPyramid(MmdDeviceBase& device) : device_(device) {}
+    explicit LumaPyramid(GpuDevice& device) : device_(device) {}
 
     /// `last` is what the picture before was like; empty for the first one of this size.
     Status Count(const HwSurface& luma, const SurfaceRect& area, std::optional<CoarseHistogram>& last);
@@ -42,7 +42,7 @@ private:
     struct Pair;
     Status Draw(const Pair& pair, const HwSurface& luma, const SurfaceRect& area);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     Size area_;
     Way way_{};
     std::array<OwnedSurface, 12> levels_;

@@ -30,7 +30,7 @@ uint64_t ItemsAcross(const HwSurface& luma) { return DivideUp(luma.GetWidthInFor
 
 }  // namespace
 
-Status DetectRinging(MmdDeviceBase& device, const HwSurface& luma, const RingingMaps& maps,
+Status DetectRinging(GpuDevice& device, const HwSurface& luma, const RingingMaps& maps,
                      const HwSurface& quarter, uint32_t contours) {
     return KernelLaunch(device, kDetect)
         .Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8)
@@ -41,7 +41,7 @@ Status DetectRinging(MmdDeviceBase& device, const HwSurface& luma, const Ringing
         .Run(ItemsAcross(luma), DivideUp(luma.height, 4), 8);
 }
 
-Status BlurRingingMaps(MmdDeviceBase& device, const RingingMaps& maps, const RingingWeights& result,
+Status BlurRingingMaps(GpuDevice& device, const RingingMaps& maps, const RingingWeights& result,
                        const RingingTable& curve, uint32_t width, uint32_t height, uint32_t strength) {
     return KernelLaunch(device, kBlur)
         .Buffer(maps.ranges)
@@ -54,7 +54,7 @@ Status BlurRingingMaps(MmdDeviceBase& device, const RingingMaps& maps, const Rin
         .Run(width, height, 16);
 }
 
-Status SmoothQuarter(MmdDeviceBase& device, const HwSurface& quarter, const HwSurface& result,
+Status SmoothQuarter(GpuDevice& device, const HwSurface& quarter, const HwSurface& result,
                      const HwSurface& ranges, uint32_t width, uint32_t height, uint32_t pitch) {
     return KernelLaunch(device, kSmooth)
         .Buffer(quarter)
@@ -65,7 +65,7 @@ Status SmoothQuarter(MmdDeviceBase& device, const HwSurface& quarter, const HwSu
         .Run({AlignUp(width, 16), AlignUp(height, 8), 1}, {16, 8, 1});
 }
 
-Status RemoveRinging(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma,
+Status RemoveRinging(GpuDevice& device, const HwSurface& target, const HwSurface& luma,
                      const HwSurface& quarter, const RingingWeights& weights, const RingingTable& dither,
                      uint32_t pitch, float strength) {
     return KernelLaunch(device, kRemove)

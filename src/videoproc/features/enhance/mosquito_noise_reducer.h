@@ -9,7 +9,7 @@ namespace mmd {
 /// Where compression made edges ring, a picture of a quarter of the size takes the place of luma.
 class MosquitoNoiseReducer final : public EnhancementStage {
 public:
-    explicit MosquitoNoiseReducer(MmdDeviceBase& device) : device_(device) {}
+    explicit MosquitoNoiseReducer(GpuDevice& device) : device_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     /// Both strengths are 0 to 100: how much ringing goes, and how even dull areas become.
@@ -20,7 +20,7 @@ public:
 private:
     Status EnsureMaps(const HwSurface& luma);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     uint32_t ringing_ = 0;
     uint32_t contours_ = 0;
     // A number for each four by four pixels.
@@ -38,7 +38,7 @@ struct RingingMaps {
     const HwSurface& steps;
     uint32_t pitch = 0;
 };
-Status DetectRinging(MmdDeviceBase& device, const HwSurface& luma, const RingingMaps& maps,
+Status DetectRinging(GpuDevice& device, const HwSurface& luma, const RingingMaps& maps,
                      const HwSurface& quarter, uint32_t contours);
 
 struct RingingWeights {
@@ -46,11 +46,11 @@ struct RingingWeights {
     const HwSurface& weights;
     const HwSurface& limits;
 };
-Status BlurRingingMaps(MmdDeviceBase& device, const RingingMaps& maps, const RingingWeights& result,
+Status BlurRingingMaps(GpuDevice& device, const RingingMaps& maps, const RingingWeights& result,
                        const RingingTable& curve, uint32_t width, uint32_t height, uint32_t strength);
-Status SmoothQuarter(MmdDeviceBase& device, const HwSurface& quarter, const HwSurface& result,
+Status SmoothQuarter(GpuDevice& device, const HwSurface& quarter, const HwSurface& result,
                      const HwSurface& ranges, uint32_t width, uint32_t height, uint32_t pitch);
-Status RemoveRinging(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma,
+Status RemoveRinging(GpuDevice& device, const HwSurface& target, const HwSurface& luma,
                      const HwSurface& quarter, const RingingWeights& weights, const RingingTable& dither,
                      uint32_t pitch, float strength);
 

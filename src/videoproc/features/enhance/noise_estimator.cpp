@@ -27,7 +27,7 @@ std::array<uint32_t, 4> NoiseSize(const HwSurface& luma) { return {luma.width, l
 
 }  // namespace
 
-Status CompareLuma(MmdDeviceBase& device, const HwSurface& current, const HwSurface& last,
+Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                    const HwSurface& differences) {
     constexpr uint32_t kPixelsAcross = 250, kLines = 8;
     return ComputePass(device, 127, kNoiseTag)
@@ -40,7 +40,7 @@ Status CompareLuma(MmdDeviceBase& device, const HwSurface& current, const HwSurf
              kNoiseThreads);
 }
 
-Status SumNoise(MmdDeviceBase& device, const HwSurface& current, const HwSurface& last,
+Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                 const HwSurface& differences, const HwSurface& lines) {
     return ComputePass(device, 128, kNoiseTag)
         .Constants({{0, NoiseSize(current)}, {2, NoiseSize(current)}})
@@ -51,8 +51,7 @@ Status SumNoise(MmdDeviceBase& device, const HwSurface& current, const HwSurface
         .Run({1, current.height}, kNoiseThreads);
 }
 
-Status FindNoiseLevel(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& level,
-                      uint32_t lineCount) {
+Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface& level, uint32_t lineCount) {
     return ComputePass(device, 129, kNoiseTag)
         .Constants({{1, {lineCount}}})
         .Reads(lines)

@@ -11,19 +11,18 @@ namespace mmd {
 // The steps of the measurement.
 
 /// A byte for each pixel: how far both pictures differ.
-Status CompareLuma(MmdDeviceBase& device, const HwSurface& current, const HwSurface& last,
+Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                    const HwSurface& differences);
 /// Eight bytes for each line.
-Status SumNoise(MmdDeviceBase& device, const HwSurface& current, const HwSurface& last,
+Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                 const HwSurface& differences, const HwSurface& lines);
 /// A number: how large differences are where nothing moves.
-Status FindNoiseLevel(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& level,
-                      uint32_t lineCount);
+Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface& level, uint32_t lineCount);
 
 /// Finds out how noisy a stream is: the GPU compares each picture with the one before.
 class NoiseEstimator {
 public:
-    explicit NoiseEstimator(MmdDeviceBase& device) : device_(device), levels_(device) {}
+    explicit NoiseEstimator(GpuDevice& device) : device_(device), levels_(device) {}
 
     /// Measures a picture by its luma.
     Status Measure(const HwSurface& luma);
@@ -38,7 +37,7 @@ public:
 private:
     Status Compare(const HwSurface& current, const HwSurface& last);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::array<OwnedSurface, 2> pictures_;
     OwnedSurface differences_;
     OwnedSurface rows_;

@@ -11,13 +11,13 @@ namespace mmd {
 /// their neighbours go.
 class PostWarpFilter {
 public:
-    explicit PostWarpFilter(MmdDeviceBase& device) : device_(device) {}
+    explicit PostWarpFilter(GpuDevice& device) : device_(device) {}
 
     /// `vectors` has 32 bytes for each block, row by row.
     Status Run(VideoSurface& vectors, uint32_t across, uint32_t down);
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface scratch_;
 };
 

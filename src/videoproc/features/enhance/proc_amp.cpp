@@ -62,7 +62,7 @@ Status Run(KernelLaunch& launch, const HwSurface& target, const HwSurface& sourc
 Status AdjustLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const ColorControls& colors) {
     constexpr uint32_t kKernel = 56;
-    MmdDeviceBase& device = target.owner->Surface().Device();
+    GpuDevice& device = target.owner->Surface().Device();
     if (!UsesKernels(device)) {
         const Factors f(colors, source);
         const std::array<float, 4> all{f.contrast, f.contrast, f.contrast, f.contrast};
@@ -83,7 +83,7 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
 Status AdjustChroma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const ColorControls& colors) {
     constexpr uint32_t kKernel = 57;
-    MmdDeviceBase& device = target.owner->Surface().Device();
+    GpuDevice& device = target.owner->Surface().Device();
     if (!UsesKernels(device)) {
         const Factors f(colors, source);
         return RunPass(device, passes::kAdjustChroma,
@@ -105,7 +105,7 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
 Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                           const SurfaceRect& from, const ColorControls& colors) {
     constexpr uint32_t kKernel = 58;
-    MmdDeviceBase& device = target.owner->Surface().Device();
+    GpuDevice& device = target.owner->Surface().Device();
     const bool isUyvy = source.owner->Surface().GetFormat() == SurfaceFormat::UYVY;
     if (!UsesKernels(device)) {
         const auto [contrast, sine, cosine, luma, u, v] = Factors(colors, source);

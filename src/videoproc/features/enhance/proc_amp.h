@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capability/vq_feature_table.h"
+#include "capability/control_panel.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
 

@@ -21,7 +21,7 @@ constexpr uint32_t kZonesAcross = 3, kSceneTag = 44;
 
 }  // namespace
 
-Status CountZoneLevels(MmdDeviceBase& device, const HwSurface& counts, const HwSurface& luma, uint32_t width,
+Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurface& luma, uint32_t width,
                        uint32_t height) {
     constexpr uint32_t kCount = 158, kCountDeep = 199;
     constexpr uint32_t kColumns = 32, kLines = 8;  // threads of a group
@@ -43,7 +43,7 @@ Status CountZoneLevels(MmdDeviceBase& device, const HwSurface& counts, const HwS
         .Run({(zoneWidth + kColumns - 1) / kColumns, kRows}, {kColumns, kLines}, kZonesAcross * kZonesAcross);
 }
 
-Status CompareZoneLevels(MmdDeviceBase& device, const BrightnessHistory& history, bool isBright) {
+Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isBright) {
     constexpr uint32_t kCompare = 159, kCompareBright = 200;
     return ComputePass(device, isBright ? kCompareBright : kCompare, kSceneTag)
         .Constants({{0, {}}})

@@ -15,9 +15,9 @@ struct BrightnessHistory {
     const HwSurface& result;  ///< begins with a number from 0 to 1
 };
 /// Counts the levels of a picture of this size in nine zones.
-Status CountZoneLevels(MmdDeviceBase& device, const HwSurface& counts, const HwSurface& luma, uint32_t width,
+Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurface& luma, uint32_t width,
                        uint32_t height);
-Status CompareZoneLevels(MmdDeviceBase& device, const BrightnessHistory& history, bool isBright = false);
+Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isBright = false);
 
 /// Measures how much the brightness of a picture differs from the one before, zone by zone. All stays with
 /// the GPU until somebody asks.
@@ -25,7 +25,7 @@ class SceneChangeDetector {
 public:
     static constexpr uint32_t kZones = 9, kLevels = 256;
 
-    explicit SceneChangeDetector(MmdDeviceBase& device) : device_(device) {}
+    explicit SceneChangeDetector(GpuDevice& device) : device_(device) {}
 
     /// Takes the next picture, of which only the area counts. Those without room for zones never change.
     Status Measure(VideoSurface& picture, const SurfaceRect& area, bool isBright = false);
@@ -47,7 +47,7 @@ private:
 
     Status MakeMemory();
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface counts_;  ///< of the present picture; the GPU clears them
     OwnedSurface kept_;
     OwnedSurface result_;

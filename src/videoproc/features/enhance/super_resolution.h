@@ -36,7 +36,7 @@ SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uin
 /// Adds details to luma after a picture was enlarged.
 class SuperResolution {
 public:
-    explicit SuperResolution(MmdDeviceBase& device) : device_(device) {}
+    explicit SuperResolution(GpuDevice& device) : device_(device) {}
 
     static bool IsWanted(const FeatureSettings& settings);
     Status Enhance(VideoSurface& picture, const SuperResolutionSettings& settings);
@@ -46,7 +46,7 @@ private:
     Status Apply(const HwSurface& luma, const SuperResolutionSettings& settings) const;
     Status Compare(VideoSurface& picture, const SuperResolutionSettings& settings);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface sums_;  ///< a number for each pixel
     /// What a band leaves for the next one: words and two times bytes.
     std::array<std::array<OwnedSurface, 3>, 2> bands_;

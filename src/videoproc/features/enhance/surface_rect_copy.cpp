@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint32_t kCopyKernel = 3;
 
-Status CopyWords(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source) {
+Status CopyWords(GpuDevice& device, const HwSurface& target, const HwSurface& source) {
     constexpr uint32_t kWord = 4, kGroup = 8;
     const uint32_t width = source.GetWidthInFormat(HwFormat::R8);
     const std::array pitches{source.GetPitchInFormat(HwFormat::R8), target.GetPitchInFormat(HwFormat::R8)};
@@ -31,7 +31,7 @@ Status CopyWords(MmdDeviceBase& device, const HwSurface& target, const HwSurface
 }  // namespace
 
 Status CopyPlanesByKernel(VideoSurface& target, VideoSurface& source) {
-    MmdDeviceBase& device = target.Device();
+    GpuDevice& device = target.Device();
     if (!device.Get<KernelLibrary>().IsListed(kCopyKernel)) return Status::NotSupported;
     for (size_t i = 0; i < 2; ++i) {
         const HwSurface *const to = FindPlane(target, i), *const from = FindPlane(source, i);

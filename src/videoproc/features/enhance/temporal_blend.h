@@ -15,7 +15,7 @@ std::optional<float> ReadTemporalBlend(const FeatureSettings& settings);
 /// Lets the last pictures of an output shine through the next one, for displays that are slow.
 class TemporalBlend {
 public:
-    explicit TemporalBlend(MmdDeviceBase& device) : device_(device) {}
+    explicit TemporalBlend(GpuDevice& device) : device_(device) {}
 
     /// Blends the picture where it lies. The first one only is remembered.
     Status Blend(VideoSurface& picture, float weight);
@@ -23,7 +23,7 @@ public:
     void Restart() { isValid_ = false; }
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface history_;
     bool isValid_ = false;
 };

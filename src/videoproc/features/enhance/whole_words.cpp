@@ -33,7 +33,7 @@ Status ExtendPicture(const HwSurface& plane, uint32_t width, uint32_t height) {
     return ExtendPart(plane, {0, 0, static_cast<float>(width), static_cast<float>(height)});
 }
 
-Status FillWords(MmdDeviceBase& device, OwnedSurface& filled, const HwSurface*& luma,
+Status FillWords(GpuDevice& device, OwnedSurface& filled, const HwSurface*& luma,
                  const std::optional<SurfaceRect>& part) {
     const auto width = static_cast<uint32_t>(AlignUp(luma->width, sizeof(uint32_t)));
     if (width == luma->width && !part) return Status::Ok;

@@ -15,7 +15,7 @@ Status ExtendPicture(const HwSurface& plane, uint32_t width, uint32_t height);
 /// For programs that read whole words of luma: where a row ends within one, `luma` becomes a copy whose last
 /// column goes on to the end of its word. `filled` holds it. If only a part of the picture is shown, it
 /// becomes a copy in which that part goes on to all sides.
-Status FillWords(MmdDeviceBase& device, OwnedSurface& filled, const HwSurface*& luma,
+Status FillWords(GpuDevice& device, OwnedSurface& filled, const HwSurface*& luma,
                  const std::optional<SurfaceRect>& part = {});
 
 /// How many rows of luma to read. Where the part leaves out only the last ones, as of films that end within a

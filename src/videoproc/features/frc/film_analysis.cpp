@@ -10,7 +10,7 @@ VectorPair PairOf(const VideoSurface& forward, const VideoSurface& backward) {
     return {*forward.MainPlane(), *backward.MainPlane()};
 }
 
-Status BlurFilm(MmdDeviceBase& device, uint32_t kernel, const HwSurface& target, const HwSurface& source) {
+Status BlurFilm(GpuDevice& device, uint32_t kernel, const HwSurface& target, const HwSurface& source) {
     constexpr uint32_t kColumns = 64, kRows = 4;
     const uint32_t words = source.GetWidthInFormat(HwFormat::R32);
     // The newer kernel's groups overlap by a word on each side.
@@ -23,8 +23,7 @@ Status BlurFilm(MmdDeviceBase& device, uint32_t kernel, const HwSurface& target,
         .Run({DivideUp(words, covered) * kColumns, AlignUp(source.height, kRows), 1}, {kColumns, kRows, 1});
 }
 
-Status CountFilmZones(MmdDeviceBase& device, const HwSurface& histograms, const HwSurface& luma,
-                      uint32_t zones) {
+Status CountFilmZones(GpuDevice& device, const HwSurface& histograms, const HwSurface& luma, uint32_t zones) {
     constexpr uint32_t kCount = 49, kColumns = 32;
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R32) / zones, height = luma.height / zones;
     return KernelLaunch(device, kCount)
@@ -34,7 +33,7 @@ Status CountFilmZones(MmdDeviceBase& device, const HwSurface& histograms, const 
         .Run({AlignUp(width, kColumns), 128, zones * zones}, {kColumns, 8, 1});
 }
 
-Status CompareFilmZones(MmdDeviceBase& device, const FilmChange& change, uint32_t levels, uint32_t down,
+Status CompareFilmZones(GpuDevice& device, const FilmChange& change, uint32_t levels, uint32_t down,
                         uint32_t across) {
     constexpr uint32_t kCompare = 48;
     return KernelLaunch(device, kCompare)

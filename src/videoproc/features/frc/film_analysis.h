@@ -7,7 +7,7 @@
 
 namespace mmd {
 
-class MmdDeviceBase;
+class GpuDevice;
 class VideoSurface;
 
 // What converters learn about each new picture.
@@ -20,18 +20,17 @@ VectorPair PairOf(const VideoSurface& forward, const VideoSurface& backward);
 
 /// Each converter has a kernel of its own for this.
 inline constexpr uint32_t kBlurForFrcQz = 21, kBlurForFrcV2 = 41;
-Status BlurFilm(MmdDeviceBase& device, uint32_t kernel, const HwSurface& target, const HwSurface& source);
+Status BlurFilm(GpuDevice& device, uint32_t kernel, const HwSurface& target, const HwSurface& source);
 
 /// Counts the levels of luma in zones, so many across and down.
-Status CountFilmZones(MmdDeviceBase& device, const HwSurface& histograms, const HwSurface& luma,
-                      uint32_t zones);
+Status CountFilmZones(GpuDevice& device, const HwSurface& histograms, const HwSurface& luma, uint32_t zones);
 
 struct FilmChange {
     const HwSurface &histograms, &lastHistograms;
     const HwSurface &values, &lastValues;
     const HwSurface& result;
 };
-Status CompareFilmZones(MmdDeviceBase& device, const FilmChange& change, uint32_t levels, uint32_t down,
+Status CompareFilmZones(GpuDevice& device, const FilmChange& change, uint32_t levels, uint32_t down,
                         uint32_t across);
 
 }  // namespace mmd

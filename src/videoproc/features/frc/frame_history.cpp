@@ -6,7 +6,7 @@ namespace mmd {
 
 Status FrameHistory::AddPicture(const VideoSurface& like) {
     const Status status = pictures_.Advance(device_, like.GetWidth(), like.GetHeight(), SurfaceFormat::NV12,
-                                            like.GetStateFlagB());
+                                            like.IsProtected());
     if (status != Status::Ok) return status;
     At(0)->SetChromaSiting(like.GetChromaSiting());
     Note(true);

@@ -11,7 +11,7 @@ namespace mmd {
 /// The newest pictures of a film that is shown at another rate, and which frames of the output brought one.
 class FrameHistory {
 public:
-    explicit FrameHistory(MmdDeviceBase& device) : device_(device) {}
+    explicit FrameHistory(GpuDevice& device) : device_(device) {}
 
     /// A frame of the output with a new picture like this one. The caller draws it onto `At(0)`.
     Status AddPicture(const VideoSurface& like);
@@ -30,7 +30,7 @@ private:
 
     void Note(bool isNew);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     SurfaceRing pictures_{kPictures};
     std::bitset<kFrames> brought_;  ///< by frame, the newest first
     size_t frames_ = 0;

@@ -1,7 +1,7 @@
 #include "videoproc/features/frc/frame_rate_converter.h"
 
-#include "videoproc/features/frc/frc_qz.h"
-#include "videoproc/features/frc/frc_v2.h"
+#include "videoproc/features/frc/newer_rate_converter.h"
+#include "videoproc/features/frc/older_rate_converter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"
 
@@ -11,10 +11,11 @@ FrameRateConverter::Method FrameRateConverter::ChooseMethod(const FeatureSetting
     // A film that is steadied shows its pictures again in place of new ones.
     if (settings.Tuned("CameraShake", settings.Modes(VqFeature::CameraShake) != 0)) return Method::None;
     const uint32_t modes = settings.Modes(VqFeature::FrameRateConv);
-    if (settings.Tuned("FrcWithModel", (modes & 2) != 0) && FrcV2::IsThere(settings))
+    if (settings.Tuned("FrcWithModel", (modes & 2) != 0) && NewerRateConverter::IsThere(settings))
         return Method::WithModel;
-    return settings.Tuned("FrcPlain", (modes & 1) != 0) && FrcQz::IsThere(settings) ? Method::Plain
-                                                                                    : Method::None;
+    return settings.Tuned("FrcPlain", (modes & 1) != 0) && OlderRateConverter::IsThere(settings)
+               ? Method::Plain
+               : Method::None;
 }
 
 Status FrameRateConverter::Convert(VideoSurface*& picture, const ShownPicture& shown,
@@ -31,8 +32,8 @@ Status FrameRateConverter::Convert(VideoSurface*& picture, const ShownPicture& s
         history_.Reset();
         frame_ = nullptr;
         method_ = method;
-        if (method == Method::WithModel) filter_ = std::make_unique<FrcV2>(device_);
-        if (method == Method::Plain) filter_ = std::make_unique<FrcQz>(device_);
+        if (method == Method::WithModel) filter_ = std::make_unique<NewerRateConverter>(device_);
+        if (method == Method::Plain) filter_ = std::make_unique<OlderRateConverter>(device_);
     }
     if (!filter_) return Status::Ok;
     // On another target, or while the film stands still, the same is due.

@@ -10,7 +10,7 @@ namespace mmd {
 /// Shows a processor's film at the rate that its application asks for, if the GPU may do that now.
 class FrameRateConverter {
 public:
-    explicit FrameRateConverter(MmdDeviceBase& device) : device_(device), history_(device) {}
+    explicit FrameRateConverter(GpuDevice& device) : device_(device), history_(device) {}
 
     /// Replaces the picture by what is due. The new one lasts until the next call.
     Status Convert(VideoSurface*& picture, const ShownPicture& shown, RateConversion conversion);
@@ -24,7 +24,7 @@ private:
     void Restart();
     Status KeepPicture(VideoSurface& picture, const RateConversion& conversion);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     Method method_ = Method::None;
     std::unique_ptr<VideoFilter> filter_;
     FrameHistory history_;

@@ -54,7 +54,7 @@ struct BlockRange {
 
 }  // namespace
 
-Status HalvePicture(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source) {
+Status HalvePicture(GpuDevice& device, const HwSurface& target, const HwSurface& source) {
     constexpr uint32_t kScale = 11, kGroup = 16;
     KernelLaunch launch(device, kScale);
     AddLuma(launch, source);
@@ -64,7 +64,7 @@ Status HalvePicture(MmdDeviceBase& device, const HwSurface& target, const HwSurf
         .Run({AlignUp(width, kGroup), AlignUp(target.height, kGroup)}, {kGroup, kGroup});
 }
 
-Status SearchBlocks(MmdDeviceBase& device, const HwSurface& first, const HwSurface& second,
+Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& second,
                     const VectorPlanes& field) {
     constexpr uint32_t kSearch = 12;
     const FieldSize size(field.vectors);
@@ -77,7 +77,7 @@ Status SearchBlocks(MmdDeviceBase& device, const HwSurface& first, const HwSurfa
         .Run({size.width * kAcross, size.height * kBlock}, {kAcross, kBlock});
 }
 
-Status SearchWithHistory(MmdDeviceBase& device, const InformedSearch& search) {
+Status SearchWithHistory(GpuDevice& device, const InformedSearch& search) {
     constexpr uint32_t kSearch = 13;
     const FieldSize size(search.field.vectors), coarser(search.coarser);
     const BlockRange range(size, search.area, kBlock, kBlock - 1);
@@ -98,7 +98,7 @@ Status SearchWithHistory(MmdDeviceBase& device, const InformedSearch& search) {
              {range.left * kAcross, range.top * kBlock});
 }
 
-Status SearchWithModel(MmdDeviceBase& device, const ModelSearch& search) {
+Status SearchWithModel(GpuDevice& device, const ModelSearch& search) {
     constexpr uint32_t kSearch = 34;
     const FieldSize size(search.field.vectors);
     KernelLaunch launch(device, kSearch);
@@ -114,7 +114,7 @@ Status SearchWithModel(MmdDeviceBase& device, const ModelSearch& search) {
         .Run({size.width * kAcross, size.height * kBlock, 1}, {kAcross, kBlock, 1});
 }
 
-Status FilterVectors(MmdDeviceBase& device, uint32_t kernel, const VectorPlanes& target,
+Status FilterVectors(GpuDevice& device, uint32_t kernel, const VectorPlanes& target,
                      const VectorPlanes& source) {
     const FieldSize size(source.vectors);
     return KernelLaunch(device, kernel)
@@ -126,7 +126,7 @@ Status FilterVectors(MmdDeviceBase& device, uint32_t kernel, const VectorPlanes&
         .Run({AlignUp(size.width, 16), AlignUp(size.height, 4), 1}, {16, 4, 1});
 }
 
-Status RefineVectors(MmdDeviceBase& device, uint32_t kernel, const VectorRefinement& refinement) {
+Status RefineVectors(GpuDevice& device, uint32_t kernel, const VectorRefinement& refinement) {
     constexpr uint32_t kSingleLayer = 15, kGroup = 8, kLayers = 4;
     const VectorPlanes &from = refinement.from, &to = refinement.to;
     const FieldSize coarse(from.vectors), fine(to.vectors);
@@ -146,7 +146,7 @@ Status RefineVectors(MmdDeviceBase& device, uint32_t kernel, const VectorRefinem
         {kGroup, kGroup, kernel == kSingleLayer ? 1 : kLayers}, {range.left, range.top, 0});
 }
 
-Status ClearCounts(MmdDeviceBase& device, const HwSurface& histogram) {
+Status ClearCounts(GpuDevice& device, const HwSurface& histogram) {
     constexpr uint32_t kFill = 10, kGroup = 64, kPattern = 1;
     constexpr std::array kZero{0.0f};
     const uint32_t count = histogram.GetSizeBytes() / sizeof(uint32_t);
@@ -157,7 +157,7 @@ Status ClearCounts(MmdDeviceBase& device, const HwSurface& histogram) {
         .Run({AlignUp(count, kGroup), 1, 1}, {kGroup, 1, 1});
 }
 
-Status CountVectors(MmdDeviceBase& device, const HwSurface& vectors, const VectorCounts& counts) {
+Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCounts& counts) {
     constexpr uint32_t kCount = 40;
     const FieldSize size(vectors);
     return KernelLaunch(device, kCount)
@@ -168,7 +168,7 @@ Status CountVectors(MmdDeviceBase& device, const HwSurface& vectors, const Vecto
         .Run({AlignUp(size.width, 16), AlignUp(size.height, 8), 1}, {16, 8, 1});
 }
 
-Status FindMotionModel(MmdDeviceBase& device, const HwSurface& model, const VectorCounts& counts,
+Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCounts& counts,
                        const HwSurface& zeros, const HwSurface& completion) {
     constexpr uint32_t kFind = 38, kGroup = 16;
     const uint32_t width = 2 * counts.mostAcross + 1, height = 2 * counts.mostDown + 1;
@@ -183,7 +183,7 @@ Status FindMotionModel(MmdDeviceBase& device, const HwSurface& model, const Vect
         .Run({items(width), items(height), 1}, {kGroup, kGroup, 1});
 }
 
-Status StartMotionModel(MmdDeviceBase& device, const HwSurface& model, const HwSurface& sceneChange,
+Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurface& sceneChange,
                         uint32_t levels) {
     constexpr uint32_t kStart = 39;
     return KernelLaunch(device, kStart)

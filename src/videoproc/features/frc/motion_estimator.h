@@ -38,9 +38,9 @@ struct VectorRefinement {
     const SurfaceRect* area = nullptr;
 };
 
-Status HalvePicture(MmdDeviceBase& device, const HwSurface& target, const HwSurface& source);
+Status HalvePicture(GpuDevice& device, const HwSurface& target, const HwSurface& source);
 /// One search between two pictures that knows nothing else.
-Status SearchBlocks(MmdDeviceBase& device, const HwSurface& first, const HwSurface& second,
+Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& second,
                     const VectorPlanes& field);
 /// The same with what is known of other levels, of the other direction and of the pictures before.
 struct InformedSearch {
@@ -51,7 +51,7 @@ struct InformedSearch {
     const HwSurface& sceneChange;
     const SurfaceRect* area = nullptr;
 };
-Status SearchWithHistory(MmdDeviceBase& device, const InformedSearch& search);
+Status SearchWithHistory(GpuDevice& device, const InformedSearch& search);
 /// The same with what most blocks do.
 struct ModelSearch {
     const HwSurface &first, &second;
@@ -62,11 +62,11 @@ struct ModelSearch {
     bool findsHalves;
     bool hasVectors;  ///< the field holds those of the coarser level
 };
-Status SearchWithModel(MmdDeviceBase& device, const ModelSearch& search);
+Status SearchWithModel(GpuDevice& device, const ModelSearch& search);
 /// Gives each block the middle one of the vectors around.
-Status FilterVectors(MmdDeviceBase& device, uint32_t kernel, const VectorPlanes& target,
+Status FilterVectors(GpuDevice& device, uint32_t kernel, const VectorPlanes& target,
                      const VectorPlanes& source);
-Status RefineVectors(MmdDeviceBase& device, uint32_t kernel, const VectorRefinement& refinement);
+Status RefineVectors(GpuDevice& device, uint32_t kernel, const VectorRefinement& refinement);
 
 /// How often each vector is there, up to the most across and down.
 struct VectorCounts {
@@ -74,14 +74,14 @@ struct VectorCounts {
     uint32_t mostAcross, mostDown;
     uint32_t pitch;
 };
-Status ClearCounts(MmdDeviceBase& device, const HwSurface& histogram);
+Status ClearCounts(GpuDevice& device, const HwSurface& histogram);
 /// Adds to what the histogram holds.
-Status CountVectors(MmdDeviceBase& device, const HwSurface& vectors, const VectorCounts& counts);
+Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCounts& counts);
 /// What most blocks do. `zeros` and `completion` are for the kernel's own use.
-Status FindMotionModel(MmdDeviceBase& device, const HwSurface& model, const VectorCounts& counts,
+Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCounts& counts,
                        const HwSurface& zeros, const HwSurface& completion);
 /// Makes the last picture's model one for the smallest level.
-Status StartMotionModel(MmdDeviceBase& device, const HwSurface& model, const HwSurface& sceneChange,
+Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurface& sceneChange,
                         uint32_t levels);
 
 /// Finds how blocks move between the newest two pictures of a film, from small pictures to large ones. All
@@ -98,7 +98,7 @@ public:
     };
     static constexpr Kernels kPlain{14, 16, false}, kWithModel{35, 37, true};
 
-    MotionEstimator(MmdDeviceBase& device, const Kernels& kernels, uint32_t levels)
+    MotionEstimator(GpuDevice& device, const Kernels& kernels, uint32_t levels)
         : device_(device), kernels_(kernels), levels_(levels) {}
 
     /// Makes the picture the newest one. The caller keeps it until the next but one.
@@ -146,7 +146,7 @@ private:
     /// What to believe about scene changes while there are few pictures.
     const HwSurface& Trusted(const HwSurface& sceneChange) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const Kernels kernels_;
     uint32_t levels_;
     uint32_t searchedLevels_ = kMostLevels;

@@ -24,7 +24,7 @@ using enum SurfaceFormat;
 /// Whether pictures of bright displays may go without metadata, or count as such even without a description.
 enum class MetadataCheck : uint32_t { On = 0, Off = 1, AssumesPq = 2 };
 
-MetadataCheck CheckOf(const MmdDeviceBase& device) {
+MetadataCheck CheckOf(const GpuDevice& device) {
     return static_cast<MetadataCheck>(
         device.Adapter().GetSettings().GetValue(Setting::HDRDisableCheckMetaData));
 }
@@ -169,7 +169,7 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
 
     const auto even = [](float size) { return (static_cast<uint32_t>(std::ceil(size)) + 1) / 2 * 2; };
     Status status = KeepRoom(device_, smaller_, even(width / kMostRatio), even(to.bottom - to.top),
-                             target.GetFormat(), HasMark(target, source));
+                             target.GetFormat(), NeedsProtection(target, source));
     if (status != Status::Ok) return status;
     smaller_->SetChromaSiting(target.GetChromaSiting());
     const SurfaceRect whole = WholeRect(*smaller_);
@@ -198,7 +198,7 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
     if (!conversion.fitsColors) return converter_.Run(work);
 
     Status status = KeepSurface(device_, light_, conversion.target.GetWidth(), conversion.target.GetHeight(),
-                                R16G16B16A16F, HasMark(conversion.target, conversion.source));
+                                R16G16B16A16F, NeedsProtection(conversion.target, conversion.source));
     if (status != Status::Ok) return status;
     HdrToRgbF16Converter::Work first{.target = *light_,
                                      .source = work.source,

@@ -13,7 +13,7 @@ namespace mmd {
 /// Brings pictures to targets whose light means something else, as far as settings and descriptions allow.
 class HdrBlit {
 public:
-    explicit HdrBlit(MmdDeviceBase& device)
+    explicit HdrBlit(GpuDevice& device)
         : device_(device), filter_(device), converter_(device), toneMapper_(device) {}
 
     /// Whether the picture needs more than its colours converted, and the GPU can do it.
@@ -34,7 +34,7 @@ private:
     /// By way of light itself, which only developers ask for.
     Status RunInSteps(const HdrConversion& conversion, ToneMode mode);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     HdrCombinedFilter filter_;
     HdrToRgbF16Converter converter_;
     HdrDynamicToneMapper toneMapper_;

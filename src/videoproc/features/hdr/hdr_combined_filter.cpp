@@ -71,7 +71,7 @@ std::vector<float> ChromaWeights() {
     return weights;
 }
 
-Status WriteCurve(MmdDeviceBase& device, OwnedSurface& surface, const CurveTable& curve) {
+Status WriteCurve(GpuDevice& device, OwnedSurface& surface, const CurveTable& curve) {
     Status status = Status::Ok;
     if (!surface)
         status = CreateSurface(device, surface, static_cast<uint32_t>(curve.size()), 1, ARGB8888,
@@ -96,7 +96,7 @@ struct HdrCombinedFilter::Launch {
     std::array<uint64_t, 3> size{1, 1, 1}, group{8, 8, 1};
 
     Launch(const HdrCombinedFilter& owner, const HdrConversion& wanted, float lightFactor);
-    Status Run(MmdDeviceBase& device) const;
+    Status Run(GpuDevice& device) const;
 
 private:
     struct Argument {
@@ -261,7 +261,7 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
     return control;
 }
 
-Status HdrCombinedFilter::Launch::Run(MmdDeviceBase& device) const {
+Status HdrCombinedFilter::Launch::Run(GpuDevice& device) const {
     KernelLaunch launch(device, kernel);
     for (std::string_view name = launch.Next(); !name.empty();) {
         const auto argument = std::ranges::find(kArguments, name, &Argument::name);
@@ -283,9 +283,7 @@ compute::ChannelOrder OrderOfRgb(SurfaceFormat format) {
                                                        : compute::ChannelOrder::RGBA;
 }
 
-bool HdrCombinedFilter::IsThere(MmdDeviceBase& device) {
-    return device.Get<KernelLibrary>().IsListed(kToRgb);
-}
+bool HdrCombinedFilter::IsThere(GpuDevice& device) { return device.Get<KernelLibrary>().IsListed(kToRgb); }
 
 Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {
     const auto isEmpty = [](const SurfaceRect& rect) {

@@ -39,8 +39,8 @@ struct HdrConversion {
 /// it for the target, all by one kernel. Its tables stay for the next picture.
 class HdrCombinedFilter {
 public:
-    explicit HdrCombinedFilter(MmdDeviceBase& device) : device_(device) {}
-    static bool IsThere(MmdDeviceBase& device);
+    explicit HdrCombinedFilter(GpuDevice& device) : device_(device) {}
+    static bool IsThere(GpuDevice& device);
 
     /// To RGB of eight bits, ten bits or half floats from NV12 and P010, or to such planes from these and
     /// from RGB of ten bits or half floats. `NotSupported` for anything else. With a `factor`
@@ -55,7 +55,7 @@ private:
     /// 0 copies pixels.
     void UpdateWeights(float ratio);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::array<OwnedSurface, 8> curves_;  ///< by `TransferCurve`
     OwnedSurface tones_;
     std::optional<std::array<LuminanceRange, 2>> toneRanges_;  ///< that `tones_` was made for

@@ -39,7 +39,7 @@ MatrixRows MakeEncodingRows(const VideoSurface& target, const PictureColors& col
     return CscMatrix(InverseOf(ToFullRgb(colors))).For(target).Rows();
 }
 
-DisplayMatrices::DisplayMatrices(const MmdDeviceBase& device, Gamut source, const ColorPrimaries& display,
+DisplayMatrices::DisplayMatrices(const GpuDevice& device, Gamut source, const ColorPrimaries& display,
                                  Gamut target) {
     const Matrix3 sourceToXyz = RgbToXyz(PrimariesOf(source)).value(),
                   targetToXyz = RgbToXyz(PrimariesOf(target)).value();

@@ -23,7 +23,7 @@ MatrixRows MakeEncodingRows(const VideoSurface& target, const PictureColors& col
 
 /// Light of a picture to that of a display, and from there to the gamut in which the target names colours.
 struct DisplayMatrices {
-    DisplayMatrices(const MmdDeviceBase& device, Gamut source, const ColorPrimaries& display, Gamut target);
+    DisplayMatrices(const GpuDevice& device, Gamut source, const ColorPrimaries& display, Gamut target);
 
     MatrixRows toDisplay;
     MatrixRows toTarget;

@@ -27,7 +27,7 @@ std::array<int32_t, 4> WholeCorners(const SurfaceRect& rect) {
             static_cast<int32_t>(rect.bottom)};
 }
 
-Status EnsureNumbers(MmdDeviceBase& device, OwnedSurface& memory, uint32_t width, uint32_t height) {
+Status EnsureNumbers(GpuDevice& device, OwnedSurface& memory, uint32_t width, uint32_t height) {
     if (memory) return Status::Ok;
     return CreateSurface(device, memory, width, height, SurfaceFormat::ARGB8888,
                          {.heapType = HeapType::Cached});
@@ -35,7 +35,7 @@ Status EnsureNumbers(MmdDeviceBase& device, OwnedSurface& memory, uint32_t width
 
 }  // namespace
 
-bool HasHdrSteps(MmdDeviceBase& device) {
+bool HasHdrSteps(GpuDevice& device) {
     const KernelLibrary& kernels = device.Get<KernelLibrary>();
     return std::ranges::all_of(std::array{66u, 104u, 105u, 106u, 107u},
                                [&](uint32_t kernel) { return kernels.IsListed(kernel); });

@@ -16,12 +16,12 @@ namespace mmd {
 struct HdrConversion;
 
 /// Newer GPUs only have the filter.
-bool HasHdrSteps(MmdDeviceBase& device);
+bool HasHdrSteps(GpuDevice& device);
 
 /// Makes light of a picture with two planes of ten bits, or what a plain display shows.
 class HdrToRgbF16Converter {
 public:
-    explicit HdrToRgbF16Converter(MmdDeviceBase& device) : device_(device) {}
+    explicit HdrToRgbF16Converter(GpuDevice& device) : device_(device) {}
 
     struct Work {
         VideoSurface& target;
@@ -39,7 +39,7 @@ public:
     Status Run(const Work& work);
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     float ratio_ = 0;
     std::vector<float> weights_;  ///< for that ratio
 };
@@ -47,7 +47,7 @@ private:
 /// Brings light to a display, and finds the curve that suits a picture.
 class HdrDynamicToneMapper {
 public:
-    explicit HdrDynamicToneMapper(MmdDeviceBase& device) : device_(device), detector_(device) {}
+    explicit HdrDynamicToneMapper(GpuDevice& device) : device_(device), detector_(device) {}
 
     /// The curve stays until the next one is made.
     Status BuildAdaptiveCurve(VideoSurface& source, const HdrMetadata& display, const VideoSurface*& curve);
@@ -57,7 +57,7 @@ public:
 private:
     Status ShowCurve(VideoSurface& picture);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     SceneChangeDetector detector_;
     OwnedSurface statistics_;
     OwnedSurface curve_;

@@ -19,7 +19,7 @@ std::array<uint32_t, 2> PredictorGroups(const std::array<uint32_t, 2>& blocks) {
 
 }  // namespace
 
-Status SearchBlocks(MmdDeviceBase& device, const SearchPlanes& planes, const programs::SearchLevel& level,
+Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode) {
     constexpr uint32_t kLargeBlocks = 74, kSmallBlocks = 85, kLargeTag = 30, kSmallTag = 22;
     const bool areLarge = level.mode == 0;
@@ -50,7 +50,7 @@ Status SearchBlocks(MmdDeviceBase& device, const SearchPlanes& planes, const pro
              {static_cast<uint16_t>(level.groupSize[0]), static_cast<uint16_t>(level.groupSize[1])});
 }
 
-Status StartPredictors(MmdDeviceBase& device, const HwSurface& predictors, const HwSurface& parameters,
+Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                        const std::array<uint32_t, 2>& blocks) {
     return ComputePass(device, 133, kPredictorTag)
         .Constants({{0, {}}})
@@ -59,7 +59,7 @@ Status StartPredictors(MmdDeviceBase& device, const HwSurface& predictors, const
         .Run(PredictorGroups(blocks), kPredictorThreads);
 }
 
-Status PassPredictorsOn(MmdDeviceBase& device, const HwSurface& predictors, const HwSurface& parameters,
+Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                         const SmallerSearch& from, const std::array<uint32_t, 2>& blocks) {
     return ComputePass(device, 134, kPredictorTag)
         .Constants({{0, {}}})

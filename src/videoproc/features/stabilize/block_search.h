@@ -17,18 +17,18 @@ struct SearchPlanes {
     const HwSurface& predictors;
 };
 /// `mode` reaches only the program.
-Status SearchBlocks(MmdDeviceBase& device, const SearchPlanes& planes, const programs::SearchLevel& level,
+Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode);
 
 // Where blocks lie, and where a smaller picture says that they come from. Parameters hold the level.
 
-Status StartPredictors(MmdDeviceBase& device, const HwSurface& predictors, const HwSurface& parameters,
+Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                        const std::array<uint32_t, 2>& blocks);
 struct SmallerSearch {
     const HwSurface& vectors;
     const HwSurface& parameters;
 };
-Status PassPredictorsOn(MmdDeviceBase& device, const HwSurface& predictors, const HwSurface& parameters,
+Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                         const SmallerSearch& from, const std::array<uint32_t, 2>& blocks);
 
 }  // namespace mmd

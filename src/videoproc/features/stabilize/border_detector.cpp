@@ -130,7 +130,7 @@ void BarKeeper::Add(FilmArea& film, bool& hasBars, uint32_t brightness, std::arr
     film = film_;
 }
 
-Status MeasureRows(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& luma) {
+Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma) {
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
     return ComputePass(device, 82)
         .Constants({{1, {width, height, 1}}, {3, {width}}})
@@ -139,7 +139,7 @@ Status MeasureRows(MmdDeviceBase& device, const HwSurface& lines, const HwSurfac
         .Run({1, CountBorderGroups(height, 8)}, {8, 8});
 }
 
-Status MeasureColumns(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& luma) {
+Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface& luma) {
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
     return ComputePass(device, 83)
         .Constants({{1, {width, height, 1}}, {3, {height}}})
@@ -148,7 +148,7 @@ Status MeasureColumns(MmdDeviceBase& device, const HwSurface& lines, const HwSur
         .Run({CountBorderGroups(width, 16), 1}, {32, 1});
 }
 
-Status MarkLines(MmdDeviceBase& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
+Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
                  const std::array<uint32_t, 4>& limits) {
     return ComputePass(device, 84)
         .Constants({{2, {count}}, {3, {limits[0]}}, {4, {limits[1]}}, {5, {limits[2]}}, {6, {limits[3]}}})

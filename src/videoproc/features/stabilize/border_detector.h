@@ -32,11 +32,11 @@ struct BarEdges {
 BarEdges FindBarEdges(std::span<const uint8_t> marks);
 
 /// Means and variances of a picture's rows, sums of squares and of values, each in a list.
-Status MeasureRows(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& luma);
+Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma);
 /// Means and variances of its columns.
-Status MeasureColumns(MmdDeviceBase& device, const HwSurface& lines, const HwSurface& luma);
+Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface& luma);
 /// Marks lines that belong to the film, and those before it. The limits are means and variances.
-Status MarkLines(MmdDeviceBase& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
+Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
                  const std::array<uint32_t, 4>& limits);
 
 /// How much two pictures have in common, by their lumas' mean and deviation: 0 to 1023.
@@ -88,7 +88,7 @@ class BorderDetector {
 public:
     static constexpr uint32_t kMostWidth = 256, kMostHeight = 128;
 
-    explicit BorderDetector(MmdDeviceBase& device)
+    explicit BorderDetector(GpuDevice& device)
         : device_(device),
           rows_(device, 4 * kMostHeight * sizeof(uint32_t)),
           rowMarks_(device, kMostHeight),
@@ -106,7 +106,7 @@ private:
     Status Measure(const HwSurface& luma, const FeatureSettings& settings);
     bool AreBarsEven(const FeatureSettings& settings) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     ReadbackMemory rows_, rowMarks_, columnMarks_;
     OwnedSurface columns_;
     int32_t width_ = 0, height_ = 0;

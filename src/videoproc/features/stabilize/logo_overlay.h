@@ -31,14 +31,14 @@ private:
 /// Tells the viewer with a sign in a corner that his film is steadied.
 class LogoOverlay {
 public:
-    explicit LogoOverlay(MmdDeviceBase& device) : device_(device) {}
+    explicit LogoOverlay(GpuDevice& device) : device_(device) {}
 
     Status Draw(VideoSurface& target, bool isShaking);
 
 private:
     bool Load();
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     std::array<OwnedSurface, 4> logos_;
     bool isLoaded_ = false;
     bool isMissing_ = false;

@@ -10,7 +10,7 @@ namespace mmd {
 /// Takes noise away by what the last picture showed, wherever that has gone.
 class MotionDenoiseStage : public EnhancementStage {
 public:
-    explicit MotionDenoiseStage(MmdDeviceBase& device) : noise_(device), search_(device), denoiser_(device) {}
+    explicit MotionDenoiseStage(GpuDevice& device) : noise_(device), search_(device), denoiser_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override;

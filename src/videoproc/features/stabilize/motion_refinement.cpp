@@ -14,7 +14,7 @@ constexpr uint32_t kHalvesTag = 30;
 uint32_t PitchOf(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R32); }
 
 /// One of the programs that make pictures between pixels.
-Status MakeBetween(MmdDeviceBase& device, uint32_t shader, const HwSurface& target, const HwSurface& source,
+Status MakeBetween(GpuDevice& device, uint32_t shader, const HwSurface& target, const HwSurface& source,
                    uint32_t width, uint32_t height) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
     return ComputePass(device, shader, kHalvesTag)
@@ -28,15 +28,15 @@ Status MakeBetween(MmdDeviceBase& device, uint32_t shader, const HwSurface& targ
 
 }  // namespace
 
-Status MakeHalfPixels(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma) {
+Status MakeHalfPixels(GpuDevice& device, const HwSurface& target, const HwSurface& luma) {
     return MakeBetween(device, 120, target, luma, luma.GetWidthInFormat(HwFormat::R8), luma.height);
 }
 
-Status MakeDiagonalPixels(MmdDeviceBase& device, const HwSurface& target, const HwSurface& halves) {
+Status MakeDiagonalPixels(GpuDevice& device, const HwSurface& target, const HwSurface& halves) {
     return MakeBetween(device, 121, target, halves, target.GetWidthInFormat(HwFormat::R8), target.height);
 }
 
-Status MoveToHalfPixels(MmdDeviceBase& device, const HalfPixelPlanes& planes,
+Status MoveToHalfPixels(GpuDevice& device, const HalfPixelPlanes& planes,
                         const std::array<uint32_t, 2>& blocks, const std::array<uint32_t, 2>& groupSize,
                         uint32_t margin) {
     return ComputePass(device, 122, kHalvesTag)

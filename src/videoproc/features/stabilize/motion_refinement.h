@@ -22,9 +22,9 @@ struct RefinementSettings {
 };
 
 /// A picture half a pixel further right, and below that half a pixel lower. The target has twice its height.
-Status MakeHalfPixels(MmdDeviceBase& device, const HwSurface& target, const HwSurface& luma);
+Status MakeHalfPixels(GpuDevice& device, const HwSurface& target, const HwSurface& luma);
 /// From that the picture half a pixel further right and lower.
-Status MakeDiagonalPixels(MmdDeviceBase& device, const HwSurface& target, const HwSurface& halves);
+Status MakeDiagonalPixels(GpuDevice& device, const HwSurface& target, const HwSurface& halves);
 struct HalfPixelPlanes {
     const HwSurface& vectors;
     const HwSurface& now;
@@ -32,14 +32,14 @@ struct HalfPixelPlanes {
     const HwSurface& halves;
     const HwSurface& diagonal;
 };
-Status MoveToHalfPixels(MmdDeviceBase& device, const HalfPixelPlanes& planes,
+Status MoveToHalfPixels(GpuDevice& device, const HalfPixelPlanes& planes,
                         const std::array<uint32_t, 2>& blocks, const std::array<uint32_t, 2>& groupSize,
                         uint32_t margin);
 
 /// Moves what blocks have found in full pictures to half pixels.
 class MotionRefinement {
 public:
-    explicit MotionRefinement(MmdDeviceBase& device) : device_(device) {}
+    explicit MotionRefinement(GpuDevice& device) : device_(device) {}
 
     Status Run(const HwSurface& vectors, const HwSurface& now, const HwSurface& before,
                const programs::SearchLevel& level, const RefinementSettings& settings);
@@ -48,7 +48,7 @@ public:
     Status ShowIn(const HwSurface& picture, RefinementSettings::View view) const;
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface halves_;  ///< half a pixel further right, and below that half a pixel lower
     OwnedSurface diagonal_;
 };
@@ -63,14 +63,14 @@ struct BlockViewSettings {
 /// Shows developers which blocks of a small picture have found their place.
 class BlockView {
 public:
-    explicit BlockView(MmdDeviceBase& device) : device_(device) {}
+    explicit BlockView(GpuDevice& device) : device_(device) {}
 
     /// Draws a small picture with its blocks over the whole target.
     Status Draw(VideoSurface& target, const HwSurface& picture, const HwSurface& vectors,
                 const programs::SearchLevel& level, const BlockViewSettings& settings);
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface drawn_;
 };
 

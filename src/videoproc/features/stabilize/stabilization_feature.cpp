@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "capability/vq_feature_table.h"
+#include "capability/control_panel.h"
 #include "gpu/counts_lock.h"
 #include "gpu/instruments/perf_scope.h"
 #include "module/adapter_core.h"
@@ -311,7 +311,7 @@ std::optional<BlockMotion> StabilizationFeature::Motion() const {
     return BlockMotion{*VectorsOf(levels_.finest).MainPlane(), levels_[levels_.finest].across};
 }
 
-Status ComparePictures(MmdDeviceBase& device, const PictureComparison& comparison) {
+Status ComparePictures(GpuDevice& device, const PictureComparison& comparison) {
     const HwSurface *now = FindPlane(comparison.now, 0), *before = FindPlane(comparison.before, 0);
     if (!now || !before) return Status::Failed;
     LevelSettings settings{.size = {comparison.now.GetWidth(), comparison.now.GetHeight()},

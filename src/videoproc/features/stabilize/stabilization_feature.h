@@ -53,7 +53,7 @@ StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features);
 /// Finds out how a camera, or the parts of its pictures, moved. One object for a film.
 class StabilizationFeature {
 public:
-    explicit StabilizationFeature(MmdDeviceBase& device)
+    explicit StabilizationFeature(GpuDevice& device)
         : device_(device), borders_(device), filter_(device), refinement_(device), view_(device) {}
 
     /// The record then tells how to steady the film, if it is valid.
@@ -91,7 +91,7 @@ private:
     }
     Status ReadVectors(VideoSurface& memory, size_t index, KeptList<programs::BlockVector>& vectors) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     LevelSettings built_;
     SearchLevels levels_;
     std::array<Stage, SearchLevels::kMost> stages_;
@@ -116,6 +116,6 @@ struct PictureComparison {
     bool findsParts = false;
     bool leavesEdges = false;  ///< large blocks begin half a block inside the picture
 };
-Status ComparePictures(MmdDeviceBase& device, const PictureComparison& comparison);
+Status ComparePictures(GpuDevice& device, const PictureComparison& comparison);
 
 }  // namespace mmd

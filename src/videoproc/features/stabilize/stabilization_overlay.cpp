@@ -88,7 +88,7 @@ std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t sho
 
 Status StabilizationOverlay::Keep(VideoSurface& source) {
     const Status status = ring_.Advance(device_, source.GetWidth(), source.GetHeight(), source.GetFormat(),
-                                        source.GetStateFlagB());
+                                        source.IsProtected());
     if (status != Status::Ok) return status;
     if (ring_.Count() == 1) isUsable_ = {};
     std::shift_right(isUsable_.begin(), isUsable_.end(), 1);

@@ -35,7 +35,7 @@ std::array<uint32_t, StabilizationFrameRecord::kFrames> OrderFrames(uint32_t sho
 /// Draws a film as if its camera had been steady. It shows frames a little late.
 class StabilizationOverlay {
 public:
-    explicit StabilizationOverlay(MmdDeviceBase& device) : device_(device) {}
+    explicit StabilizationOverlay(GpuDevice& device) : device_(device) {}
 
     /// Both surfaces have the same size and format. `isRepeated`: the film didn't go on.
     Status Draw(VideoSurface& target, VideoSurface& source, const StabilizationFrameRecord& record,
@@ -53,7 +53,7 @@ private:
     Status DrawPlane(VideoSurface& target, size_t plane, const FrameAges& ages,
                      const StabilizationFrameRecord& record, const SteadySettings& settings);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     SurfaceRing ring_{kKept};
     std::array<bool, kKept> isUsable_{};
     OwnedSurface weights_;

@@ -11,7 +11,7 @@ namespace mmd {
 /// as the user doesn't want that, it may still have to tell him that the film shakes.
 class StabilizationStage : public EnhancementStage {
 public:
-    explicit StabilizationStage(MmdDeviceBase& device)
+    explicit StabilizationStage(GpuDevice& device)
         : device_(device), stabilizer_(device), overlay_(device), logo_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
@@ -21,7 +21,7 @@ public:
     EnhancedPlanes Writes() const override { return steadies_ ? EnhancedPlanes::All : EnhancedPlanes::None; }
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const FeatureSettings* features_ = nullptr;  ///< while a picture is worked on
     StabilizationFeature stabilizer_;
     StabilizationOverlay overlay_;

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "videoproc/device/hostvp/blit_record.h"
 #include "videoproc/device/hostvp/host_video_process.h"
@@ -135,10 +135,10 @@ TEST(FilmBlits, LookTheSameOnGpusThatGoTheSameWay) {
             using Way = std::array<uint32_t, 3>;
             std::map<Way, std::vector<std::byte>> shown;
             for (const auto& bed : beds) {
-                const CapManager& features = bed->device.Adapter().Manager();
+                const QualityManager& features = bed->device.Adapter().Manager();
                 Way way{UsesKernels(bed->device)};
                 if (!blit.isUnscaled)
-                    way = {way[0], features.QueryCurrent(VqFeature::Scaling), features.IsExtendedClass()};
+                    way = {way[0], features.QueryCurrent(VqFeature::Scaling), features.HasNewPrograms()};
                 const std::vector<std::byte> bytes = Show(*bed, format, blit);
                 const auto [first, isNew] = shown.try_emplace(way, bytes);
                 EXPECT_TRUE(isNew || first->second == bytes) << way[1] << ' ' << way[2];

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "services/thread_pool.h"
@@ -47,7 +47,7 @@ struct FilmsBed : PictureBed {
     FilmsBed(const sim::Chip& chip, const Settings& settings)
         : PictureBed(sim::HostDescription{.chip = chip, .settings = WithUser(settings)}) {
         // What may run follows from what is shown.
-        CapManager& manager = device.Adapter().Manager();
+        QualityManager& manager = device.Adapter().Manager();
         manager.AddHoldReference();
         const OwnedSurface picture = Make(kWidth, kHeight, NV12), target = Make(kWidth, kHeight, NV12);
         BltParams params{.processor = 5};

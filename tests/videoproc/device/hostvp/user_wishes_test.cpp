@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "services/thread_pool.h"
 #include "videoproc/device/hostvp/host_video_process.h"

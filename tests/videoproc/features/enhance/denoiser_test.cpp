@@ -202,7 +202,7 @@ TEST(Denoiser, KeepsMarkedPicturesApart) {
     std::array<OwnedSurface, 3> marked;
     for (OwnedSurface& copy : marked) {
         ASSERT_EQ(CreateSurface(bed.device, copy, kWidth, kHeight, SurfaceFormat::NV12,
-                                {.flags = SurfaceRequest::kStateFlagB}),
+                                {.flags = SurfaceRequest::kProtected}),
                   Status::Ok);
         ASSERT_EQ(BlitSurface(*copy, *picture), Status::Ok);
     }
@@ -210,7 +210,7 @@ TEST(Denoiser, KeepsMarkedPicturesApart) {
     EXPECT_EQ(denoiser.DenoiseFrame(*marked[0], kUsual), nullptr);
     VideoSurface* const result = denoiser.DenoiseFrame(*marked[0], kUsual);
     ASSERT_TRUE(result);
-    EXPECT_TRUE(result->GetStateFlagB());
+    EXPECT_TRUE(result->IsProtected());
     EXPECT_EQ(bed.Likeness(*result, *picture), 99);
 
     FieldWindow window, denoised;
@@ -221,7 +221,7 @@ TEST(Denoiser, KeepsMarkedPicturesApart) {
         EXPECT_EQ(denoiser.DenoiseFields(denoised, kUsual), Status::Ok);
     }
     EXPECT_NE(denoised.fields, window.fields);
-    EXPECT_TRUE(denoised.At(1)->Surface().GetStateFlagB());
+    EXPECT_TRUE(denoised.At(1)->Surface().IsProtected());
 }
 
 TEST(Denoiser, GoesOnAfterItWasOffWhileTheFilmStoodStill) {

@@ -19,7 +19,7 @@ constexpr GraphColor kGrey{0x80, 0x80, 0x80}, kBright{0xC0, 0x80, 0x80}, kWhite{
 /// A small picture that the CPU draws.
 class Canvas {
 public:
-    Canvas(MmdDeviceBase& device, uint32_t width, uint32_t height) {
+    Canvas(GpuDevice& device, uint32_t width, uint32_t height) {
         if (CreateSurface(device, picture_, width, height, SurfaceFormat::NV12,
                           {.heapType = HeapType::Dynamic}) == Status::Ok)
             lock_.emplace(*picture_, VideoSurface::kDiscard);

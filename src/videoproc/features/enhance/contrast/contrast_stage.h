@@ -10,7 +10,7 @@ namespace mmd {
 /// Contrast and gamma, by what the GPU has for them.
 class ContrastStage : public EnhancementStage {
 public:
-    explicit ContrastStage(MmdDeviceBase& device) : ContrastStage(device, false) {}
+    explicit ContrastStage(GpuDevice& device) : ContrastStage(device, false) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override;
@@ -21,11 +21,11 @@ public:
     void Jump() override {}
 
 protected:
-    ContrastStage(MmdDeviceBase& device, bool isForSteadyFilms)
+    ContrastStage(GpuDevice& device, bool isForSteadyFilms)
         : device_(device), isForSteadyFilms_(isForSteadyFilms), contrast_(device), drawn_(device) {}
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     const bool isForSteadyFilms_;  ///< and only for their gamma
     DynamicContrast contrast_;
     HistogramContrast drawn_;
@@ -40,7 +40,7 @@ private:
 /// which have their own gamma. So they get it last.
 class SteadyGammaStage : public ContrastStage {
 public:
-    explicit SteadyGammaStage(MmdDeviceBase& device) : ContrastStage(device, true) {}
+    explicit SteadyGammaStage(GpuDevice& device) : ContrastStage(device, true) {}
 };
 
 }  // namespace mmd

@@ -34,7 +34,7 @@ ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features,
 /// The luma that each luma becomes, where shaders find it, and what chroma is to be multiplied by.
 class ContrastTable {
 public:
-    explicit ContrastTable(MmdDeviceBase& device) : device_(device) {}
+    explicit ContrastTable(GpuDevice& device) : device_(device) {}
 
     /// Makes the table from the counts of a picture: 256 numbers that the GPU has written.
     Status Update(VideoSurface& counts, uint32_t pixels, const ContrastTableSettings& settings);
@@ -58,7 +58,7 @@ private:
     LumaTable MakeCurveTable(const LumaHistogram& counts, uint32_t pixels,
                              const ContrastTableSettings& settings, float& gain);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface lumas_, storedGain_;
     OwnedSurface history_;  ///< of the GPU's programs
     OwnedSurface curveState_;

@@ -25,7 +25,7 @@ DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& featu
 /// Spreads the lumas of pictures over the whole range, by the histogram of the picture before.
 class DynamicContrast {
 public:
-    explicit DynamicContrast(MmdDeviceBase& device) : device_(device), table_(device) {}
+    explicit DynamicContrast(GpuDevice& device) : device_(device), table_(device) {}
 
     /// Both surfaces are NV12. The area is the same in both. `isRepeated`: the source is the last one again.
     /// Only the lumas of `shown` count, if there is such a part.
@@ -40,7 +40,7 @@ private:
     Status ChangeChroma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                         const DynamicContrastSettings& settings) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     ContrastTable table_;
     std::optional<ContrastTableSettings> tableSettings_;  ///< of the last picture
     std::array<OwnedSurface, 2> counts_;                  ///< of this picture and the one before

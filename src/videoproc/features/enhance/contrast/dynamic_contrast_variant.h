@@ -30,7 +30,7 @@ DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureS
 /// with the next, so all are shown one picture late.
 class DynamicContrastVariant {
 public:
-    explicit DynamicContrastVariant(MmdDeviceBase& device) : device_(device), table_(device) {}
+    explicit DynamicContrastVariant(GpuDevice& device) : device_(device), table_(device) {}
 
     /// Both surfaces have the same format, of two planes. `isRepeated`: the source is the last one again, and
     /// so is the picture that comes out.
@@ -49,7 +49,7 @@ private:
     Status ChangeChroma(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                         const DynamicContrastVariantSettings& settings);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     ContrastTable table_;
     std::array<OwnedSurface, 2> delayed_;  ///< take turns, as the next
     std::array<OwnedSurface, 2> counts_;

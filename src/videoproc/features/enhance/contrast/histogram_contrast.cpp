@@ -99,7 +99,7 @@ struct ContrastRecord {
 
 }  // namespace
 
-HistogramContrast::HistogramContrast(MmdDeviceBase& device) : device_(device), pyramid_(device) {
+HistogramContrast::HistogramContrast(GpuDevice& device) : device_(device), pyramid_(device) {
     const auto& [curve, size] = device.Get<ContrastRecord>();
     if (!curve) return;
     curve_ = *curve;

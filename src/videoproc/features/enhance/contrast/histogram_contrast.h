@@ -37,7 +37,7 @@ Status DrawWithChromaGain(const HwSurface& target, const HwSurface& source, cons
 /// Contrast and gamma for GPUs that draw. It follows the picture before.
 class HistogramContrast {
 public:
-    explicit HistogramContrast(MmdDeviceBase& device);
+    explicit HistogramContrast(GpuDevice& device);
     /// Players may make another video processor wherever the user seeks. It goes on with the last one's
     /// curve.
     ~HistogramContrast();
@@ -66,7 +66,7 @@ private:
     Status Draw(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
                 const HistogramContrastSettings& settings) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     LumaPyramid pyramid_;
     ContrastCurve curve_{32};
     CoarseHistogram histogram_{};

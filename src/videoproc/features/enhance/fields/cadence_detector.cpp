@@ -19,10 +19,10 @@ const HwSurface* LumaOf(const SurfaceView* field) { return field ? field->GetPla
 
 }  // namespace
 
-Status MeasureFields(MmdDeviceBase& device, const HwSurface& previous, const HwSurface& current,
+Status MeasureFields(GpuDevice& device, const HwSurface& previous, const HwSurface& current,
                      const HwSurface& next, const HwSurface& counts, bool areOdd) {
     constexpr uint32_t kTag = 12, kGroup = 16, kPixels = 4;
-    device.MainWriter()->MarkRegisterDirty(kTag);
+    device.MainWriter()->TagPass(kTag);
     const auto width = static_cast<uint32_t>(DivideUp(previous.GetWidthInFormat(HwFormat::R8), kPixels));
     const uint32_t lines = previous.role == PlaneRole::Frame ? previous.height / 2 : previous.height;
     KernelLaunch launch(device, kDiffKernel);
@@ -33,7 +33,7 @@ Status MeasureFields(MmdDeviceBase& device, const HwSurface& previous, const HwS
         .Run(width, lines, kGroup);
 }
 
-bool CadenceDetector::IsAvailable(MmdDeviceBase& device) {
+bool CadenceDetector::IsAvailable(GpuDevice& device) {
     return device.Get<KernelLibrary>().IsListed(kDiffKernel);
 }
 

@@ -13,15 +13,15 @@ namespace mmd {
 
 /// Adds to three counts in `counts` how the middle one of three fields differs from its neighbours. The other
 /// two have the odd lines if `areOdd`.
-Status MeasureFields(MmdDeviceBase& device, const HwSurface& previous, const HwSurface& current,
+Status MeasureFields(GpuDevice& device, const HwSurface& previous, const HwSurface& current,
                      const HwSurface& next, const HwSurface& counts, bool areOdd);
 
 /// Finds film among the fields of a stream, and puts its pictures together again. One object for a stream.
 class CadenceDetector {
 public:
-    explicit CadenceDetector(MmdDeviceBase& device) : device_(device), counts_(device), joiner_(device) {}
+    explicit CadenceDetector(GpuDevice& device) : device_(device), counts_(device), joiner_(device) {}
 
-    static bool IsAvailable(MmdDeviceBase& device);
+    static bool IsAvailable(GpuDevice& device);
     /// Looks at the fields after the present one; the present one was looked at the time before.
     void Detect(const FieldWindow& window);
     FilmPartner Partner() const { return partner_; }
@@ -36,7 +36,7 @@ private:
     /// Counts in the fields after the present one, and reads what was counted in it. Empty after a failure.
     std::optional<FieldDifference> Measure(const FieldWindow& window);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     Readback<Counts> counts_;
     DeintStage joiner_;  ///< for GPUs that have no program to weave
     CadenceClassifier classifier_;

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "kernels/library/kernel_library.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -44,7 +44,7 @@ bool IsComplete(DeintProgram program, const DeintPlanes& planes) {
 }
 
 /// Four bytes make an element, whatever they hold, but newer GPUs take one or two.
-compute::ChannelOrder ChooseOrder(const MmdDeviceBase& device, const DeintRow& row, const HwSurface& plane) {
+compute::ChannelOrder ChooseOrder(const GpuDevice& device, const DeintRow& row, const HwSurface& plane) {
     if (device.Adapter().Variant() < GpuVariant::Gpu143a || row.order == compute::ChannelOrder::RGBA)
         return compute::ChannelOrder::RGBA;
     return plane.bytesPerElement == 2 ? compute::ChannelOrder::RG : row.order;
@@ -97,8 +97,8 @@ ConstantList MotionConstants(DeintProgram program, const DeintFactors& f, bool i
     return constants;
 }
 
-Status DrawDeint(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
-                 const FieldArea& area, bool isOdd) {
+Status DrawDeint(GpuDevice& device, DeintProgram program, const DeintPlanes& planes, const FieldArea& area,
+                 bool isOdd) {
     using enum DeintProgram;
     const bool intoFrame = planes.frame != nullptr;
     const auto& [left, top, right, bottom] = area.from;
@@ -149,13 +149,13 @@ Status DrawDeint(MmdDeviceBase& device, DeintProgram program, const DeintPlanes&
 
 }  // namespace
 
-bool HasDeintProgram(MmdDeviceBase& device, DeintProgram program, bool intoFrame) {
+bool HasDeintProgram(GpuDevice& device, DeintProgram program, bool intoFrame) {
     const DeintRow& row = DeintRowOf(program);
     if (UsesKernels(device)) return !intoFrame && device.Get<KernelLibrary>().IsListed(row.kernel);
-    return device.Get<PcomShaderManager>().HasProgram((intoFrame ? row.toFrame : row.toFields).shader);
+    return device.Get<ShaderLibrary>().HasProgram((intoFrame ? row.toFrame : row.toFields).shader);
 }
 
-Status RunDeintKernel(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                       const FieldArea& area, bool isOdd) {
     using enum DeintProgram;
     if (planes.frame || !IsComplete(program, planes)) return Status::Failed;
@@ -200,12 +200,12 @@ Status RunDeintKernel(MmdDeviceBase& device, DeintProgram program, const DeintPl
     return launch.Run(items, static_cast<uint32_t>(lines), kGroup);
 }
 
-Status DrawDeintProgram(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+Status DrawDeintProgram(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                         const FieldArea& area, bool isOdd) {
     return IsComplete(program, planes) ? DrawDeint(device, program, planes, area, isOdd) : Status::Failed;
 }
 
-Status RunDeintProgram(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+Status RunDeintProgram(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                        const FieldArea& area, bool isOdd) {
     return (UsesKernels(device) ? RunDeintKernel : DrawDeintProgram)(device, program, planes, area, isOdd);
 }

@@ -45,14 +45,14 @@ struct FieldArea {
 /// places, and those that it lacks lie halfway between them.
 constexpr float FrameStart(bool isOdd) { return isOdd ? -0.25f : 0.25f; }
 
-bool HasDeintProgram(MmdDeviceBase& device, DeintProgram program, bool intoFrame);
+bool HasDeintProgram(GpuDevice& device, DeintProgram program, bool intoFrame);
 /// By a kernel or by drawing, as the GPU does these things.
-Status RunDeintProgram(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+Status RunDeintProgram(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                        const FieldArea& area, bool isOdd);
-Status DrawDeintProgram(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+Status DrawDeintProgram(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                         const FieldArea& area, bool isOdd);
 /// By a kernel, which needs both fields of the frame.
-Status RunDeintKernel(MmdDeviceBase& device, DeintProgram program, const DeintPlanes& planes,
+Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes& planes,
                       const FieldArea& area, bool isOdd);
 
 }  // namespace mmd

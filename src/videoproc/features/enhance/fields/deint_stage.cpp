@@ -21,7 +21,7 @@ struct DeintModeRow {
 constexpr DeintModeRow kDeintModes[] = {
     {Bob, Bob, 63, 21}, {Bob, Bob, 63, 21}, {MA1, Bob, 64, 20}, {MA2, MA2UV, 65, 29}, {CAF7Y, MA2UV, 66, 34}};
 
-PerfScope MarkMode(MmdDeviceBase& device, DeintMode mode) {
+PerfScope MarkMode(GpuDevice& device, DeintMode mode) {
     const DeintModeRow& row = kDeintModes[static_cast<size_t>(mode)];
     return {device, UsesKernels(device) ? row.kernelSection : row.drawnSection};
 }

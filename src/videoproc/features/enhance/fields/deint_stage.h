@@ -16,7 +16,7 @@ enum class DeintMode : uint8_t { None, Bob, MA1, MA2, CAF7Y, FiveFields };
 /// Makes frames of fields. It keeps what moved in the last fields.
 class DeintStage {
 public:
-    explicit DeintStage(MmdDeviceBase& device) : device_(device), fiveFields_(device) {}
+    explicit DeintStage(GpuDevice& device) : device_(device), fiveFields_(device) {}
 
     /// The best mode up to `wanted` that the GPU has, and that knows the format and has its fields.
     DeintMode Choose(DeintMode wanted, const FieldWindow& window) const;
@@ -39,7 +39,7 @@ private:
     Status PrepareMaps(Maps& maps, const HwSurface& plane, bool hasFields, bool isRepeated,
                        DeintPlanes& planes);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     FiveFieldDeinterlacer fiveFields_;
     std::array<Maps, 2> maps_;  ///< of luma and chroma
 };

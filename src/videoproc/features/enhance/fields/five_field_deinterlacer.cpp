@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "gpu/instruments/perf_scope.h"
-#include "kernels/shader/pcom_shader_manager.h"
+#include "kernels/shader/shader_library.h"
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
@@ -39,8 +39,8 @@ bool NeedsLargeProgram(const HwSurface& field) {
     return pixels > 768 * 576 && pixels <= 1920 * 1088;
 }
 
-Status SpreadField(MmdDeviceBase& device, const HwSurface& field, const HwSurface& frame,
-                   const HwSurface& copy, bool isOdd, bool isLarge) {
+Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& frame, const HwSurface& copy,
+                   bool isOdd, bool isLarge) {
     const std::array<uint32_t, 4> size = SizeInWords(field);
     return ComputePass(device, isLarge ? kSpread + 1 : kSpread, kFiveFieldTag)
         .Constants({{2, size}, {4, {frame.GetPitchInFormat(HwFormat::R32)}}, {5, {isOdd}}})
@@ -50,7 +50,7 @@ Status SpreadField(MmdDeviceBase& device, const HwSurface& field, const HwSurfac
         .Run(FieldGroups(size[0], size[1]), kFieldThreads);
 }
 
-Status CountFieldChanges(MmdDeviceBase& device, const HwSurface& field, const HwSurface& later,
+Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurface& later,
                          const HwSurface& counts, bool isOdd) {
     const std::array<uint32_t, 4> size = SizeInWords(field);
     return ComputePass(device, kCountChanges, kFiveFieldTag)
@@ -62,7 +62,7 @@ Status CountFieldChanges(MmdDeviceBase& device, const HwSurface& field, const Hw
              {16, 16});
 }
 
-Status JoinLuma(MmdDeviceBase& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
+Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
     const std::array<uint32_t, 4> size = SizeInWords(*planes.fields[0]);
     ComputePass pass(device, isLarge ? kJoinLuma + 1 : kJoinLuma, kFiveFieldTag);
     pass.Constants({{6, size},
@@ -82,7 +82,7 @@ Status JoinLuma(MmdDeviceBase& device, const LumaJoin& planes, uint32_t mode, bo
         .Run(FieldGroups(size[0], size[1]), kFieldThreads);
 }
 
-Status JoinChroma(MmdDeviceBase& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd) {
+Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd) {
     const std::array<uint32_t, 4> size = SizeInWords(planes.field);
     return ComputePass(device, kJoinChroma, kFiveFieldTag)
         .Constants({{2, size},
@@ -112,7 +112,7 @@ struct FiveFieldDeinterlacer::Field {
 };
 
 bool FiveFieldDeinterlacer::Knows(const FieldWindow& window) const {
-    const auto& shaders = device_.Get<PcomShaderManager>();
+    const auto& shaders = device_.Get<ShaderLibrary>();
     const bool hasPrograms = std::ranges::all_of(std::array{98u, 99u, 100u, 101u, kJoinChroma, kCountChanges},
                                                  [&](uint32_t shader) { return shaders.HasProgram(shader); });
     return hasPrograms && window.At(0) && window.At(-1) && window.At(1) &&

@@ -13,10 +13,10 @@ namespace mmd {
 
 bool NeedsLargeProgram(const HwSurface& field);
 /// The field's lines into a frame, and into a copy of it; their means between them.
-Status SpreadField(MmdDeviceBase& device, const HwSurface& field, const HwSurface& frame,
-                   const HwSurface& copy, bool isOdd, bool isLarge);
+Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& frame, const HwSurface& copy,
+                   bool isOdd, bool isLarge);
 /// Adds to 32 counts how much two fields differ.
-Status CountFieldChanges(MmdDeviceBase& device, const HwSurface& field, const HwSurface& later,
+Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurface& later,
                          const HwSurface& counts, bool isOdd);
 struct LumaJoin {
     std::array<const HwSurface*, 5> fields;  ///< the present one, the two before, the two after
@@ -28,7 +28,7 @@ struct LumaJoin {
     const HwSurface& counts;
 };
 /// The mode's lowest bit: the field is odd; the fourth: there is no history yet.
-Status JoinLuma(MmdDeviceBase& device, const LumaJoin& planes, uint32_t mode, bool isLarge);
+Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge);
 struct ChromaJoin {
     const HwSurface& field;
     const HwSurface& previous;
@@ -36,13 +36,13 @@ struct ChromaJoin {
     const HwSurface& motion;
     const HwSurface& frame;
 };
-Status JoinChroma(MmdDeviceBase& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd);
+Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd);
 
 /// Makes frames of fields with two neighbours on each side, and remembers what moved. For pictures with
 /// chroma in pairs.
 class FiveFieldDeinterlacer {
 public:
-    explicit FiveFieldDeinterlacer(MmdDeviceBase& device) : device_(device) {}
+    explicit FiveFieldDeinterlacer(GpuDevice& device) : device_(device) {}
 
     /// The fields next to the present one have to be there.
     bool Knows(const FieldWindow& window) const;
@@ -56,7 +56,7 @@ private:
     Status MakeLuma(const Field& field);
     Status MakeChroma(const Field& field) const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface spread_;  ///< the frame as the present field alone would make it
     OwnedSurface motion_;  ///< a byte for four pixels
     OwnedSurface statistics_;

@@ -24,7 +24,7 @@ std::optional<FilmCadence> FilmCadenceOf(const CadenceMatch& match, int distance
 /// Finds film among whole frames, which repeat at 60 a second. One object for a stream.
 class FrameCadence {
 public:
-    explicit FrameCadence(MmdDeviceBase& device) : device_(device), detector_(device) {}
+    explicit FrameCadence(GpuDevice& device) : device_(device), detector_(device) {}
 
     struct Wanted {
         bool finds24 = false;
@@ -38,7 +38,7 @@ public:
 private:
     bool Keep(VideoSurface& frame);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     CadenceDetector detector_;
     std::array<OwnedSurface, 5> frames_;  ///< the last ones, the newest at the end
     uint32_t count_ = 0;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "capability/cap_manager.h"
+#include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/bytes.h"
@@ -59,12 +59,12 @@ DeintMode FindDeinterlacing(const FeatureSettings& settings) {
     return TuneMode(ModeOf(modes), settings);
 }
 
-bool LooksForFilm(const FeatureSettings& settings, MmdDeviceBase& device) {
+bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device) {
     return CadenceDetector::IsAvailable(device) &&
            (settings.Tuned("FindFilm24", false) || settings.Tuned("FindFilm30", false));
 }
 
-CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device,
+CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, GpuDevice& device,
                                     const BltParams& params) {
     enum ContrastMode : uint32_t { kCleans = 1, kSharpens = 2, kAdjusts = 4 };
     const BltSample& sample = params.Current();
@@ -224,7 +224,7 @@ Status VpCadenceStage::Spread(VideoSurface*& picture, bool isOdd) {
     if (status == Status::Ok && takesOut)
         status = KeepSurface(device_, lines_, picture->GetWidth(),
                              static_cast<uint32_t>(AlignUp(picture->GetHeight() / 2, 2)), frame_->GetFormat(),
-                             picture->GetStateFlagB());
+                             picture->IsProtected());
     for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {
         const HwSurface *lines = field->GetPlaneResource(i), *const plane = FindPlane(*frame_, i);
         if (!lines || !plane) break;

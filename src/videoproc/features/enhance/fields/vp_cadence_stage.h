@@ -26,15 +26,15 @@ struct CadenceSettings {
     DynamicContrastVariantSettings contrast{};
 };
 /// Whether film may turn up among whole frames at any time.
-bool LooksForFilm(const FeatureSettings& settings, MmdDeviceBase& device);
-CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, MmdDeviceBase& device,
+bool LooksForFilm(const FeatureSettings& settings, GpuDevice& device);
+CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, GpuDevice& device,
                                     const BltParams& params);
 
 /// The first step with a picture of a stream: makes a frame of its fields, or puts together the film that
 /// they carry, and takes noise away.
 class VpCadenceStage {
 public:
-    explicit VpCadenceStage(MmdDeviceBase& device)
+    explicit VpCadenceStage(GpuDevice& device)
         : device_(device),
           deinterlacer_(device),
           detector_(device),
@@ -58,7 +58,7 @@ private:
     Status EnsureFrame(VideoSurface& like);
     Status AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings, bool isRepeated);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     DeintStage deinterlacer_;
     CadenceDetector detector_;
     FrameCadence frameCadence_;

@@ -253,7 +253,7 @@ Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSu
                   .numbers = {gain, static_cast<float>(noisyPitch)}});
 }
 
-Status KeepSpectrumFactors(MmdDeviceBase& device, OwnedSurface& factors) {
+Status KeepSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
     if (factors) return Status::Ok;
     const std::vector<std::complex<float>> values = SpectrumFactors();
     const std::span<const std::byte> bytes = std::as_bytes(std::span(values));

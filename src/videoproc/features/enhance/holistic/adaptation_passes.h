@@ -97,7 +97,7 @@ Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSu
 // take 256 KB.
 
 /// The factors of the transform, which stay the same.
-Status KeepSpectrumFactors(MmdDeviceBase& device, OwnedSurface& factors);
+Status KeepSpectrumFactors(GpuDevice& device, OwnedSurface& factors);
 Status TakeSpectrumSamples(const HwSurface& samples, const HwSurface& luma, const programs::PlanePart& part);
 Status FindSpectra(const HwSurface& spectra, const HwSurface& samples, const HwSurface& factors);
 Status FindMeanPower(const HwSurface& power, const HwSurface& spectra);

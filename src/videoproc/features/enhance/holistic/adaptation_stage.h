@@ -16,7 +16,7 @@ inline constexpr uint32_t kAdaptationSection = 45;
 
 class AdaptationStageForBlocks : public EnhancementStage {
 public:
-    explicit AdaptationStageForBlocks(MmdDeviceBase& device) : device_(device), analyzer_(device) {}
+    explicit AdaptationStageForBlocks(GpuDevice& device) : device_(device), analyzer_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
@@ -31,7 +31,7 @@ public:
     void Jump() override {}
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     HaBlockinessAnalyzer analyzer_;
     std::optional<float> strength_;
     bool isRepeated_ = false;
@@ -39,7 +39,7 @@ private:
 
 class AdaptationStageForNoise : public EnhancementStage {
 public:
-    explicit AdaptationStageForNoise(MmdDeviceBase& device) : device_(device), noise_(device) {}
+    explicit AdaptationStageForNoise(GpuDevice& device) : device_(device), noise_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
@@ -54,7 +54,7 @@ public:
     void Restart() override { noise_.Restart(); }
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     HaLowDetailMnr noise_;
     LowDetailMnrSettings settings_;
     bool isRepeated_ = false;
@@ -62,7 +62,7 @@ private:
 
 class AdaptationStageForContours : public EnhancementStage {
 public:
-    explicit AdaptationStageForContours(MmdDeviceBase& device) : device_(device), contours_(device) {}
+    explicit AdaptationStageForContours(GpuDevice& device) : device_(device), contours_(device) {}
 
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override {
@@ -73,7 +73,7 @@ public:
     void Restart() override { contours_.Restart(); }
 
 private:
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     HaStage contours_;
     HaStage::Settings settings_;
     bool isRepeated_ = false;

@@ -15,7 +15,7 @@ namespace mmd {
 /// Finds the blocks that strong compression leaves, and smooths their edges.
 class HaBlockinessAnalyzer {
 public:
-    explicit HaBlockinessAnalyzer(MmdDeviceBase& device) : device_(device), counts_(device) {}
+    explicit HaBlockinessAnalyzer(GpuDevice& device) : device_(device), counts_(device) {}
 
     /// Before `Run`. Without a strength from 0 to 1 the picture tells how much it needs.
     /// `isRepeated`: the source is the last one again.
@@ -34,7 +34,7 @@ private:
     void Measure(const Size& area, std::optional<uint32_t> count);
     BlockMaps Maps() const;
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     Readback<uint32_t> counts_;
     std::array<OwnedSurface, 6> maps_;  ///< as in `BlockMaps`
     std::optional<uint32_t> strength_;

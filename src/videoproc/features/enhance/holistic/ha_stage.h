@@ -13,7 +13,7 @@ namespace mmd {
 /// left alone. Writes luma only.
 class HaStage {
 public:
-    explicit HaStage(MmdDeviceBase& device) : device_(device) {}
+    explicit HaStage(GpuDevice& device) : device_(device) {}
 
     struct Settings {
         uint32_t strength = 0;  ///< to 100
@@ -31,7 +31,7 @@ private:
     Status StartFor(const VideoSurface& source);
     Status FindStrength(const HwSurface& luma, const SurfaceRect& area);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     OwnedSurface map_, smoothMap_, noise_, strength_, history_;
     std::array<OwnedSurface, 2> counts_;  ///< of this picture and the one before
     size_t present_ = 0;

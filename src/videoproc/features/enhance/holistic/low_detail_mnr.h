@@ -54,7 +54,7 @@ struct LowDetailMnrSettings {
 /// Removes the noise around edges, also from pictures that were scaled up after their compression.
 class HaLowDetailMnr {
 public:
-    explicit HaLowDetailMnr(MmdDeviceBase& device) : device_(device), spectrum_(device), estimator_(device) {}
+    explicit HaLowDetailMnr(GpuDevice& device) : device_(device), spectrum_(device), estimator_(device) {}
 
     /// `isRepeated`: the source is the last one again.
     Status Estimate(VideoSurface& source, const SurfaceRect& area, const LowDetailMnrSettings& settings,
@@ -70,7 +70,7 @@ private:
     Status FollowSpectrum(VideoSurface& source, const SurfaceRect& area);
     Status ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     Readback<LowDetailDetector::Spectrum> spectrum_;
     LowDetailDetector detector_;
     LowDetailMnrSettings settings_;

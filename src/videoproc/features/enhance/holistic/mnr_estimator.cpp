@@ -61,7 +61,7 @@ RangeWeights BuildRangeWeights(float spread, const MnrParams& params) {
     return weights;
 }
 
-Status WriteRangeWeights(MmdDeviceBase& device, OwnedSurface& surface, const MnrParams& params) {
+Status WriteRangeWeights(GpuDevice& device, OwnedSurface& surface, const MnrParams& params) {
     const RangeWeights weights = BuildRangeWeights(static_cast<float>(params.spread) / 100, params);
     if (!surface) {
         const Status status = CreateSurface(device, surface, static_cast<uint32_t>(weights.size()), 1,

@@ -26,12 +26,12 @@ using RangeWeights = std::array<float, 64>;
 /// How much a pixel counts for one from which it differs by 0 to 31. Behind them lie the curves.
 RangeWeights BuildRangeWeights(float spread, const MnrParams& params);
 /// Puts them where the shader reads them.
-Status WriteRangeWeights(MmdDeviceBase& device, OwnedSurface& surface, const MnrParams& params);
+Status WriteRangeWeights(GpuDevice& device, OwnedSurface& surface, const MnrParams& params);
 
 /// Finds the noise that compression leaves around edges, and averages it away. Works on luma.
 class HaMnrEstimator {
 public:
-    explicit HaMnrEstimator(MmdDeviceBase& device) : device_(device) {}
+    explicit HaMnrEstimator(GpuDevice& device) : device_(device) {}
 
     /// Before `Apply`.
     Status Estimate(VideoSurface& source, float strength);
@@ -44,7 +44,7 @@ private:
     Status StartFor(const VideoSurface& source);
     Status StartStatistics();
 
-    MmdDeviceBase& device_;
+    GpuDevice& device_;
     MnrParams params_, written_;
     OwnedSurface edges_, halfEdges_, spread_, texture_, noisy_, statistics_, weights_, between_;
     uint32_t pitch_ = 0;  ///< of the maps

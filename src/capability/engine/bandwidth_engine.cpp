@@ -1,0 +1,298 @@
+#include "capability/engine/bandwidth_engine.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "capability/control_panel.h"
+#include "capability/engine/activity_list.h"
+#include "capability/engine/shown_streams.h"
+#include "capability/engine/vq_feature_rules.h"
+#include "capability/quality_manager.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/computer_state.h"
+#include "power/decode_power_queue.h"
+#include "services/debug_print.h"
+#include "services/settings.h"
+#include "services/trace.h"
+#include "services/tweak_parameters.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kMHz = 1'000'000;
+constexpr uint32_t kHzPerClockUnit = 10'000;
+
+/// What never changes of the GPU's memory.
+BandwidthInputs MemoryOf(const AdapterCore& adapter) {
+    const AdapterInfo& info = adapter.Info();
+    const uint32_t channels =
+        std::max(info.Hardware().memoryChannels == 0 ? 2 : info.Hardware().memoryChannels, 1u);
+    const uint32_t forcedChannels = adapter.GetSettings().GetValue(Setting::RIR_memChannels);
+
+    BandwidthInputs inputs;
+    inputs.memWidthPerChannel = info.Hardware().memoryWidth / channels;
+    inputs.memChannels = forcedChannels != 0 ? forcedChannels : channels;
+    inputs.memSizeMB = static_cast<uint32_t>(info.Hardware().memorySize >> 20);
+    inputs.forceLevel = adapter.Tweaks().GetBool("ForceFeatureLevel", false);
+    return inputs;
+}
+
+/// The clock in which a Motion JPEG engine keeps up with pictures of this size.
+uint32_t JpegClockFor(uint32_t width, uint32_t height) {
+    const double pixels = static_cast<double>(uint64_t{width} * height);
+    return static_cast<uint32_t>(std::max((pixels / 13.84 - 198620.0) / 847.0 + 400.0, 0.0));
+}
+
+/// No clock is so high that it doesn't fit.
+uint32_t HzOf(uint32_t clock, uint32_t unit) {
+    return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{clock} * unit, UINT32_MAX));
+}
+
+void Replace(uint32_t& value, uint32_t setting) {
+    if (setting != 0) value = setting;
+}
+
+}  // namespace
+
+BandwidthEngine::ModelledGpu::ModelledGpu(const AdapterCore& adapter)
+    : family(adapter.Info().GetFamilyId()), revision(adapter.Info().GetRevisionId()) {
+    constexpr uint32_t kAnyGpu = 65535;
+    if (adapter.GetSettings().IsOn(Setting::RIR_ForAllASICs)) family = revision = kAnyGpu;
+}
+
+BandwidthEngine::BandwidthEngine(const Environment& environment)
+    : adapter_(environment.adapter),
+      streams_(environment.streams),
+      listener_(environment.listener),
+      gpu_(adapter_),
+      model_(gpu_.family, gpu_.revision),
+      inputs_(MemoryOf(adapter_)),
+      exporter_(SystemStateExporter::Create(adapter_.GetSettings())) {
+    const uint32_t print = GetSettings().GetValue(Setting::RIR_DebugPrintRelease);
+    if (static_cast<int32_t>(print) > 0) SetDebugPrintFlags(print);
+}
+
+const Settings& BandwidthEngine::GetSettings() const { return adapter_.GetSettings(); }
+
+bool BandwidthEngine::UsesNewerEngines() const {
+    constexpr uint32_t kFirstFamily = 142;
+    return adapter_.Info().GetFamilyId() >= kFirstFamily;
+}
+
+Status BandwidthEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info,
+                                             uint32_t handle) {
+    if (!streams_.Add(device, info, handle)) return Status::Failed;
+    SendStateReport(device, "a stream begins", ReportSubject::Streams);
+
+    DecodePowerQueue& queue = adapter_.PowerQueue();
+    if (info.codec == CodecFlag::MotionJpeg || info.codec == CodecFlag::PipeJpeg) {
+        const bool isCodec = info.codec == CodecFlag::MotionJpeg;
+        const uint32_t usual = isCodec ? 60000 : 30000;
+        if (UsesNewerEngines()) {
+            const uint32_t clock = isCodec ? JpegClockFor(info.width, info.height) : usual;
+            queue.RequestDecodeClocks(device, {.load = clock}, 0, EngineKind::NewJpeg);
+        } else {
+            queue.RequestDecodeClocks(device, {.engine = 38000, .decode = usual}, 0, EngineKind::Jpeg);
+        }
+        return Status::Ok;
+    }
+    constexpr uint32_t kFirstRevisionWithOwnClocks = 110;
+    if (adapter_.Info().GetRevisionId() >= kFirstRevisionWithOwnClocks) {
+        requestsClocks_ = false;
+        queue.RequestDecodeClocks(device, {.engine = 30000, .memory = 70000}, 0, EngineKind::Graphics);
+    }
+    return Status::Ok;
+}
+
+Status BandwidthEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
+    if (!streams_.Remove(handle)) return Status::Failed;
+    SendStateReport(device, "a stream ends", ReportSubject::Streams);
+    return Status::Ok;
+}
+
+Status BandwidthEngine::RequestInitialClocks(GpuDevice& device) {
+    constexpr uint32_t kClock = 30000;
+    return UsesNewerEngines()
+               ? adapter_.PowerQueue().RequestDecodeClocks(device, {.load = kClock}, 0, EngineKind::NewJpeg)
+               : adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = kClock}, 0, EngineKind::Jpeg);
+}
+
+EngineClocks BandwidthEngine::GetRequiredClocks() const {
+    constexpr uint32_t kUnitsPerMHz = kMHz / kHzPerClockUnit;
+    return {gpuClockMHz_ * kUnitsPerMHz, memoryClockMHz_ * kUnitsPerMHz};
+}
+
+void BandwidthEngine::RefreshSystemInfo(GpuDevice& device) {
+    AdapterInfo& info = adapter_.Info();
+    info.RefreshDisplays(device);
+
+    // What the driver doesn't tell stays as it was.
+    if (const auto clocks = info.GetClocks(device)) {
+        inputs_.gpuClockHz = HzOf(clocks->engine, kHzPerClockUnit);
+        inputs_.memClockHz = HzOf(clocks->memory, kHzPerClockUnit);
+    }
+    inputs_.gpuEngines = info.Hardware().activeUnitCount;
+    if (inputs_.gpuClockHz == 0 || inputs_.memClockHz == 0 || inputs_.gpuEngines == 0) {
+        inputs_.gpuClockHz = 300 * kMHz;
+        inputs_.memClockHz = 1066 * kMHz;
+        inputs_.gpuEngines = 2;
+    }
+    if (const auto sustained = adapter_.PowerQueue().QuerySustainableClocks(device)) {
+        Replace(inputs_.memClockHz, HzOf(sustained->memory, kMHz));
+        if (sustained->engine != 0 && sustained->units != 0) {
+            inputs_.gpuClockHz = HzOf(sustained->engine, kMHz);
+            inputs_.gpuEngines = sustained->units;
+        }
+    }
+    Replace(inputs_.gpuClockHz, GetSettings().GetValue(Setting::RIR_gpuClkHz));
+    Replace(inputs_.memClockHz, GetSettings().GetValue(Setting::RIR_memClkHz));
+    Replace(inputs_.gpuEngines, GetSettings().GetValue(Setting::RIR_gpuEngines));
+}
+
+void BandwidthEngine::NotifyPowerEvent(GpuDevice& device) {
+    RefreshSystemInfo(device);
+    UpdateAvailableModes(device);
+    DebugPrint("@RIRCore::NotifyPowerEvent\n");
+    UpdateCurrentModes(device);
+    DebugPrint("RIRCore::NotifyPowerEvent@\n");
+}
+
+Status BandwidthEngine::NotifyPowerPolicyEvent(GpuDevice& device) {
+    RefreshSystemInfo(device);
+    UpdateAvailableModes(device);
+    DebugPrint("@RIRCore::NotifyPowerPolicyEvent\n");
+    UpdateCurrentModes(device);
+    DebugPrint("RIRCore::NotifyPowerPolicyEvent@\n");
+    return Status::Ok;
+}
+
+void BandwidthEngine::NotifyProtectionEvent(GpuDevice& device) {
+    const bool isProtected = adapter_.Computer().IsProtected();
+    if (std::exchange(shown_.isProtected, isProtected) == isProtected) return;
+    DebugPrint("@RIRCore::NotifyProtectionEvent\n");
+    UpdateCurrentModes(device);
+    DebugPrint("RIRCore::NotifyProtectionEvent@\n");
+    SendStateReport(device, "protection changes", ReportSubject::Anything);
+}
+
+void BandwidthEngine::SetUnderlayState(GpuDevice& device, uint32_t state) {
+    underlayState_ = state;
+    SendStateReport(device, "the underlay changes", ReportSubject::Anything);
+}
+
+void BandwidthEngine::SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) {
+    if (!exporter_ || !exporter_->Wants(subject)) return;
+    exporter_->Send(
+        device,
+        {.shown = shown_.inputs,
+         .streams = streams_.Streams(),
+         .source = static_cast<uint32_t>(source_),
+         .descriptions = descriptions_,
+         .underlayState = underlayState_,
+         .requested = {gpuClockMHz_, memoryClockMHz_},
+         .sustained = SustainableClocks{.engine = inputs_.gpuClockHz / kMHz, .units = inputs_.gpuEngines},
+         .isProtected = shown_.isProtected,
+         .supported = supported_,
+         .pcomSupported = supported_,
+         .otherSupported = supported_,
+         .available = available_,
+         .pcomAvailable = available_,
+         .otherAvailable = available_,
+         .current = current_,
+         .wanted = ReadUserModes(adapter_.FeatureTable().GetUserChoices())},
+        event);
+}
+
+bool BandwidthEngine::IsVideoQualityAllowed(GpuDevice&) const {
+    return !shown_.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
+}
+
+void BandwidthEngine::FillCommon(GpuDevice& device, Shown& shown) const {
+    DescribeDevice(shown.inputs, streams_, device);
+    shown.asksForPermission = asksForPermission_;
+    shown.isProtected = adapter_.Computer().IsProtected();
+}
+
+Status BandwidthEngine::Show(GpuDevice& device, const Shown& shown, const char* operation) {
+    ++descriptions_;
+    if (isDecided_ && shown == shown_) return Status::Ok;
+    isDecided_ = false;  // until there was memory for it
+    const std::string changes = exporter_ ? ListChanges(shown_.inputs, shown.inputs) : std::string();
+    shown_ = shown;
+    DebugPrint("@RIRCore::%s\n", operation);
+    UpdateCurrentModes(device);
+    isDecided_ = true;
+    DebugPrint("RIRCore::%s@\n", operation);
+    SendStateReport(device, changes, ReportSubject::Streams);
+    return Status::Ok;
+}
+
+Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
+    Shown shown = shown_;
+    Describe(shown.inputs, streams);
+    FillCommon(device, shown);
+    shown.inputs.isStereo |= streams.isStereo;
+    shown.isBypassed = streams.isBypassed;
+    shown.restrictsLevels = shown.takesLevel2 = false;
+    source_ = Source::Direct3D9;
+    return Show(device, shown, "SetStreamInfoDX9");
+}
+
+Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
+    if (source_ == Source::Direct3D11) return Status::Failed;
+    Shown shown = shown_;
+    Describe(shown.inputs, info);
+    FillCommon(device, shown);
+    shown.inputs.isStereo |= info.isStereo;
+    return Show(device, shown, "SetStreamInfoPCOM");
+}
+
+Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
+    KeepStreamModes(streams);
+    Shown shown = shown_;
+    Describe(shown.inputs, streams);
+    FillCommon(device, shown);
+    shown.isBypassed = streams.isBypassed;
+    shown.restrictsLevels = streams.restrictsLevels;
+    shown.takesLevel2 =
+        std::ranges::any_of(streams.streams, [](const auto& stream) { return stream.isBt2020; });
+    source_ = Source::Direct3D11;
+    const Status status = Show(device, shown, "SetStreamInfoDX11");
+    // Whatever was decided, streams are deinterlaced as the application wants, if the user allows it.
+    const uint32_t method =
+        DeinterlacingFor(streams.streams[mainStream_].deinterlaceMode, adapter_.Manager().GetUserChoices());
+    for (uint32_t i = 0; i < streamCount_; ++i)
+        streamModes_[i][VqFeature::Deinterlace] = streams.streams[i].isInterlaced ? method : 0;
+    return status;
+}
+
+bool BandwidthEngine::SetDecisionInputs(const DecisionInputs& inputs) {
+    if (inputs.main.width == 0 || inputs.main.height == 0) return false;
+    shown_ = {.inputs = inputs};
+    return true;
+}
+
+/// Another main stream begins anew with the modes that run.
+void BandwidthEngine::KeepStreamModes(const Dx11StreamDescriptor& streams) {
+    const uint32_t mainStream = std::min<uint32_t>(streams.MainStream(), kDescribedStreams - 1);
+    if (std::exchange(mainStream_, mainStream) != mainStream) {
+        streamModes_ = {};
+        streamModes_[mainStream] = current_;
+    }
+    streamCount_ = std::min<uint32_t>(streams.streamTotal, kDescribedStreams);
+}
+
+void BandwidthEngine::SelectStreamModes(uint32_t stream) {
+    if (stream >= kDescribedStreams) {
+        TracePoint(TraceCategory::CapabilityEngine);
+    } else if (stream < streamCount_) {
+        current_ = streamModes_[stream];
+    }
+}
+
+void BandwidthEngine::SetOverrideMode(GpuDevice&, OverrideMode mode) {
+    Override(mode == OverrideMode::WithDemo && RunsDemonstration(), shown_.inputs.isInterlaced);
+}
+
+}  // namespace mmd

@@ -1,0 +1,117 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "capability/engine/mode_keeping_engine.h"
+#include "capability/engine/system_state_exporter.h"
+#include "power/bandwidth_model.h"
+
+namespace mmd {
+
+class Settings;
+
+/// The engine for newer GPUs. It takes the level of features that the bandwidth model finds, cuts it by the
+/// user's choices and the settings, and asks for the clocks that the level needs.
+class BandwidthEngine final : public ModeKeepingEngine {
+public:
+    explicit BandwidthEngine(const Environment& environment);
+
+    Status RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) override;
+    Status UnregisterDecodeStream(GpuDevice& device, uint32_t handle) override;
+
+    Status SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) override;
+    Status SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) override;
+    Status SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) override;
+    Status ForceStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) override {
+        return SetStreamInfoDX9(device, streams);
+    }
+    bool SetDecisionInputs(const DecisionInputs& inputs) override;
+    void SetDx11VideoQuality(bool on) override { asksForPermission_ = on; }
+    bool IsVideoQualityAllowed(GpuDevice& device) const override;
+
+    void SelectStreamModes(uint32_t stream) override;
+    uint32_t GetMainStreamIndex() const override { return mainStream_; }
+
+    FeatureModes GetModelSummary() const override { return supported_; }
+    FeatureModes ReadUserModes(const UserChoices& choices) const override;
+
+    Status UpdateSupportedModes(GpuDevice* device) override;
+    Status UpdateAvailableModes(GpuDevice& device) override;
+    Status UpdateCurrentModes(GpuDevice& device) override;
+    bool UpdateDecodeModes(GpuDevice&) override { return current_.activeMask != 0; }
+    void SetOverrideMode(GpuDevice& device, OverrideMode mode) override;
+
+    void NotifyPowerEvent(GpuDevice& device) override;
+    Status NotifyPowerPolicyEvent(GpuDevice& device) override;
+    void NotifyProtectionEvent(GpuDevice& device) override;
+    void SetUnderlayState(GpuDevice& device, uint32_t state) override;
+    void SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) override;
+
+    Status RequestInitialClocks(GpuDevice& device) override;
+    EngineClocks GetRequiredClocks() const override;
+    void RefreshClockLimits(GpuDevice& device) override { RefreshSystemInfo(device); }
+
+private:
+    enum class Source : uint8_t { None, Direct3D9, Direct3D11 };
+    /// What blits and the host told of the streams.
+    struct Shown {
+        DecisionInputs inputs;
+        bool isBypassed = false;
+        bool asksForPermission = false;
+        bool isProtected = false;
+        bool restrictsLevels = false;
+        bool takesLevel2 = false;
+
+        bool operator==(const Shown&) const = default;
+    };
+
+    /// The GPU whose tables count. The settings may ask for those of any GPU.
+    struct ModelledGpu {
+        explicit ModelledGpu(const AdapterCore& adapter);
+
+        uint32_t family;
+        uint32_t revision;
+    };
+
+    const Settings& GetSettings() const;
+    bool UsesNewerEngines() const;
+    void RefreshSystemInfo(GpuDevice& device);
+    void FillCommon(GpuDevice& device, Shown& shown) const;
+    /// Decides anew if something differs from what was shown before.
+    Status Show(GpuDevice& device, const Shown& shown, const char* operation);
+    void KeepStreamModes(const Dx11StreamDescriptor& streams);
+
+    bool HasLimitedLevels() const;
+    int FindLevelCap(GpuDevice& device) const;
+    BestLevel FindCurrentLevel(GpuDevice& device, bool wantsStabilization, BandwidthTotals& totals);
+    BestLevel FindLevelOfSeveral(BandwidthTotals& totals);
+    void FillSource(GpuDevice& device);
+    void ApplyUserModes(const UserChoices& choices, const FeatureModes& user);
+    void RequestSystemClocks(GpuDevice& device, const BandwidthTotals& totals);
+
+    AdapterCore& adapter_;
+    ActivityList& streams_;
+    Listener& listener_;
+    const ModelledGpu gpu_;
+    BandwidthModel model_;
+    BandwidthInputs inputs_;
+    const std::unique_ptr<SystemStateExporter> exporter_;  ///< null without a watching tool
+
+    std::optional<int> availableLevel_;
+    std::optional<int> pcomAvailableLevel_;
+    uint32_t mainStream_ = 0;
+    uint32_t streamCount_ = 1;
+
+    Shown shown_;
+    bool isDecided_ = true;  ///< what runs for it
+    Source source_ = Source::None;
+    bool asksForPermission_ = false;
+    bool requestsClocks_ = true;
+    uint32_t underlayState_ = 0;
+    uint32_t descriptions_ = 0;
+    uint32_t gpuClockMHz_ = 0;  ///< last asked for
+    uint32_t memoryClockMHz_ = 0;
+};
+
+}  // namespace mmd

@@ -1,0 +1,272 @@
+// How the engine comes from streams, displays and the user's choices to modes and clocks.
+
+#include <algorithm>
+
+#include "capability/engine/activity_list.h"
+#include "capability/engine/bandwidth_engine.h"
+#include "capability/engine/display_load.h"
+#include "capability/engine/level_features.h"
+#include "capability/engine/rir_overrides.h"
+#include "capability/engine/shown_streams.h"
+#include "capability/engine/system_csv.h"
+#include "capability/engine/vq_feature_rules.h"
+#include "capability/quality_manager.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/computer_state.h"
+#include "power/decode_power_queue.h"
+#include "services/debug_print.h"
+#include "services/setting_overrides.h"
+
+namespace mmd {
+namespace {
+
+using enum VqFeature;
+
+/// Pixels of all streams together, as a picture of one line.
+uint32_t LineOf(float pixels) {
+    constexpr float kMost = 1u << 31;
+    return pixels > 0 ? static_cast<uint32_t>(std::min(pixels, kMost)) : 0;
+}
+
+void NormalizeDeinterlace(FeatureModes& modes) {
+    if (const uint32_t mask = DeinterlacingUpTo(modes[Deinterlace])) modes[Deinterlace] = mask;
+}
+
+uint32_t UsualRate(bool isInterlaced) { return isInterlaced ? 60 : 30; }
+
+void SetSource(BandwidthInputs& inputs, uint32_t width, uint32_t height) {
+    inputs.srcWidth = inputs.srcOutWidth = width;
+    inputs.srcHeight = inputs.srcOutHeight = height;
+    inputs.srcPixelDepth = inputs.dstPixelDepth = 8;
+}
+
+constexpr uint32_t kConvertedOutput = 2;
+constexpr uint32_t kTenBitOutput = 1;
+
+}  // namespace
+
+FeatureModes BandwidthEngine::ReadUserModes(const UserChoices& choices) const {
+    FeatureModes modes = ModesOf(choices);
+    modes.State(CameraShake, choices.cameraShakeLevel ? 2 : 0);
+    return modes;
+}
+
+Status BandwidthEngine::UpdateSupportedModes(GpuDevice*) {
+    DebugPrint("Enter UpdateSupportedModes\n");
+    supported_ = FeaturesUpToLevel(model_.GetNativeMaxLevel());
+    supported_[YUY2ToNV12] = 1;
+    ApplyLevelOverrides(GetSettings(), supported_);
+    NormalizeDeinterlace(supported_);
+    supported_.StateAll();
+    pcomSupported_ = supported_;
+    pcomSupported_.pcomLimits = {.width = 8192, .height = 8192, .depth = 32, .frameRate = 60};
+    DebugPrint("Exit UpdateSupportedModes\n\n");
+    return Status::Ok;
+}
+
+/// Whether the user's power scheme leaves video less than its full quality. He may have everything all the
+/// same.
+bool BandwidthEngine::HasLimitedLevels() const {
+    constexpr uint32_t kVideoQuality = 3;
+    return adapter_.Computer().PlaybackLevel() < kVideoQuality &&
+           adapter_.Manager().GetUserChoices().batteryMode != UserChoices::BatteryMode::All;
+}
+
+Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
+    DebugPrint("Enter UpdateAvailableModes\n");
+    if (inputs_.gpuClockHz == 0) RefreshSystemInfo(device);
+
+    // What may run is judged by a small progressive video.
+    BandwidthInputs inputs = inputs_;
+    SetSource(inputs, 720, 480);
+    inputs.srcFps = 30;
+    inputs.scanType = 0;
+    inputs.decodeOutputFormat = shown_.inputs.main.format == SurfaceFormat::YUY2 ? kConvertedOutput : 0;
+    inputs.restrictLevels = inputs.forceLevel2 = inputs.usePcom = inputs.multipleStream = 0;
+    FillDisplayInputs(inputs, adapter_.Info(), device);
+    model_.ClearMaxLevelOverride();
+
+    DebugPrint("+++Enter PCOM calculations (UpdateAvailableModes)\n");
+    BandwidthInputs composed = inputs;
+    composed.usePcom = 1;
+    BandwidthTotals totals;
+    if (const int level = model_.FindBestLevel(composed, totals).level; level != pcomAvailableLevel_) {
+        pcomAvailableLevel_ = level;
+        pcomAvailable_ = FeaturesUpToLevel(level);
+        ApplyLevelOverrides(GetSettings(), pcomAvailable_);
+    }
+    DebugPrint("+++Exit PCOM calculations (UpdateAvailableModes)\n");
+
+    totals = {};
+    DebugPrint("+++Enter PCOM calculations (UpdateAvailableModes)\n");
+    int level = model_.FindBestLevel(inputs, totals).level;
+    DebugPrint("+++Exit PCOM calculations (UpdateAvailableModes)\n");
+    DebugPrint("+++Enter SV calculations (UpdateAvailableModes)\n");
+    BestLevel stabilized = model_.FindBestSvLevel(inputs, totals);
+    DebugPrint("+++Exit SV calculations (UpdateAvailableModes)\n");
+    if (HasLimitedLevels()) {
+        level = std::min(level, 1);
+        stabilized.level = std::min(stabilized.level, 3);
+    }
+    if (stabilized.passed) level = std::max(level, stabilized.level);
+
+    bool hasChanged = level != availableLevel_;
+    if (hasChanged) {
+        availableLevel_ = level;
+        available_ = FeaturesUpToLevel(level);
+    }
+    hasChanged |= ApplyLevelOverrides(GetSettings(), available_);
+    NormalizeDeinterlace(available_);
+    const Status status = hasChanged ? listener_.OnAvailableModesChanged(device) : Status::Ok;
+    DebugPrint("Exit UpdateAvailableModes\n\n");
+    return status;
+}
+
+int BandwidthEngine::FindLevelCap(GpuDevice& device) const {
+    const Settings& settings = GetSettings();
+    const auto forced = OverrideOf(settings, Setting::RIR_supportedFeatureLevelOverride);
+    if (forced) return static_cast<int>(*forced);
+    const bool isPlain = !IsVideoQualityAllowed(device) || HasLimitedLevels() ||
+                         settings.GetValue(Setting::Cm_DisablePostProcessing) == 1;
+    return isPlain ? std::min(model_.GetNativeMaxLevel(), 1) : model_.GetNativeMaxLevel();
+}
+
+Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
+    DebugPrint("Enter UpdateCurrentModes\n");
+    current_ = {};
+    const DecisionInputs& shown = shown_.inputs;
+    if (shown.main.width == 0 || shown.main.height == 0) {
+        DebugPrint(
+            "Bailing out of UpdateCurrentModes(), invalid source stream info with width or height = 0.\n");
+        DebugPrint("Exit UpdateCurrentModes\n\n");
+        return Status::Ok;
+    }
+    const UserChoices choices = adapter_.Manager().GetUserChoices();
+    const FeatureModes user = ReadUserModes(choices);
+    model_.SetMaxLevelOverride(FindLevelCap(device));
+    FillDisplayInputs(inputs_, adapter_.Info(), device);
+
+    BandwidthTotals totals;
+    const BestLevel best = FindCurrentLevel(device, user[CameraShake] != 0, totals);
+    current_ = FeaturesOfLevel(best.level);
+    if (shown.isInterlaced && (best.level == 4 || best.level == 5)) {
+        current_[Denoise] = current_[DetailEnhance] = 1;
+        current_[DynamicContrast] = 2;
+    }
+    ApplyUserModes(choices, user);
+    ApplyRunningOverrides(GetSettings(), choices, user, current_);
+    current_.pipelineWord = best.passed;
+    current_.StateAll();
+    streamModes_[mainStream_] = current_;
+    RequestSystemClocks(device, totals);
+    if (GetSettings().IsOn(Setting::RIR_ExportEnable)) {
+        WriteSystemCsv(gpu_.family, gpu_.revision, adapter_.Info().Hardware().pciRevision, inputs_);
+    }
+    DebugPrint("Exit UpdateCurrentModes\n\n");
+    return Status::Ok;
+}
+
+BestLevel BandwidthEngine::FindCurrentLevel(GpuDevice& device, bool wantsStabilization,
+                                            BandwidthTotals& totals) {
+    inputs_.restrictLevels = shown_.restrictsLevels;
+    inputs_.forceLevel2 = shown_.takesLevel2;
+    const bool areSeveral = streams_.CountActive() > 1 || shown_.inputs.substreamArea > 0;
+    if (areSeveral) return shown_.inputs.usesPcom ? FindLevelOfSeveral(totals) : BestLevel{0, false};
+
+    FillSource(device);
+    if (wantsStabilization && !shown_.isProtected) {
+        const BestLevel stabilized = model_.FindBestSvLevel(inputs_, totals);
+        if (stabilized.passed) return stabilized;
+    }
+    return model_.FindBestLevel(inputs_, totals);
+}
+
+/// The small streams count first, then the main one beside them.
+BestLevel BandwidthEngine::FindLevelOfSeveral(BandwidthTotals& totals) {
+    const DecisionInputs& shown = shown_.inputs;
+    inputs_.usePcom = 1;
+    inputs_.scanType = shown.isInterlaced;
+    inputs_.srcFps = UsualRate(shown.isInterlaced);
+    inputs_.decodeOutputFormat = 0;
+
+    BandwidthInputs small = inputs_;
+    small.multipleStream = 0;
+    SetSource(small, LineOf(shown.substreamArea), 1);
+    small.actualDstWidth = LineOf(shown.substreamTarget);
+    small.actualDstHeight = 1;
+    if (model_.GetMaxLevel() >= 0 || small.forceLevel) model_.RunModel(0, small, totals);
+
+    inputs_.multipleStream = 1;
+    SetSource(inputs_, LineOf(shown.mainArea), 1);
+    return model_.FindBestLevel(inputs_, totals);
+}
+
+void BandwidthEngine::FillSource(GpuDevice& device) {
+    const DecisionInputs& shown = shown_.inputs;
+    inputs_.multipleStream = 0;
+    inputs_.scanType = shown.isInterlaced;
+    inputs_.usePcom = shown.usesPcom;
+    inputs_.srcFps = shown.isInterlaced ? 60 : CadenceRateOf(device);
+    if (const uint32_t forced = GetSettings().GetValue(Setting::RIR_FREOverride)) inputs_.srcFps = forced;
+    SetSource(inputs_, shown.main.width, shown.main.height);
+    inputs_.decodeOutputFormat = shown.main.format == SurfaceFormat::YUY2 ? kConvertedOutput : 0;
+
+    const std::vector<ActivityList::Stream> streams = streams_.Streams();
+    if (shown.usesPcom || streams.empty()) return;
+    const ActivityList::Stream& stream = streams.front();
+    if (stream.coded.format == SurfaceFormat::P010) {
+        inputs_.srcPixelDepth = 10;
+        if (stream.output.format == SurfaceFormat::P010) {
+            inputs_.dstPixelDepth = 10;
+            inputs_.decodeOutputFormat = kTenBitOutput;
+        }
+    }
+    inputs_.srcOutWidth = stream.output.width;
+    inputs_.srcOutHeight = stream.output.height;
+}
+
+void BandwidthEngine::ApplyUserModes(const UserChoices& choices, const FeatureModes& user) {
+    current_[TrueWhite] &= user[TrueWhite];
+    for (const VqFeature feature : {BlueStretch, ColorStretch, ColorVibrance, ColorRange, FleshtoneEnhance,
+                                    StaticGamma, ComprArtifRemov, DeBlock, FalseContour, MosquitoNR, Denoise,
+                                    DetailEnhance, DynamicContrast, CameraShake, DemoMode, FrameRateConv}) {
+        current_[feature] &= user[feature];
+        current_.activeMask |= current_[feature];
+    }
+    current_[Pulldown] &= user[Pulldown];
+    if (!choices.isDeinterlaceAutomatic)
+        current_[Deinterlace] = std::min(current_[Deinterlace], user[Deinterlace]);
+    if (!shown_.inputs.isInterlaced) current_[Deinterlace] = 0;
+}
+
+void BandwidthEngine::RequestSystemClocks(GpuDevice& device, const BandwidthTotals& totals) {
+    const auto unitsOf = [](uint32_t hz) { return static_cast<uint32_t>((uint64_t{hz} + 5000) / 10000); };
+    const uint32_t memoryHz = std::min(totals.memClockRequestHz, inputs_.memClockHz);
+    memoryClockMHz_ = memoryHz / 1'000'000;
+    gpuClockMHz_ = totals.gpuClockRequestHz / 1'000'000;
+    const uint32_t engine = unitsOf(totals.gpuClockRequestHz);
+    const uint32_t memory = unitsOf(memoryHz);
+    DebugPrint("sclk_wllib: %u\n", engine);
+    DebugPrint("mclk_wllib: %u\n", memory);
+
+    const uint32_t family = adapter_.Info().GetFamilyId();
+    const uint32_t revision = adapter_.Info().GetRevisionId();
+    if (family >= 143 || (family == 142 && revision >= 145 && revision <= 254)) requestsClocks_ = false;
+    if (engine == 0 || memory == 0) {
+        DebugPrint("sclk_wllib or mclk_wllib == 0. SKIPPED request to WLLIB.\n");
+        return;
+    }
+    if (GetSettings().IsOn(Setting::RIR_DisableWLLIBReq) || !requestsClocks_ || holders_ == 0) {
+        DebugPrint("Reg key to disable RIR clock requests enabled. SKIPPED request to WLLIB.\n");
+        return;
+    }
+    const PictureDescription& main = shown_.inputs.main;
+    const Status status = adapter_.PowerQueue().RequestSystemClocks(
+        device, {.engine = engine, .memory = memory, .load = main.width * main.height}, 0,
+        EngineKind::Graphics);
+    DebugPrint("Made request to WLLIB.\n");
+    DebugPrint("WLLIB Result: %d\n", static_cast<int>(status));
+}
+
+}  // namespace mmd

@@ -1,0 +1,102 @@
+#include "capability/engine/clock_requests.h"
+
+#include <algorithm>
+
+#include "capability/model/gpu_facts.h"
+#include "capability/system_info.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/decode_power_queue.h"
+#include "power/power_capability.h"
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+/// Settings for clocks may be unset, which is below 0.
+void Force(uint32_t& clock, uint32_t setting) {
+    if (static_cast<int32_t>(setting) >= 0) clock = setting;
+}
+
+}  // namespace
+
+void ClockRequests::AddContext(uint32_t handle) {
+    if (handle != 0) contexts_.push_back(handle);
+}
+
+bool ClockRequests::RemoveContext(uint32_t handle) {
+    if (handle == 0) return true;
+    ForgetHistory();
+    const auto context = std::ranges::find(contexts_, handle);
+    if (context == contexts_.end()) return false;
+    contexts_.erase(context);
+    return true;
+}
+
+/// Otherwise for each context.
+bool ClockRequests::AsksForDevice() const {
+    constexpr uint32_t kFirstFamily = 120;
+    return adapter_.GetSettings().IsOn(Setting::Cm_EnableContextBasedPowerManagement) &&
+           adapter_.Info().GetFamilyId() >= kFirstFamily;
+}
+
+void ClockRequests::ApplyPowerFloor(GpuDevice& device) {
+    if (!hasPowerFloor_) return;
+    const auto value = [&](Setting setting) { return adapter_.GetSettings().GetValue(setting); };
+    const EngineLevelLimits limits{
+        .lowestEngineClock = value(Setting::Cm_SclkFloor) * kClockUnitsPerMHz,
+        .fewestUnits = static_cast<uint8_t>(value(Setting::Cm_CuFloor)),
+        .highestVideoClock = value(Setting::Cm_VclkCeiling) * kClockUnitsPerMHz,
+        .highestDecodeClock = value(Setting::Cm_DclkCeiling) * kClockUnitsPerMHz,
+    };
+    if (limits.lowestEngineClock == 0 || limits.fewestUnits == 0 || limits.highestVideoClock == 0 ||
+        limits.highestDecodeClock == 0) {
+        return;
+    }
+    if (AsksForDevice()) {
+        adapter_.PowerQueue().SendEngineLevelRequest(device, limits, 0, EngineKind::Graphics);
+        return;
+    }
+    for (uint32_t& context : contexts_) {
+        if (RequestContextPowerFloor(device, limits, context) != Status::Ok) return;
+    }
+}
+
+Status ClockRequests::Request(GpuDevice& device, EngineClocks clocks) {
+    const Settings& settings = adapter_.GetSettings();
+    Force(clocks.engine, settings.GetValue(Setting::Cm_ForceClockEngine));
+    Force(clocks.memory, settings.GetValue(Setting::Cm_ForceClockMemory));
+    if (!adapter_.GetSystemInfo().HasCapabilityModel()) return Status::Failed;
+    history_[next_] = clocks;
+    next_ = (next_ + 1) % history_.size();
+    if (clocks.engine <= granted_.engine && clocks.memory <= granted_.memory) {
+        for (const EngineClocks& earlier : history_) {
+            clocks.engine = std::max(clocks.engine, earlier.engine);
+            clocks.memory = std::max(clocks.memory, earlier.memory);
+        }
+    }
+    return Send(device, clocks);
+}
+
+Status ClockRequests::Send(GpuDevice& device, EngineClocks clocks) {
+    if (hasPowerFloor_) return Status::Ok;
+    if (clocks.engine == granted_.engine && clocks.memory == granted_.memory) return Status::Failed;
+    if (adapter_.GetSettings().GetValue(Setting::Cm_DisableClockRequests) == 1) return Status::Ok;
+
+    const EngineClocks units{clocks.engine * kClockUnitsPerMHz, clocks.memory * kClockUnitsPerMHz};
+    Status status = Status::Ok;
+    if (AsksForDevice()) {
+        status = adapter_.PowerQueue().RequestSystemClocks(
+            device, {.engine = units.engine, .memory = units.memory}, 0, EngineKind::Graphics);
+        if (status == Status::Ok) granted_ = clocks;
+        return status;
+    }
+    for (uint32_t& context : contexts_) {
+        status = RequestContextPowerState(device, units, context);
+        if (status != Status::Ok) break;
+        granted_ = clocks;
+    }
+    return status;
+}
+
+}  // namespace mmd

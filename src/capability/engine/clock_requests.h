@@ -1,0 +1,49 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "module/adapter_info.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class AdapterCore;
+class GpuDevice;
+
+/// Asks the driver for the clocks that an adapter's modes need. Higher ones are asked for at once, lower ones
+/// once ten requests have been lower. Clocks are in MHz.
+class ClockRequests {
+public:
+    explicit ClockRequests(AdapterCore& adapter) : adapter_(adapter) {}
+
+    /// For drivers that give clocks to each context of an engine.
+    void AddContext(uint32_t handle);
+    bool RemoveContext(uint32_t handle);
+
+    /// The GPU keeps to a lowest clock, which takes the place of requests.
+    void SetPowerFloor(bool isUsed) { hasPowerFloor_ = isUsed; }
+    bool HasPowerFloor() const { return hasPowerFloor_; }
+    void ApplyPowerFloor(GpuDevice& device);
+
+    Status Request(GpuDevice& device, EngineClocks clocks);
+    /// What was asked for until now doesn't keep the clocks up.
+    void ForgetHistory() { history_ = {}; }
+    /// The last clocks that the driver gave.
+    EngineClocks Granted() const { return granted_; }
+
+private:
+    bool AsksForDevice() const;
+    Status Send(GpuDevice& device, EngineClocks clocks);
+
+    AdapterCore& adapter_;
+    bool hasPowerFloor_ = false;
+    std::vector<uint32_t> contexts_;
+    std::array<EngineClocks, 10> history_{};
+    size_t next_ = 0;
+    EngineClocks granted_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,230 @@
+#include "capability/engine/use_case_engine.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+#include "capability/engine/activity_list.h"
+#include "capability/engine/decode_classes.h"
+#include "capability/engine/shown_streams.h"
+#include "capability/engine/vq_feature_rules.h"
+#include "capability/model/gpu_facts.h"
+#include "capability/quality_manager.h"
+#include "capability/sysinfo/user_choices.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/computer_state.h"
+#include "power/decode_power_queue.h"
+#include "services/settings.h"
+
+namespace mmd {
+
+UseCaseEngine::UseCaseEngine(const Environment& environment)
+    : adapter_(environment.adapter),
+      streams_(environment.streams),
+      listener_(environment.listener),
+      asksForClocks_(environment.asksForClocks),
+      class_(adapter_.Manager().GetFacts(nullptr).capabilityClass),
+      selector_(adapter_.GetSettings()),
+      clocks_(adapter_),
+      exporter_(SystemStateExporter::Create(adapter_.GetSettings())) {
+    ReloadModel();
+    summary_ = selector_.GetSummary();
+    UpdateSupportedModes(nullptr);
+}
+
+const Settings& UseCaseEngine::GetSettings() const { return adapter_.GetSettings(); }
+
+void UseCaseEngine::ReloadModel() {
+    const GpuFacts gpu = adapter_.Manager().GetFacts(nullptr);
+    selector_.Load(gpu, adapter_.Manager().GetUserChoices());
+    clocks_.SetPowerFloor(selector_.UsesPowerFloor(gpu));
+}
+
+void UseCaseEngine::ApplyModel(GpuDevice& device) {
+    adapter_.Info().RefreshDisplays(device);
+    const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
+    selector_.Apply(gpu, adapter_.Manager().GetUserChoices());
+    playbackLevel_ = gpu.playbackLevel;
+}
+
+/// A device that comes needs the clocks at once. Only then it shows whether less will do.
+Status UseCaseEngine::OpenDevice(GpuDevice& device, bool) {
+    ++openDevices_;
+    const Status status = DecidePowerLevel(device, true);
+    return status == Status::Ok ? DecidePowerLevel(device, false) : status;
+}
+
+Status UseCaseEngine::CloseDevice(GpuDevice& device) {
+    if (openDevices_ == 0) return Status::Ok;
+    --openDevices_;
+    return DecidePowerLevel(device, false);
+}
+
+Status UseCaseEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) {
+    if (!streams_.Add(device, info, handle)) return Status::Failed;
+    SendStateReport(device, "a stream begins", ReportSubject::Streams);
+    if (const Status status = DecidePowerLevel(device, false); status != Status::Ok) {
+        UnregisterDecodeStream(device, handle);
+        return status;
+    }
+
+    constexpr uint32_t kFirstFamilyWithRequests = 120;
+    const bool isCodec = info.codec == CodecFlag::MotionJpeg;
+    if (adapter_.Info().GetFamilyId() >= kFirstFamilyWithRequests &&
+        (isCodec || info.codec == CodecFlag::PipeJpeg)) {
+        const uint32_t clock = isCodec ? 60000 : 30000;
+        adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = clock}, 0, EngineKind::Jpeg);
+    }
+    return Status::Ok;
+}
+
+Status UseCaseEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
+    if (!streams_.Remove(handle)) return Status::Failed;
+    SendStateReport(device, "a stream ends", ReportSubject::Streams);
+    return DecidePowerLevel(device, false);
+}
+
+bool UseCaseEngine::Show(GpuDevice& device, const Shown& shown, float pixels) {
+    ++descriptions_;
+    // Small pictures cost so little that their rate doesn't matter.
+    if (pixels <= kLargestHdPicture) shown_.inputs.cadenceRate = shown.inputs.cadenceRate;
+    const bool isFirst = !std::exchange(wasShown_, true);
+    const bool isDirty = std::exchange(isDirty_, false);
+    if (!isFirst && !isDirty && shown == shown_) {
+        RequestClocks(device, needed_);
+        return false;
+    }
+    if (exporter_) changes_ = ListChanges(shown_.inputs, shown.inputs);
+    shown_ = shown;
+    return true;
+}
+
+Status UseCaseEngine::Decide(GpuDevice& device) try {
+    DecidePowerLevel(device, false);
+    UpdateCurrentModes(device);
+    SendStateReport(device, changes_, ReportSubject::Anything);
+    return Status::Ok;
+} catch (const std::bad_alloc&) {
+    isDirty_ = true;  // the next picture of the film tries again
+    throw;
+}
+
+Status UseCaseEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
+    Shown shown{.inputs = shown_.inputs, .source = Source::Direct3D9, .isBypassed = streams.isBypassed};
+    Describe(shown.inputs, streams);
+    DescribeDevice(shown.inputs, streams_, device);
+    shown.inputs.isStereo |= streams.isStereo;
+    // Clocks may fall when pictures begin to be shown as they are.
+    shown.isProcessed = !streams.isBypassed || shown_.isBypassed;
+    if (!Show(device, shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
+        return Status::Ok;
+    streamModes_ = {};
+    return Decide(device);
+}
+
+Status UseCaseEngine::ForceStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
+    MarkStreamInfoDirty();
+    return SetStreamInfoDX9(device, streams);
+}
+
+Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
+    if (shown_.source == Source::Direct3D11) return Status::Ok;
+    // What the smaller streams take counts with the next decision only.
+    shown_.inputs.substreamArea = info.substreamArea;
+    shown_.inputs.substreamTarget = info.substreamTarget;
+    Shown shown = shown_;
+    Describe(shown.inputs, info);
+    DescribeDevice(shown.inputs, streams_, device);
+    shown.inputs.isStereo |= info.isStereo;
+    if (!Show(device, shown, info.mainArea)) return Status::Ok;
+    streamModes_ = {};
+    return Decide(device);
+}
+
+Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
+    Shown shown{.inputs = shown_.inputs,
+                .source = Source::Direct3D11,
+                .isBypassed = streams.isBypassed,
+                .mainStream = std::min<uint32_t>(streams.MainStream(), kDescribedStreams - 1),
+                .streamCount = std::min<uint32_t>(streams.streamTotal, kDescribedStreams)};
+    Describe(shown.inputs, streams);
+    DescribeDevice(shown.inputs, streams_, device);
+    shown.isProcessed = !streams.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
+    for (uint32_t i = 0; i < shown.streamCount; ++i)
+        shown.fields |= uint32_t{streams.streams[i].isInterlaced} << i;
+    const PictureDescription& main = shown.inputs.main;
+    if (!Show(device, shown, static_cast<float>(uint64_t{main.width} * main.height))) return Status::Ok;
+    streamModes_ = {};
+    const uint32_t method =
+        DeinterlacingFor(shown.inputs.deinterlaceMode, adapter_.Manager().GetUserChoices());
+    for (uint32_t i = 0; i < shown.streamCount; ++i) {
+        if (shown.fields >> i & 1) streamModes_[i][VqFeature::Deinterlace] = method;
+    }
+    return Decide(device);
+}
+
+bool UseCaseEngine::SetDecisionInputs(const DecisionInputs& inputs) {
+    if (inputs.main.width == 0 || inputs.main.height == 0) return false;
+    shown_.inputs = inputs;
+    shown_.isProcessed = true;
+    wasShown_ = true;
+    isOverridden_ = false;
+    return true;
+}
+
+void UseCaseEngine::SelectStreamModes(uint32_t stream) {
+    if (stream < shown_.streamCount) current_ = streamModes_[stream];
+}
+
+void UseCaseEngine::SetOverrideMode(GpuDevice&, OverrideMode mode) {
+    Override(mode == OverrideMode::On || (mode == OverrideMode::WithDemo && RunsDemonstration()),
+             shown_.inputs.isInterlaced);
+}
+
+void UseCaseEngine::RefreshCurrentModes(GpuDevice& device, bool clearStreams) {
+    if (clearStreams) streamModes_ = {};
+    Decide(device);
+}
+
+void UseCaseEngine::NotifyPowerEvent(GpuDevice& device) {
+    DecidePowerLevel(device, false);
+    clocks_.ForgetHistory();
+    UpdateAvailableModes(device);
+    UpdateCurrentModes(device);
+    clocks_.ApplyPowerFloor(device);
+}
+
+Status UseCaseEngine::NotifyPowerPolicyEvent(GpuDevice& device) {
+    const bool isOther = playbackLevel_ && *playbackLevel_ != adapter_.Computer().PlaybackLevel();
+    if (isOther && selector_.FollowsPowerScheme()) ApplyModel(device);
+    NotifyPowerEvent(device);
+    UpdateDecodeModes(device);
+    return Status::Ok;
+}
+
+void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
+    constexpr uint32_t kUnaffectedClass = 53;
+    if (class_ == kUnaffectedClass || clocks_.HasPowerFloor() ||
+        GetSettings().GetValue(Setting::Cm_IgnoreHeatpaceEvents) == 1 || engineClock == 0 ||
+        engineClock / kClockUnitsPerMHz > clocks_.Granted().engine) {
+        return;
+    }
+    ++heatPaceEvents_;
+    adapter_.Info().RefreshDisplays(device);
+    selector_.StepDown(adapter_.Manager().GetFacts(&device), adapter_.Manager().GetUserChoices());
+    clocks_.ForgetHistory();
+    UpdateCurrentModes(device);
+    SendStateReport(device, "the GPU became slower", ReportSubject::Anything);
+}
+
+void UseCaseEngine::SetUnderlayState(GpuDevice& device, uint32_t state) {
+    underlayState_ = state;
+    SendStateReport(device, "the underlay changes", ReportSubject::Anything);
+}
+
+void UseCaseEngine::SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) {
+    if (exporter_ && exporter_->Wants(subject)) exporter_->Send(device, DescribeState(device), event);
+}
+
+}  // namespace mmd

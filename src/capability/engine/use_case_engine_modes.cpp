@@ -1,0 +1,279 @@
+// Which use case runs, and what the user, the settings and the platform leave of it.
+
+#include <algorithm>
+#include <iterator>
+
+#include "capability/app_detector.h"
+#include "capability/control_panel.h"
+#include "capability/engine/activity_list.h"
+#include "capability/engine/cm_overrides.h"
+#include "capability/engine/shown_streams.h"
+#include "capability/engine/use_case_engine.h"
+#include "capability/engine/vq_feature_rules.h"
+#include "capability/model/capability_class.h"
+#include "capability/model/gpu_facts.h"
+#include "capability/quality_manager.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/computer_state.h"
+#include "services/setting_overrides.h"
+#include "services/tweak_parameters.h"
+
+namespace mmd {
+namespace {
+
+using enum VqFeature;
+using Paths = ModeSelector::Paths;
+
+/// The control panel shows these.
+constexpr VqFeature kShownFeatures[] = {Deinterlace,     Pulldown,     DetailEnhance, Denoise,
+                                        DynamicContrast, LCDOverdrive, ColorVibrance, FleshtoneEnhance,
+                                        BlueStretch,     ColorRange,   MosquitoNR,    DeBlock,
+                                        CameraShake,     FalseContour, DemoMode};
+
+/// Off where videos from the internet get no quality.
+constexpr VqFeature kOffOnInternet[] = {
+    ColorVibrance, FleshtoneEnhance, DetailEnhance, Denoise,      DynamicContrast, Pulldown,
+    BlueStretch,   StaticGamma,      MosquitoNR,    DeBlock,      LCDOverdrive,    ColorRange,
+    Scaling,       CameraShake,      SuperRes,      ColorStretch, HolisticAdapt,   FalseContour};
+
+/// A blit never runs a dearer method than it asks for.
+void LimitDeinterlacing(FeatureModes& modes, const DecisionInputs& shown) {
+    modes[Deinterlace] = std::min(HighestDeinterlacing(modes[Deinterlace]), shown.deinterlaceMode);
+    if (!(modes[Deinterlace] & kAdaptiveDeinterlacing)) modes[Pulldown] = 0;
+}
+
+/// The shaders of Direct3D 11 can do less on old GPUs.
+void CutForDx11(uint32_t family, FeatureModes& modes) {
+    constexpr uint32_t kFirstWithFeatures = 105, kFirstWithAll = 120;
+    if (family < kFirstWithFeatures) {
+        for (const VqFeatureRule& rule : kVqFeatureRules) {
+            if (rule.feature != Deinterlace && rule.feature != DemoMode) modes.State(rule.feature, 0);
+        }
+        modes.pipelineWord = 0;
+    } else if (family < kFirstWithAll) {
+        for (const VqFeature feature : {DynamicContrast, HolisticAdapt, ComprArtifRemov, FleshtoneEnhance})
+            modes[feature] = 0;
+    }
+}
+
+uint32_t ConversionOf(uint32_t rates) {
+    switch (rates) {
+        case 2460:
+            return 3;
+        case 3060:
+            return 2;
+        default:
+            return 0;
+    }
+}
+
+}  // namespace
+
+bool UseCaseEngine::IsStabilizationClass() const {
+    constexpr uint32_t kOlderClass = 41, kDevices[] = {0x9806, 0x9808};
+    const Stabilization kind = StabilizationOf(class_);
+    if (kind != Stabilization::Older) return kind == Stabilization::Newer;
+    return class_ == kOlderClass &&
+           std::ranges::find(kDevices, adapter_.Info().GetDeviceIdLow()) != std::end(kDevices);
+}
+
+bool UseCaseEngine::IsExtendedCapabilityClass() const {
+    constexpr uint32_t kFirstClass = 50;
+    return class_ >= kFirstClass || adapter_.Tweaks().GetBool("CM_Tweak_IsExtendedClass", false);
+}
+
+bool UseCaseEngine::IsVideoQualityAllowed(GpuDevice&) const {
+    return !shown_.isBypassed && AllowsVideoQuality(adapter_, asksForPermission_);
+}
+
+FeatureModes UseCaseEngine::ReadUserModes(const UserChoices& choices) const {
+    FeatureModes modes = ModesOf(choices);
+    switch (StabilizationOf(class_)) {
+        case Stabilization::None:
+            modes.State(CameraShake, 0);
+            break;
+        case Stabilization::Older:
+            modes.State(CameraShake, choices.cameraShake ? 1 : 0);
+            break;
+        case Stabilization::Newer:
+            modes.State(CameraShake, choices.cameraShakeLevel ? 2 : 0);
+            break;
+    }
+    return modes;
+}
+
+/// Where the user decides what runs on battery, few GPUs steady pictures.
+void UseCaseEngine::ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu, bool hasDevice) const {
+    constexpr uint32_t kComposingSystem = 5, kAlwaysSteadyClass = 56;
+    const bool isFastEnough = (class_ >= 37 && class_ <= 39) || class_ >= 50;
+    const bool isSteady =
+        gpu.hasOwnProcessor || class_ == kAlwaysSteadyClass || (isFastEnough && !gpu.allowsQualityOnBattery);
+    if (hasDevice && !isSteady) modes[CameraShake] = 0;
+    if (gpu.systemGeneration == kComposingSystem) modes[YuvPcomShaders] = 1;
+}
+
+/// Cadences are found only while the deinterlacing adapts.
+void UseCaseEngine::FinishOffered(FeatureModes& modes, const FeatureModes& user, const GpuFacts& gpu,
+                                  bool hasDevice) const {
+    ApplySupportOverrides(GetSettings(), modes);
+    modes[Deinterlace] = DeinterlacingUpTo(HighestDeinterlacing(modes[Deinterlace]));
+    const auto isAdaptive = [](uint32_t methods) { return (methods & kAdaptiveDeinterlacing) != 0; };
+    if (!isAdaptive(modes[Deinterlace]) || (user.IsStated(Deinterlace) && !isAdaptive(user[Deinterlace])))
+        modes[Pulldown] = 0;
+    ApplyPlatformRules(modes, gpu, hasDevice);
+}
+
+Status UseCaseEngine::UpdateSupportedModes(GpuDevice* device) {
+    const GpuFacts gpu = adapter_.Manager().GetFacts(device);
+    const FeatureModes user = ReadUserModes(adapter_.Manager().GetUserChoices());
+    pcomSupported_ = selector_.GetSupportedModes(Paths::Pcom, {}, gpu);
+    supported_ = selector_.GetSupportedModes(Paths::All, user, gpu);
+    FinishOffered(pcomSupported_, user, gpu, device != nullptr);
+    FinishOffered(supported_, user, gpu, device != nullptr);
+    return Status::Ok;
+}
+
+ModeSelector::Situation UseCaseEngine::SituationOf(GpuDevice& device, const GpuFacts& gpu,
+                                                   const UserChoices& choices) const {
+    return {.gpu = gpu,
+            .choices = choices,
+            .streams = streams_,
+            .hasFullPower = adapter_.Computer().HasFullPower(),
+            .isExtendedClass = IsExtendedCapabilityClass(),
+            .frameRate = CadenceRateOf(device)};
+}
+
+Status UseCaseEngine::UpdateAvailableModes(GpuDevice& device) {
+    const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
+    const UserChoices choices = adapter_.Manager().GetUserChoices();
+    const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
+    const FeatureModes user = ReadUserModes(choices);
+    const FeatureModes before = available_;
+    available_ = selector_.GetAvailableModes(Paths::All, user, situation);
+    pcomAvailable_ = selector_.GetAvailableModes(Paths::Pcom, user, situation);
+    for (FeatureModes* const modes : {&available_, &pcomAvailable_}) {
+        FinishOffered(*modes, user, gpu);
+        if (gpu.spansDisplays) (*modes)[LCDOverdrive] = 0;
+    }
+    const bool isNew = std::ranges::any_of(
+        kShownFeatures, [&](VqFeature feature) { return available_[feature] != before[feature]; });
+    return isNew ? listener_.OnAvailableModesChanged(device) : Status::Ok;
+}
+
+FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
+    const DecisionInputs& shown = shown_.inputs;
+    FeatureModes wanted;
+    if (asksForPermission_ && !choices.direct3D11) {
+        wanted.StateAll();
+        wanted[Deinterlace] = DeinterlacingFor(shown.deinterlaceMode, choices);
+    } else {
+        wanted = ReadUserModes(choices);
+        if (!choices.frameRateConv) wanted[FrameRateConv] = ConversionOf(shown.frameRateConversion);
+    }
+    if (shown.internetVideoMode != 0 && !choices.internetVideo) {
+        wanted.State(Deinterlace, 1);
+        for (const VqFeature feature : kOffOnInternet) wanted.State(feature, 0);
+    }
+    if (shown.deinterlaceMode < wanted[Deinterlace]) wanted.State(Deinterlace, shown.deinterlaceMode);
+    return wanted;
+}
+
+void UseCaseEngine::FinishCurrent(FeatureModes& modes, const FeatureModes& wanted,
+                                  const GpuFacts& gpu) const {
+    ApplyModeOverrides(GetSettings(), wanted, modes);
+    LimitDeinterlacing(modes, shown_.inputs);
+    if (gpu.spansDisplays) modes[LCDOverdrive] = 0;
+    ApplyPlatformRules(modes, gpu, true);
+    if (shown_.source == Source::Direct3D11) CutForDx11(gpu.family, modes);
+}
+
+bool UseCaseEngine::IsProcessed() const {
+    return (shown_.isProcessed || asksForPermission_) &&
+           GetSettings().GetValue(Setting::Cm_DisablePostProcessing) != 1;
+}
+
+FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
+    if (!IsProcessed()) {
+        RequestClocks(device, {});
+        return {};
+    }
+    if (shown_.isBypassed || IsVideoQualityForbidden(adapter_) || !wasShown_) return {};
+
+    const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
+    const UserChoices choices = adapter_.Manager().GetUserChoices();
+    const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
+    FeatureModes wanted = WantedModes(choices);
+    ModeSelector::Choice choice = selector_.ChooseCurrentModes(wanted, shown_.inputs, situation);
+    // Where only the user's permission is missing, fields still become frames as the application wants. That
+    // runs at any clock.
+    const bool isAllowed = IsVideoQualityAllowed(device);
+    if (!isAllowed) {
+        needed_ = {};
+    } else if (choice.clocks) {
+        needed_ = *choice.clocks;
+    }
+    RequestClocks(device, needed_);
+
+    FeatureModes modes = choice.modes;
+    // While these GPUs convert rates, they add details in the simplest way.
+    if ((class_ == 50 || class_ == 51) && modes[FrameRateConv] != 0 && wanted[SuperRes] != 0) {
+        wanted.Withdraw(SuperRes);
+        wanted.State(DetailEnhance, 1);
+        modes[DetailEnhance] = std::min(modes[DetailEnhance], 1u);
+    }
+    if (StabilizationOf(class_) == Stabilization::Older && shown_.inputs.isInterlaced) {
+        DecisionInputs progressive = shown_.inputs;
+        progressive.isInterlaced = false;
+        progressive.deinterlaceMode = 0;
+        modes[CameraShake] = selector_.ChooseCurrentModes(wanted, progressive, situation).modes[CameraShake];
+    }
+    const bool isHolistic = modes.IsStated(HolisticAdapt) && modes[HolisticAdapt] != 0;
+    holisticOptions_ = OverrideOf(GetSettings(), Setting::CmMode_HolisticAdaptOptions)
+                           .value_or(isHolistic ? choices.holisticOptions : 0);
+    FinishCurrent(modes, wanted, gpu);
+    if (isAllowed) return modes;
+    FeatureModes onlyFields;
+    onlyFields.State(Deinterlace, modes[Deinterlace]);
+    return onlyFields;
+}
+
+Status UseCaseEngine::UpdateCurrentModes(GpuDevice& device) {
+    current_ = ChooseModes(device);
+    streamModes_[shown_.mainStream] = current_;
+    return Status::Ok;
+}
+
+SystemState UseCaseEngine::DescribeState(GpuDevice& device) const {
+    const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
+    const UserChoices choices = adapter_.FeatureTable().GetUserChoices();
+    SystemState state{.shown = shown_.inputs,
+                      .streams = streams_.Streams(),
+                      .source = static_cast<uint32_t>(shown_.source),
+                      .modelVersion = selector_.HasModel() ? 2u : 1u,
+                      .descriptions = descriptions_,
+                      .heatPaceEvents = heatPaceEvents_,
+                      .underlayState = underlayState_,
+                      .requested = clocks_.Granted(),
+                      .supported = supported_,
+                      .pcomSupported = pcomSupported_,
+                      .available = available_,
+                      .pcomAvailable = pcomAvailable_,
+                      .current = current_,
+                      .wanted = ReadUserModes(choices),
+                      .useCase = selector_.DescribeMode(current_.pipelineId)};
+    state.otherSupported = selector_.GetSupportedModes(Paths::Others, state.wanted, gpu);
+    state.otherAvailable =
+        selector_.GetAvailableModes(Paths::Others, state.wanted, SituationOf(device, gpu, choices));
+    FinishOffered(state.otherSupported, state.wanted, gpu);
+    FinishOffered(state.otherAvailable, state.wanted, gpu);
+    return state;
+}
+
+bool UseCaseEngine::UpdateDecodeModes(GpuDevice& device) {
+    if (!IsProcessed()) RequestClocks(device, {});
+    onlyDecodes_ |= device.Get<AppDetector>().IsLyncHost();
+    return onlyDecodes_;
+}
+
+}  // namespace mmd

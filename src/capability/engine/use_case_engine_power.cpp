@@ -1,0 +1,101 @@
+// What the engine asks of the GPU's power management.
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "capability/control_panel.h"
+#include "capability/engine/activity_list.h"
+#include "capability/engine/decode_classes.h"
+#include "capability/engine/shown_streams.h"
+#include "capability/engine/use_case_engine.h"
+#include "capability/model/gpu_facts.h"
+#include "capability/quality_manager.h"
+#include "capability/sysinfo/user_choices.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "power/computer_state.h"
+#include "power/decode_power_queue.h"
+#include "services/settings.h"
+#include "services/trace.h"
+#include "services/tweak_parameters.h"
+
+namespace mmd {
+namespace {
+
+uint64_t AreaOf(const PictureDescription& picture) { return uint64_t{picture.width} * picture.height; }
+
+}  // namespace
+
+DecodePowerLevel UseCaseEngine::FindPowerLevel(GpuDevice& device, bool isForced) const {
+    using enum DecodePowerLevel;
+    const DecisionInputs& shown = shown_.inputs;
+    if (openDevices_ == 0) return None;
+    if (shown.isStereo || IsStereo(streams_, device)) return Highest;
+    const auto streams = streams_.Streams();
+    const auto isLarge = [](const ActivityList::Stream& stream) {
+        return AreaOf(stream.coded) > kLargestSdPicture;
+    };
+    if (shown.isInterlaced && std::ranges::count_if(streams, isLarge) >= 2) return Highest;
+
+    const UserChoices choices = adapter_.Manager().GetUserChoices();
+    if (isForced || adapter_.Computer().HasFullPower() ||
+        choices.batteryMode != UserChoices::BatteryMode::None || choices.shakeDetection) {
+        return High;
+    }
+    const auto active = std::ranges::count(streams, true, &ActivityList::Stream::isActive);
+    if (active != 1) return active == 0 ? Low : High;
+
+    constexpr uint32_t kLargestDisplays = 1920 * 1200;
+    const uint32_t displays = adapter_.Info().GetSixtyHzNormalizedPixelCount(device);
+    if (adapter_.Tweaks().GetUInt("CM_Tweak_AreaAt60Hz", displays) > kLargestDisplays) return High;
+    const uint64_t area = AreaOf(std::ranges::find(streams, true, &ActivityList::Stream::isActive)->coded);
+    if (area <= kLargestSdPicture) return Low;
+    const auto mostCoverage = static_cast<int32_t>(GetSettings().GetValue(Setting::Cm_MaxSSCoverage));
+    if (shown.usesPcom && shown.Coverage() > static_cast<float>(mostCoverage)) return High;
+    constexpr uint64_t kSmallHdPicture = 1280 * 720;
+    const bool isThrifty = class_ >= 43 && class_ <= 46;
+    return isThrifty && !shown.isInterlaced && area <= kSmallHdPicture ? Low : Middle;
+}
+
+Status UseCaseEngine::DecidePowerLevel(GpuDevice& device, bool isForced) {
+    const std::chrono::seconds delay(GetSettings().GetValue(Setting::Cm_PStateDelay));
+    const Status status = adapter_.PowerQueue().Post(device, FindPowerLevel(device, isForced), delay);
+    if (status != Status::Ok) TracePoint(TraceCategory::CapabilityEngine);
+    return status;
+}
+
+Status UseCaseEngine::ReevaluatePowerState(GpuDevice& device) { return DecidePowerLevel(device, false); }
+
+Status UseCaseEngine::AddPowerContext(uint32_t context) {
+    clocks_.AddContext(context);
+    return Status::Ok;
+}
+
+Status UseCaseEngine::RemovePowerContext(uint32_t context) {
+    return clocks_.RemoveContext(context) ? Status::Ok : Status::Failed;
+}
+
+Status UseCaseEngine::RequestInitialClocks(GpuDevice& device) {
+    if (std::exchange(hasInitialClocks_, true)) return Status::Ok;
+    return adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = 30000}, 0, EngineKind::Jpeg);
+}
+
+EngineClocks UseCaseEngine::GetRequiredClocks() const {
+    const EngineClocks granted = clocks_.Granted();
+    return {granted.engine * kClockUnitsPerMHz, granted.memory * kClockUnitsPerMHz};
+}
+
+/// Small pictures are shown at any clock.
+Status UseCaseEngine::RequestClocks(GpuDevice& device, EngineClocks clocks) {
+    constexpr uint64_t kSmallPicture = 105648;
+    if (!asksForClocks_ || AreaOf(shown_.inputs.main) <= kSmallPicture) return Status::Ok;
+    const EngineClocks before = clocks_.Granted();
+    const Status status = clocks_.Request(device, clocks);
+    const EngineClocks now = clocks_.Granted();
+    if (now.engine != before.engine || now.memory != before.memory)
+        SendStateReport(device, "other clocks", ReportSubject::Anything);
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,220 @@
+#include "capability/features/detailed_panel.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "capability/features/row_programs.h"
+#include "capability/quality_manager.h"
+#include "capability/system_info.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "power/computer_state.h"
+
+namespace mmd {
+namespace {
+
+using enum VqRow;
+
+constexpr uint32_t kFirstClassWithPowerRows = 58;
+
+/// The mode that the control panel calls by the number of its highest bit.
+uint32_t DeinterlacingSteps(uint32_t modes) {
+    uint32_t steps = 0;
+    for (uint32_t step = 1; const uint32_t method : {1u, 2u, 4u, 8u, 64u}) {
+        if ((modes & method) != 0) steps = step;
+        ++step;
+    }
+    return steps;
+}
+
+}  // namespace
+
+DetailedPanel::DetailedPanel(const Settings& settings)
+    : ListedFeatureTable(settings, SuperResolution, CQProfile4), block_(VqSettingsBlock::From(settings)) {}
+
+Status DetailedPanel::Build(AdapterCore& adapter) {
+    const auto isClassic =
+        static_cast<int32_t>(settings_.GetValue(Setting::CmForceClassicGlobalVqSettings)) >= 1;
+    if (!isClassic && adapter.GetSystemInfo().GetCapabilityClass() >= kFirstClassWithPowerRows) {
+        battery_ = {OPAllFeatures, OPQuorlVidOnly};
+    }
+    return ListedFeatureTable::Build(adapter);
+}
+
+void DetailedPanel::SetSettingsBlock(std::span<const std::byte> bytes) {
+    VqSettingsBlock block;
+    if (!ReadRecord(bytes, block) || block.size != sizeof(block)) return;
+    const std::scoped_lock lock(work_);
+    block_ = block;
+    Renew();
+}
+
+void DetailedPanel::SetMotionDetectStatus(GpuDevice& device, bool isMoving) {
+    const std::scoped_lock lock(work_);
+    rows_.StateOf(CS2MVStatus).enabled = isMoving;
+    SendState(device, CS2MVStatus);
+}
+
+void DetailedPanel::Offer(GpuDevice&) {
+    Support();
+    MakeAvailable();
+    OfferDeinterlacing();
+}
+
+void DetailedPanel::Support() {
+    const QualityManager& manager = Adapter().Manager();
+    const auto modes = [&](VqFeature feature) { return manager.QuerySupported(feature); };
+    const bool adapts = (modes(VqFeature::HolisticAdapt) & 1) != 0;
+    const uint32_t denoise = modes(VqFeature::Denoise);
+    const uint32_t detail = modes(VqFeature::DetailEnhance);
+
+    SupportShakeRows();
+    rows_.Support(FalseContour, FCStrength, modes(VqFeature::FalseContour) != 0);
+    rows_.Support(UpscaleArtifact, (modes(VqFeature::ComprArtifRemov) & 1) != 0);
+    rows_.Support(ColorStretchAdv, ColStretchGain, (modes(VqFeature::ColorStretch) & 1) != 0);
+    rows_.Support(ColorVibrance, CVStrength, (modes(VqFeature::ColorVibrance) & 1) != 0);
+    rows_.Support(ChromaCorrector, CCStrength, HasProgramOf(ChromaCorrector, Adapter().Variant()));
+
+    rows_.Support(SuperResolution, SRDEStrength, detail != 0 && (denoise & 2) != 0);
+    scalesWithDetail_ = !rows_.IsSupported(SuperResolution) || (detail & 7) == 0;
+    rows_.Support(EdgeEnhancement, EEStrength, detail != 0 && !rows_.IsSupported(SuperResolution));
+
+    // Noise is removed either by the enhancement that also scales, or on its own.
+    const bool scales = (denoise & 2) != 0, isPlain = !scales && (denoise & 1) != 0;
+    rows_.Support(SRDeNoise, SRDNStrength, scales);
+    rows_.Support(DeNoise, DNStrength, isPlain);
+    rows_.Support(SRAutomaticDN, scales && adapts);
+    rows_.Support(AutomaticDN, isPlain && adapts);
+    rows_.Support(MosquitoNoise, MNRStrength, modes(VqFeature::MosquitoNR) != 0);
+    rows_.Support(AutomaticMNR, modes(VqFeature::MosquitoNR) != 0 && adapts);
+    rows_.Support(DeBlocking, DBStrength, (modes(VqFeature::DeBlock) & 1) != 0);
+    rows_.Support(AutomaticDB, (modes(VqFeature::DeBlock) & 1) != 0 && adapts);
+
+    rows_.Support(FrameRateConv, FRCStrength, (modes(VqFeature::FrameRateConv) & 2) != 0);
+    rows_.Support(DynamicContrast, modes(VqFeature::DynamicContrast) != 0);
+    rows_.Support(DeintAutoDetect, DeintPullDown, (modes(VqFeature::Deinterlace) & 1) != 0);
+    if (!HasProgramOf(DeintPullDown, Adapter().Variant())) rows_.Support(DeintPullDown, false);
+    rows_.Support(VQOnDX11, true);
+    rows_.SupportAnyway(CQSupport);
+    rows_.SupportAnyway(CQUpdate);
+    rows_.Support(CQProcess0, CQProfile4, true);
+}
+
+/// The GPU's use cases tell how pictures could be steadied, whatever holds at present.
+void DetailedPanel::SupportShakeRows() {
+    constexpr uint32_t kStrengthAttribute = 1;
+    QualityManager& manager = Adapter().Manager();
+    uint32_t shake = 0;
+    manager.WithEngine(
+        [&](CapabilityEngine& engine) { shake = engine.GetModelSummary()[VqFeature::CameraShake]; });
+    const bool hasOwnPrograms = (shake & 2) != 0;
+    const bool isSupported = (manager.QuerySupported(VqFeature::CameraShake) & 7) != 0;
+    rows_.Support(CameraShake, CSZoom, isSupported && (shake & 3) != 0);
+    rows_.Support(CS2Simple, CS2MvDect, isSupported && hasOwnPrograms);
+    if (!HasProgramOf(CS2DispLogo, Adapter().Variant())) rows_.Support(CS2DispLogo, false);
+    rows_.SetAttribute(CSStrength, CSZoom, kStrengthAttribute, !hasOwnPrograms);
+    rows_.SetAttribute(CS2Simple, CS2Simple, kStrengthAttribute, hasOwnPrograms);
+
+    const bool isShakeKept = Adapter().GetSystemInfo().AllowsQualityOnBattery()
+                                 ? hasOwnPrograms
+                                 : (shake & 1) != 0 && manager.IsStabilizationClass();
+    rows_.Support(battery_.shake, isShakeKept);
+    rows_.Support(battery_.all, hasOwnPrograms);
+}
+
+void DetailedPanel::MakeAvailable() {
+    const QualityManager& manager = Adapter().Manager();
+    const auto modes = [&](VqFeature feature) { return manager.QueryAvailable(feature); };
+    const bool adapts = (modes(VqFeature::HolisticAdapt) & 1) != 0;
+    const uint32_t denoise = modes(VqFeature::Denoise);
+    const bool hasDetail = modes(VqFeature::DetailEnhance) != 0;
+
+    rows_.MakeAvailable(battery_.shake, manager.IsStabilizationClass());
+    rows_.MakeAvailable(battery_.all, true);
+    const bool isSaving =
+        !Adapter().Computer().HasFullPower() && battery_.ModeIn(rows_) == UserChoices::BatteryMode::None;
+    const uint32_t shake = isSaving ? 0 : modes(VqFeature::CameraShake);
+    rows_.MakeAvailable(CameraShake, CSZoom, (shake & 3) != 0);
+    rows_.MakeAvailable(CS2Simple, CS2MvDect, (shake & 2) != 0);
+
+    rows_.MakeAvailable(FalseContour, FCStrength, modes(VqFeature::FalseContour) != 0);
+    rows_.MakeAvailable(UpscaleArtifact, (modes(VqFeature::ComprArtifRemov) & 1) != 0);
+    rows_.MakeAvailable(ColorStretchAdv, ColStretchGain, (modes(VqFeature::ColorStretch) & 1) != 0);
+    rows_.MakeAvailable(ColorVibrance, CVStrength, (modes(VqFeature::ColorVibrance) & 1) != 0);
+    rows_.MakeAvailable(ChromaCorrector, CCStrength, !settings_.IsOn(Setting::ChromaCorrector_NA));
+
+    const bool scales = rows_.IsSupported(SRDeNoise);
+    const bool removesNoise = (denoise & 3) != 0;
+    rows_.MakeAvailable(SRDeNoise, SRDNStrength, removesNoise && scales);
+    rows_.MakeAvailable(DeNoise, DNStrength, (denoise & 1) != 0 && !scales);
+    rows_.MakeAvailable(SRAutomaticDN, removesNoise && scales && adapts);
+    rows_.MakeAvailable(AutomaticDN, (denoise & 1) != 0 && !scales && adapts);
+    rows_.MakeAvailable(MosquitoNoise, MNRStrength, modes(VqFeature::MosquitoNR) != 0);
+    rows_.MakeAvailable(AutomaticMNR, modes(VqFeature::MosquitoNR) != 0 && adapts);
+    rows_.MakeAvailable(DeBlocking, DBStrength, (modes(VqFeature::DeBlock) & 1) != 0);
+    rows_.MakeAvailable(AutomaticDB, (modes(VqFeature::DeBlock) & 1) != 0 && adapts);
+
+    rows_.MakeAvailable(SuperResolution, SRDEStrength, hasDetail && rows_.IsSupported(SuperResolution));
+    rows_.MakeAvailable(EdgeEnhancement, EEStrength, hasDetail && !rows_.IsSupported(SuperResolution));
+    rows_.MakeAvailable(DynamicContrast, modes(VqFeature::DynamicContrast) != 0);
+    rows_.MakeAvailable(DeintAutoDetect, DeintPullDown, (modes(VqFeature::Deinterlace) & 1) != 0);
+    rows_.MakeAvailable(EnforceSmooth, VQOnDX11, true);
+    // A film that is steadied gets no frames between its own.
+    rows_.MakeAvailable(FrameRateConv, FRCStrength,
+                        (modes(VqFeature::FrameRateConv) & 2) != 0 && !rows_.IsOn(CameraShake));
+}
+
+void DetailedPanel::OfferDeinterlacing() {
+    const uint32_t steps = DeinterlacingSteps(Adapter().Manager().QueryAvailable(VqFeature::Deinterlace));
+    rows_.SetChoices(DeintMethod, (2u << steps) - 1, 1u << steps);
+}
+
+ListedFeatureTable::Answers DetailedPanel::MakeAnswers(const VideoProfile& profile) const {
+    DetailedChoices choices(settings_, rows_, block_);
+    choices.Take(profile);
+    return choices.MakeAnswers(battery_, scalesWithDetail_);
+}
+
+/// The driver also keeps a summary in bits. On newer GPUs a feature counts only if its modes are supported,
+/// too.
+Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
+    struct Bit {
+        size_t offset;
+        uint32_t place;
+        VqFeature feature;
+        uint32_t mode = 1;
+        bool isChecked = true;
+    };
+    constexpr Bit kBits[] = {
+        {12, 4, VqFeature::LCDOverdrive, 1, false},
+        {12, 6, VqFeature::StaticGamma},
+        {16, 0, VqFeature::ColorVibrance, 1, false},
+        {16, 1, VqFeature::FleshtoneEnhance},
+        {16, 2, VqFeature::TrueWhite},
+        {16, 3, VqFeature::BlueStretch},
+        {20, 0, VqFeature::ColorRange},
+        {52, 1, VqFeature::DemoMode},
+        {52, 2, VqFeature::DemoMode, 2},
+    };
+    EscapeBlock<64> report{64, 0x1E};
+    report.Put(24, 1u);
+    report.Put(52, 9u);
+    report.Put(56, 15u);
+
+    const QualityManager& manager = Adapter().Manager();
+    const bool checks = Adapter().GetSystemInfo().GetCapabilityClass() >= kFirstClassWithPowerRows;
+    const bool stretches = GetUserChoices().colorStretch;
+    for (const Bit& bit : kBits) {
+        bool isOffered = (manager.QueryAvailable(bit.feature) & bit.mode) != 0;
+        if (bit.isChecked && checks) isOffered &= (manager.QuerySupported(bit.feature) & bit.mode) != 0;
+        if (bit.feature == VqFeature::TrueWhite) isOffered &= checks;
+        if (bit.feature == VqFeature::ColorVibrance) isOffered &= !stretches;
+        if (isOffered) report.Put(bit.offset, report.At<uint32_t>(bit.offset) | 1u << bit.place);
+    }
+    EscapeBlock<32> answer{32};
+    device.Escape(VqEscapes::kCapabilities, report.Bytes(), answer.Bytes());
+    return ListedFeatureTable::ReportCapabilities(device);
+}
+
+}  // namespace mmd

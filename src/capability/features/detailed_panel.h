@@ -1,0 +1,31 @@
+#pragma once
+
+#include "capability/features/detailed_choices.h"
+
+namespace mmd {
+
+/// The detailed control panel: a switch and a strength for each feature.
+class DetailedPanel final : public ListedFeatureTable {
+public:
+    explicit DetailedPanel(const Settings& settings);
+
+    Status Build(AdapterCore& adapter) override;
+    void SetSettingsBlock(std::span<const std::byte> block) override;
+    Status ReportCapabilities(GpuDevice& device) override;
+    void SetMotionDetectStatus(GpuDevice& device, bool isMoving) override;
+
+private:
+    void Offer(GpuDevice& device) override;
+    Answers MakeAnswers(const VideoProfile& profile) const override;
+
+    void Support();
+    void SupportShakeRows();
+    void MakeAvailable();
+    void OfferDeinterlacing();
+
+    VqSettingsBlock block_;
+    BatteryRows battery_;
+    bool scalesWithDetail_ = true;  ///< detail is enhanced while pictures are scaled
+};
+
+}  // namespace mmd

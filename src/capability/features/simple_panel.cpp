@@ -1,0 +1,251 @@
+#include "capability/features/simple_panel.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "capability/features/vq_settings_block.h"
+#include "capability/quality_manager.h"
+#include "capability/system_info.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "platform/process.h"
+
+namespace mmd {
+
+/// What a preset amounts to: levels of sharpness and colour, and the colours of the picture as a whole.
+struct SimplePanel::Mixture {
+    uint32_t sharpness = 0;
+    uint32_t color = 0;
+    bool isSteadied = false;
+    bool isSmoothed = false;  ///< by more frames
+    float brightness = 0;
+    float saturation = 100;
+    float contrast = 100;
+};
+
+namespace {
+
+using enum VqRow;
+
+/// The strengths of a level; the features are off where they are 0.
+struct SharpnessLevel {
+    float denoise;
+    float mosquitoNoise;
+    float falseContour;
+    float detail;
+};
+constexpr SharpnessLevel kSharpnessLevels[] = {
+    {0, 0, 0, 0}, {64, 10, 10, 10}, {80, 30, 30, 30}, {80, 100, 100, 60}};
+
+struct ColorLevel {
+    float scale;
+    float strength;
+};
+constexpr ColorLevel kColorLevels[] = {{0, 0}, {0.16f, 105}, {0.25f, 112}, {0.36f, 120}};
+
+constexpr uint32_t kDefaultPreset = 1;
+constexpr uint32_t kOwnMixture = 1 << 7;
+constexpr uint32_t kDeinterlaceMethod = 4;
+
+template <typename Level, size_t kCount>
+const Level& LevelOf(const Level (&levels)[kCount], uint32_t level) {
+    return levels[std::min<size_t>(level, kCount - 1)];
+}
+
+bool IsDesktopCompositor() {
+    return platform::CurrentProcess().imagePath.find("dwm.exe") != std::string::npos;
+}
+
+}  // namespace
+
+SimplePanel::SimplePanel(const Settings& settings)
+    : ListedFeatureTable(settings, CQSupport, BatteryAllVQ), isCompositor_(IsDesktopCompositor()) {}
+
+void SimplePanel::Offer(GpuDevice&) {
+    const QualityManager& manager = Adapter().Manager();
+    const auto offer = [&](VqRow row, auto isGranted) {
+        rows_.Support(row, isGranted([&](VqFeature feature) { return manager.QuerySupported(feature); }));
+        rows_.MakeAvailable(row,
+                            isGranted([&](VqFeature feature) { return manager.QueryAvailable(feature); }));
+    };
+    offer(DemoMode, [](auto modes) { return modes(VqFeature::DemoMode) != 0; });
+    offer(QuorlVideo, [](auto modes) { return modes(VqFeature::CameraShake) != 0; });
+    // A film that is steadied gets no frames between its own.
+    const bool isSteadied = rows_.IsOffered(QuorlVideo) &&
+                            (hasUserStates_ ? ChosenMixture().isSteadied : rows_.IsEnabled(QuorlVideo));
+    offer(Slidara, [](auto modes) { return (modes(VqFeature::FrameRateConv) & 2) != 0; });
+    if (isSteadied) rows_.MakeAvailable(Slidara, false);
+    offer(Sharpness, [](auto modes) {
+        return modes(VqFeature::Denoise) != 0 || modes(VqFeature::MosquitoNR) != 0 ||
+               modes(VqFeature::FalseContour) != 0 || modes(VqFeature::DetailEnhance) != 0;
+    });
+    offer(Color, [](auto modes) {
+        return modes(VqFeature::DynamicContrast) != 0 || (modes(VqFeature::ColorStretch) & 1) != 0 ||
+               (modes(VqFeature::ColorVibrance) & 1) != 0;
+    });
+    offer(Brightness, [](auto) { return true; });
+    offer(Preset, [](auto) { return true; });
+    rows_.SetChoices(Preset, 0xFF, kDefaultPreset);
+    rows_.Support(VideoProbe, true);
+
+    constexpr uint32_t kFirstClassWithout = 56;
+    const bool keepsOnBattery = Adapter().GetSystemInfo().GetCapabilityClass() < kFirstClassWithout &&
+                                Adapter().GetSystemInfo().AllowsQualityOnBattery();
+    offer(BatteryAllVQ,
+          [=](auto modes) { return keepsOnBattery && (modes(VqFeature::CameraShake) & 2) != 0; });
+    rows_.SupportAnyway(CQSupport);
+    rows_.SupportAnyway(CQUpdate);
+    rows_.Support(CQProcess0, CQProfile4, true);
+}
+
+void SimplePanel::OnStatesRead(GpuDevice& device) {
+    hasUserStates_ = true;
+    if (isCompositor_) PushColorAdjustments(device);
+}
+
+bool SimplePanel::IsDefaultPreset() const {
+    return !hasUserStates_ || rows_.StateOf(Preset).choice == kDefaultPreset;
+}
+
+SimplePanel::Mixture SimplePanel::ChosenMixture() const {
+    constexpr Mixture kPresets[] = {
+        {},
+        {.sharpness = 1, .color = 1},
+        {.sharpness = 1, .color = 1, .saturation = 103, .contrast = 110},
+        {.sharpness = 3, .color = 3, .brightness = -3, .saturation = 108, .contrast = 108},
+        {.sharpness = 2, .color = 2, .brightness = -10, .saturation = 107, .contrast = 110},
+        {.sharpness = 3, .color = 3, .isSteadied = true},
+        {.sharpness = 2, .color = 2, .brightness = 7, .saturation = 112, .contrast = 96},
+        {},
+    };
+    if (rows_.StateOf(Preset).choice == kOwnMixture) {
+        return {.sharpness = rows_.StateOf(Sharpness).level,
+                .color = rows_.StateOf(Color).level,
+                .isSteadied = rows_.IsEnabled(QuorlVideo),
+                .isSmoothed = rows_.IsEnabled(Slidara),
+                .brightness = rows_.Value(Brightness)};
+    }
+    const uint32_t preset = rows_.Choice(Preset).value_or(0);
+    return preset < std::size(kPresets) ? kPresets[preset] : Mixture{};
+}
+
+ListedFeatureTable::Answers SimplePanel::MakeAnswers(const VideoProfile& profile) const {
+    const VqSettingsBlock block = VqSettingsBlock::From(settings_);
+    const bool isDefault = IsDefaultPreset();
+    UserChoices choices{
+        .deinterlaceMethod = block.deinterlaceMethod <= 5 ? block.deinterlaceMethod : 0,
+        .isDeinterlaceAutomatic = block.deinterlaceMethod == Settings::kNotSet,
+        .pulldown = settings_.GetValueOrDefault(Setting::Pulldown3to2, Setting::DeintPulldown_DEF) != 0,
+        .dynamicRange = block.dynamicRange <= 2 ? block.dynamicRange : 0,
+        .demoMode = rows_.IsEnabled(DemoMode) || (!hasUserStates_ && block.demoMode != 0),
+        .batteryMode =
+            rows_.IsEnabled(BatteryAllVQ) ? UserChoices::BatteryMode::All : UserChoices::BatteryMode::None,
+        .denoise = block.Has(VqSettingsBlock::kDenoise),
+        .detail = block.Has(VqSettingsBlock::kDetail),
+        .colorVibrance = block.Has(VqSettingsBlock::kColorVibrance),
+        .fleshtone = block.Has(VqSettingsBlock::kFleshtone),
+        .dynamicContrast = block.Has(VqSettingsBlock::kDynamicContrast),
+        .staticGamma = block.Has(VqSettingsBlock::kStaticGamma),
+        .blueStretch = block.Has(VqSettingsBlock::kBlueStretch),
+        .mosquitoNoise = block.Has(VqSettingsBlock::kMosquitoNoise),
+        .deblocking = block.Has(VqSettingsBlock::kDeblocking),
+        .cameraShake = rows_.IsEnabled(QuorlVideo),
+        .falseContour = settings_.IsOn(Setting::FalseContour_ENABLE_DEF),
+        .frameRateConv = rows_.IsEnabled(Slidara),
+        .overridesModel = block.Has(VqSettingsBlock::kOverridesModel),
+        .internetVideo = !isDefault || settings_.GetValue(Setting::InternetVideo_DEF) == 1,
+        .direct3D11 = !isDefault || settings_.GetValue(Setting::W7VideoExperience_ENABLE_DEF) == 1,
+        .isDefaultPreset = isDefault,
+        .profileFlag = isDefault};
+    const auto usualAngle = settings_.IsOn(Setting::ColorUseAdvancedControls)
+                                ? 0
+                                : static_cast<int32_t>(settings_.GetValue(Setting::ColorStretchAngle_DEF));
+    FeatureStrengths strengths{
+        .denoise = static_cast<float>(block.denoiseStrength),
+        .detail = static_cast<float>(block.detailStrength),
+        .colorVibrance = static_cast<float>(block.vibranceStrength),
+        .fleshtone = static_cast<float>(block.fleshtoneStrength),
+        .mosquitoNoise = static_cast<float>(block.mosquitoStrength),
+        .deblocking = static_cast<float>(block.deblockStrength),
+        .falseContour = static_cast<float>(settings_.GetValue(Setting::FalseContourStrength_DEF)),
+        .staticGamma = static_cast<float>(block.staticGamma),
+        .frameRateConversion = 1};
+
+    std::optional<ColorControls> colors;
+    if (hasUserStates_) {
+        const Mixture mixture = ChosenMixture();
+        const auto& sharpness = LevelOf(kSharpnessLevels, mixture.sharpness);
+        const auto& color = LevelOf(kColorLevels, mixture.color);
+        choices.deinterlaceMethod = kDeinterlaceMethod;
+        choices.isDeinterlaceAutomatic = choices.pulldown = true;
+        choices.denoise = choices.detail = choices.mosquitoNoise = choices.falseContour =
+            mixture.sharpness != 0;
+        choices.dynamicContrast = choices.colorVibrance = choices.colorStretch = mixture.color != 0;
+        choices.cameraShake = mixture.isSteadied;
+        choices.frameRateConv = mixture.isSmoothed;
+        strengths.denoise = sharpness.denoise;
+        strengths.mosquitoNoise = sharpness.mosquitoNoise;
+        strengths.falseContour = sharpness.falseContour;
+        strengths.detail = sharpness.detail;
+        // Where the user has none of this, a profile's contrast keeps its usual share.
+        if (mixture.color != 0) strengths.contrastShare = color.scale;
+        strengths.colorVibrance = color.strength;
+        strengths.colorStretch.fill({static_cast<float>(usualAngle), color.strength});
+
+        choices.brightness = mixture.brightness;
+        choices.contrast = mixture.contrast / 100;
+        choices.saturation = mixture.saturation / 100;
+        if (!isDefault) colors = {choices.brightness, choices.contrast, choices.hue, choices.saturation};
+    }
+    choices.cameraShakeLevel = choices.cameraShake;
+    Answers answers{choices, strengths, colors};
+    ApplyProfile(profile, answers);
+    answers.choices.superResolution = answers.choices.detail;
+    answers.strengths.superResolution = answers.strengths.detail / 10;
+    return answers;
+}
+
+void SimplePanel::AcknowledgeVideoProbe(GpuDevice& device) {
+    enum VideoProbeLevel : uint32_t { kAsked = 1, kAnswered = 2 };
+    const std::scoped_lock lock(work_);
+    if (rows_.StateOf(VideoProbe).level != kAsked) return;
+    rows_.StateOf(VideoProbe).level = kAnswered;
+    SendState(device, VideoProbe);
+}
+
+void SimplePanel::PushColorAdjustments(GpuDevice& device) const {
+    constexpr uint32_t kRead = 0x00A00004, kWrite = 0x00A00005;
+    constexpr size_t kFirstRecord = 40, kRecord = 36, kFirstItem = 52, kItem = 32, kCount = 32;
+    EscapeBlock<2340> displays{2336};
+    if (device.EscapeCommand(DriverRequest<52>(kRead).Bytes(), displays.Bytes()) != 0) return;
+
+    const Mixture mixture = ChosenMixture();
+    const struct {
+        uint32_t kind;
+        float change;  ///< from the display's usual value
+    } adjustments[] = {
+        {0, mixture.brightness}, {3, mixture.saturation - 100}, {1, mixture.contrast - 100}, {2, 0}};
+    DriverRequest<kFirstItem + std::size(adjustments) * kItem> request(kWrite);
+    uint32_t count = 0;
+    for (const auto& [kind, change] : adjustments) {
+        const size_t record = kFirstRecord + kind * kRecord;
+        if (displays.At<uint32_t>(record + 24) == 0) continue;
+        const float value =
+            std::max(displays.At<float>(record),
+                     std::min(displays.At<float>(record + 8) + change, displays.At<float>(record + 4)));
+        const size_t item = kFirstItem + count++ * kItem;
+        request.Put(item, static_cast<uint32_t>(kItem));
+        request.Put(item + 4, kind);
+        request.Put(item + 12, value);
+    }
+    if (count == 0) return;
+    const size_t size = kFirstItem + count * kItem;
+    request.Put(0, static_cast<uint32_t>(size - 4));
+    request.Put(20, 32u);
+    request.Put(kCount, count);
+    EscapeBlock<4> answer;
+    device.EscapeCommand(std::span(request.Bytes()).first(size), answer.Bytes());
+}
+
+}  // namespace mmd

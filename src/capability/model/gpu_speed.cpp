@@ -1,0 +1,175 @@
+#include "capability/model/gpu_speed.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <limits>
+
+#include "capability/model/gpu_facts.h"
+#include "services/settings.h"
+
+namespace mmd {
+namespace {
+
+constexpr double kHzPerClockUnit = 1e4;
+constexpr uint32_t kPoorMemoryClass = 58;
+
+struct MemoryKind {
+    uint32_t code;
+    double efficiency;
+    double transfersPerClock;
+};
+constexpr MemoryKind kMemoryKinds[] = {{2, 0.8, 2}, {32, 0.8, 4}, {64, 0.8, 2}, {128, 0.65, 2}};
+
+/// The bytes that the decoder moves in a second for the types of use cases, from 1 on.
+constexpr double kHdStream = 629145600, kSdStream = 93206752, kTwoHdStreams = 1258291200,
+                 kHdAndSdStream = 722352384;
+constexpr double kDecodeBandwidths[] = {kHdStream,      kHdStream,      kSdStream,     kSdStream,
+                                        kTwoHdStreams,  kHdAndSdStream, kHdStream,     kTwoHdStreams,
+                                        kHdAndSdStream, kHdStream,      kTwoHdStreams, kSdStream};
+constexpr double kUhdBandwidth = 2985984000;  ///< at 30 pictures a second
+
+/// What has no defined time takes longer than any picture.
+double TimeOrNever(double time) {
+    return std::isfinite(time) ? std::max(0.0, time) : std::numeric_limits<double>::infinity();
+}
+
+}  // namespace
+
+FeatureCost& FeatureCost::operator+=(const FeatureCost& other) {
+    time += other.time;
+    engineCycles += other.engineCycles;
+    memoryCycles += other.memoryCycles;
+    surfaceBytes += other.surfaceBytes;
+    return *this;
+}
+
+FeatureCost& FeatureCost::operator-=(const FeatureCost& other) {
+    time -= other.time;
+    engineCycles -= other.engineCycles;
+    memoryCycles -= other.memoryCycles;
+    surfaceBytes -= other.surfaceBytes;
+    return *this;
+}
+
+std::optional<GpuSpeed> GpuSpeed::Make(const GpuFacts& gpu, const Settings& settings, bool hasPowerFloor) {
+    GpuSpeed model;
+    if (!model.ReadEngine(gpu, settings, hasPowerFloor) || !model.ReadMemory(gpu)) return {};
+    model.ReadDisplays(gpu);
+    constexpr uint32_t kFirstUhdFamily = 130;
+    model.knowsUhd_ = gpu.family >= kFirstUhdFamily;
+    return model;
+}
+
+bool GpuSpeed::ReadEngine(const GpuFacts& gpu, const Settings& settings, bool hasPowerFloor) {
+    constexpr uint32_t kSustainedFamily = 135, kBoostedDevice = 38993;
+    if (gpu.highestClocks) {
+        engineClock_ = gpu.highestClocks->engine * kHzPerClockUnit;
+        computeUnits_ = gpu.computeUnits;
+        const bool isBoosted =
+            gpu.deviceId == kBoostedDevice || gpu.deviceId == settings.GetValue(Setting::CmBoostFixDeviceId);
+        const auto clock = static_cast<int32_t>(settings.GetValue(Setting::Cm2SustainableSclkMHz));
+        const auto units = static_cast<int32_t>(settings.GetValue(Setting::Cm2SustainableCuNum));
+        if (isBoosted && clock > 0) engineClock_ = clock * kHzPerMHz;
+        if (isBoosted && units > 0) computeUnits_ = units;
+    }
+    dividesByEfficiency_ = gpu.family == kSustainedFamily;
+    if (dividesByEfficiency_) {
+        if (!gpu.sustainableClocks) return false;
+        engineClock_ = gpu.sustainableClocks->engine * kHzPerMHz;
+        computeUnits_ = gpu.sustainableClocks->units;
+    }
+    if (hasPowerFloor) {
+        if (const uint32_t clock = settings.GetValue(Setting::Cm_SclkFloor)) engineClock_ = clock * kHzPerMHz;
+        if (const uint32_t units = settings.GetValue(Setting::Cm_CuFloor)) computeUnits_ = units;
+    }
+    return true;
+}
+
+bool GpuSpeed::ReadMemory(const GpuFacts& gpu) {
+    const auto kind = std::ranges::find(kMemoryKinds, gpu.memoryKind.value_or(0), &MemoryKind::code);
+    if (kind == std::end(kMemoryKinds) || !gpu.currentClocks) return false;
+    constexpr double kPoorEfficiency = 0.65;
+    const bool isPoor = kind->code == 2 && gpu.capabilityClass == kPoorMemoryClass;
+    memoryEfficiency_ = isPoor ? kPoorEfficiency : kind->efficiency;
+    memoryClock_ = gpu.currentClocks->memory * kHzPerClockUnit;
+    lowestMemoryClock_ = std::min(gpu.lowestMemoryClock * kHzPerMHz, memoryClock_);
+    peakBandwidth_ = gpu.memoryWidth / 8.0 * memoryClock_ * kind->transfersPerClock;
+    return true;
+}
+
+void GpuSpeed::ReadDisplays(const GpuFacts& gpu) {
+    constexpr uint32_t kUsualRate = 60, kUsualDepth = 32;
+    double bytesPerPixel = 0, rate = 0;
+    for (const GpuFacts::Display& display : gpu.displays) {
+        const double area = double{1} * display.width * display.height;
+        if (area == 0) continue;
+        rate = display.refreshRate ? display.refreshRate : kUsualRate;
+        bytesPerPixel = (display.bitsPerPixel ? display.bitsPerPixel : kUsualDepth) / 8.0;
+        displayBandwidth_ += area * bytesPerPixel * rate;
+        allDisplays_ += area;
+        largestDisplay_ = std::max(largestDisplay_, area);
+    }
+    // A single display that shows a desktop of another size reads the desktop.
+    if (gpu.HasScaledDesktop()) displayBandwidth_ = gpu.desktopArea * bytesPerPixel * rate;
+}
+
+void GpuSpeed::SetDecodeLoad(uint32_t useCaseType, uint32_t fixedRate) {
+    decodeBandwidth_ = 0;
+    if (useCaseType >= 1 && useCaseType <= std::size(kDecodeBandwidths)) {
+        decodeBandwidth_ = kDecodeBandwidths[useCaseType - 1];
+    } else if (knowsUhd_ && (useCaseType == 13 || useCaseType == 14)) {
+        decodeBandwidth_ = fixedRate == 60 ? 2 * kUhdBandwidth : kUhdBandwidth;
+    }
+}
+
+double GpuSpeed::SizeOf(const ModelExtent& extent) const {
+    return extent.fixed + extent.perLargestDisplay * largestDisplay_ + extent.perAllDisplays * allDisplays_;
+}
+
+double GpuSpeed::TransferTime(const ModelPass& pass) const {
+    constexpr double kUsablePart = 0.8;
+    const double bytes = SizeOf(pass.traffic);
+    const double available = peakBandwidth_ * kUsablePart - displayBandwidth_ - decodeBandwidth_;
+    if (bytes <= 0) return 0;
+    if (available <= 0) return std::numeric_limits<double>::infinity();
+    const double time = bytes / available / memoryEfficiency_;
+    return dividesByEfficiency_ ? time / pass.memoryEfficiency : time * pass.memoryEfficiency;
+}
+
+FeatureCost GpuSpeed::CostOf(const ModelPass& pass) const {
+    constexpr double kLanesPerUnit = 64, kTexturesPerUnit = 4, kSetupCycles = 7400, kRegisters = 256;
+    const double transfer = TransferTime(pass);
+    // With room for one group of threads only, nothing hides how long an operation takes.
+    const bool isAlone = std::floor(kRegisters / pass.registers) == 1;
+    const double latency = isAlone ? (pass.aluOps + pass.textureOps) * 4 / engineClock_ : 0;
+    FeatureCost cost{.memoryCycles = transfer * memoryClock_};
+    if (pass.isKernel) {
+        const double rounds = std::ceil(pass.groups / std::min(computeUnits_, pass.groups));
+        const double alu =
+            rounds * pass.aluOps / (engineClock_ * kLanesPerUnit) * pass.groupSize / pass.aluEfficiency;
+        const double texture =
+            pass.textureOps * pass.groupSize / (engineClock_ * kTexturesPerUnit) / pass.aluEfficiency;
+        cost.time = TimeOrNever(std::max({alu, texture, latency, transfer}));
+        cost.engineCycles = engineClock_ * cost.time;
+        return cost;
+    }
+    const double pixels = SizeOf(pass.target);
+    const double lanes = std::min(pixels, computeUnits_) * kLanesPerUnit;
+    if (lanes <= 0) return cost;
+    const double alu = pixels * pass.aluOps / (engineClock_ * lanes) / pass.aluEfficiency;
+    const double texture =
+        pixels * pass.textureOps / (computeUnits_ * kTexturesPerUnit * engineClock_) / pass.aluEfficiency;
+    const double compute = std::max({alu, texture, latency});
+    cost.time = TimeOrNever(std::max(transfer, compute) + kSetupCycles / engineClock_);
+    cost.engineCycles = engineClock_ * compute;
+    return cost;
+}
+
+FeatureCost GpuSpeed::CostOf(const ModelValue& value) const {
+    FeatureCost cost{.surfaceBytes = value.surfaceBytes};
+    for (const ModelPass& pass : value.passes) cost += CostOf(pass);
+    return cost;
+}
+
+}  // namespace mmd

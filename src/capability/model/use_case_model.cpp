@@ -1,0 +1,216 @@
+#include "capability/model/use_case_model.h"
+
+#include <algorithm>
+#include <ranges>
+#include <utility>
+
+#include "capability/model/built_in_model.h"
+#include "capability/model/gpu_facts.h"
+#include "capability/model/model_file.h"
+#include "services/setting_overrides.h"
+#include "services/settings.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+/// Records that the classes add to those of the use cases.
+enum RecordKind : uint32_t {
+    kFullRecord = 0,
+    kDefaultRecord = 100,
+    kShakeRecord = 101,
+    kSecondDecodeRecord = 102
+};
+
+/// Decoding and composing, which every GPU does.
+CapabilityRecord MakeBasicRecord(uint32_t width, uint32_t height, double lowestMemoryClock) {
+    CapabilityRecord record{.mode = {},
+                            .features = {.decode = 0x4FFFFF,
+                                         .deinterlace = 1,
+                                         .lcdOverdrive = 1,
+                                         .mcom = 1,
+                                         .yuvPcomShaders = 1,
+                                         .maxResWidth = width,
+                                         .maxResHeight = height,
+                                         .maxResBpp = 32,
+                                         .interGfx = 1,
+                                         .subTitle = 1,
+                                         .dynamicRange = 1,
+                                         .decodeType = 3,
+                                         .demoMode = 3}};
+    record.mode.minMemoryMB = record.mode.minMemoryWidth = 0;
+    record.mode.thirdClockMHz = record.mode.fourthClockMHz = 0;
+    record.mode.memoryClockMHz = static_cast<uint32_t>(lowestMemoryClock / kHzPerMHz);
+    record.mode.maxWidth = width;
+    record.mode.maxHeight = height;
+    record.mode.powerState = kCapabilityAny;
+    record.mode.usable = 0;
+    record.mode.recordKind = kFullRecord;
+    return record;
+}
+
+CapabilityRecord MakeDefaultRecord(double lowestMemoryClock) {
+    CapabilityRecord record = MakeBasicRecord(1920, 1200, lowestMemoryClock);
+    record.mode.powerState = 0;
+    record.mode.usable = 2;
+    record.mode.recordKind = kDefaultRecord;
+    return record;
+}
+
+/// On battery, a steady camera may be the only feature that runs.
+CapabilityRecord MakeShakeRecord(const CapabilityRecord& source) {
+    const FeaturePart& all = source.features;
+    CapabilityRecord record{.mode = source.mode,
+                            .features = {.decode = all.decode,
+                                         .decodeSecond = all.decodeSecond,
+                                         .deinterlace = all.deinterlace,
+                                         .maxResWidth = all.maxResWidth,
+                                         .maxResHeight = all.maxResHeight,
+                                         .maxResBpp = all.maxResBpp,
+                                         .maxFps = all.maxFps,
+                                         .dynamicRange = all.dynamicRange,
+                                         .decodeType = all.decodeType,
+                                         .demoMode = all.demoMode,
+                                         .cameraShake = all.cameraShake}};
+    record.mode.powerState = 2;
+    record.mode.usable = 2;
+    record.mode.recordKind = kShakeRecord;
+    return record;
+}
+
+/// Two streams with one of them shown by shaders.
+CapabilityRecord MakeSecondDecodeRecord(CapabilityRecord record) {
+    record.mode.displayFlags = 7;
+    record.mode.usable = 0;
+    record.mode.recordKind = kSecondDecodeRecord;
+    return record;
+}
+
+CapabilityRecord MakeGoldRecord(const Settings& settings, uint32_t kind) {
+    const auto valueOr = [&](Setting id, uint32_t fallback) {
+        return OverrideOf(settings, id).value_or(fallback);
+    };
+    CapabilityRecord record = MakeBasicRecord(valueOr(Setting::CmForceGoldFeatureMaxDeskWidth, 1920),
+                                              valueOr(Setting::CmForceGoldFeatureMaxDeskHeight, 1200), 0);
+    record.mode.engineClockMHz = valueOr(Setting::CmForceGoldFeatureMinSCLK, 514);
+    record.mode.memoryClockMHz = valueOr(Setting::CmForceGoldFeatureMinMCLK, 800);
+    record.mode.powerState = 1;
+    record.mode.usable = 1;
+    record.mode.recordKind = kind;
+    FeaturePart& features = record.features;
+    features.deinterlace = 8;
+    features.denoise = features.pulldown = features.scaling = features.dynamicContrast = 1;
+    features.staticGamma = 1;
+    features.detailEnhance = features.frameRateConv = 2;
+    features.chosenLevel = 3;
+    return record;
+}
+
+}  // namespace
+
+UseCaseModel::UseCaseModel(const Settings& settings, ModelTables data)
+    : settings_(&settings), data_(std::move(data)), supported_(data_.ceilings.front()) {
+    for (const ModelUseCase& useCase : data_.useCases) pipelines_.emplace_back(useCase);
+}
+
+std::optional<UseCaseModel> UseCaseModel::Load(const Settings& settings, uint32_t capabilityClass) {
+    constexpr uint32_t kUseFile = 2;
+    const bool usesFile = settings.GetValue(Setting::Cm_UseCM2) == kUseFile;
+    auto data = usesFile ? ReadModelFile(capabilityClass) : MakeBuiltInModel(capabilityClass);
+    if (!data) return {};
+    return UseCaseModel(settings, std::move(*data));
+}
+
+ClassRules UseCaseModel::RulesFor(const GpuFacts& gpu) const {
+    return {data_.hasClassRules ? data_.capabilityClass : 0, gpu, *settings_};
+}
+
+bool UseCaseModel::UsesPowerFloor(const GpuFacts& gpu) const {
+    return settings_->IsOn(Setting::Cm_ApplyCorvalePowerFloor) && RulesFor(gpu).HasPowerFloor();
+}
+
+bool UseCaseModel::Evaluate(const GpuFacts& gpu, bool hasAllFeatures) {
+    const ClassRules rules = RulesFor(gpu);
+    modes_.clear();
+    hardware_ = GpuSpeed::Make(gpu, *settings_, UsesPowerFloor(gpu));
+    if (!hardware_) {
+        TracePoint(TraceCategory::CapabilityModel);
+        return false;
+    }
+    NarrowSupported(rules);
+    const UseCasePlanner::Conditions conditions{.gpu = gpu,
+                                                .capabilityClass = data_.capabilityClass,
+                                                .ceiling = data_.ceilings.front().features,
+                                                .scenarios = data_.scenarios};
+    bool wasAnyJudged = false;
+    for (UseCasePlanner& pipeline : pipelines_) {
+        const uint32_t level = LevelFor(gpu, hasAllFeatures, rules, pipeline.Type());
+        wasAnyJudged |= pipeline.Evaluate(*hardware_, conditions, level);
+    }
+    if (wasAnyJudged) {
+        ListModes(rules);
+    } else {
+        TracePoint(TraceCategory::CapabilityModel);
+    }
+    return wasAnyJudged;
+}
+
+void UseCaseModel::StepDown(const GpuFacts& gpu) {
+    if (modes_.empty()) return;
+    for (UseCasePlanner& pipeline : pipelines_) pipeline.StepDown(*hardware_);
+    ListModes(RulesFor(gpu));
+}
+
+/// The power scheme may ask for little; on battery the class decides if the user wants everything.
+uint32_t UseCaseModel::LevelFor(const GpuFacts& gpu, bool hasAllFeatures, const ClassRules& rules,
+                                uint32_t type) const {
+    constexpr uint32_t kHighest = 4, kClassDecides = 3;
+    if (hasAllFeatures || gpu.playbackLevel == kClassDecides) return rules.GetMaxLevel(type);
+    return gpu.playbackLevel == 1 || gpu.playbackLevel == 2 ? 1 : kHighest;
+}
+
+/// Starts from the ceiling each time: what one evaluation took away, the next one may find again.
+void UseCaseModel::NarrowSupported(const ClassRules& rules) {
+    constexpr uint32_t kFilm = 4, kAlwaysThere = 1;
+    supported_ = data_.ceilings.front();
+    if (!data_.scenarios.empty()) {
+        FeaturePart reachable;
+        for (const ModelScenario& scenario : data_.scenarios) {
+            if (scenario.code != kAlwaysThere && LevelOfScenario(scenario.code) > rules.GetMaxLevel(kFilm))
+                continue;
+            for (const auto word : kFeatureWords) reachable.*word |= scenario.wanted.*word;
+        }
+        for (const auto word : kFeatureWords) supported_.features.*word &= reachable.*word;
+    }
+    rules.AdjustSupported(supported_);
+}
+
+void UseCaseModel::ListModes(const ClassRules& rules) {
+    std::vector<CapabilityRecord> useCases;
+    for (const UseCasePlanner& pipeline : pipelines_) {
+        if (!pipeline.Record() || !rules.DoesDesktopFit()) continue;
+        useCases.push_back(*pipeline.Record());
+        rules.AdjustUseCase(useCases.back(), pipeline);
+    }
+    modes_ = useCases;
+    AddOwnRecords(rules, useCases);
+    for (CapabilityRecord& record : modes_) rules.Finish(record);
+    std::ranges::reverse(modes_);
+}
+
+void UseCaseModel::AddOwnRecords(const ClassRules& rules, std::span<const CapabilityRecord> useCases) {
+    const double lowestMemoryClock = hardware_->LowestMemoryClock();
+    modes_.push_back(MakeBasicRecord(8192, 8192, lowestMemoryClock));
+    modes_.push_back(MakeDefaultRecord(lowestMemoryClock));
+    for (const CapabilityRecord& record : useCases | std::views::reverse) {
+        if (record.features.cameraShake != 0) modes_.push_back(MakeShakeRecord(record));
+    }
+    for (const CapabilityRecord& record : useCases | std::views::reverse) {
+        const bool hasSecond = record.mode.displayFlags == 8 && record.features.decodeSecond != 0;
+        if (hasSecond) modes_.push_back(MakeSecondDecodeRecord(record));
+    }
+    if (!rules.HasGoldRecords()) return;
+    for (const uint32_t kind : {10, 2}) modes_.push_back(MakeGoldRecord(*settings_, kind));
+}
+
+}  // namespace mmd

@@ -1,0 +1,230 @@
+#include "capability/model/use_case_planner.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "capability/model/gpu_facts.h"
+#include "capability/model/model_feature_rules.h"
+
+namespace mmd {
+namespace {
+
+/// The streams that a type of use case stands for. Words of 0 are left as they are.
+struct UseCaseType {
+    uint32_t rate;  ///< pictures a second; 0: those of films
+    uint32_t decode;
+    uint32_t decodeSecond;
+    uint32_t displayFlags;
+};
+constexpr uint32_t kHdInterlaced = 0x408E00, kHdProgressive = 0x132141C0, kSdInterlaced = 0x102038,
+                   kSdProgressive = 0x248A1007, kStereo = 0x30000, kUhdStream = 0x8000000;
+/// From 1 on.
+constexpr UseCaseType kUseCaseTypes[] = {
+    {60, kHdInterlaced, 0, 7},
+    {0, kHdProgressive, 0, 7},
+    {60, kSdInterlaced, 0, 7},
+    {0, kSdProgressive, 0, 7},
+    {60, kHdInterlaced, kHdInterlaced, 8},
+    {60, kHdInterlaced, kSdInterlaced, 8},
+    {60, kHdInterlaced, 0, 8},
+    {0, kHdProgressive, kHdProgressive, 8},
+    {0, kHdProgressive, kSdProgressive, 8},
+    {0, kHdProgressive, 0, 8},
+    {0, kStereo, 0, 31},
+    {0, kSdProgressive, 0, 8},
+    {30, kUhdStream, 0, 6},
+    {30, kUhdStream, 0, 8},
+};
+constexpr UseCaseType kUnknownType{60, 0, 0, kCapabilityAny};
+
+const UseCaseType& TypeOf(uint32_t type) {
+    return type >= 1 && type <= std::size(kUseCaseTypes) ? kUseCaseTypes[type - 1] : kUnknownType;
+}
+
+/// The part of a picture's time that features may take.
+double BudgetPart(const UseCasePlanner::Conditions& conditions) {
+    constexpr double kUsual = 0.85, kCareful = 0.7;
+    const GpuFacts& gpu = conditions.gpu;
+    if (conditions.capabilityClass == 56) return 0.75;
+    const bool isIntegrated = conditions.capabilityClass == 53;
+    float percent = gpu.isHybrid ? gpu.hybridBudget : gpu.discreteBudget;
+    if (isIntegrated) percent = gpu.integratedBudget;
+    if (percent > 0 && percent < 100) return percent / 100.0;
+    return isIntegrated || gpu.isHybrid ? kCareful : kUsual;
+}
+
+/// The classes whose use cases may not need more memory than there is.
+constexpr uint32_t kFirstClassWithAnyMemory = 58;
+/// The level of features that no scenario chose.
+constexpr uint32_t kFreeChoice = 5;
+
+}  // namespace
+
+uint32_t LevelOfScenario(uint32_t code) {
+    constexpr uint32_t kLevels[] = {5, 0, 1, 1, 2, 2, 3, 3, 3, 4, 4, 4};
+    return code < std::size(kLevels) ? kLevels[code] : 5;
+}
+
+bool UseCasePlanner::Has(uint32_t feature) const {
+    return std::ranges::find(useCase_->features, feature, &ModelFeature::id) != useCase_->features.end();
+}
+
+double UseCasePlanner::PictureTime(const Conditions& conditions) const {
+    const double filmRate = conditions.capabilityClass >= 58 ? 30 : 24;
+    const uint32_t typeRate = TypeOf(useCase_->type).rate;
+    double rate = typeRate != 0 ? typeRate : filmRate;
+    if (useCase_->fixedRate != 0) rate = useCase_->fixedRate;
+    if (!useCase_->features.empty() && useCase_->features.front().id == kCmFrameRate) rate = 60;
+    return BudgetPart(conditions) / rate;
+}
+
+bool UseCasePlanner::Evaluate(GpuSpeed& hardware, const Conditions& conditions, uint32_t level) {
+    record_.reset();
+    cost_ = {};
+    std::ranges::fill(choices_, Choice{});
+    if (useCase_->features.empty()) return true;
+    hardware.SetDecodeLoad(useCase_->type, useCase_->fixedRate);
+    const double time = PictureTime(conditions);
+    FeaturePart features;
+    if (Select(hardware, time, features) && conditions.scenarios.empty()) {
+        features.chosenLevel = kFreeChoice;
+        features.levelCost = static_cast<float>(cost_.time);
+        record_ = MakeRecord(hardware, time, cost_, features, conditions);
+        if (conditions.capabilityClass < kFirstClassWithAnyMemory && !FitMemory(hardware, conditions.gpu)) {
+            record_.reset();
+            return false;
+        }
+        constexpr double kMiB = 1 << 20;
+        record_->mode.minMemoryMB =
+            static_cast<uint32_t>((cost_.surfaceBytes + useCase_->decodeBytes) / kMiB);
+    }
+    uint32_t best = 0;
+    for (const ModelScenario& scenario : conditions.scenarios) {
+        const uint32_t reached = LevelOfScenario(scenario.code);
+        if (reached > level || (record_ && reached < best)) continue;
+        if (auto record = TryScenario(hardware, time, scenario, conditions)) {
+            record_ = record;
+            best = reached;
+        }
+    }
+    return true;
+}
+
+/// Since a feature's price doesn't depend on the others, the first way that leaves time for the cheapest rest
+/// is the one that a search through all combinations would find.
+bool UseCasePlanner::Select(const GpuSpeed& hardware, double time, FeaturePart& features) {
+    constexpr double kNever = std::numeric_limits<double>::infinity();
+    const std::vector<ModelFeature>& all = useCase_->features;
+    std::vector<std::vector<FeatureCost>> costs(all.size());
+    std::vector<double> cheapestRest(all.size() + 1);
+    for (size_t i = all.size(); i-- > 0;) {
+        double cheapest = kNever;
+        for (const ModelValue& value : all[i].values) {
+            costs[i].push_back(hardware.CostOf(value));
+            cheapest = std::min(cheapest, costs[i].back().time);
+        }
+        cheapestRest[i] = cheapestRest[i + 1] + cheapest;
+    }
+    if (cheapestRest[0] > time) return false;
+    for (size_t i = 0; i < all.size(); ++i) {
+        size_t value = 0;
+        // The last comparison may fail by a rounding error; the cheapest value stays then.
+        while (value + 1 < costs[i].size() && costs[i][value].time + cheapestRest[i + 1] > time) ++value;
+        time -= costs[i][value].time;
+        cost_ += costs[i][value];
+        choices_[i] = {value, all[i].values[value].priority};
+        WriteFeature(all[i].id, all[i].values[value].value, features);
+    }
+    return true;
+}
+
+bool UseCasePlanner::FitMemory(const GpuSpeed& hardware, const GpuFacts& gpu) {
+    const double free = static_cast<double>(gpu.memorySize) - useCase_->decodeBytes;
+    while (free < cost_.surfaceBytes) {
+        if (!StepDown(hardware)) return false;
+    }
+    return true;
+}
+
+bool UseCasePlanner::StepDown(const GpuSpeed& hardware) {
+    if (!record_) return false;
+    for (size_t i = choices_.size(); i-- > 0;) {
+        const ModelFeature& feature = useCase_->features[i];
+        if (choices_[i].value + 1 >= feature.values.size()) continue;
+        cost_ -= hardware.CostOf(feature.values[choices_[i].value]);
+        const ModelValue& next = feature.values[++choices_[i].value];
+        cost_ += hardware.CostOf(next);
+        choices_[i].priority = next.priority;
+        WriteFeature(feature.id, next.value, record_->features);
+        return true;
+    }
+    return false;
+}
+
+std::optional<CapabilityRecord> UseCasePlanner::TryScenario(const GpuSpeed& hardware, double time,
+                                                            const ModelScenario& scenario,
+                                                            const Conditions& conditions) {
+    const FeaturePart& wanted = scenario.wanted;
+    if (Has(kCmFrameRate) != (wanted.frameRateConv != 0) ||
+        Has(kCmCameraShake) != (wanted.cameraShake != 0) || Has(kCmSuperRes) != (wanted.superRes != 0)) {
+        return {};
+    }
+    FeatureCost cost;
+    FeaturePart features;
+    std::vector<size_t> values;
+    for (size_t i = 0; i < choices_.size(); ++i) {
+        const ModelFeature& feature = useCase_->features[i];
+        const auto value = std::ranges::find_if(feature.values, [&](const ModelValue& each) {
+            return IsValueWanted(feature.id, each.value, wanted);
+        });
+        const bool isOn = value != feature.values.end() && value->value != 0;
+        values.push_back(isOn ? static_cast<size_t>(value - feature.values.begin()) : feature.values.size());
+        if (!isOn) continue;
+        cost += hardware.CostOf(*value);
+        choices_[i].priority = 1;
+        WriteFeature(feature.id, value->value, features);
+    }
+    if (!(cost.time <= time)) return {};
+    for (size_t i = 0; i < values.size(); ++i) choices_[i].value = values[i];
+    features.chosenLevel = LevelOfScenario(scenario.code);
+    features.levelCost = static_cast<float>(cost.time);
+    cost_ = cost;
+    return MakeRecord(hardware, time, cost, features, conditions);
+}
+
+CapabilityRecord UseCasePlanner::MakeRecord(const GpuSpeed& hardware, double time, const FeatureCost& cost,
+                                            FeaturePart features, const Conditions& conditions) const {
+    const UseCaseType& type = TypeOf(useCase_->type);
+    CapabilityRecord record{.mode = {}, .features = features};
+    record.mode.engineClockMHz = static_cast<uint32_t>(cost.engineCycles / time / kHzPerMHz);
+    record.mode.memoryClockMHz =
+        static_cast<uint32_t>(std::max(cost.memoryCycles / time, hardware.LowestMemoryClock()) / kHzPerMHz);
+    record.mode.displayFlags = type.displayFlags;
+    record.mode.recordKind = useCase_->type;
+    record.features.decode = type.decode;
+    record.features.decodeSecond = type.decodeSecond;
+    record.features.maxResWidth = record.features.maxResHeight = 8192;
+    record.features.maxResBpp = 32;
+    record.features.maxFps = useCase_->fixedRate;
+    record.features.smrhd = conditions.ceiling.smrhd;
+    record.features.dynamicRange = 1;
+    record.features.decodeType = 3;
+    record.features.demoMode = 3;
+    return record;
+}
+
+void UseCasePlanner::DropLesserFeatures(FeaturePart& features) const {
+    std::vector<Choice> choices = choices_;
+    for (const uint32_t id : {kCmScaling, kCmNoiseAndBlocks, kCmArtifacts, kCmNoiseAndContour, kCmDeblock,
+                              kCmCompression, kCmHolistic}) {
+        const auto feature = std::ranges::find(useCase_->features, id, &ModelFeature::id);
+        if (feature == useCase_->features.end()) continue;
+        const auto place = feature - useCase_->features.begin();
+        const auto before = std::span(choices).first(place);
+        if (std::ranges::all_of(before, [](const Choice& each) { return each.priority == 1; })) continue;
+        WriteFeature(id, 0, features);
+        choices[place].priority = 2;
+    }
+}
+
+}  // namespace mmd

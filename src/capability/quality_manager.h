@@ -1,0 +1,247 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <type_traits>
+
+#include "capability/engine/capability_engine.h"
+#include "capability/provider_features.h"
+#include "mmd/capability_provider.h"
+#include "module/tracked_object.h"
+#include "platform/sync.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class ActivityList;
+struct DecisionInputs;
+struct Dx11StreamDescriptor;
+struct GpuFacts;
+struct ComposingReport;
+struct PictureDescription;
+struct StreamDescriptor;
+struct UserChoices;
+
+/// How requests reach the capability engine: at once, or on a worker.
+enum class RequestMode : uint32_t { Threaded = 2, Direct = 3 };
+
+/// What an adapter knows of video quality: keeps the capability engine, tells it of devices, streams and
+/// events, and answers everybody's questions about features. Any thread may use it; one at a time reaches the
+/// engine.
+///
+/// On some GPUs a worker tells the engine, so that decoders and blits don't wait for decisions. It has no
+/// status to give back: then every request succeeds.
+class QualityManager : public TrackedObject, private CapabilityEngine::Listener {
+public:
+    QualityManager();
+    ~QualityManager() override;
+
+    Status Initialize(AdapterCore& adapter);
+    void Shutdown();
+    static bool UsesRirEngine(const AdapterCore& adapter);
+
+    /// Lives during a blit: for its thread those modes run that were decided on there, whatever blits on
+    /// other threads need.
+    class OwnModes;
+
+    /// A feature's modes: those that run now, that may run now, and that the GPU can run at all. A capability
+    /// provider has a say in the answer. Without an engine nothing runs.
+    uint32_t QueryCurrent(VqFeature feature) const { return Query(feature, Current(), false); }
+    uint32_t QueryAvailable(VqFeature feature) const { return Query(feature, available_, true); }
+    uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, true); }
+    /// The provider's answer for modes that the caller puts together.
+    uint32_t QueryFeature(uint32_t providerId, uint32_t value, bool supportQuery) const;
+    /// After each blit: a provider with a table gets what runs now, and the two values as they are.
+    void RefreshFeatureTable(uint32_t valueA, uint32_t valueB);
+
+    /// The modes in which details are enhanced now. Where small pictures are made larger with care, that
+    /// comes after scaling, unless a provider decides otherwise.
+    uint32_t QueryDetail() const;
+    /// Whether a feature runs on a level that needs the larger programs.
+    bool UsesLargePrograms() const;
+    /// Whether the GPU and its system get the newer forms of features that exist twice.
+    bool HasNewPrograms() const { return isExtendedClass_; }
+    /// Whether modes run that somebody tries out in place of those that were decided on.
+    bool IsOverridden() const { return isOverridden_; }
+    /// What adapts itself to pictures: 1 mosquito noise, 2 denoise, 4 deblocking.
+    uint32_t GetHolisticAdaptOptions() const { return Current().adaptOptions; }
+    /// Whether pictures are steadied only once they shake.
+    bool WatchesForShake() const;
+    /// Limits on the device's streams, told to the kernel-mode driver with a surface's layout.
+    uint32_t GetStreamLimitA(GpuDevice& device) const;
+    uint32_t GetStreamLimitB(GpuDevice& device) const;
+
+    /// Whether the GPU steadies pictures with the programs of older ones.
+    bool IsStabilizationClass() const { return isStabilizationClass_; }
+
+    /// Whether the engine wants host events queued; empty without an engine, which drops them.
+    virtual std::optional<bool> QueuesHostEvents() const;
+    /// Whether the device's pictures may go to an underlay plane; empty without an engine.
+    virtual std::optional<bool> IsUnderlayPossible(GpuDevice& device);
+
+    void OnDeviceCreated(GpuDevice& device);
+    /// Afterwards no request of the device's own runs any more. The caller holds no lock.
+    void OnDeviceDestroyed(GpuDevice& device);
+    /// Drops the requests that wait on behalf of the device.
+    void DropRequests(GpuDevice& device);
+    void OnRegistryNotification(RegistryNotice& notice) override;
+
+    /// A device gets a decoder, for pictures above standard definition or not, and loses it.
+    Status OpenDevice(GpuDevice& device, bool aboveSd);
+    void CloseDevice(GpuDevice& device);
+    /// The device decodes, so what waits to be told about its clocks is due.
+    void FlushPowerRequests(GpuDevice& device);
+
+    /// The streams of a device, each known by the handle that its messages carry.
+    Status RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle);
+    void UnregisterDecodeStream(GpuDevice& device, uint32_t handle);
+    Status ResizeDecodeStream(GpuDevice& device, uint32_t width, uint32_t height, uint32_t handle);
+    /// The stream's pictures come out of the engine like this from now on.
+    Status SetDecodeStreamValue(GpuDevice& device, const PictureDescription& output, uint32_t handle);
+    void TouchDecodeStream(GpuDevice& device, uint32_t handle);
+
+    /// The power state of an engine's context, from its creation to its end.
+    void AddPowerContext(uint32_t handle);
+    void RemovePowerContext(uint32_t handle);
+
+    /// Somebody processes video and wants clocks for it.
+    void AddHoldReference();
+    void ReleaseHoldReference();
+    /// The lowest clock of the decoder, for callers that decode without a stream.
+    Status RequestInitialClocks(GpuDevice& device);
+
+    /// What a blit shows, before it is prepared.
+    Status SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams);
+    Status SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info);
+    Status SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams);
+    void SelectStreamModes(uint32_t stream);
+    void ClearStreamModes();
+    void SetOverrideMode(GpuDevice& device, OverrideMode mode);
+    /// While a blit is prepared, no decision of a worker may change what it sees. Blits may overlap.
+    void PauseQueue();
+    void ResumeQueue();
+
+    /// Lets `request` work with the engine, alone, and publishes what it decided. A request may answer with a
+    /// status. Without an engine it succeeds and does nothing. It must not call what waits for other threads.
+    template <typename Request>
+    Status WithEngine(Request request) {
+        const std::scoped_lock lock(lock_);
+        if (!engine_) return Status::Ok;
+        Status status = Status::Ok;
+        if constexpr (std::is_void_v<std::invoke_result_t<Request, CapabilityEngine&>>) {
+            request(*engine_);
+        } else {
+            status = request(*engine_);
+        }
+        Publish();
+        return status;
+    }
+
+    /// What would run for other streams, if the user wanted everything. The engine keeps the streams until
+    /// the next blit. Empty without an engine or a size.
+    std::optional<FeatureModes> TryOut(GpuDevice& device, const DecisionInputs& inputs, bool overridesModel);
+    /// Lets `trial` work with an engine of its own, which takes the computer for another one. Nothing of it
+    /// stays, and no other thread notices.
+    void TryComputer(const GpuFacts& gpu, const UserChoices& choices,
+                     const std::function<void(CapabilityEngine&, ActivityList&)>& trial);
+    // For the engine while it works: this computer and its user, or those that a program tries out.
+    GpuFacts GetFacts(GpuDevice* device);
+    UserChoices GetUserChoices() const;
+
+    // What makes the engine decide anew.
+    virtual void UpdateAvailableModes(GpuDevice& device);
+    /// For who needs to know them before he goes on.
+    virtual Status UpdateAvailableModesNow(GpuDevice& device);
+    void RefreshModel(GpuDevice& device);
+    virtual void NotifyPowerEvent(GpuDevice& device);
+    virtual void OnUserChoices(GpuDevice& device);
+    virtual void OnDisplays(GpuDevice& device);
+    virtual void NotifyProtectionEvent(GpuDevice& device);
+    virtual void OnHeat(GpuDevice& device, uint32_t engineClock);
+    virtual void NotifyPowerPolicyEvent(GpuDevice& device, uint32_t playbackLevel);
+
+private:
+    template <typename Request>
+    class PostedRequest;
+    enum class Waiting : bool { No, Yes };
+
+    /// The engine's answers, for those who ask while it works.
+    struct Published {
+        std::array<std::atomic<uint32_t>, kVqFeatureCount> modes{};
+        std::atomic<uint32_t> pipelineWord = 0;
+        std::atomic<uint32_t> adaptOptions = 0;
+
+        void Take(const FeatureModes& state);
+        uint32_t operator[](VqFeature feature) const { return modes[static_cast<size_t>(feature)]; }
+    };
+
+    /// As `WithEngine`, unless a setting keeps such requests away from the engine.
+    template <typename Request>
+    Status IfWanted(Request request) {
+        return ignoresRequests_ ? Status::Ok : WithEngine(request);
+    }
+
+    /// Runs the request here, or posts it and waits until all that the device has posted is done. Without
+    /// memory to post it, it runs here if it is to be waited for. Here it needs none of its own.
+    template <typename Request>
+    Status Carry(GpuDevice& device, Waiting waiting, const Request& request);
+
+    RequestMode ChooseKind() const;
+    std::unique_ptr<CapabilityEngine> MakeEngine(const CapabilityEngine::Environment& environment) const;
+    const Published& Current() const;
+    uint32_t Query(VqFeature feature, const Published& modes, bool supportQuery) const;
+    uint32_t LimitFor(uint32_t hostLimit) const;
+    void Publish();
+    Status OnAvailableModesChanged(GpuDevice& device) override;
+    void PostStreamState(GpuDevice& device, CapabilityEngine& engine);
+    Status AddStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle);
+    void ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info);
+    void TakeUserChoices(GpuDevice& device);
+
+    AdapterCore* adapter_ = nullptr;
+    RequestMode kind_ = RequestMode::Direct;
+    std::atomic<uint32_t> pauses_ = 0;
+    // Of Direct3D 11.
+    std::atomic<uint32_t> lastProcessor_ = 0;
+    std::atomic<uint32_t> lastMainStream_ = 0;
+    std::unique_ptr<ActivityList> streams_;
+    mutable platform::Mutex lock_;  ///< held while the engine works; guards the engine and the choices
+    std::unique_ptr<CapabilityEngine> engine_;
+    bool ignoresRequests_ = false;
+    bool overridesModel_ = false;  ///< the user's choices for which the model was made
+    uint32_t batteryMode_ = 0;
+    const UserChoices* triedChoices_ = nullptr;
+    const GpuFacts* triedFacts_ = nullptr;
+    std::unique_ptr<GpuFacts> facts_;  ///< as a device read them last
+
+    Published current_;
+    Published available_;
+    Published supported_;
+    std::atomic<bool> isOverridden_ = false;
+    std::atomic<bool> isExtendedClass_ = false;
+    std::atomic<bool> isStabilizationClass_ = false;
+    std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< shared with a provider
+};
+
+class QualityManager::OwnModes {
+public:
+    explicit OwnModes(const QualityManager& manager);
+    OwnModes(const OwnModes&) = delete;
+    OwnModes& operator=(const OwnModes&) = delete;
+    ~OwnModes();
+
+private:
+    friend class QualityManager;
+
+    const QualityManager& manager_;
+    OwnModes* const outer_;
+    Published modes_;
+    bool isDecided_ = false;
+};
+
+}  // namespace mmd

@@ -1,0 +1,340 @@
+// What decoders, blits and events tell the capability engine, at once or on a worker.
+
+#include <new>
+
+#include "capability/engine/activity_list.h"
+#include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
+#include "capability/sysinfo/user_choices.h"
+#include "gpu/underlay_event_view.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "power/event_dispatcher.h"
+#include "services/debug_print.h"
+#include "services/settings.h"
+#include "services/thread_pool.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr WorkerKind kWorker = WorkerKind::CapabilityRequests;
+
+}  // namespace
+
+template <typename Request>
+class QualityManager::PostedRequest : public PoolTask {
+public:
+    PostedRequest(GpuDevice& device, const Request& request) : PoolTask(&device), request_(request) {}
+
+    void Run() override try {
+        if (request_() != Status::Ok) TracePoint(TraceCategory::CapabilityRequests);
+    } catch (const std::bad_alloc&) {
+        TracePoint(TraceCategory::CapabilityRequests);
+    }
+
+private:
+    const Request request_;
+};
+
+template <typename Request>
+Status QualityManager::Carry(GpuDevice& device, Waiting waiting, const Request& request) try {
+    if (kind_ == RequestMode::Direct) return request();
+    if (adapter_->GetSettings().IsOn(Setting::CmStrategyTossPoint)) return Status::Ok;
+    ThreadPool& pool = *adapter_->Pool();
+    std::unique_ptr<PoolTask> task(new (std::nothrow) PostedRequest(device, request));
+    const bool isPosted = task != nullptr;
+    if (isPosted) pool.Push(kWorker, std::move(task));
+    if (waiting == Waiting::Yes) {
+        pool.Flush(kWorker, &device);
+        if (!isPosted) return request();
+    } else {
+        pool.Wake(kWorker);
+    }
+    return isPosted ? Status::Ok : Status::OutOfMemory;
+} catch (const std::bad_alloc&) {
+    TracePoint(TraceCategory::CapabilityRequests);
+    return Status::OutOfMemory;
+}
+
+void QualityManager::OnDeviceCreated(GpuDevice& device) { RegisterForUnderlay(*this, device); }
+
+void QualityManager::OnDeviceDestroyed(GpuDevice& device) {
+    UnregisterForUnderlay(*this, device);
+    streams_->Forget(device);
+    DropRequests(device);
+}
+
+void QualityManager::DropRequests(GpuDevice& device) {
+    if (kind_ == RequestMode::Threaded) adapter_->Pool()->Purge(kWorker, &device);
+}
+
+void QualityManager::OnRegistryNotification(RegistryNotice& notice) {
+    if (!notice.device) {
+        TracePoint(TraceCategory::CapabilityEvents);
+        return;
+    }
+    Carry(*notice.device, Waiting::No, [this, device = notice.device, state = notice.value] {
+        return WithEngine([&](CapabilityEngine& engine) { engine.SetUnderlayState(*device, state); });
+    });
+}
+
+/// The engine counts the decoder even when its clocks are refused, since a worker can't tell its owner, who
+/// will close it. Whoever hears of the refusal won't.
+Status QualityManager::OpenDevice(GpuDevice& device, bool aboveSd) {
+    const Status status = Carry(device, Waiting::Yes, [this, &device, aboveSd] {
+        return IfWanted([&](CapabilityEngine& engine) { return engine.OpenDevice(device, aboveSd); });
+    });
+    if (status != Status::Ok) CloseDevice(device);
+    return status;
+}
+
+void QualityManager::CloseDevice(GpuDevice& device) {
+    Carry(device, Waiting::Yes, [this, &device] {
+        return IfWanted([&](CapabilityEngine& engine) { return engine.CloseDevice(device); });
+    });
+}
+
+void QualityManager::FlushPowerRequests(GpuDevice& device) {
+    if (ThreadPool* const pool = adapter_->Pool()) pool->Flush(WorkerKind::Power, &device);
+}
+
+Status QualityManager::RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info,
+                                            uint32_t handle) {
+    return Carry(device, Waiting::No,
+                 [this, &device, info, handle] { return AddStream(device, info, handle); });
+}
+
+Status QualityManager::AddStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) try {
+    const Status status =
+        IfWanted([&](CapabilityEngine& engine) { return engine.RegisterDecodeStream(device, info, handle); });
+    if (status != Status::Ok || !adapter_->Info().IsUnderlaySupported(device)) return status;
+    ForceDecodeStreamDescriptor(device, info);
+    return IfWanted([&](CapabilityEngine& engine) {
+        engine.UpdateDecodeModes(device);
+        return engine.UpdateCurrentModes(device);
+    });
+} catch (const std::bad_alloc&) {
+    streams_->Remove(handle);  // which nobody else has: the list itself only refuses
+    return Status::OutOfMemory;
+}
+
+/// Nothing but the decoder's pictures will be shown, so they are described as a blit of their own.
+void QualityManager::ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info) {
+    WithEngine([&](CapabilityEngine& engine) { engine.SetUnderlayState(device, 0); });
+    adapter_->Dispatcher().FlushEventsOf(device);  // with no lock held, since events lead here
+    StreamDescriptor streams{.main = {info.width, info.height, info.format}, .streamCount = 1};
+    streams.streams[0] = streams.main;
+    IfWanted([&](CapabilityEngine& engine) { return engine.ForceStreamInfoDX9(device, streams); });
+}
+
+void QualityManager::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
+    Carry(device, Waiting::Yes, [this, &device, handle] {
+        return IfWanted([&](CapabilityEngine& engine) {
+            const Status status = engine.UnregisterDecodeStream(device, handle);
+            if (status != Status::Ok) return status;
+            engine.UpdateAvailableModes(device);
+            DebugPrint("@CapManager::UnregisterDecodeStream\n");
+            engine.UpdateCurrentModes(device);
+            DebugPrint("CapManager::UnregisterDecodeStream@\n");
+            return status;
+        });
+    });
+}
+
+Status QualityManager::ResizeDecodeStream(GpuDevice& device, uint32_t width, uint32_t height,
+                                          uint32_t handle) {
+    return Carry(device, Waiting::Yes, [this, &device, width, height, handle] {
+        return IfWanted([&](CapabilityEngine& engine) {
+            if (!streams_->Resize(handle, width, height)) return Status::Failed;
+            engine.SendStateReport(device, "a stream has another size", ReportSubject::Streams);
+            const Status status = engine.ReevaluatePowerState(device);
+            if (status == Status::Ok && adapter_->Info().IsUnderlaySupported(device))
+                engine.UpdateDecodeModes(device);
+            engine.MarkStreamInfoDirty();
+            return status;
+        });
+    });
+}
+
+Status QualityManager::SetDecodeStreamValue(GpuDevice& device, const PictureDescription& output,
+                                            uint32_t handle) {
+    return Carry(device, Waiting::Yes, [this, output, handle] {
+        return WithEngine([&](CapabilityEngine&) {
+            return streams_->SetOutput(handle, output) || ignoresRequests_ ? Status::Ok : Status::Failed;
+        });
+    });
+}
+
+void QualityManager::TouchDecodeStream(GpuDevice& device, uint32_t handle) {
+    if (streams_->Touch(handle)) NotifyPowerEvent(device);
+}
+
+void QualityManager::AddPowerContext(uint32_t handle) {
+    WithEngine([&](CapabilityEngine& engine) { return engine.AddPowerContext(handle); });
+}
+
+void QualityManager::RemovePowerContext(uint32_t handle) {
+    WithEngine([&](CapabilityEngine& engine) { return engine.RemovePowerContext(handle); });
+}
+
+void QualityManager::AddHoldReference() {
+    WithEngine([](CapabilityEngine& engine) { engine.AddHoldReference(); });
+}
+
+void QualityManager::ReleaseHoldReference() {
+    WithEngine([](CapabilityEngine& engine) { engine.ReleaseHoldReference(); });
+}
+
+Status QualityManager::RequestInitialClocks(GpuDevice& device) {
+    return WithEngine([&](CapabilityEngine& engine) { return engine.RequestInitialClocks(device); });
+}
+
+Status QualityManager::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
+    return Carry(device, Waiting::No, [this, &device, streams] {
+        return WithEngine([&](CapabilityEngine& engine) { return engine.SetStreamInfoDX9(device, streams); });
+    });
+}
+
+Status QualityManager::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
+    return Carry(device, Waiting::No, [this, &device, info] {
+        return WithEngine([&](CapabilityEngine& engine) { return engine.SetStreamInfoPCOM(device, info); });
+    });
+}
+
+Status QualityManager::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
+    // The demonstration splits the picture by the modes that run, so it waits for them. So does a processor
+    // that follows on another one, or is the first, and a main stream that follows on another: the last modes
+    // aren't those of its film.
+    const bool isNew = lastProcessor_.exchange(streams.processor) != streams.processor;
+    const bool isOther = lastMainStream_.exchange(streams.MainStream()) != streams.MainStream();
+    const bool waits = isNew || isOther || QueryCurrent(VqFeature::DemoMode) != 0 || streams.outputModeIs2;
+    return Carry(device, waits ? Waiting::Yes : Waiting::No, [this, &device, streams] {
+        return WithEngine(
+            [&](CapabilityEngine& engine) { return engine.SetStreamInfoDX11(device, streams); });
+    });
+}
+
+void QualityManager::SelectStreamModes(uint32_t stream) {
+    WithEngine([&](CapabilityEngine& engine) { engine.SelectStreamModes(stream); });
+}
+
+void QualityManager::ClearStreamModes() {
+    WithEngine([](CapabilityEngine& engine) { engine.ClearStreamModes(); });
+}
+
+void QualityManager::SetOverrideMode(GpuDevice& device, OverrideMode mode) {
+    WithEngine([&](CapabilityEngine& engine) { engine.SetOverrideMode(device, mode); });
+}
+
+void QualityManager::PauseQueue() {
+    if (kind_ == RequestMode::Threaded && pauses_++ == 0) adapter_->Pool()->Pause(kWorker);
+}
+
+void QualityManager::ResumeQueue() {
+    if (kind_ == RequestMode::Threaded && --pauses_ == 0) adapter_->Pool()->Resume(kWorker);
+}
+
+Status QualityManager::UpdateAvailableModesNow(GpuDevice& device) {
+    return WithEngine([&](CapabilityEngine& engine) { return engine.UpdateAvailableModes(device); });
+}
+
+void QualityManager::UpdateAvailableModes(GpuDevice& device) {
+    Carry(device, Waiting::No, [this, &device] { return UpdateAvailableModesNow(device); });
+}
+
+void QualityManager::RefreshModel(GpuDevice& device) {
+    IfWanted([&](CapabilityEngine& engine) {
+        const UserChoices choices = GetUserChoices();
+        overridesModel_ = choices.overridesModel;
+        batteryMode_ = static_cast<uint32_t>(choices.batteryMode);
+        engine.ApplyModel(device);
+        engine.UpdateSupportedModes(&device);
+        engine.UpdateAvailableModes(device);
+        return OnAvailableModesChanged(device);
+    });
+}
+
+void QualityManager::PostStreamState(GpuDevice& device, CapabilityEngine& engine) {
+    enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
+    if (adapter_->Info().IsUnderlaySupported(device))
+        engine.SetUnderlayState(device, engine.UpdateDecodeModes(device) ? kForUnderlay : kNotForUnderlay);
+}
+
+void QualityManager::NotifyPowerEvent(GpuDevice& device) {
+    Carry(device, Waiting::No, [this, &device] {
+        return IfWanted([&](CapabilityEngine& engine) {
+            engine.NotifyPowerEvent(device);
+            engine.SendStateReport(device, "the power changes", ReportSubject::Anything);
+            PostStreamState(device, engine);
+        });
+    });
+}
+
+void QualityManager::OnUserChoices(GpuDevice& device) {
+    Carry(device, Waiting::No, [this, &device] {
+        TakeUserChoices(device);
+        return Status::Ok;
+    });
+}
+
+void QualityManager::TakeUserChoices(GpuDevice& device) {
+    IfWanted([&](CapabilityEngine& engine) {
+        const UserChoices choices = GetUserChoices();
+        const auto batteryMode = static_cast<uint32_t>(choices.batteryMode);
+        if (choices.overridesModel != overridesModel_ || batteryMode != batteryMode_) {
+            constexpr uint32_t kNone = ~0u;  // if memory runs out, the next event tries again
+            batteryMode_ = kNone;
+            engine.ReloadModel();
+            engine.ApplyModel(device);
+            overridesModel_ = choices.overridesModel;
+            batteryMode_ = batteryMode;
+        }
+        engine.UpdateSupportedModes(&device);
+        engine.UpdateAvailableModes(device);
+        DebugPrint("@CapManager::NotifyQmxEvent\n");
+        engine.UpdateCurrentModes(device);
+        DebugPrint("CapManager::NotifyQmxEvent@\n");
+        engine.ReevaluatePowerState(device);
+        engine.SendStateReport(device, "the user's choices change", ReportSubject::Anything);
+        engine.MarkStreamInfoDirty();
+        PostStreamState(device, engine);
+    });
+}
+
+void QualityManager::OnDisplays(GpuDevice& device) {
+    Carry(device, Waiting::No, [this, &device] {
+        return IfWanted([&](CapabilityEngine& engine) {
+            engine.ApplyModel(device);
+            engine.UpdateSupportedModes(&device);
+            engine.RefreshClockLimits(device);
+            engine.UpdateAvailableModes(device);
+            engine.UpdateDecodeModes(device);
+            DebugPrint("@CapManager::NotifyTargetInfoEvent\n");
+            engine.UpdateCurrentModes(device);
+            DebugPrint("CapManager::NotifyTargetInfoEvent@\n");
+            engine.ReevaluatePowerState(device);  // more displays need higher clocks
+        });
+    });
+}
+
+void QualityManager::NotifyProtectionEvent(GpuDevice& device) {
+    Carry(device, Waiting::No, [this, &device] {
+        return WithEngine([&](CapabilityEngine& engine) { engine.NotifyProtectionEvent(device); });
+    });
+}
+
+void QualityManager::OnHeat(GpuDevice& device, uint32_t engineClock) {
+    Carry(device, Waiting::No, [this, &device, engineClock] {
+        return WithEngine([&](CapabilityEngine& engine) { engine.OnHeat(device, engineClock); });
+    });
+}
+
+void QualityManager::NotifyPowerPolicyEvent(GpuDevice& device, uint32_t) {
+    Carry(device, Waiting::No, [this, &device] {
+        return WithEngine([&](CapabilityEngine& engine) { return engine.NotifyPowerPolicyEvent(device); });
+    });
+}
+
+}  // namespace mmd

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "encode/first/displays/display_session.h"
+#include "encode/first/session.h"
+#include "encode/framework/interface_handler.h"
+
+namespace mmd::first {
+
+/// The interface through which applications encode H.264 on the first encode engine. Each command has an
+/// input and an output record; which of their fields count depends on the version that the application
+/// speaks.
+class H264Handler final : public InterfaceHandler {
+public:
+    explicit H264Handler(GpuDevice& device) : device_(device) {}
+
+    bool Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) override;
+
+private:
+    /// A session, which its application calls by its address.
+    struct Client {
+        std::unique_ptr<SessionBase> session;
+        // The same, by what it encodes.
+        Session* stream = nullptr;
+        DisplaySession* display = nullptr;
+        /// The application hasn't said whether it will send fields: its first picture tells.
+        bool mayTurnToFields = false;
+        /// It has layers, but the application speaks of them as of an ordinary stream.
+        bool hasOldLayers = false;
+    };
+    using Surfaces = std::span<VideoSurface* const>;
+
+    ClientStatus Run(ClientRecord command, ClientRecord in, ClientRecord out, Surfaces surfaces);
+    ClientStatus RunOnSession(uint32_t number, Client& client, ClientRecord in, ClientRecord out,
+                              Surfaces surfaces);
+
+    // What there is.
+    ClientStatus ExchangeVersions(bool isDisplay, ClientRecord in, ClientRecord out);
+    ClientStatus ListCodecs(bool lists, ClientRecord in, ClientRecord out) const;
+    ClientStatus DescribeCodec(ClientRecord in, ClientRecord out) const;
+    ClientStatus Query(ClientRecord in, ClientRecord out) const;
+
+    // Sessions and their parameters.
+    ClientStatus CreateSession(ClientRecord command, ClientRecord in);
+    /// Gives the application its session, if that can be.
+    ClientStatus Begin(ClientRecord command, std::unique_ptr<Client> client);
+    ClientStatus ReadFullStream(ClientRecord params, Client& client, Session::Request& request) const;
+    ClientStatus ReadLayerStream(ClientRecord params, Session::Request& request) const;
+    ClientStatus GetParams(uint32_t group, const Client& client, ClientRecord in, ClientRecord out) const;
+    ClientStatus SetParams(Client& client, ClientRecord in);
+    ClientStatus ReInitialize(Client& client, ClientRecord in);
+
+    // What displays show.
+    ClientStatus CreateDisplay(ClientRecord command, ClientRecord in);
+    ClientStatus GetDisplayParams(const Client& client, ClientRecord in, ClientRecord out) const;
+    ClientStatus SetDisplayParams(Client& client, ClientRecord in) const;
+    ClientStatus DescribeDisplays(ClientRecord out) const;
+    ClientStatus MergeDisplayFormat(ClientRecord in) const;
+
+    // Pictures.
+    ClientStatus Encode(Client& client, ClientRecord in, ClientRecord out, Surfaces surfaces);
+    /// The parts of the command, some of which stand for one of its surfaces.
+    ClientStatus ReadItems(ClientRecord in, Surfaces surfaces, Session::Picture& picture) const;
+    ClientStatus ReadPicture(ClientRecord record, Session::Picture& picture) const;
+
+    // What the engine has coded.
+    ClientStatus CountOutputs(SessionBase& session, bool waits, ClientRecord out) const;
+    ClientStatus GetOutputs(Client& client, bool describesDisplays, ClientRecord in, ClientRecord out);
+    ClientStatus DescribeOutput(const Output& output, const Session* stream, ClientRecord record) const;
+    ClientStatus DescribeDisplayOutput(const Output& output, ClientRecord record) const;
+    bool WaitsForOutputs(ClientRecord in) const;
+    void CopyFeedback(ClientRecord in);
+
+    GpuDevice& device_;
+    uint32_t version_ = 0;
+    uint32_t outputKey_ = 0x3C6EF372;  ///< of copies for applications, which know how it goes on
+    std::vector<std::unique_ptr<Client>> clients_;
+    std::vector<Output> outputs_;  ///< of the present command
+};
+
+}  // namespace mmd::first

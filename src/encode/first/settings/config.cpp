@@ -1,0 +1,75 @@
+#include "encode/first/settings/config.h"
+
+#include "encode/first/settings/engine_report.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "services/setting_overrides.h"
+
+namespace mmd::first {
+
+Config::Config(GpuDevice& device) : caps(device.Adapter().Info()) {
+    EngineReport policy(device);
+    policy.Refresh();
+    instances = policy.EngineValues()[1];
+    copiesInput = EngineReport::GetFlag();
+    blocksDisplays = policy.StateFlags()[0];
+    power.perEngine = policy.StateFlags()[1];
+
+    const AdapterInfo& info = device.Adapter().Info();
+    const Settings& settings = device.Adapter().GetSettings();
+    constexpr uint32_t kFirstWithSoftwareModes = 2016;
+    if (info.Hardware().platformGeneration >= kFirstWithSoftwareModes) {
+        softwarePhase2 =
+            settings.IsOn(Setting::QorBigSWSkypeOptimizationP2Enable) && info.Hardware().hwFlag428;
+        const uint32_t usual = EncoderCaps::kAbilities.twoPipes ? 0 : 3;
+        softwareMode = settings.IsOn(Setting::QorBigSWSkypeOptimizationEnable) ? 7 : usual;
+    }
+    ApplySettings(settings);
+    ForbidAbilities(settings);
+}
+
+/// Settings can take an ability away, but give none.
+void Config::ForbidAbilities(const Settings& settings) {
+    const auto forbid = [&](Setting id, bool& isDisabled) {
+        if (!isDisabled) OverrideBy(settings, id, isDisabled);
+    };
+    forbid(Setting::QorForceTwoPipeModeDisabled, twoPipesDisabled);
+    forbid(Setting::QorForceMBOffloadingDisabled, offloadingDisabled);
+    forbid(Setting::QorForceReservedVMCacheDisabled, reservedCacheDisabled);
+    if (takesDirectPictures) OverrideBy(settings, Setting::QorEnableASW, takesDirectPictures);
+}
+
+void Config::ApplySettings(const Settings& settings) {
+    constexpr Setting kModes[] = {Setting::QorForceH264Full, Setting::QorForceH264SVC,
+                                  Setting::QorForceH264Entropy, Setting::QorForceH264Display};
+    for (uint32_t mode = 0; mode < EncoderCaps::kModes; ++mode) {
+        bool isOn = modes >> mode & 1;
+        OverrideBy(settings, kModes[mode], isOn);
+        modes = (modes & ~(1u << mode)) | uint32_t{isOn} << mode;
+    }
+    if (const uint32_t forced = settings.GetValue(Setting::QorForceNumInstances); forced <= 2) {
+        instances = forced;
+    }
+    if (instances == 0) modes = 0;
+
+    OverrideBy(settings, Setting::QorDisableTaskSubmission, submitsNothing);
+    OverrideBy(settings, Setting::QorMinNumOutputsH264Full, full.outputs);
+    OverrideBy(settings, Setting::QorNumFeedbackH264Full, full.feedback);
+    OverrideBy(settings, Setting::QorMinNumOutputsH264Display, display.outputs);
+    OverrideBy(settings, Setting::QorNumFeedbackH264Display, display.feedback);
+    OverrideBy(settings, Setting::QorRefTilingFormat, referenceTiling);
+    OverrideBy(settings, Setting::QorExtraFeedbackSize, extraFeedbackBytes);
+    OverrideBy(settings, Setting::QorEnableIBPlayback, playsRecordings);
+    if (!playsRecordings) OverrideBy(settings, Setting::QorEnableIBDumping, makesRecordings);
+    OverrideBy(settings, Setting::QorTossPoints, tossPoints);
+    power.isManaged = !settings.IsOn(Setting::QorDisableWattlane);
+    OverrideBy(settings, Setting::QorDEMEnforceHRD, enforcesHrd);
+    OverrideBy(settings, Setting::QorEnableYUVCopy, copiesInput);
+    OverrideBy(settings, Setting::QorEnableContextBasedPowerManagement, power.perEngine);
+    OverrideBy(settings, Setting::QorForceYUVCopyEnable, copiesAllInput);
+    copiesAllInput = copiesAllInput && copiesInput;
+    if (const auto path = settings.GetText(TextSetting::QorFWStatsDumpPath)) statisticsPath = *path;
+}
+
+}  // namespace mmd::first

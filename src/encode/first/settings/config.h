@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "decode/decode_config.h"
+#include "encode/first/settings/encoder_caps.h"
+#include "power/video_load_tracker.h"
+
+namespace mmd {
+class GpuDevice;
+class Settings;
+}  // namespace mmd
+
+namespace mmd::first {
+
+/// How a device's first encode engine is used: what the GPU offers, as the settings change it.
+class Config {
+public:
+    /// Cuts of the pipeline, for tests: such tasks never reach the engine.
+    enum TossPoint : uint32_t {
+        kTossStart = 0x1,
+        kTossEnd = 0x2,
+        kTossPictures = 0x4,
+        kTossSettings = 0x8,
+        kTossOutputs = 0x10,  ///< what never reaches the engine counts as done, and displays have outputs
+        kTossAll = 0x40,
+    };
+    /// The records and tasks of one mode.
+    struct Amounts {
+        uint32_t outputs = 0;  ///< pictures for which each instance has room in its output
+        uint32_t feedback = 0;
+    };
+
+    explicit Config(GpuDevice& device);
+
+    /// How the engine is told whether reference pictures are tiled, and how.
+    uint32_t ReferenceLayout() const {
+        const bool isTiled = referenceTiling != 0 && referenceTiling != 2;
+        return isTiled ? (referenceTiling == 3 ? 0 : 1) | 2 << 8 : 0;
+    }
+
+    const EncoderCaps caps;
+    uint32_t instances = 1;
+    uint32_t modes = EncoderCaps::kAllModes;  ///< a bit for each `EncodeMode`
+    bool submitsNothing = false;
+    Amounts full{3, 16};
+    Amounts display{3, 16};
+    uint32_t referenceTiling = EncoderCaps::kReferenceTiling;
+    uint32_t extraFeedbackBytes = 0;
+    bool playsRecordings = false;
+    bool makesRecordings = false;
+    SharedWord tossPoints{};
+    LoadPolicy power;
+    bool enforcesHrd = false;
+    bool copiesInput = true;
+    bool copiesAllInput = false;
+    bool blocksDisplays = false;
+    bool twoPipesDisabled = !EncoderCaps::kAbilities.twoPipes;
+    bool offloadingDisabled = !EncoderCaps::kAbilities.offloading;
+    bool reservedCacheDisabled = !EncoderCaps::kAbilities.reservedCache;
+    bool takesDirectPictures = EncoderCaps::kAbilities.directPictures;
+    uint32_t softwareMode = 0;  ///< bits that applications of one kind get
+    bool softwarePhase2 = false;
+    std::string statisticsPath;
+
+private:
+    void ApplySettings(const Settings& settings);
+    void ForbidAbilities(const Settings& settings);
+};
+
+}  // namespace mmd::first

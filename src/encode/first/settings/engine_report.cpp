@@ -1,0 +1,30 @@
+#include "encode/first/settings/engine_report.h"
+
+#include <algorithm>
+
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+
+namespace mmd::first {
+
+void EngineReport::Refresh() {
+    const EngineInfo info = QueryEngineInfo();
+    std::copy_n(info.values.begin(), engineValues_.size(), engineValues_.begin());
+    stateFlags_ = {info.flag};
+}
+
+EngineReport::EngineInfo EngineReport::QueryEngineInfo() const {
+    if (device_.UsesClockTable()) {
+        const AdapterInfo& info = device_.Adapter().Info();
+        return {.values = {info.Hardware().hwWord115, info.Hardware().hwWord114}};
+    }
+    constexpr uint32_t kEngineInfo = 0x03004F03;
+    const EscapeBlock<68> request{64, 64};
+    EscapeBlock<68> answer{64};
+    // A driver that doesn't know has one engine.
+    if (device_.Escape(kEngineInfo, request.Bytes(), answer.Bytes()) != 0) return {.values = {0, 1}};
+    return {.values = answer.At<std::array<uint32_t, 8>>(8), .flag = (answer.At<uint8_t>(56) & 1) != 0};
+}
+
+}  // namespace mmd::first

@@ -1,0 +1,66 @@
+#include "encode/newer/commands/analysis_handler.h"
+
+#include "encode/newer/settings/analysis_properties.h"
+#include "encode/newer/settings/encode_config.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+constexpr auto kAnalysisCommands = [] {
+    using enum PropertyCommand;
+    return std::array{GetVersion, Create,      SetState,  GetProperty,    SetProperty, GetRange,
+                      GetChoices, HasProperty, SetPreset, DescribeOutput, Run,         Destroy};
+}();
+constexpr uint32_t kAnalysisVersion = 0x10002;
+
+}  // namespace
+
+AnalysisHandler::AnalysisHandler(GpuDevice& device)
+    : PropertyHandler(kAnalysisCommands, kAnalysisVersion, AnalysisProperty::kCount), device_(device) {}
+
+bool AnalysisHandler::AcceptsVersion(uint16_t major, uint16_t minor) const {
+    return minor == 0 || (major == 1 && minor == 2);
+}
+
+std::unique_ptr<PropertyHandler::Client> AnalysisHandler::Create(Request) {
+    const auto place = EncodeSession::PlaceOf(device_, 0);
+    if (!device_.Get<EncodeConfig>().aswEnabled || !place) return nullptr;
+    auto client = std::make_unique<AnalysisClient>();
+    client->session = std::make_unique<AnalysisSession>(device_, *place);
+    if (client->session->Open() != Status::Ok) return nullptr;
+    return client;
+}
+
+ClientStatus AnalysisHandler::Run(PropertyCommand number, Client& client, ClientRecord command) {
+    auto& analysis = static_cast<AnalysisClient&>(client);
+    switch (number) {
+        case PropertyCommand::SetPreset:
+            if (client.state != Client::kIdle) return ClientStatus::NotAllowed;
+            if (command.Get(kArguments) != 0) return ClientStatus::InvalidArgument;
+            analysis.session->RestoreDefaults();
+            return ClientStatus::Ok;
+        case PropertyCommand::DescribeOutput:
+            return DescribeOutput(analysis, command);
+        default:
+            if (client.state != Client::kRunning) return ClientStatus::NotAllowed;
+            return analysis.session->Run() == Status::Ok ? ClientStatus::Ok : ClientStatus::Failed;
+    }
+}
+
+ClientStatus AnalysisHandler::DescribeOutput(const AnalysisClient& client, ClientRecord command) const {
+    constexpr size_t kPartBytes = 128;
+    const ClientRecord out = command.Follow(kArguments), count = command.Follow(kSecondArgument);
+    if (!out || !count) return ClientStatus::InvalidArgument;
+    if (client.state != Client::kRunning) return ClientStatus::Failed;
+    std::array<AnalysisSession::Part, 3> parts{};
+    const size_t found = client.session->DescribeOutput(parts);
+    for (size_t i = 0; i < found; ++i) {
+        out.Put(i * kPartBytes, std::array<std::byte, kPartBytes>{});
+        out.Put(i * kPartBytes, parts[i]);
+    }
+    count.Put(0, static_cast<uint32_t>(found));
+    return ClientStatus::Ok;
+}
+
+}  // namespace mmd

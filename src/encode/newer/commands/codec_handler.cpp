@@ -1,0 +1,165 @@
+#include "encode/newer/commands/codec_handler.h"
+
+#include <algorithm>
+
+#include "encode/newer/settings/encode_config.h"
+#include "gpu/packet_writer.h"
+#include "module/device_base.h"
+
+namespace mmd {
+namespace {
+
+constexpr auto kFirstEncodeEngine = static_cast<EngineKind>(4);
+
+/// A part of what streams tell about showing their pictures; without values it is left out. With values that
+/// no player knows, some would show nothing.
+template <typename T>
+ClientStatus SetUsabilityPart(std::optional<T>& part, ClientRecord values, size_t bytes = sizeof(T)) {
+    std::optional<T> wanted;
+    if (values) {
+        values.CopyTo(std::as_writable_bytes(std::span(&wanted.emplace(), 1)).first(bytes));
+        if constexpr (requires { wanted->IsKnown(); }) {
+            if (!wanted->IsKnown()) return ClientStatus::InvalidArgument;
+        }
+    }
+    part = wanted;
+    return ClientStatus::Ok;
+}
+
+}  // namespace
+
+std::unique_ptr<PropertyHandler::Client> CodecHandler::Create(Request request) {
+    if (request.mode < 0 || static_cast<size_t>(request.mode) >= interface_.instances.size()) return nullptr;
+    auto client = std::make_unique<EncodeClient>();
+    client->session = interface_.create(device_, interface_.instances[static_cast<size_t>(request.mode)]);
+    if (!client->session || client->session->Open(std::move(request.onPicture)) != Status::Ok) return nullptr;
+    return client;
+}
+
+ClientStatus CodecHandler::Run(PropertyCommand number, Client& client, ClientRecord command) {
+    auto& encoder = static_cast<EncodeClient&>(client);
+    switch (number) {
+        case PropertyCommand::SetPreset:
+            if (client.state != Client::kIdle) return ClientStatus::NotAllowed;
+            return encoder.session->SetPreset(command.Get(kArguments));
+        case PropertyCommand::WriteVideoSet:
+            return WriteSet(encoder, HeaderUnit::VideoSet, command);
+        case PropertyCommand::WriteSequenceSet:
+            return WriteSet(encoder, HeaderUnit::SequenceSet, command);
+        case PropertyCommand::WritePictureSet:
+            return WriteSet(encoder, HeaderUnit::PictureSet, command);
+        case PropertyCommand::Encode:
+            return Encode(encoder, command);
+        case PropertyCommand::PollOutput:
+            return PollOutput(encoder);
+        case PropertyCommand::SetUsability:
+            return SetUsability(encoder, command);
+        case PropertyCommand::SetDisplayMetadata:
+            return SetDisplayMetadata(encoder, command);
+        default:
+            return ClientStatus::Failed;
+    }
+}
+
+bool CodecHandler::IsOutput(uint32_t id) const {
+    const auto found = std::ranges::find(interface_.outputs, id, &OutputProperty::id);
+    return found != interface_.outputs.end() && !found->isAlwaysThere;
+}
+
+std::optional<ClientStatus> CodecHandler::GetOutput(Client& client, uint32_t id, PropertyValue& value) const {
+    const auto found = std::ranges::find(interface_.outputs, id, &OutputProperty::id);
+    if (found == interface_.outputs.end()) return {};
+    const auto& encoder = static_cast<EncodeClient&>(client);
+    if (!encoder.hasOutput && !found->isAlwaysThere) return ClientStatus::NothingYet;
+    value = {.type = PropertyType::Flag};
+    if (encoder.output) value = {.type = found->type, .value = found->value(*encoder.output)};
+    return ClientStatus::Ok;
+}
+
+ClientStatus CodecHandler::WriteSet(EncodeClient& client, HeaderUnit unit, ClientRecord command) const {
+    const ClientRecord out = command.Follow(kArguments), size = command.Follow(kSecondArgument);
+    if (!size) return ClientStatus::InvalidArgument;
+    const std::optional<NalUnit> set = client.session->ParameterSet(unit);
+    if (!set) return ClientStatus::Failed;
+    const std::span bytes = set->Bytes();
+    if (out && size.Get(0) < bytes.size()) return ClientStatus::Failed;
+    size.Put(0, static_cast<uint32_t>(bytes.size()));
+    if (out) out.CopyFrom(bytes);
+    return ClientStatus::Ok;
+}
+
+ClientStatus CodecHandler::Encode(EncodeClient& client, ClientRecord command) const {
+    const ClientRecord out = command.Follow(kArguments);
+    if (!out) return ClientStatus::InvalidArgument;
+    if (client.state != Client::kRunning) return ClientStatus::NotAllowed;
+    uint32_t number = 0;
+    const Status status = client.session->Encode(number);
+    if (number != 0) out.Put(0, number);
+    return status == Status::Ok ? ClientStatus::Ok : ClientStatus::Failed;
+}
+
+ClientStatus CodecHandler::PollOutput(EncodeClient& client) const {
+    if (!client.session->IsRunning()) return ClientStatus::NothingYet;
+    EncodeOutput output;
+    switch (client.session->Poll(output)) {
+        case TaskProgress::Output:
+            client.output = output;
+            client.hasOutput = true;
+            return ClientStatus::Ok;
+        case TaskProgress::Failed:
+            return ClientStatus::Failed;
+        default:
+            return ClientStatus::NothingYet;
+    }
+}
+
+ClientStatus CodecHandler::SetUsability(EncodeClient& client, ClientRecord command) const {
+    enum Part : uint32_t { kAspectRatio, kOverscan, kSignal, kChromaLocation, kWindow, kTiming, kParts };
+    // H.264 has no window.
+    uint32_t part = command.Get(kArguments);
+    if (!interface_.codesHevc && part >= kWindow) ++part;
+    if (part >= kParts) return ClientStatus::InvalidArgument;
+    if (client.session->IsRunning()) return ClientStatus::Failed;
+    const ClientRecord values = command.Follow(kSecondArgument);
+    VideoUsability& usability = client.session->Usability();
+    switch (part) {
+        case kAspectRatio:
+            return SetUsabilityPart(usability.aspectRatio, values);
+        case kOverscan:
+            return SetUsabilityPart(usability.overscan, values);
+        case kSignal:
+            return SetUsabilityPart(usability.signal, values);
+        case kChromaLocation:
+            return SetUsabilityPart(usability.chromaLocation, values);
+        case kWindow:
+            return SetUsabilityPart(usability.displayWindow, values);
+        default:
+            constexpr size_t kH264Timing = 12;
+            return SetUsabilityPart(usability.timing, values,
+                                    interface_.codesHevc ? sizeof(VideoUsability::Timing) : kH264Timing);
+    }
+}
+
+ClientStatus CodecHandler::SetDisplayMetadata(EncodeClient& client, ClientRecord command) const {
+    const uint32_t kind = command.Get(kArguments), mode = command.Get(kThirdArgument);
+    if (kind > 1 || mode > 1) return ClientStatus::InvalidArgument;
+    const ClientRecord values = command.Follow(kSecondArgument);
+    return values ? client.session->SetDisplayMetadata(kind, mode, values) : ClientStatus::Ok;
+}
+
+ClientStatus CodecHandler::QueryEngine(ClientRecord command) const {
+    const ClientRecord out = command.Follow(kArguments);
+    if (!out) return ClientStatus::InvalidArgument;
+    const auto& config = device_.Get<EncodeConfig>();
+    // Where there are no newer engines, the decode engine codes HEVC, and an older one H.264.
+    const EngineKind engine =
+        config.HasEngine() || interface_.codesHevc ? *config.EngineOf(0) : kFirstEncodeEngine;
+    std::array<uint32_t, 2> words{};
+    if (PacketWriter* const writer = device_.GetEngineWriter(engine)) {
+        writer->Context().QueryEngineWords(words[0], words[1]);
+    }
+    out.Put(0, words);
+    return ClientStatus::Ok;
+}
+
+}  // namespace mmd

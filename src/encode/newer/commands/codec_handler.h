@@ -1,0 +1,93 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "encode/newer/commands/property_handler.h"
+#include "encode/newer/encode_session.h"
+
+namespace mmd {
+
+/// An interface through which applications encode on engines that take packets.
+class CodecHandler final : public PropertyHandler {
+public:
+    /// A property that tells about the last output.
+    struct OutputProperty {
+        uint8_t id;
+        PropertyType type;
+        uint64_t (*value)(const EncodeOutput& output);
+        bool isAlwaysThere = false;  ///< also before the first output
+    };
+    /// What the interfaces differ in.
+    struct Interface {
+        std::span<const PropertyCommand> commands;
+        uint32_t version;
+        uint64_t propertyCount;
+        std::span<const OutputProperty> outputs;
+        std::span<const uint8_t> instances;  ///< of the engine, for each mode that applications name
+        bool (*acceptsVersion)(uint16_t major, uint16_t minor);
+        std::unique_ptr<EncodeSession> (*create)(GpuDevice& device, uint32_t instance);
+        bool codesHevc = false;
+        bool tellsMinimumFirst = false;
+    };
+
+    CodecHandler(GpuDevice& device, const Interface& description)
+        : PropertyHandler(description.commands, description.version, description.propertyCount),
+          device_(device),
+          interface_(description) {}
+
+private:
+    struct EncodeClient final : Client {
+        PropertySession& Session() override { return *session; }
+        void ForgetOutput() override { hasOutput = false; }
+
+        std::unique_ptr<EncodeSession> session;
+        std::optional<EncodeOutput> output;  ///< the last one, also when it no longer counts
+        bool hasOutput = false;
+    };
+
+    bool AcceptsVersion(uint16_t major, uint16_t minor) const override {
+        return interface_.acceptsVersion(major, minor);
+    }
+    std::unique_ptr<Client> Create(Request request) override;
+    ClientStatus Run(PropertyCommand number, Client& client, ClientRecord command) override;
+    std::optional<ClientStatus> GetOutput(Client& client, uint32_t id, PropertyValue& value) const override;
+    bool IsOutput(uint32_t id) const override;
+    bool TellsMinimumFirst() const override { return interface_.tellsMinimumFirst; }
+    ClientStatus QueryEngine(ClientRecord command) const override;
+
+    ClientStatus Encode(EncodeClient& client, ClientRecord command) const;
+    ClientStatus PollOutput(EncodeClient& client) const;
+    ClientStatus WriteSet(EncodeClient& client, HeaderUnit unit, ClientRecord command) const;
+    ClientStatus SetUsability(EncodeClient& client, ClientRecord command) const;
+    ClientStatus SetDisplayMetadata(EncodeClient& client, ClientRecord command) const;
+
+    GpuDevice& device_;
+    const Interface& interface_;
+};
+
+/// The outputs that all interfaces tell about, from property `kFirst` on, and an interface's own.
+template <uint8_t kFirst, size_t kCount>
+constexpr auto WithCommonOutputs(const std::array<CodecHandler::OutputProperty, kCount>& own) {
+    std::array<CodecHandler::OutputProperty, 8 + kCount> all{{
+        {kFirst, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.task}; }},
+        {kFirst + 1, PropertyType::Wide,
+         [](const EncodeOutput& o) { return reinterpret_cast<uint64_t>(o.data.data()); }},
+        {kFirst + 2, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.data.size()}; }},
+        {kFirst + 3, PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.isFirst}; }},
+        {kFirst + 4, PropertyType::Flag, [](const EncodeOutput& o) { return uint64_t{o.isLast}; }},
+        {kFirst + 5, PropertyType::Unsigned, [](const EncodeOutput& o) { return uint64_t{o.tag}; }},
+        {kFirst + 6, PropertyType::Signed,
+         [](const EncodeOutput& o) { return uint64_t{static_cast<uint32_t>(o.picture.longTermIndex)}; }},
+        {kFirst + 7, PropertyType::Unsigned,
+         [](const EncodeOutput& o) { return uint64_t{o.picture.longTermMask & 0xFFFF}; }},
+    }};
+    std::copy(own.begin(), own.end(), all.begin() + 8);
+    return all;
+}
+
+}  // namespace mmd

@@ -1,0 +1,225 @@
+#include "encode/newer/hevc102_session.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+
+#include "encode/newer/settings/encode_config.h"
+#include "encode/newer/settings/hevc_common_properties.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr HevcPropertyIds kKelHevcIds = [] {
+    using enum Hevc102Property::Id;
+    HevcPropertyIds ids = HevcCommonIds<Hevc102Property>();
+    ids.intraByNumber = kIntraByFrameNumber;
+    ids.idrInterval = kIdrInterval;
+    ids.intraPeriod = kIntraPeriod;
+    ids.numberPeriod = kFrameNumberPeriod;
+    ids.repeatMode = kHeaderRepeatMode;
+    ids.number = kFrameNumber;
+    ids.longTermMask = kLongTermReferenceMask;
+    ids.usesLongTerm = kUseLongTermReference;
+    return ids;
+}();
+
+constexpr RateProperties kKelHevcRates = [] {
+    using enum Hevc102Property::Id;
+    RateProperties rates = HevcCommonRates<Hevc102Property>();
+    rates.adaptiveQp = kAdaptiveQp;
+    rates.preEncode = kPreEncodeMode;
+    rates.adaptiveStrength = kAdaptiveQpStrength;
+    rates.pictureFlag = kControlFlag128;
+    return rates;
+}();
+
+EncodeSession::Interface InterfaceOfKelHevc(GpuDevice& device) {
+    using enum Hevc102Property::Id;
+    return {.properties = Hevc102Property::kDescription,
+            .rates = kKelHevcRates,
+            .tuning = TuningProperties{.usage = kFormatCode,
+                                       .select = kFormatSelectA,
+                                       .depth = kFormatDepthA,
+                                       .firstFlag = kFormatFlagC,
+                                       .secondFlag = kFormatFlagA,
+                                       .thirdFlag = kFormatFlagB,
+                                       .outputSelect = kFormatSelectB,
+                                       .outputFlag = kFormatFlagD,
+                                       .lastFlag = kFormatFlagE,
+                                       .outputDepth = kFormatDepthB,
+                                       .choose = ChooseHevcTable},
+            .width = kPictureWidth,
+            .height = kPictureHeight,
+            .inputPicture = kInputPicture,
+            .furtherSurfaces = EncodeSession::FurtherSurfaces{.writtenPicture = kPictureHandle96,
+                                                              .readPicture = kPictureHandle131,
+                                                              .readBuffer = kPictureHandle109,
+                                                              .qpMapMode = kQpMapMode,
+                                                              .qpMap = kQpMapBuffer,
+                                                              .writesBuffer = kPictureFlag130,
+                                                              .writtenBuffer = kPictureHandle129},
+            .sessionWord = kSessionWord124,
+            .rightAtFirst = ConfigPart::Tuning,
+            .codesHevc = true,
+            .logName = device.Get<EncodeConfig>().logDumpEnabled ? "kelhevc_log.txt" : nullptr};
+}
+
+}  // namespace
+
+Hevc102Session::Hevc102Session(GpuDevice& device, const Place& place)
+    : HevcSession(device, InterfaceOfKelHevc(device), place, kKelHevcIds) {
+    Hevc102Property::Limit(Properties(), device.Get<EncodeConfig>());
+    // The engine gets the tuning once one of its properties has changed.
+    PacketBuilder unused(Dialect());
+    WriteTuning(unused, PropertyReader(Properties(), ConfigPart::Tuning));
+}
+
+bool Hevc102Session::HasTenBits() const { return Value(kFormatDepthB) == 1; }
+
+bool Hevc102Session::PreEncodes() const {
+    return Device().Get<EncodeConfig>().canPreEncode && Value(kPreEncodeMode) != 0;
+}
+
+HevcSetRecord Hevc102Session::Sets() const {
+    constexpr uint32_t kMostLayers = 4;
+    HevcSetRecord sets = HevcSession::Sets();
+    sets.hasTenBits = HasTenBits();
+    if (sets.layers == kMostLayers) sets.orderBits = 5;
+    // Who joins a stream that is refreshed bit by bit has to look ahead through a wave. The decode engine
+    // wants short orders.
+    const RefreshSchedule::Settings refresh = ReferenceSettings().refresh;
+    if (refresh.waves != 0 && !Dialect().IsDecodeEngine()) {
+        constexpr uint32_t kMostBits = 16;
+        const uint64_t orders = uint64_t{refresh.waveLength - 1} * refresh.layerStep;
+        const auto ofWave = static_cast<uint32_t>(std::bit_width(orders)) + 1;
+        sets.orderBits = std::clamp(ofWave, sets.orderBits, kMostBits);
+    }
+    sets.sampleOffsets = Value(kSaoDisabled) == 0;
+    sets.transformSkip = Device().Get<EncodeConfig>().generationD;
+    sets.variesQuantizer |= Value(kQpMapMode) != 0 || Value(kAdaptiveQp) == 1;
+    return sets;
+}
+
+HevcReferences::Settings Hevc102Session::ReferenceSettings() const {
+    HevcReferences::Settings settings = HevcSession::ReferenceSettings();
+    settings.keepsLongTerm = Value(kLongTermMode) == 1;
+    return settings;
+}
+
+uint32_t Hevc102Session::StatisticsBytes() const {
+    if (!PreEncodes()) return 0;
+    constexpr uint32_t kTreeBlock = 64, kBytesEach = 52;
+    const FrameSize size = SizeOfFrames();
+    const uint32_t quarter = DivideUp(size.width / 4, kTreeBlock) * DivideUp(size.height / 4, kTreeBlock);
+    const uint32_t blocks = DivideUp(size.width, kTreeBlock) * DivideUp(size.height, kTreeBlock);
+    return AlignUp((quarter * kBytesEach + AlignUp(blocks, 4u)) * 4, FrameSize::kPitchStep);
+}
+
+bool Hevc102Session::WritesDelimiter() const { return Value(kLayerControlFlag) != 0; }
+
+ClientStatus Hevc102Session::SetDisplayMetadata(uint32_t kind, uint32_t mode, ClientRecord values) {
+    enum Kind : uint32_t { kMasteringDisplay, kContentLight };
+    if (kind > kContentLight || mode > 1) return ClientStatus::InvalidArgument;
+    if (!values) return ClientStatus::Ok;
+    const auto word = [&](size_t index) { return values.Get(4 * index); };
+    if (kind == kContentLight) {
+        contentLight_ = {WriteHevcContentLight({.brightest = word(0), .brightestMean = word(1)}), mode == 1};
+        return ClientStatus::Ok;
+    }
+    const HevcMasteringDisplay display{.primaryX = {word(0), word(1), word(2)},
+                                       .primaryY = {word(3), word(4), word(5)},
+                                       .whiteX = word(6),
+                                       .whiteY = word(7),
+                                       .maxLuminance = word(8),
+                                       .minLuminance = word(9)};
+    masteringDisplay_ = {WriteHevcMasteringDisplay(display), mode == 1};
+    return ClientStatus::Ok;
+}
+
+void Hevc102Session::WriteInformation(EncodeTask& task) {
+    if (Dialect().Engine() == PacketEngine::GenerationB) return;  // which has no place for it
+    const HevcReferences::Picture& picture = Picture();
+    // Pictures of upper layers may be dropped, and what they say with them.
+    if (picture.layer != 0) return;
+    const bool isEntry = picture.type == HevcPictureType::Idr ||
+                         picture.type == HevcPictureType::RandomAccess || picture.wholeAfter;
+    const auto write = [&](HeaderUnit kind, const std::optional<Message>& message) {
+        if (message && (isEntry || !message->onlyAtEntries)) WriteUnit(task, kind, message->unit);
+    };
+    write(HeaderUnit::MasteringDisplay, masteringDisplay_);
+    write(HeaderUnit::ContentLight, contentLight_);
+}
+
+EncodeRings::Sizes Hevc102Session::RingSizes() const {
+    const FrameSize size = SizeOfFrames();
+    const PacketEngine engine = Dialect().Engine();
+    const bool hasSlices = engine == PacketEngine::GenerationC || engine == PacketEngine::Decode;
+    return RingSizesFor(uint64_t{size.width} * size.height * 3 / 2 * (HasTenBits() ? 2 : 1),
+                        hasSlices ? Value(kSequenceValue14) : 1);
+}
+
+void Hevc102Session::WriteConfiguration(PacketBuilder& packets) {
+    Bring(ConfigPart::FrameSize, [&](const PropertyReader& read) {
+        FrameSize size = SizeOfFrames();
+        size.analysis = read(kAnalysisMode);
+        size.flag = read(kSessionInitFlag) != 0;
+        WriteFrameSize(packets, size);
+    });
+    Bring(ConfigPart::SessionWord,
+          [&](const PropertyReader& read) { packets.Write(Packet::SessionWord, {read(kSessionWord124)}); });
+    WriteLayersAndSlices(packets);
+    Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
+        constexpr uint32_t kSmallestBlock = 0;  // 8 samples
+        packets.Write(
+            Packet::HevcCodingTools,
+            {kSmallestBlock, read(kAmpEnabled) == 0, read(kStrongIntraSmoothing), read(kConstrainedIntraPred),
+             read(kCabacInitMode), read(kCodingToolFlag68), read(kCodingToolFlag69)});
+    });
+    Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
+        packets.Write(Packet::HevcDeblocking,
+                      {read(kLoopFilterAcrossSlices), read(kDeblockingDisabled), read(kBetaOffsetDiv2),
+                       read(kTcOffsetDiv2), read(kCbQpOffset), read(kCrQpOffset), read(kSaoDisabled)});
+    });
+    WriteTuningOrPreset(packets);
+}
+
+void Hevc102Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
+    const uint32_t mode = read(kTuning66);
+    // The decode engine takes everything in one packet, encode engines only a part.
+    const std::array<PacketField, 27> all{mode == 3 ? 1u : mode, read(kTuning67),
+                                          read(kTuning70),       read(kTuning71),
+                                          read(kTuning72),       read(kTuning73),
+                                          read(kTuning74),       read(kTuning75),
+                                          read(kTuning76),       read(kTuning77),
+                                          read(kTuning78),       read(kTuning79),
+                                          read(kTuning80),       0,
+                                          read(kTuning81),       read(kTuning82),
+                                          read(kTuning83),       read(kTuning84),
+                                          read(kTuning85),       read(kTuning86),
+                                          read(kTuning91),       read(kTuning87),
+                                          read(kTuning88),       read(kTuning89),
+                                          read(kTuning90),       read(kTuning92),
+                                          read(kTuning93)};
+    if (Dialect().IsDecodeEngine()) return packets.Write(Packet::HevcTuning, all);
+    packets.Write(Packet::EncodeMode, {mode, read(kTuning91)});
+    packets.Write(Packet::HevcTuning,
+                  {all[5], all[6], all[7], all[8], all[9], all[10], all[11], all[12], all[15], all[16],
+                   all[17], all[18], all[23], all[24], all[25], all[26]});
+}
+
+void Hevc102Session::WritePicture(EncodeTask& task) {
+    PacketBuilder& packets = task.Packets();
+    const HevcReferences::Picture& picture = Picture();
+    WriteInputPicture(packets, *task.input,
+                      {.type = picture.kind,
+                       .outputBytes = Rings().pictureBytes,
+                       .reference = picture.reference ? static_cast<int32_t>(*picture.reference) : -1,
+                       .place = picture.slot,
+                       .isHevc = true},
+                      Device().Get<EncodeConfig>().tellsSwizzleMode);
+}
+
+}  // namespace mmd

@@ -1,0 +1,158 @@
+#include "encode/newer/hevc106_session.h"
+
+#include <array>
+#include <bit>
+
+#include "encode/newer/settings/hevc106_config.h"
+#include "encode/newer/settings/hevc_common_properties.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+
+namespace mmd {
+namespace {
+
+constexpr HevcPropertyIds kHevcEncIds = [] {
+    using enum Hevc106Property::Id;
+    HevcPropertyIds ids = HevcCommonIds<Hevc106Property>();
+    ids.intraByNumber = kIntraPeriodByTime;
+    ids.idrInterval = kIdrControl;
+    ids.intraPeriod = kIntraPeriodFrames;
+    ids.numberPeriod = kIntraPeriodTime;
+    ids.repeatMode = kHeaderInsertionMode;
+    ids.number = kPictureTimestamp;
+    ids.longTermMask = kLongTermKeepMask;
+    ids.usesLongTerm = kApplyLongTermKeepMask;
+    return ids;
+}();
+
+constexpr RateProperties kHevcEncRates = [] {
+    using enum Hevc106Property::Id;
+    RateProperties rates = HevcCommonRates<Hevc106Property>();
+    rates.adaptiveQp = kRateSessionFlag;
+    return rates;
+}();
+
+EncodeSession::Interface InterfaceOfHevcEnc(GpuDevice& device) {
+    using enum Hevc106Property::Id;
+    return {.properties = Hevc106Property::kDescription,
+            .rates = kHevcEncRates,
+            .width = kPictureWidth,
+            .height = kPictureHeight,
+            .inputPicture = kInputPicture,
+            .codesHevc = true,
+            .logName = device.Get<Hevc106Config>().dumpsLog ? "hevc_enc_log.txt" : nullptr};
+}
+
+}  // namespace
+
+Hevc106Session::Hevc106Session(GpuDevice& device, const Place& place)
+    : HevcSession(device, InterfaceOfHevcEnc(device), place, kHevcEncIds) {}
+
+HevcReferences::Settings Hevc106Session::ReferenceSettings() const {
+    HevcReferences::Settings settings = HevcSession::ReferenceSettings();
+    settings.isInterface106 = true;
+    settings.refresh.overlaps = true;
+    // Intra pictures behind the first are IDR pictures on request only.
+    settings.idrInterval = 0;
+    return settings;
+}
+
+ClientStatus Hevc106Session::SetPreset(uint32_t level) {
+    struct Row {
+        uint8_t id;
+        std::array<uint8_t, 3> values;  // good pictures; fast, of large and of small pictures
+    };
+    constexpr Row kRows[] = {
+        {kTuning64, {2, 2, 2}},       {kTuning65, {0, 0, 0}},       {kTuning66, {1, 1, 1}},
+        {kTuning67, {1, 1, 1}},       {kTuning68, {1, 1, 1}},       {kTuning69, {1, 1, 1}},
+        {kTuning70, {1, 1, 1}},       {kTuning71, {4, 4, 8}},       {kTuning72, {4, 4, 8}},
+        {kTuning73, {8, 12, 8}},      {kTuning74, {8, 12, 8}},      {kTuning75, {32, 32, 16}},
+        {kTuning76, {32, 32, 16}},    {kTuning77, {12, 16, 8}},     {kTuning78, {12, 16, 8}},
+        {kTuning79, {2, 2, 2}},       {kTuning80, {255, 240, 240}}, {kTuning81, {240, 240, 240}},
+        {kTuning82, {240, 240, 240}}, {kTuning83, {255, 0, 0}},     {kTuning84, {0, 0, 0}},
+        {kTuning85, {0, 0, 0}},       {kTuning86, {1, 0, 0}},       {kTuning87, {0, 0, 0}},
+        {kTuning88, {0, 0, 0}},       {kTuning89, {0, 0, 1}},       {kTuning107, {0, 0, 1}},
+        {kTuning108, {0, 0, 1}}};
+    constexpr uint32_t kFastest = 0, kFast = 5, kGood = 10, kLargeRows = 480;
+    if (level != kFastest && level != kFast && level != kGood) return ClientStatus::InvalidArgument;
+    const size_t column = level == kGood ? 0 : Value(kPictureHeight) > kLargeRows ? 1 : 2;
+    SessionProperties& properties = Properties();
+    for (const auto& [id, values] : kRows) {
+        if (id >= kTuning107 && values[column] == 0) continue;  // stays as it is
+        PropertyValue value;
+        properties.Get(id, value);
+        value.value = values[column];
+        if (const ClientStatus status = properties.Set(id, value); status != ClientStatus::Ok) return status;
+    }
+    return ClientStatus::Ok;
+}
+
+EncodeRings::Sizes Hevc106Session::RingSizes() const {
+    constexpr uint32_t kRecordBytes = 384;
+    const FrameSize size = SizeOfFrames();
+    const uint32_t pictures = Device().Get<Hevc106Config>().worstCaseOutputs;
+    const uint32_t recordsEach = Value(kOutputsPerFrame);
+    const uint64_t pictureBytes = AlignUp(uint64_t{size.width} * size.height * 3 / 4, FrameSize::kPitchStep);
+    return {.pictureBytes = static_cast<uint32_t>(pictureBytes),
+            .pictures = pictures,
+            .records = pictures * recordsEach,
+            .recordBytes = kRecordBytes,
+            .recordsPerPicture = recordsEach};
+}
+
+void Hevc106Session::WriteConfiguration(PacketBuilder& packets) {
+    Bring(ConfigPart::FrameSize, [&](const PropertyReader& read) {
+        FrameSize size = SizeOfFrames();
+        size.analysis = read(kAnalysisMode);
+        size.flag = read(kInitFlagA) != 0;
+        size.secondFlag = read(kInitFlagB) != 0;
+        WriteFrameSize(packets, size);
+    });
+    WriteLayersAndSlices(packets);
+    Bring(ConfigPart::StreamOptions, [&](const PropertyReader& read) {
+        constexpr uint32_t kSmallestBlock = 0;  // 8 samples
+        packets.Write(Packet::HevcCodingTools,
+                      {kSmallestBlock, read(kAmpEnabled), read(kStrongIntraSmoothing),
+                       read(kConstrainedIntraPred), std::countr_zero(read(kParallelMergeLevel)) - 2,
+                       read(kCabacInitMode), 5 - read(kMaxMergeCandidates)});
+    });
+    Bring(ConfigPart::Tuning, [&](const PropertyReader& read) { WriteTuning(packets, read); });
+    Bring(ConfigPart::Deblocking, [&](const PropertyReader& read) {
+        packets.Write(Packet::HevcDeblocking,
+                      {read(kLoopFilterAcrossSlices), read(kDeblockingDisabled), read(kBetaOffsetDiv2),
+                       read(kTcOffsetDiv2), read(kCbQpOffset), read(kCrQpOffset)});
+    });
+}
+
+void Hevc106Session::WriteTuning(PacketBuilder& packets, const PropertyReader& read) {
+    const uint32_t fix = Device().Get<Hevc106Config>().fixesChroma ? 1 : 0;
+    packets.Write(Packet::HevcTuning,
+                  {read(kTuning64),       read(kTuning65),       read(kTuning66),       read(kTuning67),
+                   read(kTuning68),       read(kTuning69),       read(kTuning70),       read(kTuning71),
+                   read(kTuning72),       read(kTuning73),       read(kTuning74),       read(kTuning77),
+                   read(kTuning78),       read(kTuning75),       read(kTuning76),       0,
+                   read(kTuning79),       read(kTuning80) | fix, read(kTuning81) | fix, read(kTuning82) | fix,
+                   read(kTuning83) | fix, read(kTuning84),       read(kTuning89),       read(kTuning85),
+                   read(kTuning86),       read(kTuning87),       read(kTuning88),       read(kTuning107),
+                   read(kTuning108)});
+}
+
+void Hevc106Session::WritePicture(EncodeTask& task) {
+    PacketBuilder& packets = task.Packets();
+    WriteWrittenPicture(packets, UseSurface(task, Packet::WrittenPicture, kSecondPicture));
+    const HevcReferences::Picture& picture = Picture();
+    const ReferencePool& pool = Pool();
+    PlacedPicture placed;
+    placed.type = picture.kind;
+    placed.outputBytes = Rings().pictureBytes;
+    placed.place = pool.pictures[picture.slot];
+    if (picture.reference) placed.reference = pool.pictures[*picture.reference];
+    if (HasSmallerPictures()) {
+        placed.extra = {.luma = pool.extra[0], .chroma = pool.extra[1]};
+        placed.smallerPlace = pool.smaller[picture.slot];
+        if (picture.reference) placed.smallerReference = pool.smaller[*picture.reference];
+    }
+    WritePlacedPicture(packets, *task.input, placed, Device().Get<Hevc106Config>().tellsSwizzleMode);
+}
+
+}  // namespace mmd

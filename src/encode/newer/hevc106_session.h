@@ -1,0 +1,25 @@
+#pragma once
+
+#include "encode/newer/hevc_session.h"
+#include "encode/newer/settings/hevc106_properties.h"
+
+namespace mmd {
+
+/// An HEVC stream from the decode engine, through an interface of its own.
+class Hevc106Session final : public HevcSession {
+public:
+    Hevc106Session(GpuDevice& device, const Place& place);
+
+    ClientStatus SetPreset(uint32_t level) override;
+
+private:
+    using enum Hevc106Property::Id;
+
+    HevcReferences::Settings ReferenceSettings() const override;
+    EncodeRings::Sizes RingSizes() const override;
+    void WriteConfiguration(PacketBuilder& packets) override;
+    void WriteTuning(PacketBuilder& packets, const PropertyReader& read) override;
+    void WritePicture(EncodeTask& task) override;
+};
+
+}  // namespace mmd

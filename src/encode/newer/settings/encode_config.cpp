@@ -1,0 +1,73 @@
+#include "encode/newer/settings/encode_config.h"
+
+#include <algorithm>
+
+#include "encode/newer/settings/hevc_leave.h"
+#include "gpu/chip_quirks.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "services/setting_overrides.h"
+
+namespace mmd {
+
+EncodeConfig::EncodeConfig(GpuDevice& device) {
+    const Settings& settings = device.Adapter().GetSettings();
+    const ChipQuirks& chip = device.Adapter().Quirks();
+    const AdapterInfo& info = device.Adapter().Info();
+
+    hevcEnabled = chip.Has(ChipTrait::HevcEncoder) && HevcLeave(settings).GetFlag();
+    h264EncoderPresent = chip.Has(ChipTrait::H264Encoder);
+    generationB = chip.Has(ChipTrait::GenerationB);
+    generationC = chip.Has(ChipTrait::GenerationC);
+    generationD = chip.Has(ChipTrait::GenerationD);
+    tellsSwizzleMode = chip.Has(ChipTrait::CapsFlag13);
+    firstRateLimit = chip.FirstRateLimit();
+    constexpr uint32_t kFirstWithOption121 = 2018;
+    const uint32_t year = info.Hardware().platformGeneration;
+    canPreEncode =
+        chip.Has(ChipTrait::Option121) &&
+        (year > kFirstWithOption121 || (year == kFirstWithOption121 && info.Hardware().hwWord97 != 0));
+    uhdOption121 = chip.Has(ChipTrait::UhdOption121);
+    aswEnabled = chip.Has(ChipTrait::Asw);
+    multiSlice = chip.Has(ChipTrait::MultiSlice);
+    qpMap = chip.Has(ChipTrait::QpMap);
+    encodes8K = chip.Has(ChipTrait::Encodes8K);
+    prefersLocalMemory = chip.Has(ChipTrait::PrefersLocalMemory);
+    encodeInstance = chip.GetSelectedDisplayPipe();
+    extendedModes = chip.Has(ChipTrait::ExtendedModes);
+    rateControlMode4 = chip.Has(ChipTrait::RateControlMode4);
+    rateOption50Mode2 = chip.Has(ChipTrait::RateOption50Mode2);
+    capsFlag36 = chip.Has(ChipTrait::CapsFlag36);
+
+    OverrideBy(settings, Setting::KelEnableHevc, hevcEnabled);
+    if (settings.GetValue(Setting::KelDisableHevc63) == 1) hevcEnabled = false;
+    OverrideBy(settings, Setting::KelEnableH264, h264EncoderPresent);
+    OverrideBy(settings, Setting::KelEnableZam, generationB);
+    OverrideBy(settings, Setting::KelEnableZam2, generationC);
+    OverrideBy(settings, Setting::KelEnableZam3, generationD);
+    OverrideBy(settings, Setting::KelHevcNumWorstCaseOutputs, worstCaseOutputs);
+    logDumpEnabled = settings.IsOn(Setting::KelEnableLogDump);
+    OverrideBy(settings, Setting::KelHevcFeedbackRingSize, feedbackRingSize);
+    OverrideBy(settings, Setting::KelEnableAsw, aswEnabled);
+    OverrideBy(settings, Setting::KelEnableQpMap, qpMap);
+    OverrideBy(settings, Setting::KelEnable8KEncoding, encodes8K);
+    OverrideBy(settings, Setting::KelZam3EncodeMemoryLocalPreferable, prefersLocalMemory);
+    OverrideBy(settings, Setting::KelZam3EncodeInstance, encodeInstance);
+}
+
+std::optional<EngineKind> EncodeConfig::EngineOf(uint32_t instance) const {
+    constexpr uint32_t kDecodeEngine = 12, kFirstSet = 14, kSecondSet = 21;
+    if (instance >= (HasEngine() ? 3u : 2u)) return {};
+    const uint32_t first = !HasEngine() ? kDecodeEngine : encodeInstance != 0 ? kSecondSet : kFirstSet;
+    return static_cast<EngineKind>(first + instance);
+}
+
+uint32_t EncodeConfig::PictureRoom(uint64_t pictureBytes) const {
+    constexpr uint64_t kMostOutput = 0x4000000, kStep = 256;
+    const uint64_t share = kMostOutput / std::max(worstCaseOutputs, 1u) / kStep * kStep;
+    return static_cast<uint32_t>(std::min(share, AlignUp(pictureBytes, kStep)));
+}
+
+}  // namespace mmd

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "module/gpu_job_context.h"
+
+namespace mmd {
+
+class GpuDevice;
+
+/// How a device's second-generation encode engines are used: what the GPU offers, as the settings change it.
+struct EncodeConfig {
+    explicit EncodeConfig(GpuDevice& device);
+
+    /// The engine that serves an instance. Empty when the GPU can't have it.
+    std::optional<EngineKind> EngineOf(uint32_t instance) const;
+    /// The room that a picture of so many bytes gets in the output.
+    uint32_t PictureRoom(uint64_t pictureBytes) const;
+    /// Whether there are encode engines. Else the decode engine encodes.
+    bool HasEngine() const { return generationB || generationC || generationD; }
+
+    bool hevcEnabled = false;
+    bool h264EncoderPresent = false;
+    // Which engine there is: at most one.
+    bool generationB = false;
+    bool generationC = false;
+    bool generationD = false;
+
+    uint32_t worstCaseOutputs = 3;  ///< pictures for which there is room in the output
+    uint32_t feedbackRingSize = 16;
+    bool logDumpEnabled = false;
+    bool tellsSwizzleMode = false;
+    uint32_t firstRateLimit = 0;
+
+    bool canPreEncode = false;
+    bool uhdOption121 = true;
+    bool aswEnabled = false;
+    bool multiSlice = false;
+    bool qpMap = false;
+    bool encodes8K = false;
+    bool prefersLocalMemory = false;  ///< of generation D
+    uint32_t encodeInstance = 0;      ///< not 0: the second set of engines encodes
+    bool extendedModes = false;
+    bool rateControlMode4 = false;
+    bool rateOption50Mode2 = false;
+    bool capsFlag36 = false;
+};
+
+}  // namespace mmd

@@ -1,0 +1,127 @@
+#include "encode/newer/settings/hevc102_properties.h"
+
+#include <array>
+
+#include "encode/newer/settings/hevc_common_properties.h"
+
+namespace mmd {
+namespace {
+
+constexpr auto kKelHevcProperties = [] {
+    using enum Hevc102Property::Id;
+    constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle, kNever = Settable::Never;
+    return WithHevcCommonProperties<Hevc102Property>(std::array{
+        Choice(kFormatCode, kIdle, 0, {0, 1, 4, 2, 3, 5, 6, 7, 8}),
+        Range(kPictureHeight, kIdle, 1088, 128, 4096),
+        Flag(kSessionInitFlag, kIdle, 0, {1, 0}),
+        Range(kSequenceValue14, kIdle, 1, 1, 1),
+        Choice(kIntraByFrameNumber, kIdle, 0, {0, 1}),
+        Range(kIdrInterval, kIdle, 1, 0, 65535),
+        Range(kIntraPeriod, kIdle, 0, 0, 4294967294),
+        Range(kFrameNumberPeriod, kIdle, 0, 0, 4294967294),
+        Range(kReserved19, kIdle, 16, 1, 4294967294),
+        Choice(kHeaderRepeatMode, kIdle, 0, {0, 1, 2}),
+        Flag(kReserved23, kIdle, 1, {1, 0}),
+        Flag(kReserved24, kIdle, 1, {1, 0}),
+        Flag(kMarkLongTerm, kAlways, 0, {1, 0}),
+        Range(kLongTermReferenceMask, kAlways, 0, 0, 65535),
+        Flag(kUseLongTermReference, kAlways, 0, {1, 0}),
+        PerLayer(Range(kFrameRateNumerator, kAlways, 30, 1, 65535)),
+        PerLayer(Range(kFrameRateDenominator, kAlways, 1, 1, 65535)),
+        PerLayer(Range(kTargetBitrate, kAlways, 10000000, 1, 2147483647)),
+        PerLayer(Range(kPeakBitrate, kAlways, 10000000, 1, 2147483647)),
+        PerLayer(Range(kRateBufferSize, kAlways, 0, 0, 2147483647)),
+        Range(kInitialBufferLevel, kIdle, 0, 0, 100000000),
+        Range(kReserved46, kIdle, 0, 0, 51),
+        Choice(kAdaptiveQp, kIdle, 0, {0, 1}),
+        Choice(kTuning66, kIdle, 2, {0, 2, 1, 3}),
+        Flag(kTuning67, kIdle, 0),
+        Flag(kCodingToolFlag68, kIdle, 1),
+        Flag(kCodingToolFlag69, kIdle, 1),
+        Flag(kTuning70, kIdle, 1),
+        Flag(kTuning71, kIdle, 1),
+        Flag(kTuning72, kIdle, 1),
+        Range(kTuning73, kIdle, 4, 1, 255),
+        Range(kTuning74, kIdle, 4, 1, 255),
+        Range(kTuning75, kIdle, 8, 2, 255),
+        Range(kTuning76, kIdle, 8, 2, 255),
+        Range(kTuning77, kIdle, 12, 2, 255),
+        Range(kTuning78, kIdle, 12, 2, 255),
+        Range(kTuning79, kIdle, 16, 4, 255),
+        Range(kTuning80, kIdle, 16, 4, 255),
+        Choice(kTuning81, kIdle, 2, {2, 1, 0}),
+        Range(kTuning82, kIdle, 0, 0, 65536),
+        Range(kTuning83, kIdle, 0, 0, 65536),
+        Range(kTuning84, kIdle, 0, 0, 65536),
+        Range(kTuning85, kIdle, 0, 0, 65536),
+        Flag(kTuning86, kIdle, 0),
+        Flag(kTuning87, kIdle, 0),
+        Flag(kTuning88, kIdle, 0),
+        Flag(kTuning89, kIdle, 0),
+        Flag(kTuning90, kIdle, 0),
+        Flag(kTuning91, kIdle, 0),
+        Flag(kTuning92, kIdle, 0),
+        Flag(kTuning93, kIdle, 0),
+        Range(kFrameNumber, kAlways, 0, 0, 4294967295),
+        HandleOf(kPictureHandle96),
+        Choice(kPictureTypeRequest, kAlways, 0, {0, 1, 2, 3, 4}),
+        Flag(kPictureFlag99, kAlways, 0),
+        HandleOf(kPictureHandle109),
+        HandleOf(kQpMapBuffer),
+        Choice(kQpMapMode, kAlways, 0, {0, 1, 2, 3, 4}),
+        Range(kEngineInfoWord, kNever, 0, 0, 0),
+        Choice(kFormatSelectA, kIdle, 0, {0, 1, 2, 3, 4}),
+        Choice(kFormatFlagA, kIdle, 0, {0, 1}),
+        Choice(kFormatFlagB, kIdle, 0, {0, 1}),
+        Choice(kFormatDepthA, kIdle, 0, {0, 1, 2}),
+        Choice(kFormatFlagC, kIdle, 0, {0, 1}),
+        Choice(kFormatSelectB, kIdle, 0, {0, 1, 2, 3, 4}),
+        Choice(kFormatFlagD, kIdle, 0, {0, 1}),
+        Choice(kFormatDepthB, kIdle, 0, {0, 1}),
+        Choice(kFormatFlagE, kIdle, 0, {0, 1}),
+        Flag(kSaoDisabled, kIdle, 1, {1, 0}),
+        Range(kSessionWord124, kIdle, 0, 0, 4294967295),
+        Choice(kPreEncodeMode, kIdle, 0, {0, 1, 15}),
+        Range(kAdaptiveQpStrength, kIdle, 6, 0, 10),
+        Flag(kLayerControlFlag, kAlways, 1),
+        Choice(kControlFlag128, kAlways, 0, {0, 1}),
+        HandleOf(kPictureHandle129),
+        Choice(kPictureFlag130, kAlways, 0, {0, 1}),
+        HandleOf(kPictureHandle131),
+        Choice(kLongTermMode, kIdle, 0, {0, 1}),
+    });
+}();
+
+}  // namespace
+
+constinit const SessionProperties::Description Hevc102Property::kDescription{
+    .properties = kKelHevcProperties, .rules = kHevcRules<Hevc102Property>, .layerSelect = kLayerSelect};
+
+void Hevc102Property::Limit(SessionProperties& graph, const EncodeConfig& config) {
+    const bool isNewer = config.generationC || config.generationD;
+    if (!config.extendedModes) {
+        graph.LimitChoices(kFormatCode, config.generationC ? 3 : 2);
+        graph.LimitChoices(kFormatSelectA, 1);
+        graph.LimitChoices(kFormatSelectB, 1);
+        graph.LimitChoices(kFormatFlagA, 1);
+        graph.LimitChoices(kFormatDepthA, config.generationC ? 2 : 1);
+        if (!config.generationC) graph.LimitChoices(kFormatDepthB, 1);
+    }
+    if (!config.qpMap) graph.LimitChoices(kQpMapMode, 1);
+    if (isNewer) {
+        graph.SetInitial(kSaoDisabled, 0);
+    } else {
+        graph.LimitChoices(kSaoDisabled, 1);
+    }
+    if (config.encodes8K) {
+        constexpr int64_t kMostTreeBlocks = 8704;
+        graph.LimitRange(kPictureWidth, 192, 8192);
+        graph.LimitRange(kPictureHeight, 128, 4352);
+        graph.LimitRange(kCtbsPerSlice, 1, kMostTreeBlocks);
+        graph.LimitRange(kCtbsPerSliceSegment, 1, kMostTreeBlocks);
+    }
+    if (config.multiSlice) graph.LimitRange(kSequenceValue14, 1, 64);
+    graph.Fix(kEngineInfoWord, config.firstRateLimit);
+}
+
+}  // namespace mmd

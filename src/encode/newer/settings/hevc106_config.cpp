@@ -1,0 +1,21 @@
+#include "encode/newer/settings/hevc106_config.h"
+
+#include "gpu/small_config66.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/setting_overrides.h"
+
+namespace mmd {
+
+Hevc106Config::Hevc106Config(GpuDevice& device) {
+    const Settings& settings = device.Adapter().GetSettings();
+    const SmallConfig66 gpu(device.Adapter().Variant());
+    // Whoever switches it on may do so where the GPU hasn't said that it can.
+    isEnabled = settings.IsOn(Setting::HevcEncEnable);
+    tellsSwizzleMode = gpu.GetFlag9();
+    OverrideBy(settings, Setting::HevcEncWorstCaseNumOutputs, worstCaseOutputs);
+    dumpsLog = settings.IsOn(Setting::HevcEncEnableLogDump);
+    fixesChroma = settings.IsOn(Setting::HevcEncEnableChromaBugWA);
+}
+
+}  // namespace mmd

@@ -1,0 +1,80 @@
+#include "encode/newer/settings/hevc106_properties.h"
+
+#include <array>
+
+#include "encode/newer/settings/hevc_common_properties.h"
+
+namespace mmd {
+namespace {
+
+constexpr auto kHevcEncProperties = [] {
+    using enum Hevc106Property::Id;
+    constexpr Settable kAlways = Settable::Always, kIdle = Settable::WhileIdle;
+    return WithHevcCommonProperties<Hevc106Property>(std::array{
+        Choice(kReserved0, kIdle, 0, {0}),
+        Range(kPictureHeight, kIdle, 1088, 128, 2176),
+        Range(kOutputsPerFrame, kIdle, 1, 1, 1),
+        Choice(kIntraPeriodByTime, kIdle, 0, {0, 1}),
+        Range(kIdrControl, kIdle, 1, 0, 65535),
+        Range(kIntraPeriodFrames, kIdle, 0, 0, 65535),
+        Range(kIntraPeriodTime, kIdle, 0, 0, 65535),
+        Range(kReserved18, kIdle, 16, 1, 65535),
+        Choice(kHeaderInsertionMode, kIdle, 0, {0, 1, 2}),
+        Flag(kReserved22, kIdle, 1),
+        Flag(kReserved23, kIdle, 1),
+        Flag(kMarkLongTerm, kAlways, 0),
+        Range(kLongTermKeepMask, kAlways, 0, 0, 65535),
+        Flag(kApplyLongTermKeepMask, kAlways, 0),
+        PerLayer(Range(kFrameRateNumerator, kIdle, 0, 0, 65535)),
+        PerLayer(Range(kFrameRateDenominator, kIdle, 0, 0, 65535)),
+        PerLayer(Range(kTargetBitrate, kAlways, 0, 0, 2147483647)),
+        PerLayer(Range(kPeakBitrate, kAlways, 0, 0, 2147483647)),
+        PerLayer(Range(kRateBufferSize, kIdle, 0, 0, 2147483647)),
+        Range(kInitialBufferLevel, kIdle, 0, 0, 2147483647),
+        Choice(kRateSessionFlag, kIdle, 0, {0, 1}),
+        Choice(kTuning64, kIdle, 2, {0, 2, 1, 3}),
+        Flag(kTuning65, kIdle, 0),
+        Flag(kTuning66, kIdle, 1),
+        Flag(kTuning67, kIdle, 1),
+        Flag(kTuning68, kIdle, 1),
+        Flag(kTuning69, kIdle, 1),
+        Flag(kTuning70, kIdle, 1),
+        Range(kTuning71, kIdle, 4, 1, 255),
+        Range(kTuning72, kIdle, 4, 1, 255),
+        Range(kTuning73, kIdle, 8, 2, 255),
+        Range(kTuning74, kIdle, 8, 2, 255),
+        Range(kTuning75, kIdle, 16, 4, 255),
+        Range(kTuning76, kIdle, 16, 4, 255),
+        Range(kTuning77, kIdle, 12, 3, 255),
+        Range(kTuning78, kIdle, 12, 3, 255),
+        Choice(kTuning79, kIdle, 2, {2, 1, 0}),
+        Range(kTuning80, kIdle, 0, 0, 65536),
+        Range(kTuning81, kIdle, 0, 0, 65536),
+        Range(kTuning82, kIdle, 0, 0, 65536),
+        Range(kTuning83, kIdle, 0, 0, 65536),
+        Flag(kTuning84, kIdle, 0),
+        Flag(kTuning85, kIdle, 0),
+        Flag(kTuning86, kIdle, 0),
+        Flag(kTuning87, kIdle, 0),
+        Flag(kTuning88, kIdle, 0),
+        Flag(kTuning89, kIdle, 0),
+        Range(kPictureTimestamp, kAlways, 0, 0, 4294967295),
+        HandleOf(kSecondPicture),
+        Choice(kPictureTypeRequest, kAlways, 0, {0, 1, 2, 3}),
+        Flag(kPictureFlag95, kAlways, 0),
+        Flag(kInitFlagA, kIdle, 0),
+        Flag(kInitFlagB, kIdle, 0),
+        Flag(kTuning107, kIdle, 0),
+        Flag(kTuning108, kIdle, 0),
+    });
+}();
+
+}  // namespace
+
+constinit const SessionProperties::Description Hevc106Property::kDescription{
+    .properties = kHevcEncProperties,
+    .rules = kHevcRules<Hevc106Property>,
+    .layerSelect = kLayerSelect,
+    .ignoresEqualValues = true};
+
+}  // namespace mmd

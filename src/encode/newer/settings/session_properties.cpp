@@ -1,0 +1,171 @@
+#include "encode/newer/settings/session_properties.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace mmd {
+namespace {
+
+int64_t AsNumber(PropertyType type, uint64_t value) {
+    if (type == PropertyType::Signed) return static_cast<int32_t>(value);
+    return static_cast<uint32_t>(value);
+}
+
+PropertyValue AsClientValue(PropertyType type, int64_t number) {
+    return {.type = type, .value = static_cast<uint32_t>(number)};
+}
+
+}  // namespace
+
+SessionProperties::SessionProperties(const Description& description) : description_(description) {
+    entries_.reserve(description.properties.size());
+    for (const Property& property : description.properties) {
+        entries_.push_back({property});
+        places_[property.id] = static_cast<uint8_t>(entries_.size());
+        SetInitial(property.id, property.initial);
+    }
+}
+
+SessionProperties::Entry& SessionProperties::At(uint8_t id) { return entries_[places_[id] - 1u]; }
+
+void SessionProperties::LimitChoices(uint8_t id, uint8_t count) {
+    Property& property = At(id).property;
+    property.choiceCount = std::min(property.choiceCount, count);
+}
+
+void SessionProperties::LimitRange(uint8_t id, int64_t minimum, int64_t maximum) {
+    At(id).property.minimum = minimum;
+    At(id).property.maximum = maximum;
+}
+
+void SessionProperties::SetInitial(uint8_t id, int64_t value) {
+    for (Slot& slot : At(id).slots) slot.value = static_cast<uint32_t>(value);
+}
+
+void SessionProperties::Fix(uint8_t id, int64_t value) {
+    LimitRange(id, value, value);
+    SetInitial(id, value);
+}
+
+uint32_t SessionProperties::SelectedLayer(uint32_t id) const {
+    if (!description_.layerSelect || id == *description_.layerSelect) return 0;
+    return Value(*description_.layerSelect);
+}
+
+const SessionProperties::Entry* SessionProperties::Find(uint32_t id, uint32_t layer) const {
+    if (id >= places_.size() || places_[id] == 0) return nullptr;
+    const Entry& entry = entries_[places_[id] - 1u];
+    return layer == 0 || (entry.property.perLayer && layer < kLayers) ? &entry : nullptr;
+}
+
+const PropertyRule* SessionProperties::RuleOf(uint32_t id) const {
+    const auto rule = std::ranges::find(description_.rules, id, &PropertyRule::id);
+    return rule == description_.rules.end() ? nullptr : &*rule;
+}
+
+bool SessionProperties::BoundsOf(const Property& property, bool fixed, int64_t& minimum,
+                                 int64_t& maximum) const {
+    minimum = property.minimum;
+    maximum = property.maximum;
+    const PropertyRule* const rule = fixed ? nullptr : RuleOf(property.id);
+    return !rule || rule->bounds(*this, minimum, maximum);
+}
+
+bool SessionProperties::Fits(const Property& property, uint64_t value, bool fixed) const {
+    if (property.type == PropertyType::Handle) return true;
+    const int64_t number = AsNumber(property.type, value);
+    if (property.choiceCount == 0) {
+        int64_t minimum = 0, maximum = 0;
+        return BoundsOf(property, fixed, minimum, maximum) && number >= minimum && number <= maximum;
+    }
+    const std::span choices = std::span(property.choices).first(property.choiceCount);
+    if (std::ranges::find(choices, number) == choices.end()) return false;
+    const PropertyRule* const rule = fixed ? nullptr : RuleOf(property.id);
+    return !rule || rule->allows(*this, static_cast<uint32_t>(number));
+}
+
+ClientStatus SessionProperties::Get(uint32_t id, PropertyValue& value) const {
+    const uint32_t layer = SelectedLayer(id);
+    const Entry* const entry = Find(id, layer);
+    if (!entry) return ClientStatus::Unknown;
+    if (entry->property.type == PropertyType::Handle) return ClientStatus::NotAllowed;
+    const Slot& slot = entry->slots[layer];
+    value = {.type = entry->property.type, .value = slot.value, .extra = slot.extra};
+    return ClientStatus::Ok;
+}
+
+ClientStatus SessionProperties::Set(uint32_t id, const PropertyValue& value) {
+    const uint32_t layer = SelectedLayer(id);
+    if (!Find(id, layer)) return ClientStatus::Unknown;
+    Entry& entry = At(static_cast<uint8_t>(id));
+    const Property& property = entry.property;
+    if (property.settable == Settable::Never) return ClientStatus::NotAllowed;
+    if (property.settable == Settable::WhileIdle && isRunning_) return ClientStatus::NotAllowed;
+    if (value.type != property.type) return ClientStatus::InvalidArgument;
+
+    Slot& slot = entry.slots[layer];
+    const bool isHandle = property.type == PropertyType::Handle;
+    const uint64_t number = isHandle ? value.value : static_cast<uint32_t>(value.value);
+    if (description_.ignoresEqualValues && !isHandle && number == slot.value) {
+        slot.isChosen = true;
+        return ClientStatus::Ok;
+    }
+    // A value that the others don't allow is one that some rule would choke on.
+    if (!Fits(property, number, true)) return ClientStatus::InvalidArgument;
+    const uint64_t old = std::exchange(slot.value, number);
+    const bool allFit = std::ranges::all_of(description_.rules, [&](const PropertyRule& rule) {
+        return Fits(At(rule.id).property, Wide(rule.id), false);
+    });
+    if (!allFit) {
+        slot.value = old;
+        return ClientStatus::InvalidArgument;
+    }
+    slot.extra = value.extra;
+    slot.isChosen = true;
+    sent_.OnChange(slot.readers);
+    return ClientStatus::Ok;
+}
+
+ClientStatus SessionProperties::GetRange(uint32_t id, bool fixed, PropertyValue& minimum,
+                                         PropertyValue& maximum) const {
+    const Entry* const entry = Find(id, SelectedLayer(id));
+    if (!entry) return ClientStatus::Unknown;
+    const Property& property = entry->property;
+    if (property.choiceCount != 0 || property.type == PropertyType::Handle) return ClientStatus::NotAllowed;
+    int64_t least = 0, most = 0;
+    if (!BoundsOf(property, fixed, least, most)) return ClientStatus::Failed;
+    minimum = AsClientValue(property.type, least);
+    maximum = AsClientValue(property.type, most);
+    return ClientStatus::Ok;
+}
+
+ClientStatus SessionProperties::GetChoices(uint32_t id, bool fixed, uint32_t& count,
+                                           std::span<PropertyValue> choices) const {
+    const Entry* const entry = Find(id, SelectedLayer(id));
+    if (!entry) return ClientStatus::Unknown;
+    const Property& property = entry->property;
+    if (property.choiceCount == 0) return ClientStatus::NotAllowed;
+    count = 0;
+    for (const uint8_t choice : std::span(property.choices).first(property.choiceCount)) {
+        if (!Fits(property, choice, fixed)) continue;
+        if (!choices.empty() && count == choices.size()) break;
+        if (!choices.empty()) choices[count] = AsClientValue(property.type, choice);
+        ++count;
+    }
+    return ClientStatus::Ok;
+}
+
+uint64_t SessionProperties::Wide(uint8_t id, uint32_t layer) const {
+    return entries_[places_[id] - 1u].slots[layer].value;
+}
+
+bool SessionProperties::IsChosen(uint8_t id, uint32_t layer) const {
+    return entries_[places_[id] - 1u].slots[layer].isChosen;
+}
+
+uint32_t PropertyReader::operator()(uint8_t id, uint32_t layer) const {
+    graph_.At(id).slots[layer].readers |= part_;
+    return graph_.Value(id, layer);
+}
+
+}  // namespace mmd

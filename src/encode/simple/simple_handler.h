@@ -1,0 +1,23 @@
+#pragma once
+
+#include "encode/framework/job_handler.h"
+#include "encode/simple/simple_encoder.h"
+
+namespace mmd {
+
+/// The interface through which applications reach the simple encoder.
+class SimpleHandler final : public JobHandler<SimpleEncoder> {
+public:
+    explicit SimpleHandler(GpuDevice& device);
+
+private:
+    enum SimpleCommand : uint32_t { kInitializeEncoder = kFirstOwn, kEncodePicture, kQueryPicture };
+
+    JobResult Open(ClientRecord command, std::unique_ptr<SimpleEncoder>& encoder) override;
+    JobResult Run(uint32_t number, SimpleEncoder& encoder, ClientRecord command,
+                  std::span<VideoSurface* const> surfaces) override;
+
+    GpuDevice& device_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,229 @@
+#include "kernels/shader/shader_library.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "gpu/binding_table.h"
+#include "gpu/instruments/perf_monitor.h"
+#include "gpu/packet_names.h"
+#include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
+#include "kernels/shader/compute_program.h"
+#include "kernels/shader/fetch_subroutine.h"
+#include "kernels/shader/shader_program.h"
+#include "kernels/shader/shader_rules.h"
+#include "kernels/shader/stage_state.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+constexpr uint32_t kCorners = 4;
+constexpr VertexElement kVertexNumber{.type = VertexType::Float2};
+
+constexpr uint32_t kRectangles = 17;  // a primitive of three corners
+constexpr size_t kDrawDwords = 16;    // of a draw without its indices
+
+/// Tools that tag jobs learn which programs a submission runs, up to the 256th.
+void MarkUsed(SubmissionTag& tag, uint32_t index) {
+    constexpr uint32_t kWords = 8, kBits = 32;
+    if (index < kWords * kBits)
+        tag.words[index / kBits] |= 1u << index % kBits;
+    else
+        TracePoint(TraceCategory::Commands);
+}
+
+}  // namespace
+
+ShaderLibrary::ShaderLibrary(GpuDevice& device)
+    : device_(device),
+      rules_(ShaderRules::Of(device.Adapter().Variant())),
+      programs_(kShaderTables[static_cast<size_t>(rules_.table)]),
+      uses_(programs_.size()),
+      codeHeap_(device, rules_.gpuCopies) {
+    for (const ShaderProgram& program : programs_) UseOf(program).localBytes = program.localBytes;
+    if (rules_.gpuCopies) device.MainWriter()->SetObserver(this);
+}
+
+ShaderLibrary::~ShaderLibrary() {
+    if (rules_.gpuCopies) device_.MainWriter()->SetObserver(nullptr);
+}
+
+const ShaderProgram* ShaderLibrary::Find(uint32_t index) const {
+    const auto program = std::ranges::lower_bound(programs_, index, {}, &ShaderProgram::index);
+    return program != programs_.end() && program->index == index ? &*program : nullptr;
+}
+
+ShaderLibrary::Use& ShaderLibrary::UseOf(const ShaderProgram& program) {
+    return uses_[static_cast<size_t>(&program - programs_.data())];
+}
+
+bool ShaderLibrary::HasProgram(uint32_t index) const { return Find(index) != nullptr; }
+
+bool ShaderLibrary::IsComputeProgram(uint32_t index) const {
+    const ShaderProgram* const program = Find(index);
+    return program && program->isCompute;
+}
+
+const ProgramStatistics* ShaderLibrary::GetProgramInfo(uint32_t index) const {
+    const ShaderProgram* const program = Find(index);
+    return program ? &program->statistics : nullptr;
+}
+
+uint32_t ShaderLibrary::GetBindingSlot(uint32_t index, size_t position) const {
+    constexpr uint32_t kNone = 0xFFFFFFFF;
+    const ShaderProgram* const program = Find(index);
+    return program && position < program->bindingSlots.size() ? program->bindingSlots[position] : kNone;
+}
+
+Status ShaderLibrary::SetLocalMemorySize(uint32_t index, uint32_t bytes) {
+    const ShaderProgram* const program = Find(index);
+    if (!program || !program->isCompute) return Status::Failed;
+    UseOf(*program).localBytes = bytes;
+    return Status::Ok;
+}
+
+Status ShaderLibrary::BindShader(uint32_t index, std::span<const VertexElement> layout) {
+    PacketWriter& writer = *device_.MainWriter();
+    if (const Status status = writer.QueryWithBuffer(); status != Status::Ok) return status;
+    const ShaderProgram* const program = Find(index);
+    if (!program) {
+        TracePoint(TraceCategory::Bindings);
+        return Status::Failed;
+    }
+    writer.SetComputeStream(program->isCompute);
+    if (const Status status = Upload(*program, layout); status != Status::Ok) {
+        TracePoint(TraceCategory::Bindings);
+        return status;
+    }
+    device_.GetBindingTable().Reset();
+    current_ = program;
+    MarkUsed(writer.Tag(), index);
+    device_.GetPerfMonitor().OnJob(index);
+    return Status::Ok;
+}
+
+/// The GPU copies code in the sequence that first uses it. When that one gets lost, so does the code.
+void ShaderLibrary::OnLost() {
+    for (Use* const use : newest_) use->isUploaded = false;
+    newest_.clear();
+}
+
+bool ShaderLibrary::IsReady(bool isCompute) {
+    if (current_ && current_->isCompute == isCompute && UseOf(*current_).isUploaded) return true;
+    TracePoint(TraceCategory::Bindings);
+    return false;
+}
+
+Status ShaderLibrary::UploadCode(std::span<const std::span<const uint32_t>> pieces,
+                                 std::span<CodePlace> places, Use& use) {
+    const Status status = codeHeap_.Upload(pieces, places);
+    if (status == Status::Ok && rules_.gpuCopies) newest_.push_back(&use);
+    return status;
+}
+
+Status ShaderLibrary::Upload(const ShaderProgram& program, std::span<const VertexElement> layout) {
+    Use& use = UseOf(program);
+    if (use.isUploaded) return Status::Ok;
+    if (program.isCompute) {
+        const std::span<const uint32_t> pieces[] = {program.compute.code};
+        const Status status = UploadCode(pieces, {&use.main, 1}, use);
+        use.isUploaded = status == Status::Ok;
+        return status;
+    }
+    if (layout.empty()) {
+        if (const Status status = CreateVertexNumbers(); status != Status::Ok) return status;
+        layout = {&kVertexNumber, 1};
+    }
+    const FetchSubroutine fetch = GenerateFetch(rules_.instructions, program.vertex, program.inputs, layout);
+    const std::span<const uint32_t> pieces[] = {fetch.code, program.vertex.code, program.pixel.code};
+    std::array<CodePlace, std::size(pieces)> places;
+    const Status status = UploadCode(pieces, places, use);
+    if (status != Status::Ok) return status;
+    use.fetch = places[0];
+    use.vertex = places[1];
+    use.main = places[2];
+    const auto resources =
+        std::ranges::find(program.vertex.shaderRegisters, kVertexResourceWord, &RegisterValue::number);
+    use.vertexResources = RaiseRegisterCounts(resources->value, fetch);
+    use.isUploaded = true;
+    return Status::Ok;
+}
+
+Status ShaderLibrary::CreateVertexNumbers() {
+    if (vertexNumbers_) return Status::Ok;
+    constexpr std::array<float, 2 * kCorners> kNumbers{0, 0, 1, 1, 2, 2, 3, 3};
+    OwnedSurface buffer;
+    Status status = CreateSurface(device_, buffer, sizeof(kNumbers), 1, SurfaceFormat::X8,
+                                  {.heapType = HeapType::Upload});
+    if (status != Status::Ok) return status;
+    SurfaceLock lock(*buffer);
+    if (lock.Result() != Status::Ok) return lock.Result();
+    Put(lock.Bytes(), 0, kNumbers);
+    status = lock.Unlock();
+    if (status == Status::Ok) vertexNumbers_ = std::move(buffer);
+    return status;
+}
+
+Status ShaderLibrary::SetShaderConstants(std::span<const ConstantRegister> constants,
+                                         std::span<const ConstantRegister> vertexConstants) {
+    return device_.MainWriter()->WriteConstantData(constants, vertexConstants);
+}
+
+Status ShaderLibrary::BeginDraw(const VertexSource& vertices, size_t drawDwords) {
+    if (!IsReady(false)) return Status::Failed;
+    vertices.buffer.BindByteBuffer(vertices.count, vertices.dwordsPerVertex);
+    const Use& use = UseOf(*current_);
+    const Status status = WriteDrawState(device_, rules_,
+                                         {.program = *current_,
+                                          .vertexResources = use.vertexResources,
+                                          .fetch = use.fetch,
+                                          .vertex = use.vertex,
+                                          .pixel = use.main,
+                                          .drawDwords = drawDwords});
+    if (status != Status::Ok) return status;
+    PacketWriter& writer = *device_.MainWriter();
+    writer.SetPrimitiveType(kRectangles);
+    writer.WriteIndexType();
+    return Status::Ok;
+}
+
+Status ShaderLibrary::DrawQuad() {
+    constexpr uint32_t kDwordsPerVertex = 2;
+    if (!vertexNumbers_) return Status::Failed;
+    const Status status = BeginDraw({*vertexNumbers_->MainPlane(), kCorners, kDwordsPerVertex}, kDrawDwords);
+    if (status == Status::Ok) device_.MainWriter()->WriteDrawIndexAuto(kCorners);
+    return status;
+}
+
+Status ShaderLibrary::DrawRectangles(const VertexSource& vertices, std::span<const uint32_t> firstVertices) {
+    const size_t indices = 3 * firstVertices.size();
+    if (indices == 0 || indices >= kMaxPacketDwords) return Status::Failed;
+    const Status status = BeginDraw(vertices, kDrawDwords + indices);
+    if (status == Status::Ok) device_.MainWriter()->DrawTriangles(firstVertices);
+    return status;
+}
+
+Status ShaderLibrary::Dispatch(const std::array<uint32_t, 3>& groups,
+                               const std::array<uint16_t, 2>& threads) {
+    if (!IsReady(true)) return Status::Failed;
+    const Use& use = UseOf(*current_);
+    const Status status = WriteComputeState(device_, {.allocation = use.main.allocation,
+                                                      .address = use.main.address,
+                                                      .registers = current_->compute.shaderRegisters,
+                                                      .userData = current_->compute.userData,
+                                                      .localBytes = use.localBytes,
+                                                      .scratchDwords = current_->scratchDwords});
+    if (status != Status::Ok) return status;
+    constexpr uint32_t kPoints = 1;
+    PacketWriter& writer = *device_.MainWriter();
+    writer.SetComputeThreadCounts(threads[0], threads[1], 1);
+    writer.SetPrimitiveType(kPoints);
+    writer.WriteDispatchDirect(groups[0], groups[1], groups[2]);
+    return Status::Ok;
+}
+
+}  // namespace mmd

@@ -1,0 +1,99 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "gpu/sequence_observer.h"
+#include "gpu/video_surface.h"
+#include "kernels/shader/shader_code_heap.h"
+#include "services/status.h"
+
+namespace mmd {
+
+class GpuDevice;
+struct ConstantRegister;
+struct ProgramStatistics;
+struct ShaderProgram;
+struct ShaderRules;
+struct VertexElement;
+
+/// Vertices that lie in a buffer.
+struct VertexSource {
+    const HwSurface& buffer;
+    uint32_t count = 0;
+    uint32_t dwordsPerVertex = 0;
+};
+
+/// A device's GPU programs that draw and compute pictures. Passes know them by their index, which means the
+/// same on all GPUs; not every GPU has every program.
+///
+/// Inside one `CommandScope`, a pass binds its program, then what the program reads and writes, then its
+/// constants; then it draws or dispatches.
+class ShaderLibrary final : private SequenceObserver {
+public:
+    explicit ShaderLibrary(GpuDevice& device);
+    ShaderLibrary(const ShaderLibrary&) = delete;
+    ShaderLibrary& operator=(const ShaderLibrary&) = delete;
+    ~ShaderLibrary();
+
+    bool HasProgram(uint32_t index) const;
+    bool IsComputeProgram(uint32_t index) const;
+    /// Null without the program.
+    const ProgramStatistics* GetProgramInfo(uint32_t index) const;
+    /// Where a compute program wants the resource that its pass binds as number `position`.
+    uint32_t GetBindingSlot(uint32_t index, size_t position) const;
+
+    /// Anything but `Ok` means that the program can't run, and nothing may be drawn with it. The first use
+    /// brings its code into GPU memory. Vertices that lie in a buffer of the caller's need their layout.
+    Status BindShader(uint32_t index, std::span<const VertexElement> layout = {});
+    /// Of the pixel or compute program, and of the vertex program. Quads take the vertices from there.
+    Status SetShaderConstants(std::span<const ConstantRegister> constants,
+                              std::span<const ConstantRegister> vertexConstants = {});
+    /// Memory that a group of threads shares, if a pass chooses its size; only for compute programs.
+    Status SetLocalMemorySize(uint32_t index, uint32_t bytes);
+
+    // Anything but `Ok` means that nothing was drawn or computed.
+
+    /// The rectangle whose corners are the first four vertex constants.
+    Status DrawQuad();
+    /// A rectangle for each number: from the vertex of that number and the next two.
+    Status DrawRectangles(const VertexSource& vertices, std::span<const uint32_t> firstVertices);
+    Status Dispatch(const std::array<uint32_t, 3>& groups, const std::array<uint16_t, 2>& threads);
+
+private:
+    /// What becomes of a program on this device.
+    struct Use {
+        CodePlace fetch;
+        CodePlace vertex;
+        CodePlace main;  ///< of the pixel or compute program
+        uint32_t vertexResources = 0;
+        uint32_t localBytes = 0;
+        bool isUploaded = false;
+    };
+
+    const ShaderProgram* Find(uint32_t index) const;
+    Use& UseOf(const ShaderProgram& program);
+    Status Upload(const ShaderProgram& program, std::span<const VertexElement> layout);
+    Status UploadCode(std::span<const std::span<const uint32_t>> pieces, std::span<CodePlace> places,
+                      Use& use);
+    /// Whether a program of this kind is bound and its code is there.
+    bool IsReady(bool isCompute);
+    void OnSubmitted() override { newest_.clear(); }
+    void OnLost() override;
+    Status CreateVertexNumbers();
+    Status BeginDraw(const VertexSource& vertices, size_t drawDwords);
+
+    GpuDevice& device_;
+    const ShaderRules& rules_;
+    const std::span<const ShaderProgram> programs_;
+    std::vector<Use> uses_;  ///< in the order of the programs
+    ShaderCodeHeap codeHeap_;
+    std::vector<Use*> newest_;    ///< that the GPU is told to copy by commands which nobody has submitted
+    OwnedSurface vertexNumbers_;  ///< of the corners of a quad, as pairs of floats
+    const ShaderProgram* current_ = nullptr;
+};
+
+}  // namespace mmd

@@ -1,0 +1,246 @@
+#include "videoproc/features/frc/newer_rate_converter.h"
+
+#include <algorithm>
+
+#include "gpu/instruments/perf_scope.h"
+#include "services/bytes.h"
+#include "videoproc/features/frc/film_analysis.h"
+#include "videoproc/features/frc/newer_rate_converter_steps.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd {
+namespace {
+
+/// How far between two pictures a frame lies, by its phase.
+float ShareOf(Cadence cadence, uint32_t phase, bool isEven) {
+    constexpr std::array kUsual{0.0f, 0.3333f, 0.6666f, 0.0f, 0.5f}, kEven{0.0f, 0.4f, 0.8f, 0.2f, 0.6f};
+    if (cadence == Cadence::TwoForOne) return phase == 1 ? 0.0f : 0.5f;
+    return (isEven ? kEven : kUsual)[phase - 1];
+}
+
+}  // namespace
+
+bool NewerRateConverter::IsThere(const FeatureSettings& settings) {
+    return settings.HasKernels({11, 34, 35, 37, 38, 39, 40, kBlurForFrcV2, 42, 43, 44, 45, 46, 47, 48, 49});
+}
+
+uint32_t NewerRateConverter::GetHistoryDepth(Cadence cadence) const {
+    if (cadence == Cadence::TwoForOne || (cadence == Cadence::FiveForTwo && !options_.isEven)) return 4;
+    return 5;
+}
+
+void NewerRateConverter::UpdateSettings(const FeatureSettings& settings) {
+    Options options{.quality = options_.quality};
+    if (settings.Tuned("FrcFast", false))
+        options.quality = Quality::Fast;
+    else if (settings.Tuned("FrcEven", false))
+        options.quality = Quality::Even;
+    else if (settings.Tuned("FrcBlendOnly", false))
+        options.quality = Quality::BlendOnly;
+    estimator_.SearchAllLevels(options.quality == Quality::Even);
+    if (options.quality == Quality::Fast) options.analysisLevel = 2;
+    options.usesSceneChange = settings.Tuned("FrcSceneChange", true);
+    const auto strength = static_cast<uint32_t>(settings.Strengths().frameRateConversion * 100);
+    options.strength = std::min(settings.Tuned("FrcStrength", strength), 100u);
+    options.drawsMarks = settings.Tuned("FrcMarks", false);
+    options.isEven = settings.Tuned("FrcEvenPhases", options.quality == Quality::Even);
+    options.judgesBlocks = settings.Tuned("FrcJudgesBlocks", options.quality == Quality::Fast);
+    options_ = options;
+}
+
+Status NewerRateConverter::EnsureResources(const VideoSurface& input) {
+    const uint32_t width = input.GetWidth(), height = input.GetHeight(), level = options_.analysisLevel;
+    if (size_ != std::array{width, height, level}) Reset();
+    size_ = {width, height, level};
+    const auto blocksOf = [](uint32_t side) { return static_cast<uint32_t>(DivideUp(side, kVectorBlock)); };
+    struct Wanted {
+        OwnedSurface& surface;
+        uint32_t width, height;
+    };
+    const Wanted all[] = {{stillHistory_, width >> level, height >> level},
+                          {stillParts_, width >> level, height >> level},
+                          {difficult_, blocksOf(width), blocksOf(height)},
+                          {accumulator_, 1024, 1},
+                          {statistics_, 1024, 1},
+                          {noChange_, 64, 1},
+                          {changes_[0], 64, 1},
+                          {changes_[1], 64, 1},
+                          {sceneChange_, 64, 1},
+                          {histograms_, 9216, 1},
+                          {lastHistograms_, 9216, 1},
+                          {fallback_, 64, 1}};
+    for (const Wanted& wanted : all) {
+        const Status status =
+            KeepSurface(device_, wanted.surface, wanted.width, wanted.height, SurfaceFormat::X8);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+void NewerRateConverter::Reset() {
+    lastShare_.reset();
+    isLate_ = false;
+    small_.Clear();
+    RestartVectorHistory();
+}
+
+void NewerRateConverter::RestartVectorHistory() {
+    forward_.Clear();
+    backward_.Clear();
+    estimator_.ForgetFrames();
+    isPending_ = false;
+}
+
+Status NewerRateConverter::Filter(const FilterRequest& request) {
+    const PerfScope section(device_, 60);
+    UpdateSettings(request.settings);
+    // Pictures of a new size must not meet the old ones.
+    const VideoSurface* const newest = request.history.At(0);
+    Status status = EnsureResources(newest ? *newest : request.input);
+    if (status != Status::Ok) return status;
+    if (!IsPhaseSupported(request.cadence, request.phase)) {
+        Reset();
+        return CopyToOutput(request, request.input);
+    }
+
+    const bool isNew = IsNewInputPhase(request.cadence, request.phase);
+    const float share = ShareOf(request.cadence, request.phase, options_.isEven);
+    isLate_ = isLate_ || (isNew && share != 0);
+    const size_t delay = isLate_ && isNew ? 1 : 0;
+    const float shown = isLate_ ? lastShare_.value_or(0) : share;
+    const bool isReady = request.history.Count() >= 3 + delay && forward_.Count() >= 2;
+    const bool isBetween = shown != 0 && isReady;
+    const HwSurface& change = *(options_.usesSceneChange ? sceneChange_ : noChange_)->MainPlane();
+
+    bool hasSearchedAhead = false;
+    if (isPending_) {
+        if (estimator_.CountFrames() >= 2) {
+            status = estimator_.Estimate(MotionEstimator::kAhead, change);
+            hasSearchedAhead = true;
+        }
+        if (status == Status::Ok) status = UpdateVectorFields(change);
+        isPending_ = false;
+    }
+    if (isBetween && status == Status::Ok) status = Interpolate(request, shown, delay);
+    if (isNew) {
+        if (status == Status::Ok) status = AnalyseNewFrame(request.history);
+        if (hasSearchedAhead) {
+            RestartVectorHistory();
+        } else if (status == Status::Ok) {
+            isPending_ = estimator_.CountFrames() >= 2;
+            status = estimator_.Estimate(MotionEstimator::kBack, change);
+        }
+    }
+    if (!isBetween && status == Status::Ok) {
+        VideoSurface* const picture = isReady ? request.history.At(2) : &request.input;
+        status = picture ? CopyToOutput(request, *picture) : Status::Failed;
+    }
+    lastShare_ = share;
+    return status;
+}
+
+Status NewerRateConverter::AnalyseNewFrame(const FrameHistory& history) {
+    VideoSurface* const newest = history.At(0);
+    if (!newest) return Status::Failed;
+    Status status = estimator_.PushFrame(*newest);
+    if (status != Status::Ok) return status;
+    static_cast<void>(MeasureChange(*newest));  // without it all scenes count as one
+    const VideoSurface* const level = estimator_.NewestLevel(options_.analysisLevel);
+    if (!level) return Status::Failed;
+    status = small_.Advance(device_, level->GetWidth(), level->GetHeight(), SurfaceFormat::X8);
+    if (status != Status::Ok) return status;
+    status = BlurFilm(device_, kBlurForFrcV2, *small_.At(0)->MainPlane(), *level->MainPlane());
+    const bool hasMotion = small_.Count() >= 3 && forward_.Count() >= 1 && backward_.Count() >= 1;
+    return status == Status::Ok && hasMotion ? FindStillParts() : status;
+}
+
+Status NewerRateConverter::MeasureChange(VideoSurface& picture) {
+    constexpr uint32_t kAcross = 3, kLevels = 256;
+    const Status status = CountFilmZones(device_, *histograms_->MainPlane(), *FindPlane(picture, 0), kAcross);
+    if (status != Status::Ok) return status;
+    change_ = 1 - change_;
+    return CompareFilmZones(device_,
+                            {.histograms = *histograms_->MainPlane(),
+                             .lastHistograms = *lastHistograms_->MainPlane(),
+                             .values = *changes_[change_]->MainPlane(),
+                             .lastValues = *changes_[1 - change_]->MainPlane(),
+                             .result = *sceneChange_->MainPlane()},
+                            kLevels, kAcross, kAcross);
+}
+
+Status NewerRateConverter::FindStillParts() {
+    return frc_v2::FindStillParts(device_, {.before = *small_.At(2)->MainPlane(),
+                                            .now = *small_.At(1)->MainPlane(),
+                                            .moved = PairOf(*forward_.At(0), *backward_.At(0)),
+                                            .history = *stillHistory_->MainPlane(),
+                                            .parts = *stillParts_->MainPlane(),
+                                            .shrunk = static_cast<float>(1u << options_.analysisLevel),
+                                            .block = kVectorBlock});
+}
+
+Status NewerRateConverter::UpdateVectorFields(const HwSurface& sceneChange) {
+    constexpr uint32_t kShift = 6;
+    const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
+                      &ahead = estimator_.FinestField(MotionEstimator::kAhead);
+    const bool hasHistory = forward_.Count() > 1 && backward_.Count() > 1;
+    for (SurfaceRing* const ring : {&forward_, &backward_}) {
+        const Status status = ring->Advance(device_, back.width, back.height, SurfaceFormat::XRGB8888);
+        if (status != Status::Ok) return status;
+    }
+    if (!hasHistory)
+        return frc_v2::ShiftVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+                                              .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                              .statistics = *statistics_->MainPlane(),
+                                              .fallback = *fallback_->MainPlane(),
+                                              .difficult = *difficult_->MainPlane(),
+                                              .shift = kShift,
+                                              .judgesBlocks = options_.judgesBlocks});
+    auto [longVector, hidden] = FindMotionLimits(size_[0], options_.strength);
+    if (size_[0] > 2280) {
+        longVector = longVector * 15 / 10;
+        hidden = hidden * 15 / 10;
+    }
+    return frc_v2::CorrectVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+                                            .differences = PairOf(*back.differences, *ahead.differences),
+                                            .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                            .last = PairOf(*forward_.At(1), *backward_.At(1)),
+                                            .lastButOne = *forward_.At(2)->MainPlane(),
+                                            .statistics = *statistics_->MainPlane(),
+                                            .accumulator = *accumulator_->MainPlane(),
+                                            .sceneChange = sceneChange,
+                                            .fallback = *fallback_->MainPlane(),
+                                            .difficult = *difficult_->MainPlane(),
+                                            .shift = kShift,
+                                            .timeShare = 25,
+                                            .strength = options_.strength,
+                                            .longVector = static_cast<uint32_t>(longVector),
+                                            .hidden = static_cast<uint32_t>(hidden),
+                                            .judgesBlocks = options_.judgesBlocks});
+}
+
+Status NewerRateConverter::Interpolate(const FilterRequest& request, float share, size_t delay) {
+    VideoSurface *const older = request.history.At(2 + delay), *const newer = request.history.At(1 + delay);
+    if (!older || !newer) return Status::Failed;
+    if (options_.quality == Quality::BlendOnly)
+        return frc_v2::Blend(device_, *older, *newer, request.output, share);
+    if (forward_.Count() < 2 || backward_.Count() < 2) return Status::Failed;
+    const bool hasHistory = forward_.Count() > 2;
+    return frc_v2::Interpolate(device_,
+                               {.older = *older,
+                                .newer = *newer,
+                                .output = request.output,
+                                .moved = PairOf(*forward_.At(1), *backward_.At(1)),
+                                .before = *forward_.At(hasHistory ? 2 : 1)->MainPlane(),
+                                .after = *backward_.At(0)->MainPlane(),
+                                .still = *stillParts_->MainPlane(),
+                                .fallback = *fallback_->MainPlane(),
+                                .share = share,
+                                .block = kVectorBlock,
+                                .hasHistory = hasHistory,
+                                .usesStill = true,
+                                .drawsMarks = options_.drawsMarks},
+                               options_.judgesBlocks ? difficult_->MainPlane() : nullptr);
+}
+
+}  // namespace mmd

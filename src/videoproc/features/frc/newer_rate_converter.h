@@ -1,0 +1,63 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "videoproc/features/frc/motion_estimator.h"
+#include "videoproc/features/frc/video_filter.h"
+
+namespace mmd {
+
+/// The newer converter. Its vectors follow what most of a picture does.
+class NewerRateConverter final : public VideoFilter {
+public:
+    explicit NewerRateConverter(GpuDevice& device)
+        : device_(device), estimator_(device, MotionEstimator::kWithModel, 5) {}
+    static bool IsThere(const FeatureSettings& settings);
+
+    Status Filter(const FilterRequest& request) override;
+    void Reset() override;
+    uint32_t GetHistoryDepth(Cadence cadence) const override;
+
+private:
+    /// What developers may choose: mixing only, faster, or evenly spaced frames.
+    enum class Quality : uint32_t { BlendOnly = 1, Fast = 2, Even = 3 };
+    struct Options {
+        Quality quality = Quality::Even;
+        bool usesSceneChange = true;
+        bool isEven = true;         ///< frames are equally far from each other
+        bool judgesBlocks = false;  ///< some apart from others
+        bool drawsMarks = false;
+        uint32_t strength = 50;
+        uint32_t analysisLevel = 1;  ///< of the pyramid
+    };
+
+    void UpdateSettings(const FeatureSettings& settings);
+    Status EnsureResources(const VideoSurface& input);
+    Status AnalyseNewFrame(const FrameHistory& history);
+    Status MeasureChange(VideoSurface& picture);
+    Status FindStillParts();
+    Status UpdateVectorFields(const HwSurface& sceneChange);
+    Status Interpolate(const FilterRequest& request, float share, size_t delay);
+    void RestartVectorHistory();
+
+    GpuDevice& device_;
+    MotionEstimator estimator_;
+    Options options_;
+    std::array<uint32_t, 3> size_{};  ///< of the film, and the level that is analysed
+
+    SurfaceRing small_{4};    ///< blurred pictures
+    SurfaceRing forward_{3};  ///< vectors that lead back, and ahead
+    SurfaceRing backward_{3};
+    OwnedSurface stillHistory_, stillParts_, difficult_;
+    OwnedSurface accumulator_, statistics_, fallback_;
+    OwnedSurface histograms_, lastHistograms_, sceneChange_, noChange_;
+    std::array<OwnedSurface, 2> changes_;
+    size_t change_ = 0;
+
+    bool isPending_ = false;          ///< the search ahead is still to come
+    bool isLate_ = false;             ///< each frame shows what the one before would have shown
+    std::optional<float> lastShare_;  ///< of the frame before
+};
+
+}  // namespace mmd

@@ -1,0 +1,117 @@
+#include "videoproc/features/frc/newer_rate_converter_steps.h"
+
+#include "services/bytes.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd::frc_v2 {
+namespace {
+
+using enum compute::ChannelOrder;
+
+/// Vectors, as whole elements.
+void AddVectors(KernelLaunch& launch, const HwSurface& field) {
+    launch.Image(field, R, compute::ChannelType::UnsignedInt32);
+}
+void AddVectors(KernelLaunch& launch, const VectorPair& fields) {
+    AddVectors(launch, fields.forward);
+    AddVectors(launch, fields.backward);
+}
+void AddDifficult(KernelLaunch& launch, const HwSurface& mask) {
+    launch.Image(mask, R, compute::ChannelType::UnsignedInt8);
+}
+
+}  // namespace
+
+Status FindStillParts(GpuDevice& device, const StillParts& step) {
+    constexpr uint32_t kStill = 42, kGroup = 8;
+    KernelLaunch launch(device, kStill);
+    for (const compute::ChannelType type :
+         {compute::ChannelType::UnsignedInt32, compute::ChannelType::UnormInt8})
+        launch.Image(step.before, R, type).Image(step.now, R, type);
+    return launch.Image(step.moved.forward, RG, compute::ChannelType::SnormInt16)
+        .Image(step.moved.backward, RG, compute::ChannelType::SnormInt16)
+        .Buffer(step.history)
+        .Set(step.history.GetPitchInFormat(HwFormat::R8), step.history.GetWidthInFormat(HwFormat::R8),
+             step.history.height)
+        .Buffer(step.parts)
+        .Set(step.parts.GetPitchInFormat(HwFormat::R8), step.block, step.shrunk)
+        .Run(step.before.GetWidthInFormat(HwFormat::R32), step.before.height, kGroup);
+}
+
+Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
+    constexpr uint32_t kShift = 44, kGroup = 16;
+    const uint32_t width = CountVectorsAcross(step.from.backward), height = step.from.backward.height;
+    KernelLaunch launch(device, kShift);
+    AddVectors(launch, step.from);
+    AddVectors(launch, step.to);
+    launch.Set(step.shift);
+    AddDifficult(launch, step.difficult);
+    return launch.Set(uint32_t{step.judgesBlocks}, width, height)
+        .Buffer(step.statistics)
+        .Buffer(step.fallback)
+        .Run(width, height, kGroup);
+}
+
+Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
+    constexpr uint32_t kCorrect = 43, kGroup = 16, kAnalyses = 1;
+    const uint32_t width = CountVectorsAcross(step.last.forward), height = step.last.forward.height;
+    KernelLaunch launch(device, kCorrect);
+    AddVectors(launch, step.from);
+    AddVectors(launch, step.to);
+    launch.Set(step.shift, kAnalyses);
+    AddVectors(launch, step.last);
+    AddVectors(launch, step.lastButOne);
+    AddVectors(launch, step.differences);
+    AddDifficult(launch, step.difficult);
+    return launch
+        .Set(uint32_t{step.judgesBlocks}, width, height, step.longVector, step.hidden, step.timeShare,
+             step.strength)
+        .Buffer(step.statistics)
+        .Buffer(step.accumulator)
+        .Buffer(step.sceneChange)
+        .Buffer(step.fallback)
+        .Run(width, height, kGroup);
+}
+
+Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurface* difficult) {
+    constexpr uint32_t kInterpolate = 46, kGroup = 8;
+    KernelLaunch launch(device, difficult ? kInterpolate + 1 : kInterpolate);
+    const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
+                    &luma = *FindPlane(step.output, 0);
+    launch.Image(newer, R, compute::ChannelType::UnormInt8)
+        .Image(older, R, compute::ChannelType::UnormInt8)
+        .Image(*FindPlane(step.newer, 1), RG, compute::ChannelType::UnormInt8)
+        .Image(*FindPlane(step.older, 1), RG, compute::ChannelType::UnormInt8);
+    AddVectors(launch, step.moved);
+    AddVectors(launch, step.after);
+    AddVectors(launch, step.before);
+    launch.Image(step.still, R, compute::ChannelType::UnormInt8);
+    if (difficult) AddDifficult(launch, *difficult);
+    const uint32_t words = (luma.GetWidthInFormat(HwFormat::R8) + 3) / 4;
+    const auto [across, down] = ScaleOfBlocks(luma, step.moved.forward, step.block);
+    return launch.Image(newer, R, compute::ChannelType::UnsignedInt32)
+        .Image(older, R, compute::ChannelType::UnsignedInt32)
+        .Image(luma, R, compute::ChannelType::UnsignedInt32)
+        .Image(*FindPlane(step.output, 1), R, compute::ChannelType::UnsignedInt32)
+        .Set(words, luma.height, 0u, 0u, step.share, across, down, uint32_t{step.hasHistory},
+             uint32_t{step.usesStill}, uint32_t{step.drawsMarks})
+        .Buffer(step.fallback)
+        .Run(words, luma.height, kGroup);
+}
+
+Status Blend(GpuDevice& device, VideoSurface& older, VideoSurface& newer, VideoSurface& output, float share) {
+    constexpr uint32_t kBlend = 45, kGroup = 256;
+    KernelLaunch launch(device, kBlend);
+    for (size_t plane = 0; plane < 2; ++plane)
+        for (VideoSurface* const picture : {&newer, &older})
+            launch.Image(*FindPlane(*picture, plane), R, compute::ChannelType::UnsignedInt32);
+    const HwSurface& luma = *FindPlane(output, 0);
+    const uint32_t words = (luma.GetWidthInFormat(HwFormat::R8) + 3) / 4;
+    return launch.Image(luma, RGBA, compute::ChannelType::UnormInt8)
+        .Image(*FindPlane(output, 1), RGBA, compute::ChannelType::UnormInt8)
+        .Set(words, luma.height, share)
+        .Run({AlignUp(words, kGroup), (luma.height + 1) / 2, 1}, {kGroup, 1, 1});
+}
+
+}  // namespace mmd::frc_v2

@@ -1,0 +1,327 @@
+#include "videoproc/features/frc/older_rate_converter.h"
+
+#include <algorithm>
+
+#include "gpu/surface_lock.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/bytes.h"
+#include "services/settings.h"
+#include "services/trace.h"
+#include "videoproc/common/debug_text.h"
+#include "videoproc/features/frc/film_analysis.h"
+#include "videoproc/features/frc/older_rate_converter_steps.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+constexpr float kDensity = 2;  ///< blocks for each 16 pixels
+constexpr int32_t kUnpackShift = 7;
+
+}  // namespace
+
+bool OlderRateConverter::IsThere(const FeatureSettings& settings) {
+    return settings.HasKernels({11, 13, 14, 16, 17, 18, 19, 20, kBlurForFrcQz, 22}) &&
+           settings.HasShaders({158, 159});
+}
+
+uint32_t OlderRateConverter::GetHistoryDepth(Cadence cadence) const {
+    return cadence == Cadence::FiveForTwo ? 5 : cadence == Cadence::TwoForOne ? 4 : 0;
+}
+
+void OlderRateConverter::Reset() {
+    blurred_.Clear();
+    stillParts_.Clear();
+    RestartVectorHistory();
+}
+
+void OlderRateConverter::RestartVectorHistory() {
+    forward_.Clear();
+    backward_.Clear();
+    estimator_.ForgetFrames();
+    isFallback_ = false;
+    expectedPhase_ = 1;
+}
+
+Status OlderRateConverter::EnsureResources(const VideoSurface& input) {
+    const uint32_t width = input.GetWidth(), height = input.GetHeight();
+    if (size_ != std::array{width, height}) Reset();
+    size_ = {width, height};
+    struct Wanted {
+        OwnedSurface& surface;
+        uint32_t width, height;
+    };
+    const Wanted all[] = {{stillHistory_, width / 2, height / 2},
+                          {merged_, width / 2, height / 2},
+                          {statistics_, 1024, 1},
+                          {corrected_, 1024, 1},
+                          {accumulator_, 256, 1},
+                          {noChange_, 64, 1}};
+    for (const Wanted& wanted : all) {
+        const Status status =
+            KeepSurface(device_, wanted.surface, wanted.width, wanted.height, SurfaceFormat::X8);
+        if (status != Status::Ok) return status;
+    }
+    if (fallback_) return Status::Ok;
+    // Developers may have it read by the CPU.
+    const Status status =
+        CreateSurface(device_, fallback_, 64, 1, SurfaceFormat::X8, {.heapType = HeapType::Cached});
+    return status == Status::Ok ? FillSurface(*fallback_, 0) : status;
+}
+
+void OlderRateConverter::UpdateStrength(const FilterRequest& request) {
+    const FeatureSettings& settings = request.settings;
+    const uint32_t usual = device_.Adapter().GetSettings().GetValue(Setting::FRCStrengthDefault);
+    usesSceneChange_ = settings.Tuned("FrcSceneChange", true);
+    const uint32_t told = request.strength != 0 ? static_cast<uint32_t>(request.strength * 100) : usual;
+    const uint32_t strength = std::min(settings.Tuned("FrcStrength", told), 100u);
+    fallbackStrength_ = std::min(settings.Tuned("FrcFallbackStrength", fallbackStrength_), 100u);
+    constexpr std::array<uint32_t, 3> kPresets{0, 50, 100};
+    const auto preset = static_cast<int32_t>(settings.Tuned("FrcFallbackPreset", ~0u));
+    if (preset >= 0) fallbackStrength_ = kPresets[std::min<size_t>(static_cast<size_t>(preset), 2)];
+    if (strength == strength_) return;
+    strength_ = strength;
+    const float share = static_cast<float>(strength) / 100;
+    shares_ = strength == 100 ? Shares{} : Shares{1 - 0.3333f * share, 1 - 0.5f * share};
+}
+
+void OlderRateConverter::CheckPhase(const FilterRequest& request) {
+    constexpr uint32_t kShownFrames = 60;
+    const uint32_t phase = request.phase;
+    if (phase != expectedPhase_) {
+        wrongPhase_.easy = kShownFrames;
+        // Both bring a new picture.
+        const bool isEasy = (phase == 1 && expectedPhase_ == 4) || (phase == 4 && expectedPhase_ == 1);
+        if (!isEasy) {
+            RestartVectorHistory();
+            wrongPhase_.hard = kShownFrames;
+        }
+    }
+    if (request.cadence == Cadence::TwoForOne)
+        expectedPhase_ = phase == 1 ? 2 : 1;
+    else
+        expectedPhase_ = phase >= 5 ? 1 : phase + 1;
+}
+
+Status OlderRateConverter::Filter(const FilterRequest& request) {
+    const VideoSurface* const newest = request.history.At(0);
+    if (!newest) {
+        TracePoint(TraceCategory::Jobs);
+        return Status::Failed;
+    }
+    Status status = EnsureResources(*newest);
+    if (status != Status::Ok) return status;
+    UpdateStrength(request);
+    CheckPhase(request);
+    status = RunStep(request, request.cadence == Cadence::TwoForOne ? request.phase + 3 : request.phase);
+    ShowStates(request);
+    return status;
+}
+
+Status OlderRateConverter::RunStep(const FilterRequest& request, uint32_t step) {
+    constexpr size_t kFields = 3;
+    const size_t pictures = request.history.Count();
+    const auto search = [&](bool beginsFinest) {
+        return estimator_.CountFrames() >= 2
+                   ? estimator_.SearchCoarseLevels(SceneChange(), request.area, beginsFinest)
+                   : Status::Ok;
+    };
+    switch (step) {
+        case 1: {
+            const Status status = AnalyseNewFrame(request);
+            if (status != Status::Ok) return status;
+            const bool isReady = pictures >= 4 && forward_.Count() >= kFields;
+            return isReady ? Interpolate(request, 3, shares_.first) : CopyUsual(request);
+        }
+        case 2: {
+            const Status status = search(true);
+            if (status != Status::Ok) return status;
+            return pictures >= 4 ? CopyPicture(request, 2) : CopyUsual(request);
+        }
+        case 3:
+        case 5: {
+            const Status status = FinishSearch();
+            if (status != Status::Ok) return status;
+            const float last = request.cadence == Cadence::TwoForOne ? 0.5f : 0.3333f;
+            const bool isReady = pictures >= 3 && forward_.Count() >= kFields;
+            return isReady ? Interpolate(request, 2, step == 3 ? shares_.third : last) : CopyUsual(request);
+        }
+        case 4: {
+            Status status = AnalyseNewFrame(request);
+            if (status == Status::Ok) status = search(false);
+            if (pictures < 3) return status == Status::Ok ? CopyUsual(request) : status;
+            if (status != Status::Ok) Reset();  // the next frames can't rely on this one
+            return CopyPicture(request, 2);
+        }
+        default:
+            return CopyUsual(request);
+    }
+}
+
+const HwSurface& OlderRateConverter::SceneChange() const {
+    const HwSurface* const measured = usesSceneChange_ ? detector_.Result() : nullptr;
+    return measured ? *measured : *noChange_->MainPlane();
+}
+
+Status OlderRateConverter::AnalyseNewFrame(const FilterRequest& request) {
+    ReadFallback(request.settings);
+    VideoSurface& newest = *request.history.At(0);
+    Status status = estimator_.PushFrame(newest);
+    const VideoSurface* const half = status == Status::Ok ? estimator_.NewestLevel(1) : nullptr;
+    if (!half) return status == Status::Ok ? Status::Failed : status;
+    status = blurred_.Advance(device_, half->GetWidth(), half->GetHeight(), SurfaceFormat::X8);
+    if (status != Status::Ok) return status;
+    status = BlurFilm(device_, kBlurForFrcQz, *blurred_.At(0)->MainPlane(), *half->MainPlane());
+    if (status == Status::Ok) status = detector_.Measure(newest, request.area);
+    return status == Status::Ok && blurred_.Count() >= 2 ? FindStillParts() : status;
+}
+
+Status OlderRateConverter::FindStillParts() {
+    const Status status =
+        stillParts_.Advance(device_, merged_->GetWidth(), merged_->GetHeight(), SurfaceFormat::X8);
+    if (status != Status::Ok) return status;
+    return frc_qz::FindStillParts(device_, {.before = *blurred_.At(1)->MainPlane(),
+                                            .now = *blurred_.At(0)->MainPlane(),
+                                            .history = *stillHistory_->MainPlane(),
+                                            .parts = *stillParts_.At(0)->MainPlane()});
+}
+
+Status OlderRateConverter::FinishSearch() {
+    if (estimator_.CountFrames() < 2) return Status::Ok;
+    const Status status = estimator_.SearchFinestLevel();
+    if (status != Status::Ok) return status;
+    return forward_.Count() >= 2 ? CorrectVectors() : ShiftVectors();
+}
+
+Status OlderRateConverter::AdvanceVectors() {
+    const MotionField& found = estimator_.FinestField(MotionEstimator::kBack);
+    for (SurfaceRing* const ring : {&forward_, &backward_}) {
+        const Status status = ring->Advance(device_, found.width, found.height, SurfaceFormat::XRGB8888);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status OlderRateConverter::ShiftVectors() {
+    const Status status = AdvanceVectors();
+    if (status != Status::Ok) return status;
+    const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
+                      &ahead = estimator_.FinestField(MotionEstimator::kAhead);
+    return frc_qz::ShiftVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+                                          .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                          .shift = kUnpackShift,
+                                          .density = kDensity});
+}
+
+Status OlderRateConverter::CorrectVectors() {
+    const Status status = AdvanceVectors();
+    if (status != Status::Ok) return status;
+    const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
+                      &ahead = estimator_.FinestField(MotionEstimator::kAhead);
+    const MotionLimits limits = FindMotionLimits(kVectorBlock * back.width, fallbackStrength_);
+    return frc_qz::CorrectVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+                                            .differences = PairOf(*back.differences, *ahead.differences),
+                                            .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                            .last = *forward_.At(1)->MainPlane(),
+                                            .output = *corrected_->MainPlane(),
+                                            .statistics = *statistics_->MainPlane(),
+                                            .accumulator = *accumulator_->MainPlane(),
+                                            .sceneChange = SceneChange(),
+                                            .fallback = *fallback_->MainPlane(),
+                                            .longVector = limits.longVector,
+                                            .hidden = limits.hidden,
+                                            .shift = 6,
+                                            .unpackShift = kUnpackShift,
+                                            .density = kDensity,
+                                            .timeDivisor = 4,
+                                            .strength = static_cast<int32_t>(fallbackStrength_)});
+}
+
+Status OlderRateConverter::MergeMasks(const FilterRequest& request, size_t older, float share) {
+    const VideoSurface *const before = blurred_.At(older), *const after = blurred_.At(older - 1),
+                              *const parts = stillParts_.At(older - 1);
+    if (forward_.Count() < 2 || !before || !after || !parts) return Status::Failed;
+    return frc_qz::MergeMasks(device_,
+                              {.before = *before->MainPlane(),
+                               .after = *after->MainPlane(),
+                               .moved = PairOf(*forward_.At(1), *backward_.At(1)),
+                               .from = *parts->MainPlane(),
+                               .to = *merged_->MainPlane(),
+                               .fallback = *fallback_->MainPlane(),
+                               .pixel = 2,
+                               .share = share,
+                               .block = kVectorBlock},
+                              &request.area);
+}
+
+Status OlderRateConverter::Interpolate(const FilterRequest& request, size_t older, float share) {
+    const Status status = MergeMasks(request, older, share);
+    if (status != Status::Ok) return status;
+    VideoSurface *const before = request.history.At(older), *const after = request.history.At(older - 1);
+    if (!before || !after || forward_.Count() < 3 || backward_.Count() < 2) return Status::Failed;
+    return frc_qz::Interpolate(device_,
+                               {.older = *before,
+                                .newer = *after,
+                                .output = request.output,
+                                .moved = PairOf(*forward_.At(1), *backward_.At(1)),
+                                .before = *forward_.At(2)->MainPlane(),
+                                .after = *backward_.At(0)->MainPlane(),
+                                .still = *merged_->MainPlane(),
+                                .fallback = *fallback_->MainPlane(),
+                                .share = share,
+                                .block = kVectorBlock,
+                                .hasHistory = true,
+                                .usesStill = true,
+                                .drawsMarks = request.settings.Tuned("FrcMarks", false)},
+                               false, &request.area);
+}
+
+Status OlderRateConverter::CopyPicture(const FilterRequest& request, size_t age) const {
+    VideoSurface* const picture = request.history.At(age);
+    if (picture) return CopyToOutput(request, *picture);
+    TracePoint(TraceCategory::Jobs);
+    return Status::Failed;
+}
+
+Status OlderRateConverter::CopyUsual(const FilterRequest& request) const {
+    const size_t pictures = request.history.Count();
+    return CopyPicture(request, pictures >= 4 ? 2 : pictures >= 2 ? 1 : 0);
+}
+
+void OlderRateConverter::ReadFallback(const FeatureSettings& settings) {
+    uint32_t fallback = 0;
+    if (settings.Tuned("FrcReadsFallback", false)) {
+        const SurfaceLock lock(*fallback_, VideoSurface::kReadOnly);
+        if (!ReadRecord(lock.Bytes(), fallback)) {
+            TracePoint(TraceCategory::Surfaces);
+            return;
+        }
+    }
+    isFallback_ = fallback != 0;
+}
+
+void OlderRateConverter::ShowStates(const FilterRequest& request) {
+    const bool areShown = request.settings.Tuned("FrcLabels", false);
+    if (areShown && wrongPhase_.hard != 0)
+        DrawLabel(request.output, "WRONG PHASE(HARD CASE)", 0);
+    else if (areShown && wrongPhase_.easy != 0)
+        DrawLabel(request.output, "WRONG PHASE(EASY CASE)", 0);
+    if (areShown && isFallback_) DrawLabel(request.output, "GLOBAL FALLBACK", 1);
+    for (uint32_t* const frames : {&wrongPhase_.easy, &wrongPhase_.hard}) *frames -= *frames != 0;
+}
+
+Status OlderRateConverter::DrawLabel(VideoSurface& output, std::string_view text, uint32_t line) {
+    constexpr uint32_t kWidth = 192, kHeight = 16;
+    if (output.GetWidth() < kWidth || output.GetHeight() < kHeight * (line + 1)) return Status::Failed;
+    Status status = KeepSurface(device_, label_, kWidth, kHeight, SurfaceFormat::NV12);
+    if (status == Status::Ok) status = FillSurface(*label_, label_->GetClearValue());
+    if (status == Status::Ok)
+        status = DrawDebugTextOnPlane(device_, *FindPlane(*label_, 0), text, {.foreground = 255});
+    if (status != Status::Ok) return status;
+    const auto right = static_cast<float>(output.GetWidth()), top = static_cast<float>(kHeight * line);
+    return BlitSurface(output, *label_, {right - kWidth, top, right, top + kHeight}, WholeRect(*label_));
+}
+
+}  // namespace mmd

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+#include "videoproc/features/enhance/scene_change_detector.h"
+#include "videoproc/features/frc/motion_estimator.h"
+#include "videoproc/features/frc/video_filter.h"
+
+namespace mmd {
+
+/// The older converter. The user's strength moves its frames towards the nearer picture.
+class OlderRateConverter final : public VideoFilter {
+public:
+    explicit OlderRateConverter(GpuDevice& device)
+        : device_(device), estimator_(device, MotionEstimator::kPlain, 5), detector_(device) {}
+    static bool IsThere(const FeatureSettings& settings);
+
+    Status Filter(const FilterRequest& request) override;
+    void Reset() override;
+    uint32_t GetHistoryDepth(Cadence cadence) const override;
+
+private:
+    /// Where frames lie between two pictures, by their phase.
+    struct Shares {
+        float first = 0.6667f;
+        float third = 0.5f;
+    };
+    /// Shown to developers for some time after the phases went wrong.
+    struct WrongPhase {
+        uint32_t easy = 0;
+        uint32_t hard = 0;
+    };
+
+    void UpdateStrength(const FilterRequest& request);
+    void CheckPhase(const FilterRequest& request);
+    Status EnsureResources(const VideoSurface& input);
+    Status RunStep(const FilterRequest& request, uint32_t step);
+
+    Status AnalyseNewFrame(const FilterRequest& request);
+    Status FindStillParts();
+    Status FinishSearch();
+    Status AdvanceVectors();
+    Status ShiftVectors();
+    Status CorrectVectors();
+    Status Interpolate(const FilterRequest& request, size_t older, float share);
+    Status MergeMasks(const FilterRequest& request, size_t older, float share);
+    Status CopyPicture(const FilterRequest& request, size_t age) const;
+    Status CopyUsual(const FilterRequest& request) const;
+    void ReadFallback(const FeatureSettings& settings);
+    void ShowStates(const FilterRequest& request);
+    Status DrawLabel(VideoSurface& output, std::string_view text, uint32_t line);
+    void RestartVectorHistory();
+    const HwSurface& SceneChange() const;
+
+    GpuDevice& device_;
+    MotionEstimator estimator_;
+    SceneChangeDetector detector_;
+    std::array<uint32_t, 2> size_{};
+    uint32_t strength_ = 100;
+    uint32_t fallbackStrength_ = 50;
+    bool usesSceneChange_ = true;
+    Shares shares_;
+    uint32_t expectedPhase_ = 1;
+    WrongPhase wrongPhase_;
+    bool isFallback_ = false;
+
+    SurfaceRing blurred_{4};
+    SurfaceRing stillParts_{4};
+    SurfaceRing forward_{3};
+    SurfaceRing backward_{3};
+    OwnedSurface stillHistory_, merged_;
+    OwnedSurface statistics_, corrected_, accumulator_, noChange_, fallback_;
+    OwnedSurface label_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,138 @@
+#include "videoproc/features/frc/older_rate_converter_steps.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "services/bytes.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/bicubic_scaler.h"
+
+namespace mmd::frc_qz {
+namespace {
+
+using enum compute::ChannelOrder;
+
+void AddFields(KernelLaunch& launch, std::span<const HwSurface* const> fields) {
+    for (const HwSurface* const field : fields) launch.Buffer(*field);
+}
+void AddPitches(KernelLaunch& launch, std::span<const HwSurface* const> fields) {
+    for (const HwSurface* const field : fields) launch.Set(field->GetPitchInFormat(HwFormat::R32));
+}
+void AddVectors(KernelLaunch& launch, const HwSurface& field) {
+    launch.Image(field, RG, compute::ChannelType::SnormInt16);
+}
+
+/// Whole elements of what a kernel writes.
+struct OutputArea {
+    uint32_t left = 0, top = 0, right, bottom;
+
+    OutputArea(const HwSurface& target, const SurfaceRect* area, uint32_t scale)
+        : right(target.GetWidthInFormat(HwFormat::R8)), bottom(target.height) {
+        if (!area) return;
+        left = Round(area->left / static_cast<float>(scale), 4);
+        top = Round(area->top / static_cast<float>(scale), 2);
+        right = std::min(right, Round(std::ceil(area->right / static_cast<float>(scale)), 4));
+        bottom = std::min(bottom, Round(std::ceil(area->bottom / static_cast<float>(scale)), 2));
+    }
+    bool IsEmpty() const { return right <= left || bottom <= top; }
+
+private:
+    static uint32_t Round(float value, uint32_t unit) {
+        return static_cast<uint32_t>(AlignUp(static_cast<uint32_t>(std::max(value, 0.0f)), unit));
+    }
+};
+
+}  // namespace
+
+Status FindStillParts(GpuDevice& device, const StillParts& step) {
+    constexpr uint32_t kStill = 19;
+    const uint32_t words = (step.before.GetWidthInFormat(HwFormat::R8) + 3) / 4, height = step.before.height;
+    return KernelLaunch(device, kStill)
+        .Image(step.now, R, compute::ChannelType::UnsignedInt32)
+        .Image(step.before, R, compute::ChannelType::UnsignedInt32)
+        .Buffer(step.history)
+        .Set(step.history.GetPitchInFormat(HwFormat::R8), words, height)
+        .Buffer(step.parts)
+        .Set(step.parts.GetPitchInFormat(HwFormat::R8))
+        .Run({AlignUp(words, 16), AlignUp(height, 8), 1}, {8, 8, 1});
+}
+
+Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
+    constexpr uint32_t kShift = 17;
+    const HwSurface* const fields[] = {&step.from.forward, &step.from.backward, &step.to.forward,
+                                       &step.to.backward};
+    const uint32_t width = CountVectorsAcross(step.from.forward), height = step.from.forward.height;
+    KernelLaunch launch(device, kShift);
+    AddFields(launch, fields);
+    launch.Set(width, height);
+    AddPitches(launch, fields);
+    return launch.Set(step.shift, step.density).Run({AlignUp(width, 64), AlignUp(height, 4), 1}, {64, 4, 1});
+}
+
+Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
+    constexpr uint32_t kCorrect = 22, kGroup = 16;
+    const HwSurface* const fields[] = {
+        &step.from.forward, &step.from.backward,       &step.to.forward,          &step.to.backward,
+        &step.last,         &step.differences.forward, &step.differences.backward};
+    const uint32_t width = CountVectorsAcross(step.from.forward), height = step.from.forward.height;
+    KernelLaunch launch(device, kCorrect);
+    AddFields(launch, fields);
+    launch.Buffer(step.output).Buffer(step.statistics).Set(width, height);
+    AddPitches(launch, fields);
+    return launch
+        .Set(step.longVector, step.hidden, step.shift, step.unpackShift, step.density, 100 / step.timeDivisor,
+             step.strength)
+        .Buffer(step.accumulator)
+        .Buffer(step.sceneChange)
+        .Buffer(step.fallback)
+        .Run(width, height, kGroup);
+}
+
+Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* area) {
+    constexpr uint32_t kMerge = 20, kShrunk = 2;
+    const OutputArea range(step.from, area, kShrunk);
+    if (range.IsEmpty()) return Status::Ok;
+    KernelLaunch launch(device, kMerge);
+    for (const HwSurface* const picture : {&step.before, &step.after})
+        launch.Image(*picture, R, compute::ChannelType::UnormInt8);
+    AddVectors(launch, step.moved.forward);
+    AddVectors(launch, step.moved.backward);
+    return launch.Buffer(step.from)
+        .Buffer(step.to)
+        .Set((range.right + 3) / 4, range.bottom, step.from.GetPitchInFormat(HwFormat::R32),
+             step.to.GetPitchInFormat(HwFormat::R32), step.pixel, step.share, step.block)
+        .Buffer(step.fallback)
+        .Run({AlignUp(range.right - range.left, 64), AlignUp(range.bottom - range.top, 4), 1}, {64, 4, 1},
+             {range.left, range.top, 0});
+}
+
+Status Interpolate(GpuDevice& device, const PictureBetween& step, bool usesHidden, const SurfaceRect* area) {
+    constexpr uint32_t kInterpolate = 18;
+    const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
+                    &luma = *FindPlane(step.output, 0), &chroma = *FindPlane(step.output, 1);
+    const OutputArea range(luma, area, 1);
+    if (range.IsEmpty()) return Status::Ok;
+    KernelLaunch launch(device, kInterpolate);
+    launch.Image(newer, R, compute::ChannelType::UnormInt8)
+        .Image(older, R, compute::ChannelType::UnormInt8)
+        .Image(*FindPlane(step.newer, 1), RG, compute::ChannelType::UnormInt8)
+        .Image(*FindPlane(step.older, 1), RG, compute::ChannelType::UnormInt8);
+    for (const HwSurface* const field :
+         {&step.moved.forward, &step.moved.backward, &step.after, &step.before})
+        AddVectors(launch, *field);
+    const auto [across, down] = ScaleOfBlocks(older, step.moved.forward, step.block);
+    return launch.Image(step.still, R, compute::ChannelType::UnormInt8)
+        .Image(newer, R, compute::ChannelType::UnsignedInt32)
+        .Image(older, R, compute::ChannelType::UnsignedInt32)
+        .Buffer(luma)
+        .Buffer(chroma)
+        .Set((range.right + 3) / 4, range.bottom, 0u, 0u, luma.GetPitchInFormat(HwFormat::R32),
+             chroma.GetPitchInFormat(HwFormat::R32), step.share, across, down, uint32_t{step.hasHistory},
+             uint32_t{step.usesStill}, uint32_t{usesHidden}, uint32_t{step.drawsMarks})
+        .Buffer(step.fallback)
+        .Run({AlignUp((range.right - range.left + 3) / 4, 8), AlignUp(range.bottom - range.top, 8), 1},
+             {8, 8, 1}, {range.left / 4, range.top, 0});
+}
+
+}  // namespace mmd::frc_qz

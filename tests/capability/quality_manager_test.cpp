@@ -1,0 +1,565 @@
+#include "capability/quality_manager.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "capability/queue_pause.h"
+#include "engine_computer.h"
+#include "module/process_state.h"
+#include "power/decode_power_queue.h"
+#include "services/thread_pool.h"
+#include "support/failing_heap.h"
+#include "videoproc/features/feature_settings.h"
+
+namespace mmd::cap_manager_test {
+namespace {
+
+using enum VqFeature;
+using std::chrono::seconds;
+
+using Computer = EngineComputer;
+using Clocks = EngineComputer::Clocks;
+
+/// What a blit shows decides about features and clocks, but clocks are asked for only while somebody wants
+/// them.
+TEST(QualityManager, GivesAStreamTheFeaturesAndClocksThatItNeeds) {
+    struct Case {
+        sim::Chip chip;
+        uint32_t deinterlacing;  ///< of a large interlaced video
+        bool isRequested;
+    };
+    for (const Case& c :
+         {Case{sim::kChip130, 8, true}, Case{sim::kChip135, 4, true}, Case{sim::kChip141, 8, true},
+          Case{sim::kChip142, 4, true}, Case{sim::kChip143, 4, false}}) {
+        SCOPED_TRACE(c.chip.family);
+        Computer computer({.chip = c.chip});
+        EXPECT_NE(computer.manager.QuerySupported(Deinterlace), 0u);
+        EXPECT_EQ(computer.manager.QueryCurrent(Scaling), 0u) << "nothing is shown yet";
+
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), c.deinterlacing);
+        EXPECT_EQ(computer.manager.QueryCurrent(Scaling), 1u);
+        EXPECT_EQ(computer.SentClocks(), Clocks{}) << "nobody wants clocks";
+
+        computer.manager.AddHoldReference();
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+        EXPECT_EQ(computer.SentClocks(), Clocks{}) << "the same again";
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(3840, 2160));
+        const Clocks large = computer.SentClocks();
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(640, 360));
+        const Clocks small = computer.SentClocks();
+        ASSERT_EQ(large.size(), c.isRequested);
+        ASSERT_EQ(small.size(), c.isRequested);
+        if (!c.isRequested) continue;
+        EXPECT_GE(large[0][0], small[0][0]);
+        EXPECT_GT(large[0][1], small[0][1]);
+        EXPECT_EQ(small[0][3], 640u * 360u);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 0u) << "progressive";
+    }
+}
+
+TEST(QualityManager, AsksForTheClocksOfDecodeEngines) {
+    struct Case {
+        sim::Chip chip;
+        DecodeStreamInfo stream;
+        Clocks sent;
+    };
+    constexpr DecodeStreamInfo kJpeg{.width = 1920, .height = 1080, .codec = CodecFlag::MotionJpeg};
+    constexpr DecodeStreamInfo kSmallJpeg{.width = 640, .height = 360, .codec = CodecFlag::MotionJpeg};
+    const Case cases[] = {
+        {sim::kChip130, kFilm, {}},
+        {sim::ChipFor(135, 110), kFilm, {{30000, 70000, 0, 0}}},
+        {sim::kChip130, kJpeg, {{38000, 0, 60000, 0}}},
+        {sim::kChip142, kJpeg, {{0, 0, 0, 342}}},
+        {sim::kChip142, kSmallJpeg, {{0, 0, 0, 185}}},
+    };
+    for (const Case& c : cases) {
+        Computer computer({.chip = c.chip});
+        EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, c.stream, 7), Status::Ok);
+        EXPECT_EQ(computer.SentClocks(), c.sent) << c.chip.family;
+        EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, c.stream, 7), Status::Failed);
+        computer.manager.UnregisterDecodeStream(computer.device, 7);
+    }
+}
+
+/// Two active streams at once leave the simplest features. 30 s after its last picture a stream counts no
+/// more.
+TEST(QualityManager, FollowsStreamsThatBecomeIdle) {
+    Computer computer({.chip = sim::kChip141});
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+    for (const uint32_t handle : {1u, 2u})
+        ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, handle), Status::Ok);
+    const auto deinterlacing = [&] { return computer.manager.QueryCurrent(Deinterlace); };
+    const auto decode = [&](uint32_t handle) { computer.manager.TouchDecodeStream(computer.device, handle); };
+
+    decode(1);
+    EXPECT_EQ(deinterlacing(), 8u);
+    decode(2);
+    EXPECT_EQ(deinterlacing(), 1u);
+    computer.clock.Advance(seconds(20));
+    decode(1);
+    computer.clock.Advance(seconds(9));
+    EXPECT_EQ(deinterlacing(), 1u);
+    computer.clock.Advance(seconds(1));
+    EXPECT_EQ(deinterlacing(), 8u);
+    decode(2);
+    EXPECT_EQ(deinterlacing(), 1u);
+    computer.manager.UnregisterDecodeStream(computer.device, 2);
+    EXPECT_EQ(deinterlacing(), 8u);
+}
+
+TEST(QualityManager, KeepsRequestsFromTheEngineBySetting) {
+    Computer computer({.chip = sim::kChip141, .settings = {{"Devazizev", "1"}}});
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 7), Status::Ok);
+    EXPECT_EQ(computer.manager.ResizeDecodeStream(computer.device, 64, 64, 7), Status::Ok);
+    computer.manager.UnregisterDecodeStream(computer.device, 7);
+}
+
+TEST(QualityManager, LetsAProviderAnswer) {
+    Computer computer({.chip = sim::kChip141});
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+    CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    const auto ask = [&](uint32_t id, uint32_t value) {
+        return computer.manager.QueryFeature(id, value, false);
+    };
+    EXPECT_EQ(ask(2, ~0u), ~0u) << "there is none";
+
+    std::array<uint32_t, 3> asked{};
+    provider.Register({.type = ProviderType::Callback,
+                       .context = &asked,
+                       .callback = [](void* context, uint32_t id, uint32_t value, uint8_t, uint8_t support) {
+                           *static_cast<std::array<uint32_t, 3>*>(context) = {id, value, support};
+                           return ~0u;
+                       }});
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 0x4Fu);
+    EXPECT_EQ(asked, (std::array{1u, 8u, 0u}));
+    EXPECT_EQ(computer.manager.QuerySupported(Decode1stStream), 0x01FFFFFFu);
+    EXPECT_EQ(asked[2], 1u);
+    EXPECT_EQ(computer.manager.QueryDetail(), 0xFu);
+    EXPECT_EQ(ask(26, 1), 0u);
+    EXPECT_EQ(ask(32, 5), ~0u) << "a number that nobody knows passes";
+
+    provider.Register({.type = ProviderType::Table, .tableCallback = [](void*, FeatureTableNotice* notice) {
+                           ASSERT_EQ(notice->count, 31u);
+                           EXPECT_EQ(notice->valueA, 1u);
+                           EXPECT_EQ(notice->table[0].featureId, 1u);
+                           EXPECT_EQ(notice->table[0].value, 8u);
+                           notice->table[0].value = 4;
+                       }});
+    computer.manager.RefreshFeatureTable(1, 2);
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 4u);
+    EXPECT_EQ(computer.manager.QueryAvailable(Scaling), 1u) << "the table tells what runs, not what may run";
+    provider.Register({});
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
+}
+
+/// Also what follows when another feature runs.
+TEST(QualityManager, LetsAProviderDecideAboutDetailsInLargerPictures) {
+    Computer computer({.chip = sim::ChipFor(130, 20), .settings = {{"CmMode_SuperRes", "1"}}});
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(720, 576));
+    EXPECT_EQ(computer.manager.QueryDetail(), 8u);
+    CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    provider.Register({.type = ProviderType::Callback,
+                       .callback = [](void*, uint32_t id, uint32_t value, uint8_t, uint8_t) {
+                           return id == 4 ? 2 : value;
+                       }});
+    EXPECT_EQ(FeatureSettings(computer.device).DetailModes(), 2u);
+    provider.Register({});
+}
+
+/// Its memory may be gone as soon as it has.
+TEST(QualityManager, AsksNoProviderThatHasLeft) {
+    Computer computer({.chip = sim::kChip141});
+    CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    enum State : int { kUnasked, kAsked, kDone };
+    std::atomic<int> state = kUnasked;
+    provider.Register({.type = ProviderType::Callback,
+                       .context = &state,
+                       .callback = [](void* context, uint32_t, uint32_t value, uint8_t, uint8_t) {
+                           auto& now = *static_cast<std::atomic<int>*>(context);
+                           now = kAsked;
+                           now.notify_all();
+                           std::this_thread::sleep_for(platform::ms(20));
+                           now = kDone;
+                           return value;
+                       }});
+    std::jthread asking([&] { computer.manager.QueryCurrent(Deinterlace); });
+    state.wait(kUnasked);
+    provider.Register(
+        {.type = ProviderType::Callback, .callback = [](void*, uint32_t, uint32_t value, uint8_t, uint8_t) {
+             ProcessState::Get()->capabilityProvider.Register({});
+             return value;
+         }});
+    EXPECT_EQ(state, kDone);
+    computer.manager.QueryCurrent(Deinterlace);
+    EXPECT_FALSE(provider.IsActive()) << "it may end itself";
+}
+
+/// The levels of the decode engine's clocks that the driver was asked for and not yet released from.
+class HeldLevels {
+public:
+    explicit HeldLevels(sim::FaultPlan& driver) {
+        constexpr uint32_t kSetLevel = 0x01001603;
+        driver.Reply(kSetLevel, [this](std::span<const std::byte> input, std::span<std::byte>) {
+            const std::scoped_lock lock(lock_);
+            const bool isNew = At<uint32_t>(input, 0) != 0;
+            if (At<uint32_t>(input, 4) <= kLow) return 0u;
+            high_ += isNew ? 1 : -1;
+            return 0u;
+        });
+    }
+    int HighOnes() {
+        const std::scoped_lock lock(lock_);
+        return high_;
+    }
+
+private:
+    static constexpr uint32_t kLow = 0x10001;
+
+    std::mutex lock_;
+    int high_ = 0;
+};
+
+/// A computer that saves power, with a driver that takes levels in place of clocks.
+sim::HostDescription ThriftyComputer(const char* strategy) {
+    constexpr uint32_t kQueryPower = 0x00C00001;
+    sim::HostDescription description{
+        .chip = sim::ChipFor(130, 20),
+        .settings = {{"CmStrategyDecision", strategy}, {"EnableWimPowerQueue", "0"}}};
+    description.faults.Reply(kQueryPower,
+                             [](std::span<const std::byte>, std::span<std::byte>) { return 1u; });
+    return description;
+}
+
+/// Whatever the driver refuses once, all is well again with the next film: modes, rows and clocks.
+TEST(QualityManager, ForgetsWhatTheDriverRefusedOnce) {
+    sim::HostDescription description = ThriftyComputer("3");
+    HeldLevels levels(description.faults);
+    Computer computer(description);
+    const auto play = [&](bool isRestless) {
+        computer.SentClocks();
+        const bool isOpen = computer.manager.OpenDevice(computer.device, true) == Status::Ok;
+        if (isOpen && computer.manager.RegisterDecodeStream(computer.device, kFilm, 1) == Status::Ok)
+            computer.manager.TouchDecodeStream(computer.device, 1);
+        if (isRestless) {
+            computer.SetDisplays(2);
+            computer.Post(2, {});
+            computer.Post(1, {});
+            computer.SetDisplays(1);
+        }
+        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+        std::vector<uint32_t> state{static_cast<uint32_t>(levels.HighOnes())};
+        for (size_t i = 0; i < kVqFeatureCount; ++i) {
+            const auto feature = static_cast<VqFeature>(i);
+            state.insert(state.end(),
+                         {computer.manager.QuerySupported(feature), computer.manager.QueryAvailable(feature),
+                          computer.manager.QueryCurrent(feature)});
+        }
+        for (const char* row : {"Preset", "Sharpness", "Color", "QuorlVideo"})
+            state.push_back(computer.bed.driver.FindFeature(row).value_or(FeatureEntry{}).flags);
+        computer.manager.UnregisterDecodeStream(computer.device, 1);
+        if (isOpen) computer.manager.CloseDevice(computer.device);
+        computer.clock.Advance(seconds(10));
+        EXPECT_EQ(levels.HighOnes(), 0) << "a clock stays up";
+        return state;
+    };
+    play(true);
+    const std::vector<uint32_t> usual = play(false);
+    for (int number = 0;; ++number) {
+        SCOPED_TRACE(number);
+        computer.bed.faults.Fail(sim::Callback::Escape, 1, number);
+        play(true);
+        if (computer.bed.faults.TakeFailure(sim::Callback::Escape)) break;
+        ASSERT_EQ(play(false), usual);
+    }
+}
+
+/// One of two films ends, and its device goes before the clocks may fall.
+TEST(QualityManager, LowersClocksForTheFilmThatRemains) {
+    for (const char* strategy : {"2", "3"}) {
+        sim::HostDescription description = ThriftyComputer(strategy);
+        HeldLevels levels(description.faults);
+        Computer computer(description);
+        computer.Post(1, {{4, 1}, {8, 2}});
+        sim::Dx9Device& other = computer.bed.OpenDx9();
+        const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
+        for (GpuDevice* const device : {&computer.device, other.Library()}) {
+            const uint32_t handle = device->SerialNumber() + 1;
+            computer.manager.OpenDevice(*device, true);
+            computer.manager.RegisterDecodeStream(*device, kFilm, handle);
+            settle();
+            computer.manager.TouchDecodeStream(*device, handle);
+            settle();
+        }
+        computer.manager.UnregisterDecodeStream(*other.Library(), other.Library()->SerialNumber() + 1);
+        computer.manager.CloseDevice(*other.Library());
+        computer.bed.CloseDx9(other);
+        settle();
+        EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::High);
+        for (int i = 0; i < 2; ++i) {
+            computer.clock.Advance(seconds(16));
+            computer.manager.TouchDecodeStream(computer.device, computer.device.SerialNumber() + 1);
+        }
+        EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Middle);
+        computer.manager.CloseDevice(computer.device);
+    }
+}
+
+/// Clocks stay up as long as films play, and no longer.
+TEST(QualityManager, CountsFilmsThatGetNoClocksAtFirst) {
+    for (const char* strategy : {"2", "3"}) {
+        SCOPED_TRACE(strategy);
+        constexpr uint32_t kSetLevel = 0x01001603;
+        sim::HostDescription description = ThriftyComputer(strategy);
+        HeldLevels levels(description.faults);
+        Computer computer(description);
+        const auto open = [&] { return computer.manager.OpenDevice(computer.device, true) == Status::Ok; };
+        computer.bed.faults.FailEscape(kSetLevel);
+        const int films = open() + open();
+        EXPECT_EQ(levels.HighOnes(), 1);
+        for (int left = films; left > 0; --left) {
+            EXPECT_EQ(levels.HighOnes(), 1) << left;
+            computer.manager.CloseDevice(computer.device);
+        }
+        EXPECT_EQ(levels.HighOnes(), 0);
+
+        bool hasFailed = true;
+        for (size_t nth = 1; hasFailed; ++nth) {
+            bool isOpen = false;
+            {
+                const FailingHeap heap(nth);
+                isOpen = open();
+                hasFailed = heap.HasFailed();
+            }
+            if (isOpen) computer.manager.CloseDevice(computer.device);
+            ASSERT_EQ(levels.HighOnes(), 0) << nth;
+        }
+    }
+}
+
+/// Nothing keeps a film from ending.
+TEST(QualityManager, EndsFilmsWithoutMemory) {
+    for (const char* strategy : {"2", "3"}) {
+        sim::HostDescription description = ThriftyComputer(strategy);
+        HeldLevels levels(description.faults);
+        Computer computer(description);
+        const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
+        bool hasFailed = true;
+        for (size_t nth = 1; hasFailed; ++nth) {
+            SCOPED_TRACE(nth);
+            computer.manager.OpenDevice(computer.device, true);
+            EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+            settle();
+            computer.manager.TouchDecodeStream(computer.device, 1);
+            settle();
+            EXPECT_EQ(levels.HighOnes(), 1);
+            const auto endWithout = [&](auto step) {
+                const FailingHeap heap(nth);
+                step();
+                return heap.HasFailed();
+            };
+            hasFailed = endWithout([&] { computer.manager.UnregisterDecodeStream(computer.device, 1); });
+            hasFailed |= endWithout([&] { computer.manager.CloseDevice(computer.device); });
+            ASSERT_EQ(levels.HighOnes(), 0);
+        }
+    }
+}
+
+/// Decoders tell of each picture and expect no trouble from it.
+TEST(QualityManager, HearsOfPicturesWithoutMemory) {
+    for (const char* const strategy : {"2", "3"}) {
+        Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}});
+        // The timer that waits for films to end runs already.
+        ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 2), Status::Ok);
+        computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests);
+        computer.manager.TouchDecodeStream(computer.device, 2);
+        bool hasFailed = true;
+        for (size_t nth = 1; hasFailed; ++nth) {
+            ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+            computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests);
+            {
+                const FailingHeap heap(nth);
+                EXPECT_NO_THROW(computer.manager.TouchDecodeStream(computer.device, 1)) << nth;
+                hasFailed = heap.HasFailed();
+            }
+            {
+                const FailingHeap heap(nth);
+                EXPECT_NO_THROW(computer.manager.ResizeDecodeStream(computer.device, 640, 360, 1)) << nth;
+                hasFailed |= heap.HasFailed();
+            }
+            computer.manager.UnregisterDecodeStream(computer.device, 1);
+        }
+    }
+}
+
+/// A film gets its features as soon as there is memory to decide about them.
+TEST(QualityManager, DecidesAgainAfterMemoryRanOut) {
+    for (const sim::Chip& chip : {sim::kChip125, sim::kChip146}) {
+        Computer computer({.chip = chip, .settings = {{"CmStrategyDecision", "3"}}});
+        const auto show = [&](const StreamDescriptor& film) {
+            computer.manager.SetStreamInfoDX9(computer.device, film);
+            return computer.manager.QueryCurrent(Deinterlace);
+        };
+        const uint32_t wanted = show(Picture(1920, 1080, 64));
+        ASSERT_NE(wanted, 0u);
+        bool hasFailed = true;
+        for (size_t nth = 1; hasFailed; ++nth) {
+            EXPECT_EQ(show(Picture(1280, 720)), 0u);
+            {
+                const FailingHeap heap(nth);
+                show(Picture(1920, 1080, 64));
+                hasFailed = heap.HasFailed();
+            }
+            EXPECT_EQ(show(Picture(1920, 1080, 64)), wanted) << nth << " on " << chip.family;
+        }
+    }
+}
+
+/// A text that comes or goes makes the engine decide anew.
+TEST(QualityManager, DeinterlacesWideColorsInOneWayWhileTextsComeAndGo) {
+    Computer computer({.chip = sim::kChip142, .settings = {{"CmStrategyDecision", "3"}}});
+    Dx11StreamDescriptor film;
+    film.streams[0] = {.isEnabled = true,
+                       .source = {0, 0, 1920, 1080},
+                       .format = SurfaceFormat::NV12,
+                       .deinterlaceMode = 64,
+                       .isInterlaced = true,
+                       .isBt2020 = true};
+    for (const uint32_t streams : {1u, 1u, 2u, 2u, 1u}) {
+        film.enabledCount = film.streamTotal = streams;
+        film.streams[1].isEnabled = streams == 2;
+        computer.manager.SetStreamInfoDX11(computer.device, film);
+        computer.manager.SelectStreamModes(0);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 64u) << streams;
+    }
+}
+
+/// A film with wide colours has few features, but those behind it have all of theirs.
+TEST(QualityManager, OffersAllFeaturesAgainBehindWideColors) {
+    Computer computer({.chip = sim::kChip141, .settings = {{"CmStrategyDecision", "3"}}});
+    const auto offered = [&] {
+        computer.manager.UpdateAvailableModes(computer.device);
+        return computer.manager.QueryAvailable(Denoise);
+    };
+    const uint32_t usual = offered();
+    ASSERT_NE(usual, 0u);
+
+    Dx11StreamDescriptor film;
+    film.enabledCount = film.streamTotal = 1;
+    film.streams[0] = {
+        .isEnabled = true, .source = {0, 0, 1920, 1080}, .format = SurfaceFormat::NV12, .isBt2020 = true};
+    computer.manager.SetStreamInfoDX11(computer.device, film);
+    EXPECT_EQ(offered(), usual);
+    computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+    EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
+}
+
+/// Two films at the same time don't take each other's deinterlacing away, nor what adapts itself to them.
+TEST(QualityManager, KeepsTheModesOfABlitWhileOthersBlit) {
+    Computer computer(
+        {.chip = sim::kChip120, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"DenoiseAuto_DEF", "1"}}});
+    const auto modes = [&] {
+        return std::pair{computer.manager.QueryCurrent(Deinterlace),
+                         computer.manager.GetHolisticAdaptOptions()};
+    };
+    const auto show = [&](uint32_t deinterlaceMode, bool isInternetVideo) {
+        StreamDescriptor film = Picture(1280, 720, deinterlaceMode);
+        film.outputKind = OutputKind::Rgb;
+        film.isInternetVideo = isInternetVideo;
+        computer.manager.SetStreamInfoDX9(computer.device, film);
+        return modes();
+    };
+    constexpr std::pair kFields{64u, 2u}, kInternet{0u, 0u};
+    {
+        const BlitPause blit(computer.device);
+        EXPECT_EQ(show(64, false), kFields);
+        std::thread([&] {
+            const BlitPause other(computer.device);
+            EXPECT_EQ(show(0, true), kInternet);
+        }).join();
+        EXPECT_EQ(modes(), kFields);
+    }
+    EXPECT_EQ(modes(), kInternet);
+}
+
+/// Decoders, blits, events and changes of power on several devices, some of which come and go.
+TEST(QualityManager, ServesDevicesOnManyThreads) {
+    for (const auto& [chip, strategy] : {std::pair{sim::kChip141, "2"},
+                                         {sim::kChip141, "3"},
+                                         {sim::ChipFor(130, 20), "2"},
+                                         {sim::ChipFor(130, 20), "3"}}) {
+        sim::HostDescription description{
+            .chip = chip, .settings = {{"CmStrategyDecision", strategy}, {"EnableWimPowerQueue", "0"}}};
+        // Such drivers take levels instead of clocks.
+        constexpr uint32_t kQueryPower = 0x00C00001;
+        description.faults.Reply(kQueryPower,
+                                 [](std::span<const std::byte>, std::span<std::byte>) { return 1u; });
+        HeldLevels levels(description.faults);
+        Computer computer(description);
+        computer.bed.journal.recording = false;
+        std::atomic<bool> isOver = false;
+        std::vector<std::jthread> threads;
+        for (uint32_t i = 0; i < 3; ++i) {
+            GpuDevice& device = *computer.bed.OpenDx9().Library();
+            threads.emplace_back([&, i] {
+                for (uint32_t n = 1; !isOver; ++n) {
+                    const uint32_t handle = n * 4 + i;
+                    computer.manager.OpenDevice(device, n % 2 == 0);
+                    computer.manager.RegisterDecodeStream(device, kFilm, handle);
+                    computer.manager.TouchDecodeStream(device, handle);
+                    computer.manager.PauseQueue();
+                    computer.manager.SetStreamInfoDX9(device, Picture(64 + n % 5 * 400, 1080, 64));
+                    computer.manager.ResumeQueue();
+                    computer.manager.FlushPowerRequests(device);
+                    if (n % 3 != 0) computer.manager.UnregisterDecodeStream(device, handle);
+                    computer.manager.CloseDevice(device);
+                }
+            });
+        }
+        threads.emplace_back([&] {
+            std::array<std::byte, 1024> data{};
+            for (uint32_t n = 0; !isOver; ++n) {
+                // The user wants to save power, or doesn't.
+                Put(data, 4, 1u);
+                Put(data, 8, n / 16 % 2 * 2);
+                for (const uint32_t event : {1, 2, 6})
+                    computer.bed.Entries().PostEvent(&computer.device, event, data.data());
+            }
+        });
+        for (int i = 0; i < 10; ++i) {
+            computer.bed.CloseDx9(computer.bed.OpenDx9());
+            computer.clock.Advance(seconds(7));
+        }
+        isOver = true;
+        threads.clear();
+        computer.clock.Advance(seconds(60));
+        computer.adapter.Pool()->WaitIdle(WorkerKind::Power);
+        EXPECT_EQ(levels.HighOnes(), 0) << "a clock stays up";
+    }
+}
+
+/// Streams end, and their devices go, in the moment in which they would become idle.
+TEST(QualityManager, EndsStreamsWhileTheyBecomeIdle) {
+    for (const sim::Chip& chip : {sim::kChip141, sim::ChipFor(130, 20)}) {
+        Computer computer({.chip = chip});
+        computer.bed.journal.recording = false;
+        for (uint32_t round = 1; round < 60; ++round) {
+            sim::Dx9Device& host = computer.bed.OpenDx9();
+            GpuDevice& device = *host.Library();
+            for (const uint32_t handle : {2 * round, 2 * round + 1}) {
+                ASSERT_EQ(computer.manager.RegisterDecodeStream(device, kFilm, handle), Status::Ok);
+                computer.manager.TouchDecodeStream(device, handle);
+            }
+            std::jthread ending([&] {
+                computer.manager.UnregisterDecodeStream(device, 2 * round);
+                if (round % 2 == 0) computer.manager.UnregisterDecodeStream(device, 2 * round + 1);
+                computer.bed.CloseDx9(host);
+            });
+            computer.clock.Advance(seconds(30));
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::cap_manager_test

@@ -1,0 +1,336 @@
+#include "capability/engine/use_case_engine.h"
+
+#include <gtest/gtest.h>
+
+#include "engine_computer.h"
+#include "module/power_state_block.h"
+#include "power/decode_power_queue.h"
+#include "services/thread_pool.h"
+
+namespace mmd::cm_core_test {
+namespace {
+
+using enum VqFeature;
+using Clocks = EngineComputer::Clocks;
+
+constexpr DecodeStreamInfo kLargeFilm{.width = 3840, .height = 2160, .codec = CodecFlag::Hevc};
+constexpr sim::Chip kPlainChip = sim::ChipFor(130, 20);
+
+void Decode(EngineComputer& computer, const DecodeStreamInfo& stream, uint32_t handle) {
+    ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, stream, handle), Status::Ok);
+    computer.manager.TouchDecodeStream(computer.device, handle);
+}
+
+void Show(EngineComputer& computer, const StreamDescriptor& streams) {
+    computer.manager.SetStreamInfoDX9(computer.device, streams);
+}
+
+/// On each kind of GPU: an interlaced film, a large one beside it, both at their end, and displays that come
+/// and go.
+TEST(CapabilityEngines, FollowStreamsAndDisplays) {
+    struct Case {
+        sim::Chip chip;
+        uint32_t deinterlacing;  ///< of the film; 0 where nothing runs
+        bool sendsClocks = true;
+        uint32_t withThreeDisplays = 1;
+    };
+    const Case cases[] = {
+        {sim::ChipFor(110, 0), 0, false, 0},
+        {sim::ChipFor(120, 20), 64},
+        {sim::ChipFor(120, 40), 64},
+        {sim::ChipFor(125, 1), 8},
+        {sim::ChipFor(125, 129), 8},
+        {sim::ChipFor(130, 0), 0, false, 0},
+        {kPlainChip, 64},
+        {sim::ChipFor(130, 60), 64},
+        {sim::ChipFor(135, 1), 8},
+        {sim::kChip130, 8, true, 8},
+        {sim::kChip135, 4, true, 4},
+        {sim::kChip141, 8, true, 8},
+        {sim::kChip142, 4, true, 4},
+        {sim::kChip143, 4, false, 4},
+        {sim::kChip146, 4, false, 4},
+    };
+    const StreamDescriptor picture = Picture(1920, 1080, 64);
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.chip.family << " revision " << c.chip.revision);
+        EngineComputer computer({.chip = c.chip});
+        computer.manager.AddHoldReference();
+        const auto deinterlacing = [&] { return computer.manager.QueryCurrent(Deinterlace); };
+        EXPECT_EQ(deinterlacing(), 0u);
+        EXPECT_EQ(computer.manager.QueryAvailable(Deinterlace) & c.deinterlacing, c.deinterlacing);
+
+        Decode(computer, kFilm, 1);
+        Show(computer, picture);
+        EXPECT_EQ(deinterlacing(), c.deinterlacing);
+        EXPECT_EQ(computer.manager.QueryCurrent(Pulldown), c.deinterlacing != 0);
+        const Clocks film = computer.SentClocks();
+        ASSERT_EQ(film.size(), c.sendsClocks);
+
+        Decode(computer, kLargeFilm, 2);
+        EXPECT_LE(deinterlacing(), 1u);
+        for (const auto& clocks : computer.SentClocks()) EXPECT_GE(clocks[0], film[0][0]);
+        computer.manager.UnregisterDecodeStream(computer.device, 2);
+        EXPECT_EQ(deinterlacing(), c.deinterlacing);
+
+        for (const uint32_t displays : {2, 3, 4, 2, 1}) {
+            computer.SetDisplays(displays);
+            EXPECT_EQ(deinterlacing(), displays > 2 ? c.withThreeDisplays : c.deinterlacing) << displays;
+            const auto row = computer.bed.driver.FindFeature("DemoMode");
+            ASSERT_TRUE(row);
+            EXPECT_EQ((row->flags & FeatureEntry::kAvailable) != 0,
+                      computer.manager.QueryAvailable(DemoMode) != 0)
+                << "as the driver was told";
+        }
+        for (int pictures = 0; pictures < 10; ++pictures) Show(computer, picture);
+        if (const Clocks last = computer.SentClocks(); !last.empty()) {
+            EXPECT_EQ(last.back(), film[0]) << "the film gets what it needs alone";
+        }
+        computer.manager.UnregisterDecodeStream(computer.device, 1);
+        EXPECT_EQ(deinterlacing(), c.deinterlacing);
+    }
+}
+
+TEST(UseCaseEngine, LowersClocksOnceTenRequestsWereLower) {
+    EngineComputer computer({.chip = kPlainChip});
+    Decode(computer, kLargeFilm, 1);
+    Show(computer, Picture(3840, 2160));
+    const Clocks large = computer.SentClocks();
+    ASSERT_EQ(large.size(), 1u);
+    computer.manager.UnregisterDecodeStream(computer.device, 1);
+    EXPECT_EQ(computer.SentClocks(), Clocks{});
+
+    int descriptions = 0;
+    Clocks small;
+    while (small.empty() && descriptions < 20) {
+        Show(computer, Picture(1280, 720));
+        small = computer.SentClocks();
+        ++descriptions;
+    }
+    EXPECT_EQ(descriptions, 10);
+    ASSERT_EQ(small.size(), 1u);
+    EXPECT_LT(small[0][0], large[0][0]);
+
+    Show(computer, Picture(320, 240));
+    EXPECT_EQ(computer.SentClocks(), Clocks{}) << "any clock does";
+}
+
+/// A driver without requests for engines is told a level of the decoder instead.
+TEST(UseCaseEngine, ChoosesThePowerLevelByWhatIsDecoded) {
+    using enum DecodePowerLevel;
+    struct Case {
+        const char* what;
+        std::vector<DecodeStreamInfo> streams;
+        DecodePowerLevel level;
+        StreamDescriptor shown{};
+        ComposingReport composed{};
+        bool isFullPower = false;
+        uint32_t displays = 1;
+    };
+    constexpr DecodeStreamInfo kSmallFilm{.width = 720, .height = 576, .codec = CodecFlag::H264};
+    constexpr DecodeStreamInfo kStereoFilm{.width = 720, .height = 576, .codec = CodecFlag::H264Stereo};
+    const auto composed = [](float covered) {
+        return ComposingReport{.usesPcom = true, .mainArea = 100, .substreamArea = covered};
+    };
+    const Case cases[] = {
+        {"nothing", {}, Low},
+        {"a small film", {kSmallFilm}, Low},
+        {"a film", {kFilm}, Middle},
+        {"a film at full power", {kFilm}, High, {}, {}, true},
+        {"a film on two displays", {kFilm}, High, {}, {}, false, 2},
+        {"two films", {kFilm, kSmallFilm}, High},
+        {"two interlaced films", {kFilm, kFilm}, Highest, Picture(1920, 1080, 8)},
+        {"a film for both eyes", {kStereoFilm}, Highest},
+        {"a film under a small one", {kFilm}, Middle, {}, composed(25)},
+        {"a film under a larger one", {kFilm}, High, {}, composed(26)},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        sim::HostDescription description{.chip = kPlainChip, .settings = {{"Cm_PStateDelay", "0"}}};
+        description.faults.Reply(0x00C00001, [](auto, auto) { return 0u; });
+        EngineComputer computer(description);
+        if (!c.isFullPower) computer.Post(1, {{4, 1}, {8, 2}});
+        computer.manager.OpenDevice(computer.device, true);
+        for (uint32_t i = 0; i < c.streams.size(); ++i) Decode(computer, c.streams[i], i + 1);
+        computer.SetDisplays(c.displays);
+        if (c.shown.streamCount != 0) Show(computer, c.shown);
+        if (c.composed.usesPcom) computer.manager.SetStreamInfoPCOM(computer.device, c.composed);
+        computer.adapter.Pool()->WaitIdle(WorkerKind::Power);
+        EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), c.level);
+        computer.manager.CloseDevice(computer.device);
+    }
+}
+
+TEST(UseCaseEngine, LetsSettingsDecide) {
+    struct Case {
+        std::pair<std::string, std::string> setting;
+        VqFeature feature;
+        uint32_t supported;
+        uint32_t current;
+    };
+    const Case cases[] = {
+        {{"CmMode_FeatureSet", "2"}, CameraShake, 2, 2},
+        {{"CmMode_FeatureSet", "2"}, Deinterlace, 7, 4},
+        {{"CmMode_FeatureSet", "5"}, DetailEnhance, 2, 2},
+        {{"CmSupp_Deinterlace", "2"}, Deinterlace, 3, 64},
+        {{"CmMode_Deinterlace", "4"}, Deinterlace, 79, 4},
+        {{"CmSupp_Denoise", "4"}, Denoise, 4, 2},
+        {{"CmMode_Denoise", "4"}, Denoise, 6, 4},
+        {{"CmMode_LCDOverdrive", "1"}, LCDOverdrive, 1, 1},
+        {{"Cm_DisablePostProcessing", "1"}, Deinterlace, 79, 0},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.setting.first + " " + c.setting.second);
+        EngineComputer computer({.chip = kPlainChip, .settings = {c.setting}});
+        Show(computer, Picture(1920, 1080, 64));
+        EXPECT_EQ(computer.manager.QuerySupported(c.feature), c.supported);
+        EXPECT_EQ(computer.manager.QueryCurrent(c.feature), c.current);
+    }
+}
+
+/// Where the driver leaves it to the user what runs on battery, most GPUs don't steady the camera.
+TEST(UseCaseEngine, SteadiesTheCameraWhereThePlatformAllows) {
+    constexpr uint32_t kPowerSupport = 0x00C00001, kDisplays = 8;
+    struct Case {
+        sim::Chip chip;
+        bool isUsersChoice;
+        bool isSteady;
+    };
+    for (const Case& c : {Case{sim::ChipFor(135, 1), false, true}, Case{sim::ChipFor(135, 1), true, false},
+                          Case{kPlainChip, true, true}}) {
+        sim::HostDescription description{.chip = c.chip, .settings = {{"CmSupp_CameraShake", "2"}}};
+        description.faults.Reply(kPowerSupport, [&](std::span<const std::byte> in, std::span<std::byte> out) {
+            Put(out, 8, uint32_t{c.isUsersChoice && At<uint32_t>(in, 24) == kDisplays});
+            return 0u;
+        });
+        EngineComputer computer(description);
+        EXPECT_EQ(computer.manager.QuerySupported(CameraShake) != 0, c.isSteady) << c.chip.family;
+    }
+}
+
+/// More displays take the GPU's time, not the user's choice.
+TEST(UseCaseEngine, RemembersWhatMayRunOnBattery) {
+    for (const sim::Chip& chip : {sim::kChip120, kPlainChip}) {
+        EngineComputer computer({.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+        computer.bed.driver.Choose("BSAllFeatures", {.isOn = true});
+        computer.Post(2, {});
+        computer.Post(1, {{4, 1}, {8, 2}});
+        Show(computer, Picture(1920, 1080));
+        for (const uint32_t displays : {1, 3, 1}) {
+            computer.SetDisplays(displays);
+            EXPECT_EQ(computer.manager.QueryCurrent(Denoise) != 0, displays == 1) << displays;
+        }
+    }
+}
+
+/// Who saved power when the film began gets all features with a scheme for the best quality.
+TEST(UseCaseEngine, FollowsThePowerScheme) {
+    EngineComputer computer({.chip = sim::ChipFor(135, 1)});
+    const auto choose = [&](int32_t playbackLevel) {
+        constexpr uint32_t kPowerSetting = 9;
+        const PowerStateBlock power{.videoPlaybackLevel = playbackLevel};
+        computer.bed.Entries().PostEvent(&computer.device, kPowerSetting, &power);
+        Show(computer, Picture(1920, 1080));
+        return computer.manager.QueryCurrent(Denoise);
+    };
+    EXPECT_EQ(choose(1), 0u);
+    computer.SetDisplays(1);
+    EXPECT_EQ(choose(3), 1u);
+}
+
+/// Behind a picture that is shown as it is, a film has its features from the first frame on.
+TEST(UseCaseEngine, ImprovesFilmsBehindFinishedPictures) {
+    EngineComputer computer({.chip = kPlainChip});
+    StreamDescriptor film = Picture(1920, 1080, 64);
+    for (const bool isFinished : {false, true, false}) {
+        film.isBypassed = isFinished;
+        Show(computer, film);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace) != 0, !isFinished);
+    }
+}
+
+/// Joining fields takes no high clocks. More runs only with the user's leave.
+TEST(UseCaseEngine, KeepsClocksLowWhereDirect3D11OnlyJoinsFields) {
+    for (const char* const isAllowed : {"0", "1"}) {
+        EngineComputer computer(
+            {.chip = kPlainChip,
+             .settings = {{"CmStrategyDecision", "3"}, {"Cm_EnableCMOnDX11", isAllowed}}});
+        computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetDx11VideoQuality(true); });
+        Dx11StreamDescriptor film;
+        film.enabledCount = film.streamTotal = film.others.count = 1;
+        film.streams[0] = {.isEnabled = true,
+                           .source = {0, 0, 1920, 1080},
+                           .format = SurfaceFormat::NV12,
+                           .deinterlaceMode = 8,
+                           .isInterlaced = true};
+        computer.manager.SetStreamInfoDX11(computer.device, film);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), 8u);
+        EXPECT_EQ(computer.SentClocks().empty(), *isAllowed == '0');
+    }
+}
+
+/// A small film beside the main one may have fields at times.
+TEST(UseCaseEngine, DeinterlacesEachStreamThatHasFields) {
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "3"}}});
+    Dx11StreamDescriptor films;
+    films.enabledCount = films.streamTotal = films.others.count = 2;
+    films.streams[0] = films.streams[1] = {.isEnabled = true,
+                                           .source = {0, 0, 720, 576},
+                                           .format = SurfaceFormat::NV12,
+                                           .deinterlaceMode = 64,
+                                           .isInterlaced = true};
+    for (const bool hasFields : {false, true, false}) {
+        films.streams[1].isInterlaced = hasFields;
+        computer.manager.SetStreamInfoDX11(computer.device, films);
+        computer.manager.SelectStreamModes(1);
+        EXPECT_EQ(computer.manager.QueryCurrent(Deinterlace), hasFields ? 64u : 0u);
+        computer.manager.SelectStreamModes(0);
+    }
+}
+
+/// The GPU was slowed down by its heat: each use case runs less, and none is lost.
+TEST(UseCaseEngine, TakesFeaturesBackWhenTheGpuIsHot) {
+    EngineComputer computer({.chip = kPlainChip});
+    Show(computer, Picture(1920, 1080, 64));
+    const uint32_t granted = computer.SentClocks().at(0)[0];
+    const auto count = [&] {
+        uint32_t events = 0;
+        computer.manager.WithEngine(
+            [&](CapabilityEngine& engine) { events = engine.GetHeatPaceEventCount(); });
+        return events;
+    };
+    const auto becomeHot = [&](uint32_t clock) { computer.Post(7, {{0, 64}, {4, clock}}); };
+    becomeHot(granted + 100);
+    EXPECT_EQ(count(), 0u) << "still as fast as needed";
+    becomeHot(granted / 2);
+    EXPECT_EQ(count(), 1u);
+    EXPECT_NE(computer.manager.QueryCurrent(Deinterlace), 0u);
+}
+
+/// Contexts are told their clocks one by one where engines aren't. Some GPUs only get a lowest clock.
+TEST(UseCaseEngine, AsksForClocksOfContexts) {
+    constexpr uint32_t kContextRequest = 0x00C00033;
+    sim::Chip mobile = sim::ChipFor(125, 1);
+    mobile.deviceId = 4873;
+    struct Case {
+        sim::Chip chip;
+        uint32_t highestVideoClock;
+    };
+    for (const Case& c : {Case{kPlainChip, 0}, Case{mobile, 40000}}) {
+        EngineComputer computer(
+            {.chip = c.chip, .settings = {{"Cm_EnableContextBasedPowerManagement", "0"}}});
+        computer.manager.AddPowerContext(77);
+        Show(computer, Picture(1920, 1080, 64));
+        computer.Post(1, {});
+        const sim::EscapeCall* const request = computer.bed.journal.Last(kContextRequest);
+        ASSERT_TRUE(request);
+        const auto word = [&](size_t offset) { return At<uint32_t>(request->input, offset); };
+        EXPECT_EQ(word(28), 77u);
+        EXPECT_GT(word(36), 10000u);
+        EXPECT_EQ(word(88), c.highestVideoClock);
+        computer.manager.RemovePowerContext(77);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::cm_core_test

@@ -1,0 +1,247 @@
+#include "capability/model/use_case_model.h"
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "capability/model/cap_table_file.h"
+#include "capability/model/class_rules.h"
+#include "capability/model/model_file.h"
+#include "capability_files.h"
+#include "engine_computer.h"
+#include "model_facts.h"
+#include "support/loaded_settings.h"
+
+namespace mmd::cm_model_test {
+namespace {
+
+TEST(UseCaseModel, FindsUseCasesThatFitTheGpu) {
+    const Settings settings;
+    for (const auto& [family, revision] : {std::pair{120u, 20u}, {125u, 1u}, {130u, 20u}, {135u, 1u}}) {
+        SCOPED_TRACE(family);
+        const GpuFacts fast = PlainGpu(family, revision);
+        GpuFacts slow = fast;
+        slow.sustainableClocks->engine /= 4;
+        auto model = UseCaseModel::Load(settings, fast.capabilityClass);
+        ASSERT_TRUE(model);
+        ASSERT_TRUE(model->Evaluate(fast, false));
+        const size_t useCases = model->Records().size();
+        for (const CapabilityRecord& record : model->Records()) {
+            EXPECT_LE(record.mode.engineClockMHz, 800u);
+        }
+        // What came out doesn't depend on what was judged before.
+        model->Evaluate(slow, false);
+        ASSERT_TRUE(model->Evaluate(fast, false));
+        EXPECT_EQ(model->Records().size(), useCases);
+    }
+}
+
+/// Only interlaced streams pay for deinterlacing, and each use case keeps to its part of a picture's time.
+TEST(UseCaseModel, ChoosesFeaturesForEachUseCase) {
+    const Settings settings;
+    for (const float budget : {-1.f, 20.f, 100.f}) {
+        GpuFacts gpu = PlainGpu(120, 20);
+        gpu.discreteBudget = budget;
+        auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
+        ASSERT_TRUE(model && model->Evaluate(gpu, false));
+        const double part = budget == 20 ? 0.2 : 0.85;
+        double longest = 0;
+        for (const CapabilityRecord& record : model->Records()) {
+            const uint32_t kind = record.mode.recordKind;
+            if (kind == 0 || kind > 14) continue;
+            const bool isInterlaced = kind == 1 || kind == 3 || (kind >= 5 && kind <= 7);
+            EXPECT_EQ(record.features.deinterlace != 0, isInterlaced) << kind;
+            const double rate = isInterlaced || record.features.frameRateConv != 0 ? 60 : 24;
+            longest = std::max(longest, record.features.levelCost * rate);
+        }
+        EXPECT_LE(longest, part * 1.0001);
+        EXPECT_GT(longest, part * 0.5);
+    }
+}
+
+TEST(UseCaseModel, RunsNothingBetterOnASlowerGpu) {
+    const Settings settings;
+    GpuFacts gpu = PlainGpu(135, 1);
+    gpu.memoryFigure = 0;
+    gpu.playbackLevel = 3;
+    auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
+    ASSERT_TRUE(model && model->Evaluate(gpu, false));
+    for (int step = 0; step < 12; ++step) {
+        const std::vector<CapabilityRecord> before(model->Records().begin(), model->Records().end());
+        model->StepDown(gpu);
+        ASSERT_EQ(model->Records().size(), before.size());
+        for (size_t i = 0; i < before.size(); ++i) {
+            const FeaturePart &now = model->Records()[i].features, &earlier = before[i].features;
+            EXPECT_LE(now.deinterlace, earlier.deinterlace);
+            EXPECT_LE(now.denoise, earlier.denoise);
+            EXPECT_LE(now.detailEnhance, earlier.detailEnhance);
+        }
+    }
+}
+
+/// Measured shaders leave slow memory time for other features.
+TEST(UseCaseModel, RemovesArtefactsWithSlowMemory) {
+    const Settings settings;
+    GpuFacts gpu = PlainGpu(125, 129);
+    gpu.memoryKind = 2;
+    gpu.currentClocks->memory = 80000;
+    auto model = UseCaseModel::Load(settings, gpu.capabilityClass);
+    ASSERT_TRUE(model && model->Evaluate(gpu, false));
+    const auto film = std::ranges::find(model->Records(), 7u,
+                                        [](const CapabilityRecord& each) { return each.mode.recordKind; });
+    ASSERT_NE(film, model->Records().end());
+    EXPECT_EQ(film->features.comprArtifRemov, 1u);
+}
+
+/// On a GPU with 8 units at 800 MHz and a lot of bandwidth.
+TEST(GpuSpeed, KnowsHowLongShadersTake) {
+    constexpr double kCycle = 1 / 800e6, kSetup = 7400;
+    struct Case {
+        const char* what;
+        ModelPass pass;
+        double cycles;
+    };
+    const ModelExtent tenPixels{.fixed = 10}, wholeDisplay{.perLargestDisplay = 1};
+    const Case cases[] = {
+        {"a few pixels on all units", {.target = tenPixels, .aluOps = 5120}, 100 + kSetup},
+        {"the whole display", {.target = wholeDisplay, .aluOps = 512}, 1920 * 1080 + kSetup},
+        {"textures", {.target = wholeDisplay, .textureOps = 32}, 1920 * 1080 + kSetup},
+        {"nothing to draw", {.aluOps = 512}, 0},
+        {"groups in rounds", {.isKernel = true, .groups = 100, .groupSize = 64, .aluOps = 10}, 130},
+        {"textures of a group", {.isKernel = true, .groups = 8, .groupSize = 64, .textureOps = 10}, 160},
+        {"textures at half the speed",
+         {.isKernel = true, .groups = 8, .groupSize = 64, .textureOps = 10, .aluEfficiency = 0.5},
+         320},
+        {"alone on its unit",
+         {.isKernel = true, .groups = 8, .groupSize = 1, .aluOps = 100, .registers = 256},
+         400},
+    };
+    const auto hardware = GpuSpeed::Make(PlainGpu(130, 20), Settings(), false);
+    ASSERT_TRUE(hardware);
+    for (const auto& [what, pass, cycles] : cases)
+        EXPECT_NEAR(hardware->CostOf(pass).time / kCycle, cycles, 1e-3 * cycles) << what;
+    EXPECT_FALSE(std::isfinite(hardware->CostOf(ModelPass{.isKernel = true}).time)) << "no groups";
+}
+
+/// Small GPUs of one class only decode, but not under systems of 64 bits.
+TEST(ClassRules, SmallSystemsOnlyDecodeOnSomeGpus) {
+    const Settings settings;
+    GpuFacts gpu = PlainGpu(125, 129);
+    gpu.deviceId = 38995;
+    gpu.systemGeneration = 5;
+    for (const bool is64Bit : {false, true}) {
+        gpu.is64Bit = is64Bit;
+        CapabilityRecord record;
+        record.features.denoise = 1;
+        ClassRules(gpu.capabilityClass, gpu, settings).AdjustSupported(record);
+        EXPECT_EQ(record.features.denoise, is64Bit);
+        EXPECT_EQ(record.mode.usable, is64Bit);
+    }
+}
+
+TEST(ClassRules, GpusWithoutDemonstrationGetItForTheUsersWebSites) {
+    constexpr uint32_t kClass = 58, kSmallRevision = 100;
+    struct Case {
+        const char* setting;
+        uint32_t revision, given, demo, shake;
+    };
+    for (const auto& [setting, revision, given, demo, shake] : {Case{"url0", 20, 0, 3, 6},
+                                                                {"url0", 20, 1, 1, 0},
+                                                                {"url0", kSmallRevision, 0, 0, 0},
+                                                                {"Denoise", 20, 0, 0, 0}}) {
+        const Settings settings = LoadedSettings({{setting, "1"}});
+        const GpuFacts gpu = PlainGpu(130, revision);
+        CapabilityRecord record;
+        record.features.demoMode = given;
+        record.features.cameraShake = 0;
+        ClassRules(kClass, gpu, settings).AdjustSupported(record);
+        EXPECT_EQ(record.features.demoMode, demo) << setting << revision;
+        EXPECT_EQ(record.features.cameraShake, shake) << setting << revision;
+    }
+}
+
+/// Two records for class 51 and one for class 52.
+std::vector<std::byte> SmallTable() {
+    std::vector<CapabilityRecord> records(3);
+    for (uint32_t i = 0; i < 3; ++i) records[i].mode.engineClockMHz = 100 * (i + 1);
+    records[1].mode.subvendorId = 7;
+    return TableFile({{51, 0, 0, 1}, {52, 2, 0, 2}}, records);
+}
+
+TEST(CapTable, HasRecordsForClassAndMaker) {
+    const std::vector<std::byte> file = SmallTable();
+    EXPECT_EQ(ParseCapTable(file, 51, 7).size(), 2u);
+    EXPECT_EQ(ParseCapTable(file, 51, 8).size(), 1u);
+    ASSERT_EQ(ParseCapTable(file, 52, 8).size(), 1u);
+    EXPECT_EQ(ParseCapTable(file, 52, 8)[0].mode.engineClockMHz, 300u);
+    EXPECT_EQ(ParseCapTable(file, kAnyCapabilityClass, 7).size(), 3u);
+    EXPECT_TRUE(ParseCapTable(file, 53, 7).empty());
+}
+
+TEST(CapTable, DamagedFilesHaveNoRecords) {
+    const std::vector<std::byte> file = SmallTable();
+    for (size_t size = 0; size < file.size(); ++size) {
+        EXPECT_TRUE(ParseCapTable(std::span(file).first(size), kAnyCapabilityClass, 7).empty());
+    }
+    for (size_t at = 0; at < sizeof(CapTableHeader) + 2 * sizeof(CapTableEntry); ++at) {
+        std::vector<std::byte> mangled = file;
+        mangled[at] ^= std::byte{0xFF};
+        EXPECT_LE(ParseCapTable(mangled, 51, 7).size(), 3u);
+    }
+}
+
+TEST(ModelFile, DamagedTextsHaveNoModel) {
+    for (const char* text : {"", "<", "<a", "<a/>", "<a><b></a>", "no markup", "\xFF\xFE<a/>"}) {
+        EXPECT_FALSE(ParseModel(text, 51)) << text;
+    }
+    const std::string_view whole = kModelText;
+    EXPECT_TRUE(ParseModel(whole, 56));
+    EXPECT_FALSE(ParseModel(whole, 55)) << "another class";
+    for (size_t size = 0; size < whole.size(); ++size) EXPECT_FALSE(ParseModel(whole.substr(0, size), 56));
+}
+
+/// An adapter opens and decodes whatever its files hold. Without use cases no feature runs.
+TEST(CapabilityFiles, NeverStopAnAdapter) {
+    const std::string folder = testing::TempDir() + "capability_files_" + std::to_string(getpid());
+    std::filesystem::create_directory(folder);
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(folder);
+    const auto table = TableFile({{37, 0, 0, 0}}, {PlainRecord()});
+    const auto model = std::as_bytes(std::span(kModelText, sizeof(kModelText) - 1));
+
+    struct Case {
+        sim::Chip chip;
+        const char* file;
+        std::span<const std::byte> whole;
+        uint32_t deinterlacing;
+    };
+    for (const Case& c : {Case{sim::kChip110, "oxqumd6a.cap", table, 8},
+                          Case{sim::ChipFor(130, 20), "oxqumd6a.xml", model, 8}}) {
+        const auto deinterlacingWith = [&](std::span<const std::byte> content) {
+            std::ofstream(c.file, std::ios::binary)
+                .write(reinterpret_cast<const char*>(content.data()), static_cast<long>(content.size()));
+            sim::HostDescription description{.chip = c.chip, .settings = {{"Cm_UseCM2", "2"}}};
+            if (c.chip.family == 110) description.settings.clear();
+            description.machine.systemDirectory = folder;
+            EngineComputer computer(description);
+            EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, 1), Status::Ok);
+            computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+            return computer.manager.QueryCurrent(VqFeature::Deinterlace);
+        };
+        EXPECT_EQ(deinterlacingWith(c.whole), c.deinterlacing) << c.file;
+        for (size_t at = 0; at < c.whole.size(); at += 1 + c.whole.size() / 20) {
+            EXPECT_EQ(deinterlacingWith(c.whole.first(at)), 0u) << at;
+            std::vector<std::byte> damaged(c.whole.begin(), c.whole.end());
+            damaged[at] ^= std::byte{0x55};
+            deinterlacingWith(damaged);
+        }
+    }
+    std::filesystem::current_path(before);
+    std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace mmd::cm_model_test

@@ -1,0 +1,34 @@
+#include "encode/first/settings/config.h"
+
+#include <gtest/gtest.h>
+
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::first::encode_config_test {
+namespace {
+
+TEST(Config, LetsSettingsDecide) {
+    struct Case {
+        decltype(sim::HostDescription::settings) settings;
+        uint32_t modes;
+        bool plays, records;
+    };
+    const Case cases[] = {
+        {{}, 15, false, false},
+        {{{"QorForceH264SVC", "0"}}, 13, false, false},
+        {{{"QorForceNumInstances", "0"}, {"QorForceH264Full", "1"}}, 0, false, false},
+        {{{"QorEnableIBDumping", "1"}}, 15, false, true},
+        {{{"QorEnableIBPlayback", "1"}, {"QorEnableIBDumping", "1"}}, 15, true, false},
+    };
+    for (const Case& c : cases) {
+        sim::Testbed bed({.settings = c.settings});
+        const auto& config = bed.OpenDx9().Library()->Get<Config>();
+        EXPECT_EQ(config.modes, c.modes);
+        EXPECT_EQ(config.playsRecordings, c.plays);
+        EXPECT_EQ(config.makesRecordings, c.records);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::first::encode_config_test

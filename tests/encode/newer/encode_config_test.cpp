@@ -1,0 +1,61 @@
+#include "encode/newer/settings/encode_config.h"
+
+#include <gtest/gtest.h>
+
+#include "module/device_base.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::kel_encode_config_test {
+namespace {
+
+using Settings = decltype(sim::HostDescription::settings);
+
+TEST(EncodeConfig, KnowsTheEngineThatEncodes) {
+    struct Case {
+        sim::Chip chip;
+        Settings settings;
+        std::optional<uint32_t> first, third;
+    };
+    const Case cases[] = {
+        {sim::kChip141, {}, 12, {}},
+        {sim::kChip142, {}, 14, 16},
+        {sim::kChip146, {{"KelZam3EncodeInstance", "0"}}, 14, 16},
+        {sim::kChip146, {{"KelZam3EncodeInstance", "1"}}, 21, 23},
+        {sim::kChip142, {{"KelEnableZam", "0"}, {"KelEnableZam2", "0"}, {"KelEnableZam3", "0"}}, 12, {}},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.chip.family);
+        sim::Testbed bed({.chip = c.chip, .settings = c.settings});
+        const auto& config = bed.OpenDx9().Library()->Get<EncodeConfig>();
+        const auto engineOf = [&](uint32_t instance) -> std::optional<uint32_t> {
+            const auto engine = config.EngineOf(instance);
+            return engine ? std::optional(static_cast<uint32_t>(*engine)) : std::nullopt;
+        };
+        EXPECT_EQ(engineOf(0), c.first);
+        EXPECT_EQ(engineOf(2), c.third);
+        EXPECT_EQ(engineOf(3), std::nullopt);
+    }
+}
+
+TEST(EncodeConfig, FollowsThePciRevision) {
+    struct Case {
+        sim::Chip chip;
+        uint32_t revision;
+        bool uhdOption121, capsFlag36;
+    };
+    const Case cases[] = {{sim::kChip146, 0, true, false},
+                          {sim::kChip146, 40, true, true},
+                          {sim::kChip146, 50, false, true},
+                          {sim::kChip142, 50, true, false}};
+    for (Case c : cases) {
+        SCOPED_TRACE(testing::Message() << c.chip.family << " " << c.revision);
+        c.chip.pciRevision = c.revision;
+        sim::Testbed bed({.chip = c.chip});
+        const auto& config = bed.OpenDx9().Library()->Get<EncodeConfig>();
+        EXPECT_EQ(config.uhdOption121, c.uhdOption121);
+        EXPECT_EQ(config.capsFlag36, c.capsFlag36);
+    }
+}
+
+}  // namespace
+}  // namespace mmd::kel_encode_config_test

@@ -1,0 +1,99 @@
+#include "encode/newer/engine/packet_builder.h"
+
+#include <gtest/gtest.h>
+#include <memory>
+#include <vector>
+
+#include "gpu/hw_surface.h"
+#include "simulator/host/testbed.h"
+
+namespace mmd::ib_builder_test {
+namespace {
+
+struct Bed {
+    Bed() : device(*bed.OpenDx9().Library()), plane(device), other(device) {
+        plane.pitch = other.pitch = 256;
+        plane.height = other.height = 4;
+        plane.bytesPerElement = other.bytesPerElement = 1;
+    }
+
+    sim::Testbed bed;
+    GpuDevice& device;
+    HwSurface plane, other;
+};
+
+std::unique_ptr<PacketBuilder> Begin(PacketEngine engine, const HwSurface& session) {
+    auto packets = std::make_unique<PacketBuilder>(PacketDialect::Of(engine));
+    packets->Begin({.sessionBuffer = &session, .streamId = 7, .task = 5, .records = 1});
+    return packets;
+}
+
+TEST(PacketBuilder, SpeaksEachEnginesDialect) {
+    struct Case {
+        PacketEngine engine;
+        std::vector<uint32_t> words;  ///< of a task that ends a session
+    };
+    const Case cases[] = {
+        {PacketEngine::GenerationD,
+         {16, 0x30000001, 2, 64, 20, 1, 0x1000D, 0, 0, 20, 2, 28, 5, 1, 8, 0x1000002}},
+        {PacketEngine::GenerationB, {24, 1, 0x1000C, 0, 0, 1, 20, 2, 28, 5, 1, 8, 0x1000002}},
+        {PacketEngine::Decode, {24, 1, 0, 0x10003, 0, 0, 20, 2, 28, 5, 1, 8, 0x8000002}},
+        {PacketEngine::Interface106, {24, 1, 7, 0, 0, 0, 20, 2, 28, 5, 1, 8, 0x8000002}},
+    };
+    Bed bed;
+    for (const auto& [engine, words] : cases) {
+        SCOPED_TRACE(static_cast<int>(engine));
+        const auto packets = Begin(engine, bed.plane);
+        packets->Write(Packet::EndSession);
+        ASSERT_EQ(packets->Finish(), Status::Ok);
+        EXPECT_EQ(std::vector(packets->Words().begin(), packets->Words().end()), words);
+        ASSERT_EQ(packets->Addresses().size(), 1u);
+    }
+}
+
+TEST(PacketBuilder, CutsPacketsAndLeavesOutWhatEnginesLack) {
+    Bed bed;
+    const auto packets = Begin(PacketEngine::GenerationB, bed.plane);
+    const size_t before = packets->Words().size();
+    packets->Write(Packet::TableSelect, {1, 2, 3});
+    EXPECT_EQ(packets->Words().size(), before);
+    packets->Write(Packet::RateOptions, {1, 2, 3, 4, 5});
+    const std::span words = packets->Words().subspan(before);
+    EXPECT_EQ(std::vector(words.begin(), words.end()), (std::vector<uint32_t>{24, 9, 1, 2, 3, 4}));
+
+    const std::vector unit(13, std::byte{0xA1});
+    packets->WriteHeaderUnit(HeaderUnit::SequenceSet, unit);
+    EXPECT_EQ(packets->Words().back(), 0xA1000000u) << "the first byte is the highest";
+    EXPECT_EQ(packets->Words().size() - before, 6u + 8u);
+    packets->WriteHeaderUnit(HeaderUnit::ContentLight, unit);
+    EXPECT_EQ(packets->Finish(), Status::NotSupported);
+}
+
+TEST(PacketBuilder, KeepsItsFirstFailure) {
+    Bed bed;
+    const auto packets = Begin(PacketEngine::GenerationD, bed.plane);
+    for (int i = 0; i < 100; ++i) packets->Write(Packet::OutputRing, {1, &bed.plane});
+    EXPECT_EQ(packets->Addresses().size(), EncodeSubmitter::kMostAddresses);
+    packets->Refuse();
+    EXPECT_EQ(packets->Finish(), Status::OutOfMemory);
+    packets->Begin({.sessionBuffer = &bed.plane});
+    for (int i = 0; i < 1000; ++i) packets->Write(Packet::LayerQp);
+    EXPECT_LE(packets->Words().size(), EncodeSubmitter::kMostDwords);
+    EXPECT_EQ(packets->Finish(), Status::OutOfMemory);
+}
+
+TEST(PacketBuilder, TellsWhatTheEngineReadsAndWrites) {
+    Bed bed;
+    const auto packets = Begin(PacketEngine::GenerationD, bed.plane);
+    packets->Write(Packet::FeedbackRing, {1, &bed.plane});
+    packets->Write(Packet::Picture, {0, 0, &bed.other});
+    packets->Write(Packet::OutputRing, {1, &bed.other});
+    std::vector<PacketBuilder::MemoryUse> read, written;
+    packets->ListAllocations(read, written);
+    using Uses = std::vector<PacketBuilder::MemoryUse>;
+    EXPECT_EQ(read, (Uses{{&bed.other, 0, 1024}, {&bed.plane, 0, 1024}}));
+    EXPECT_EQ(written, (Uses{{&bed.other, 0, 1024}, {&bed.plane, 8, 1016}, {&bed.plane, 4, 4}}));
+}
+
+}  // namespace
+}  // namespace mmd::ib_builder_test
