@@ -6,7 +6,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
-#include "videoproc/device/hostvp/host_video_process.h"
+#include "videoproc/blit/host_video_process.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace {

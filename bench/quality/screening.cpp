@@ -9,7 +9,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/thread_pool.h"
-#include "videoproc/device/hostvp/stream_description.h"
+#include "videoproc/blit/stream_description.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace quality {

@@ -9,7 +9,7 @@
 #include "gpu/video_surface.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/frame.h"
-#include "videoproc/device/hostvp/host_video_process.h"
+#include "videoproc/blit/host_video_process.h"
 
 namespace quality {
 

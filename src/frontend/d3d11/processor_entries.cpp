@@ -16,7 +16,7 @@
 #include "module/process_state.h"
 #include "services/bytes.h"
 #include "services/trace.h"
-#include "videoproc/device/caps/processor_caps.h"
+#include "videoproc/frames/caps/processor_caps.h"
 
 namespace mmd {
 namespace {

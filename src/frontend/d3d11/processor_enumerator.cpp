@@ -9,7 +9,7 @@
 #include "frontend/d3d11/dxx_device.h"
 #include "module/adapter_core.h"
 #include "services/settings.h"
-#include "videoproc/device/caps/processor_caps.h"
+#include "videoproc/frames/caps/processor_caps.h"
 
 namespace mmd {
 namespace {

@@ -25,9 +25,9 @@
 #include "services/settings.h"
 #include "services/trace.h"
 #include "videoproc/common/output_gamma.h"
-#include "videoproc/device/caps/processor_caps.h"
-#include "videoproc/device/frame_facts.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/frames/caps/processor_caps.h"
+#include "videoproc/frames/frame_facts.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 

@@ -11,8 +11,8 @@
 #include "frontend/d3d11/processor_view.h"
 #include "mmd/dxx_processor_records.h"
 #include "module/tracked_object.h"
-#include "videoproc/compose/vp_device.h"
-#include "videoproc/device/stream_process.h"
+#include "videoproc/compose/frame_composer.h"
+#include "videoproc/frames/stream_process.h"
 
 namespace mmd {
 

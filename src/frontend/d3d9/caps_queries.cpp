@@ -21,7 +21,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "services/trace.h"
-#include "videoproc/device/caps/processor_caps.h"
+#include "videoproc/frames/caps/processor_caps.h"
 
 namespace mmd {
 namespace {

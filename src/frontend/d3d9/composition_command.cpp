@@ -11,7 +11,7 @@
 #include "frontend/host_result.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
-#include "videoproc/device/caps/composition_caps.h"
+#include "videoproc/frames/caps/composition_caps.h"
 
 namespace mmd {
 namespace {

@@ -4,7 +4,7 @@
 #include "frontend/d3d9/extension_device.h"
 #include "frontend/d3d9/output_chain.h"
 #include "mmd/private_devices.h"
-#include "videoproc/device/composition_session.h"
+#include "videoproc/frames/composition_session.h"
 
 namespace mmd {
 

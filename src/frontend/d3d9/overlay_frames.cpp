@@ -7,7 +7,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
-#include "videoproc/device/hostvp/stream_description.h"
+#include "videoproc/blit/stream_description.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"

@@ -7,7 +7,7 @@
 
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/device/hostvp/host_video_process.h"
+#include "videoproc/blit/host_video_process.h"
 #include "videoproc/features/enhance/temporal_blend.h"
 
 namespace mmd {

@@ -14,8 +14,8 @@
 #include "gpu/packet_writer.h"
 #include "module/process_state.h"
 #include "services/trace.h"
-#include "videoproc/device/caps/processor_caps.h"
-#include "videoproc/device/hostvp/stream_description.h"
+#include "videoproc/blit/stream_description.h"
+#include "videoproc/frames/caps/processor_caps.h"
 
 namespace mmd {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "frontend/d3d9/extension_device.h"
 #include "gpu/video_surface.h"
-#include "videoproc/device/hostvp/demo_split.h"
+#include "videoproc/blit/demo_split.h"
 
 namespace mmd {
 

@@ -7,7 +7,7 @@
 #include "support/failing_heap.h"
 #include "videoproc/compose/compose_plan.h"
 #include "videoproc/compose/frame_bed.h"
-#include "videoproc/compose/vp_device.h"
+#include "videoproc/compose/frame_composer.h"
 
 namespace mmd::layer_stack_test {
 namespace {

@@ -5,7 +5,7 @@
 #include <random>
 
 #include "videoproc/compose/frame_bed.h"
-#include "videoproc/compose/vp_device.h"
+#include "videoproc/compose/frame_composer.h"
 
 namespace mmd::odd_targets_test {
 namespace {

@@ -8,7 +8,7 @@
 #include "gpu/video_surface.h"
 #include "platform/thread.h"
 #include "services/status.h"
-#include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/chroma_table.h"
 
 namespace mmd {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/color_enhancer.h"
 
 namespace mmd {

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/log_filter.h"
 
 namespace mmd {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/noise_estimator.h"
 #include "videoproc/features/stabilize/stabilization_feature.h"

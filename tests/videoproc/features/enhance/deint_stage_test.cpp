@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "videoproc/device/hostvp/blt_params.h"
+#include "videoproc/blit/blt_params.h"
 #include "videoproc/features/enhance/field_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 

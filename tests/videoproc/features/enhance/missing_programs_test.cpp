@@ -1,4 +1,4 @@
-#include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/feature_bed.h"
 
 namespace mmd::missing_programs_test {

@@ -1,6 +1,6 @@
 #include "videoproc/features/enhance/fields/field_window.h"
 
-#include "videoproc/device/hostvp/blt_params.h"
+#include "videoproc/blit/blt_params.h"
 
 namespace mmd {
 namespace {

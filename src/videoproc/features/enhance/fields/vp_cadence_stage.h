@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "videoproc/device/hostvp/blt_params.h"
+#include "videoproc/blit/blt_params.h"
 #include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/fields/cadence_detector.h"

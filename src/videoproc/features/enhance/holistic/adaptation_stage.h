@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "gpu/instruments/perf_scope.h"
-#include "videoproc/device/hostvp/enhancement_pipeline.h"
+#include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/features/enhance/holistic/blockiness_analyzer.h"
 #include "videoproc/features/enhance/holistic/ha_stage.h"
 #include "videoproc/features/enhance/holistic/low_detail_mnr.h"

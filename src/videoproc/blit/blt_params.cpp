@@ -1,0 +1,160 @@
+#include "videoproc/blit/blt_params.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "services/trace.h"
+
+namespace mmd {
+namespace {
+
+using enum HostSampleFormat;
+
+/// Pictures that a deinterlacer needs.
+enum Needs : uint32_t { kPrevious = 1, kPresent = 2, kNext = 4 };
+
+struct Deinterlacer {
+    uint32_t processor;
+    uint32_t needs;
+};
+/// The better ones first.
+constexpr Deinterlacer kDeinterlacers[] = {{5, kPrevious | kPresent | kNext},
+                                           {4, kPrevious | kPresent | kNext},
+                                           {3, kPrevious | kPresent | kNext},
+                                           {2, kPrevious | kPresent},
+                                           {1, kPresent},
+                                           {0, 0}};
+
+/// Whether the picture gets so small that taking its fields apart would be lost on it.
+bool IsConstricted(const BltParams& params, const BltSample& sample) {
+    const auto& [width, height] = params.constriction;
+    return width != 0 && height != 0 && sample.surface && width < sample.surface->GetWidth() &&
+           height < sample.surface->GetHeight() &&
+           sample.destination.right - sample.destination.left > static_cast<float>(width) &&
+           sample.destination.bottom - sample.destination.top > static_cast<float>(height);
+}
+
+bool AreAlike(const VideoSurface& first, const VideoSurface& second) {
+    return first.GetFormat() == second.GetFormat() && first.GetWidth() == second.GetWidth() &&
+           first.GetHeight() == second.GetHeight();
+}
+
+bool AreAlike(const BltSample& first, const BltSample& second) {
+    return first.surface && second.surface && AreAlike(*first.surface, *second.surface);
+}
+
+bool IsNeighbour(const BltParams& params, const BltSample& present, const BltSample& sample) {
+    return sample.format.IsInterlaced() && !IsConstricted(params, sample) && AreAlike(present, sample) &&
+           sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
+}
+
+/// The last three pictures are of one film and follow each other closely, so the newest one may serve as the
+/// next one.
+bool IsSteady(const BltParams& params) {
+    const auto& pictures = params.pictures;
+    if (pictures.size() < 3) return false;
+    const BltSample &last = pictures.back(), &middle = *(pictures.end() - 2), &first = *(pictures.end() - 3);
+    const int64_t duration = last.end - last.start;
+    const bool follows = last.start == 0 || (last.start - middle.start <= 3 * duration &&
+                                             middle.start - first.start <= 3 * duration);
+    return follows && AreAlike(last, middle) && AreAlike(last, first) && middle.format.IsInterlaced() &&
+           first.format.IsInterlaced() && params.time - first.start <= 4 * duration &&
+           !IsConstricted(params, last) && !IsConstricted(params, middle) && !IsConstricted(params, first);
+}
+
+void ChooseDeinterlacer(BltParams& params, uint32_t futureSamples) {
+    constexpr uint32_t kNeedsNext = 3;
+    const auto& pictures = params.pictures;
+    const size_t last = pictures.size() - 1;
+    params.assumesFuture = futureSamples == 0 && params.processor >= kNeedsNext && IsSteady(params);
+    if (params.assumesFuture) futureSamples = 1;
+    params.current = futureSamples <= last ? last - futureSamples : last;
+
+    const size_t current = params.current;
+    const BltSample& present = pictures[current];
+    const int64_t longest = 3 * (present.end - present.start);
+    uint32_t there = 0;
+    if (current > 0 && IsNeighbour(params, present, pictures[current - 1]) &&
+        present.start - pictures[current - 1].start <= longest)
+        there |= kPrevious;
+    if (present.format.IsInterlaced() && !IsConstricted(params, present)) there |= kPresent;
+    if (current < last && IsNeighbour(params, present, pictures[current + 1]) &&
+        pictures[current + 1].start - present.start <= longest)
+        there |= kNext;
+    const auto wanted = std::ranges::find(kDeinterlacers, params.processor, &Deinterlacer::processor);
+    const auto first = wanted != std::end(kDeinterlacers) ? wanted : std::prev(std::end(kDeinterlacers));
+    params.deinterlacer = std::find_if(first, std::end(kDeinterlacers), [&](const Deinterlacer& candidate) {
+                              return (candidate.needs & ~there) == 0;
+                          })->processor;
+    if (!present.format.IsInterlaced()) params.processor = 0;
+}
+
+/// Applications may name any time. Sums of these don't overflow.
+void LimitTime(int64_t& time) {
+    constexpr int64_t kLatest = int64_t{1} << 56;
+    time = std::clamp(time, -kLatest, kLatest);
+}
+
+/// Each field needs a line of chroma.
+bool IsTooLowForFields(const BltSample& sample) {
+    constexpr uint32_t kLeast = 4;
+    return sample.format.fields != Overlay && sample.surface && sample.surface->GetHeight() < kLeast;
+}
+
+/// Which field is due at this time.
+bool IsOddFieldDue(const BltParams& params) {
+    const BltSample& sample = params.Current();
+    if (!sample.format.IsInterlaced()) return false;
+    const bool startsOdd = sample.format.fields != EvenFieldFirst;
+    const int64_t half = (sample.end - sample.start) / 2;
+    if (half <= 0) return startsOdd;
+    const bool isSecond = (half / 10 + params.time - sample.start) / half % 2 != 0;
+    return isSecond != startsOdd;
+}
+
+}  // namespace
+
+PictureFormat::PictureFormat(uint32_t formatWord) : fields(static_cast<HostSampleFormat>(formatWord & 0xFF)) {
+    const uint32_t rangeCode = formatWord >> 12 & 7, matrixCode = formatWord >> 15 & 7;
+    if (rangeCode <= 3) range = static_cast<RgbRange>(rangeCode);
+    if (matrixCode == 1 || matrixCode == 2) matrix = static_cast<TransferMatrix>(matrixCode);
+}
+
+ShownPicture::ShownPicture(const BltParams& params)
+    : surface(params.Current().surface ? params.Current().surface->Original() : Ref<VideoSurface>()),
+      start(params.Current().start),
+      isOddField(params.ShowsField() && params.showsOddField) {}
+
+bool RepetitionWatch::IsRepeated(const BltParams& params) {
+    // A film begins at 0, but without a clock all its pictures do, and may lie in the same surface.
+    constexpr uint32_t kMostAtZero = 2;
+    const BltSample& sample = params.Current();
+    const ShownPicture present(params), last = std::exchange(last_, present);
+    // Films at another rate show a picture for several frames, which have times of their own.
+    if (params.rates.IsWanted() && params.isRepeated) return last.surface == present.surface;
+    repetitions_ = last == present && sample.surface ? repetitions_ + 1 : 0;
+    if (sample.start != 0) return repetitions_ != 0;
+    return repetitions_ != 0 && repetitions_ <= kMostAtZero && sample.end != 0;
+}
+
+void AddSamples(BltParams& params, const std::vector<BltSample>& samples, uint32_t futureSamples) {
+    LimitTime(params.time);
+    for (BltSample sample : samples) {
+        LimitTime(sample.start);
+        LimitTime(sample.end);
+        if (sample.format.IsInterlaced() && IsTooLowForFields(sample)) sample.format.fields = Progressive;
+        const HostSampleFormat fields = sample.format.fields;
+        if (fields == Overlay)
+            params.overlays.push_back(sample);
+        else if (fields == Unknown || (fields >= Progressive && fields < Overlay))
+            params.pictures.push_back(sample);
+        else
+            TracePoint(TraceCategory::VideoProcessing);
+    }
+    if (params.pictures.empty()) return;
+    ChooseDeinterlacer(params, futureSamples);
+    params.showsOddField = IsOddFieldDue(params);
+}
+
+}  // namespace mmd

@@ -1,0 +1,140 @@
+#include "videoproc/blit/demo_logo.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "capability/app_detector.h"
+#include "gpu/surface_lock.h"
+#include "mmd/logo_file.h"
+#include "module/device_base.h"
+#include "platform/files.h"
+#include "services/bytes.h"
+#include "videoproc/common/csc_matrix.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+/// A bitmap of 24 bits whose rows follow each other from the bottom up without gaps.
+struct DemoBitmap {
+    static constexpr size_t kHeaders = 54;
+
+    std::vector<std::byte> file;
+    uint32_t width = 0;
+    uint32_t height = 0;
+
+    bool Read() {
+        constexpr uint64_t kMostBytes = 16 << 20;
+        constexpr int32_t kMostPixels = 4096;
+        auto source = platform::File::Open(platform::PathOf(platform::Place::System) + kDemoLogoFile,
+                                           platform::Mode::Read);
+        if (!source || source->Size() > kMostBytes) return false;
+        file.resize(source->Size());
+        if (file.size() <= kHeaders || source->Read(file) < file.size()) return false;
+        const auto across = At<int32_t>(file, 18), down = At<int32_t>(file, 22);
+        if (At<uint16_t>(file, 28) != 24 || across <= 0 || down <= 0 || across > kMostPixels ||
+            down > kMostPixels)
+            return false;
+        width = static_cast<uint32_t>(across);
+        height = static_cast<uint32_t>(down);
+        return file.size() - kHeaders >= size_t{3} * width * height;
+    }
+    const std::byte* Row(uint32_t row) const {
+        return &file[kHeaders + size_t{3} * width * (height - 1 - row)];
+    }
+};
+
+/// The logo's format for a target; others have none.
+SurfaceFormat FormFor(SurfaceFormat target) {
+    using enum SurfaceFormat;
+    switch (target) {
+        case XRGB8888:
+        case ARGB8888:
+        case NV12:
+            return XRGB8888;
+        case YUY2:
+        case AYUV8888:
+            return target;
+        default:
+            return Invalid;
+    }
+}
+
+/// `color`: blue, green, red.
+void PutPixel(std::byte* row, uint32_t x, const std::byte* color, SurfaceFormat format,
+              const CscMatrix& toYuv) {
+    if (format == SurfaceFormat::XRGB8888) {
+        std::memcpy(row + size_t{4} * x, color, 3);
+        return;
+    }
+    const auto part = [color](size_t i) { return std::to_integer<uint32_t>(color[i]); };
+    const uint32_t yuv = toYuv.ConvertPacked(part(2) << 16 | part(1) << 8 | part(0));
+    const std::byte y{static_cast<uint8_t>(yuv >> 16)}, u{static_cast<uint8_t>(yuv >> 8)},
+        v{static_cast<uint8_t>(yuv)};
+    if (format == SurfaceFormat::AYUV8888) {
+        const std::array pixel{v, u, y, std::byte{0xFF}};
+        std::ranges::copy(pixel, row + size_t{4} * x);
+        return;
+    }
+    // A pair has the colour of its right pixel.
+    std::byte* const pair = row + size_t{4} * (x / 2);
+    pair[x % 2 * 2] = y;
+    pair[1] = u;
+    pair[3] = v;
+}
+
+}  // namespace
+
+bool DemoLogo::LoadFor(const VideoSurface& target) {
+    const SurfaceFormat format = FormFor(target.GetFormat());
+    if (format == SurfaceFormat::Invalid || isMissing_) return false;
+    if (logo_ && logo_->GetFormat() == format) return true;
+    logo_.reset();
+    DemoBitmap bitmap;
+    isMissing_ = !bitmap.Read();
+    if (isMissing_ || CreateSurface(device_, logo_, bitmap.width, bitmap.height, format,
+                                    {.heapType = HeapType::Dynamic}) != Status::Ok)
+        return false;
+    SurfaceLock lock(*logo_, VideoSurface::kWriteOnly);
+    if (lock.Result() != Status::Ok) {
+        logo_.reset();
+        return false;
+    }
+    const CscMatrix toYuv(ColorConversion::RgbToBt601);
+    const HwSurface& plane = *logo_->MainPlane();
+    const size_t rowBytes = size_t{plane.pitch} * plane.bytesPerElement;
+    for (uint32_t y = 0; y < bitmap.height; ++y)
+        for (uint32_t x = 0; x < bitmap.width; ++x)
+            PutPixel(plane.cpuAddress + y * rowBytes, x, bitmap.Row(y) + size_t{3} * x, format, toYuv);
+    return true;
+}
+
+Status DemoLogo::Draw(VideoSurface& target, const SurfaceRect& area) {
+    constexpr float kLine = 2, kLeastWidth = 640, kShare = 0.25f;
+    constexpr uint32_t kLineColor = 0xFF000FF0;  // in YUV
+    const float width = area.right - area.left, middle = std::floor(width / 2 + area.left);
+    const uint32_t color = IsRgb(target.GetFormat())
+                               ? CscMatrix(ColorConversion::FullBt601ToRgb).ConvertPacked(kLineColor)
+                               : kLineColor;
+    const Status status = FillSurfaceRect(target, {middle, area.top, middle + kLine, area.bottom}, color);
+    // A frame tells that the application has settings of its own.
+    if (device_.Get<AppDetector>().IsProfileApplied()) {
+        for (const SurfaceRect& line : {SurfaceRect{middle, area.top, area.right, area.top + kLine},
+                                        SurfaceRect{area.right - kLine, area.top, area.right, area.bottom},
+                                        SurfaceRect{middle, area.bottom - kLine, area.right, area.bottom}})
+            FillSurfaceRect(target, line, color);
+    }
+    if (status != Status::Ok || !LoadFor(target)) return status;
+    const auto logoWidth = static_cast<float>(logo_->GetWidth());
+    const float drawn = width >= kLeastWidth ? logoWidth : width * kShare;
+    const float height = drawn / logoWidth * static_cast<float>(logo_->GetHeight());
+    // The comparison goes on without it.
+    BlitSurface(target, *logo_, {area.right - drawn, area.top, area.right, area.top + height},
+                WholeRect(*logo_));
+    return Status::Ok;
+}
+
+}  // namespace mmd

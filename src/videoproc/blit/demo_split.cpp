@@ -1,0 +1,86 @@
+#include "videoproc/blit/demo_split.h"
+
+#include "capability/control_panel.h"
+#include "capability/engine/capability_engine.h"
+#include "capability/quality_manager.h"
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "platform/clock.h"
+#include "services/trace.h"
+#include "services/tweak_parameters.h"
+#include "videoproc/blit/split_params.h"
+
+namespace mmd {
+namespace {
+
+/// While it lives, blits see the modes of a GPU that improves nothing.
+class PlainModes {
+public:
+    explicit PlainModes(GpuDevice& device) : device_(device) { Set(OverrideMode::WithDemo); }
+    PlainModes(const PlainModes&) = delete;
+    PlainModes& operator=(const PlainModes&) = delete;
+    ~PlainModes() { Set(OverrideMode::Off); }
+
+private:
+    void Set(OverrideMode mode) { device_.Adapter().Manager().SetOverrideMode(device_, mode); }
+
+    GpuDevice& device_;
+};
+
+}  // namespace
+
+DemoSplit::Mode DemoSplit::FindMode() const {
+    constexpr uint32_t kWhole = 1, kHalf = 2, kSteadies = 6;
+    const AdapterCore& adapter = device_.Adapter();
+    const uint32_t demo = adapter.Manager().QueryCurrent(VqFeature::DemoMode);
+    // A film that is steadied can stand beside itself without this.
+    const bool comparesAlone = (adapter.Manager().QueryCurrent(VqFeature::CameraShake) & kSteadies) != 0 &&
+                               adapter.FeatureTable().GetStrengths().showsShakeBesideOriginal;
+    if ((demo & kHalf) != 0 && !comparesAlone) return Mode::Split;
+    return (demo & kWhole) != 0 ? Mode::Plain : Mode::Off;
+}
+
+Status DemoSplit::BltHalf(VideoSurface& target, const BltParams& params, Mode mode, bool isPlain) {
+    BltParams half = params;
+    if (mode == Mode::Split) {
+        const uint32_t layout = device_.Adapter().Tweaks().GetUInt("DemoLayout", 0);
+        ApplyDemoSplit(half, {.isRight = !isPlain, .layout = static_cast<SplitLayout>(layout)});
+    }
+    if (!isPlain) return usual_.Blt(target, half);
+    const PlainModes modes(device_);
+    if (!plain_) plain_ = std::make_unique<HostVideoProcess>(device_);
+    half.colors = {};
+    return plain_->Blt(target, half);
+}
+
+/// A control panel that asks whether video is shown hears so once that has gone on for a while.
+void DemoSplit::ReportShown() {
+    constexpr int64_t kLongEnough = 10000;
+    const int64_t now = platform::WallClockMs();
+    if (!start_) start_ = now;
+    if (now - *start_ > kLongEnough) device_.Adapter().FeatureTable().AcknowledgeVideoProbe(device_);
+}
+
+Status DemoSplit::Blt(VideoSurface& target, const BltParams& params, bool isMain) {
+    const Mode mode = isMain ? FindMode() : Mode::Off;
+    // Whoever doesn't see all pictures would show old ones again later.
+    if (mode == Mode::Off) plain_.reset();
+    if (mode == Mode::Plain) usual_.Forget();
+    const Status status = mode == Mode::Off ? usual_.Blt(target, params) : Compare(target, params, mode);
+    ReportShown();
+    return status;
+}
+
+Status DemoSplit::Compare(VideoSurface& target, const BltParams& params, Mode mode) {
+    const Status usual = mode == Mode::Split ? BltHalf(target, params, mode, false) : Status::Ok;
+    const Status plain = BltHalf(target, params, mode, true);
+    if (usual != Status::Ok || plain != Status::Ok) return usual != Status::Ok ? usual : plain;
+    if (mode == Mode::Split && logo_.Draw(target, params.target) != Status::Ok)
+        TracePoint(TraceCategory::VideoProcessing);
+    // The picture may be shown at once.
+    if (mode == Mode::Split) device_.MainWriter()->SubmitAndTime();
+    return Status::Ok;
+}
+
+}  // namespace mmd

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "videoproc/blit/demo_logo.h"
+#include "videoproc/blit/host_video_process.h"
+
+namespace mmd {
+
+/// A video processor that can show what it is good for: the right half of a picture as usual, the left one,
+/// or all of it, as if no feature ran.
+class DemoSplit {
+public:
+    explicit DemoSplit(GpuDevice& device) : device_(device), usual_(device), logo_(device) {}
+
+    /// Only the main one of several videos demonstrates something.
+    Status Blt(VideoSurface& target, const BltParams& params, bool isMain = true);
+
+private:
+    enum class Mode : uint8_t { Off, Plain, Split };
+
+    Mode FindMode() const;
+    Status Compare(VideoSurface& target, const BltParams& params, Mode mode);
+    Status BltHalf(VideoSurface& target, const BltParams& params, Mode mode, bool isPlain);
+    void ReportShown();
+
+    GpuDevice& device_;
+    HostVideoProcess usual_;
+    std::unique_ptr<HostVideoProcess> plain_;  ///< once it is needed
+    DemoLogo logo_;
+    std::optional<int64_t> start_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,91 @@
+#include "videoproc/blit/enhancement_choice.h"
+
+#include "gpu/surface_marks.h"
+#include "videoproc/features/feature_settings.h"
+
+namespace mmd {
+namespace {
+
+bool IsOn(const FeatureSettings& settings, VqFeature feature) { return (settings.Modes(feature) & 1) != 0; }
+
+/// Between the sizes of usual and of large films this isn't worth its time.
+bool IsChromaWorthIt(const VideoSurface& picture) {
+    constexpr uint32_t kSmall = 768 * 576, kLarge = 1920 * 1088;
+    const uint32_t pixels = picture.GetWidth() * picture.GetHeight();
+    return pixels <= kSmall || pixels > kLarge;
+}
+
+/// Whether what the target shows gets its gamma here and not from the host, the display or a composed frame.
+bool TakesGamma(VideoSurface& target) {
+    constexpr size_t kHostRecord = 7;
+    const auto use = target.Blobs().Blob(kUseBlob);
+    return !IsRgb(target.GetFormat()) && (use.empty() || use.front() == std::byte{}) &&
+           target.Blobs().Blob(kHostRecord).empty();
+}
+
+void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) {
+    using enum VqFeature;
+    const bool deblocks = IsOn(settings, DeBlock), hasMosquitoNoise = IsOn(settings, MosquitoNR);
+    if (!settings.Tuned("AdaptsToContent", settings.HasNewPrograms())) {
+        choice.removesBlocksFirst = deblocks;
+        choice.removesMosquitoNoiseFirst = hasMosquitoNoise;
+        return;
+    }
+    choice.removesBlocksFirst = settings.Tuned("RemovesBlocksFirst", false);
+    choice.removesMosquitoNoiseFirst = settings.Tuned("RemovesMosquitoNoiseFirst", false);
+    const bool findsArtefacts =
+        IsOn(settings, ComprArtifRemov) || settings.Tuned("RemovesCompressionArtefacts", false);
+    choice.adaptation.removesBlocks = settings.Tuned("RemovesBlocks", deblocks) && !choice.removesBlocksFirst;
+    choice.adaptation.removesMosquitoNoise =
+        (settings.Tuned("RemovesMosquitoNoise", hasMosquitoNoise) || findsArtefacts) &&
+        !choice.removesMosquitoNoiseFirst;
+}
+
+void ChooseColors(const FeatureSettings& settings, EnhancementChoice& choice) {
+    using enum VqFeature;
+    const bool isVivid = settings.Tuned("ColorVibrance", IsOn(settings, ColorVibrance)) ||
+                         settings.Tuned("Fleshtone", IsOn(settings, FleshtoneEnhance)) ||
+                         settings.Tuned("BlueStretch", IsOn(settings, BlueStretch));
+    const bool isStretched = settings.Tuned("ColorStretch", IsOn(settings, ColorStretch));
+    const bool isByHue = settings.Tuned("ColoursByHue", settings.HasNewPrograms());
+    choice.remapsChroma = isVivid && !isByHue;
+    choice.enhancesColor = (isVivid || isStretched) && isByHue;
+}
+
+}  // namespace
+
+EnhancementChoice ChooseEnhancements(const FeatureSettings& settings, VideoSurface& picture,
+                                     VideoSurface& target) {
+    using enum VqFeature;
+    constexpr uint32_t kByShaders = 2;  // a level of the denoiser
+    constexpr uint32_t kByKernels = 2;  // a level of the noise that compression leaves
+    const uint32_t detail = settings.DetailModes();
+
+    EnhancementChoice choice;
+    choice.denoisesOverTime = settings.Tuned("DenoiseBypass", (settings.Modes(Denoise) & kByShaders) != 0);
+    choice.reducesMosquitoNoise = settings.Tuned(
+        "MosquitoNoise", ((settings.Modes(FalseContour) | settings.Modes(MosquitoNR)) & kByKernels) != 0);
+    choice.correctsChroma =
+        settings.Tuned("ChromaCorrection", settings.Strengths().correctsChroma && IsChromaWorthIt(picture));
+    choice.enhancesDetailByKernels = settings.Tuned("DetailByKernels", (detail & 6) != 0);
+    choice.adjustsContrast =
+        settings.Tuned("DynamicContrast", settings.Modes(VqFeature::DynamicContrast) != 0);
+    choice.adjustsGamma = settings.Tuned("StaticGamma", IsOn(settings, StaticGamma) && TakesGamma(target));
+    choice.steadies = settings.Tuned("CameraShake", settings.Modes(CameraShake) != 0);
+    choice.adaptation.removesFalseContours =
+        settings.Tuned("RemovesFalseContours", IsOn(settings, FalseContour));
+    ChooseCleaning(settings, choice);
+    ChooseColors(settings, choice);
+
+    bool sharpens = settings.Tuned("DetailEnhance", detail != 0);
+    if (settings.Tuned("UsesLargePrograms", settings.UsesLargePrograms())) {
+        // They do this work while they make a frame of the fields.
+        sharpens = choice.removesBlocksFirst = choice.removesMosquitoNoiseFirst = false;
+        choice.denoisesOverTime = choice.enhancesDetailByKernels = choice.adjustsContrast = false;
+    }
+    choice.enhancesDetail = sharpens || choice.removesBlocksFirst || choice.removesMosquitoNoiseFirst ||
+                            choice.denoisesOverTime || choice.enhancesDetailByKernels;
+    return choice;
+}
+
+}  // namespace mmd

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/blit/blt_params.h"
+#include "videoproc/blit/enhancement_choice.h"
+#include "videoproc/features/feature_settings.h"
+
+namespace mmd {
+
+/// What a stage is told before it works on a picture.
+struct EnhancementRequest {
+    const FeatureSettings& settings;
+    const EnhancementChoice& choice;
+    const BltParams& blit;
+    bool isRepeated = false;  ///< the last blit showed this picture, too, and the stage worked on it
+};
+
+/// One piece of work of a stage. Both surfaces are NV12 and have the same size.
+struct EnhancementStep {
+    VideoSurface& to;
+    VideoSurface& from;
+    SurfaceRect area{};  ///< in both; its corners are multiples of 4
+    /// Of the area, if not the whole picture is shown. What lies beside it mustn't leave a trace in it.
+    std::optional<SurfaceRect> part{};
+};
+
+/// `None` is for stages that only look at the picture.
+enum class EnhancedPlanes : uint8_t { All, Luma, Chroma, None };
+
+/// A feature's place in the pipeline.
+class EnhancementStage {
+public:
+    EnhancementStage() = default;
+    EnhancementStage(const EnhancementStage&) = delete;
+    EnhancementStage& operator=(const EnhancementStage&) = delete;
+    virtual ~EnhancementStage() = default;
+
+    /// Reads its settings. False: the stage has nothing to do for the next picture.
+    virtual bool Prepare(const EnhancementRequest& request) = 0;
+    /// Sees the picture before any stage has changed it.
+    virtual Status Analyze(VideoSurface& /*picture*/, const SurfaceRect& /*area*/) { return Status::Ok; }
+    virtual Status Run(const EnhancementStep& step) = 0;
+    /// The next picture has nothing to do with the last ones.
+    virtual void Restart() {}
+    /// The film goes on elsewhere, or is shown in steps. Stages that know scenes by what is in them needn't
+    /// mind.
+    virtual void Jump() { Restart(); }
+    /// The planes that `Run` writes; the others are copied.
+    virtual EnhancedPlanes Writes() const { return EnhancedPlanes::All; }
+};
+using EnhancementStages = std::vector<std::unique_ptr<EnhancementStage>>;
+
+/// All stages that there are, in the order in which they work.
+EnhancementStages MakeEnhancementStages(GpuDevice& device);
+
+/// Improves the pictures of a video processor. What runs is decided once for each of them.
+class EnhancementPipeline {
+public:
+    explicit EnhancementPipeline(GpuDevice& device)
+        : EnhancementPipeline(device, MakeEnhancementStages(device)) {}
+    EnhancementPipeline(GpuDevice& device, EnhancementStages stages)
+        : device_(device), stages_(std::move(stages)) {}
+
+    /// Replaces the picture by a better one, if any stage has something to do. The new one lasts until the
+    /// next call.
+    Status Run(VideoSurface*& picture, const SurfaceRect& source, const BltParams& blit,
+               VideoSurface& target);
+
+private:
+    Status RunStage(EnhancementStage& stage, const EnhancementStep& step);
+
+    GpuDevice& device_;
+    const EnhancementStages stages_;
+    std::vector<EnhancementStage*> known_;  ///< those that have worked on the last picture
+    std::array<OwnedSurface, 2> work_;      ///< take turns
+    StreamClock clock_;
+    RepetitionWatch repetitions_;
+};
+
+}  // namespace mmd

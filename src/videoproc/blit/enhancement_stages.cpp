@@ -1,0 +1,33 @@
+
+#include "videoproc/blit/enhancement_pipeline.h"
+#include "videoproc/features/enhance/chroma_corrector.h"
+#include "videoproc/features/enhance/chroma_remapper.h"
+#include "videoproc/features/enhance/color_stage.h"
+#include "videoproc/features/enhance/contrast/contrast_stage.h"
+#include "videoproc/features/enhance/detail_enhancer.h"
+#include "videoproc/features/enhance/holistic/adaptation_stage.h"
+#include "videoproc/features/enhance/legacy_detail_enhancer.h"
+#include "videoproc/features/enhance/mosquito_noise_reducer.h"
+#include "videoproc/features/stabilize/motion_denoise_stage.h"
+#include "videoproc/features/stabilize/stabilization_stage.h"
+
+namespace mmd {
+namespace {
+
+template <typename... Stages>
+EnhancementStages Make(GpuDevice& device) {
+    EnhancementStages stages;
+    (stages.push_back(std::make_unique<Stages>(device)), ...);
+    return stages;
+}
+
+}  // namespace
+
+EnhancementStages MakeEnhancementStages(GpuDevice& device) {
+    return Make<MotionDenoiseStage, ChromaRemapper, ColorStage, AdaptationStageForBlocks,
+                AdaptationStageForNoise, AdaptationStageForContours, MosquitoNoiseReducer,
+                ChromaCorrectorStage, DetailEnhancer, LegacyDetailEnhancer, ContrastStage, StabilizationStage,
+                SteadyGammaStage>(device);
+}
+
+}  // namespace mmd

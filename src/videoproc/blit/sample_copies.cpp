@@ -1,0 +1,114 @@
+#include "videoproc/blit/sample_copies.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "gpu/instruments/perf_scope.h"
+#include "module/adapter_core.h"
+#include "services/tweak_parameters.h"
+#include "videoproc/blit/blit_record.h"
+#include "videoproc/common/debug_text.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+using enum SurfaceFormat;
+
+bool IsTiled(SurfaceFormat format) { return format == NV12Tiled || format == NV12Stacked; }
+
+/// Lines of one field share their chroma, but not with those of the other one.
+Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
+    struct Part {
+        PlaneRole role;
+        FrameLines lines;
+    };
+    constexpr std::array<Part, 3> kParts{{{PlaneRole::Frame, FrameLines::All},
+                                          {PlaneRole::TopField, FrameLines::Even},
+                                          {PlaneRole::BottomField, FrameLines::Odd}}};
+    const bool leavesLines = packed.GetHeight() % 4 != 0;  // which belong to neither
+    for (const auto& [role, lines] : kParts) {
+        const bool isFrame = role == PlaneRole::Frame;
+        if (isFrame ? hasFields && !leavesLines : !hasFields) continue;
+        SurfaceView *const target = copy.GetPlane(role), *const source = packed.GetPlane(role);
+        if (!target || !source) return Status::Failed;
+        const HwSurface& luma = *target->GetPlaneResource(0);
+        const SurfaceRect all{0, 0, static_cast<float>(luma.width), static_cast<float>(luma.height)};
+        const Status status = ConvertPackedToNv12(luma, *target->GetPlaneResource(1),
+                                                  *source->GetPlaneResource(0), all, all, lines);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+}  // namespace
+
+Status SampleCopies::Replace(BltParams& params, bool wantsPlanes) {
+    std::swap(copies_, last_);
+    copies_.clear();
+    const Status status = ReplaceAll(params, wantsPlanes);
+    last_.clear();
+    return status;
+}
+
+Status SampleCopies::ReplaceAll(BltParams& params, bool wantsPlanes) {
+    constexpr uint32_t kTenBits = 2;
+    const uint32_t wanted = device_.Adapter().Tweaks().GetUInt("DetiledFormat", 0);
+    const auto isKnown = [&](SurfaceFormat format) {  // newer GPUs have no program for UYVY
+        return format == YUY2 || (format == UYVY && device_.Adapter().Variant() < GpuVariant::Gpu143a);
+    };
+    const auto needsCopy = [&](const BltSample& sample) {
+        const SurfaceFormat format = sample.surface->GetFormat();
+        return IsTiled(format) || (wantsPlanes && isKnown(format)) || (wanted != 0 && format == NV12);
+    };
+    copies_.reserve(params.pictures.size());
+    for (size_t i = 0; i < params.pictures.size(); ++i) {
+        BltSample& sample = params.pictures[i];
+        // One field alone needs no neighbours.
+        if ((i != params.current && params.deinterlacer < 2) || !needsCopy(sample)) continue;
+        const bool hasFields = params.ShowsField() && sample.format.IsInterlaced();
+        auto copy = std::ranges::find_if(last_, [&](const Copy& made) {
+            return made.surface && !params.isJump && sample.start != 0 && made.start == sample.start &&
+                   made.hasFields == hasFields && made.source.Get() == sample.surface;
+        });
+        const bool isReady = copy != last_.end();
+        if (!isReady) copy = std::ranges::find_if(last_, [](const Copy& made) { return !!made.surface; });
+        copies_.push_back(copy != last_.end() ? std::move(*copy) : Copy{});
+        if (!isReady) {
+            const bool isPacked = IsPacked(sample.surface->GetFormat());
+            copies_.back().hasFields = hasFields;
+            const Status status = Fill(copies_.back(), sample, wanted == kTenBits && !isPacked ? P010 : NV12);
+            if (status != Status::Ok) {
+                copies_.pop_back();
+                return status;
+            }
+        }
+        sample.surface = copies_.back().surface.get();
+    }
+    return Status::Ok;
+}
+
+Status SampleCopies::Fill(Copy& copy, const BltSample& sample, SurfaceFormat format) const {
+    constexpr uint32_t kPackedSection = 3;
+    VideoSurface& source = *sample.surface;
+    copy.source = &source;
+    copy.start = sample.start;
+    Status status = KeepSurface(device_, copy.surface, source, format);
+    if (status != Status::Ok) return status;
+    // Nobody may take it for the picture that was there before.
+    copy.surface->SetOriginal(source);
+    CopyBlitRecord(*copy.surface, source);
+    if (IsPacked(source.GetFormat())) {
+        const PerfScope section(device_, kPackedSection);
+        return Unpack(*copy.surface, source, copy.hasFields);
+    }
+    status = BlitSurface(*copy.surface, source);
+    if (status == Status::Ok && !UsesKernels(device_))
+        DrawDebugText(*copy.surface, "DeTiling", {.x = 10, .y = 30});
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "services/status.h"
+#include "videoproc/blit/blt_params.h"
+
+namespace mmd {
+
+/// Copies of pictures in a layout that all programs read. Those of the last blit serve again.
+class SampleCopies {
+public:
+    explicit SampleCopies(GpuDevice& device) : device_(device) {}
+
+    /// Puts copies in the place of the surfaces that programs can't read. `wantsPlanes`: packed pictures are
+    /// among them. Valid until the next call.
+    Status Replace(BltParams& params, bool wantsPlanes);
+
+private:
+    struct Copy {
+        Ref<VideoSurface> source;
+        int64_t start = 0;       ///< when the source was shown: later it holds another picture
+        bool hasFields = false;  ///< which have colours of their own
+        OwnedSurface surface;
+    };
+
+    Status ReplaceAll(BltParams& params, bool wantsPlanes);
+    Status Fill(Copy& copy, const BltSample& sample, SurfaceFormat format) const;
+
+    GpuDevice& device_;
+    std::vector<Copy> copies_;
+    std::vector<Copy> last_;  ///< those of the last blit during the next one
+};
+
+}  // namespace mmd

@@ -1,0 +1,59 @@
+#include "videoproc/blit/split_params.h"
+
+#include <cmath>
+
+namespace mmd {
+namespace {
+
+/// Cuts off what lies in the other half, at whole source pixels. The right half begins at a multiple of four.
+void Cut(BltSample& sample, const SurfaceRect& half, bool isRight) {
+    SurfaceRect &from = sample.source, &to = sample.destination;
+    const auto sourceAt = [&](float edge) {
+        return std::floor((from.right - from.left) / (to.right - to.left) * (edge - to.left) + from.left);
+    };
+    const bool isOutside = isRight ? to.right < half.left : to.left >= half.right;
+    if (isOutside) {
+        from = to = {};
+    } else if (isRight && half.left > to.left) {
+        from.left = 4 * std::ceil(sourceAt(half.left) / 4);
+        to.left = half.left;
+    } else if (!isRight && to.right > half.right) {
+        from.right = sourceAt(half.right);
+        to.right = half.right;
+    }
+}
+
+void Place(BltSample& sample, const SurfaceRect& half, const SplitPass& pass) {
+    SurfaceRect &from = sample.source, &to = sample.destination;
+    const float width = from.right - from.left;
+    switch (pass.layout) {
+        case SplitLayout::LeftHalves:
+            if (!pass.isRight) return Cut(sample, half, pass.isRight);
+            from.left = 0;
+            from.right = std::floor(width / 2);
+            break;
+        case SplitLayout::RightHalves:
+            if (pass.isRight) return Cut(sample, half, pass.isRight);
+            from.left = std::floor(from.right / 2);
+            break;
+        case SplitLayout::Middles:
+            from.left = std::floor(from.right / 4);
+            from.right = std::floor(width / 2 + from.left);
+            break;
+        default:
+            return Cut(sample, half, pass.isRight);
+    }
+    (pass.isRight ? to.left : to.right) = std::floor(to.right / 2);
+}
+
+}  // namespace
+
+void ApplyDemoSplit(BltParams& params, const SplitPass& pass) {
+    SurfaceRect& half = params.target;
+    const float middle = std::floor((half.right - half.left) / 2 + half.left);
+    (pass.isRight ? half.left : half.right) = middle;
+    for (std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
+        for (BltSample& sample : *samples) Place(sample, half, pass);
+}
+
+}  // namespace mmd

@@ -1,0 +1,38 @@
+#include "videoproc/blit/stream_description.h"
+
+#include <algorithm>
+#include <array>
+
+#include "gpu/surface_marks.h"
+
+namespace mmd {
+namespace {
+
+PictureDescription Describe(const BltSample& sample) {
+    const SurfaceRect& source = sample.source;
+    const VideoSurface& surface = *sample.surface;
+    return {std::min(WholePixels(source.left, source.right), surface.GetWidth()),
+            std::min(WholePixels(source.top, source.bottom), surface.GetHeight()), surface.GetFormat()};
+}
+
+}  // namespace
+
+StreamDescriptor DescribeStreams(const BltParams& params, const VideoSurface& target) {
+    constexpr std::array<uint32_t, 6> kDeinterlacing{0, 1, 2, 4, 8, 64};
+    StreamDescriptor streams;
+    streams.outputKind = IsRgb(target.GetFormat()) ? OutputKind::Rgb : OutputKind::Yuv;
+    for (const std::vector<BltSample>* const samples : {&params.pictures, &params.overlays})
+        for (const BltSample& sample : *samples)
+            if (streams.streamCount < streams.streams.size())
+                streams.streams[streams.streamCount++] = Describe(sample);
+    if (params.pictures.empty()) return streams;
+    const BltSample& main = params.Current();
+    const SurfaceMarks marks(*main.surface);
+    if (main.format.IsInterlaced()) streams.deinterlaceMode = kDeinterlacing[params.processor];
+    streams.main = Describe(main);
+    streams.isInternetVideo = marks.isInternetVideo;
+    streams.isBypassed = marks.isReady;
+    return streams;
+}
+
+}  // namespace mmd

@@ -1,0 +1,440 @@
+#include "videoproc/compose/frame_composer.h"
+
+#include <algorithm>
+#include <span>
+#include <tuple>
+
+#include "gpu/command_scope.h"
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "services/settings.h"
+#include "videoproc/compose/kernel_compositor.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/frames/frame_facts.h"
+#include "videoproc/scaling/picture_part.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+/// Whether programs can reach the picture.
+bool HasPlanes(VideoSurface& surface) {
+    return FindPlane(surface, 0) && (!IsTwoPlane420(surface.GetFormat()) || FindPlane(surface, 1));
+}
+
+/// Some GPUs want another pass behind the kernels, which changes nothing.
+bool NeedsLastPass(const AdapterCore& adapter) {
+    constexpr std::array<std::array<uint32_t, 2>, 3> kDeviceIds{
+        {{0x6600, 0x6631}, {0x6780, 0x679F}, {0x6800, 0x684C}}};
+    const uint32_t id = adapter.Info().GetDeviceIdLow();
+    return std::ranges::any_of(kDeviceIds,
+                               [id](const auto& range) { return id >= range[0] && id <= range[1]; });
+}
+
+uint32_t ToByte(float part) { return static_cast<uint32_t>(std::clamp(part, 0.0f, 1.0f) * 255); }
+
+FrameLayer MakeBackground(const ComposedFrame::Background& background, const PixelRect& area,
+                          const FrameFacts& facts) {
+    PictureColors shown = facts.colors;
+    // The range of wide RGB isn't that of luma, which has the usual one.
+    if (!IsYuv(facts.format)) shown.isStudio |= shown.matrix == PictureColors::Matrix::Bt2020;
+    const std::array<float, 3> color =
+        background.isYuv ? CscMatrix(shown.ToRgb()).Convert(background.color) : background.color;
+    return {.destination = area,
+            .color = ToByte(background.alpha) << 24 | ToByte(color[0]) << 16 | ToByte(color[1]) << 8 |
+                     ToByte(color[2])};
+}
+
+constexpr uint32_t kBlack = 0xFF000000;
+
+// With bias, black is 384 and white 894 of 1023 steps: half of the picture over grey.
+constexpr uint32_t kBias = 0xFFBFBFBF;
+constexpr uint8_t kBiasedPart = 127;
+
+/// Whether there is only a black background.
+bool IsBlack(std::span<const FrameLayer> layers) {
+    return layers.size() == 1 && layers[0].kind == FrameLayer::Kind::Color && layers[0].color == kBlack;
+}
+
+/// To whole elements of chroma, which pixels beside the layer share.
+void Extend(FrameLayer& layer) {
+    const auto& [left, top, right, bottom] = layer.destination;
+    const PixelRect wider{left & ~1, top & ~1, right + (right & 1), bottom + (bottom & 1)};
+    layer.source = layer.SourceOf(wider);
+    layer.destination = wider;
+}
+
+/// An application's own picture.
+FrameStream::Made AsTold(const FrameStream& stream, const FrameStream::View& view, const ComposedFrame& frame,
+                         const FrameFacts& facts) {
+    return {.destination = stream.destination,
+            .colors = ColorsOf(stream, *view.surface),
+            .controls = stream.controls,
+            .range = PlanRange(FactsOf(stream, view, frame, facts), facts)};
+}
+
+/// Empty if the frame shows nothing of it.
+std::optional<FrameLayer> MakeLayer(const FrameStream& stream, const FrameStream::View& view,
+                                    const FrameStream::Made& made, const PixelRect& area) {
+    FrameLayer layer{
+        .kind = FrameLayer::KindOf(*view.surface),
+        .surface = view.surface,
+        .source = view.source,
+        .destination = ToPixels(made.destination),
+        .wholeSource = view.source,
+        .alpha = static_cast<uint8_t>(ToByte(stream.alpha.value_or(1))),
+        .rotation = stream.rotation,
+    };
+    const VideoSurface& shape = view.shape ? *view.shape : *view.surface;
+    const bool isKeyed = stream.key && FrameLayer::KindOf(shape) == FrameLayer::Kind::Video;
+    layer.replaces = !stream.alpha && !isKeyed;
+    if (isKeyed)
+        layer.key = {static_cast<uint8_t>(ToByte((*stream.key)[0])),
+                     static_cast<uint8_t>(ToByte((*stream.key)[1]))};
+    if (!layer.ClipTo(area)) return {};
+
+    const PictureColors colors = made.colors.InRange(made.range == StreamPlan::Range::ByMatrix);
+    layer.matrix = CscMatrix(view.surface->Device(), colors.ToRgb(),
+                             {.application = &made.controls, .ignoresUser = true});
+    layer.light = colors.Light();
+    return layer;
+}
+
+/// Another picture that has the layer's part in this place.
+void ShowInstead(FrameLayer& layer, VideoSurface* picture, const SurfaceRect& part) {
+    const float right = part.left - layer.wholeSource.left, down = part.top - layer.wholeSource.top;
+    const auto& [left, top, end, bottom] = layer.source;
+    layer.source = {left + right, top + down, end + right, bottom + down};
+    layer.surface = picture;
+    layer.wholeSource = part;
+}
+
+Status CopyPictures(std::span<const ComposeStep> steps) {
+    for (const ComposeStep& step : steps)
+        for (const ComposePlace& place : step.places) {
+            const bool isThere =
+                step.inputs[0].surface == step.target && place.sources[0] == ToSurfaceRect(place.area);
+            if (isThere) continue;
+            const Status status = BlitSurface(*step.target, *step.inputs[0].surface,
+                                              ToSurfaceRect(place.area), place.sources[0]);
+            if (status != Status::Ok) return status;
+        }
+    return Status::Ok;
+}
+
+/// Other engines keep off the pictures of layers meanwhile, also where only parts of them are copied.
+class PicturesUse {
+public:
+    explicit PicturesUse(std::span<const FrameLayer> layers) : layers_(layers) {
+        for (const FrameLayer& layer : layers_)
+            if (layer.surface) layer.surface->AddToResidency();
+    }
+    PicturesUse(const PicturesUse&) = delete;
+    PicturesUse& operator=(const PicturesUse&) = delete;
+    ~PicturesUse() {
+        for (const FrameLayer& layer : layers_)
+            if (layer.surface) layer.surface->RemoveFromResidency();
+    }
+
+private:
+    const std::span<const FrameLayer> layers_;
+};
+
+}  // namespace
+
+bool ComposesByKernels(const AdapterCore& adapter) {
+    return adapter.GetSettings().GetValue(Setting::EnablePCOMShaders) == 1 ||
+           adapter.Variant() >= GpuVariant::Gpu143a;
+}
+
+bool FrameStream::IsVideo() const {
+    return views[0].surface && FrameLayer::KindOf(*views[0].surface) == FrameLayer::Kind::Video;
+}
+
+FrameComposer::FrameComposer(GpuDevice& device)
+    : FrameComposer(device, ComposesByKernels(device.Adapter())) {}
+
+FrameComposer::FrameComposer(GpuDevice& device, bool usesKernels)
+    : device_(device), usesKernels_(usesKernels), compositor_(MakeCompositor(device, usesKernels)) {}
+
+Status FrameComposer::PrepareFrame(const ComposedFrame& frame) {
+    return PrepareFrame(frame, FactsOf(frame, device_));
+}
+
+Status FrameComposer::PrepareFrame(const ComposedFrame& frame, const FrameFacts& facts) {
+    if (!frame.outputs[0]) return Status::Failed;
+    const TargetColors colors{.light = facts.colors.Light(),
+                              .tenBitsBeginWithRed = frame.tenBitsBeginWithRed,
+                              .toYuv = InverseOf(facts.colors.ToRgb())};
+    for (size_t eye = 0; eye < frame.outputs.size() && frame.outputs[eye]; ++eye) {
+        VideoSurface& target = *frame.outputs[eye];
+        const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(target)));
+        if (area.IsEmpty()) continue;
+        layers_.clear();
+        if (frame.background) layers_.push_back(MakeBackground(*frame.background, area, facts));
+        for (const FrameStream& stream : frame.streams) {
+            const FrameStream::View& view = stream.views[eye];
+            if (!view.surface) continue;
+            const FrameStream::Made made = view.made ? *view.made : AsTold(stream, view, frame, facts);
+            auto layer = MakeLayer(stream, view, made, area);
+            if (!layer) continue;
+            if (view.surface == &target) layer->wholeSource = {};  // nothing is scaled there
+            const Status status = AddStream(view, *layer, made.range, target, colors);
+            if (status != Status::Ok) return status;
+        }
+        const Status status = Compose(layers_, target, colors);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status FrameComposer::AddStream(const FrameStream::View& view, FrameLayer layer, StreamPlan::Range range,
+                                VideoSurface& target, const TargetColors& colors) {
+    const bool isLimitedLast = range == StreamPlan::Range::Last;
+    const bool isSolid = layer.alpha == 255 && !layer.key;
+    // What lies lowest fades to black.
+    if (isLimitedLast && !isSolid && layers_.empty())
+        layers_.push_back({.destination = layer.destination, .color = kBlack});
+    // Some kernels know other light only where nothing lies below. There films fade to black by themselves,
+    // and the grey comes above.
+    const bool isLightOfLowest = layer.kind == FrameLayer::Kind::Video && !layer.light.IsLike(colors.light) &&
+                                 KernelCompositor::KnowsLight(device_);
+    const bool fadesAlone = isLightOfLowest && !layer.key && IsBlack(layers_);
+    layer.replaces |= fadesAlone;
+    const bool isGreyAbove = isLimitedLast && isLightOfLowest && (isSolid || fadesAlone);
+    if (isLimitedLast && !isGreyAbove) layers_.push_back(layer.LimitRange());
+    const Status status = AddLayers(view, layer, target, colors);
+    if (isGreyAbove) layers_.push_back(layer.LimitRangeFromAbove());
+    return status;
+}
+
+Status FrameComposer::AddLayers(const FrameStream::View& view, const FrameLayer& layer, VideoSurface& target,
+                                const TargetColors& colors) {
+    // What lies lowest has nothing to let through.
+    if (!view.shape || layers_.empty()) {
+        layers_.push_back(layer);
+        if (view.shape) layers_.back().key.reset();
+        return Status::Ok;
+    }
+    // No program takes colours from one picture and their shape from another. But the shape over the frame,
+    // plus the picture, less the shape over the picture comes to the same.
+    FrameLayer shape = layer, picture = layer;
+    shape.kind = FrameLayer::KindOf(*view.shape);
+    shape.surface = view.shape;
+    shape.light = colors.light;
+    picture.alpha = 255;
+    picture.key.reset();
+    picture.replaces = true;
+    std::array over{picture, shape};
+    // Both are shown twice. The frame may get another layer below all.
+    Status status = MakePictures(over, layers_.size() + 1, target.IsProtected());
+    if (status != Status::Ok) return status;
+    std::tie(picture, shape) = std::tie(over[0], over[1]);
+    if (IsTwoPlane420(target.GetFormat())) std::ranges::for_each(over, Extend);
+    shapes_.resize(std::max(shapes_.size(), layers_.size() + 1));
+    OwnedSurface& both = shapes_[layers_.size()];
+    status = KeepSurface(device_, both, target, SurfaceFormat::R16G16B16A16F);
+    if (status == Status::Ok) status = ComposeOnto(over, *both, colors);
+    if (status != Status::Ok) return status;
+    // Half of the picture, and twice all that is there then.
+    picture.replaces = false;
+    picture.weight = 0.5f;
+    layers_.insert(layers_.end(), {shape, picture,
+                                   FrameLayer{.kind = FrameLayer::Kind::Plane,
+                                              .surface = both.get(),
+                                              .source = ToSurfaceRect(layer.destination),
+                                              .destination = layer.destination,
+                                              .weight = -1,
+                                              .light = colors.light}});
+    return Status::Ok;
+}
+
+Status FrameComposer::Compose(std::span<const FrameLayer> layers, VideoSurface& target,
+                              const TargetColors& colors) {
+    const bool isBiased = target.GetFormat() == SurfaceFormat::RGB2101010_XR_BIAS;
+    if (isBiased && !layers.empty()) return ComposeWithBias(layers, target, colors);
+    return ComposeOnto(layers, target, colors);
+}
+
+Status FrameComposer::ComposeWithBias(std::span<const FrameLayer> layers, VideoSurface& target,
+                                      const TargetColors& colors) {
+    Status status = KeepSurface(device_, unbiased_, target, SurfaceFormat::XRGB8888);
+    if (status != Status::Ok) return status;
+    PixelRect all = layers[0].destination;
+    for (const FrameLayer& layer : layers) all = Join(all, layer.destination);
+    biased_.assign(1, {.destination = all});
+    biased_.insert(biased_.end(), layers.begin(), layers.end());
+    status = ComposeOnto(biased_, *unbiased_,
+                         {.light = colors.light, .tenBitsBeginWithRed = colors.tenBitsBeginWithRed});
+    if (status != Status::Ok) return status;
+    biased_.clear();
+    for (const FrameLayer& layer : layers) {
+        const PixelRect& place = layer.destination;
+        const bool isThere = std::ranges::any_of(
+            biased_, [&](const FrameLayer& other) { return other.destination.Contains(place); });
+        if (isThere) continue;
+        biased_.push_back({.destination = place, .color = kBias, .light = colors.light});
+        biased_.push_back({.kind = FrameLayer::Kind::Plane,
+                           .surface = unbiased_.get(),
+                           .source = ToSurfaceRect(place),
+                           .destination = place,
+                           .alpha = kBiasedPart,
+                           .light = colors.light});
+    }
+    return ComposeOnto(biased_, target, {.light = colors.light, .tenBitsBeginWithRed = true});
+}
+
+Status FrameComposer::TakeOffBias(VideoSurface& target, VideoSurface& picture, const TargetColors& colors) {
+    const PixelRect all = ToPixels(WholeRect(target));
+    const FrameLayer grey{.destination = all, .color = kBias, .light = colors.light};
+    const FrameLayer twice{.kind = FrameLayer::Kind::Plane,
+                           .surface = &picture,
+                           .source = ToSurfaceRect(all),
+                           .destination = all,
+                           .weight = 255.0f / kBiasedPart,
+                           .light = colors.light};
+    return ComposeOnto(std::array{grey, twice}, target, colors);
+}
+
+Status FrameComposer::ComposeOnto(std::span<const FrameLayer> layers, VideoSurface& target,
+                                  const TargetColors& colors) {
+    const SequenceWatch watch(device_);
+    const PicturesUse use(layers);
+    composed_.assign(layers.begin(), layers.end());
+    Status status = MakePictures(composed_, 0, target.IsProtected());
+    if (status != Status::Ok) return status;
+    const bool areAllThere = HasPlanes(target) && std::ranges::all_of(composed_, [](const FrameLayer& layer) {
+                                 return !layer.surface || HasPlanes(*layer.surface);
+                             });
+    if (!areAllThere) return Status::Failed;
+    target.ClearPendingFlag(VideoSurface::kWriteUse);
+    read_.clear();
+    for (const FrameLayer& layer : composed_) {
+        if (layer.surface && std::ranges::find(read_, layer.surface) == read_.end())
+            read_.push_back(layer.surface);
+    }
+    for (VideoSurface* const picture : read_) {
+        picture->ClearPendingFlag(VideoSurface::kReadUse);
+        picture->AddToResidency();
+    }
+    status = Draw(composed_, {target, nullptr, colors});
+    SurfaceView* const frame = target.GetPlane(PlaneRole::Frame);
+    constexpr SurfaceRect kCorner{0, 0, 2, 2};
+    if (usesKernels_ && frame && NeedsLastPass(device_.Adapter()))
+        ScalePlanes(*frame, *frame, kCorner, kCorner);
+    device_.MainWriter()->SubmitAndTime();
+    for (VideoSurface* const picture : read_) picture->RemoveFromResidency();
+    return watch.Judge(status);
+}
+
+Compositor& FrameComposer::CompositorFor(std::span<const FrameLayer> layers, const PictureLight& light) {
+    const bool changesLight = std::ranges::any_of(
+        layers, [&](const FrameLayer& layer) { return layer.surface && !layer.light.IsLike(light); });
+    if (usesKernels_ || !changesLight || !KernelCompositor::KnowsLight(device_)) return *compositor_;
+    if (!lightCompositor_) lightCompositor_ = MakeCompositor(device_, true);
+    return *lightCompositor_;
+}
+
+Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput output) {
+    Compositor& compositor = CompositorFor(layers, output.colors.light);
+    const bool changesColors = ChangesBlendedColors(output.target);
+    // Turned pictures come one after the other, and would leave their colour to the pixels beside them.
+    const bool isAnyTurned =
+        std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.rotation != 0; });
+    const bool colorsOthers =
+        isAnyTurned && layers.size() > 1 && std::ranges::any_of(layers, [&](const FrameLayer& layer) {
+            return !HasOwnChroma(output.target, layer.destination);
+        });
+    const auto blendsWrongly = [&] {
+        return std::ranges::any_of(plan_.Make(layers, output, compositor), [&](const ComposeStep& step) {
+            return step.BlendsSharedChroma() || (changesColors && step.IsOverTarget());
+        });
+    };
+    const bool needsRgb =
+        ComposedTargetOf(output.target.GetFormat()) == programs::ComposedTarget::Nv12 &&
+        (usesKernels_ || &compositor != compositor_.get() || colorsOthers || blendsWrongly());
+    const bool needsCodes =
+        std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.weight != 1; });
+    if (needsRgb || needsCodes) {
+        const bool isDeep = output.target.GetFormat() == SurfaceFormat::P010;
+        const SurfaceFormat format = needsCodes ? SurfaceFormat::R16G16B16A16F
+                                     : isDeep   ? SurfaceFormat::RGB2101010
+                                                : SurfaceFormat::ARGB8888;
+        const Status status = KeepSurface(device_, intermediate_, output.target, format);
+        if (status != Status::Ok) return status;
+        output.intermediate = intermediate_.get();
+    }
+    const std::span<const ComposeStep> steps = plan_.Make(layers, output, compositor);
+    if (steps.empty() && !layers.empty()) return Status::NotSupported;
+    Status status = Status::Ok;
+    for (auto next = steps.begin(); next != steps.end() && status == Status::Ok;) {
+        const auto end = std::find_if(next, steps.end(),
+                                      [&](const ComposeStep& step) { return step.isCopy != next->isCopy; });
+        const std::span<const ComposeStep> alike(next, end);
+        status = next->isCopy ? CopyPictures(alike) : compositor.Draw(alike);
+        next = end;
+    }
+    return status;
+}
+
+Status FrameComposer::MakePictures(std::span<FrameLayer> layers, size_t place, bool areMarked) {
+    pictures_.resize(std::max(pictures_.size(), place + layers.size()));
+    parts_.resize(pictures_.size());
+    given_.assign(layers.begin(), layers.end());
+    for (size_t i = 0; i < layers.size(); ++i) {
+        FrameLayer& layer = layers[i];
+        OwnedSurface& picture = pictures_[place + i];
+        Status status = Status::Ok;
+        // Some videos are shown in several places.
+        const auto below = std::span(given_).first(i);
+        const auto other = std::ranges::find_if(below, [&](const FrameLayer& each) {
+            return each.surface == layer.surface && each.wholeSource == layer.wholeSource;
+        });
+        if (layer.surface && other != below.end()) {
+            const FrameLayer& made = layers[static_cast<size_t>(other - below.begin())];
+            if (made.surface != layer.surface) ShowInstead(layer, made.surface, made.wholeSource);
+        }
+        if (layer.surface && layer.surface->GetFormat() == SurfaceFormat::NV12Stacked) {
+            status = KeepSurface(device_, picture, layer.surface->GetWidth(), layer.surface->GetHeight(),
+                                 SurfaceFormat::NV12, areMarked || layer.surface->IsProtected());
+            if (status == Status::Ok) {
+                picture->SetChromaSiting(layer.surface->GetChromaSiting());
+                status = BlitSurface(*picture, *layer.surface);
+            }
+            layer.surface = picture.get();
+        } else if (i != 0 && layer.kind == FrameLayer::Kind::Color && !layer.IsOpaque()) {
+            constexpr uint32_t kSide = 2;
+            status = KeepSurface(device_, picture, kSide, kSide, SurfaceFormat::XRGB8888, areMarked);
+            if (status == Status::Ok) status = FillSurface(*picture, layer.color);
+            layer.kind = FrameLayer::Kind::Plane;
+            layer.source = {0, 0, kSide, kSide};
+            layer.surface = picture.get();
+        }
+        if (status == Status::Ok && layer.surface) status = CutOutPart(layer, parts_[place + i], areMarked);
+        if (status != Status::Ok) return status;
+    }
+    return Status::Ok;
+}
+
+Status FrameComposer::CutOutPart(FrameLayer& layer, OwnedSurface& part, bool isMarked) const {
+    VideoSurface& picture = *layer.surface;
+    // Colours of videos lie between those beside them also when nothing is scaled.
+    const bool mixesPixels = layer.IsScaled() || layer.kind == FrameLayer::Kind::Video;
+    if (!mixesPixels) layer.wholeSource = {};
+    if (layer.wholeSource == SurfaceRect{}) return Status::Ok;
+    // Programs know where images end, but for the columns of those without a pitch.
+    const auto height = static_cast<float>(picture.GetHeight());
+    const bool hasMoreColumns =
+        EndsInside(picture, {layer.wholeSource.left, 0, layer.wholeSource.right, height});
+    if (!BeginsInside(picture, layer.wholeSource) && !(usesKernels_ && hasMoreColumns)) return Status::Ok;
+    picture.ClearPendingFlag(VideoSurface::kReadUse);
+    VideoSurface* copy = &picture;
+    SurfaceRect shown = layer.wholeSource;
+    const Status status = CutOut(copy, shown, part, isMarked || picture.IsProtected());
+    ShowInstead(layer, copy, shown);
+    return status;
+}
+
+}  // namespace mmd

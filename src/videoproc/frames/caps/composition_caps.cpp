@@ -1,0 +1,76 @@
+#include "videoproc/frames/caps/composition_caps.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "capability/engine/feature_modes.h"
+#include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
+#include "gpu/surface_format.h"
+#include "mmd/extension_records.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "videoproc/compose/frame_composer.h"
+
+namespace mmd {
+namespace {
+
+using Caps = CompositionCaps;
+
+Caps::Numbers ListOf(std::initializer_list<uint32_t> numbers) {
+    Caps::Numbers list{.count = static_cast<uint32_t>(numbers.size())};
+    std::ranges::copy(numbers, list.entries.begin());
+    return list;
+}
+
+/// Whether a video of 1080 lines that has fields gets better than from each field alone.
+bool ImprovesVideos(GpuDevice& device) {
+    using enum VqFeature;
+    constexpr uint32_t kBob = 1;
+    constexpr VqFeature kImprovements[] = {Denoise,     DetailEnhance, ColorVibrance, FleshtoneEnhance,
+                                           BlueStretch, MosquitoNR,    DeBlock};
+    const QualityManager& features = device.Adapter().Manager();
+    const QualityManager::OwnModes own(features);
+    StreamDescriptor video;
+    video.streamCount = 1;
+    video.main = video.streams[0] = {1920, 1080, SurfaceFormat::NV12};
+    video.deinterlaceMode = HighestDeinterlacing(features.QueryAvailable(Deinterlace));
+    const bool isKnown = device.Adapter().Manager().SetStreamInfoDX9(device, video) == Status::Ok;
+    const auto modes = [&](VqFeature feature) {
+        return isKnown ? features.QueryCurrent(feature) : features.QueryAvailable(feature);
+    };
+    return modes(Deinterlace) > kBob ||
+           std::ranges::any_of(kImprovements, [&](VqFeature feature) { return modes(feature) != 0; });
+}
+
+}  // namespace
+
+bool HasDeepOverlay(GpuDevice& device) {
+    const AdapterCore& adapter = device.Adapter();
+    return adapter.Manager().QueryAvailable(VqFeature::YuvPcomShaders) == 1 && !ComposesByKernels(adapter);
+}
+
+CompositionCaps DescribeComposition(GpuDevice& device) {
+    QualityManager& features = device.Adapter().Manager();
+    const bool hasOverlay = device.Adapter().Info().Hardware().hasOverlays;
+    Caps caps;
+    caps.flags |= ImprovesVideos(device) ? Caps::kImproves : Caps::kOnlyComposes;
+    if (hasOverlay) caps.flags |= Caps::kHasOverlay;
+    if (HasDeepOverlay(device)) caps.flags |= Caps::kHasDeepOverlay;
+    features.WithEngine([&](const CapabilityEngine& engine) {
+        const FeatureModes::ComposingLimits& limits = engine.GetPcomSupportedModes().pcomLimits;
+        caps.mostFrames = limits.frameRate;
+        caps.mostPixels = limits.width * limits.height;
+    });
+    caps.videoFormats = caps.secondVideoFormats = ListOf({Fourcc("NV12"), Fourcc("YUY2")});
+    caps.planeFormats = caps.memoryFormats = ListOf({Fourcc("ARGB")});
+    // Only the overlay has a picture for each eye.
+    caps.stereoModes = hasOverlay ? ListOf({1, 2, 3, 4, 7, 9}) : ListOf({2, 3, 4, 9});
+    constexpr uint32_t kDoublesRate = 1;
+    if (features.QueryAvailable(VqFeature::FrameRateConv) != 0)
+        caps.rateConversions = {.count = 1, .entries = {kDoublesRate}};
+    return caps;
+}
+
+}  // namespace mmd

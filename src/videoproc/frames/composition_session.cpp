@@ -1,0 +1,344 @@
+#include "videoproc/frames/composition_session.h"
+
+#include <utility>
+
+#include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
+#include "capability/queue_pause.h"
+#include "gpu/command_scope.h"
+#include "gpu/instruments/perf_monitor.h"
+#include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
+#include "gpu/surface_marks.h"
+#include "module/adapter_core.h"
+#include "module/adapter_info.h"
+#include "module/device_base.h"
+#include "power/event_dispatcher.h"
+#include "videoproc/blit/blit_record.h"
+#include "videoproc/common/output_gamma.h"
+#include "videoproc/compose/region_splitter.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/stereo_output.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+using Result = CompositionResult;
+using Opening = CompositionOpening;
+
+/// Stereo modes that combine both views into one picture.
+enum StereoMode : uint32_t { kRows = 2, kColumns = 3, kCheckerboard = 4, kAnaglyph = 9 };
+
+bool Combines(uint32_t mode) {
+    return mode == kRows || mode == kColumns || mode == kCheckerboard || mode == kAnaglyph;
+}
+
+/// Where a place of the upright desktop lies on a picture for a turned display.
+PixelRect TurnWithin(const VideoSurface& picture, const PixelRect& place, uint32_t rotation) {
+    const auto [left, top, right, bottom] = place;
+    const PixelRect whole = WholeOf(picture);
+    switch (rotation) {
+        case 90:
+            return {whole.right - bottom, left, whole.right - top, right};
+        case 180:
+            return {whole.right - right, whole.bottom - bottom, whole.right - left, whole.bottom - top};
+        case 270:
+            return {top, whole.bottom - right, bottom, whole.bottom - left};
+        default:
+            return place;
+    }
+}
+
+ViewLayout LayoutOf(uint32_t mode) {
+    if (mode == kCheckerboard) return ViewLayout::Checkerboard;
+    return mode == kRows ? ViewLayout::Rows : ViewLayout::Columns;
+}
+
+/// The views for the left and the right eye.
+std::array<size_t, 2> ViewsFor(uint32_t flags) {
+    const size_t usual = (flags & CompositionOutput::kFirstView) == 0 ? 1 : 0;
+    const size_t other = (flags & CompositionOutput::kSecondView) != 0 ? 1 : usual;
+    if ((flags & CompositionOutput::kViewsChangePlaces) != 0) return {usual, other};
+    return {other, usual};
+}
+
+/// By this the capability manager decides what improves the videos.
+StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& target) {
+    StreamDescriptor streams;
+    streams.outputKind = IsRgb(target.GetFormat()) ? OutputKind::Rgb : OutputKind::Yuv;
+    for (const std::optional<size_t>& video : layers.videos) {
+        if (!video) continue;
+        const VideoSurface& picture = *layers.all[*video].surface;
+        streams.streams[streams.streamCount++] = {picture.GetWidth(), picture.GetHeight(),
+                                                  picture.GetFormat()};
+    }
+    if (streams.streamCount == 0) return streams;
+    const size_t main = layers.videos[0] ? 0 : 1;
+    const SurfaceMarks marks(*layers.all[*layers.videos[main]].surface);
+    streams.main = streams.streams[0];
+    streams.isInternetVideo = marks.isInternetVideo;
+    streams.isBypassed = marks.isReady;
+    const auto& time = layers.times[main];
+    if (time && time->part != VideoTime::Part::Frame)
+        streams.deinterlaceMode =
+            HighestDeinterlacing(target.Device().Adapter().Manager().QueryAvailable(VqFeature::Deinterlace));
+    return streams;
+}
+
+/// As the capability manager knows the rates before and after, by `Cadence`.
+constexpr std::array<uint32_t, 3> kRateCodes{0, 2460, 3060};
+
+/// In which a frame for an output is composed. Invalid if none can be made for it.
+SurfaceFormat ComposedFormatFor(const VideoSurface& target, bool isDeep) {
+    using enum SurfaceFormat;
+    const SurfaceFormat output = target.GetFormat();
+    if (ComposedTargetOf(output) != programs::ComposedTarget::Other) return output;
+    switch (output) {
+        case AYUV8888:
+            return isDeep ? output : NV12;
+        case YUY2:
+            return NV12;
+        case YV12:  // kernels can't write it
+            return UsesKernels(target.Device()) ? Invalid : NV12;
+        default:
+            return Invalid;
+    }
+}
+
+}  // namespace
+
+bool NeedsTwoPictures(uint32_t stereoMode) { return stereoMode == 1 || stereoMode == 7; }
+
+CompositionSession::CompositionSession(GpuDevice& device)
+    : device_(device),
+      composer_(device),
+      intake_(device),
+      frames_{VideoFrames(device), VideoFrames(device), VideoFrames(device)} {
+    QualityManager& manager = device.Adapter().Manager();
+    manager.SetStreamInfoPCOM(device, {.usesPcom = true});
+    manager.AddHoldReference();
+}
+
+CompositionSession::~CompositionSession() {
+    const AdapterCore& adapter = device_.Adapter();
+    adapter.Dispatcher().FlushEventsOf(device_);
+    adapter.Manager().SetStreamInfoPCOM(device_, {});
+    adapter.Manager().ReleaseHoldReference();
+}
+
+CompositionResult CompositionSession::Open(const Opening& opening, CompositionOpened& opened, bool hasPairs) {
+    if (opening.size != sizeof(opening) || opened.size != sizeof(opened)) return Result::Invalid;
+    const bool toHost = (opening.flags & Opening::kDrawsToHostSurfaces) != 0;
+    const bool toOverlay = (opening.flags & Opening::kDrawsToOverlay) != 0;
+    if (toOverlay && !device_.Adapter().Info().Hardware().hasOverlays) return Result::NotSupported;
+    if (toHost == toOverlay) return Result::Invalid;
+    const bool isStereo = (opening.flags & Opening::kStereo) != 0;
+    const bool needsPairs = isStereo && NeedsTwoPictures(opening.stereoMode);
+    if (isStereo && !needsPairs && !Combines(opening.stereoMode)) return Result::NotSupported;
+    if ((opening.flags & Opening::kUnknown) != 0) return Result::NotSupported;
+    if (needsPairs && !hasPairs) return Result::Invalid;
+    if (toOverlay || (opening.flags & Opening::kTellsFlips) != 0) return Result::NotSupported;
+    opening_ = opening;
+    opened = {};
+    rate_ = 0;
+    state_ = State::Opened;
+    return Result::Ok;
+}
+
+CompositionResult CompositionSession::SetOutput(const CompositionOutput& output, VideoSurface* target,
+                                                const CompositionDisplay& display) {
+    if (output.size != sizeof(output)) return Result::Invalid;
+    if (state_ != State::Opened && state_ != State::Composed && state_ != State::Failed)
+        return Result::Refused;
+    if ((output.flags & CompositionOutput::kInterlaced) != 0) return Result::NotSupported;
+    constexpr uint32_t kViews = CompositionOutput::kFirstView | CompositionOutput::kSecondView;
+    if (IsStereo() && (output.flags & kViews) == 0) return Result::Invalid;
+    if (display.isFull) return Result::QueueIsFull;
+    if (!target) return Result::Invalid;
+    const SurfaceFormat composed = ComposedFormatFor(*target, display.isDeep);
+    if (composed == SurfaceFormat::Invalid) return Result::NotSupported;
+    outputFlags_ = output.flags;
+    rateStrength_ = output.rateStrength > 0 ? std::min(output.rateStrength, 1.0f) : 0;  // may be no number
+    output_ = target;
+    secondOutput_ = display.second;
+    rotation_ = display.rotation;
+    beginsWithRed_ = display.beginsWithRed;
+    isDeep_ = display.isDeep;
+    PixelRect desktop = WholeOf(*target);
+    if (rotation_ % 180 != 0) std::swap(desktop.right, desktop.bottom);
+    target_ = Intersect(ToPixelRect(output.target), desktop);
+    place_ = TurnWithin(*target, target_, rotation_);
+    for (ViewLayers& view : views_) view.Clear();
+    intake_.BeginFrame(target_, IsRgb(composed));
+    state_ = State::HasOutput;
+    return Result::Ok;
+}
+
+CompositionResult CompositionSession::SetStreams(CompositionStreams& streams, size_t view,
+                                                 std::span<VideoSurface*> surfaces) {
+    if (streams.size != sizeof(streams)) return Result::Invalid;
+    if (!HasFrame()) return Result::Refused;
+    if (view >= views_.size()) return Result::Invalid;
+    const CompositionResult result = intake_.Take(streams, view, surfaces, views_[view]);
+    state_ = result == Result::Ok ? State::HasStreams : State::Failed;
+    return result;
+}
+
+CompositionResult CompositionSession::Blt(const CompositionRequest& request) {
+    if (request.size != sizeof(request)) return Result::Invalid;
+    if (!HasFrame()) return Result::Refused;
+    const BlitPause pause(device_);
+    device_.GetPerfMonitor().BeginFrame();
+    CompositionResult result = Result::Ok;
+    if ((request.flags & CompositionRequest::kDrawsNothing) == 0 && !target_.IsEmpty()) {
+        result = ComposeFrame();
+    }
+    device_.GetPerfMonitor().EndFrame();
+    for (ViewLayers& view : views_) view.Clear();
+    state_ = result == Result::Ok ? State::Composed : State::Failed;
+    return result;
+}
+
+CompositionResult CompositionSession::ComposeFrame() {
+    VideoSurface* const output = output_.Get();
+    if (!output) return Result::Refused;
+    const SurfaceFormat format = ComposedFormatFor(*output, isDeep_);
+    const bool isCopied = format != output->GetFormat();
+    if (isCopied && KeepSurface(device_, composed_, *output, format) != Status::Ok)
+        return Result::OutOfMemory;
+    VideoSurface& target = isCopied ? *composed_ : *output;
+    const CompositionResult result = IsStereo() ? ComposeStereo(target) : ComposeView(0, target);
+    if (result != Result::Ok || !isCopied) return result;
+    const SequenceWatch watch(device_);
+    const SurfaceRect place = ToSurfaceRect(place_);
+    const Status status = BlitSurface(*output, target, place, place);
+    device_.MainWriter()->SubmitAndTime();
+    return watch.Judge(status) == Status::Ok ? Result::Ok : Result::Refused;
+}
+
+void CompositionSession::EndVideos() {
+    for (VideoFrames& frames : frames_) frames.Release();
+}
+
+void CompositionSession::ReleaseSurfaces() {
+    for (ViewLayers& view : views_) view.Clear();
+    output_ = {};
+    secondOutput_ = {};
+    pictures_ = {};
+    composed_.reset();
+    EndVideos();
+    intake_.Release();
+    if (state_ != State::Created) state_ = State::Opened;
+}
+
+void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& target) {
+    QualityManager& manager = device_.Adapter().Manager();
+    StreamDescriptor videos = DescribeVideos(layers, target);
+    videos.isStereo = IsStereo();
+    ComposingReport load = load_.Measure(layers);
+    load.isStereo = IsStereo();
+    load.isInterlaced = videos.deinterlaceMode != 0;
+    if (layers.times[0])
+        load.frameRateConversion = kRateCodes[static_cast<size_t>(layers.times[0]->rates.cadence)];
+    // One right after the other, as blits of other devices describe what they show, too.
+    if (videos.streamCount != 0) manager.SetStreamInfoDX9(device_, videos);
+    manager.SetStreamInfoPCOM(device_, load);
+}
+
+CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {
+    ViewLayers& layers = views_[view];
+    if (!layers.AreAllThere()) return Result::Refused;
+    if (!layers.isReady) {
+        Announce(layers, target);
+        if (layers.rate > 0) rate_ = layers.rate;
+        MakeFrames(view);
+        layers.isReady = true;
+    }
+    if (layers.all.empty()) layers.Add({.destination = target_});
+    // By now it's known what the user wants.
+    const FrameFacts frame{.format = target.GetFormat(),
+                           .gamma = GetOutputCurve(device_).exponent,
+                           .usersRange = UsersRange(device_)};
+    const bool isUsersRange =
+        frame.usersRange && ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
+    shown_.clear();
+    for (size_t i = 0; i < layers.all.size(); ++i) {
+        FrameLayer layer = layers.all[i];
+        layer.destination = TurnWithin(target, layer.destination, rotation_);
+        if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
+        if (layer.kind == FrameLayer::Kind::Video && isUsersRange) {
+            StreamColors told = layers.colors[i];
+            const StreamPlan::Range range =
+                PlanRange({.format = layer.surface->GetFormat(), .colors = told.colors}, frame);
+            told.colors = told.colors.InRange(range == StreamPlan::Range::ByMatrix);
+            layer.matrix = told.ToRgb(device_);
+            if (range == StreamPlan::Range::Last && (layer.IsOpaque() || !shown_.empty()))
+                shown_.push_back(layer.LimitRange());
+        }
+        shown_.push_back(layer);
+    }
+    TargetColors colors{.tenBitsBeginWithRed = beginsWithRed_};
+    // Whoever shows the frame takes its colours for those of its size.
+    if (IsTwoPlane420(target.GetFormat())) colors.toYuv = InverseOf(PictureColors::UsualFor(target).ToRgb());
+    return composer_.Compose(shown_, target, colors) == Status::Ok ? Result::Ok : Result::Refused;
+}
+
+void CompositionSession::MakeFrames(size_t view) {
+    ViewLayers& layers = views_[view];
+    for (size_t video = 0; video < layers.videos.size(); ++video) {
+        if (!layers.videos[video] || !layers.times[video]) continue;
+        VideoSurface* const picture = layers.all[*layers.videos[video]].surface;
+        if (ComesFromBlit(*picture)) continue;
+        VideoSurface* frame = picture;
+        VideoFrames& frames = video == 0 ? frames_[view] : frames_.back();
+        layers.times[video]->rates.strength = rateStrength_;
+        const GraphicsTurn turn(*picture);
+        // A picture that stays as it is is better than none.
+        if (frames.Replace(frame, *layers.times[video]) != Status::Ok) continue;
+        for (FrameLayer& layer : layers.all)
+            if (layer.surface == picture) layer.surface = frame;
+        layers.times[video].reset();
+    }
+}
+
+CompositionResult CompositionSession::ComposeStereo(VideoSurface& target) {
+    const std::array<size_t, 2> views = ViewsFor(outputFlags_);
+    if (!NeedsTwoPictures(opening_.stereoMode)) return CombineViews(target, views);
+    VideoSurface* const second = secondOutput_.Get();
+    const CompositionResult result = ComposeView(views[0], target);
+    return result != Result::Ok ? result : second ? ComposeView(views[1], *second) : Result::Refused;
+}
+
+CompositionResult CompositionSession::CombineViews(VideoSurface& target, const std::array<size_t, 2>& views) {
+    if (ComposedTargetOf(target.GetFormat()) != programs::ComposedTarget::Rgb) return Result::NotSupported;
+    for (size_t eye = 0; eye < views.size(); ++eye) {
+        if (KeepSurface(device_, pictures_[eye], target, SurfaceFormat::XRGB8888) != Status::Ok)
+            return Result::OutOfMemory;
+        const CompositionResult result = ComposeView(views[eye], *pictures_[eye]);
+        if (result != Result::Ok) return result;
+    }
+    const SequenceWatch watch(device_);
+    const SurfaceRect to = ToSurfaceRect(place_);
+    const SurfacePoint start{to.left, to.top};
+    // Programs that combine views copy their pixels as they are.
+    const bool isLikeViews = IsPlainRgb(target.GetFormat());
+    OwnedSurface& combined = pictures_.back();
+    if (!isLikeViews && KeepSurface(device_, combined, target, SurfaceFormat::XRGB8888) != Status::Ok)
+        return Result::OutOfMemory;
+    const StereoPicture picture{
+        isLikeViews ? target : *combined, *pictures_[0], *pictures_[1], to, start, start};
+    Status status = opening_.stereoMode == kAnaglyph
+                        ? MakeAnaglyph(picture)
+                        : InterleaveViews(picture, LayoutOf(opening_.stereoMode));
+    if (status == Status::Ok && !isLikeViews) {
+        const FrameLayer layer{
+            .kind = FrameLayer::Kind::Plane, .surface = combined.get(), .source = to, .destination = place_};
+        status = composer_.Compose({&layer, 1}, target, {.tenBitsBeginWithRed = beginsWithRed_});
+    }
+    device_.MainWriter()->SubmitAndTime();
+    return watch.Judge(status) == Status::Ok ? Result::Ok : Result::Refused;
+}
+
+}  // namespace mmd

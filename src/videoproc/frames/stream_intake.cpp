@@ -1,0 +1,345 @@
+#include "videoproc/frames/stream_intake.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+#include "gpu/blit_module.h"
+#include "gpu/command_scope.h"
+#include "gpu/packet_writer.h"
+#include "gpu/surface_lock.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "services/setting_overrides.h"
+#include "services/settings.h"
+#include "videoproc/compose/frame_composer.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+using enum CompositionResult;
+using Stream = CompositionStream;
+
+constexpr uint32_t kBt601 = 1, kBt709 = 2;
+
+bool IsVideo(const Stream& stream) {
+    return stream.kind == Stream::kMainVideo || stream.kind == Stream::kSecondVideo;
+}
+
+bool IsInvisible(const Stream& stream) {
+    return (stream.flags & Stream::kHasAlpha) != 0 && (stream.alpha & 0xFF) == 0;
+}
+
+CompositionRect ToRecord(const PixelRect& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
+CompositionRect ToRecord(const SurfaceRect& rect) {
+    const auto [left, top, right, bottom] = Truncated(rect);
+    return {left, top, right, bottom};
+}
+
+/// Tells the host which colours its video is taken to have. The user may choose the range of RGB.
+void SettleColors(Stream& stream, const VideoSurface& picture, bool becomesRgb) {
+    if ((stream.flags & Stream::kHasColors) == 0) {
+        const bool isHigh = PictureColors::UsualFor(picture).matrix == PictureColors::Matrix::Bt709;
+        stream.matrix = isHigh ? kBt709 : kBt601;
+        stream.range = 0;
+        stream.flags |= Stream::kHasColors;
+    }
+    if (!becomesRgb) return;
+    stream.range =
+        RangeFor(picture.Device(), stream.range == 1 ? RgbRange::Studio : RgbRange::Full) == RgbRange::Studio;
+}
+
+/// The frame of a film at another rate. Numbers from 17 on belong to those that double it.
+RateConversion RatesOf(uint32_t phase) {
+    constexpr uint32_t kFive = 5, kBeforeDoubling = 16, kTwo = 2;
+    if (phase >= 1 && phase <= kFive) return {.cadence = Cadence::FiveForTwo, .phase = phase};
+    if (phase > kBeforeDoubling && phase <= kBeforeDoubling + kTwo)
+        return {.cadence = Cadence::TwoForOne, .phase = phase - kBeforeDoubling};
+    return {};
+}
+
+VideoTime TimeOf(const Stream& stream, const GpuDevice& device) {
+    constexpr uint32_t kOdd = 2;
+    const bool isMain = stream.kind == Stream::kMainVideo;
+    const auto forced = OverrideOf(device.Adapter().GetSettings(), Setting::PcomForceFieldSelection);
+    const uint32_t odd = isMain ? forced.value_or(kOdd) : kOdd;
+    VideoTime time;
+    if (stream.field != 0)
+        time.part = stream.field == odd ? VideoTime::Part::OddField : VideoTime::Part::EvenField;
+    if (isMain) time.rates = RatesOf(stream.ratePhase);
+    const bool ignoresTimes = isMain && (stream.flags & Stream::kIgnoresTimes) != 0;
+    constexpr uint64_t kLatest = uint64_t{1} << 60;  // leaves room to calculate
+    const bool isPossible = stream.startTime < kLatest && stream.endTime < kLatest;
+    if ((stream.flags & Stream::kHasTimes) != 0 && !ignoresTimes && isPossible) {
+        time.start = static_cast<int64_t>(stream.startTime);
+        time.end = static_cast<int64_t>(stream.endTime);
+    }
+    return time;
+}
+
+SurfaceFormat FormatOfMemory(uint32_t fourcc) {
+    switch (fourcc) {
+        case Fourcc("NV12"):
+            return SurfaceFormat::NV12;
+        case Fourcc("YUY2"):
+            return SurfaceFormat::YUY2;
+        case Fourcc("ARGB"):
+            return SurfaceFormat::ARGB8888;
+        case Fourcc("AYUV"):
+            return SurfaceFormat::AYUV8888;
+        default:
+            return SurfaceFormat::Invalid;
+    }
+}
+
+/// The pixels of the reduced picture that show nothing else, whose chroma doesn't either.
+SurfaceRect ReducedPart(const SurfaceRect& part, const VideoSurface& whole, const VideoSurface& reduced) {
+    const float across = static_cast<float>(reduced.GetWidth()) / static_cast<float>(whole.GetWidth()),
+                down = static_cast<float>(reduced.GetHeight()) / static_cast<float>(whole.GetHeight());
+    const auto begin = [](float edge) { return 2 * std::ceil(edge / 2); };
+    const auto end = [](float edge) { return 2 * std::floor(edge / 2); };
+    return {begin(part.left * across), begin(part.top * down), end(part.right * across),
+            end(part.bottom * down)};
+}
+
+/// Copies 32-bit pixels.
+CompositionResult CopyPixels(const MemoryPicture& picture, const PixelRect& area, VideoSurface& surface) {
+    if (area.IsEmpty()) return Ok;
+    if (!picture.data || surface.Lock(0) != Status::Ok) return Refused;
+    constexpr uint32_t kPixel = 4;
+    const HwSurface& plane = *surface.MainPlane();
+    const size_t left = size_t{kPixel} * static_cast<uint32_t>(area.left);
+    const size_t bytes = size_t{kPixel} * static_cast<uint32_t>(area.right - area.left);
+    for (auto row = static_cast<size_t>(area.top); row < static_cast<size_t>(area.bottom); ++row)
+        std::memcpy(plane.cpuAddress + row * plane.pitch * kPixel + left,
+                    picture.data + row * picture.pitch + left, bytes);
+    return surface.Unlock() == Status::Ok ? Ok : Refused;
+}
+
+}  // namespace
+
+PixelRect ToPixelRect(const CompositionRect& rect) {
+    // Far beyond any surface, and safe to subtract.
+    const auto limit = [](int32_t value) { return std::clamp(value, -1'000'000, 1'000'000); };
+    return {limit(rect.left), limit(rect.top), limit(rect.right), limit(rect.bottom)};
+}
+
+FrameLayer MakeStreamLayer(const Stream& stream, VideoSurface* surface) {
+    FrameLayer layer{.surface = surface,
+                     .destination = ToPixelRect(stream.destination),
+                     .alpha = static_cast<uint8_t>((stream.flags & Stream::kHasAlpha) ? stream.alpha : 255),
+                     .color = stream.color};
+    if (!surface) return layer;
+    layer.kind = FrameLayer::KindOf(*surface);
+    layer.source = {static_cast<float>(stream.source.left), static_cast<float>(stream.source.top),
+                    static_cast<float>(stream.source.right), static_cast<float>(stream.source.bottom)};
+    layer.wholeSource = layer.source;
+    if (stream.kind == Stream::kSecondVideo && (stream.flags & Stream::kHasKey) != 0)
+        layer.key = {stream.keyLow, stream.keyHigh};
+    layer.matrix = StreamColors(stream, *surface).ToRgb(surface->Device());
+    return layer;
+}
+
+StreamColors::StreamColors(const Stream& stream, const VideoSurface& picture) {
+    constexpr uint32_t kStandardPixels = 768 * 576;
+    bool isHigh = uint64_t{picture.GetWidth()} * picture.GetHeight() > kStandardPixels;
+    if ((stream.flags & Stream::kHasColors) != 0) {
+        if (stream.matrix == kBt601 || stream.matrix == kBt709) isHigh = stream.matrix == kBt709;
+        colors.isStudio = stream.range == 1;
+    }
+    colors.matrix = isHigh ? PictureColors::Matrix::Bt709 : PictureColors::Matrix::Bt601;
+    if ((stream.flags & Stream::kHasControls) != 0)
+        controls = {.brightness = stream.brightness,
+                    .contrast = stream.contrast,
+                    .hue = stream.hue,
+                    .saturation = stream.saturation};
+}
+
+CscMatrix StreamColors::ToRgb(const GpuDevice& device) const {
+    return {device, colors.ToRgb(), {.application = &controls, .ignoresUser = true}};
+}
+
+void ViewLayers::Clear() {
+    all.clear();
+    colors.clear();
+    pictures.clear();
+    *this = {.all = std::move(all), .colors = std::move(colors), .pictures = std::move(pictures)};
+}
+
+void ViewLayers::Add(const FrameLayer& layer, StreamColors ofLayer) {
+    if (layer.surface) pictures.emplace_back(layer.surface);
+    all.push_back(layer);
+    colors.push_back(ofLayer);
+}
+
+bool ViewLayers::AreAllThere() const {
+    return std::ranges::all_of(pictures, [](const Ref<VideoSurface>& picture) { return bool(picture); });
+}
+
+void StreamIntake::BeginFrame(const PixelRect& target, bool isRgb) {
+    target_ = target;
+    isRgb_ = isRgb;
+    mayReduce_ = true;
+}
+
+CompositionResult StreamIntake::Take(CompositionStreams& streams, size_t view,
+                                     std::span<VideoSurface*> surfaces, ViewLayers& layers) {
+    if (streams.size != sizeof(streams) || streams.count == 0 || streams.count > CompositionStreams::kMost ||
+        view >= streams.views.size() || surfaces.size() < streams.count)
+        return Invalid;
+    if (!layers.AreAllThere()) return Refused;
+    const std::span taken(streams.views[view].data(), streams.count);
+    CompositionResult result = ReadMemory(taken, view, surfaces);
+    for (size_t i = 0; i < taken.size() && result == Ok; ++i) result = Add(taken[i], surfaces[i], layers);
+    return result;
+}
+
+void StreamIntake::Release() {
+    planes_ = {};
+    reduced_.reset();
+}
+
+bool StreamIntake::MemoryPlane::Holds(const Stream& stream) const {
+    const MemoryPicture& picture = *reinterpret_cast<const MemoryPicture*>(stream.surface);
+    return surface && id == stream.memoryId && surface->GetWidth() == picture.width &&
+           surface->GetHeight() == picture.height && surface->GetFormat() == FormatOfMemory(picture.fourcc);
+}
+
+CompositionResult StreamIntake::ReadMemory(std::span<Stream> streams, size_t view,
+                                           std::span<VideoSurface*> surfaces) {
+    const std::span<MemoryPlane> planes = planes_[view];
+    size_t used = 0;
+    for (size_t i = 0; i < streams.size(); ++i) {
+        Stream& stream = streams[i];
+        if (stream.kind != Stream::kMemoryPicture) continue;
+        if ((stream.flags & Stream::kIsInMemory) == 0) return Refused;
+        if (used == planes.size() || stream.surface == 0) return Invalid;
+        // Hosts may hand their pictures over in another order.
+        const auto rest = planes.subspan(used++);
+        MemoryPlane& next = rest.front();
+        const auto known = std::ranges::find_if(
+            rest, [&](const MemoryPlane& plane) { return plane.surface && plane.id == stream.memoryId; });
+        if (known != rest.end()) std::swap(next, *known);
+        const MemoryPlane* read = &next;
+        // What both eyes see needs to be read for one of them only.
+        const auto& others = planes_[1 - view];
+        const auto other =
+            std::ranges::find_if(others, [&](const MemoryPlane& plane) { return plane.Holds(stream); });
+        if ((stream.flags & Stream::kIsChanged) == 0 && !next.Holds(stream) && other != others.end()) {
+            read = &*other;
+        } else if (const CompositionResult result = ReadPicture(stream, next); result != Ok) {
+            return result;
+        }
+        surfaces[i] = read->surface.get();
+        stream.kind = Stream::kPlane;
+    }
+    return Ok;
+}
+
+CompositionResult StreamIntake::ReadPicture(Stream& stream, MemoryPlane& plane) {
+    const MemoryPicture picture = *reinterpret_cast<const MemoryPicture*>(stream.surface);
+    const SurfaceFormat format = FormatOfMemory(picture.fourcc);
+    const bool isKnown = plane.Holds(stream);
+    plane.id = stream.memoryId;
+    if (!isKnown) {
+        plane.surface.reset();
+        const auto makeIn = [&](HeapType heap) {
+            return CreateSurface(device_, plane.surface, picture.width, picture.height, format,
+                                 {.heapType = heap}) == Status::Ok;
+        };
+        if (format == SurfaceFormat::Invalid || !(makeIn(HeapType::System) || makeIn(HeapType::Upload)))
+            return Refused;
+    }
+    if ((stream.flags & Stream::kIsChanged) == 0) return Ok;
+    if (format != SurfaceFormat::ARGB8888) return Refused;
+    const PixelRect whole{0, 0, static_cast<int32_t>(picture.width), static_cast<int32_t>(picture.height)};
+    const CompositionResult result =
+        CopyPixels(picture, isKnown ? Intersect(ToPixelRect(stream.changed), whole) : whole, *plane.surface);
+    // Later changes alone wouldn't fill it.
+    if (result != Ok) plane.surface.reset();
+    return result;
+}
+
+CompositionResult StreamIntake::Add(Stream& stream, VideoSurface*& surface, ViewLayers& layers) {
+    const bool isColor = stream.kind == Stream::kPlane && stream.surface == 0;
+    if (isColor) {
+        if ((stream.flags & Stream::kIsColor) == 0) return Invalid;
+    } else {
+        if (stream.surface == 0 || !surface) return Invalid;
+        const SurfaceFormat format = surface->GetFormat();
+        const bool isRgb = IsPlainRgb(format);
+        const bool isYuv = FrameLayer::KindOf(*surface) == FrameLayer::Kind::Video;
+        if (IsVideo(stream) ? !isYuv : stream.kind != Stream::kPlane || !isRgb) return Invalid;
+        if (IsVideo(stream)) SettleColors(stream, *surface, isRgb_);
+    }
+    if (IsInvisible(stream)) return Ok;
+
+    FrameLayer layer = MakeStreamLayer(stream, isColor ? nullptr : surface);
+    if (!layer.ClipTo(target_)) return Ok;
+    stream.destination = ToRecord(layer.destination);
+    if (!isColor) stream.source = ToRecord(layer.source);
+    if ((stream.moreFlags & Stream::kIsReduced) != 0) {
+        const VideoSurface* const whole = surface;
+        const CompositionResult result = Reduce(stream, surface);
+        if (result != Ok) return result;
+        const SurfaceRect part = ReducedPart(layer.wholeSource, *whole, *surface);
+        layer = MakeStreamLayer(stream, surface);
+        layer.wholeSource = part;
+    }
+    if (layers.all.empty()) AddBackground(stream, layer, layers);
+    const bool isFirst = stream.kind == Stream::kMainVideo && !layers.videos[Stream::kMainVideo];
+    if (isFirst && (stream.flags & Stream::kHasRate) != 0) layers.rate = stream.rate;
+    layers.Add(layer, isColor ? StreamColors() : StreamColors(stream, *surface));
+    if (IsVideo(stream)) {
+        layers.videos[stream.kind] = layers.all.size() - 1;
+        layers.times[stream.kind] = TimeOf(stream, device_);
+    }
+    return (stream.flags & Stream::kHasParts) == 0 ? Ok : AddParts(stream, layers);
+}
+
+CompositionResult StreamIntake::Reduce(Stream& stream, VideoSurface*& surface) {
+    constexpr uint32_t kWidth = 720, kHeight = 480;
+    if (stream.kind != Stream::kMainVideo || !mayReduce_) return Invalid;
+    mayReduce_ = false;
+    if (reduced_ && reduced_->GetFormat() != surface->GetFormat()) reduced_.reset();
+    if (!reduced_ && CreateSurface(device_, reduced_, kWidth, kHeight, surface->GetFormat()) != Status::Ok)
+        return OutOfMemory;
+    {
+        const GraphicsTurn turn(*surface);
+        const SequenceWatch watch(device_);
+        const Status status = BlitSurface(*reduced_, *surface);
+        device_.MainWriter()->SubmitAndTime();
+        if (watch.Judge(status) != Status::Ok) return OutOfMemory;
+    }
+    const auto scale = [](int32_t value, uint32_t to, uint32_t from) {
+        return static_cast<int32_t>(std::clamp<int64_t>(int64_t{value} * to / from, INT32_MIN, INT32_MAX));
+    };
+    const uint32_t width = surface->GetWidth(), height = surface->GetHeight();
+    const auto [left, top, right, bottom] = stream.source;
+    stream.source = {scale(left, kWidth, width), scale(top, kHeight, height), scale(right, kWidth, width),
+                     scale(bottom, kHeight, height)};
+    surface = reduced_.get();
+    return Ok;
+}
+
+CompositionResult StreamIntake::AddParts(const Stream& stream, ViewLayers& layers) const {
+    if (stream.partCount > stream.parts.size()) return Invalid;
+    for (const CompositionPart& part : std::span(stream.parts).first(stream.partCount)) {
+        for (uint32_t video = 0; video <= part.withSecondVideo && part.withSecondVideo <= 1; ++video) {
+            if (!layers.videos[video]) return Invalid;
+            FrameLayer layer = layers.all[*layers.videos[video]];
+            layer.destination = ToPixelRect(part.place);
+            if (layer.ClipTo(target_)) layers.Add(layer, layers.colors[*layers.videos[video]]);
+        }
+    }
+    return Ok;
+}
+
+void StreamIntake::AddBackground(const Stream& stream, const FrameLayer& lowest, ViewLayers& layers) const {
+    if (lowest.alpha == 255 && lowest.destination.Contains(target_)) return;
+    layers.Add({.destination = target_, .color = lowest.surface ? 0 : stream.color});
+}
+
+}  // namespace mmd

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "gpu/video_surface.h"
+#include "mmd/composition_records.h"
+#include "videoproc/compose/layer.h"
+#include "videoproc/frames/video_frames.h"
+
+namespace mmd {
+
+PixelRect ToPixelRect(const CompositionRect& rect);
+
+/// The stream's whole picture or colour, as the host describes it.
+FrameLayer MakeStreamLayer(const CompositionStream& stream, VideoSurface* surface);
+
+/// What the host says of a video's colours.
+struct StreamColors {
+    PictureColors colors{};
+    ColorControls controls{};
+
+    StreamColors() = default;
+    StreamColors(const CompositionStream& stream, const VideoSurface& picture);
+    CscMatrix ToRgb(const GpuDevice& device) const;
+};
+
+/// The layers of one view.
+struct ViewLayers {
+    std::vector<FrameLayer> all{};
+    std::vector<StreamColors> colors{};         ///< of each
+    std::vector<Ref<VideoSurface>> pictures{};  ///< of all layers
+    /// Where the last main video and the last video above it are.
+    std::array<std::optional<size_t>, 2> videos{};
+    std::array<std::optional<VideoTime>, 2> times{};  ///< of these videos, until they are ready
+    float rate = 0;        ///< frames in a second of the first main video, if it's known
+    bool isReady = false;  ///< to be composed, for one eye or for both
+
+    /// Keeps its memory for the next frame.
+    void Clear();
+    void Add(const FrameLayer& layer, StreamColors ofLayer = {});
+    /// The host may have destroyed pictures since it handed them over.
+    bool AreAllThere() const;
+};
+
+/// Turns the streams that hosts hand over into layers.
+class StreamIntake {
+public:
+    explicit StreamIntake(GpuDevice& device) : device_(device) {}
+
+    /// Streams are cut at the target.
+    void BeginFrame(const PixelRect& target, bool isRgb);
+    /// Ends at the first stream that is wrong; those before it stay. The host gets the places and colours
+    /// that are used, and the surfaces that take the place of its pictures in memory.
+    CompositionResult Take(CompositionStreams& streams, size_t view, std::span<VideoSurface*> surfaces,
+                           ViewLayers& layers);
+    /// Gives all surfaces back.
+    void Release();
+
+private:
+    struct MemoryPlane {
+        uint32_t id = 0;
+        OwnedSurface surface;
+
+        /// Whether it is made for the stream's picture.
+        bool Holds(const CompositionStream& stream) const;
+    };
+
+    CompositionResult ReadMemory(std::span<CompositionStream> streams, size_t view,
+                                 std::span<VideoSurface*> surfaces);
+    CompositionResult ReadPicture(CompositionStream& stream, MemoryPlane& plane);
+    CompositionResult Add(CompositionStream& stream, VideoSurface*& surface, ViewLayers& layers);
+    CompositionResult Reduce(CompositionStream& stream, VideoSurface*& surface);
+    CompositionResult AddParts(const CompositionStream& stream, ViewLayers& layers) const;
+    void AddBackground(const CompositionStream& stream, const FrameLayer& lowest, ViewLayers& layers) const;
+
+    GpuDevice& device_;
+    PixelRect target_{};
+    bool isRgb_ = true;                                 ///< the target
+    std::array<std::array<MemoryPlane, 2>, 2> planes_;  ///< of each view
+    OwnedSurface reduced_;
+    bool mayReduce_ = false;  ///< once in a frame
+};
+
+}  // namespace mmd

@@ -1,0 +1,303 @@
+#include "videoproc/frames/stream_process.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "capability/quality_manager.h"
+#include "gpu/surface_layout_policy.h"
+#include "gpu/surface_marks.h"
+#include "module/adapter_core.h"
+#include "module/device_base.h"
+#include "videoproc/features/enhance/fields/vp_cadence_stage.h"
+#include "videoproc/features/enhance/super_resolution.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/frc/video_filter.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/frames/frame_facts.h"
+#include "videoproc/scaling/rect_bands.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+namespace {
+
+using programs::LightCurve;
+
+/// Then the host lets the GPU write to marked surfaces only, whatever picture they are made of.
+bool HasMarked(const ComposedFrame& frame) {
+    return std::ranges::any_of(frame.streams, [](const FrameStream& stream) {
+        return stream.views[0].surface && stream.views[0].surface->IsProtected();
+    });
+}
+
+constexpr PictureColors kPqPlanes{PictureColors::Matrix::Bt2020, true, LightCurve::Pq},
+    kHlgPlanes{PictureColors::Matrix::Bt2020, true, LightCurve::Hlg};
+/// Programs that change light know HLG on planes only. RGB goes there and back with its codes, as from plain
+/// pictures to the same.
+constexpr PictureColors kCodes{PictureColors::Matrix::Bt2020, true};
+
+/// Four pixels share their colour on planes.
+uint32_t OnPairs(uint32_t size) { return size + size % 2; }
+
+}  // namespace
+
+Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame) {
+    return Prepare(stream, view, frame, FactsOf(frame, device_));
+}
+
+Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame,
+                              const FrameFacts& facts) {
+    using enum StreamPlan::Light;
+    FrameStream::View& shown = stream.views[view];
+    if (shown.surface->GetFormat() == SurfaceFormat::RGB2101010_XR_BIAS) {
+        const Status status = TakeOffBias(stream, view, frame);
+        if (status != Status::Ok) return status;
+    }
+    const StreamFacts known = FactsOf(stream, shown, frame, facts, IsImproved(stream, *shown.surface, facts));
+    const StreamPlan plan = PlanStream(known, facts);
+    // YUV may be adjusted again before it is shown.
+    const bool isForDisplay = facts.format != SurfaceFormat::Invalid && !IsYuv(facts.format);
+    const ColorControls controls =
+        isForDisplay ? ColorsOf(device_, {.application = &stream.controls, .usesUserColors = true})
+                     : stream.controls;
+    shown.made = {stream.destination, known.colors, controls, plan.range};
+    if (plan.isReady) return Status::Ok;
+    if (plan.light != Stays) {
+        shown.made->colors = facts.colors;
+        shown.made->controls = {};
+    }
+    if (!known.isVideo && plan.range != StreamPlan::Range::Full) {
+        const Status status = ChangeRange(stream, view, frame, plan.range);
+        if (status != Status::Ok || plan.light == Stays) return status;
+    }
+    if (plan.light == IsRecoded) return Recode(stream, view, frame, facts, plan.format);
+    if (plan.light == IsFittedBehindKey) return FitKeyed(stream, view, frame, facts, plan.format, controls);
+
+    BltParams params;
+    // It belongs to the frame, whichever modes the stream has.
+    params.gamma = facts.colors.curve == LightCurve::Usual ? facts.gamma : 1;
+    if (plan.light == IsFitted) {
+        params.light = LightOf(stream, *shown.surface, frame, facts);
+        params.colors = controls;
+    } else if (!IsTwoPlane420(plan.format)) {
+        params.light.source = known.colors.InRange(plan.range == StreamPlan::Range::ByMatrix);
+        params.colors = std::exchange(shown.made->controls, {});
+    }
+    if (plan.isFinal) return DrawInPlace(stream, view, frame, std::move(params));
+    return Draw(stream, view, frame, plan.format, std::move(params), picture_);
+}
+
+bool StreamProcess::IsImproved(const FrameStream& stream, const VideoSurface& picture,
+                               const FrameFacts& facts) const {
+    if (FrameLayer::KindOf(picture) != FrameLayer::Kind::Video) return false;
+    if (stream.fields != HostSampleFormat::Progressive) return true;
+    // Features know planes only. On RGB, packed films have none.
+    const bool staysPacked = picture.GetFormat() == SurfaceFormat::YUY2 &&
+                             facts.format != SurfaceFormat::Invalid && !IsTwoPlane420(facts.format) &&
+                             (device_.Adapter().Manager().QueryCurrent(VqFeature::YUY2ToNV12) & 1) == 0;
+    const FeatureSettings settings(device_);
+    return !staysPacked && (stream.rates.IsWanted() || LooksForFilm(settings, device_) ||
+                            settings.ImprovesFrames() || SuperResolution::IsWanted(settings));
+}
+
+Status StreamProcess::DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame,
+                                  BltParams params) {
+    FrameStream::View& shown = stream.views[view];
+    const PicturePlace place = FindPlace(stream, shown, frame);
+    params.target = place.destination;
+    const Status status =
+        Run(*frame.outputs[view], stream, view, std::move(params), place.source, place.destination);
+    shown.surface = frame.outputs[view];
+    shown.source = shown.made->destination = place.destination;
+    return status;
+}
+
+Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame& frame, SurfaceFormat format,
+                           BltParams params, OwnedSurface& kept) {
+    FrameStream::View& shown = stream.views[view];
+    const PicturePlace place = FindPlace(stream, shown, frame);
+    const SurfaceRect from = IsEmpty(place.source) ? WholeRect(*shown.surface) : place.source;
+    const SurfaceRect& size = IsEmpty(place.source) ? from : place.destination;
+    SurfaceRect to{0, 0, size.right - size.left, size.bottom - size.top};
+    if (stream.rotation % 180 != 0 && !IsEmpty(place.source)) std::swap(to.right, to.bottom);
+    const Status status =
+        KeepSurface(device_, kept, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom), format,
+                    shown.surface->IsProtected() || HasMarked(frame));
+    if (status != Status::Ok) return status;
+    MarkAsComposed(*kept);
+    kept->SetChromaSiting(SitingToCompose(*shown.surface, frame));
+    params.target = to;
+    const Status drawn = Run(*kept, stream, view, std::move(params), from, to);
+    if (drawn != Status::Ok) return drawn;
+    shown.surface = kept.get();
+    if (IsEmpty(place.source)) return Status::Ok;
+    shown.source = to;
+    shown.made->destination = place.destination;
+    return Status::Ok;
+}
+
+Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame,
+                               const FrameFacts& facts, SurfaceFormat format, const ColorControls& controls) {
+    FrameStream::View& shown = stream.views[view];
+    const HdrDescriptions light = LightOf(stream, *shown.surface, frame, facts);
+    const SurfaceFormat had =
+        shown.surface->GetFormat() == SurfaceFormat::P010 ? SurfaceFormat::P010 : SurfaceFormat::NV12;
+    Status status = Draw(stream, view, frame, had, {}, keyed_);
+    if (status != Status::Ok) return status;
+    VideoSurface* const shape = shown.surface;
+    status = KeepSurface(device_, picture_, *shape, format);
+    if (status != Status::Ok) return status;
+    if (!light_) light_.emplace(device_);
+    const SurfaceRect all = WholeRect(*shape);
+    status = light_->Run(*picture_, *shape, all, all, light, controls);
+    if (status != Status::Ok) {
+        light_.reset();  // its tables may not be there
+        return status;
+    }
+    shown.shape = shape;
+    shown.surface = picture_.get();
+    return Status::Ok;
+}
+
+Status StreamProcess::TakeOffBias(FrameStream& stream, size_t view, const ComposedFrame& frame) {
+    FrameStream::View& shown = stream.views[view];
+    VideoSurface& picture = *shown.surface;
+    const bool isMarked = picture.IsProtected() || HasMarked(frame);
+    for (OwnedSurface* const kept : {&picture_, &unbiased_}) {
+        const Status status = KeepSurface(device_, *kept, picture.GetWidth(), picture.GetHeight(),
+                                          SurfaceFormat::RGB2101010, isMarked);
+        if (status != Status::Ok) return status;
+    }
+    // Its pixels have an alpha of their own, which says nothing of the bias.
+    Status status = Redraw(*picture_, picture, {}, frame);
+    if (status == Status::Ok)
+        status =
+            composer_->TakeOffBias(*unbiased_, *picture_, {.tenBitsBeginWithRed = frame.tenBitsBeginWithRed});
+    if (stream.alpha) shown.shape = &picture;
+    shown.surface = unbiased_.get();
+    return status;
+}
+
+Status StreamProcess::ChangeRange(FrameStream& stream, size_t view, const ComposedFrame& frame,
+                                  StreamPlan::Range range) {
+    FrameStream::View& shown = stream.views[view];
+    VideoSurface& picture = *shown.surface;
+    const bool isMarked = picture.IsProtected() || HasMarked(frame);
+    const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
+    VideoSurface* pixels = &picture;
+    Status status = KeepSurface(device_, ranged_, width, height, SurfaceFormat::ARGB8888, isMarked);
+    if (status == Status::Ok && picture.GetFormat() != SurfaceFormat::ARGB8888) {
+        status = KeepSurface(device_, deep_, width, height, SurfaceFormat::ARGB8888, isMarked);
+        if (status == Status::Ok)
+            status = Redraw(*deep_, picture, ColorsOf(stream, picture).InFullRgb(), frame);
+        pixels = deep_.get();
+    }
+    if (status != Status::Ok) return status;
+    const CscMatrix matrix =
+        range == StreamPlan::Range::Widened ? CscMatrix::FromStudioRgb() : CscMatrix::ToStudioRgb();
+    const SurfaceRect all = WholeRect(picture);
+    status = ConvertPixelsToRgb(*ranged_, *pixels, all, all, {.matrix = &matrix, .gamma = 1});
+    const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
+    if (hasAlpha && !shown.shape) shown.shape = &picture;
+    shown.surface = ranged_.get();
+    return status;
+}
+
+Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFrame& frame,
+                             const FrameFacts& facts, SurfaceFormat format) {
+    FrameStream::View& shown = stream.views[view];
+    VideoSurface& picture = *shown.surface;
+    const auto sizeOf = [&](uint32_t size) { return IsTwoPlane420(format) ? OnPairs(size) : size; };
+    Status status = KeepSurface(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()),
+                                format, picture.IsProtected() || HasMarked(frame));
+    if (status != Status::Ok) return status;
+    picture_->SetChromaSiting(ChromaSiting::Middle);
+    if (!light_) light_.emplace(device_);
+    PictureColors colors = ColorsOf(stream, picture);
+    // Twice the size keeps a colour for each pixel.
+    const bool isTooLarge =
+        2 * std::max(picture.GetWidth(), picture.GetHeight()) > SurfaceLayoutPolicy::kLargestSide;
+    const uint32_t scale = IsTwoPlane420(format) || isTooLarge ? 1 : 2;
+    const bool toHlg = facts.colors.curve == LightCurve::Hlg && !IsTwoPlane420(facts.format);
+    status = Separate(picture, colors, frame, toHlg, scale);
+    if (status == Status::Ok)
+        status = light_->Recode(*picture_, *planes_, colors, toHlg ? kCodes : facts.colors,
+                                static_cast<float>(scale));
+    if (status != Status::Ok) {
+        light_.reset();
+        return status;
+    }
+    const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
+    if (hasAlpha && !shown.shape) shown.shape = &picture;
+    stream.key.reset();  // it has no meaning for RGB, but would have one for planes
+    shown.surface = picture_.get();
+    return Status::Ok;
+}
+
+Status StreamProcess::Redraw(VideoSurface& target, VideoSurface& picture, const PictureColors& colors,
+                             const ComposedFrame& frame) {
+    const SurfaceRect whole = WholeRect(target);
+    const FrameStream alone{
+        .views = {{{.surface = &picture, .source = whole}}}, .destination = whole, .colors = colors};
+    if (!composer_) composer_.emplace(device_);
+    return composer_->PrepareFrame({.outputs = {&target},
+                                    .target = whole,
+                                    .colors = colors,
+                                    .streams = {&alone, 1},
+                                    .tenBitsBeginWithRed = frame.tenBitsBeginWithRed});
+}
+
+Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame,
+                               bool toHlg, uint32_t scale) {
+    using enum SurfaceFormat;
+    const bool isMarked = picture.IsProtected() || HasMarked(frame);
+    const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
+    Status status =
+        KeepSurface(device_, planes_, OnPairs(scale * width), OnPairs(scale * height), P010, isMarked);
+    if (status != Status::Ok) return status;
+    planes_->SetChromaSiting(ChromaSiting::Middle);  // a video may have been there before
+    VideoSurface* deep = &picture;
+    if (picture.GetFormat() != RGB2101010 && picture.GetFormat() != R16G16B16A16F) {
+        status = KeepSurface(device_, deep_, width, height, RGB2101010, isMarked);
+        if (status == Status::Ok) status = Redraw(*deep_, picture, colors, frame);
+        if (status != Status::Ok) return status;
+        deep = deep_.get();
+    }
+    const bool fromHlg = colors.curve == LightCurve::Hlg;
+    const PictureColors had = fromHlg ? kCodes : colors;
+    const PictureColors wanted = fromHlg ? kCodes : toHlg ? kHlgPlanes : kPqPlanes;
+    colors = fromHlg ? kHlgPlanes : toHlg ? kCodes : kPqPlanes;
+    return light_->Recode(*planes_, *deep, had, wanted, 1 / static_cast<float>(scale));
+}
+
+Status StreamProcess::Run(VideoSurface& target, const FrameStream& stream, size_t view, BltParams params,
+                          const SurfaceRect& from, const SurfaceRect& to) {
+    const FrameStream::View& shown = stream.views[view];
+    samples_.clear();
+    pictures_.clear();
+    const auto add = [&](const FrameStream::Picture& picture) {
+        BltSample sample{.start = picture.start,
+                         .end = picture.end,
+                         .surface = picture.surface,
+                         .source = from,
+                         .destination = to};
+        sample.format.fields = stream.fields;
+        samples_.push_back(sample);
+    };
+    for (const FrameStream::Picture& picture : shown.past) add(picture);
+    add({shown.surface, shown.start, shown.end});
+    for (const FrameStream::Picture& picture : shown.future) add(picture);
+    params.time = shown.start;
+    params.processor = stream.deinterlacer;
+    params.rates = stream.rates;
+    params.pictures = std::move(pictures_);
+    AddSamples(params, samples_, static_cast<uint32_t>(shown.future.size()));
+    params.showsOddField = stream.showsOddField;
+    params.isRepeated =
+        stream.rates.IsWanted() && !VideoFilter::IsNewInputPhase(stream.rates.cadence, stream.rates.phase);
+    const Status status = process_.Blt(target, params, stream.isMain);
+    pictures_ = std::move(params.pictures);
+    return status;
+}
+
+}  // namespace mmd

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "videoproc/blit/demo_split.h"
+#include "videoproc/compose/frame_composer.h"
+#include "videoproc/features/hdr/hdr_blit.h"
+#include "videoproc/frames/frame_plan.h"
+
+namespace mmd {
+
+/// Makes a picture of an application ready for its frame, as `PlanStream` says. One for each eye of each
+/// stream, as it remembers the pictures before.
+class StreamProcess {
+public:
+    explicit StreamProcess(GpuDevice& device) : device_(device), process_(device) {}
+
+    /// Leaves a picture in the view that only has to be composed. It lasts until the next one.
+    Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts);
+    Status Prepare(FrameStream& stream, size_t view, const ComposedFrame& frame);
+
+private:
+    /// Whether features work on the video, or fields have to become frames.
+    bool IsImproved(const FrameStream& stream, const VideoSurface& picture, const FrameFacts& facts) const;
+    /// What is shown of a video, in the size and with the features that it gets, and in this format.
+    Status Draw(FrameStream& stream, size_t view, const ComposedFrame& frame, SurfaceFormat format,
+                BltParams params, OwnedSurface& kept);
+    /// The same at once where the frame shows it.
+    Status DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame, BltParams params);
+    /// Gives a video with a key the light of its frame.
+    Status FitKeyed(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
+                    SurfaceFormat format, const ColorControls& controls);
+    /// Gives RGB with room beyond black and white the codes of other RGB.
+    Status TakeOffBias(FrameStream& stream, size_t view, const ComposedFrame& frame);
+    /// Gives RGB the range of its frame.
+    Status ChangeRange(FrameStream& stream, size_t view, const ComposedFrame& frame, StreamPlan::Range range);
+    /// Gives RGB the light of its frame.
+    Status Recode(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
+                  SurfaceFormat format);
+    /// Draws RGB as it is to a surface of another kind.
+    Status Redraw(VideoSurface& target, VideoSurface& picture, const PictureColors& colors,
+                  const ComposedFrame& frame);
+    /// Puts RGB on planes that are larger by the scale, from which programs take light, and tells how they
+    /// are to take it.
+    Status Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame, bool toHlg,
+                    uint32_t scale);
+    Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BltParams params,
+               const SurfaceRect& from, const SurfaceRect& to);
+
+    GpuDevice& device_;
+    DemoSplit process_;
+    std::vector<BltSample> samples_, pictures_;  ///< of the last blit, for their memory
+    OwnedSurface picture_;
+    OwnedSurface unbiased_;
+    OwnedSurface deep_;    ///< RGB on its way to planes
+    OwnedSurface ranged_;  ///< RGB in another range
+    OwnedSurface planes_;  ///< on the way to the picture
+    OwnedSurface keyed_;   ///< in its own light, for which programs want planes, too
+    // Once they are needed.
+    std::optional<FrameComposer> composer_;
+    std::optional<HdrBlit> light_;
+};
+
+}  // namespace mmd

@@ -1,0 +1,86 @@
+#include "videoproc/frames/video_frames.h"
+
+#include <algorithm>
+
+#include "platform/clock.h"
+#include "videoproc/features/enhance/fields/vp_cadence_stage.h"
+#include "videoproc/features/feature_settings.h"
+#include "videoproc/features/kept_surface.h"
+#include "videoproc/scaling/surface_blit.h"
+
+namespace mmd {
+
+Status VideoFrames::Replace(VideoSurface*& picture, const VideoTime& shown) {
+    using enum VideoTime::Part;
+    // Features work with eight bits; whole frames keep the ten that they have.
+    if (shown.part == Frame && picture->GetFormat() == SurfaceFormat::P010) return Status::Ok;
+    // Without times nobody can tell whether pictures follow each other.
+    const bool hasTimes = shown.part != Frame && shown.end > shown.start;
+    if (hasTimes) {
+        const Status status = Keep(*picture, shown);
+        if (status != Status::Ok) return status;
+    }
+    constexpr uint32_t kWithNeighbours = 5;  // as far as they are there
+    FrameStream stream{.fields = shown.part == Frame      ? HostSampleFormat::Progressive
+                                 : shown.part == OddField ? HostSampleFormat::OddFieldFirst
+                                                          : HostSampleFormat::EvenFieldFirst,
+                       .showsOddField = shown.part == OddField,
+                       .deinterlacer = kWithNeighbours,
+                       .rates = shown.rates};
+    FrameStream::View& view = stream.views[0];
+    view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
+    const auto pictureOf = [](const Kept& kept) {
+        return FrameStream::Picture{kept.surface.get(), kept.start, kept.end};
+    };
+    const size_t due = hasTimes && WaitsForNext() ? 1 : 0;
+    if (due == 1) {
+        view.surface = kept_[1].surface.get();
+        view.start = kept_[1].start;
+        view.end = kept_[1].end;
+        view.future.push_back(pictureOf(kept_[0]));
+    }
+    if (hasTimes && GoesOn(due)) view.past.push_back(pictureOf(kept_[due + 1]));
+    const Status status = process_->Prepare(stream, 0, {});
+    if (status == Status::Ok) picture = view.surface;
+    return status;
+}
+
+void VideoFrames::Release() {
+    kept_ = {};
+    process_.emplace(device_);
+}
+
+Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
+    const bool isSecondField = kept_[0].surface && kept_[0].start == shown.start && kept_[0].end == shown.end;
+    if (isSecondField) return Status::Ok;
+    std::ranges::rotate(kept_, kept_.end() - 1);
+    lastCame_ = platform::Ticks();
+    // Packed pictures get their planes later, field by field.
+    const SurfaceFormat format =
+        picture.GetFormat() == SurfaceFormat::YUY2 ? SurfaceFormat::YUY2 : SurfaceFormat::NV12;
+    Status status = KeepSurface(device_, kept_[0].surface, picture, format);
+    if (status == Status::Ok) status = BlitSurface(*kept_[0].surface, picture);
+    if (status != Status::Ok) {
+        kept_[0] = {};
+        return status;
+    }
+    kept_[0].start = shown.start;
+    kept_[0].end = shown.end;
+    return status;
+}
+
+bool VideoFrames::GoesOn(size_t index) const {
+    const Kept &picture = kept_[index], &previous = kept_[index + 1];
+    return previous.surface && previous.end <= picture.start &&
+           previous.surface->GetWidth() == picture.surface->GetWidth() &&
+           previous.surface->GetHeight() == picture.surface->GetHeight();
+}
+
+bool VideoFrames::WaitsForNext() const {
+    if (FindDeinterlacing(FeatureSettings(device_)) < DeintMode::MA2 || !GoesOn(0) || !GoesOn(1))
+        return false;
+    // Menus stand still after their last picture.
+    return platform::Ticks() - lastCame_ < 2 * (kept_[0].end - kept_[0].start);
+}
+
+}  // namespace mmd

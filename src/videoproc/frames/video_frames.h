@@ -1,0 +1,55 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <utility>
+
+#include "gpu/video_surface.h"
+#include "videoproc/frames/stream_process.h"
+
+namespace mmd {
+
+/// What is due of a video's picture, and when.
+struct VideoTime {
+    enum class Part : uint8_t { Frame, EvenField, OddField };
+
+    Part part = Part::Frame;
+    int64_t start = 0;  ///< of the whole picture
+    int64_t end = 0;
+    RateConversion rates{};
+};
+
+/// Makes frames of a video that is handed over picture by picture, as good as the GPU's features have them.
+/// As long as they have fields, it keeps the last pictures, which the host may overwrite. Good deinterlacers
+/// also look at the picture that follows, so films come one picture later then.
+class VideoFrames {
+public:
+    explicit VideoFrames(GpuDevice& device) : device_(device), process_(std::in_place, device) {}
+
+    /// Puts a frame in the place of the picture, unless that is one and stays as it is. It lasts until the
+    /// next one.
+    Status Replace(VideoSurface*& picture, const VideoTime& shown);
+    /// The next picture begins a new film.
+    void Release();
+
+private:
+    struct Kept {
+        OwnedSurface surface;
+        int64_t start = 0;
+        int64_t end = 0;
+    };
+
+    Status Keep(VideoSurface& picture, const VideoTime& shown);
+    /// Whether two pictures follow each other, the one of this index and that before.
+    bool GoesOn(size_t index) const;
+    /// Whether the picture before the last one is due.
+    bool WaitsForNext() const;
+
+    GpuDevice& device_;
+    std::optional<StreamProcess> process_;
+    std::array<Kept, 3> kept_;  ///< copies, the last one first
+    int64_t lastCame_ = 0;      ///< in ticks
+};
+
+}  // namespace mmd

@@ -1,0 +1,114 @@
+#include "videoproc/blit/blt_params.h"
+
+#include <vector>
+
+#include "videoproc/blit/stream_description.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::blt_params_test {
+namespace {
+
+using enum HostSampleFormat;
+
+struct Case {
+    const char* name;
+    std::vector<HostSampleFormat> fields;  ///< each picture lasts 400
+    int64_t time;
+    size_t current;
+    uint32_t deinterlacer;
+    bool assumesFuture;
+    bool showsOddField;
+    bool changesSize = false;  ///< with the newest picture
+};
+
+TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12),
+                       small = bed.Make(32, 32, SurfaceFormat::NV12);
+    const Case cases[] = {
+        {"a steady film", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 400, 1, 5, true, false},
+        {"its second fields", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 600, 1, 5, true, true},
+        {"odd fields first", {OddFieldFirst, OddFieldFirst, OddFieldFirst}, 400, 1, 5, true, true},
+        {"the first picture", {EvenFieldFirst}, 0, 0, 1, false, false},
+        {"frames follow: no field gets lost",
+         {EvenFieldFirst, EvenFieldFirst, Progressive},
+         400,
+         1,
+         2,
+         true,
+         false},
+        {"frames", {Progressive, Progressive, Progressive}, 800, 2, 0, false, false},
+        {"a pause", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 4000, 2, 2, false, false},
+        {"another film", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 800, 2, 1, false, false, true},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::vector<BltSample> samples;
+        for (const HostSampleFormat fields : c.fields) {
+            const auto start = static_cast<int64_t>(samples.size()) * 400;
+            samples.push_back({.start = start, .end = start + 400, .surface = surface.get()});
+            samples.back().format.fields = fields;
+        }
+        if (c.changesSize) samples.back().surface = small.get();
+        BltParams params{.time = c.time, .processor = 5};
+        AddSamples(params, samples);
+        EXPECT_EQ(params.current, c.current);
+        EXPECT_EQ(params.deinterlacer, c.deinterlacer);
+        EXPECT_EQ(params.assumesFuture, c.assumesFuture);
+        EXPECT_EQ(params.showsOddField, c.showsOddField);
+    }
+}
+
+TEST(StreamDescription, MeasuresEndlessPartsByTheirPictures) {
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12);
+    constexpr float kEnd = 0x80000000;
+    BltParams params;
+    AddSamples(params, {{.surface = surface.get(), .source = {-kEnd, -kEnd, kEnd, kEnd}}});
+    const PictureDescription main = DescribeStreams(params, *surface).main;
+    EXPECT_EQ(main.width, 64u);
+    EXPECT_EQ(main.height, 32u);
+}
+
+TEST(RepetitionWatch, KnowsPicturesAgain) {
+    PictureBed bed(sim::kChip130);
+    const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12),
+                       other = bed.Make(64, 32, SurfaceFormat::NV12);
+    struct Blit {
+        VideoSurface& picture;
+        int64_t start, end;
+        bool isRepeated;
+        bool showsOddField = false;
+        bool isFrameOfSlowFilm = false;
+        bool showsField = true;
+    };
+    const Blit blits[] = {{*surface, 0, 400, false},
+                          {*surface, 0, 400, true},
+                          {*surface, 0, 400, true},
+                          {*surface, 0, 400, false},  // there is no clock
+                          {*surface, 400, 800, false},
+                          {*surface, 400, 800, true},
+                          {*surface, 400, 800, false, true},
+                          {*surface, 400, 800, true, true},
+                          {*other, 400, 800, false},
+                          {*other, 800, 1200, false},
+                          {*other, 1200, 1600, true, false, true},
+                          {*surface, 1600, 2000, false, false, true},
+                          {*surface, 0, 0, false},
+                          {*surface, 0, 0, false},
+                          {*surface, 400, 800, false, false, false, false},
+                          {*surface, 400, 800, true, true, false, false}};
+    RepetitionWatch watch;
+    for (const Blit& blit : blits) {
+        BltParams params{.pictures = {{.start = blit.start, .end = blit.end, .surface = &blit.picture}},
+                         .deinterlacer = blit.showsField,
+                         .showsOddField = blit.showsOddField,
+                         .isRepeated = blit.isFrameOfSlowFilm};
+        params.pictures[0].format.fields = EvenFieldFirst;
+        if (blit.isFrameOfSlowFilm) params.rates = {.cadence = Cadence::FiveForTwo, .phase = 2};
+        EXPECT_EQ(watch.IsRepeated(params), blit.isRepeated) << "blit " << &blit - blits;
+    }
+}
+
+}  // namespace
+}  // namespace mmd::blt_params_test

@@ -1,0 +1,133 @@
+#include "videoproc/blit/enhancement_pipeline.h"
+
+#include <string>
+
+#include "gpu/blit_module.h"
+#include "videoproc/blit/blit_record.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::enhancement_pipeline_test {
+namespace {
+
+using enum SurfaceFormat;
+
+/// Tells what it was asked for, and fills the planes that it writes.
+class FillStage : public EnhancementStage {
+public:
+    FillStage(std::string& log, char name, EnhancedPlanes planes, uint8_t value)
+        : log_(log), name_(name), planes_(planes), value_(value) {}
+
+    bool Prepare(const EnhancementRequest& request) override {
+        isKnown = request.isRepeated;
+        return name_ != 'x' && !isIdle;
+    }
+    Status Analyze(VideoSurface&, const SurfaceRect&) override {
+        log_ += name_;
+        return Status::Ok;
+    }
+    Status Run(const EnhancementStep& step) override {
+        log_ += static_cast<char>(name_ - 'a' + 'A');
+        area = step.area;
+        return FillPlane(*FindPlane(step.to, planes_ == EnhancedPlanes::Chroma ? 1 : 0), step.area, value_);
+    }
+    void Restart() override { log_ += '|'; }
+    EnhancedPlanes Writes() const override { return planes_; }
+
+    SurfaceRect area{};
+    bool isIdle = false;
+    bool isKnown = false;  ///< the picture
+
+private:
+    std::string& log_;
+    const char name_;
+    const EnhancedPlanes planes_;
+    const uint8_t value_;
+};
+
+struct PipelineBed : PictureBed {
+    explicit PipelineBed(const sim::Chip& chip) : PictureBed(chip) {
+        blit.pictures = {{.surface = picture.get(), .source = WholeRect(*picture)}};
+    }
+    Status Run(EnhancementStages stages) {
+        pipeline.emplace(device, std::move(stages));
+        return pipeline->Run(result, {5, 8, 40, 20}, blit, *target);
+    }
+
+    OwnedSurface picture = MakeNv12(64, 48);
+    OwnedSurface target = Make(64, 48, XRGB8888);
+    VideoSurface* result = picture.get();
+    BltParams blit;
+    std::optional<EnhancementPipeline> pipeline;
+};
+
+TEST(EnhancementPipeline, RunsStagesInTheirOrderAndCopiesWhatTheyLeave) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        PipelineBed bed(chip);
+        std::string log;
+        const auto make = [&](char name, EnhancedPlanes planes, uint8_t value) {
+            return std::make_unique<FillStage>(log, name, planes, value);
+        };
+        EnhancementStages stages;
+        stages.push_back(make('a', EnhancedPlanes::Luma, 20));
+        stages.push_back(make('x', EnhancedPlanes::All, 99));
+        stages.push_back(make('b', EnhancedPlanes::Luma, 30));
+        const auto& last = static_cast<FillStage&>(*stages.back());
+        ASSERT_EQ(bed.Run(std::move(stages)), Status::Ok);
+        EXPECT_EQ(log, "|abAB");  // who has nothing to do forgets the film
+        EXPECT_NE(bed.result, bed.picture.get());
+        EXPECT_EQ(bed.At(*bed.result, 0, 20, 10), 30);
+        EXPECT_EQ(bed.At(*bed.result, 1, 20, 5), bed.At(*bed.picture, 1, 20, 5));
+        // What filters read around the shown part is there, too.
+        EXPECT_EQ(last.area, (SurfaceRect{0, 4, 44, 24}));
+    }
+}
+
+TEST(EnhancementPipeline, TellsItsStagesWhereAFilmBeginsAnew) {
+    constexpr int64_t kSecond = 10'000'000;
+    PipelineBed bed(sim::kChip130);
+    std::string log;
+    EnhancementStages stages;
+    stages.push_back(std::make_unique<FillStage>(log, 'a', EnhancedPlanes::All, 20));
+    EnhancementPipeline pipeline(bed.device, std::move(stages));
+    for (const int64_t start : {int64_t{0}, kSecond / 2, kSecond, 3 * kSecond, 3 * kSecond, kSecond}) {
+        bed.blit.pictures[0].start = start;
+        VideoSurface* picture = bed.picture.get();
+        EXPECT_EQ(pipeline.Run(picture, WholeRect(*picture), bed.blit, *bed.target), Status::Ok);
+    }
+    EXPECT_EQ(log, "aAaAaA|aAaA|aA");
+}
+
+/// Whoever compares a paused film with and without them sees the same again.
+TEST(EnhancementPipeline, LetsIdleStagesForgetTheFilmOnlyWhileItGoesOn) {
+    PipelineBed bed(sim::kChip130);
+    std::string log;
+    EnhancementStages stages;
+    stages.push_back(std::make_unique<FillStage>(log, 'a', EnhancedPlanes::All, 20));
+    auto& stage = static_cast<FillStage&>(*stages.back());
+    EnhancementPipeline pipeline(bed.device, std::move(stages));
+    const auto show = [&](int64_t start, bool isIdle) {
+        bed.blit.pictures[0].start = start;
+        stage.isIdle = isIdle;
+        VideoSurface* picture = bed.picture.get();
+        EXPECT_EQ(pipeline.Run(picture, WholeRect(*picture), bed.blit, *bed.target), Status::Ok);
+        return stage.isKnown;
+    };
+    EXPECT_FALSE(show(1, false));
+    for (const bool isIdle : {true, true, false}) EXPECT_TRUE(show(1, isIdle));
+    for (const bool isIdle : {true, true, false}) EXPECT_FALSE(show(2, isIdle));
+    EXPECT_EQ(log, "aAaA|aA");
+}
+
+TEST(EnhancementPipeline, LeavesPicturesAloneThatCameFromABlit) {
+    PipelineBed bed(sim::kChip130);
+    RecordBlit(*bed.picture, {});
+    std::string log;
+    EnhancementStages stages;
+    stages.push_back(std::make_unique<FillStage>(log, 'a', EnhancedPlanes::All, 20));
+    EXPECT_EQ(bed.Run(std::move(stages)), Status::Ok);
+    EXPECT_EQ(bed.result, bed.picture.get());
+    EXPECT_EQ(log, "");
+}
+
+}  // namespace
+}  // namespace mmd::enhancement_pipeline_test

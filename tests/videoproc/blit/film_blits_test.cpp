@@ -1,0 +1,152 @@
+#include <array>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "capability/quality_manager.h"
+#include "module/adapter_core.h"
+#include "videoproc/blit/blit_record.h"
+#include "videoproc/blit/host_video_process.h"
+#include "videoproc/launchers/kernel_launch.h"
+#include "videoproc/scaling/film_picture.h"
+
+namespace mmd::film_blits_test {
+namespace {
+
+using enum SurfaceFormat;
+
+constexpr uint32_t kWidth = 480, kHeight = 270;
+
+struct Blit {
+    const char* name;
+    SurfaceRect to{0, 0, kWidth, kHeight};
+    bool isUnscaled = false;
+    bool isAdjusted = false;
+    bool hasText = false;
+    HostSampleFormat fields = HostSampleFormat::Progressive;
+    SurfaceFormat film = NV12;
+};
+constexpr SurfaceRect kPart{20, 20, 20 + 320, 20 + 160};
+constexpr Blit kBlits[] = {
+    {.name = "scaled"},
+    {.name = "unscaled", .to = kPart, .isUnscaled = true},
+    {.name = "adjusted", .to = kPart, .isUnscaled = true, .isAdjusted = true},
+    {.name = "letterboxed", .to = {0, 30, kWidth, kHeight - 30}},
+    {.name = "with a text", .to = kPart, .isUnscaled = true, .hasText = true},
+    {.name = "interlaced", .to = kPart, .isUnscaled = true, .fields = HostSampleFormat::EvenFieldFirst},
+};
+
+std::vector<std::byte> Show(FilmPictureBed& bed, SurfaceFormat format, const Blit& blit) {
+    const OwnedSurface target = bed.Make(kWidth, kHeight + kHeight % 2, format),
+                       text = bed.Make(64, 32, AYUV8888);
+    for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(bed.Row(*text, 0, y), std::byte{200});
+    OwnedSurface other;
+    if (blit.film != NV12) {
+        other = bed.Make(bed.picture->GetWidth(), bed.picture->GetHeight(), blit.film);
+        EXPECT_EQ(BlitSurface(*other, *bed.picture), Status::Ok);
+    }
+    VideoSurface& film = other ? *other : *bed.picture;
+    BltParams params{.target = {0, 0, kWidth, kHeight}, .background = 0xFF108080};
+    if (blit.isAdjusted) params.colors = {.brightness = 10, .contrast = 1.2f, .hue = 30, .saturation = 0.8f};
+    const SurfaceRect from =
+        blit.isUnscaled ? SurfaceRect{40, 30, 40 + 320, 30 + 160} : WholeRect(*bed.picture);
+    std::vector<BltSample> samples{
+        {.start = 400, .end = 800, .surface = &film, .source = from, .destination = blit.to}};
+    samples[0].format.fields = blit.fields;
+    if (blit.hasText) {
+        samples.push_back(
+            {.surface = text.get(), .source = {0, 0, 64, 32}, .destination = {60, 60, 124, 92}});
+        samples[1].format.fields = HostSampleFormat::Overlay;
+    }
+    AddSamples(params, samples);
+    // What the user and the GPU's class improve isn't looked at here.
+    RecordBlit(film, params);
+    EXPECT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+    bed.device.MainWriter()->SubmitAndTime();
+    std::vector<std::byte> bytes;
+    for (size_t plane = 0; plane < (IsTwoPlane420(format) ? 2u : 1u); ++plane)
+        for (uint32_t y = 0; y < kHeight / (plane + 1); ++y) {
+            const auto row = bed.Row(*target, plane, y);
+            // Of ten bits the upper ones, as nothing else is there in films of eight.
+            for (size_t x = format == P010; x < kWidth * (format == XRGB8888 ? 4
+                                                          : format == P010   ? 2
+                                                                             : 1);
+                 x += format == P010 ? 2 : 1)
+                bytes.push_back(row[x]);
+        }
+    return bytes;
+}
+
+double MeanDistance(const std::vector<std::byte>& a, const std::vector<std::byte>& b) {
+    EXPECT_EQ(a.size(), b.size());
+    double sum = 0;
+    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i)
+        sum += std::abs(std::to_integer<int>(a[i]) - std::to_integer<int>(b[i]));
+    return sum / static_cast<double>(a.size());
+}
+
+int CountChanges(const std::vector<std::byte>& a, const std::vector<std::byte>& b, int allowed) {
+    int count = 0;
+    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i)
+        count += std::abs(std::to_integer<int>(a[i]) - std::to_integer<int>(b[i])) > allowed ? 1 : 0;
+    return count;
+}
+
+TEST(FilmBlits, KeepTheirColorsAroundATextOnEachGpu) {
+    constexpr Blit kFilms[] = {
+        {.name = "unscaled", .to = kPart, .isUnscaled = true},
+        {.name = "adjusted", .to = kPart, .isUnscaled = true, .isAdjusted = true},
+        {.name = "letterboxed", .to = {0, 30, kWidth, kHeight - 30}},
+        {.name = "scaled, adjusted", .isAdjusted = true},
+        {.name = "interlaced", .fields = HostSampleFormat::EvenFieldFirst},
+        {.name = "ten bits", .film = P010},
+        {.name = "packed", .film = YUY2},
+    };
+    constexpr int kText = 64 * 32;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        FilmPictureBed bed(chip);
+        for (const SurfaceFormat format : {XRGB8888, NV12, P010})
+            for (const Blit& film : kFilms) {
+                if (format != XRGB8888 && !film.isUnscaled) continue;
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << ' ' << film.name << " to " << GetSurfaceFormatName(format));
+                Blit withText = film;
+                withText.hasText = true;
+                // Y, U and V are rounded before they become RGB.
+                const int allowed = format != XRGB8888 ? 1 : film.isAdjusted ? 3 : 2;
+                const int changes =
+                    CountChanges(Show(bed, format, film), Show(bed, format, withText), allowed);
+                EXPECT_GT(changes, kText / 2);
+                // The brightest of adjusted films leave the range that they have under a text.
+                const int clipped = film.isAdjusted && format == XRGB8888 ? kWidth * kHeight / 20 : 0;
+                EXPECT_LE(changes, clipped + (format == XRGB8888 ? 3 * kText : kText * 3 / 2));
+            }
+    }
+}
+
+TEST(FilmBlits, LookTheSameOnGpusThatGoTheSameWay) {
+    std::vector<std::unique_ptr<FilmPictureBed>> beds;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        beds.push_back(std::make_unique<FilmPictureBed>(chip));
+    for (const SurfaceFormat format : {XRGB8888, NV12, P010})
+        for (const Blit& blit : kBlits) {
+            SCOPED_TRACE(testing::Message() << blit.name << " to " << GetSurfaceFormatName(format));
+            // Newer GPUs use kernels, and each class of GPUs has its own filters for scaling.
+            using Way = std::array<uint32_t, 3>;
+            std::map<Way, std::vector<std::byte>> shown;
+            for (const auto& bed : beds) {
+                const QualityManager& features = bed->device.Adapter().Manager();
+                Way way{UsesKernels(bed->device)};
+                if (!blit.isUnscaled)
+                    way = {way[0], features.QueryCurrent(VqFeature::Scaling), features.HasNewPrograms()};
+                const std::vector<std::byte> bytes = Show(*bed, format, blit);
+                const auto [first, isNew] = shown.try_emplace(way, bytes);
+                EXPECT_TRUE(isNew || first->second == bytes) << way[1] << ' ' << way[2];
+            }
+            for (const auto& [way, bytes] : shown)
+                EXPECT_LT(MeanDistance(shown.begin()->second, bytes), 1.5) << way[0] << ' ' << way[1];
+        }
+}
+
+}  // namespace
+}  // namespace mmd::film_blits_test

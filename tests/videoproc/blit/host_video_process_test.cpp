@@ -1,0 +1,451 @@
+#include "videoproc/blit/host_video_process.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "support/tweak_tool.h"
+#include "videoproc/blit/blit_record.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::host_video_process_test {
+namespace {
+
+using enum SurfaceFormat;
+using Color = std::array<int, 3>;
+
+constexpr std::array kPicture{120, 90, 200}, kText{60, 150, 100};
+constexpr ColorControls kAdjusted{.brightness = 10, .contrast = 1.2f, .hue = 30, .saturation = 0.8f};
+
+int ByteOf(float value) { return static_cast<int>(std::lround(std::clamp(value, 0.0f, 255.0f))); }
+
+Color Adjust(const Color& yuv, const ColorControls& by) {
+    const float angle = by.hue * std::numbers::pi_v<float> / 180, strength = by.contrast * by.saturation;
+    const float u = static_cast<float>(yuv[1]) - 128, v = static_cast<float>(yuv[2]) - 128;
+    return {ByteOf((static_cast<float>(yuv[0]) - 16) * by.contrast + 16 + by.brightness),
+            ByteOf((std::cos(angle) * u + std::sin(angle) * v) * strength + 128),
+            ByteOf((std::cos(angle) * v - std::sin(angle) * u) * strength + 128)};
+}
+/// BT.601, blue first.
+Color ToRgb(const Color& yuv) {
+    const float y = 1.164f * (static_cast<float>(yuv[0]) - 16);
+    const float u = static_cast<float>(yuv[1]) - 128, v = static_cast<float>(yuv[2]) - 128;
+    return {ByteOf(y + 2.017f * u), ByteOf(y - 0.392f * u - 0.813f * v), ByteOf(y + 1.596f * v)};
+}
+
+struct BlitBed : PictureBed {
+    using PictureBed::PictureBed;
+
+    /// What a pixel of an even column consists of: a place in a plane for each part.
+    static std::array<std::array<uint32_t, 2>, 3> PartsOf(SurfaceFormat format, uint32_t x) {
+        switch (format) {
+            case NV12:
+                return {{{0, x}, {1, x}, {1, x + 1}}};
+            case P010:
+                return {{{0, 2 * x + 1}, {1, 2 * x + 1}, {1, 2 * x + 3}}};
+            case YUY2:
+                return {{{0, 2 * x}, {0, 2 * x + 1}, {0, 2 * x + 3}}};
+            case UYVY:
+                return {{{0, 2 * x + 1}, {0, 2 * x}, {0, 2 * x + 2}}};
+            default:
+                return {{{0, 4 * x}, {0, 4 * x + 1}, {0, 4 * x + 2}}};
+        }
+    }
+    Color PixelAt(const VideoSurface& surface, uint32_t x, uint32_t y) {
+        Color color{};
+        for (size_t i = 0; i < 3; ++i) {
+            const auto [plane, byte] = PartsOf(surface.GetFormat(), x)[i];
+            color[i] = At(surface, plane, byte, plane == 0 ? y : y / 2);
+        }
+        return color;
+    }
+    OwnedSurface Paint(SurfaceFormat format, const Color& color) {
+        OwnedSurface surface = Make(kWidth, kHeight, format);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; x += 2) {
+                const auto parts = PartsOf(format, x);
+                for (size_t i = 0; i < 3; ++i)
+                    if (parts[i][0] == 0 || y % 2 == 0)
+                        Row(*surface, parts[i][0], parts[i][0] == 0 ? y : y / 2)[parts[i][1]] =
+                            std::byte(color[i]);
+                const uint32_t next = format == P010 ? 2 * x + 3 : format == NV12 ? x + 1 : parts[0][1] + 2;
+                Row(*surface, 0, y)[next] = std::byte(color[0]);
+            }
+        return surface;
+    }
+    /// The left half is text.
+    OwnedSurface MakeText() {
+        OwnedSurface text = Make(kWidth, kHeight, AYUV8888);
+        for (uint32_t y = 0; y < kHeight; ++y) {
+            const auto row = Row(*text, 0, y);
+            const std::array pixel{kText[2], kText[1], kText[0], 255};
+            for (size_t i = 0; i < row.size() / 2; ++i) row[i] = std::byte(pixel[i % 4]);
+        }
+        return text;
+    }
+
+    static constexpr uint32_t kWidth = 64, kHeight = 32;
+};
+
+struct Way {
+    SurfaceFormat from;
+    SurfaceFormat to;
+};
+constexpr Way kWays[] = {{NV12, XRGB8888}, {NV12, NV12}, {NV12, P010},     {YUY2, XRGB8888}, {YUY2, YUY2},
+                         {YUY2, NV12},     {P010, P010}, {P010, XRGB8888}, {UYVY, XRGB8888}, {UYVY, UYVY}};
+
+/// Zoomed films show nothing of what lies around their part, such as black bars.
+TEST(HostVideoProcess, ShowsNothingBesideThePartOfAFilm) {
+    constexpr Color kBars{16, 128, 128};
+    constexpr uint32_t kTop = 6, kBottom = 26;
+    for (const sim::Chip& chip :
+         {sim::kChip110, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146}) {
+        BlitBed bed(chip);
+        const OwnedSurface film = bed.Paint(NV12, kPicture), bars = bed.Paint(NV12, kBars),
+                           text = bed.MakeText();
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < BlitBed::kHeight >> plane; ++y)
+                if (y < kTop >> plane || y >= kBottom >> plane)
+                    std::ranges::copy(bed.Row(*bars, plane, y), bed.Row(*film, plane, y).begin());
+        for (const SurfaceFormat format : {XRGB8888, NV12})
+            for (const bool hasText : {false, true}) {
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << ' ' << GetSurfaceFormatName(format) << hasText);
+                const OwnedSurface target = bed.Make(2 * BlitBed::kWidth, 2 * BlitBed::kHeight, format);
+                BltParams params{.target = WholeRect(*target)};
+                std::vector<BltSample> samples{{.surface = film.get(),
+                                                .source = {0, kTop, BlitBed::kWidth, kBottom},
+                                                .destination = WholeRect(*target)}};
+                samples[0].format.fields = HostSampleFormat::Progressive;
+                if (hasText)
+                    samples.push_back(
+                        {.surface = text.get(), .source = {0, 0, 8, 8}, .destination = {8, 8, 16, 16}});
+                samples.back().format.fields =
+                    hasText ? HostSampleFormat::Overlay : HostSampleFormat::Progressive;
+                AddSamples(params, samples);
+                HostVideoProcess process(bed.device);
+                ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+                const Color wanted = IsRgb(format) ? ToRgb(kPicture) : kPicture;
+                for (const uint32_t y : {0u, 2u, 60u, 62u, 63u}) {
+                    const Color got = bed.PixelAt(*target, 40, y);
+                    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got[i], wanted[i], 3) << y << " part " << i;
+                }
+            }
+    }
+}
+
+TEST(HostVideoProcess, ShowsBrightFilmsInTheUsersColorsOnEachKindOfRgb) {
+    constexpr uint32_t kOwnMixture = 1 << 7, kVideoSettings = 2;
+    BlitBed bed(sim::kChip142);
+    const OwnedSurface film = bed.Paint(P010, kPicture);
+    const auto show = [&](SurfaceFormat format) {
+        const OwnedSurface target = bed.Make(BlitBed::kWidth, BlitBed::kHeight, format);
+        BltParams params{.target = WholeRect(*target), .background = 0xFF108080};
+        params.light.source = {PictureColors::Matrix::Bt2020, true, programs::LightCurve::Pq};
+        params.light.target = {PictureColors::Matrix::Bt709};
+        BltSample sample{
+            .surface = film.get(), .source = params.target, .destination = {0, 8, BlitBed::kWidth, 24}};
+        sample.format.fields = HostSampleFormat::Progressive;
+        AddSamples(params, {sample});
+        EXPECT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+        return std::array{bed.PixelAt(*target, 10, 12)[1], bed.PixelAt(*target, 10, 2)[1]};
+    };
+    const auto [usual, bars] = show(ABGR8888);
+    EXPECT_EQ(bars, 0);
+    bed.bed.driver.Choose("Brightness", {.value = 500});
+    bed.bed.driver.Choose("Preset", {.option = kOwnMixture});
+    const std::array<std::byte, 128> nothing{};
+    bed.bed.Entries().PostEvent(&bed.device, kVideoSettings, nothing.data());
+    EXPECT_GT(show(ABGR8888)[0], usual + 10);
+    EXPECT_EQ(show(ABGR8888), show(ARGB8888));
+}
+
+TEST(HostVideoProcess, ShowsTheSameColorsWhateverTheWay) {
+    const SurfaceRect all{0, 0, BlitBed::kWidth, BlitBed::kHeight};
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        BlitBed bed(chip);
+        const OwnedSurface text = bed.MakeText();
+        for (const auto& [from, to] : kWays) {
+            if (from == P010 && to == XRGB8888 && chip.family < 141) continue;
+            const OwnedSurface picture = bed.Paint(from, kPicture);
+            const OwnedSurface target = bed.Make(128, 96, to);
+            HostVideoProcess process(bed.device);
+            for (const SurfaceRect& place : {SurfaceRect{32, 32, 96, 64}, SurfaceRect{16, 16, 112, 80}})
+                for (const bool isAdjusted : {false, true})
+                    for (const size_t texts : {0u, 1u, 2u}) {
+                        SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(from)
+                                                        << " to " << GetSurfaceFormatName(to) << " at "
+                                                        << place.left << ' ' << isAdjusted << ' ' << texts);
+                        BltParams params{.target = {0, 0, 128, 96}, .background = 0xFF108080};
+                        if (isAdjusted) params.colors = kAdjusted;
+                        std::vector<BltSample> samples{
+                            {.surface = picture.get(), .source = all, .destination = place}};
+                        samples.back().format.fields = HostSampleFormat::Progressive;
+                        for (size_t i = 0; i < texts; ++i) {
+                            samples.push_back(
+                                {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
+                            samples.back().format.fields = HostSampleFormat::Overlay;
+                        }
+                        AddSamples(params, samples);
+                        // New GPUs don't read this layout.
+                        if (from == UYVY && chip.family >= 143 && (to != UYVY || texts != 0)) continue;
+                        const Status status = process.Blt(*target, params);
+                        EXPECT_EQ(status, Status::Ok);
+                        if (status != Status::Ok) continue;
+                        const auto expect = [&](uint32_t x, uint32_t y, Color wanted) {
+                            if (IsRgb(to)) wanted = ToRgb(wanted);
+                            const Color got = bed.PixelAt(*target, x, y);
+                            for (size_t i = 0; i < 3; ++i)
+                                EXPECT_NEAR(got[i], wanted[i], 3) << x << ' ' << y << " part " << i;
+                        };
+                        const Color film = isAdjusted ? Adjust(kPicture, kAdjusted) : kPicture;
+                        expect(40, 40, film);
+                        expect(90, 60, film);
+                        // Nobody wants grey bars.
+                        expect(4, 4, {16, 128, 128});
+                        if (texts != 0) expect(56, 70, kText);
+                    }
+        }
+    }
+}
+
+struct FilmBed : BlitBed {
+    using BlitBed::BlitBed;
+
+    BltParams Show(VideoSurface* picture, const SurfaceRect& from, const SurfaceRect& to) {
+        BltParams params{.target = {0, 0, 128, 96}, .background = 0xFF509040};
+        std::vector<BltSample> samples;
+        if (picture)
+            samples.push_back(
+                {.start = 40, .end = 80, .surface = picture, .source = from, .destination = to});
+        for (BltSample& sample : samples) sample.format.fields = HostSampleFormat::Progressive;
+        AddSamples(params, samples);
+        return params;
+    }
+};
+
+/// A GPU that can't go in steps has its filter, whatever developers ask for.
+TEST(HostVideoProcess, ShowsBrightPicturesTheSameWayWithoutTheKernelsForSteps) {
+    const auto show = [](const char* isCombined) {
+        FilmBed bed(sim::HostDescription{.chip = sim::kChip143,
+                                         .settings = {{"HDREnableCombinedFilter", isCombined}}});
+        const OwnedSurface picture = bed.Paint(P010, kPicture), target = bed.Make(128, 96, XRGB8888);
+        BltParams params = bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96});
+        params.light.source = {PictureColors::Matrix::Bt601, false, programs::LightCurve::Pq};
+        params.light.target = {PictureColors::Matrix::Bt709};
+        EXPECT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+        return bed.PixelAt(*target, 64, 48);
+    };
+    EXPECT_EQ(show("0"), show("1"));
+    EXPECT_NE(show("0"), ToRgb(kPicture));
+}
+
+TEST(HostVideoProcess, ShrinksRgbToThumbnails) {
+    for (const SurfaceFormat format : {RGB2101010, R16G16B16A16F}) {
+        FilmBed bed(sim::kChip143);
+        const OwnedSurface picture = bed.Make(3840, 64, format), target = bed.Make(64, 16, NV12);
+        // White of either format.
+        for (uint32_t y = 0; y < 64; ++y) {
+            const auto row = bed.Row(*picture, 0, y);
+            for (size_t i = 0; i < row.size(); ++i)
+                row[i] = std::byte(format == RGB2101010 ? 0xFF : i % 2 == 0 ? 0 : 0x3C);
+        }
+        BltParams params = bed.Show(picture.get(), {0, 0, 3840, 64}, {0, 0, 64, 16});
+        params.target = {0, 0, 64, 16};
+        ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+        EXPECT_NEAR(bed.PixelAt(*target, 30, 8)[0], 235, 2) << uint32_t(format);
+    }
+}
+
+TEST(HostVideoProcess, FillsWhatNoPictureCovers) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const SurfaceFormat format : {XRGB8888, NV12}) {
+            FilmBed bed(chip);
+            const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, format);
+            const OwnedSurface text = bed.MakeText();
+            HostVideoProcess process(bed.device);
+            const SurfaceRect all{0, 0, 64, 32};
+            for (BltParams params :
+                 {bed.Show(nullptr, {}, {}), bed.Show(picture.get(), all, {10, 10, 10, 20}),
+                  bed.Show(picture.get(), all, {20, 20, 10, 10})}) {
+                ASSERT_EQ(FillSurface(*target, 0), Status::Ok);
+                params.overlays.push_back(
+                    {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
+                ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+                const auto wanted = [&](const Color& yuv) { return format == NV12 ? yuv : ToRgb(yuv); };
+                for (size_t i = 0; i < 3; ++i) {
+                    EXPECT_NEAR(bed.PixelAt(*target, 10, 90)[i], wanted({0x50, 0x90, 0x40})[i], 2);
+                    EXPECT_NEAR(bed.PixelAt(*target, 56, 70)[i], wanted(kText)[i], 3);
+                }
+            }
+        }
+}
+
+TEST(HostVideoProcess, ScalesOverlaysOnEachTarget) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143})
+        for (const SurfaceFormat format : {XRGB8888, NV12, YUY2})
+            for (const size_t texts : {1u, 2u}) {
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << " to " << GetSurfaceFormatName(format) << ' ' << texts);
+                FilmBed bed(chip);
+                const OwnedSurface picture = bed.Paint(format == YUY2 ? YUY2 : NV12, kPicture),
+                                   target = bed.Make(128, 96, format), text = bed.MakeText();
+                const SurfaceRect all{0, 0, 64, 32};
+                BltParams params = bed.Show(picture.get(), all, {0, 0, 128, 96});
+                params.overlays.assign(
+                    texts, {.surface = text.get(), .source = all, .destination = {0, 32, 128, 96}});
+                ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+                const auto expect = [&](uint32_t x, uint32_t y, const Color& wanted) {
+                    for (size_t i = 0; i < 3; ++i)
+                        EXPECT_NEAR(bed.PixelAt(*target, x, y)[i],
+                                    (IsRgb(format) ? ToRgb(wanted) : wanted)[i], 3)
+                            << x << ' ' << y;
+                };
+                expect(56, 90, kText);
+                expect(80, 90, kPicture);
+                expect(56, 20, kPicture);
+            }
+}
+
+TEST(HostVideoProcess, NeverWaitsForTheGpuOnceItHasWhatItNeeds) {
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        BlitBed bed(chip);
+        const OwnedSurface text = bed.MakeText(), picture = bed.Paint(NV12, kPicture);
+        for (const SurfaceFormat format : {XRGB8888, NV12})
+            for (const size_t texts : {0u, 1u, 2u}) {
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << " to " << GetSurfaceFormatName(format) << ' ' << texts);
+                const SurfaceRect all = WholeRect(*picture);
+                const OwnedSurface target = bed.Make(128, 96, format);
+                BltParams params{.target = WholeRect(*target), .background = 0xFF108080};
+                std::vector<BltSample> samples(
+                    1 + texts, {.surface = text.get(), .source = all, .destination = {48, 60, 112, 92}});
+                for (BltSample& sample : samples) sample.format.fields = HostSampleFormat::Overlay;
+                samples[0] = {.surface = picture.get(), .source = all, .destination = WholeRect(*target)};
+                samples[0].format.fields = HostSampleFormat::Progressive;
+                AddSamples(params, samples);
+                HostVideoProcess process(bed.device);
+                EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+
+                sim::Gpu& gpu = bed.bed.gpu;
+                gpu.Hold();
+                bed.bed.journal.submissions.clear();
+                for (int i = 0; i < 3; ++i) EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+                size_t waiting = 0;
+                while (gpu.RunNext()) ++waiting;
+                gpu.Release();
+                EXPECT_EQ(waiting, bed.bed.journal.submissions.size());
+            }
+    }
+}
+
+TEST(HostVideoProcess, MarksWhatItMade) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Paint(NV12, kPicture), target = bed.Make(128, 96, NV12);
+    HostVideoProcess process(bed.device);
+    EXPECT_FALSE(ComesFromBlit(*target));
+    for (uint32_t blit = 1; blit < 13; ++blit) {
+        ASSERT_EQ(process.Blt(*target, bed.Show(picture.get(), {0, 0, 64, 32}, {0, 0, 128, 96})), Status::Ok);
+        EXPECT_EQ(ReadBlitRecord(*target).blits, std::min(blit, 10u));
+    }
+}
+
+/// Also where the screen is too large to do it there.
+TEST(HostVideoProcess, SharpensEnlargedPicturesOnce) {
+    TweakTool tool;
+    FilmBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    HostVideoProcess process(bed.device);
+    const OwnedSurface film = bed.MakeNv12(64, 32);
+    const auto show = [&](VideoSurface& picture, uint32_t width) {
+        OwnedSurface target = bed.Make(width, 64, NV12);
+        const SurfaceRect all = WholeRect(*target);
+        BltParams params = bed.Show(&picture, WholeRect(picture), all);
+        params.target = all;
+        EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+        bed.device.MainWriter()->SubmitAndTime();
+        return target;
+    };
+    const auto isSame = [&](const VideoSurface& a, const VideoSurface& b) {
+        return std::ranges::equal(bed.Row(a, 0, 20), bed.Row(b, 0, 20));
+    };
+    for (const uint32_t width : {128u, 5600u}) {
+        tool.Set(0, "", 0);
+        const OwnedSurface plain = show(*film, width);
+        tool.Set(1, "BandStrength1", 4);
+        tool.Set(2, "BandFactor1", 0.25f);
+        tool.Set(3, "BandThreshold1", 12);
+        tool.Set(0, "SharpensEnlarged", 1);
+        const OwnedSurface sharp = show(*film, width), again = show(*sharp, width);
+        EXPECT_FALSE(isSame(*sharp, *plain)) << width;
+        EXPECT_TRUE(isSame(*again, *sharp)) << width;
+    }
+}
+
+TEST(HostVideoProcess, CopiesPackedPicturesOnceForAsLongAsTheyAreShown) {
+    FilmBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Paint(YUY2, kPicture), other = bed.Paint(YUY2, kText);
+    SampleCopies copies(bed.device);
+    const auto copyOf = [&](VideoSurface& source, int64_t start) {
+        BltParams params = bed.Show(&source, {0, 0, 64, 32}, {0, 0, 128, 96});
+        params.pictures[0].start = start;
+        EXPECT_EQ(copies.Replace(params, true), Status::Ok);
+        return bed.PixelAt(*params.pictures[0].surface, 8, 8);
+    };
+    EXPECT_EQ(copyOf(*picture, 40), kPicture);
+    bed.Row(*picture, 0, 8)[16] = std::byte{55};
+    EXPECT_EQ(copyOf(*picture, 40), kPicture) << "it was ready";
+    EXPECT_EQ(copyOf(*picture, 80)[0], 55) << "the next picture in this surface";
+    EXPECT_EQ(copyOf(*other, 80), kText);
+    EXPECT_EQ(copyOf(*picture, 0)[0], 55);
+    bed.Row(*picture, 0, 8)[16] = std::byte{66};
+    EXPECT_EQ(copyOf(*picture, 0)[0], 66) << "nobody says when it is shown";
+}
+
+/// Film among sixty frames a second jerks: its pictures last for three frames, then for two. Evenly spaced
+/// ones take the place of the repeated ones.
+TEST(HostVideoProcess, SmoothsFilmThatItFinds) {
+    constexpr uint32_t kWide = 512, kHigh = 96, kStep = 10, kFrames = 150;
+    constexpr int64_t kSixtieth = 166'667;
+    TweakTool tool;
+    tool.Set(0, "FrcWithModel", 1);
+    tool.Set(1, "FindFilm24", 1);
+    BlitBed bed({.chip = sim::kChip130, .settings = {{"TPActive", "1"}}});
+    HostVideoProcess process(bed.device);
+    const auto wave = [](double x) {
+        return static_cast<int>(120 + 45 * std::sin(x / 7) + 45 * std::sin(x / 11.3));
+    };
+    const OwnedSurface target = bed.Make(kWide, kHigh, NV12), window = bed.Make(kWide, kHigh, XRGB8888);
+    OwnedSurface picture;
+    std::vector<int> places;
+    for (uint32_t frame = 0; frame < kFrames; ++frame) {
+        if (frame % 5 == 0 || frame % 5 == 3) {
+            const uint32_t moved = (frame / 5 * 2 + (frame % 5 >= 3 ? 1 : 0)) * kStep;
+            picture = bed.Make(kWide, kHigh, NV12);
+            for (uint32_t y = 0; y < kHigh; ++y) {
+                for (uint32_t x = 0; x < kWide; ++x)
+                    bed.Row(*picture, 0, y)[x] = std::byte(wave(x + moved + y / 3.0));
+                if (y % 2 == 0) std::ranges::fill(bed.Row(*picture, 1, y / 2), std::byte{128});
+            }
+        }
+        BltParams params{.target = WholeRect(*target), .time = frame * kSixtieth};
+        AddSamples(params, {{params.time, params.time + kSixtieth, picture.get(), WholeRect(*picture),
+                             WholeRect(*picture)}});
+        for (VideoSurface* const shown : {window.get(), target.get()})
+            ASSERT_EQ(process.Blt(*shown, params), Status::Ok);
+        if (frame < kFrames - 15) continue;
+        bed.device.MainWriter()->SubmitAndTime();
+        const auto row = bed.Row(*target, 0, 48);
+        std::array<double, 100> errors{};
+        const uint32_t first = (frame - 12) * 2 * kStep / 5;
+        for (uint32_t shift = 0; shift < errors.size(); ++shift)
+            for (uint32_t x = 40; x < kWide - 40; ++x)
+                errors[shift] += std::abs(std::to_integer<int>(row[x]) - wave(x + first + shift + 16.0));
+        places.push_back(static_cast<int>(
+            first + static_cast<uint32_t>(std::ranges::min_element(errors) - errors.begin())));
+    }
+    for (size_t i = 1; i < places.size(); ++i)
+        EXPECT_NEAR(places[i] - places[i - 1], 2.0 * kStep / 5, 1) << "frame " << i;
+}
+
+}  // namespace
+}  // namespace mmd::host_video_process_test

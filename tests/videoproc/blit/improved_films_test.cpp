@@ -1,0 +1,511 @@
+// Films as the features that improve them show them, whatever was shown before or beside them.
+
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "capability/quality_manager.h"
+#include "gpu/surface_marks.h"
+#include "module/adapter_core.h"
+#include "services/thread_pool.h"
+#include "simulator/gpu/command/skipped_programs.h"
+#include "support/failing_heap.h"
+#include "support/tweak_tool.h"
+#include "videoproc/blit/host_video_process.h"
+#include "videoproc/blit/stream_description.h"
+#include "videoproc/features/film_noise.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::improved_films_test {
+namespace {
+
+using enum SurfaceFormat;
+using Settings = std::vector<std::pair<std::string, std::string>>;
+using Bytes = std::vector<std::byte>;
+
+constexpr int64_t kFrame = 333'667;
+
+const Settings kRemembers{
+    {"CmMode_Deinterlace", "8"},     {"CmMode_Pulldown", "1"},      {"CmMode_Denoise", "1"},
+    {"CmMode_DetailEnhance", "2"},   {"CmMode_CameraShake", "1"},   {"QMXNextVideoSettings_NA", "1"},
+    {"CmMode_DynamicContrast", "1"}, {"CmMode_ColorVibrance", "1"}, {"CmMode_FleshtoneEnhance", "1"}};
+const Settings kMeasures{{"CmMode_Deinterlace", "64"},     {"CmMode_Denoise", "2"},
+                         {"CmMode_DynamicContrast", "1"},  {"CmMode_ColorVibrance", "1"},
+                         {"CmMode_FleshtoneEnhance", "1"}, {"CmMode_MosquitoNR", "3"},
+                         {"CmMode_DeBlock", "1"},          {"CmMode_FalseContour", "3"},
+                         {"CmMode_HolisticAdapt", "1"},    {"CmMode_HolisticAdaptOptions", "7"}};
+
+const Settings kEnlarges{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "8"}};
+
+struct FilmsBed : PictureBed {
+    FilmsBed(const sim::Chip& chip, const Settings& settings)
+        : PictureBed(sim::HostDescription{.chip = chip, .settings = WithUser(settings)}) {
+        // What may run follows from what is shown.
+        QualityManager& manager = device.Adapter().Manager();
+        manager.AddHoldReference();
+        const OwnedSurface picture = Make(kWidth, kHeight, NV12), target = Make(kWidth, kHeight, NV12);
+        BltParams params{.processor = 5};
+        BltSample sample{0, kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
+        sample.format.fields = HostSampleFormat::EvenFieldFirst;
+        AddSamples(params, {sample});
+        manager.SetStreamInfoDX9(device, DescribeStreams(params, *target));
+        device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
+        manager.RefreshFeatureTable(device.SerialNumber(), 1);
+        device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
+        EXPECT_NE(manager.QueryCurrent(VqFeature::Denoise), 0u);
+        for (int film = 0; film < 2; ++film)
+            for (int time = 0; time < kPictures; ++time) films[film].push_back(Shoot(film, time));
+    }
+    ~FilmsBed() { device.Adapter().Manager().ReleaseHoldReference(); }
+
+    /// Who wants all that may run.
+    static Settings WithUser(Settings settings) {
+        for (const char* const name :
+             {"QMXNextVideoSettings_NA", "Denoise_ENABLE_DEF", "Detail_ENABLE_DEF", "Fleshtone_ENABLE_DEF",
+              "ColorVibrance_ENABLE_DEF", "DynamicContrast_ENABLE_DEF", "MosquitoNoiseRemoval_ENABLE_DEF",
+              "Deblocking_ENABLE_DEF", "FalseContour_ENABLE_DEF", "OverridePowerAllFeatures_DEF"})
+            settings.emplace_back(name, "1");
+        return settings;
+    }
+    /// A noisy pan. Both fields have times of their own.
+    OwnedSurface Shoot(int film, int time) {
+        const uint32_t width = film == 0 ? kWidth : 64;
+        OwnedSurface picture = Make(width, kHeight, NV12);
+        uint32_t noise = static_cast<uint32_t>(100 * film + time);
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < kHeight >> plane; ++y)
+                for (std::byte& value : Row(*picture, plane, y).first(width)) {
+                    const auto x = static_cast<float>(&value - Row(*picture, plane, y).data());
+                    const auto moved = x + static_cast<float>(3 * time + static_cast<int>(y % 2));
+                    noise = noise * 1664525 + 1013904223;
+                    value = std::byte(60 + 30 * film + static_cast<int>(noise >> 29) +
+                                      static_cast<int>(90 * FilmNoise(moved / 9, static_cast<float>(y) / 7)));
+                }
+        return picture;
+    }
+    Status Show(HostVideoProcess& process, VideoSurface& target, int film, int field, bool hasFields,
+                const std::optional<SurfaceRect>& part = {}) {
+        const int present = hasFields || isAtDoubleRate ? field / 2 : field;
+        const int64_t start = hasTimes ? (100 * (1 - film) + 10 + present) * kFrame : 0;
+        BltParams params{.target = WholeRect(target), .time = start, .processor = hasFields ? 5u : 0u};
+        if (hasFields && field % 2 != 0) params.time += kFrame / 2;
+        std::vector<BltSample> samples;
+        for (int i = hasFields ? -1 : 0; i <= (hasFields ? 1 : 0); ++i) {
+            VideoSurface& picture = *films[film][static_cast<size_t>((present + i) % kPictures)];
+            const int64_t moved = hasTimes ? i * kFrame : 0;
+            samples.push_back({start + moved, start + moved + kFrame, &picture,
+                               part.value_or(WholeRect(picture)), WholeRect(target)});
+            samples.back().format.fields =
+                hasFields ? HostSampleFormat::EvenFieldFirst : HostSampleFormat::Progressive;
+        }
+        AddSamples(params, samples, hasFields ? 1 : 0);
+        if (isAtDoubleRate)
+            params.rates = {.cadence = Cadence::TwoForOne, .phase = static_cast<uint32_t>(field % 2 + 1)};
+        const sim::LibraryScope library(bed.journal);
+        return process.Blt(target, params);
+    }
+    std::ptrdiff_t CountNewSurfaces(size_t begin) const {
+        const auto latest = std::span(bed.journal.calls).subspan(begin);
+        return std::ranges::count(latest, sim::Callback::CreateResource, &sim::HostCall::callback);
+    }
+    Bytes BytesOf(const VideoSurface& surface) {
+        device.MainWriter()->SubmitAndTime();
+        Bytes bytes;
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < surface.GetHeight() >> plane; ++y)
+                std::ranges::copy(Row(surface, plane, y).first(surface.GetWidth()),
+                                  std::back_inserter(bytes));
+        return bytes;
+    }
+
+    static constexpr uint32_t kWidth = 160, kHeight = 96;
+    static constexpr int kPictures = 12;
+    std::vector<OwnedSurface> films[2];
+    bool hasTimes = true;
+    bool isAtDoubleRate = false;  ///< each frame of a film is followed by one between it and the next
+};
+
+TEST(ImprovedFilms, LookTheSameWhateverIsShownBesideThem) {
+    constexpr int kFirst = 2, kEnd = 11;
+    // Not all GPUs measure a film's noise.
+    for (const auto& [chip, settings] :
+         {std::pair{sim::kChip120, &kMeasures}, std::pair{sim::kChip130, &kRemembers},
+          std::pair{sim::kChip143, &kMeasures}, std::pair{sim::kChip143, &kRemembers}}) {
+        FilmsBed bed(chip, *settings);
+        for (const bool hasFields : {false, true}) {
+            std::vector<Bytes> wanted;
+            std::vector<OwnedSurface> targets;
+            const OwnedSurface window = bed.Make(200, 120, XRGB8888);
+            HostVideoProcess alone(bed.device), other(bed.device), late(bed.device);
+            for (int i = kFirst; i < kEnd; ++i) {
+                targets.push_back(bed.Make(200, 120, NV12));
+                ASSERT_EQ(bed.Show(alone, *targets.back(), 0, i, hasFields), Status::Ok);
+                wanted.push_back(bed.BytesOf(*targets.back()));
+            }
+            const auto expectWanted = [&](const char* when) {
+                for (size_t i = 0; i < wanted.size(); ++i)
+                    EXPECT_TRUE(bed.BytesOf(*targets[i]) == wanted[i])
+                        << when << ": picture " << i << (hasFields ? " of fields on " : " on ")
+                        << chip.family;
+            };
+            for (int i = kFirst; i < kEnd; ++i)
+                ASSERT_EQ(bed.Show(other, *window, 1, i, !hasFields), Status::Ok);
+            for (int i = kFirst; i < kEnd; ++i) {
+                const OwnedSurface& target = targets[static_cast<size_t>(i - kFirst)];
+                ASSERT_EQ(bed.Show(other, *target, 0, i, hasFields), Status::Ok);
+                // In the end the film stands still for a moment.
+                for (int again = 0; again < (i == kEnd - 2 ? 3 : 1); ++again)
+                    ASSERT_EQ(bed.Show(other, *window, 0, i, hasFields), Status::Ok);
+            }
+            expectWanted("after another film, on two targets");
+            bed.bed.gpu.Hold();
+            for (int i = kFirst; i < kEnd; ++i)
+                ASSERT_EQ(bed.Show(late, *targets[static_cast<size_t>(i - kFirst)], 0, i, hasFields),
+                          Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            bed.bed.gpu.Release();
+            expectWanted("on a GPU that lags");
+        }
+    }
+}
+
+/// Programs can't read all pictures; they then read copies.
+TEST(ImprovedFilms, LookTheSameAsCopiesAndNeedNoNewMemory) {
+    constexpr int kFrames = 50, kBegin = 10;
+    TweakTool tool;
+    for (const auto& [chip, settings] :
+         {std::pair{sim::kChip130, &kRemembers}, std::pair{sim::kChip143, &kMeasures}}) {
+        FilmsBed bed(chip, *settings);
+        const OwnedSurface target = bed.Make(200, 120, NV12), window = bed.Make(200, 120, XRGB8888);
+        bed.hasTimes = false;
+        for (const bool hasFields : {false, true}) {
+            HostVideoProcess plain(bed.device), copies(bed.device);
+            std::ptrdiff_t made = 0;
+            for (int i = 2; i < 2 + kFrames; ++i) {
+                tool.Set(0, "", 0);
+                ASSERT_EQ(bed.Show(plain, *target, 0, i, hasFields), Status::Ok);
+                ASSERT_EQ(bed.Show(plain, *window, 0, i, hasFields), Status::Ok);
+                const Bytes wanted = bed.BytesOf(*target);
+                tool.Set(0, "DetiledFormat", 1);
+                const size_t begin = bed.bed.journal.calls.size();
+                ASSERT_EQ(bed.Show(copies, *target, 0, i, hasFields), Status::Ok);
+                ASSERT_EQ(bed.Show(copies, *window, 0, i, hasFields), Status::Ok);
+                if (i >= kBegin) made += bed.CountNewSurfaces(begin);
+                ASSERT_TRUE(bed.BytesOf(*target) == wanted)
+                    << "frame " << i << " on " << chip.family << hasFields;
+            }
+            EXPECT_EQ(made, 0) << chip.family << hasFields;
+        }
+    }
+}
+
+TEST(ImprovedFilms, TakeNothingFromTheHeapOnceTheyRun) {
+    const Settings steadies{{"CmMode_CameraShake", "2"}, {"CmMode_Denoise", "1"}},
+        doubles{{"CmMode_FrameRateConv", "1"}, {"CmMode_Denoise", "1"}};
+    const sim::SkippedPrograms quick;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143})
+        for (const Settings* const settings : {&kRemembers, &kMeasures, &kEnlarges, &steadies, &doubles}) {
+            FilmsBed bed(chip, *settings);
+            bed.isAtDoubleRate = settings == &doubles;
+            const OwnedSurface target = bed.Make(200, 120, NV12), window = bed.Make(200, 120, XRGB8888);
+            for (const bool hasFields : {false, true}) {
+                HostVideoProcess process(bed.device);
+                int field = 2;
+                const auto show = [&] {
+                    const sim::HostScope application;
+                    EXPECT_EQ(bed.Show(process, *target, 0, field, hasFields), Status::Ok);
+                    EXPECT_EQ(bed.Show(process, *window, 0, field++, hasFields), Status::Ok);
+                };
+                EXPECT_EQ(AllocationsOnceSteady(show, 40, 12), 0u)
+                    << settings->front().first << " on " << chip.family << (hasFields ? " with fields" : "");
+            }
+        }
+}
+
+TEST(ImprovedFilms, GoOnWhileTheGpuHangs) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip143}) {
+        FilmsBed bed(chip, {{"CmMode_DynamicContrast", "1"}, {"CmMode_Denoise", "1"}});
+        const OwnedSurface target = bed.Make(200, 120, NV12), other = bed.Make(200, 120, NV12);
+        HostVideoProcess steady(bed.device), process(bed.device);
+        const auto show = [&](HostVideoProcess& by, VideoSurface& on, int first, int end) {
+            for (int i = first; i < end; ++i) EXPECT_EQ(bed.Show(by, on, 0, i, false), Status::Ok) << i;
+        };
+        show(process, *target, 2, 10);
+        bed.bed.gpu.Hold();
+        bed.bed.faults.GiveUpWaiting(true);
+        show(process, *target, 10, 40);
+        EXPECT_LE(bed.bed.faults.WaitsInVain(), 1u) << chip.family;
+        bed.bed.faults.GiveUpWaiting(false);
+        bed.bed.gpu.Release();
+        show(process, *target, 40, 90);
+        show(steady, *other, 2, 90);
+        const Bytes shown = bed.BytesOf(*target), wanted = bed.BytesOf(*other);
+        int most = 0;
+        for (size_t i = 0; i < shown.size(); ++i)
+            most = std::max(most, std::abs(std::to_integer<int>(shown[i]) - std::to_integer<int>(wanted[i])));
+        EXPECT_LE(most, 3) << chip.family;
+    }
+}
+
+TEST(ImprovedFilms, NeedNoNewMemoryWhileTheyAreZoomed) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130}) {
+        FilmsBed bed(chip, kMeasures);
+        const OwnedSurface target = bed.Make(200, 120, NV12);
+        HostVideoProcess process(bed.device);
+        size_t begin = 0;
+        for (int i = 0; i < 50; ++i) {
+            if (i == 10) begin = bed.bed.journal.calls.size();
+            const auto zoomed = static_cast<float>(i < 25 ? 2 * i : 100 - 2 * i);
+            const SurfaceRect part{zoomed, zoomed / 2, FilmsBed::kWidth - zoomed,
+                                   FilmsBed::kHeight - zoomed / 2};
+            ASSERT_EQ(bed.Show(process, *target, 0, i, false, part), Status::Ok);
+        }
+        EXPECT_LE(bed.CountNewSurfaces(begin), 3) << chip.family;
+    }
+}
+
+/// Steady pictures, and those between two others, are made of several.
+TEST(ImprovedFilms, AreWholeAfterAPartWasShown) {
+    for (const char* const changed : {"CmMode_CameraShake", "CmMode_FrameRateConv"}) {
+        FilmsBed bed(sim::kChip130, {{changed, "1"},
+                                     {"CmMode_ColorVibrance", "1"},
+                                     {"CmMode_Denoise", "1"},
+                                     {"CmMode_DetailEnhance", "0"},
+                                     {"CmMode_DynamicContrast", "0"},
+                                     {"CmMode_FleshtoneEnhance", "0"}});
+        bed.isAtDoubleRate = changed == std::string_view("CmMode_FrameRateConv");
+        const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
+        HostVideoProcess alone(bed.device), other(bed.device);
+        for (int i = 2; i < 12; ++i) {
+            ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
+            const Bytes wanted = bed.BytesOf(*target);
+            ASSERT_EQ(bed.Show(other, *window, 0, i, false, SurfaceRect{40, 24, 104, 72}), Status::Ok);
+            ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
+            EXPECT_TRUE(bed.BytesOf(*target) == wanted) << changed << ", picture " << i;
+        }
+    }
+}
+
+TEST(ImprovedFilms, GoOnWhileWhatTheyBecameIsShownAgain) {
+    FilmsBed bed(sim::kChip130, kRemembers);
+    const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
+    HostVideoProcess alone(bed.device), other(bed.device);
+    for (int i = 2; i < 8; ++i) {
+        ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
+        const Bytes wanted = bed.BytesOf(*target);
+        // Decoded pictures get better like others.
+        PictureRecordOf(*bed.films[0][static_cast<size_t>(i)])[kDecodedByte] = std::byte{1};
+        ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
+        EXPECT_TRUE(bed.BytesOf(*target) == wanted) << "picture " << i;
+        BltParams again{.target = WholeRect(*window)};
+        AddSamples(again, {{0, kFrame, target.get(), WholeRect(*target), WholeRect(*window)}});
+        ASSERT_EQ(other.Blt(*window, again), Status::Ok);
+    }
+}
+
+TEST(ImprovedFilms, BeginAnewWhereMemoryRanOut) {
+    FilmsBed bed(sim::kChip130, kRemembers);
+    const OwnedSurface target = bed.Make(200, 120, NV12);
+    constexpr int kFirst = 2, kRefused = 5;
+    const auto showOn = [&](HostVideoProcess& process) {
+        EXPECT_EQ(bed.Show(process, *target, 0, kRefused, false), Status::Ok);
+        return bed.BytesOf(*target);
+    };
+    const auto begin = [&](HostVideoProcess& process) {
+        for (int i = kFirst; i < kRefused; ++i)
+            ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
+    };
+    HostVideoProcess steady(bed.device), fresh(bed.device);
+    begin(steady);
+    const Bytes next = showOn(steady), first = showOn(fresh);
+    bool hasFailed = true;
+    for (size_t nth = 1; hasFailed; nth += 1 + nth / 2) {
+        HostVideoProcess process(bed.device);
+        begin(process);
+        {
+            const FailingHeap heap(nth);
+            try {
+                bed.Show(process, *target, 0, kRefused, false);
+            } catch (const std::bad_alloc&) {
+            }
+            hasFailed = heap.HasFailed();
+        }
+        const Bytes shown = showOn(process);
+        EXPECT_TRUE(shown == next || shown == first) << "allocation " << nth;
+    }
+}
+
+/// The user's own level counts only where the pictures don't decide.
+TEST(ImprovedFilms, LoseTheirNoiseByThemselves) {
+    for (const bool isAutomatic : {false, true}) {
+        FilmsBed bed(sim::kChip120, {{"Denoise_DEF", "1"},
+                                     {"DenoiseAuto_DEF", isAutomatic ? "1" : "0"},
+                                     {"CmMode_DetailEnhance", "0"},
+                                     {"CmMode_DynamicContrast", "0"},
+                                     {"CmMode_ColorVibrance", "0"},
+                                     {"CmMode_FleshtoneEnhance", "0"},
+                                     {"CmMode_MosquitoNR", "0"},
+                                     {"CmMode_DeBlock", "0"},
+                                     {"CmMode_FalseContour", "0"}});
+        const OwnedSurface target = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, NV12);
+        HostVideoProcess process(bed.device);
+        for (int i = 2; i < 10; ++i) ASSERT_EQ(bed.Show(process, *target, 0, i, false), Status::Ok);
+        EXPECT_EQ(bed.BytesOf(*target) != bed.BytesOf(*bed.films[0][9]), isAutomatic);
+    }
+}
+
+/// On RGB targets they are shown as they are.
+TEST(ImprovedFilms, LookTheSameBesideOtherTargetsWhenTheyArePacked) {
+    FilmsBed bed(sim::kChip130, kRemembers);
+    for (OwnedSurface& picture : bed.films[0]) {
+        OwnedSurface packed = bed.Make(FilmsBed::kWidth, FilmsBed::kHeight, YUY2);
+        ASSERT_EQ(BlitSurface(*packed, *picture), Status::Ok);
+        std::swap(packed, picture);
+    }
+    const OwnedSurface window = bed.Make(200, 120, XRGB8888), target = bed.Make(200, 120, NV12);
+    HostVideoProcess alone(bed.device), other(bed.device);
+    for (int i = 2; i < 8; ++i) {
+        ASSERT_EQ(bed.Show(alone, *target, 0, i, false), Status::Ok);
+        const Bytes wanted = bed.BytesOf(*target);
+        ASSERT_EQ(bed.Show(other, *window, 0, i, false), Status::Ok);
+        ASSERT_EQ(bed.Show(other, *target, 0, i, false), Status::Ok);
+        EXPECT_TRUE(bed.BytesOf(*target) == wanted) << "picture " << i;
+    }
+}
+
+TEST(ImprovedFilms, StayFlatUpToTheirEdgesInEachSize) {
+    for (const auto& [settings, scale] :
+         {std::pair{&kRemembers, 1u}, std::pair{&kMeasures, 1u}, std::pair{&kEnlarges, 3u}}) {
+        FilmsBed bed(sim::kChip130, *settings);
+        for (const auto& [width, height] :
+             {std::pair{161u, 97u}, std::pair{70u, 37u}, std::pair{854u, 48u}}) {
+            const OwnedSurface picture = bed.Make(width, height, NV12),
+                               target = bed.Make(scale * width, scale * height, NV12);
+            ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
+            HostVideoProcess process(bed.device);
+            for (int64_t time = kFrame; time < 5 * kFrame; time += kFrame) {
+                BltParams params{.target = WholeRect(*target), .time = time};
+                AddSamples(params,
+                           {{time, time + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)}});
+                ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+            }
+            const Bytes bytes = bed.BytesOf(*target);
+            const auto [least, most] = std::minmax_element(
+                bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(scale * scale * width * height));
+            EXPECT_LE(std::to_integer<int>(*most) - std::to_integer<int>(*least), 2) << width << " wide";
+        }
+    }
+}
+
+TEST(ImprovedFilms, HaveNoLinesWhereBarsAreCutOff) {
+    constexpr uint32_t kBar = 10;
+    const Settings sharpens{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}};
+    const Settings sharpensSimply{{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "1"}};
+    for (const auto& [chip, settings] :
+         {std::pair{sim::kChip130, &sharpens}, std::pair{sim::kChip120, &sharpensSimply}}) {
+        SCOPED_TRACE(chip.family);
+        FilmsBed bed(chip, *settings);
+        const OwnedSurface picture = bed.Make(160, 96, NV12), target = bed.Make(160, 96 - 2 * kBar, NV12);
+        ASSERT_EQ(FillSurface(*picture, 0xFF108080), Status::Ok);
+        const SurfaceRect film{0, kBar, 160, 96 - kBar};
+        ASSERT_EQ(FillSurfaceRect(*picture, film, 0xFF968080), Status::Ok);
+        HostVideoProcess process(bed.device);
+        for (int64_t time = kFrame; time < 5 * kFrame; time += kFrame) {
+            BltParams params{.target = WholeRect(*target), .time = time};
+            AddSamples(params, {{time, time + kFrame, picture.get(), film, WholeRect(*target)}});
+            ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+        }
+        const Bytes bytes = bed.BytesOf(*target);
+        const auto [least, most] =
+            std::minmax_element(bytes.begin(), bytes.begin() + ptrdiff_t{160} * (96 - 2 * kBar));
+        EXPECT_LE(std::to_integer<int>(*most) - std::to_integer<int>(*least), 2);
+    }
+}
+
+/// Decoders leave them in whole macroblocks.
+TEST(ImprovedFilms, AreSharpenedWithoutACopyWhereTheirSurfaceEndsLater) {
+    constexpr uint32_t kEnd = 90;
+    for (const char* const mode : {"1", "2"}) {
+        SCOPED_TRACE(mode);
+        FilmsBed bed(sim::kChip130, {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", mode}});
+        const OwnedSurface target = bed.Make(160, kEnd, NV12);
+        const auto show = [&](uint32_t height) {
+            const OwnedSurface picture = bed.MakeNv12(160, height);
+            for (uint32_t y = kEnd; y < height; ++y)
+                std::ranges::fill(bed.Row(*picture, 0, y), std::byte{250});
+            HostVideoProcess process(bed.device);
+            size_t works = 0;
+            for (int64_t time = kFrame; time < 4 * kFrame; time += kFrame) {
+                works = bed.bed.journal.submissions.size();
+                BltParams params{.target = WholeRect(*target), .time = time};
+                AddSamples(params,
+                           {{time, time + kFrame, picture.get(), WholeRect(*target), WholeRect(*target)}});
+                EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+            }
+            works = bed.bed.journal.submissions.size() - works;
+            return std::pair{bed.BytesOf(*target), works};
+        };
+        const auto [own, leastWorks] = show(kEnd);
+        const auto [higher, works] = show(96);
+        const auto isNear = [](std::byte a, std::byte b) {
+            return std::abs(std::to_integer<int>(a) - std::to_integer<int>(b)) <= 1;
+        };
+        EXPECT_TRUE(std::ranges::equal(higher, own, isNear));
+        EXPECT_LE(works, leastWorks + 1);
+    }
+}
+
+TEST(ImprovedFilms, NeedNoNewMemoryWhileTheirWindowLeavesTheScreen) {
+    FilmsBed bed(sim::kChip130, {{"CmMode_Denoise", "1"}, {"CmMode_DetailEnhance", "2"}});
+    const OwnedSurface picture = bed.MakeNv12(160, 96), target = bed.Make(160, 96, NV12);
+    HostVideoProcess process(bed.device);
+    const auto& calls = bed.bed.journal.calls;
+    size_t begin = 0;
+    for (int i = 1; i < 12; ++i) {
+        if (i == 4) begin = calls.size();
+        const SurfaceRect window{0, static_cast<float>(4 * i), 160, static_cast<float>(96 + 4 * i)};
+        BltParams params{.target = WholeRect(*target), .time = i * kFrame};
+        AddSamples(params, {{i * kFrame, (i + 1) * kFrame, picture.get(), WholeRect(*picture), window}});
+        ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+    }
+    EXPECT_EQ(std::ranges::count(std::span(calls).subspan(begin), sim::Callback::CreateResource,
+                                 &sim::HostCall::callback),
+              0);
+}
+
+TEST(ImprovedFilms, KeepTheirColorsUpToTheEdgesOfRgbTargets) {
+    const Settings denoises{{"CmMode_Denoise", "1"}};
+    for (const bool hasFields : {false, true}) {
+        FilmsBed bed(sim::kChip110, hasFields ? denoises : kEnlarges);
+        // Its fields have an odd number of chroma lines.
+        const OwnedSurface picture = bed.Make(102, 50, NV12), target = bed.Make(261, 123, XRGB8888);
+        ASSERT_EQ(FillSurface(*picture, 0xFF78645A), Status::Ok);
+        HostVideoProcess process(bed.device);
+        for (int64_t time = 2 * kFrame; time < 9 * kFrame; time += kFrame) {
+            BltParams params{.target = WholeRect(*target), .time = time, .processor = hasFields ? 5u : 0u};
+            std::vector<BltSample> samples;
+            for (const int64_t start : {time - kFrame, time, time + kFrame}) {
+                samples.push_back(
+                    {start, start + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)});
+                if (hasFields) samples.back().format.fields = HostSampleFormat::EvenFieldFirst;
+            }
+            AddSamples(params, samples, 1);
+            ASSERT_EQ(process.Blt(*target, params), Status::Ok);
+        }
+        bed.device.MainWriter()->SubmitAndTime();
+        for (uint32_t y = 0; y < 123; ++y)
+            for (uint32_t i = 0; i < 4 * 261; i += i % 4 == 2 ? 2 : 1)
+                ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[i]),
+                            std::to_integer<int>(bed.Row(*target, 0, 60)[400 + i % 4]), 2)
+                    << hasFields << " " << i / 4 << " " << y;
+    }
+}
+
+}  // namespace
+}  // namespace mmd::improved_films_test

@@ -1,0 +1,111 @@
+#include <array>
+
+#include "videoproc/blit/blit_record.h"
+#include "videoproc/blit/host_video_process.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::odd_films_test {
+namespace {
+
+using enum SurfaceFormat;
+using Color = std::array<int, 3>;
+
+constexpr Color kFilm{120, 90, 200}, kText{60, 150, 100};
+
+/// The part of a colour that a byte holds. Deep pictures have their lower byte first, and no use for it here.
+int ValueIn(SurfaceFormat format, size_t plane, size_t byte, const Color& color) {
+    if (format == AYUV8888) return std::array{color[2], color[1], color[0], 255}[byte % 4];
+    if (format == YUY2) return byte % 2 == 0 ? color[0] : color[1 + byte / 2 % 2];
+    const size_t value = format == P010 ? byte / 2 : byte;
+    if (format == P010 && byte % 2 == 0) return 0;
+    return plane == 0 ? color[0] : color[1 + value % 2];
+}
+
+struct FilmBed : PictureBed {
+    using PictureBed::PictureBed;
+
+    OwnedSurface Paint(uint32_t width, uint32_t height, SurfaceFormat format, const Color& color) {
+        OwnedSurface picture = Make(width, height, format);
+        for (size_t plane = 0; FindPlane(*picture, plane); ++plane)
+            for (uint32_t y = 0; y < FindPlane(*picture, plane)->height; ++y) {
+                const auto row = Row(*picture, plane, y);
+                for (size_t i = 0; i < row.size(); ++i) row[i] = std::byte(ValueIn(format, plane, i, color));
+            }
+        return picture;
+    }
+};
+
+/// Films and texts that reach to the ends of their targets fill them, and keep their places.
+TEST(HostVideoProcess, ShowsTextsOverFilmsOfAnySize) {
+    struct Case {
+        SurfaceFormat from, to;
+        bool isAdjusted = false;
+    };
+    constexpr Case kCases[] = {{NV12, NV12}, {P010, P010}, {P010, NV12}, {YUY2, YUY2}, {YUY2, YUY2, true}};
+    constexpr uint32_t kLeft = 14, kTop = 12;  // of the text
+    for (const sim::Chip& chip :
+         {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip142, sim::kChip143, sim::kChip146})
+        for (const auto& [width, height] : {std::pair{31u, 25u}, {59u, 30u}, {44u, 29u}})
+            for (const auto& [from, to, isAdjusted] : kCases) {
+                SCOPED_TRACE(testing::Message()
+                             << chip.family << ' ' << GetSurfaceFormatName(from) << " to "
+                             << GetSurfaceFormatName(to) << ' ' << width << " x " << height << isAdjusted);
+                FilmBed bed(chip);
+                const OwnedSurface film = bed.Paint(width, height, from, kFilm),
+                                   text = bed.Paint(width - kLeft, height - kTop, AYUV8888, kText),
+                                   target = bed.Make(width, height, to);
+                const SurfaceRect all = WholeRect(*target);
+                BltParams params{.target = all};
+                if (isAdjusted) params.colors = {.contrast = 1, .saturation = 1.001f};
+                std::vector<BltSample> samples{{.surface = film.get(), .source = all, .destination = all},
+                                               {.surface = text.get(),
+                                                .source = WholeRect(*text),
+                                                .destination = {kLeft, kTop, all.right, all.bottom}}};
+                samples[0].format.fields = HostSampleFormat::Progressive;
+                samples[1].format.fields = HostSampleFormat::Overlay;
+                AddSamples(params, samples);
+                ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+                bed.device.MainWriter()->SubmitAndTime();
+                for (size_t plane = 0; FindPlane(*target, plane); ++plane) {
+                    const HwSurface& shown = *FindPlane(*target, plane);
+                    const uint32_t pixelBytes = shown.bytesPerElement / shown.columnsOfPixels;
+                    for (uint32_t y = 0; y < shown.height; ++y)
+                        for (uint32_t i = 0; i < width * pixelBytes; ++i) {
+                            const bool isText = i / pixelBytes >= kLeft && y * shown.rowsOfPixels >= kTop;
+                            if (to == P010 && i % 2 == 0) continue;
+                            ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, plane, y)[i]),
+                                        ValueIn(to, plane, i, isText ? kText : kFilm), 2)
+                                << "plane " << plane << ", byte " << i << " of line " << y;
+                        }
+                }
+            }
+}
+
+/// Lines of packed targets have chroma of their own, wherever the part that is shown ends.
+TEST(HostVideoProcess, ShowsWholeColorsInThePartOfAPackedTarget) {
+    constexpr uint32_t kWidth = 64, kHeight = 48, kBegin = 8;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const uint32_t end : {22u, 23u}) {
+            FilmBed bed(chip);
+            const OwnedSurface film = bed.Paint(32, 24, NV12, kFilm), text = bed.Paint(8, 8, AYUV8888, kText),
+                               target = bed.Make(kWidth, kHeight, YUY2);
+            const SurfaceRect all = WholeRect(*target);
+            BltParams params{.target = {kBegin, kBegin, kWidth, static_cast<float>(end)}};
+            std::vector<BltSample> samples{
+                {.surface = film.get(), .source = WholeRect(*film), .destination = all},
+                {.surface = text.get(), .source = WholeRect(*text), .destination = WholeRect(*text)}};
+            samples[0].format.fields = HostSampleFormat::Progressive;
+            samples[1].format.fields = HostSampleFormat::Overlay;
+            AddSamples(params, samples);
+            ASSERT_EQ(HostVideoProcess(bed.device).Blt(*target, params), Status::Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            for (uint32_t y = kBegin; y < end; ++y)
+                for (uint32_t i = 2 * kBegin; i < 2 * kWidth; ++i)
+                    ASSERT_NEAR(std::to_integer<int>(bed.Row(*target, 0, y)[i]), ValueIn(YUY2, 0, i, kFilm),
+                                2)
+                        << chip.family << ", byte " << i << " of line " << y;
+        }
+}
+
+}  // namespace
+}  // namespace mmd::odd_films_test

@@ -1,0 +1,49 @@
+#include "videoproc/blit/split_params.h"
+
+#include <gtest/gtest.h>
+
+namespace mmd::split_params_test {
+namespace {
+
+TEST(SplitParams, GiveEachPassItsHalf) {
+    using enum SplitLayout;
+    constexpr SurfaceRect kNothing{}, kSource{0, 0, 714, 400}, kWhole{0, 0, 1024, 576};
+    constexpr SurfaceRect kLeft{0, 0, 500, 576}, kRight{600, 0, 1024, 576};
+    const struct {
+        SplitPass pass;
+        SurfaceRect from;
+        SurfaceRect to;
+        SurfaceRect newFrom;
+        SurfaceRect newTo;
+    } cases[] = {
+        {{true, Parts}, kSource, kWhole, {360, 0, 714, 400}, {512, 0, 1024, 576}},
+        {{false, Parts}, kSource, kWhole, {0, 0, 357, 400}, {0, 0, 512, 576}},
+        {{true, Parts}, kSource, kRight, kSource, kRight},
+        {{false, Parts}, kSource, kRight, kNothing, kNothing},
+        {{true, Parts}, kSource, kLeft, kNothing, kNothing},
+        {{false, Parts}, kSource, kLeft, kSource, kLeft},
+        {{false, Parts}, kSource, {0, 0, 512, 576}, kSource, {0, 0, 512, 576}},
+        {{true, LeftHalves}, kSource, kWhole, {0, 0, 357, 400}, {512, 0, 1024, 576}},
+        {{false, LeftHalves}, kSource, kWhole, {0, 0, 357, 400}, {0, 0, 512, 576}},
+        {{false, RightHalves}, kSource, kWhole, {357, 0, 714, 400}, {0, 0, 512, 576}},
+        {{true, RightHalves}, kSource, kWhole, {360, 0, 714, 400}, {512, 0, 1024, 576}},
+        {{true, Middles}, {0, 0, 1280, 720}, kWhole, {320, 0, 960, 720}, {512, 0, 1024, 576}},
+        {{false, Middles}, {0, 0, 1280, 720}, kWhole, {320, 0, 960, 720}, {0, 0, 512, 576}},
+    };
+    for (const auto& [pass, from, to, newFrom, newTo] : cases) {
+        SCOPED_TRACE(testing::Message() << pass.isRight << " layout " << static_cast<uint32_t>(pass.layout)
+                                        << " to " << to.left << ".." << to.right);
+        const BltSample sample{.source = from, .destination = to};
+        BltParams params{.target = kWhole, .pictures = {sample}, .overlays = {sample}};
+        ApplyDemoSplit(params, pass);
+        EXPECT_EQ(params.target,
+                  (pass.isRight ? SurfaceRect{512, 0, 1024, 576} : SurfaceRect{0, 0, 512, 576}));
+        for (const BltSample& changed : {params.pictures[0], params.overlays[0]}) {
+            EXPECT_EQ(changed.source, newFrom);
+            EXPECT_EQ(changed.destination, newTo);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::split_params_test

@@ -1,0 +1,279 @@
+// What the user asks for, as it shows in a film.
+
+#include <array>
+#include <chrono>
+#include <cmath>
+#include <limits>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "capability/quality_manager.h"
+#include "module/adapter_core.h"
+#include "services/thread_pool.h"
+#include "videoproc/blit/host_video_process.h"
+#include "videoproc/blit/stream_description.h"
+#include "videoproc/features/enhance/feature_bed.h"
+
+namespace mmd::user_wishes_test {
+namespace {
+
+using Settings = std::vector<std::pair<std::string, std::string>>;
+
+/// What is wrong with a film.
+enum class Fault : uint8_t { None, Noise, Ringing, Blocks, Contours, Dullness };
+
+constexpr uint32_t kWidth = FeatureBed::kWidth, kHeight = FeatureBed::kHeight;
+
+/// Soft hills and a fence with hard edges.
+int SceneAt(uint32_t x, uint32_t y) {
+    if (y >= kHeight / 2 && x % 80 < 30) return 200;
+    return int(std::lround(90 + 25 * std::sin(x / 41.0) + 15 * std::cos(y / 27.0)));
+}
+int TextureAt(uint32_t x, uint32_t y) {
+    return 110 + int(std::lround(24 * std::sin(x * 1.1) * std::cos(y * 0.9)));
+}
+/// Steps of one, three and five levels.
+int StairsAt(uint32_t x) {
+    constexpr std::array kLevels{0, 1, 4};
+    return 40 + int(x / 60) * 9 + kLevels[x / 20 % 3];
+}
+
+struct Player : FeatureBed {
+    explicit Player(const sim::Chip& chip, const Settings& settings)
+        : FeatureBed(sim::HostDescription{.chip = chip, .settings = settings}) {
+        device.Adapter().Manager().AddHoldReference();
+    }
+    ~Player() { device.Adapter().Manager().ReleaseHoldReference(); }
+
+    /// Its left half has the colour of skin in a greenish light, the right one is green.
+    OwnedSurface Shoot(Fault fault) {
+        std::normal_distribution<double> noise(0, 4);
+        const auto luma = [&](uint32_t x, uint32_t y) {
+            const int value = SceneAt(x, y);
+            const uint32_t fromFence = std::min((x + 50) % 80, 79 - x % 80);
+            switch (fault) {
+                case Fault::None:
+                    return TextureAt(x, y);
+                case Fault::Noise:
+                    return value + int(std::lround(noise(random)));
+                case Fault::Ringing:
+                    return y >= kHeight / 2 && x % 80 >= 30 && fromFence < 6
+                               ? value + ((x + y) % 2 == 0 ? 6 : -6)
+                               : value;
+                case Fault::Blocks:
+                    return value + int(x / 8 * 5 + y / 8 * 3) % 9 - 4;
+                case Fault::Contours:
+                    return StairsAt(x);
+                case Fault::Dullness:
+                    return 90 + value / 5;
+            }
+            return value;
+        };
+        const auto chroma = [&](uint32_t x, uint32_t) {
+            if (x >= kWidth / 4) return std::pair{100, 95};
+            const double hue = 1.9 + noise(random) / 50, strength = 27 + noise(random);
+            return std::pair{int(128 + std::lround(strength * std::cos(hue))),
+                             int(128 + std::lround(strength * std::sin(hue)))};
+        };
+        return Paint(luma, chroma);
+    }
+    /// The last picture of a film, which each call goes on with.
+    OwnedSurface Play(Fault fault) {
+        constexpr int64_t kFrame = 333'667;
+        OwnedSurface target = Target();
+        OwnedSurface picture;
+        for (int i = 0; i < 6; ++i) {
+            if (!picture || fault == Fault::Noise) picture = Shoot(fault);
+            time += kFrame;
+            BltParams params{.target = WholeRect(*target), .time = time};
+            BltSample sample{time, time + kFrame, picture.get(), WholeRect(*picture), WholeRect(*target)};
+            sample.format.fields = HostSampleFormat::Progressive;
+            AddSamples(params, {sample});
+            AdapterCore& adapter = device.Adapter();
+            adapter.Manager().SetStreamInfoDX9(device, DescribeStreams(params, *target));
+            adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
+            adapter.Manager().RefreshFeatureTable(device.SerialNumber(), 1);
+            adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
+            EXPECT_EQ(process.Blt(*target, params), Status::Ok);
+            device.MainWriter()->SubmitAndTime();
+        }
+        return target;
+    }
+
+    std::mt19937 random{5};
+    HostVideoProcess process{device};
+    int64_t time = 0;
+};
+
+/// More is better in each of these.
+using Measure = double (*)(Player& player, const VideoSurface& shown);
+
+double MeanOf(Player& player, const VideoSurface& shown,
+              double (*value)(std::span<const std::byte> row, size_t x)) {
+    player.device.MainWriter()->SubmitAndTime();
+    double sum = 0;
+    for (uint32_t y = 8; y < kHeight - 8; ++y) {
+        const std::span<const std::byte> row = player.Row(shown, 0, y);
+        for (size_t x = 8; x < kWidth - 8; ++x) sum += value(row, x);
+    }
+    return sum / ((kWidth - 16) * (kHeight - 16));
+}
+double NearnessToTruth(Player& player, const VideoSurface& shown) {
+    const OwnedSurface truth = player.Paint(SceneAt, [](uint32_t, uint32_t) { return std::pair{128, 128}; });
+    return player.Likeness(shown, *truth);
+}
+double Sharpness(Player& player, const VideoSurface& shown) {
+    return MeanOf(player, shown, [](std::span<const std::byte> row, size_t x) {
+        return std::abs(double(std::to_integer<int>(row[x + 1])) - std::to_integer<int>(row[x]));
+    });
+}
+double Brightness(Player& player, const VideoSurface& shown) {
+    return MeanOf(player, shown, [](std::span<const std::byte> row, size_t x) {
+        return double(std::to_integer<int>(row[x]));
+    });
+}
+double StrengthOfGreen(Player& player, const VideoSurface& shown) {
+    return std::hypot(player.At(shown, 1, 240, 40) - 128, player.At(shown, 1, 241, 40) - 128);
+}
+double NearnessToSkin(Player& player, const VideoSurface& shown) {
+    constexpr double kHueOfSkin = 2.122;
+    double hue = 0;
+    for (uint32_t x = 0; x < kWidth / 2; x += 2)
+        hue +=
+            std::atan2(player.At(shown, 1, x + 1, 40) - 128, player.At(shown, 1, x, 40) - 128) * 4 / kWidth;
+    return -std::abs(hue - kHueOfSkin);
+}
+double Contrast(Player& player, const VideoSurface& shown) {
+    return player.At(shown, 0, 10, 150) - player.At(shown, 0, 50, 150);
+}
+/// Of the means of columns, since steps may be dithered.
+double Smoothness(Player& player, const VideoSurface& shown) {
+    player.device.MainWriter()->SubmitAndTime();
+    std::vector<double> means(kWidth);
+    for (uint32_t y = 0; y < kHeight; ++y) {
+        const std::span<const std::byte> row = player.Row(shown, 0, y);
+        for (size_t x = 0; x < kWidth; ++x) means[x] += std::to_integer<int>(row[x]) / double{kHeight};
+    }
+    double steps = 0;
+    for (size_t x = 30; x < kWidth - 30; ++x) steps += std::pow(means[x] - means[x - 1], 2);
+    return -steps;
+}
+
+struct Wish {
+    const char* feature;  ///< as the settings that force its modes name it
+    const char* mode;
+    const char* user;  ///< the user's switch
+    const char* strength;
+    std::array<const char*, 2> levels;
+    Fault fault;
+    Measure measure;
+    double least;  ///< that each level adds
+    uint32_t lastFamily = 142;
+};
+constexpr Wish kWishes[] = {
+    {"Denoise", "1", "Denoise_ENABLE", "Denoise_DEF", {"50", "100"}, Fault::Noise, NearnessToTruth, 0.5, 146},
+    {"Denoise", "2", "Denoise_ENABLE", "Denoise_DEF", {"20", "80"}, Fault::Noise, NearnessToTruth, 0.5, 130},
+    {"DetailEnhance", "1", "Detail_ENABLE", "Detail_DEF", {"50", "100"}, Fault::None, Sharpness, 0.5},
+    {"DetailEnhance", "2", "Detail_ENABLE", "Detail_DEF", {"20", "100"}, Fault::None, Sharpness, 0.5},
+    {"ColorVibrance",
+     "1",
+     "ColorVibrance_ENABLE",
+     "ColorVibrance_DEF",
+     {"20", "100"},
+     Fault::None,
+     StrengthOfGreen,
+     1},
+    {"FleshtoneEnhance",
+     "1",
+     "Fleshtone_ENABLE",
+     "Fleshtone_DEF",
+     {"30", "100"},
+     Fault::None,
+     NearnessToSkin,
+     0.005,
+     130},
+    {"MosquitoNR",
+     "1",
+     "MosquitoNoiseRemoval_ENABLE",
+     "MosquitoNoiseRemoval_DEF",
+     {"20", "100"},
+     Fault::Ringing,
+     NearnessToTruth,
+     0.2},
+    {"MosquitoNR",
+     "2",
+     "MosquitoNoiseRemoval_ENABLE",
+     "MosquitoNoiseRemoval_DEF",
+     {"20", "100"},
+     Fault::Ringing,
+     NearnessToTruth,
+     0.2},
+    {"DeBlock",
+     "1",
+     "Deblocking_ENABLE",
+     "Deblocking_DEF",
+     {"10", "60"},
+     Fault::Blocks,
+     NearnessToTruth,
+     0.1},
+    {"FalseContour",
+     "1",
+     "FalseContour_ENABLE",
+     "FalseContourStrength_DEF",
+     {"20", "100"},
+     Fault::Contours,
+     Smoothness,
+     1},
+    {"StaticGamma",
+     "1",
+     "StaticGamma_ENABLE",
+     "StaticGamma_DEF",
+     {"130", "200"},
+     Fault::Dullness,
+     Brightness,
+     2},
+    {"DynamicContrast", "2", "DynamicContrast_ENABLE", nullptr, {}, Fault::Dullness, Contrast, 1},
+};
+
+/// On a computer where nothing else improves films. Some of them have to play for a while until a thread of
+/// the library has worked out what becomes of colours: `least` is what a wish must reach then.
+double Measured(const sim::Chip& chip, const Wish& wish, const char* level,
+                double least = -std::numeric_limits<double>::infinity()) {
+    Settings settings{{"QMXNextVideoSettings_NA", "1"},
+                      {"OverridePowerAllFeatures_DEF", "1"},
+                      {"ChromaCorrector_ENABLE_DEF", "0"},
+                      {wish.user, level ? "1" : "0"}};
+    for (const char* const feature :
+         {"Denoise", "DetailEnhance", "ColorVibrance", "FleshtoneEnhance", "MosquitoNR", "DeBlock",
+          "FalseContour", "StaticGamma", "DynamicContrast", "ColorStretch", "HolisticAdapt"})
+        settings.emplace_back(std::string("CmMode_") + feature,
+                              level && feature == std::string_view(wish.feature) ? wish.mode : "0");
+    if (level && wish.strength) settings.emplace_back(wish.strength, level);
+    Player player(chip, settings);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    for (;;) {
+        const double measured = wish.measure(player, *player.Play(wish.fault));
+        if (measured > least || std::chrono::steady_clock::now() > end) return measured;
+    }
+}
+
+TEST(UserWishes, ShowTheMoreTheStrongerTheyAre) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143})
+        for (const Wish& wish : kWishes) {
+            SCOPED_TRACE(testing::Message() << wish.feature << ' ' << wish.mode << " on " << chip.family);
+            const double off = Measured(chip, wish, nullptr);
+            if (chip.family > wish.lastFamily) {
+                EXPECT_EQ(Measured(chip, wish, "100"), off) << "without programs for it";
+                continue;
+            }
+            const double leastLow = off + wish.least;
+            const double low = Measured(chip, wish, wish.levels[0] ? wish.levels[0] : "", leastLow);
+            EXPECT_GT(low, leastLow);
+            if (!wish.levels[1]) continue;
+            EXPECT_GT(Measured(chip, wish, wish.levels[1], low + wish.least), low + wish.least);
+        }
+}
+
+}  // namespace
+}  // namespace mmd::user_wishes_test

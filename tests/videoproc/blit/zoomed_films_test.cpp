@@ -1,0 +1,84 @@
+#include <algorithm>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "videoproc/blit/host_video_process.h"
+#include "videoproc/scaling/picture_bed.h"
+
+namespace mmd::zoomed_films_test {
+namespace {
+
+using enum SurfaceFormat;
+
+constexpr uint32_t kWidth = 160, kHeight = 90;
+
+struct ZoomBed : PictureBed {
+    explicit ZoomBed(const sim::Chip& chip) : PictureBed(chip) {
+        const OwnedSurface waves = MakeNv12(kWidth, kHeight);
+        for (const SurfaceFormat format : {NV12, YUY2, P010, XRGB8888}) {
+            pictures.push_back(Make(kWidth, kHeight, format));
+            EXPECT_EQ(BlitSurface(*pictures.back(), *waves), Status::Ok);
+        }
+        text = Make(64, 32, AYUV8888);
+        for (uint32_t y = 0; y < 32; ++y) std::ranges::fill(Row(*text, 0, y), std::byte{200});
+    }
+    /// In and out again, while the picture moves.
+    static SurfaceRect PartAt(int frame) {
+        const auto zoomed = static_cast<float>(frame < 25 ? frame : 50 - frame);
+        return {2 + 2 * zoomed, 3 + zoomed, kWidth - 2 * zoomed, kHeight - 1.5f * zoomed};
+    }
+    /// Its window grows and shrinks, too.
+    std::vector<std::byte> Show(HostVideoProcess& process, VideoSurface& target, VideoSurface& picture,
+                                int frame, const ColorControls& colors) {
+        const auto smaller = static_cast<float>(frame < 25 ? 25 - frame : frame - 25);
+        const SurfaceRect window{0, 0, 200 - 3 * smaller, 120 - smaller};
+        BltParams params{.target = window, .background = 0xFF108080, .colors = colors};
+        std::vector<BltSample> samples{{0, 400, &picture, PartAt(frame), window},
+                                       {0, 0, text.get(), {0, 0, 64, 32}, {20, 20, 84, 52}}};
+        samples[1].format.fields = HostSampleFormat::Overlay;
+        AddSamples(params, samples);
+        EXPECT_EQ(process.Blt(target, params), Status::Ok);
+        device.MainWriter()->SubmitAndTime();
+        const auto bytes = Look(target).bytes;
+        return {bytes.begin(), bytes.end()};
+    }
+
+    std::vector<OwnedSurface> pictures;
+    OwnedSurface text;
+};
+
+/// Parts of all sizes take turns in the same memory.
+TEST(ZoomedFilms, NeedNoNewMemoryForEachFrame) {
+    constexpr std::ptrdiff_t kFew = 12;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
+        ZoomBed bed(chip);
+        for (const OwnedSurface& picture : bed.pictures)
+            for (const auto& [format, colors] : {std::pair{XRGB8888, ColorControls{}},
+                                                 {NV12, ColorControls{}},
+                                                 {NV12, ColorControls{.contrast = 1.2f}}}) {
+                SCOPED_TRACE(testing::Message() << GetSurfaceFormatName(picture->GetFormat()) << " to "
+                                                << GetSurfaceFormatName(format) << " on " << chip.family);
+                const OwnedSurface target = bed.Make(200, 120, format);
+                HostVideoProcess process(bed.device);
+                const auto& calls = bed.bed.journal.calls;
+                std::ptrdiff_t made = 0;
+                for (int frame = 0; frame < 50; ++frame) {
+                    const size_t begin = calls.size();
+                    const auto shown = bed.Show(process, *target, *picture, frame, colors);
+                    made += std::ranges::count(std::span(calls).subspan(begin), sim::Callback::CreateResource,
+                                               &sim::HostCall::callback);
+                    if (frame % 12 != 11) continue;
+                    OwnedSurface kept = std::move(bed.device.Get<BlitParts>().part);
+                    HostVideoProcess fresh(bed.device);
+                    EXPECT_TRUE(bed.Show(fresh, *target, *picture, frame, colors) == shown)
+                        << "frame " << frame;
+                    bed.device.Get<BlitParts>().part = std::move(kept);
+                }
+                EXPECT_LE(made, kFew);
+            }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::zoomed_films_test

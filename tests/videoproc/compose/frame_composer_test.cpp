@@ -1,0 +1,521 @@
+#include "videoproc/compose/frame_composer.h"
+
+#include <gtest/gtest.h>
+
+#include "kernels/library/kernel_library.h"
+#include "videoproc/compose/frame_bed.h"
+#include "videoproc/frames/stream_process.h"
+
+namespace mmd::vp_device_test {
+namespace {
+
+using enum SurfaceFormat;
+
+constexpr uint32_t kWidth = FrameBed::kWidth, kHeight = FrameBed::kHeight;
+constexpr SurfaceRect kAll{0, 0, kWidth, kHeight};
+
+FrameStream Show(VideoSurface& surface, const SurfaceRect& to) {
+    return {.views = {{{&surface, WholeRect(surface)}}}, .destination = to};
+}
+
+constexpr sim::Chip kBothWays[] = {sim::kChip125, sim::kChip146};  // by drawing and by kernels
+
+TEST(VpDevice, LaysStreamsOverTheBackground) {
+    for (const sim::Chip& chip : kBothWays) {
+        SCOPED_TRACE(chip.family);
+        FrameBed bed(chip);
+        VideoSurface &target = bed.Target(), &video = bed.Video(235);
+        FrameStream faint = Show(bed.Plane(kRed), {0, 0, 8, 8});
+        faint.alpha = 0.5f;
+        FrameStream keyed = Show(bed.Video(100), {40, 16, 48, 24});
+        keyed.key = {0.3f, 0.5f};
+        const std::vector streams{Show(video, {8, 0, 56, 40}), faint, keyed,
+                                  Show(bed.Plane(kBlue), {-8, 36, 16, 60})};
+        FrameComposer device(bed.device);
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
+                                       .target = {0, 0, kWidth, 44},
+                                       .background = {{.color = {1, 0, 0}}},
+                                       .streams = streams}),
+                  Status::Ok);
+        EXPECT_EQ(bed.PixelAt(target, 60, 10), kRed);  // nothing but the background
+        EXPECT_EQ(bed.PixelAt(target, 20, 20), kWhite);
+        EXPECT_EQ(bed.PixelAt(target, 2, 2), kRed);
+        EXPECT_EQ(bed.PixelAt(target, 44, 20), kWhite);  // through the key
+        EXPECT_EQ(bed.PixelAt(target, 0, 43), kBlue);
+        EXPECT_EQ(bed.PixelAt(target, 15, 40), kBlue);
+        EXPECT_EQ(bed.PixelAt(target, 30, 44), kBlack) << "outside of the frame's target";
+    }
+}
+
+TEST(VpDevice, KeepsTheColorOfYuvBackgrounds) {
+    using Matrix = PictureColors::Matrix;
+    constexpr int kColor[] = {120, 90, 190};
+    const ComposedFrame::Background background{
+        .color = {kColor[0] / 255.0f, kColor[1] / 255.0f, kColor[2] / 255.0f}, .isYuv = true};
+    const std::optional<PictureColors> kColors[] = {
+        {}, {{Matrix::Bt709}}, {{Matrix::FullBt601}}, {{Matrix::Bt2020}}, {{Matrix::Bt2020, true}}};
+    for (const sim::Chip& chip : kBothWays)
+        for (const std::optional<PictureColors>& colors : kColors) {
+            SCOPED_TRACE(testing::Message() << chip.family << " " << (colors ? int(colors->matrix) : -1));
+            FrameBed bed(chip);
+            VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+            FrameComposer device(bed.device);
+            EXPECT_EQ(device.PrepareFrame(
+                          {.outputs = {&target}, .target = kAll, .colors = colors, .background = background}),
+                      Status::Ok);
+            EXPECT_NEAR(bed.At(target, 0, 20, 20), kColor[0], 2);
+            EXPECT_NEAR(bed.At(target, 1, 20, 10), kColor[1], 2);
+            EXPECT_NEAR(bed.At(target, 1, 21, 10), kColor[2], 2);
+        }
+}
+
+TEST(VpDevice, ShowsBlackYuvBackgroundsAsBlackInAnyRgb) {
+    using Matrix = PictureColors::Matrix;
+    for (const Matrix matrix : {Matrix::Bt601, Matrix::Bt709, Matrix::Bt2020}) {
+        FrameBed bed(sim::kChip146);
+        VideoSurface& target = bed.Target();
+        FrameComposer device(bed.device);
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
+                                       .target = kAll,
+                                       .colors = {{matrix}},
+                                       .background = {{.color = {16 / 255.0f, 0.5f, 0.5f}, .isYuv = true}}}),
+                  Status::Ok);
+        for (const int part : bed.PixelAt(target, 20, 20)) EXPECT_LE(part, 1);
+    }
+}
+
+TEST(VpDevice, KeysLumaOfAnyDepthExactly) {
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {NV12, P010}) {
+            FrameBed bed(chip);
+            VideoSurface &target = bed.Target(), &video = bed.Video(200, format);
+            for (uint32_t y = 0; format == P010 && y < video.GetHeight(); ++y)
+                for (uint32_t x = 0; x < video.GetWidth(); ++x) bed.Row(video, 0, y)[2 * x] = std::byte{0};
+            for (const float key : {199.5f, 200.5f, 201.5f}) {
+                FrameStream keyed = Show(video, kAll);
+                keyed.key = {key / 255, key / 255};
+                const std::vector streams{Show(bed.Plane(kRed), kAll), keyed};
+                FrameComposer device(bed.device);
+                EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                          Status::Ok);
+                EXPECT_EQ(bed.PixelAt(target, 20, 20) == kRed, key == 200.5f)
+                    << chip.family << ' ' << GetSurfaceFormatName(format) << ' ' << key;
+            }
+        }
+}
+
+/// What lies beside the part that is shown doesn't mix with its edges.
+TEST(VpDevice, ShowsNothingBesideThePartOfAPicture) {
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {NV12, ARGB8888, ABGR8888}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(format));
+            FrameBed bed(chip);
+            VideoSurface &target = bed.Target(),
+                         &picture = format == NV12 ? bed.Video(16) : bed.Plane(kBlack, 255, format);
+            const uint32_t pixel = format == NV12 ? 1 : 4;
+            // Pixels of RGB share nothing with their neighbours.
+            const uint32_t start = format == NV12 ? 4 : 3, end = format == NV12 ? 12 : 11;
+            for (uint32_t y = start; y < end; ++y)
+                std::ranges::fill(bed.Row(picture, 0, y).subspan(start * pixel, 8 * pixel),
+                                  std::byte(format == NV12 ? 235 : 255));
+            FrameStream part = Show(picture, kAll);
+            const auto first = static_cast<float>(start), last = static_cast<float>(end);
+            part.views[0].source = {first, first, last, last};
+            const std::vector streams{part, Show(bed.Plane(kBlue), {20, 20, 36, 36})};
+            FrameComposer device(bed.device);
+            ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                      Status::Ok);
+            for (const auto& [x, y] : {std::pair{0u, 0u},
+                                       {kWidth - 1, 0u},
+                                       {0u, kHeight - 1},
+                                       {kWidth - 1, kHeight - 1},
+                                       {30u, 0u}})
+                EXPECT_EQ(bed.PixelAt(target, x, y), kWhite) << x << ", " << y;
+        }
+}
+
+/// Also where it needn't become a picture of its own for the first place.
+TEST(VpDevice, ShowsAPartInSeveralPlaces) {
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {NV12, ARGB8888}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(format));
+            FrameBed bed(chip);
+            VideoSurface &target = bed.Target(),
+                         &picture = format == NV12 ? bed.Video(16) : bed.Plane(kBlack);
+            const uint32_t pixel = format == NV12 ? 1 : 4;
+            for (uint32_t y = 4; y < 12; ++y)
+                std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * pixel, 8 * pixel),
+                                  std::byte(format == NV12 ? 235 : 255));
+            std::vector<FrameStream> streams;
+            for (const SurfaceRect& to :
+                 {SurfaceRect{0, 0, 8, 8}, {20, 0, 28, 8}, {0, 16, 32, 48}, {40, 10, 48, 18}}) {
+                streams.push_back(Show(picture, to));
+                streams.back().views[0].source = {4, 4, 12, 12};
+            }
+            FrameComposer device(bed.device);
+            ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                      Status::Ok);
+            for (const FrameStream& stream : streams) {
+                const auto& [left, top, right, bottom] = stream.destination;
+                for (const float x : {left, right - 1})
+                    for (const float y : {top, bottom - 1})
+                        EXPECT_EQ(bed.PixelAt(target, uint32_t(x), uint32_t(y)), kWhite) << x << ", " << y;
+            }
+        }
+}
+
+TEST(VpDevice, TakesTheShapeOfAPictureFromTheSamePart) {
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &target = bed.Target(), &shape = bed.Plane(kBlue, 0, ABGR8888);
+        for (uint32_t y = 4; y < 12; ++y)
+            std::ranges::fill(bed.Row(shape, 0, y).subspan(4 * 4, 8 * 4), std::byte{255});
+        FrameStream part = Show(bed.Plane(kRed), kAll);
+        part.alpha = 1.0f;
+        part.views[0].source = {4, 4, 12, 12};
+        part.views[0].shape = &shape;
+        const std::vector streams{Show(bed.Plane(kBlue), kAll), part};
+        FrameComposer device(bed.device);
+        ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                  Status::Ok);
+        for (const auto& [x, y] : {std::pair{4u, 4u}, {32u, 24u}, {60u, 44u}})
+            EXPECT_EQ(bed.PixelAt(target, x, y), kRed) << chip.family << ": " << x << ", " << y;
+    }
+}
+
+/// The host lost what the CPU wrote on its way to the picture; it comes there with the next use.
+TEST(VpDevice, ShowsLateChangesInPartsOfPictures) {
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &target = bed.Target(), &picture = bed.Video(16, YUY2);
+        std::byte* data = nullptr;
+        uint32_t pitch = 0;
+        ASSERT_EQ(picture.LockAllocation(0, data, pitch), Status::Ok);
+        for (uint32_t y = 0; y < 32; ++y)
+            for (uint32_t x = 0; x < 64; x += 2) data[y * pitch + x] = std::byte{235};
+        bed.bed.faults.Fail(sim::Callback::Blt);
+        ASSERT_NE(picture.UnlockAllocation(), Status::Ok);
+
+        FrameStream part = Show(picture, kAll);
+        part.views[0].source = {4, 4, 12, 12};
+        const std::vector streams{part, Show(bed.Plane(kBlue), {20, 20, 36, 36})};
+        FrameComposer device(bed.device);
+        ASSERT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                  Status::Ok);
+        EXPECT_EQ(bed.PixelAt(target, 4, 4), kWhite) << chip.family;
+    }
+}
+
+/// Cut at the frame's edge, a picture keeps its size and place however it is turned.
+TEST(VpDevice, CutsPicturesAtTheTarget) {
+    for (const sim::Chip& chip : kBothWays) {
+        for (const uint32_t rotation : {0u, 90u, 180u, 270u}) {
+            SCOPED_TRACE(testing::Message() << chip.family << " by " << rotation);
+            FrameBed bed(chip);
+            VideoSurface& video = bed.Keep(bed.MakeNv12(kWidth, kWidth));
+            FrameStream stream = Show(video, {-16, -8, 48, 56});
+            stream.rotation = rotation;
+            VideoSurface &cut = bed.Target(), &whole = bed.Keep(bed.Make(96, 96, ARGB8888));
+            FrameComposer device(bed.device);
+            EXPECT_EQ(device.PrepareFrame({.outputs = {&cut}, .target = kAll, .streams = {&stream, 1}}),
+                      Status::Ok);
+            stream.destination = {0, 0, 64, 64};
+            EXPECT_EQ(
+                device.PrepareFrame({.outputs = {&whole}, .target = {0, 0, 96, 96}, .streams = {&stream, 1}}),
+                Status::Ok);
+            for (const auto& [x, y] : {std::pair{0u, 0u}, {47u, 0u}, {20u, 30u}, {47u, 47u}})
+                EXPECT_EQ(bed.PixelAt(cut, x, y), bed.PixelAt(whole, x + 16, y + 8)) << x << ", " << y;
+        }
+    }
+}
+
+TEST(VpDevice, ShowsColorsAsTheirStreamsSay) {
+    using enum PictureColors::Matrix;
+    struct Case {
+        PictureColors colors;
+        int luma, shown;
+    };
+    const Case cases[] = {{{Bt601}, 16, 0},      {{Bt709}, 235, 255},     {{Bt709, true}, 235, 235},
+                          {{FullBt601}, 16, 16}, {{Bt2020, true}, 16, 0}, {{Bt2020, true}, 235, 255},
+                          {{Bt2020}, 235, 235}};
+    FrameBed bed(sim::kChip130);
+    FrameComposer device(bed.device);
+    for (const auto& [colors, luma, shown] : cases) {
+        FrameStream stream = Show(bed.Video(luma), kAll);
+        stream.colors = colors;
+        VideoSurface& target = bed.Target();
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = {&stream, 1}}),
+                  Status::Ok);
+        for (const int part : bed.PixelAt(target, 30, 20))
+            EXPECT_NEAR(part, shown, 1) << int(colors.matrix) << ' ' << colors.isStudio << ' ' << luma;
+    }
+}
+
+/// The same light on plain displays and on bright ones.
+TEST(VpDevice, ShowsLightOnEachDisplay) {
+    using programs::LightCurve;
+    constexpr PictureColors kPq{.matrix = PictureColors::Matrix::Bt2020, .curve = LightCurve::Pq},
+        kHlg{.matrix = PictureColors::Matrix::Bt2020, .curve = LightCurve::Hlg},
+        kPlain{.matrix = PictureColors::Matrix::FullBt601};
+    constexpr int kPqWhite = 124;  // 80 nits
+    struct Case {
+        PictureColors stream, output;
+        int luma, shown;
+    };
+    const Case cases[] = {{kPq, kPq, 77, 77},           {kPq, kPlain, kPqWhite, 255},
+                          {kPlain, kPq, 255, kPqWhite}, {kHlg, kPlain, 102, 164},
+                          {kPlain, kPlain, 99, 99},     {kPq, kPlain, 0, 0},
+                          {kPlain, kHlg, 255, 150}};
+    size_t capable = 0;
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        FrameBed bed(chip);
+        constexpr uint32_t kVideoKernel = 110, kPackedKernel = 111;
+        auto& kernels = bed.device.Get<KernelLibrary>();
+        if (!kernels.GetKernel(kVideoKernel)) continue;  // values are shown as they are
+        ++capable;
+        FrameComposer device(bed.device, true);
+        for (const SurfaceFormat format : {NV12, YUY2}) {
+            if (format == YUY2 && !kernels.GetKernel(kPackedKernel)) continue;
+            for (const auto& [colors, output, luma, shown] : cases) {
+                VideoSurface &video = bed.Video(luma, format), &target = bed.Target();
+                std::array streams{Show(video, kAll), Show(bed.Plane(kBlue, 0), kAll)};
+                streams[0].colors = colors;
+                streams[1].alpha = 1.0f;  // nothing of it shows
+                for (const size_t count : {1u, 2u}) {
+                    const ComposedFrame frame{.outputs = {&target},
+                                              .target = kAll,
+                                              .colors = output,
+                                              .streams = {streams.data(), count}};
+                    EXPECT_EQ(device.PrepareFrame(frame), Status::Ok);
+                    for (const int part : bed.PixelAt(target, 30, 20))
+                        EXPECT_NEAR(part, shown, 2)
+                            << chip.family << ": " << luma << ' ' << int(format) << " of " << count;
+                }
+            }
+        }
+    }
+    EXPECT_GE(capable, 3u);
+}
+
+TEST(VpDevice, KeepsVideoOnTwoPlanes) {
+    std::vector<sim::Chip> chips(std::begin(sim::kChipOfEachFamily), std::end(sim::kChipOfEachFamily));
+    chips.push_back(sim::kChip110);
+    chips.back().deviceId = 0x6610;  // gets another pass
+    for (const sim::Chip& chip : chips) {
+        FrameBed bed(chip);
+        FrameComposer device(bed.device, true);
+        const OwnedSurface video = bed.MakeNv12(kWidth, kHeight), target = bed.Make(kWidth, kHeight, NV12),
+                           deep = bed.Make(kWidth, kHeight, P010);
+        FrameStream stream = Show(*video, kAll);
+        const auto show = [&](VideoSurface& from, VideoSurface& to) {
+            stream.views[0].surface = &from;
+            EXPECT_EQ(device.PrepareFrame({.outputs = {&to}, .target = kAll, .streams = {&stream, 1}}),
+                      Status::Ok);
+        };
+        show(*video, *deep);
+        show(*deep, *target);
+        for (const size_t plane : {0u, 1u})
+            for (const uint32_t x : {0u, 21u, 63u})
+                EXPECT_EQ(bed.At(*target, plane, x, 9), bed.At(*video, plane, x, 9)) << chip.family;
+    }
+}
+
+/// Planes of two pixels by two have no odd places, but the picture keeps its own.
+TEST(VpDevice, PutsPicturesAtOddPlacesOfTwoPlanes) {
+    constexpr SurfaceRect kTo{5, 7, 45, 39};
+    for (const sim::Chip& chip : kBothWays)
+        for (const uint32_t rotation : {0u, 90u, 180u, 270u}) {
+            SCOPED_TRACE(testing::Message() << chip.family << " by " << rotation);
+            FrameBed bed(chip);
+            const bool isTurned = rotation % 180 == 90;
+            const uint32_t width = isTurned ? 32 : 40, height = isTurned ? 40 : 32;
+            VideoSurface &picture = bed.Keep(bed.Make(width, height, ARGB8888)), &rgb = bed.Target(),
+                         &yuv = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+            for (uint32_t y = 0; y < height; ++y)
+                for (uint32_t x = 0; x < width; ++x)
+                    std::ranges::fill(bed.Row(picture, 0, y).subspan(4 * x, 4), std::byte(3 * x + 2 * y));
+            FrameStream stream = Show(picture, kTo);
+            stream.rotation = rotation;
+            FrameComposer device(bed.device);
+            for (VideoSurface* const target : {&rgb, &yuv})
+                EXPECT_EQ(device.PrepareFrame({.outputs = {target}, .target = kAll, .streams = {&stream, 1}}),
+                          Status::Ok);
+            for (const auto& [x, y] : {std::pair{6u, 8u}, {20u, 21u}, {43u, 37u}})
+                EXPECT_NEAR(bed.At(yuv, 0, x, y), 16 + bed.PixelAt(rgb, x, y)[0] * 219.0 / 255, 1)
+                    << x << ", " << y;
+        }
+}
+
+TEST(VpDevice, MixesChromaWithNothingOfEarlierFrames) {
+    FrameBed bed(sim::kChip146);
+    FrameStream red = Show(bed.Plane(kRed), kAll), white = Show(bed.Plane(kWhite), {33, 9, 48, 25});
+    red.alpha = white.alpha = 0.5f;
+    const std::vector before{Show(bed.Video(126), kAll), red}, streams{Show(bed.Video(126), kAll), white};
+    VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+    FrameComposer device(bed.device);
+    for (const auto& shown : {before, streams})
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = shown}), Status::Ok);
+    for (uint32_t y = 0; y < kHeight / 2; ++y)
+        for (uint32_t x = 0; x < kWidth; ++x) EXPECT_NEAR(bed.At(target, 1, x, y), 128, 1) << x << ", " << y;
+}
+
+/// Until its last picture is there, a line has no chroma of its own.
+TEST(VpDevice, KeepsGreyAtOddPlacesOfTwoPlanes) {
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &grey = bed.Plane({128, 128, 128}), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+        std::vector streams{Show(bed.Video(126), kAll), Show(grey, {10, 3, 17, 5}),
+                            Show(grey, {14, 4, 30, 12})};
+        streams[1].alpha = streams[2].alpha = 0.5f;
+        FrameComposer device(bed.device);
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                  Status::Ok);
+        for (uint32_t x = 0; x < kWidth; ++x) EXPECT_NEAR(bed.At(target, 0, x, 4), 126, 1) << x;
+    }
+}
+
+/// Nothing of the last frame's chroma, which lies beside places that are drawn early.
+TEST(VpDevice, BlendsPlanesWithChromaOfTheirFrame) {
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &grey = bed.Plane({20, 20, 20}), &target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+        for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(bed.Row(target, 1, y), std::byte{16});
+        std::vector streams{Show(grey, {10, 2, 26, 18}), Show(grey, {14, 4, 30, 20})};
+        for (FrameStream& stream : streams) stream.alpha = 0.5f;
+        FrameComposer device(bed.device);
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target},
+                                       .target = kAll,
+                                       .background = {{.color = {20 / 255.0f, 20 / 255.0f, 20 / 255.0f}}},
+                                       .streams = streams}),
+                  Status::Ok);
+        for (uint32_t y = 0; y < kHeight; ++y)
+            for (uint32_t x = 0; x < kWidth; ++x) {
+                EXPECT_NEAR(bed.At(target, 0, x, y), 33, 1) << chip.family << ": " << x << ", " << y;
+                EXPECT_NEAR(bed.At(target, 1, x, y / 2), 128, 1) << chip.family << ": " << x << ", " << y;
+            }
+    }
+}
+
+TEST(VpDevice, KeepsTenBitsUnderOtherPictures) {
+    for (const sim::Chip& chip : kBothWays) {
+        FrameBed bed(chip);
+        VideoSurface &video = bed.Keep(bed.Make(kWidth, kHeight, P010)),
+                     &target = bed.Keep(bed.Make(kWidth, kHeight, P010));
+        const auto wordAt = [&](VideoSurface& surface, size_t plane, uint32_t x, uint32_t y) {
+            return bed.At(surface, plane, 2 * x, y) | bed.At(surface, plane, 2 * x + 1, y) << 8;
+        };
+        for (size_t plane = 0; plane < 2; ++plane)
+            for (uint32_t y = 0; y < kHeight / (plane + 1); ++y)
+                for (uint32_t x = 0; x < kWidth; ++x) {
+                    const uint32_t word = (plane == 0 ? 400 + x : 512) << 6;
+                    bed.Row(video, plane, y)[2 * x] = std::byte(word);
+                    bed.Row(video, plane, y)[2 * x + 1] = std::byte(word >> 8);
+                }
+        FrameStream faint = Show(bed.Plane(kRed), {0, 0, kWidth, 16});
+        faint.alpha = 0.0f;
+        const std::vector streams{Show(video, kAll), faint};
+        FrameComposer device(bed.device);
+        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = streams}),
+                  Status::Ok);
+        for (uint32_t x = 0; x < kWidth; ++x)
+            EXPECT_NEAR(wordAt(target, 0, x, 8) >> 6, 400 + x, 1) << chip.family << ", " << x;
+    }
+}
+
+/// A host that shows marked pictures lets the GPU write to surfaces with such a mark only.
+TEST(VpDevice, MarksAllThatItMakesBesideMarkedPictures) {
+    FrameBed bed;
+    OwnedSurface marked;
+    ASSERT_EQ(CreateSurface(bed.device, marked, kWidth, kHeight, NV12,
+                            {.flags = SurfaceRequest::kProtected | SurfaceRequest::kUseHeapType}),
+              Status::Ok);
+    for (const bool hasMarked : {false, true}) {
+        std::vector streams{Show(bed.Video(99), kAll), Show(bed.Video(99), kAll)};
+        if (hasMarked) streams[1].views[0].surface = marked.get();
+        streams[0].fields = HostSampleFormat::EvenFieldFirst;
+        StreamProcess process(bed.device);
+        VideoSurface& target = bed.Target();
+        EXPECT_EQ(process.Prepare(streams[0], 0, {.outputs = {&target}, .streams = streams}), Status::Ok);
+        EXPECT_EQ(streams[0].views[0].surface->IsProtected(), hasMarked);
+    }
+}
+
+/// Turned pictures are drawn one by one, over the background if there is one.
+TEST(VpDevice, BlendsTurnedPicturesWithWhatTheTargetHolds) {
+    for (const sim::Chip& chip : kBothWays)
+        for (const SurfaceFormat format : {ARGB8888, NV12}) {
+            FrameBed bed(chip);
+            VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, format));
+            FrameComposer device(bed.device);
+            for (const uint8_t held : {235, 16, 126}) {
+                const uint32_t color = format == NV12 ? held << 16 | 0x8080u : 0x10101u * held;
+                EXPECT_EQ(FillSurface(target, color), Status::Ok);
+                std::vector streams{Show(bed.Plane(kWhite), {0, 0, 16, 16}),
+                                    Show(bed.Plane(kBlack), {32, 0, 48, 16})};
+                streams[1].rotation = 90;
+                streams[1].alpha = 0.5f;
+                const int black = format == NV12 ? 16 : 0, white = format == NV12 ? 235 : 255;
+                ComposedFrame frame{.outputs = {&target}, .target = kAll, .streams = streams};
+                for (const int below : {int{held}, white}) {
+                    EXPECT_EQ(device.PrepareFrame(frame), Status::Ok);
+                    EXPECT_NEAR(bed.At(target, 0, format == NV12 ? 40 : 160, 8), (below + black) / 2, 2)
+                        << chip.family;
+                    frame.background = {{1, 1, 1}};
+                }
+            }
+        }
+}
+
+/// Each frame looks as if it were the first.
+TEST(VpDevice, FollowsStreamsThatComeAndGo) {
+    for (const sim::Chip& chip : kBothWays) {
+        SCOPED_TRACE(chip.family);
+        FrameBed bed(chip);
+        const FrameStream video = Show(bed.Video(235), kAll), red = Show(bed.Plane(kRed), {8, 8, 24, 24}),
+                          outside = Show(bed.Plane(kRed), {64, 0, 90, 20});
+        FrameStream moved = red, faint = red, blue = red, grey = video, turned = red;
+        moved.destination = {32, 8, 48, 24};
+        faint.alpha = 0.5f;
+        blue.views[0].surface = &bed.Plane(kBlue);
+        grey.views[0].surface = &bed.Video(126, YUY2);
+        turned.rotation = 90;
+        const std::vector<std::vector<FrameStream>> frames{{video, red},    {video, red},
+                                                           {video},         {video, moved},
+                                                           {video, faint},  {video, blue},
+                                                           {video, turned}, {grey, red},
+                                                           {red},           {},
+                                                           {outside},       {video, red},
+                                                           {red, outside},  {video, moved, faint, blue, red}};
+        FrameComposer device(bed.device);
+        for (size_t i = 0; i < frames.size(); ++i) {
+            VideoSurface &target = bed.Target(), &alone = bed.Target();
+            ComposedFrame frame{
+                .outputs = {&target}, .target = kAll, .background = {{}}, .streams = frames[i]};
+            EXPECT_EQ(device.PrepareFrame(frame), Status::Ok) << i;
+            frame.outputs = {&alone};
+            EXPECT_EQ(FrameComposer(bed.device).PrepareFrame(frame), Status::Ok) << i;
+            for (uint32_t y = 0; y < kHeight; y += 4)
+                for (uint32_t x = 0; x < kWidth; x += 4)
+                    ASSERT_EQ(bed.PixelAt(target, x, y), bed.PixelAt(alone, x, y))
+                        << i << ": " << x << ", " << y;
+            const bool hasVideo = !frames[i].empty() && frames[i][0].IsVideo();
+            EXPECT_EQ(bed.PixelAt(target, 60, 44) == kBlack, !hasVideo) << i;
+        }
+    }
+}
+
+TEST(VpDevice, ShowsEachEyeItsView) {
+    FrameBed bed(sim::kChip130);
+    FrameStream stream = Show(bed.Plane(kRed), kAll);
+    VideoSurface &blue = bed.Plane(kBlue), &left = bed.Target(), &right = bed.Target();
+    stream.views[1] = {&blue, WholeRect(blue)};
+    FrameComposer device(bed.device);
+    EXPECT_EQ(device.PrepareFrame({.outputs = {&left, &right}, .target = kAll, .streams = {&stream, 1}}),
+              Status::Ok);
+    EXPECT_EQ(bed.PixelAt(left, 30, 20), kRed);
+    EXPECT_EQ(bed.PixelAt(right, 30, 20), kBlue);
+    EXPECT_EQ(device.PrepareFrame({.target = kAll, .streams = {&stream, 1}}), Status::Failed);
+}
+
+}  // namespace
+}  // namespace mmd::vp_device_test

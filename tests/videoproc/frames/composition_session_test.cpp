@@ -1,0 +1,774 @@
+#include "videoproc/frames/composition_session.h"
+
+#include <cmath>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <random>
+#include <set>
+#include <tuple>
+
+#include "capability/engine/capability_engine.h"
+#include "capability/quality_manager.h"
+#include "gpu/decode_stream_info.h"
+#include "gpu/packet_writer.h"
+#include "module/adapter_core.h"
+#include "platform/clock.h"
+#include "power/decode_power_queue.h"
+#include "power/event_dispatcher.h"
+#include "services/thread_pool.h"
+#include "support/failing_heap.h"
+#include "videoproc/compose/frame_bed.h"
+#include "videoproc/launchers/kernel_launch.h"
+
+namespace mmd::composition_session_test {
+namespace {
+
+using enum CompositionResult;
+using Stream = CompositionStream;
+
+constexpr CompositionRect kAll{0, 0, FrameBed::kWidth, FrameBed::kHeight};
+
+/// A host that composes one frame after the other.
+struct SessionBed : FrameBed {
+    explicit SessionBed(const sim::Chip& chip = sim::kChip130, uint32_t stereoMode = 0)
+        : SessionBed(sim::HostDescription{.chip = chip}, stereoMode) {}
+    explicit SessionBed(const sim::HostDescription& host, uint32_t stereoMode = 0) : FrameBed(host) {
+        CompositionOpening opening{.flags = CompositionOpening::kDrawsToHostSurfaces};
+        if (stereoMode != 0) opening.flags |= CompositionOpening::kStereo;
+        opening.stereoMode = stereoMode;
+        CompositionOpened opened;
+        EXPECT_EQ(session.Open(opening, opened), Ok);
+    }
+
+    Stream& Add(VideoSurface* surface, const CompositionRect& to, uint32_t kind, size_t view = 0) {
+        Stream& stream = streams.views[view][streams.count];
+        stream = {.kind = kind, .destination = to};
+        if (surface) {
+            stream.surface = 1;
+            stream.source = {0, 0, int32_t(surface->GetWidth()), int32_t(surface->GetHeight())};
+        }
+        surfaces[streams.count++] = surface;
+        return stream;
+    }
+    CompositionResult SetOutput(const CompositionRect& to = kAll) {
+        return session.SetOutput({.flags = CompositionOutput::kFirstView, .target = to}, &target);
+    }
+    CompositionResult SetStreams(size_t view = 0) {
+        const CompositionResult result = session.SetStreams(streams, view, surfaces);
+        streams.count = 0;
+        return result;
+    }
+    /// The whole frame.
+    CompositionResult Compose() {
+        EXPECT_EQ(SetOutput(), Ok);
+        const CompositionResult result = SetStreams();
+        return result == Ok ? session.Blt({}) : result;
+    }
+
+    VideoSurface& target = Target();
+    CompositionSession session{device};
+    CompositionStreams streams;
+    std::array<VideoSurface*, CompositionStreams::kMost> surfaces{};
+};
+
+TEST(CompositionSession, ComposesStreams) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        SessionBed bed(chip);
+        const Stream& video = bed.Add(&bed.Video(235), {-16, 8, 32, 40}, Stream::kMainVideo);
+        Stream& plane = bed.Add(&bed.Plane(kRed), {8, 8, 16, 16}, Stream::kPlane);
+        plane.flags = Stream::kHasParts;
+        plane.partCount = 1;
+        plane.parts[0] = {0, {40, 40, 48, 60}};
+        bed.Add(nullptr, {56, 0, 64, 8}, Stream::kPlane).flags = Stream::kIsColor;
+        bed.streams.views[0][2].color = 0xFF0000FF;
+        Stream& faint = bed.Add(nullptr, {20, 8, 28, 16}, Stream::kPlane);
+        faint.flags = Stream::kIsColor | Stream::kHasAlpha;
+        faint.alpha = 102;
+        faint.color = 0xFF;
+        bed.Add(&bed.Plane(kRed), {100, 0, 110, 10}, Stream::kPlane);  // outside
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_EQ(bed.PixelAt(bed.target, 4, 20), kWhite);
+        EXPECT_EQ(bed.PixelAt(bed.target, 12, 12), kRed);
+        EXPECT_EQ(bed.PixelAt(bed.target, 44, 44), kWhite) << "the video's second place";
+        EXPECT_EQ(bed.PixelAt(bed.target, 60, 4), kBlue);
+        EXPECT_EQ(bed.PixelAt(bed.target, 40, 20), kBlack);
+        EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[0], 255, 1);
+        EXPECT_NEAR(bed.PixelAt(bed.target, 24, 12)[2], 255 - 102, 1) << "under a colour on " << chip.family;
+        // The host learns what is shown.
+        EXPECT_EQ(video.destination.left, 0);
+        EXPECT_EQ(video.source.left, 32 * 16 / 48);
+        EXPECT_EQ(video.matrix, 1u);
+    }
+}
+
+/// Hosts leave the alpha of such pictures as it is.
+TEST(CompositionSession, ShowsAllOfALowestPictureThatFillsTheTarget) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        SessionBed bed(chip);
+        bed.Add(&bed.Plane(kBlue, 0), kAll, Stream::kPlane);
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kBlue) << chip.family;
+    }
+}
+
+TEST(CompositionSession, RefusesWhatItCannotShow) {
+    struct Case {
+        std::string what;
+        CompositionResult result;
+        std::function<void(SessionBed&)> add;
+    };
+    const Case cases[] = {
+        {"no streams", Invalid, [](SessionBed&) {}},
+        {"a video without surface", Invalid,
+         [](SessionBed& bed) { bed.Add(nullptr, kAll, Stream::kMainVideo); }},
+        {"RGB as video", Invalid,
+         [](SessionBed& bed) { bed.Add(&bed.Plane(kRed), kAll, Stream::kSecondVideo); }},
+        {"a video as plane", Invalid, [](SessionBed& bed) { bed.Add(&bed.Video(99), kAll, Stream::kPlane); }},
+        {"an unknown kind", Invalid, [](SessionBed& bed) { bed.Add(&bed.Video(99), kAll, 7); }},
+        {"parts without video", Invalid,
+         [](SessionBed& bed) {
+             Stream& plane = bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
+             plane.flags = Stream::kHasParts;
+             plane.partCount = 1;
+         }},
+        {"too many parts", Invalid,
+         [](SessionBed& bed) {
+             Stream& video = bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
+             video.flags = Stream::kHasParts;
+             video.partCount = 33;
+         }},
+        {"two reduced videos", Invalid,
+         [](SessionBed& bed) {
+             for (int i = 0; i < 2; ++i) bed.Add(&bed.Video(99), kAll, Stream::kMainVideo).moreFlags = 1;
+         }},
+        {"a reduced colour", Invalid,
+         [](SessionBed& bed) {
+             Stream& plane = bed.Add(nullptr, kAll, Stream::kPlane);
+             plane.flags = Stream::kIsColor;
+             plane.moreFlags = Stream::kIsReduced;
+         }},
+        {"memory that isn't marked", Refused,
+         [](SessionBed& bed) { bed.Add(&bed.Plane(kRed), kAll, Stream::kMemoryPicture); }},
+    };
+    for (const auto& [what, result, add] : cases) {
+        SessionBed bed;
+        add(bed);
+        EXPECT_EQ(bed.Compose(), result) << what;
+    }
+}
+
+TEST(CompositionSession, KeepsItsOrder) {
+    SessionBed bed;
+    EXPECT_EQ(bed.session.Blt({}), Refused);
+    EXPECT_EQ(bed.SetStreams(), Refused);
+    EXPECT_EQ(bed.SetOutput(), Ok);
+    EXPECT_EQ(bed.SetOutput(), Refused);
+    bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
+    EXPECT_EQ(bed.SetStreams(2), Invalid);
+    bed.streams.count = CompositionStreams::kMost + 1;
+    EXPECT_EQ(bed.SetStreams(), Invalid);
+    EXPECT_EQ(bed.session.Blt({}), Ok);  // black without streams
+    EXPECT_EQ(bed.session.Blt({}), Refused);
+    // A picture may end before it is drawn.
+    EXPECT_EQ(bed.SetOutput(), Ok);
+    bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
+    EXPECT_EQ(bed.SetStreams(), Ok);
+    bed.surfaces.back() = nullptr;
+    bed.FrameBed::surfaces.pop_back();
+    EXPECT_EQ(bed.session.Blt({}), Refused);
+}
+
+/// Hosts give up a frame of which something is wrong, and go on with the next one.
+TEST(CompositionSession, GoesOnAfterAFrameThatFailed) {
+    SessionBed bed;
+    bed.Add(&bed.Plane(kRed), {0, 0, 32, 48}, Stream::kPlane);
+    bed.Add(&bed.Plane(kRed), kAll, Stream::kMainVideo);
+    EXPECT_EQ(bed.Compose(), Invalid);
+    bed.Add(&bed.Plane(kBlue), {32, 0, 64, 48}, Stream::kPlane);
+    EXPECT_EQ(bed.Compose(), Ok);
+    EXPECT_EQ(bed.PixelAt(bed.target, 10, 10), kBlack) << "nothing is left of the first frame";
+
+    bed.Add(&bed.Keep(bed.Make(16, 16, SurfaceFormat::ARGB8888)), kAll, Stream::kPlane);
+    EXPECT_EQ(bed.SetOutput(), Ok);
+    EXPECT_EQ(bed.SetStreams(), Ok);
+    bed.FrameBed::surfaces.pop_back();
+    EXPECT_EQ(bed.session.Blt({}), Refused);
+    bed.Add(&bed.Plane(kBlue), kAll, Stream::kPlane);
+    EXPECT_EQ(bed.Compose(), Ok);
+    EXPECT_EQ(bed.PixelAt(bed.target, 10, 10), kBlue);
+
+    // A video that has ended can't get further places.
+    VideoSurface& plane = bed.Plane(kBlue);
+    bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
+    EXPECT_EQ(bed.SetOutput(), Ok);
+    EXPECT_EQ(bed.SetStreams(), Ok);
+    bed.FrameBed::surfaces.pop_back();
+    Stream& stream = bed.Add(&plane, kAll, Stream::kPlane);
+    stream.flags = Stream::kHasParts;
+    stream.partCount = 1;
+    EXPECT_EQ(bed.SetStreams(), Refused);
+}
+
+TEST(CompositionSession, TellsEndlessSourcesAsTheyAre) {
+    SessionBed bed;
+    Stream& video = bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
+    video.source.right = video.source.bottom = INT32_MAX;
+    EXPECT_EQ(bed.Compose(), Ok);
+    EXPECT_GT(video.source.right, 0x7FFFFF00);
+    EXPECT_GT(video.source.bottom, 0x7FFFFF00);
+
+    Stream& reduced = bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
+    reduced.source.right = reduced.source.bottom = INT32_MAX;
+    reduced.moreFlags = Stream::kIsReduced;
+    EXPECT_EQ(bed.Compose(), Ok);
+    EXPECT_GT(reduced.source.right, 0x7FFFFF00);
+    EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite);
+}
+
+TEST(CompositionSession, ComposesWhatItHasAfterMemoryRanOut) {
+    SessionBed bed;
+    VideoSurface& video = bed.Video(235);
+    const auto setStreams = [&] {
+        bed.Add(&video, {8, 8, 32, 40}, Stream::kMainVideo);
+        bed.SetStreams();
+    };
+    bool hasFailed = true;
+    for (size_t nth = 1; hasFailed; ++nth) {
+        EXPECT_EQ(bed.SetOutput(), Ok);
+        try {
+            const FailingHeap heap(nth);
+            hasFailed = false;
+            setStreams();
+        } catch (const std::bad_alloc&) {
+            hasFailed = true;
+            bed.streams.count = 0;
+        }
+        EXPECT_EQ(bed.session.Blt({}), Ok);
+    }
+    EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite);
+}
+
+/// Nothing that the host dropped is missing in a frame that succeeds.
+TEST(CompositionSession, TellsWhatTheGpuDidNotGet) {
+    constexpr sim::Callback kCallback = sim::Callback::AddAllocationRefEx2;
+    constexpr int kStep = 20;  // some references of each draw
+    for (const bool isReduced : {false, true}) {
+        ptrdiff_t references = 1;
+        for (int refused = -1; refused < references; refused += kStep) {
+            SessionBed bed(sim::kChip120);
+            Stream& video = bed.Add(&bed.Video(235), kAll, Stream::kMainVideo);
+            if (isReduced)
+                video.moreFlags = Stream::kIsReduced;
+            else
+                video.source = {7, 5, 41, 31};
+            if (refused >= 0) bed.bed.faults.Fail(kCallback, 1, refused);
+            if (bed.Compose() == Ok) {
+                EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), kWhite) << refused << ' ' << isReduced;
+            }
+            if (refused < 0)
+                references = std::ranges::count(bed.bed.journal.calls, kCallback, &sim::HostCall::callback);
+        }
+    }
+}
+
+TEST(CompositionSession, WaitsForVideosThatOtherEnginesWrite) {
+    SessionBed bed;
+    const auto& calls = bed.bed.journal.calls;
+    for (const uint32_t moreFlags : {0u, uint32_t{Stream::kIsReduced}}) {
+        VideoSurface& film = bed.Video(235);
+        ASSERT_EQ(film.EnsureAuxObject(), Status::Ok);
+        bed.device.MainWriter()->Context().AcquireFirstSync(film);
+        const auto before = static_cast<ptrdiff_t>(calls.size());
+        Stream& stream = bed.Add(&film, kAll, Stream::kMainVideo);
+        stream.field = 1;
+        stream.moreFlags = moreFlags;
+        EXPECT_EQ(bed.Compose(), Ok);
+        const auto next = [&](sim::Callback callback) {
+            return std::find_if(calls.begin() + before, calls.end(),
+                                [&](const sim::HostCall& call) { return call.callback == callback; });
+        };
+        EXPECT_LT(next(sim::Callback::ReleaseObject), next(sim::Callback::CommitCommandBuffer)) << moreFlags;
+    }
+}
+
+/// Else a decoder would write its next picture while a part of this one is still copied.
+TEST(CompositionSession, KeepsDecodersOffPicturesThatAreCropped) {
+    SessionBed bed;
+    VideoSurface& film = bed.Video(235);
+    ASSERT_EQ(film.EnsureAuxObject(), Status::Ok);
+    bed.Add(&film, kAll, Stream::kSecondVideo).source = {7, 5, 41, 31};
+    EXPECT_EQ(bed.Compose(), Ok);
+    const auto last = [&calls = bed.bed.journal.calls](sim::Callback callback) {
+        return std::ranges::find(calls.rbegin(), calls.rend(), callback, &sim::HostCall::callback);
+    };
+    EXPECT_LT(last(sim::Callback::AcquireObject), last(sim::Callback::CommitCommandBuffer));
+}
+
+TEST(CompositionSession, ReadsPicturesInMemory) {
+    SessionBed bed;
+    CompositionResult expected = Ok;
+    std::vector<uint32_t> pixels(8 * 8, 0xFFFF0000);
+    pixels.back() = 0x00FF0000;
+    const MemoryPicture picture{.fourcc = Fourcc("ARGB"),
+                                .width = 8,
+                                .height = 8,
+                                .pitch = 32,
+                                .data = reinterpret_cast<const std::byte*>(pixels.data())};
+    const auto compose = [&](const CompositionRect& changed) {
+        Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture);
+        stream.surface = reinterpret_cast<uintptr_t>(&picture);
+        stream.source = {0, 0, 8, 8};
+        stream.flags = Stream::kIsInMemory | Stream::kIsChanged;
+        stream.changed = changed;
+        EXPECT_EQ(bed.Compose(), expected);
+    };
+    // A picture that was never read whole is so the next time.
+    bed.bed.faults.Fail(sim::Callback::LockAllocation).Fail(sim::Callback::LockAllocationEx);
+    expected = Refused;
+    compose({});
+    bed.bed.faults = {};
+    expected = Ok;
+    compose({0, 0, 2, 2});
+    EXPECT_EQ(bed.PixelAt(bed.target, 4, 4), kRed);
+    EXPECT_EQ(bed.PixelAt(bed.target, 7, 7), kBlack) << "transparent";
+    std::ranges::fill(pixels, 0xFF0000FF);
+    compose({4, -5, 100, 4});
+    EXPECT_EQ(bed.PixelAt(bed.target, 6, 1), kBlue);
+    EXPECT_EQ(bed.PixelAt(bed.target, 1, 1), kRed);
+    EXPECT_EQ(bed.PixelAt(bed.target, 6, 6), kRed);
+}
+
+/// Each eye may have pictures of its own, or both see one that is read once.
+TEST(CompositionSession, ReadsPicturesInMemoryForBothEyes) {
+    constexpr uint32_t kRows = 2;
+    SessionBed bed(sim::kChip130, kRows);
+    std::array<std::vector<uint32_t>, 2> pixels{std::vector<uint32_t>(64, 0xFFFF0000),
+                                                std::vector<uint32_t>(64, 0xFF0000FF)};
+    for (const uint32_t otherId : {8u, 7u}) {
+        for (const bool isShared : {false, true}) {
+            SCOPED_TRACE(testing::Message() << otherId << isShared);
+            constexpr uint32_t kViews = CompositionOutput::kFirstView | CompositionOutput::kSecondView;
+            ASSERT_EQ(bed.session.SetOutput({.flags = kViews, .target = kAll}, &bed.target), Ok);
+            std::array<MemoryPicture, 2> pictures;
+            for (size_t eye = 0; eye < 2; ++eye) {
+                pictures[eye] = {.fourcc = Fourcc("ARGB"),
+                                 .width = 8,
+                                 .height = 8,
+                                 .pitch = 32,
+                                 .data = reinterpret_cast<const std::byte*>(pixels[eye].data())};
+                Stream& stream = bed.Add(nullptr, {0, 0, 8, 8}, Stream::kMemoryPicture, eye);
+                stream.surface = reinterpret_cast<uintptr_t>(&pictures[eye]);
+                stream.source = {0, 0, 8, 8};
+                stream.memoryId = isShared ? 20 + otherId : eye == 0 ? 7 : otherId;
+                stream.flags = Stream::kIsInMemory;
+                if (eye == 0 || !isShared) stream.flags |= Stream::kIsChanged;
+                stream.changed = {0, 0, 8, 8};
+                ASSERT_EQ(bed.SetStreams(eye), Ok);
+            }
+            ASSERT_EQ(bed.session.Blt({}), Ok);
+            const std::set shown{bed.PixelAt(bed.target, 4, 4), bed.PixelAt(bed.target, 4, 5)};
+            EXPECT_EQ(shown, (isShared ? std::set{kRed} : std::set{kRed, kBlue}));
+        }
+    }
+}
+
+/// Whatever hosts ask for, no command goes wrong on the GPU.
+TEST(CompositionSession, SurvivesAnyStreams) {
+    std::minstd_rand random(7);
+    const auto pick = [&](auto... values) {
+        const std::array all{values...};
+        return all[random() % all.size()];
+    };
+    const auto coordinate = [&] {
+        return pick(0, 1, 7, 16, 31, 48, 64, 65, 200, -3, -70, INT32_MAX, INT32_MIN);
+    };
+    const auto rect = [&] { return CompositionRect{coordinate(), coordinate(), coordinate(), coordinate()}; };
+    for (const sim::Chip& chip : {sim::kChip125, sim::kChip146}) {
+        SessionBed bed(chip);
+        const std::array<VideoSurface*, 4> pictures{&bed.Video(99), &bed.Video(200, SurfaceFormat::YUY2),
+                                                    &bed.Plane(kRed), &bed.Plane(kBlue, 128)};
+        const std::array<VideoSurface*, 2> targets{
+            &bed.target, &bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, SurfaceFormat::NV12))};
+        size_t drawn = 0;
+        for (int frame = 0; frame < 150; ++frame) {
+            const CompositionOutput output{.target = random() % 2 ? kAll : rect()};
+            EXPECT_EQ(bed.session.SetOutput(output, targets[random() % 2]), Ok);
+            for (size_t i = random() % 5 + 1; i > 0; --i) {
+                VideoSurface* const picture = pictures[random() % pictures.size()];
+                const uint32_t kind = FrameLayer::KindOf(*picture) == FrameLayer::Kind::Plane
+                                          ? uint32_t{Stream::kPlane}
+                                          : uint32_t(random() % 2);
+                Stream& stream = bed.Add(picture, rect(), kind);
+                if (random() % 2) stream.source = rect();
+                stream.flags = random() % 8;
+                stream.alpha = uint32_t(random());
+                stream.keyHigh = uint8_t(random());
+            }
+            bed.SetStreams();
+            drawn += bed.session.Blt({}) == Ok;
+        }
+        EXPECT_EQ(drawn, 150u);
+    }
+}
+
+/// Of a picture with a white and a black field, a frame shows only the one that is due.
+TEST(CompositionSession, MakesFramesOfFields) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::YUY2}) {
+            SessionBed bed(chip);
+            VideoSurface& video = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
+            const size_t step = format == SurfaceFormat::YUY2 ? 2 : 1;
+            for (uint32_t y = 0; y < FrameBed::kHeight; ++y) {
+                const std::span<std::byte> row = bed.Row(video, 0, y);
+                std::ranges::fill(row, std::byte{128});
+                for (size_t x = 0; x < row.size(); x += step) row[x] = std::byte(y % 2 == 0 ? 235 : 16);
+            }
+            for (uint32_t y = 0; step == 1 && y < FrameBed::kHeight / 2; ++y)
+                std::ranges::fill(bed.Row(video, 1, y), std::byte{128});
+            for (const uint32_t kind : {Stream::kMainVideo, Stream::kSecondVideo})
+                for (const bool hasTimes : {false, true})
+                    for (const uint32_t field : {1u, 2u}) {
+                        Stream& stream = bed.Add(&video, kAll, kind);
+                        stream.field = field;
+                        stream.flags = hasTimes ? uint32_t{Stream::kHasTimes} : 0;
+                        stream.startTime = 400'000;
+                        stream.endTime = 800'000;
+                        EXPECT_EQ(bed.Compose(), Ok);
+                        for (const uint32_t y : {20u, 21u})
+                            EXPECT_EQ(bed.PixelAt(bed.target, 30, y), field == 1 ? kWhite : kBlack)
+                                << chip.family << ", kind " << kind << ", times " << hasTimes << ", line "
+                                << y;
+                    }
+        }
+    }
+}
+
+/// Lines that differ would flicker if each field became a frame of its own.
+TEST(CompositionSession, KeepsTheLinesOfStillScenes) {
+    constexpr int64_t kPicture = 400'000;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143}) {
+        SCOPED_TRACE(chip.family);
+        SessionBed bed(chip);
+        platform::ManualClock clock;
+        VideoSurface& video = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, SurfaceFormat::NV12));
+        const auto paint = [&](int even, int odd) {
+            for (uint32_t y = 0; y < FrameBed::kHeight; ++y)
+                std::ranges::fill(bed.Row(video, 0, y), std::byte(y % 2 == 0 ? even : odd));
+            for (uint32_t y = 0; y < FrameBed::kHeight / 2; ++y)
+                std::ranges::fill(bed.Row(video, 1, y), std::byte{128});
+        };
+        const auto show = [&](int64_t picture, uint32_t field) {
+            Stream& stream = bed.Add(&video, kAll, Stream::kMainVideo);
+            stream.field = field;
+            stream.flags = Stream::kHasTimes;
+            stream.startTime = uint64_t(picture * kPicture);
+            stream.endTime = uint64_t((picture + 1) * kPicture);
+            EXPECT_EQ(bed.Compose(), Ok);
+            clock.Advance(platform::ms(20));
+            return std::array{bed.PixelAt(bed.target, 30, 20)[0], bed.PixelAt(bed.target, 30, 21)[0]};
+        };
+        paint(60, 200);
+        for (int64_t picture = 1; picture < 10; ++picture)
+            for (const uint32_t field : {1u, 2u}) {
+                const auto [even, odd] = show(picture, field);
+                if (picture < 5) continue;
+                EXPECT_NEAR(even, 51, 2) << picture << ", " << field;
+                EXPECT_NEAR(odd, 214, 2) << picture << ", " << field;
+            }
+        // The last picture comes, too, though none follows it.
+        paint(235, 235);
+        for (int i = 0; i < 10; ++i) show(10, 2);
+        EXPECT_NEAR(show(10, 2)[1], 255, 2);
+    }
+}
+
+TEST(CompositionSession, ComposesForOutputsOfOtherFormats) {
+    using enum SurfaceFormat;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146})
+        for (const SurfaceFormat format : {RGB565, YUY2, YV12, AYUV8888, UYVY, RGB2101010}) {
+            SCOPED_TRACE(testing::Message() << chip.family << ' ' << GetSurfaceFormatName(format));
+            SessionBed bed(chip);
+            VideoSurface& output = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
+            const CompositionResult result =
+                bed.session.SetOutput({.target = kAll}, &output, {.beginsWithRed = true});
+            const bool isKnown =
+                format != UYVY && format != RGB565 && (format != YV12 || !UsesKernels(bed.device));
+            ASSERT_EQ(result, isKnown ? Ok : NotSupported);
+            if (result != Ok) continue;
+            bed.Add(&bed.Video(126), kAll, Stream::kMainVideo);
+            bed.Add(&bed.Plane(kRed), {32, 16, 64, 48}, Stream::kPlane);
+            ASSERT_EQ(bed.SetStreams(), Ok);
+            ASSERT_EQ(bed.session.Blt({}), Ok);
+            const auto wordAt = [&](uint32_t x, uint32_t bytes) {
+                uint32_t word = 0;
+                std::memcpy(&word, &bed.Row(output, 0, 24)[size_t{x} * bytes], bytes);
+                return word;
+            };
+            // Grey, and red beside it.
+            const auto lumaAt = [&](uint32_t x) {
+                return format == AYUV8888 ? int(wordAt(x, 4) >> 16 & 0xFF)
+                       : format == YUY2   ? int(wordAt(x, 2) & 0xFF)
+                                          : int(wordAt(x, 1));
+            };
+            if (format == RGB2101010) {
+                EXPECT_NEAR(wordAt(10, 4) & 0x3FF, 513, 4);
+                EXPECT_EQ(wordAt(50, 4) & 0x3FFFFFFF, 0x3FFu);
+            } else {
+                EXPECT_NEAR(lumaAt(10), 126, 1);
+                EXPECT_NEAR(lumaAt(50), 81, 2);
+            }
+        }
+}
+
+TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
+    SessionBed bed;
+    VideoSurface& video = bed.Video(235);
+    for (uint32_t y = 1; y < video.GetHeight(); y += 2)
+        std::ranges::fill(bed.Row(video, 0, y), std::byte{16});
+    bed.Add(&video, kAll, Stream::kMainVideo).field = 1;
+    EXPECT_EQ(bed.SetOutput(), Ok);
+    EXPECT_EQ(bed.SetStreams(), Ok);
+    const auto failEarly = [&] {
+        const FailingHeap heap(5);
+        bed.session.Blt({});
+    };
+    EXPECT_THROW(failEarly(), std::bad_alloc);
+    EXPECT_EQ(bed.session.Blt({}), Ok);
+    EXPECT_EQ(bed.PixelAt(bed.target, 30, 21), kWhite);
+}
+
+/// Users may want RGB from 16 to 235, which other targets don't hold. The first frame has it, too.
+TEST(CompositionSession, LimitsTheRangeOfRgbAlone) {
+    constexpr std::array<uint8_t, 2> kNone{}, kDark{0, 100}, kBright{200, 255};
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146})
+        for (const auto& [format, gamma, contrast] : {std::tuple{SurfaceFormat::ARGB8888, "100", 1.0f},
+                                                      {SurfaceFormat::ARGB8888, "220", 1.5f},
+                                                      {SurfaceFormat::NV12, "100", 1.0f}}) {
+            SessionBed bed(sim::HostDescription{.chip = chip,
+                                                .settings = {{"DynamicRange", "1"},
+                                                             {"CmMode_ColorRange", "1"},
+                                                             {"StaticGamma_ENABLE", "1"},
+                                                             {"StaticGamma", gamma},
+                                                             {"CmMode_StaticGamma", "1"}}});
+            VideoSurface& target = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, format));
+            for (const auto& [luma, alpha, key, shown] :
+                 {std::tuple{16, 128u, kNone, 16}, {235, 255u, kDark, 235}, {235, 255u, kBright, 16}}) {
+                Stream& film = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
+                film.flags = Stream::kHasControls;
+                film.contrast = contrast;
+                Stream& above = bed.Add(&bed.Video(luma), kAll, Stream::kSecondVideo);
+                above.flags = Stream::kHasAlpha | Stream::kHasKey;
+                above.alpha = alpha;
+                std::tie(above.keyLow, above.keyHigh) = std::tie(key[0], key[1]);
+                EXPECT_EQ(bed.session.SetOutput({.target = kAll}, &target), Ok);
+                EXPECT_EQ(bed.SetStreams(), Ok);
+                EXPECT_EQ(bed.session.Blt({}), Ok);
+                EXPECT_NEAR(bed.At(target, 0, 20, 20), shown, 1)
+                    << chip.family << ' ' << int(format) << ' ' << gamma << ' ' << int(key[1]);
+            }
+        }
+}
+
+/// Whatever the host says, and from the first frame on.
+TEST(CompositionSession, GivesRgbTheRangeThatTheUserWants) {
+    for (const auto& [wish, shown] : {std::pair{"1", 16}, {"2", 0}})
+        for (const uint32_t range : {0, 1}) {
+            SessionBed bed(
+                sim::HostDescription{.settings = {{"DynamicRange", wish}, {"CmMode_ColorRange", "1"}}});
+            for (int frame = 0; frame < 2; ++frame) {
+                Stream& film = bed.Add(&bed.Video(16), kAll, Stream::kMainVideo);
+                film.flags = Stream::kHasColors;
+                film.range = range;
+                EXPECT_EQ(bed.Compose(), Ok);
+                EXPECT_NEAR(bed.At(bed.target, 0, 20, 20), shown, 1) << wish << ' ' << range << ' ' << frame;
+            }
+        }
+}
+
+/// A preset of the user's has colours for other films.
+TEST(CompositionSession, HeedsTheApplicationsColorsWhateverTheUserChose) {
+    constexpr uint32_t kVideoSettings = 2, kVivid = 1 << 4;
+    for (const bool hasPreset : {false, true}) {
+        SessionBed bed(sim::kChip141);
+        if (hasPreset) {
+            const std::array<std::byte, 128> nothing{};
+            bed.bed.driver.Choose("Preset", {.option = kVivid});
+            bed.bed.Entries().PostEvent(&bed.device, kVideoSettings, nothing.data());
+            ASSERT_TRUE(bed.device.Adapter().FeatureTable().GetUserColors());
+        }
+        Stream& film = bed.Add(&bed.Video(100), kAll, Stream::kMainVideo);
+        film.flags = Stream::kHasControls;
+        film.brightness = 50;
+        film.contrast = film.saturation = 1;
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_NEAR(bed.At(bed.target, 0, 20, 20), (100 + 50 - 16) * 255 / 219, 1) << hasPreset;
+    }
+}
+
+/// Others may have films whose luma goes from 0 to 255.
+TEST(CompositionSession, KeepsBlackAndWhiteOfFullFilmsWithTheUsersGamma) {
+    SessionBed bed(sim::HostDescription{
+        .settings = {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}}});
+    for (const auto& [luma, shown] : {std::pair{0, kBlack}, {255, kWhite}}) {
+        Stream& film = bed.Add(&bed.Video(luma), kAll, Stream::kMainVideo);
+        film.flags = Stream::kHasColors;
+        film.range = 1;
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_EQ(bed.PixelAt(bed.target, 20, 20), shown);
+    }
+}
+
+/// A host that asks for two frames of each picture gets one from between two pictures.
+TEST(CompositionSession, ShowsFilmsAtTwiceTheirRate) {
+    constexpr uint32_t kLarge = 320, kHigh = 192, kFirst = 17;
+    for (const bool isTwice : {false, true}) {
+        SessionBed bed(sim::HostDescription{.settings = {{"CmMode_FrameRateConv", "2"}}});
+        VideoSurface& film = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::NV12));
+        VideoSurface& screen = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::ARGB8888));
+        for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(bed.Row(film, 1, y), std::byte{128});
+        std::array<std::vector<std::byte>, 2> lines;
+        for (uint32_t frame = 0; frame < 12; ++frame) {
+            for (uint32_t y = 0; frame % 2 == 0 && y < kHigh; ++y)
+                for (uint32_t x = 0; x < kLarge; ++x)
+                    bed.Row(film, 0, y)[x] = std::byte(126 + 90 * std::sin((x + 4 * frame) / 9.0) *
+                                                                 std::cos((x + 4 * frame + y) / 31.0));
+            bed.Add(&film, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase =
+                isTwice ? kFirst + frame % 2 : 0;
+            EXPECT_EQ(bed.session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
+            EXPECT_EQ(bed.SetStreams(), Ok);
+            EXPECT_EQ(bed.session.Blt({}), Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+            const auto line = bed.Row(screen, 0, 90);
+            lines[frame % 2].assign(line.begin(), line.end());
+        }
+        int difference = 0;
+        for (size_t i = 0; i < lines[0].size(); ++i)
+            difference += std::abs(std::to_integer<int>(lines[0][i]) - std::to_integer<int>(lines[1][i]));
+        difference /= int(kLarge);
+        if (isTwice) {
+            EXPECT_GT(difference, 20);
+        } else {
+            EXPECT_LT(difference, 6);
+        }
+    }
+}
+
+/// Pictures from before the end don't show through the film that follows.
+TEST(CompositionSession, BeginsAnewAfterTheEndOfAFilm) {
+    constexpr uint32_t kLarge = 320, kHigh = 192, kFirst = 17;
+    const auto play = [](bool hasFilmBefore) {
+        SessionBed bed(sim::HostDescription{.settings = {{"CmMode_FrameRateConv", "2"}}});
+        VideoSurface& film = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::NV12));
+        VideoSurface& screen = bed.Keep(bed.Make(kLarge, kHigh, SurfaceFormat::ARGB8888));
+        for (uint32_t y = 0; y < kHigh / 2; ++y) std::ranges::fill(bed.Row(film, 1, y), std::byte{128});
+        const auto show = [&](uint32_t frame) {
+            for (uint32_t y = 0; frame % 2 == 0 && y < kHigh; ++y)
+                for (uint32_t x = 0; x < kLarge; ++x)
+                    bed.Row(film, 0, y)[x] = std::byte(126 + 90 * std::sin((x + 4 * frame) / 9.0) *
+                                                                 std::cos((x + 4 * frame + y) / 31.0));
+            bed.Add(&film, {0, 0, kLarge, kHigh}, Stream::kMainVideo).ratePhase = kFirst + frame % 2;
+            EXPECT_EQ(bed.session.SetOutput({.target = {0, 0, kLarge, kHigh}}, &screen), Ok);
+            EXPECT_EQ(bed.SetStreams(), Ok);
+            EXPECT_EQ(bed.session.Blt({}), Ok);
+            bed.device.MainWriter()->SubmitAndTime();
+        };
+        for (uint32_t frame = 0; hasFilmBefore && frame < 8; ++frame) show(frame);
+        bed.session.EndVideos();
+        std::vector<std::byte> lines;
+        for (uint32_t frame = 8; frame < 12; ++frame) {
+            show(frame);
+            const auto line = bed.Row(screen, 0, 90);
+            lines.insert(lines.end(), line.begin(), line.end());
+        }
+        return lines;
+    };
+    EXPECT_TRUE(play(true) == play(false));
+}
+
+TEST(CompositionSession, HasClocksAndFeaturesForItsVideos) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        SessionBed bed(chip);
+        QualityManager& manager = bed.device.Adapter().Manager();
+        const auto holds = [&] {
+            uint32_t count = 0;
+            manager.WithEngine([&](const CapabilityEngine& engine) { count = engine.GetHoldCount(); });
+            return count;
+        };
+        EXPECT_EQ(holds(), 1u);
+        {
+            const CompositionSession second(bed.device);
+            EXPECT_EQ(holds(), 2u);
+        }
+        EXPECT_EQ(holds(), 1u);
+        VideoSurface& video = bed.Keep(bed.Make(720, 480, SurfaceFormat::NV12));
+        bed.Add(&video, kAll, Stream::kMainVideo).field = 1;
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_NE(manager.QueryCurrent(VqFeature::Deinterlace), 0u) << chip.family;
+    }
+}
+
+/// Videos over the main one take time of the GPU.
+TEST(CompositionSession, TellsHowMuchItsVideosCover) {
+    sim::HostDescription host{.chip = sim::ChipFor(130, 20), .settings = {{"Cm_PStateDelay", "0"}}};
+    host.faults.Reply(0x00C00001, [](auto, auto) { return 0u; });  // clocks are told by levels
+    for (const int32_t width : {0, 16, 32}) {
+        SessionBed bed(host);
+        AdapterCore& adapter = bed.device.Adapter();
+        std::array<uint32_t, 256> battery{0, 1, 2};
+        bed.bed.Entries().PostEvent(&bed.device, 1, battery.data());
+        adapter.Dispatcher().FlushEventsOf(bed.device);
+        QualityManager& manager = adapter.Manager();
+        manager.OpenDevice(bed.device, true);
+        ASSERT_EQ(manager.RegisterDecodeStream(bed.device,
+                                               {.width = 1920, .height = 1080, .codec = CodecFlag::H264}, 1),
+                  Status::Ok);
+        manager.TouchDecodeStream(bed.device, 1);
+        bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
+        if (width != 0)
+            bed.Add(&bed.Video(150), {0, 0, 2 * width, 24}, Stream::kSecondVideo).source = {0, 0, width, 12};
+        EXPECT_EQ(bed.Compose(), Ok);
+        adapter.Pool()->WaitIdle(WorkerKind::Power);
+        EXPECT_EQ(adapter.PowerQueue().GetCurrentLevel(),
+                  width == 32 ? DecodePowerLevel::High : DecodePowerLevel::Middle)
+            << width;
+        manager.CloseDevice(bed.device);
+    }
+}
+
+/// The display shows one picture, but the frame has two.
+TEST(CompositionSession, DecidesOnceAboutVideosForBothEyes) {
+    constexpr uint32_t kRows = 2;
+    SessionBed bed(sim::kChip120, kRows);
+    VideoSurface& video = bed.Video(99);
+    for (const bool isNew : {true, false}) {
+        bed.Add(&video, kAll, Stream::kMainVideo);
+        bed.bed.journal.escapes.clear();
+        EXPECT_EQ(bed.Compose(), Ok);
+        EXPECT_EQ(bed.bed.journal.escapes.empty(), !isNew);
+    }
+}
+
+TEST(CompositionSession, CombinesTwoViews) {
+    constexpr uint32_t kRows = 2;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip146}) {
+        SessionBed bed(chip, kRows);
+        EXPECT_EQ(bed.SetOutput(), Ok);
+        for (size_t view = 0; view < 2; ++view) {
+            bed.Add(&bed.Plane(view == 0 ? kRed : kBlue), kAll, Stream::kPlane, view);
+            EXPECT_EQ(bed.SetStreams(view), Ok);
+        }
+        EXPECT_EQ(bed.session.Blt({}), Ok);
+        EXPECT_EQ(bed.Row(bed.target, 0, 10)[size_t{4} * 10 + 2], std::byte{255}) << "red, and at once";
+
+        VideoSurface& redFirst = bed.Keep(bed.Make(64, 48, SurfaceFormat::ABGR8888));
+        EXPECT_EQ(bed.session.SetOutput({.flags = CompositionOutput::kFirstView, .target = kAll}, &redFirst),
+                  Ok);
+        bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
+        EXPECT_EQ(bed.SetStreams(), Ok);
+        EXPECT_EQ(bed.session.Blt({}), Ok);
+        EXPECT_EQ(bed.PixelAt(redFirst, 10, 10), kBlue) << "red, where others have blue";
+    }
+}
+
+}  // namespace
+}  // namespace mmd::composition_session_test

@@ -1,0 +1,120 @@
+#include "videoproc/frames/frame_plan.h"
+
+#include <gtest/gtest.h>
+
+namespace mmd::frame_plan_test {
+namespace {
+
+using enum SurfaceFormat;
+using programs::LightCurve;
+using Matrix = PictureColors::Matrix;
+using Light = StreamPlan::Light;
+using Range = StreamPlan::Range;
+
+constexpr PictureColors kPlain{Matrix::Bt709}, kBt601{Matrix::Bt601}, kStudio{Matrix::Bt709, true},
+    kPq{Matrix::Bt2020, true, LightCurve::Pq}, kHlg{Matrix::Bt2020, true, LightCurve::Hlg};
+constexpr auto kFirst = LightPrograms::First, kComposing = LightPrograms::Composing;
+
+TEST(FramePlan, SaysHowAStreamIsMade) {
+    struct Case {
+        const char* name;
+        StreamFacts stream;
+        FrameFacts frame;
+        StreamPlan plan;
+    };
+    const Case cases[] = {
+        {"a film as it came", {NV12, kPlain}, {XRGB8888, kPlain}, {.isReady = true, .format = NV12}},
+        {"smaller",
+         {.format = NV12, .colors = kPlain, .isScaled = true},
+         {XRGB8888, kPlain},
+         {.format = XRGB8888}},
+        {"smaller, in a place of its own",
+         {.format = NV12, .colors = kPlain, .isScaled = true, .hasOwnPlace = true},
+         {.format = XRGB8888, .colors = kPlain, .takesFilmsFirst = true},
+         {.format = XRGB8888, .isFinal = true}},
+        {"smaller, with other codes",
+         {.format = NV12, .colors = kBt601, .isScaled = true, .hasOwnPlace = true},
+         {.format = NV12, .colors = kPlain, .takesFilmsFirst = true},
+         {.format = NV12}},
+        {"behind a key",
+         {.format = P010, .colors = kPlain, .hasKey = true, .isScaled = true},
+         {ARGB8888},
+         {.format = P010}},
+        {"on planes", {.format = NV12, .colors = kPlain, .isScaled = true}, {P010, kPlain}, {.format = NV12}},
+        {"with the user's gamma",
+         {.format = NV12, .colors = kPlain, .isScaled = true},
+         {.format = XRGB8888, .colors = kPlain, .gamma = 0.5f},
+         {.format = XRGB8888}},
+        {"better",
+         {.format = YUY2, .colors = kPlain, .isImproved = true},
+         {XRGB8888, kPlain},
+         {.format = NV12}},
+        {"on a packed frame",
+         {.format = YUY2, .colors = kPlain, .isScaled = true},
+         {YUY2, kPlain},
+         {.format = YUY2}},
+        {"adjusted there",
+         {.format = YUY2, .colors = kPlain, .isAdjusted = true},
+         {YUY2, kPlain},
+         {.format = YUY2}},
+        {"before there is a frame",
+         {.format = P010, .colors = kPlain, .isImproved = true},
+         {},
+         {.format = P010}},
+        {"of bright light",
+         {.format = P010, .colors = kPq, .hasOtherLight = true},
+         {ABGR8888, kPlain, kFirst},
+         {Light::IsFitted, Range::Full, false, XRGB8888}},
+        {"of bright light, with gamma",
+         {.format = P010, .colors = kPq, .hasOtherLight = true},
+         {.format = ABGR8888, .colors = kPlain, .programs = kFirst, .gamma = 0.5f},
+         {Light::IsFitted, Range::Full, false, NV12}},
+        {"of bright light, behind a key",
+         {.format = P010, .colors = kPq, .hasKey = true, .hasOtherLight = true},
+         {.format = RGB2101010, .colors = kPlain, .programs = kFirst, .usersRange = RgbRange::Studio},
+         {Light::IsFittedBehindKey, Range::ByMatrix, false, P010}},
+        {"on a bright display",
+         {.format = NV12, .colors = kPlain, .hasOtherLight = true},
+         {R16G16B16A16F, kPq, kFirst},
+         {Light::IsFitted, Range::Full, false, R16G16B16A16F}},
+        {"on HLG",
+         {.format = P010, .colors = kPq, .hasOtherLight = true},
+         {RGB2101010, kHlg, kFirst},
+         {Light::IsFitted, {}, false, P010}},
+        {"as it is composed",
+         {.format = P010, .colors = kPq, .hasOtherLight = true, .isScaled = true},
+         {XRGB8888, kPlain, kComposing},
+         {.format = P010}},
+        {"a desktop",
+         {.format = ARGB8888, .colors = kPlain, .isVideo = false, .hasOtherLight = true},
+         {RGB2101010, kPq, kFirst},
+         {Light::IsRecoded, Range::Full, false, RGB2101010}},
+        {"a text",
+         {.format = ARGB8888, .colors = kPlain, .isVideo = false, .isScaled = true},
+         {NV12},
+         {.isReady = true, .format = ARGB8888}},
+    };
+    for (const auto& [name, stream, frame, plan] : cases) EXPECT_EQ(PlanStream(stream, frame), plan) << name;
+}
+
+TEST(FramePlan, SaysWhoLimitsTheRangeOfRgb) {
+    const StreamFacts film{NV12, kPlain}, wide{P010, kPq};
+    const struct {
+        StreamFacts stream;
+        FrameFacts frame;
+        Range range;
+    } cases[] = {
+        {film, {XRGB8888, kPlain}, Range::Full},
+        {film, {XRGB8888, kStudio}, Range::ByMatrix},
+        {film, {.format = XRGB8888, .colors = kStudio, .usersRange = RgbRange::Full}, Range::Full},
+        {film, {.format = XRGB8888, .colors = kPlain, .usersRange = RgbRange::Studio}, Range::ByMatrix},
+        {film, {.format = XRGB8888, .colors = kStudio, .gamma = 0.5f}, Range::Last},
+        {film, {.format = NV12, .colors = kPlain, .usersRange = RgbRange::Studio}, Range::Full},
+        {wide, {XRGB8888, kStudio}, Range::Last},
+        {wide, {.format = RGB2101010, .colors = kPq, .usersRange = RgbRange::Studio}, Range::Full}};
+    for (const auto& [stream, frame, range] : cases)
+        EXPECT_EQ(PlanRange(stream, frame), range) << int(frame.format) << ' ' << int(stream.format);
+}
+
+}  // namespace
+}  // namespace mmd::frame_plan_test

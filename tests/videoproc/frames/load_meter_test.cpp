@@ -1,0 +1,74 @@
+#include "videoproc/frames/load_meter.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+#include "videoproc/compose/frame_bed.h"
+
+namespace mmd::load_meter_test {
+namespace {
+
+constexpr int kSide = 24;
+
+/// The same, pixel by pixel.
+ComposingReport Count(const ViewLayers& layers) {
+    ComposingReport load{.usesPcom = true};
+    std::vector<int> visible(layers.all.size());
+    const auto isMain = [&](const FrameLayer& layer) {
+        return layers.videos[0] && layer.surface == layers.all[*layers.videos[0]].surface &&
+               layer.alpha == 255;
+    };
+    for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x) {
+            std::array<bool, 2> shows{};
+            for (size_t i = layers.all.size(); i-- > 0;) {
+                const FrameLayer& layer = layers.all[i];
+                if (!layer.destination.Contains({x, y, x + 1, y + 1})) continue;
+                ++visible[i];
+                shows[isMain(layer)] = true;
+                if (layer.IsOpaque()) break;
+            }
+            load.mainTarget += shows[1];
+            load.substreamTarget += shows[0];
+        }
+    for (size_t i = 0; i < visible.size(); ++i) {
+        const FrameLayer& layer = layers.all[i];
+        const auto& [left, top, right, bottom] = layer.destination;
+        if (layer.destination.IsEmpty()) continue;
+        (isMain(layer) ? load.mainArea : load.substreamArea) += layer.source.right * layer.source.bottom *
+                                                                float(visible[i]) /
+                                                                float((right - left) * (bottom - top));
+    }
+    return load;
+}
+
+TEST(LoadMeter, CountsWhatIsSeenOfAnyLayers) {
+    FrameBed bed(sim::kChip130);
+    VideoSurface* const surfaces[] = {&bed.Video(99), &bed.Video(99), &bed.Plane(kRed), nullptr};
+    std::mt19937 random(1);
+    const auto choose = [&](int count) { return int(random() % uint32_t(count)); };
+    LoadMeter meter;
+    for (int round = 0; round < 300; ++round) {
+        ViewLayers layers;
+        for (int i = choose(12); i >= 0; --i) {
+            VideoSurface* const surface = surfaces[choose(4)];
+            const int left = choose(kSide), top = choose(kSide);
+            FrameLayer layer{
+                .kind = surface ? FrameLayer::KindOf(*surface) : FrameLayer::Kind::Color,
+                .surface = surface,
+                .destination = {left, top, left + choose(kSide - left + 1), top + choose(kSide - top + 1)},
+                .alpha = choose(3) == 0 ? uint8_t{99} : uint8_t{255}};
+            if (surface) layer.source = {0, 0, float(1 + choose(32)), 32};
+            if (surface == surfaces[0]) layers.videos[0] = layers.all.size();
+            layers.Add(layer);
+        }
+        const ComposingReport wanted = Count(layers), load = meter.Measure(layers);
+        EXPECT_EQ(load.mainTarget, wanted.mainTarget) << round;
+        EXPECT_EQ(load.substreamTarget, wanted.substreamTarget) << round;
+        EXPECT_FLOAT_EQ(load.mainArea, wanted.mainArea) << round;
+        EXPECT_FLOAT_EQ(load.substreamArea, wanted.substreamArea) << round;
+    }
+}
+
+}  // namespace
+}  // namespace mmd::load_meter_test
