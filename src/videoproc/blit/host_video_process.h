@@ -7,7 +7,7 @@
 #include "videoproc/blit/blt_params.h"
 #include "videoproc/blit/enhancement_pipeline.h"
 #include "videoproc/blit/sample_copies.h"
-#include "videoproc/features/enhance/fields/vp_cadence_stage.h"
+#include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/frc/frame_rate_converter.h"
 #include "videoproc/features/hdr/hdr_blit.h"
@@ -38,7 +38,7 @@ private:
 
         SampleCopies samples;
         OwnedSurface beneath;  ///< what the target held, where that is shown
-        VpCadenceStage cadence;
+        FrameMaker cadence;
         EnhancementPipeline enhancements;
         FrameRateConverter rates;
         SuperResolution superResolution;

@@ -9,7 +9,7 @@
 #include "gpu/surface_marks.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
-#include "videoproc/features/enhance/fields/vp_cadence_stage.h"
+#include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/frc/video_filter.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/clock.h"
-#include "videoproc/features/enhance/fields/vp_cadence_stage.h"
+#include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/scaling/surface_blit.h"

@@ -1,4 +1,4 @@
-#include "videoproc/features/enhance/fields/vp_cadence_stage.h"
+#include "videoproc/features/enhance/fields/frame_maker.h"
 
 #include <algorithm>
 #include <string>
@@ -91,7 +91,7 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, GpuDevice& 
                                 : DynamicContrastVariantSettings{}};
 }
 
-void VpCadenceStage::FollowTime(const BltSample& sample) {
+void FrameMaker::FollowTime(const BltSample& sample) {
     if (clock_.GoesOn(sample.start)) return;
     deinterlacer_.Restart();
     detector_.Restart();
@@ -102,8 +102,7 @@ void VpCadenceStage::FollowTime(const BltSample& sample) {
     repetitions_.Forget();
 }
 
-Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
-                               const CadenceSettings& settings) {
+Status FrameMaker::Process(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings) {
     const BltSample& sample = params.Current();
     const bool hasFields = params.ShowsField() && settings.deinterlacing != DeintMode::None,
                findsFilm = settings.finds24 || settings.finds30;
@@ -143,8 +142,7 @@ Status VpCadenceStage::Process(VideoSurface*& picture, const BltParams& params,
     return DrawDebugText(*picture, text, {.x = 6, .y = 20});
 }
 
-Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings,
-                                      bool isRepeated) {
+Status FrameMaker::AdjustContrast(VideoSurface*& picture, const CadenceSettings& settings, bool isRepeated) {
     if (!settings.contrast.IsOn() || !FindPlane(*picture, 1) || !KnowsPlanesOf(picture->GetFormat()) ||
         ComesFromBlit(*picture)) {
         contrast_.Invalidate();
@@ -157,8 +155,8 @@ Status VpCadenceStage::AdjustContrast(VideoSurface*& picture, const CadenceSetti
     return status;
 }
 
-Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params,
-                                 const CadenceSettings& settings, bool isRepeated) {
+Status FrameMaker::MakeFrame(VideoSurface*& picture, const BltParams& params, const CadenceSettings& settings,
+                             bool isRepeated) {
     VideoSurface& original = *params.Current().surface;
     FieldWindow window = FindFields(params);
     window.isRepeated = isRepeated;
@@ -180,12 +178,12 @@ Status VpCadenceStage::MakeFrame(VideoSurface*& picture, const BltParams& params
     return status;
 }
 
-Status VpCadenceStage::EnsureFrame(VideoSurface& like) {
+Status FrameMaker::EnsureFrame(VideoSurface& like) {
     const SurfaceFormat format = IsNv12Layout(like.GetFormat()) ? SurfaceFormat::NV12 : like.GetFormat();
     return KeepSurface(device_, frame_, like, format);
 }
 
-Status VpCadenceStage::JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings) {
+Status FrameMaker::JoinFields(FieldWindow& window, DeintMode mode, const CadenceSettings& settings) {
     const bool followsFilm = settings.findsFilm && mode >= DeintMode::MA2;
     if (followsFilm) {
         detector_.Detect(window);
@@ -202,7 +200,7 @@ Status VpCadenceStage::JoinFields(FieldWindow& window, DeintMode mode, const Cad
 }
 
 /// Fields have the same number of lines, so the last of an odd number belongs to neither.
-Status VpCadenceStage::AddLastLines() {
+Status FrameMaker::AddLastLines() {
     Status status = Status::Ok;
     for (size_t i = 0; i < SurfaceView::kSecondChroma && status == Status::Ok; ++i) {
         const HwSurface* const plane = FindPlane(*frame_, i);
@@ -214,7 +212,7 @@ Status VpCadenceStage::AddLastLines() {
 }
 
 /// For formats that no deinterlacer knows: the lines of the field, drawn out.
-Status VpCadenceStage::Spread(VideoSurface*& picture, bool isOdd) {
+Status FrameMaker::Spread(VideoSurface*& picture, bool isOdd) {
     SurfaceView* const field = picture->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
     if (!field || !field->GetPlaneResource(0)) return Status::Ok;
     const float start = FrameStart(isOdd);

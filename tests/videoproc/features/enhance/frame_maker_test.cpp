@@ -1,11 +1,10 @@
-#include "videoproc/features/enhance/fields/vp_cadence_stage.h"
-
 #include <gtest/gtest.h>
 
 #include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/film_bed.h"
 
-namespace mmd::vp_cadence_stage_test {
+namespace mmd::frame_maker_test {
 namespace {
 
 constexpr int64_t kFrame = 333'667, kField = kFrame / 2;  // in units of 100 ns
@@ -38,9 +37,9 @@ private:
     int next_ = 0;
 };
 
-TEST(VpCadenceStage, DeinterlacesUntilItKnowsTheFilm) {
+TEST(FrameMaker, DeinterlacesUntilItKnowsTheFilm) {
     StreamBed bed(sim::kChip130);
-    VpCadenceStage stage(bed.device);
+    FrameMaker stage(bed.device);
     const CadenceSettings settings{.deinterlacing = DeintMode::MA2, .findsFilm = true, .finds24 = true};
     int equal = 0;
     std::optional<FilmCadence> last;
@@ -70,10 +69,10 @@ TEST(VpCadenceStage, DeinterlacesUntilItKnowsTheFilm) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-TEST(VpCadenceStage, ShowsTheSameOnASecondTarget) {
+TEST(FrameMaker, ShowsTheSameOnASecondTarget) {
     for (const DeintMode mode : {DeintMode::MA2, DeintMode::FiveFields}) {
         StreamBed bed(sim::kChip130);
-        VpCadenceStage once(bed.device), twice(bed.device);
+        FrameMaker once(bed.device), twice(bed.device);
         const CadenceSettings settings{.deinterlacing = mode,
                                        .findsFilm = true,
                                        .finds24 = true,
@@ -107,9 +106,9 @@ TEST(VpCadenceStage, ShowsTheSameOnASecondTarget) {
 }
 
 /// The program for contrast shows each picture when the next one is there.
-TEST(VpCadenceStage, StaysOnePictureLateOnASecondTarget) {
+TEST(FrameMaker, StaysOnePictureLateOnASecondTarget) {
     StreamBed bed(sim::kChip130);
-    VpCadenceStage once(bed.device), twice(bed.device);
+    FrameMaker once(bed.device), twice(bed.device);
     const CadenceSettings settings{
         .contrast = {.hasContrast = true,
                      .noiseLevel = 0.5f,
@@ -130,9 +129,9 @@ TEST(VpCadenceStage, StaysOnePictureLateOnASecondTarget) {
 }
 
 /// Neither a jump nor playing backwards shows in the light of a film.
-TEST(VpCadenceStage, KeepsContrastOverJumps) {
+TEST(FrameMaker, KeepsContrastOverJumps) {
     FeatureBed bed(sim::kChip130);
-    VpCadenceStage stage(bed.device);
+    FrameMaker stage(bed.device);
     const CadenceSettings settings{
         .contrast = {.hasContrast = true, .table = {.maker = ContrastTableSettings::Maker::CpuCurve}}};
     const OwnedSurface film = bed.Dull(90, 150);
@@ -153,9 +152,9 @@ TEST(VpCadenceStage, KeepsContrastOverJumps) {
 }
 
 /// The program for contrast takes their noise away, too, so that nothing is kept of them.
-TEST(VpCadenceStage, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
+TEST(FrameMaker, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
     StreamBed bed(sim::kChip130);
-    VpCadenceStage stage(bed.device);
+    FrameMaker stage(bed.device);
     constexpr int kAdjusted = 3, kAnew = 5;
     for (int i = 1; i < 8; ++i) {
         CadenceSettings settings{.denoise = {.isOn = true, .level = 0.5f}};
@@ -169,12 +168,12 @@ TEST(VpCadenceStage, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
     }
 }
 
-TEST(VpCadenceStage, MakesFramesOfAllFormatsOnAllGpus) {
+TEST(FrameMaker, MakesFramesOfAllFormatsOnAllGpus) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143}) {
         for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::YUY2, SurfaceFormat::P010}) {
             SCOPED_TRACE(testing::Message() << chip.family << " " << int(format));
             PictureBed bed(chip);
-            VpCadenceStage stage(bed.device);
+            FrameMaker stage(bed.device);
             // Of the 17 lines of chroma, one belongs to no pair.
             const OwnedSurface surface = bed.Make(64, 34, format);
             const bool hasPairs = format != SurfaceFormat::YUY2;
@@ -200,7 +199,7 @@ TEST(VpCadenceStage, MakesFramesOfAllFormatsOnAllGpus) {
     }
 }
 
-TEST(VpCadenceStage, StillScenesStandStillWhicheverFieldIsShown) {
+TEST(FrameMaker, StillScenesStandStillWhicheverFieldIsShown) {
     constexpr uint32_t kLines = 64, kEdge = 2;
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip142, sim::kChip143})
         for (const SurfaceFormat format :
@@ -218,7 +217,7 @@ TEST(VpCadenceStage, StillScenesStandStillWhicheverFieldIsShown) {
                 BltSample sample{0, kFrame, surface.get(), WholeRect(*surface), WholeRect(*surface)};
                 sample.format.fields = fields;
                 AddSamples(params, {sample});
-                VpCadenceStage stage(bed.device);
+                FrameMaker stage(bed.device);
                 VideoSurface* picture = surface.get();
                 ASSERT_EQ(stage.Process(picture, params, {.deinterlacing = DeintMode::Bob}), Status::Ok);
                 for (size_t plane = 0; plane < planes; ++plane)
@@ -249,4 +248,4 @@ TEST(FrameCadence, FindsFilmAmongFramesThatRepeat) {
 }
 
 }  // namespace
-}  // namespace mmd::vp_cadence_stage_test
+}  // namespace mmd::frame_maker_test

@@ -32,9 +32,9 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, GpuDevice& 
 
 /// The first step with a picture of a stream: makes a frame of its fields, or puts together the film that
 /// they carry, and takes noise away.
-class VpCadenceStage {
+class FrameMaker {
 public:
-    explicit VpCadenceStage(GpuDevice& device)
+    explicit FrameMaker(GpuDevice& device)
         : device_(device),
           deinterlacer_(device),
           detector_(device),
