@@ -12,7 +12,7 @@ namespace {
 /// What each step of a blit asks.
 void QueryFeature(benchmark::State& state) {
     sim::Testbed bed;
-    const mmd::QualityManager& manager = bed.OpenDx9().Library()->Adapter().Manager();
+    const mmd::QualityManager& manager = bed.OpenDx9().Library()->Adapter().Quality();
     for (auto _ : state) benchmark::DoNotOptimize(manager.QueryCurrent(mmd::VqFeature::Denoise));
 }
 BENCHMARK(QueryFeature);
@@ -29,7 +29,7 @@ BENCHMARK(ReadUserChoices);
 void FlushPowerRequests(benchmark::State& state) {
     sim::Testbed bed;
     mmd::GpuDevice& device = *bed.OpenDx9().Library();
-    for (auto _ : state) device.Adapter().Manager().FlushPowerRequests(device);
+    for (auto _ : state) device.Adapter().Quality().FlushPowerRequests(device);
 }
 BENCHMARK(FlushPowerRequests);
 
@@ -37,7 +37,7 @@ BENCHMARK(FlushPowerRequests);
 void TouchStream(benchmark::State& state) {
     sim::Testbed bed;
     mmd::GpuDevice& device = *bed.OpenDx9().Library();
-    mmd::QualityManager& manager = device.Adapter().Manager();
+    mmd::QualityManager& manager = device.Adapter().Quality();
     manager.RegisterDecodeStream(device, {.width = 1920, .height = 1080, .codec = mmd::CodecFlag::H264}, 1);
     for (auto _ : state) manager.TouchDecodeStream(device, 1);
 }
@@ -49,7 +49,7 @@ void ShowSameStreams(benchmark::State& state, const sim::Chip& chip) {
     sim::Testbed bed({.chip = chip});
     mmd::GpuDevice& device = *bed.OpenDx9().Library();
     const mmd::StreamDescriptor streams{.main = {1920, 1080, mmd::SurfaceFormat::NV12}, .streamCount = 1};
-    for (auto _ : state) device.Adapter().Manager().SetStreamInfoDX9(device, streams);
+    for (auto _ : state) device.Adapter().Quality().SetStreamInfoDX9(device, streams);
 }
 BENCHMARK_CAPTURE(ShowSameStreams, byUseCases, sim::ChipFor(130, 20));
 BENCHMARK_CAPTURE(ShowSameStreams, byLevels, sim::kChip141);

@@ -34,7 +34,7 @@ void OwnTimeToBlit(benchmark::State& state, const Blit& blit) {
     CreateSurface(device, target, kWidth, kHeight, blit.target);
     // What runs depends on what is shown.
     const StreamDescriptor streams{.main = {kWidth, kHeight, blit.source}, .streamCount = 1};
-    device.Adapter().Manager().SetStreamInfoDX9(device, streams);
+    device.Adapter().Quality().SetStreamInfoDX9(device, streams);
     HostVideoProcess process(device);
     int64_t shown = 0;
     OwnTime(state, bed).MeasureCalls([&] {

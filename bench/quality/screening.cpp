@@ -30,10 +30,10 @@ Screening::Screening(const sim::Chip& chip, const Settings& settings, Size film,
         if (status == Status::Ok)
             status = CreateSurface(device_, picture, film.width, film.height, SurfaceFormat::NV12, visible);
     if (status != Status::Ok) throw std::runtime_error("the library makes no surfaces");
-    device_.Adapter().Manager().AddHoldReference();
+    device_.Adapter().Quality().AddHoldReference();
 }
 
-Screening::~Screening() { device_.Adapter().Manager().ReleaseHoldReference(); }
+Screening::~Screening() { device_.Adapter().Quality().ReleaseHoldReference(); }
 
 sim::SurfaceView Screening::View(const VideoSurface& surface) {
     const auto& own = static_cast<const Dx9VideoSurface&>(surface);
@@ -83,9 +83,9 @@ sim::Frame Screening::ShowField(bool isSecond) {
 sim::Frame Screening::Blit(BltParams params) {
     // What may run follows from what is shown.
     AdapterCore& adapter = device_.Adapter();
-    adapter.Manager().SetStreamInfoDX9(device_, DescribeStreams(params, *target_));
+    adapter.Quality().SetStreamInfoDX9(device_, DescribeStreams(params, *target_));
     adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);
-    adapter.Manager().RefreshFeatureTable(device_.SerialNumber(), 1);
+    adapter.Quality().RefreshFeatureTable(device_.SerialNumber(), 1);
     adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device_);
     if (process_.Blt(*target_, params) != Status::Ok) throw std::runtime_error("a picture can't be shown");
     device_.MainWriter()->SubmitAndTime();

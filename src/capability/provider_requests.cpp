@@ -60,7 +60,7 @@ std::vector<FeatureTableEntry> ListModes(const FeatureModes& modes) {
 }
 
 std::optional<FeatureModes> FindModes(Question question, const Payload& payload, GpuDevice& device) {
-    QualityManager& manager = device.Adapter().Manager();
+    QualityManager& manager = device.Adapter().Quality();
     std::optional<FeatureModes> modes;
     switch (question) {
         case Question::Supported:

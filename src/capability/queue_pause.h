@@ -10,7 +10,7 @@ namespace mmd {
 /// While a blit is prepared, no decision about video quality comes in between.
 class QueuePause {
 public:
-    explicit QueuePause(GpuDevice& device) : manager_(device.Adapter().Manager()) {
+    explicit QueuePause(GpuDevice& device) : manager_(device.Adapter().Quality()) {
         manager_.PauseQueue();
         device.Adapter().Dispatcher().FlushEventsOf(device);
     }
@@ -25,7 +25,7 @@ private:
 /// Nor do blits of other devices on other threads change what a blit sees.
 class BlitPause {
 public:
-    explicit BlitPause(GpuDevice& device) : pause_(device), modes_(device.Adapter().Manager()) {}
+    explicit BlitPause(GpuDevice& device) : pause_(device), modes_(device.Adapter().Quality()) {}
 
 private:
     const QueuePause pause_;

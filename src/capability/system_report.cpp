@@ -63,7 +63,7 @@ DecisionInputs InputsOf(const SystemDescription& system, SurfaceFormat format) {
 }  // namespace
 
 SystemReport ReportOn(const SystemDescription& system, SurfaceFormat format, GpuDevice& device) {
-    QualityManager& manager = device.Adapter().Manager();
+    QualityManager& manager = device.Adapter().Quality();
     FeatureModes supported, available, running;
     FeatureModes::ComposingLimits largest;
     const auto decide = [&](CapabilityEngine& engine, ActivityList& streams) {

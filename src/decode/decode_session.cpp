@@ -87,7 +87,7 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
     if (status == Status::Ok) StartStatistics();
     if (status == Status::Ok) {
         GpuDevice& device = environment_.device;
-        status = device.Adapter().Manager().RegisterDecodeStream(device, info, decoder_->StreamHandle());
+        status = device.Adapter().Quality().RegisterDecodeStream(device, info, decoder_->StreamHandle());
     }
     initialized_ = status == Status::Ok;
     // A thread of its own leaves that to the host's, whose other decoders may be using the engine.
@@ -117,7 +117,7 @@ void DecodeSession::Destroy() {
     GpuDevice& device = environment_.device;
     if (!device.Adapter().Info().Hardware().hwFlag433) SendDestroyMessage();
     if (initialized_) {
-        device.Adapter().Manager().UnregisterDecodeStream(device, decoder_->StreamHandle());
+        device.Adapter().Quality().UnregisterDecodeStream(device, decoder_->StreamHandle());
     }
     if (decoder_) decoder_->ReleaseBuffers();
     decoder_.reset();
@@ -195,7 +195,7 @@ Status DecodeSession::Execute(std::span<const HostBuffer> buffers) {
     dumper_.DumpHostBuffers(buffers, pictureNumber_);
     Status status = decoder_->ExecuteBuffers(buffers);
     if (status == Status::Ok) status = ChooseOutput();
-    environment_.device.Adapter().Manager().TouchDecodeStream(environment_.device, decoder_->StreamHandle());
+    environment_.device.Adapter().Quality().TouchDecodeStream(environment_.device, decoder_->StreamHandle());
     return status;
 }
 
@@ -266,7 +266,7 @@ Status DecodeSession::ResetStream() {
     status = SendCreateMessage();
     GpuDevice& device = environment_.device;
     const Status told =
-        device.Adapter().Manager().ResizeDecodeStream(device, width, height, decoder_->StreamHandle());
+        device.Adapter().Quality().ResizeDecodeStream(device, width, height, decoder_->StreamHandle());
     return status == Status::Ok ? told : status;
 }
 
@@ -344,7 +344,7 @@ Status DecodeSession::SetVideoDescription(const PictureDescription& description)
     }
     GpuDevice& device = environment_.device;
     const Status told =
-        device.Adapter().Manager().SetDecodeStreamValue(device, description, decoder_->StreamHandle());
+        device.Adapter().Quality().SetDecodeStreamValue(device, description, decoder_->StreamHandle());
     if (told != Status::Ok) TracePoint(TraceCategory::Decoding);
     return Status::Ok;
 }

@@ -65,7 +65,7 @@ uint32_t HostDecoder::StartDecoder(const Guid& profile, const DecodeStreamInfo& 
         decoder = std::make_unique<DecodeDevice>(environment);
     }
     const bool aboveSd = uint64_t{info.width} * info.height > kStandardDefinition;
-    if (adapter.Manager().OpenDevice(device_, aboveSd) != Status::Ok) return host_result::kFailed;
+    if (adapter.Quality().OpenDevice(device_, aboveSd) != Status::Ok) return host_result::kFailed;
 
     decoder_ = std::move(decoder);
     if (decoder_->Create(info) != Status::Ok) return failure;
@@ -80,7 +80,7 @@ void HostDecoder::ReleaseDecoder() {
     if (!decoder_) return;
     decoder_->Destroy();
     decoder_.reset();
-    QualityManager& manager = device_.Adapter().Manager();
+    QualityManager& manager = device_.Adapter().Quality();
     manager.CloseDevice(device_);
     manager.FlushPowerRequests(device_);
 }

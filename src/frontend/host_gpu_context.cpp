@@ -102,7 +102,7 @@ Status HostGpuContext::TakePowerState() {
     }
     const Status status = RequestContextPowerState(device_, {}, powerState_);
     if (status == Status::Ok) {
-        adapter.Manager().AddPowerContext(powerState_);
+        adapter.Quality().AddPowerContext(powerState_);
     } else {
         TracePoint(TraceCategory::Commands);
     }
@@ -110,7 +110,7 @@ Status HostGpuContext::TakePowerState() {
 }
 
 void HostGpuContext::ReleasePowerState() {
-    if (powerState_ != 0) device_.Adapter().Manager().RemovePowerContext(std::exchange(powerState_, 0));
+    if (powerState_ != 0) device_.Adapter().Quality().RemovePowerContext(std::exchange(powerState_, 0));
 }
 
 Status HostGpuContext::OpenStream(const EngineRequest& request, EngineStream& stream) {

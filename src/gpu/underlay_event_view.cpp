@@ -37,7 +37,7 @@ void UnregisterForUnderlay(TrackedObject& owner, GpuDevice& device) {
 
 bool UnderlayEventView::Register(GpuDevice& device) {
     RegisterForUnderlay(*this, device);
-    const bool possible = device.Adapter().Manager().IsUnderlayPossible(device).value_or(false);
+    const bool possible = device.Adapter().Quality().IsUnderlayPossible(device).value_or(false);
     state_ = possible ? State::Allowed : State::NotAllowed;
     return possible;
 }

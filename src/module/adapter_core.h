@@ -67,7 +67,7 @@ public:
     ActivitySource& Activity() const;
     TweakParameters& Tweaks() const { return *tweaks_; }
     GpuJobFence& Fences() const { return *fences_; }
-    QualityManager& Manager() const { return *manager_; }
+    QualityManager& Quality() const { return *manager_; }
     /// Null when the settings switch background work off.
     ThreadPool* Pool() const { return pool_.get(); }
 

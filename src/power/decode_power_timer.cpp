@@ -106,7 +106,7 @@ Status DecodePowerTimer::ChangeLevel(std::unique_lock<platform::Mutex> lock, Gpu
         level_ = level;
     }
     lock.unlock();
-    device.Adapter().Manager().UpdateAvailableModes(device);
+    device.Adapter().Quality().UpdateAvailableModes(device);
     return Status::Ok;
 }
 

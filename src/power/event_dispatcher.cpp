@@ -161,7 +161,7 @@ void EventDispatcher::Dispatch(GpuDevice& device, const Event& event) {
 
 std::optional<bool> EventDispatcher::QueuesEvents() const {
     if (!adapter_.Pool() || !adapter_.GetSettings().IsOn(Setting::EnableVistaQueuedEvents)) return false;
-    const std::optional<bool> queues = adapter_.Manager().QueuesHostEvents();
+    const std::optional<bool> queues = adapter_.Quality().QueuesHostEvents();
     if (!queues) TracePoint(TraceCategory::Events);
     return queues;
 }
@@ -192,7 +192,7 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
             computer.TakePowerEvent(event.Bytes());
             adapter_.PowerQueue().Loads().Refresh(device);
             // On battery the control panel may offer less, even where the GPU could run it.
-            adapter_.Manager().UpdateAvailableModesNow(device);
+            adapter_.Quality().UpdateAvailableModesNow(device);
             adapter_.FeatureTable().PublishFeatures(device);
             break;
         case kVideoSettingsEvent: {
@@ -224,7 +224,7 @@ void EventDispatcher::Keep(GpuDevice& device, const Event& event) {
 }
 
 void EventDispatcher::NotifyManager(GpuDevice& device, const Event& event) {
-    QualityManager& manager = adapter_.Manager();
+    QualityManager& manager = adapter_.Quality();
     switch (event.type) {
         case kPowerEvent:
             manager.NotifyPowerEvent(device);

@@ -155,7 +155,7 @@ TEST(AppDetector, ProfilesHoldTheControlPanel) {
         computer.bed.journal.escapes.clear();
         computer.table.PublishFeatures(computer.device);
         EXPECT_FALSE(computer.bed.journal.Last(VqEscapes::kEntries));
-        computer.device.Adapter().Manager().WithEngine(
+        computer.device.Adapter().Quality().WithEngine(
             [&](CapabilityEngine&) { computer.table.ReportCapabilities(computer.device); });
         EXPECT_EQ(computer.bed.journal.Last(VqEscapes::kEntries) != nullptr, !isDetailed);
         EXPECT_EQ(computer.table.GetUserChoices().denoise, !isDetailed) << "a setting keeps the row away";

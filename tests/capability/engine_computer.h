@@ -75,7 +75,7 @@ struct EngineComputer {
     sim::Dx9Device& host = bed.OpenDx9();
     GpuDevice& device = *host.Library();
     AdapterCore& adapter = device.Adapter();
-    QualityManager& manager = adapter.Manager();
+    QualityManager& manager = adapter.Quality();
 };
 
 }  // namespace mmd

@@ -139,8 +139,8 @@ TEST(FeatureTable, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
                            .deinterlaceMode = 8,
                            .isInterlaced = true};
         const auto methodOf = [&] {
-            computer.adapter.Manager().SetStreamInfoDX11(computer.device, film);
-            computer.adapter.Manager().SelectStreamModes(0);
+            computer.adapter.Quality().SetStreamInfoDX11(computer.device, film);
+            computer.adapter.Quality().SelectStreamModes(0);
             return computer.manager.QueryCurrent(Deinterlace);
         };
         computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetDx11VideoQuality(true); });
@@ -182,7 +182,7 @@ TEST(FeatureTable, FilmsAreImprovedWithoutPowerEvents) {
         for (const char* setting : {"EnableMMDQueues", "EnabledPowerServices", "EnableEventDispatcher"}) {
             Computer computer({.chip = chip, .settings = {{setting, "0"}}});
             StreamDescriptor film{.main = {1920, 1080, SurfaceFormat::NV12}, .streamCount = 1};
-            computer.adapter.Manager().SetStreamInfoDX9(computer.device, film);
+            computer.adapter.Quality().SetStreamInfoDX9(computer.device, film);
             if (computer.adapter.Pool()) computer.Settle();
             EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u) << setting;
         }
@@ -272,12 +272,12 @@ TEST(FeatureTable, APresetReachesProcessesThatOnlyDecode) {
         Computer computer(
             {.chip = sim::kChip141, .settings = {{"CmStrategyDecision", strategy}}, .underlay = true});
         const DecodeStreamInfo film{.width = 1920, .height = 1080, .codec = CodecFlag::H264};
-        computer.adapter.Manager().RegisterDecodeStream(computer.device, film, 7);
+        computer.adapter.Quality().RegisterDecodeStream(computer.device, film, 7);
         computer.Choose("Preset", {.option = 1 << 4});
         EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u);
         computer.Choose("Preset", {.option = 1});
         EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
-        computer.adapter.Manager().UnregisterDecodeStream(computer.device, 7);
+        computer.adapter.Quality().UnregisterDecodeStream(computer.device, 7);
     }
 }
 

@@ -32,7 +32,7 @@ struct PanelComputer {
     void Show() {
         StreamDescriptor streams{.main = {1920, 1080, SurfaceFormat::NV12}, .streamCount = 1};
         streams.streams[0] = streams.main;
-        adapter.Manager().SetStreamInfoDX9(device, streams);
+        adapter.Quality().SetStreamInfoDX9(device, streams);
         Settle();
     }
     /// Whether the GPU can run a row's feature at all, 1, and now, 2.
@@ -44,7 +44,7 @@ struct PanelComputer {
     sim::Testbed bed;
     GpuDevice& device = *bed.OpenDx9().Library();
     AdapterCore& adapter = device.Adapter();
-    QualityManager& manager = adapter.Manager();
+    QualityManager& manager = adapter.Quality();
     ControlPanel& table = adapter.FeatureTable();
 };
 

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "gpu/small_config66.h"
-
 namespace mmd::gpu_variant_test {
 namespace {
 
@@ -23,17 +21,6 @@ TEST(GpuVariant, FollowsFamilyAndRevision) {
     };
     for (const Case& c : cases)
         EXPECT_EQ(FindGpuVariant(c.family, c.revision), c.variant) << c.family << " " << c.revision;
-}
-
-TEST(SmallConfig66, TellsWhatTheDecodeEnginesEncoderNeeds) {
-    const auto flagsOf = [](GpuVariant gpu) {
-        const SmallConfig66 config(gpu);
-        return std::pair(config.GetFirstFlag(), config.GetFlag9());
-    };
-    EXPECT_EQ(flagsOf(GpuVariant::Gpu130b), std::pair(false, false));
-    EXPECT_EQ(flagsOf(GpuVariant::Gpu130c), std::pair(true, false));
-    EXPECT_EQ(flagsOf(GpuVariant::Gpu135c), std::pair(false, false));
-    EXPECT_EQ(flagsOf(GpuVariant::Gpu141a), std::pair(true, true));
 }
 
 }  // namespace

@@ -261,7 +261,7 @@ Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDes
     const Status status = Show(device, shown, "SetStreamInfoDX11");
     // Whatever was decided, streams are deinterlaced as the application wants, if the user allows it.
     const uint32_t method =
-        DeinterlacingFor(streams.streams[mainStream_].deinterlaceMode, adapter_.Manager().GetUserChoices());
+        DeinterlacingFor(streams.streams[mainStream_].deinterlaceMode, adapter_.Quality().GetUserChoices());
     for (uint32_t i = 0; i < streamCount_; ++i)
         streamModes_[i][VqFeature::Deinterlace] = streams.streams[i].isInterlaced ? method : 0;
     return status;

@@ -70,7 +70,7 @@ Status BandwidthEngine::UpdateSupportedModes(GpuDevice*) {
 bool BandwidthEngine::HasLimitedLevels() const {
     constexpr uint32_t kVideoQuality = 3;
     return adapter_.Computer().PlaybackLevel() < kVideoQuality &&
-           adapter_.Manager().GetUserChoices().batteryMode != UserChoices::BatteryMode::All;
+           adapter_.Quality().GetUserChoices().batteryMode != UserChoices::BatteryMode::All;
 }
 
 Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
@@ -142,7 +142,7 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
         DebugPrint("Exit UpdateCurrentModes\n\n");
         return Status::Ok;
     }
-    const UserChoices choices = adapter_.Manager().GetUserChoices();
+    const UserChoices choices = adapter_.Quality().GetUserChoices();
     const FeatureModes user = ReadUserModes(choices);
     model_.SetMaxLevelOverride(FindLevelCap(device));
     FillDisplayInputs(inputs_, adapter_.Info(), device);

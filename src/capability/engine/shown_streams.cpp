@@ -39,7 +39,7 @@ bool AllowsVideoQuality(const AdapterCore& adapter, bool asksForPermission) {
     const Settings& settings = adapter.GetSettings();
     if (IsVideoQualityForbidden(adapter)) return false;
     return !asksForPermission || settings.GetValue(Setting::Cm_EnableCMOnDX11) == 1 ||
-           adapter.Manager().GetUserChoices().direct3D11;
+           adapter.Quality().GetUserChoices().direct3D11;
 }
 
 }  // namespace mmd

@@ -24,7 +24,7 @@ UseCaseEngine::UseCaseEngine(const Environment& environment)
       streams_(environment.streams),
       listener_(environment.listener),
       asksForClocks_(environment.asksForClocks),
-      class_(adapter_.Manager().GetFacts(nullptr).capabilityClass),
+      class_(adapter_.Quality().GetFacts(nullptr).capabilityClass),
       selector_(adapter_.GetSettings()),
       clocks_(adapter_),
       exporter_(SystemStateExporter::Create(adapter_.GetSettings())) {
@@ -36,15 +36,15 @@ UseCaseEngine::UseCaseEngine(const Environment& environment)
 const Settings& UseCaseEngine::GetSettings() const { return adapter_.GetSettings(); }
 
 void UseCaseEngine::ReloadModel() {
-    const GpuFacts gpu = adapter_.Manager().GetFacts(nullptr);
-    selector_.Load(gpu, adapter_.Manager().GetUserChoices());
+    const GpuFacts gpu = adapter_.Quality().GetFacts(nullptr);
+    selector_.Load(gpu, adapter_.Quality().GetUserChoices());
     clocks_.SetPowerFloor(selector_.UsesPowerFloor(gpu));
 }
 
 void UseCaseEngine::ApplyModel(GpuDevice& device) {
     adapter_.Info().RefreshDisplays(device);
-    const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
-    selector_.Apply(gpu, adapter_.Manager().GetUserChoices());
+    const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
+    selector_.Apply(gpu, adapter_.Quality().GetUserChoices());
     playbackLevel_ = gpu.playbackLevel;
 }
 
@@ -157,7 +157,7 @@ Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescr
     if (!Show(device, shown, static_cast<float>(uint64_t{main.width} * main.height))) return Status::Ok;
     streamModes_ = {};
     const uint32_t method =
-        DeinterlacingFor(shown.inputs.deinterlaceMode, adapter_.Manager().GetUserChoices());
+        DeinterlacingFor(shown.inputs.deinterlaceMode, adapter_.Quality().GetUserChoices());
     for (uint32_t i = 0; i < shown.streamCount; ++i) {
         if (shown.fields >> i & 1) streamModes_[i][VqFeature::Deinterlace] = method;
     }
@@ -212,7 +212,7 @@ void UseCaseEngine::OnHeat(GpuDevice& device, uint32_t engineClock) {
     }
     ++heatPaceEvents_;
     adapter_.Info().RefreshDisplays(device);
-    selector_.StepDown(adapter_.Manager().GetFacts(&device), adapter_.Manager().GetUserChoices());
+    selector_.StepDown(adapter_.Quality().GetFacts(&device), adapter_.Quality().GetUserChoices());
     clocks_.ForgetHistory();
     UpdateCurrentModes(device);
     SendStateReport(device, "the GPU became slower", ReportSubject::Anything);

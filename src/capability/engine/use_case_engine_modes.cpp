@@ -125,8 +125,8 @@ void UseCaseEngine::FinishOffered(FeatureModes& modes, const FeatureModes& user,
 }
 
 Status UseCaseEngine::UpdateSupportedModes(GpuDevice* device) {
-    const GpuFacts gpu = adapter_.Manager().GetFacts(device);
-    const FeatureModes user = ReadUserModes(adapter_.Manager().GetUserChoices());
+    const GpuFacts gpu = adapter_.Quality().GetFacts(device);
+    const FeatureModes user = ReadUserModes(adapter_.Quality().GetUserChoices());
     pcomSupported_ = selector_.GetSupportedModes(Paths::Pcom, {}, gpu);
     supported_ = selector_.GetSupportedModes(Paths::All, user, gpu);
     FinishOffered(pcomSupported_, user, gpu, device != nullptr);
@@ -145,8 +145,8 @@ ModeSelector::Situation UseCaseEngine::SituationOf(GpuDevice& device, const GpuF
 }
 
 Status UseCaseEngine::UpdateAvailableModes(GpuDevice& device) {
-    const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
-    const UserChoices choices = adapter_.Manager().GetUserChoices();
+    const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
+    const UserChoices choices = adapter_.Quality().GetUserChoices();
     const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
     const FeatureModes user = ReadUserModes(choices);
     const FeatureModes before = available_;
@@ -200,8 +200,8 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     }
     if (shown_.isBypassed || IsVideoQualityForbidden(adapter_) || !wasShown_) return {};
 
-    const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
-    const UserChoices choices = adapter_.Manager().GetUserChoices();
+    const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
+    const UserChoices choices = adapter_.Quality().GetUserChoices();
     const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
     FeatureModes wanted = WantedModes(choices);
     ModeSelector::Choice choice = selector_.ChooseCurrentModes(wanted, shown_.inputs, situation);
@@ -245,7 +245,7 @@ Status UseCaseEngine::UpdateCurrentModes(GpuDevice& device) {
 }
 
 SystemState UseCaseEngine::DescribeState(GpuDevice& device) const {
-    const GpuFacts gpu = adapter_.Manager().GetFacts(&device);
+    const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
     const UserChoices choices = adapter_.FeatureTable().GetUserChoices();
     SystemState state{.shown = shown_.inputs,
                       .streams = streams_.Streams(),

@@ -38,7 +38,7 @@ DecodePowerLevel UseCaseEngine::FindPowerLevel(GpuDevice& device, bool isForced)
     };
     if (shown.isInterlaced && std::ranges::count_if(streams, isLarge) >= 2) return Highest;
 
-    const UserChoices choices = adapter_.Manager().GetUserChoices();
+    const UserChoices choices = adapter_.Quality().GetUserChoices();
     if (isForced || adapter_.Computer().HasFullPower() ||
         choices.batteryMode != UserChoices::BatteryMode::None || choices.shakeDetection) {
         return High;

@@ -63,7 +63,7 @@ void DetailedPanel::Offer(GpuDevice&) {
 }
 
 void DetailedPanel::Support() {
-    const QualityManager& manager = Adapter().Manager();
+    const QualityManager& manager = Adapter().Quality();
     const auto modes = [&](VqFeature feature) { return manager.QuerySupported(feature); };
     const bool adapts = (modes(VqFeature::HolisticAdapt) & 1) != 0;
     const uint32_t denoise = modes(VqFeature::Denoise);
@@ -104,7 +104,7 @@ void DetailedPanel::Support() {
 /// The GPU's use cases tell how pictures could be steadied, whatever holds at present.
 void DetailedPanel::SupportShakeRows() {
     constexpr uint32_t kStrengthAttribute = 1;
-    QualityManager& manager = Adapter().Manager();
+    QualityManager& manager = Adapter().Quality();
     uint32_t shake = 0;
     manager.WithEngine(
         [&](CapabilityEngine& engine) { shake = engine.GetModelSummary()[VqFeature::CameraShake]; });
@@ -124,7 +124,7 @@ void DetailedPanel::SupportShakeRows() {
 }
 
 void DetailedPanel::MakeAvailable() {
-    const QualityManager& manager = Adapter().Manager();
+    const QualityManager& manager = Adapter().Quality();
     const auto modes = [&](VqFeature feature) { return manager.QueryAvailable(feature); };
     const bool adapts = (modes(VqFeature::HolisticAdapt) & 1) != 0;
     const uint32_t denoise = modes(VqFeature::Denoise);
@@ -166,7 +166,7 @@ void DetailedPanel::MakeAvailable() {
 }
 
 void DetailedPanel::OfferDeinterlacing() {
-    const uint32_t steps = DeinterlacingSteps(Adapter().Manager().QueryAvailable(VqFeature::Deinterlace));
+    const uint32_t steps = DeinterlacingSteps(Adapter().Quality().QueryAvailable(VqFeature::Deinterlace));
     rows_.SetChoices(DeintMethod, (2u << steps) - 1, 1u << steps);
 }
 
@@ -202,7 +202,7 @@ Status DetailedPanel::ReportCapabilities(GpuDevice& device) {
     report.Put(52, 9u);
     report.Put(56, 15u);
 
-    const QualityManager& manager = Adapter().Manager();
+    const QualityManager& manager = Adapter().Quality();
     const bool checks = Adapter().GetSystemInfo().GetCapabilityClass() >= kFirstClassWithPowerRows;
     const bool stretches = GetUserChoices().colorStretch;
     for (const Bit& bit : kBits) {

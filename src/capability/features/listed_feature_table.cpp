@@ -122,7 +122,7 @@ void ListedFeatureTable::FollowApplication(GpuDevice& device) {
         if (!rows_.IsEnabled(VqRow::CQSupport)) return;
     }
     if (RefreshVideoSettingHandler(device) != Status::Ok || PublishFeatures(device) != Status::Ok) return;
-    adapter_->Manager().OnUserChoices(device);
+    adapter_->Quality().OnUserChoices(device);
 }
 
 bool ListedFeatureTable::SendState(GpuDevice& device, VqRow row) {
@@ -154,7 +154,7 @@ Status ListedFeatureTable::Publish(GpuDevice& device, bool isForced) {
 Status ListedFeatureTable::PublishFeatures(GpuDevice& device) {
     Status status = Status::Failed;
     // The engine's lock comes first, as when the engine itself reports.
-    adapter_->Manager().WithEngine([&](CapabilityEngine&) { status = Publish(device, false); });
+    adapter_->Quality().WithEngine([&](CapabilityEngine&) { status = Publish(device, false); });
     return status;
 }
 
@@ -165,7 +165,7 @@ void ListedFeatureTable::BroadcastStreamState(GpuDevice& device) {
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
     ObjectRegistry* const registry = ObjectRegistry::Get();
     if (!registry || !adapter_->Info().IsUnderlaySupported(device)) return;
-    const bool isPossible = adapter_->Manager().IsUnderlayPossible(device).value_or(false);
+    const bool isPossible = adapter_->Quality().IsUnderlayPossible(device).value_or(false);
     RegistryNotice notice{.kind = NoticeKind::UnderlayChange,
                           .device = &device,
                           .value = isPossible ? kForUnderlay : kNotForUnderlay};

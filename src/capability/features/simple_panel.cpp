@@ -63,7 +63,7 @@ SimplePanel::SimplePanel(const Settings& settings)
     : ListedFeatureTable(settings, CQSupport, BatteryAllVQ), isCompositor_(IsDesktopCompositor()) {}
 
 void SimplePanel::Offer(GpuDevice&) {
-    const QualityManager& manager = Adapter().Manager();
+    const QualityManager& manager = Adapter().Quality();
     const auto offer = [&](VqRow row, auto isGranted) {
         rows_.Support(row, isGranted([&](VqFeature feature) { return manager.QuerySupported(feature); }));
         rows_.MakeAvailable(row,

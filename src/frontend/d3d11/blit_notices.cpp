@@ -39,7 +39,7 @@ void BlitIdleTimer::OnTimer() {
     }
     EngineClocks clocks;
     bool isHeld = false;
-    device_.Adapter().Manager().WithEngine([&](CapabilityEngine& engine) {
+    device_.Adapter().Quality().WithEngine([&](CapabilityEngine& engine) {
         isHeld = engine.GetHoldCount() != 0;
         clocks = engine.GetRequiredClocks();
     });
@@ -52,17 +52,17 @@ BlitNotices::BlitNotices(GpuDevice& device, std::optional<bool> isAutomatic) : d
     AdapterCore& adapter = device.Adapter();
     device.Get<BlitIdleTimer>().NoteBlit();
     if (isAutomatic) {
-        adapter.Manager().WithEngine(
+        adapter.Quality().WithEngine(
             [&](CapabilityEngine& engine) { engine.SetDx11VideoQuality(!*isAutomatic); });
     }
-    adapter.Manager().PauseQueue();
+    adapter.Quality().PauseQueue();
     adapter.Dispatcher().FlushEventsOf(device);
 }
 
 BlitNotices::~BlitNotices() {
     AdapterCore& adapter = device_.Adapter();
     adapter.Dispatcher().DeliverQueued();
-    adapter.Manager().ResumeQueue();
+    adapter.Quality().ResumeQueue();
 }
 
 }  // namespace mmd

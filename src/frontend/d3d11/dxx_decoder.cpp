@@ -95,7 +95,7 @@ void DescribeTarget(VideoSurface& target) {
     GpuDevice& device = target.Device();
     const AdapterCore& adapter = device.Adapter();
     if (target.IsUnderlayCapable() && adapter.Info().IsUnderlaySupported(device)) {
-        text = adapter.Manager().IsUnderlayPossible(device).value_or(false)
+        text = adapter.Quality().IsUnderlayPossible(device).value_or(false)
                    ? "Decode Target ready for MPO"
                    : "Decode Target -- underlay DISABLED";
     }
@@ -182,7 +182,7 @@ uint32_t DxxDecoder::Submit(std::span<const Buffer> buffers) {
         TracePoint(TraceCategory::Decoding);
         if (surface) return kFailed;  // the engine would make another picture of the rest
     }
-    device_.Adapter().Manager().FlushPowerRequests(device_);
+    device_.Adapter().Quality().FlushPowerRequests(device_);
     return From(decoder_->Session().Execute(buffers_.All()), kFailed);
 }
 
@@ -195,7 +195,7 @@ uint32_t DxxDecoder::SubmitBuffers(std::span<const DxxCompressedBuffer64> buffer
 uint32_t DxxDecoder::EndFrame() {
     if (!decoder_) return kFailed;
     DecodeSession& session = decoder_->Session();
-    device_.Adapter().Manager().FlushPowerRequests(device_);
+    device_.Adapter().Quality().FlushPowerRequests(device_);
 
     ResidentUse use(Host().Residency(), session.GetEngine(), session.GetOutputSurface());
     if (use.GetStatus() != Status::Ok) return kFailed;

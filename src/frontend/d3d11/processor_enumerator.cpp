@@ -60,7 +60,7 @@ uint32_t ProcessorEnumerator::ChooseDeinterlacer() const {
     constexpr std::array<std::array<uint32_t, 2>, 5> kDeinterlacers{
         {{5, 64}, {4, 8}, {3, 4}, {2, 2}, {1, 1}}};
     const AdapterCore& adapter = device_.Adapter();
-    const uint32_t modes = adapter.Manager().QueryAvailable(VqFeature::Deinterlace);
+    const uint32_t modes = adapter.Quality().QueryAvailable(VqFeature::Deinterlace);
     for (const auto& [processor, mode] : kDeinterlacers)
         if ((modes & mode) != 0 &&
             DescribeProcessor(adapter, {.processor = processor, .input = SurfaceFormat::NV12}))
@@ -104,7 +104,7 @@ DxxProcessorCaps ProcessorEnumerator::GetCaps() const {
     const bool knowsLight = adapter.GetSettings().GetValue(Setting::DX11HdrSupport) == 1;
     uint32_t conversions = 1;
     if (content_.frameFormat == 0) {
-        const uint32_t modes = adapter.Manager().QueryAvailable(VqFeature::FrameRateConv);
+        const uint32_t modes = adapter.Quality().QueryAvailable(VqFeature::FrameRateConv);
         const bool areBothWanted = (modes & 2) != 0 && adapter.FeatureTable().GetUserChoices().frameRateConv;
         conversions += areBothWanted ? 2 : modes & 1;
     }

@@ -173,7 +173,7 @@ VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enu
       composer_(device) {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Register(this, &device_, NoticeKind::VideoProcessing);
-    QualityManager& manager = device.Adapter().Manager();
+    QualityManager& manager = device.Adapter().Quality();
     manager.ClearStreamModes();
     manager.AddHoldReference();
 }
@@ -181,7 +181,7 @@ VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enu
 VideoProcessor::~VideoProcessor() {
     if (ObjectRegistry* const registry = FindRegistry())
         registry->Unregister(this, &device_, NoticeKind::VideoProcessing);
-    device_.Adapter().Manager().ReleaseHoldReference();
+    device_.Adapter().Quality().ReleaseHoldReference();
 }
 
 ObjectRegistry* VideoProcessor::FindRegistry() const {
@@ -397,7 +397,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         .background = background || !IsVideoAlone(shown) ? background : ComposedFrame::Background{},
         .streams = shown_,
         .tenBitsBeginWithRed = true};
-    QualityManager& manager = device_.Adapter().Manager();
+    QualityManager& manager = device_.Adapter().Quality();
     // What holds for the main picture decides the range and the gamma of the frame's colours.
     manager.SelectStreamModes(mainStream_);
     const FrameFacts facts = FactsOf(frame, device_);
@@ -478,8 +478,8 @@ uint32_t VideoProcessor::Describe(const VideoSurface& output,
         group.largestArea = area;
         group.largestIndex = static_cast<uint32_t>(i);
     }
-    device_.Adapter().Manager().SetStreamInfoDX11(device_, described);
-    device_.Adapter().Manager().RefreshFeatureTable(device_.SerialNumber(), number_);
+    device_.Adapter().Quality().SetStreamInfoDX11(device_, described);
+    device_.Adapter().Quality().RefreshFeatureTable(device_.SerialNumber(), number_);
     return described.MainStream();
 }
 

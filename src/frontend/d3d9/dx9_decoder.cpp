@@ -107,7 +107,7 @@ uint32_t Dx9Decoder::Execute(const HostDecodeBuffers& request) {
     if (!request.buffers && request.count != 0) return kOutOfMemory;
     const CompressedBuffersUse use(buffers_);
     if (!LockBuffers(request)) return kOutOfMemory;
-    device_.Adapter().Manager().FlushPowerRequests(device_);
+    device_.Adapter().Quality().FlushPowerRequests(device_);
     return From(decoder_->Session().Execute(buffers_.All()), kOutOfMemory);
 }
 
@@ -125,7 +125,7 @@ uint32_t Dx9Decoder::EndFrame(const HostDecodeFrame&) {
     DecodeSession& session = decoder_->Session();
     GpuJobContext& engine = device_.GetEngineWriter(session.GetEngine())->Context();
     const Ref<VideoSurface> output = session.GetOutputSurface();
-    device_.Adapter().Manager().FlushPowerRequests(device_);
+    device_.Adapter().Quality().FlushPowerRequests(device_);
     const uint32_t failure = session.HasFrame() ? kStillDrawing : kInvalidCall;
 
     if (output) engine.ReleaseFirstSync(*output.Get());

@@ -37,7 +37,7 @@ uint32_t EncodeSupportCommand::Execute(const HostExtensionBlit& blit) {
     const AdapterCore& adapter = Device().Adapter();
     switch (static_cast<EncodeSupportQuestion>(blit.function)) {
         case EncodeSupportQuestion::Streams:
-            return AnswerQuestion(blit.data, QueryEncodeFeatureSupport, adapter.Manager());
+            return AnswerQuestion(blit.data, QueryEncodeFeatureSupport, adapter.Quality());
         case EncodeSupportQuestion::Copies:
             return AnswerQuestion<EncodeCopySupport, const DecodeCaps>(blit.data, QueryCopySupport,
                                                                        adapter.GetDecodeCaps());

@@ -44,7 +44,7 @@ void OverlayFrames::Restart() {
 
 uint32_t OverlayFrames::FindProcessor(const VideoSurface& picture) const {
     // What runs now is nothing unless fields have been shown before.
-    const uint32_t methods = device_.Adapter().Manager().QuerySupported(VqFeature::Deinterlace);
+    const uint32_t methods = device_.Adapter().Quality().QuerySupported(VqFeature::Deinterlace);
     const SurfaceFormat format = picture.GetFormat();
     const bool hasPlanes = IsNv12Layout(format) || format == SurfaceFormat::YV12;
     if (hasPlanes && (methods & 8) != 0) return 4;
@@ -97,7 +97,7 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     AddSamples(params, std::move(samples));
     params.showsOddField = isOdd;
 
-    device_.Adapter().Manager().SetStreamInfoDX9(device_, DescribeStreams(params, *frame_));
+    device_.Adapter().Quality().SetStreamInfoDX9(device_, DescribeStreams(params, *frame_));
     if (!process_) process_ = std::make_unique<HostVideoProcess>(device_);
     status = process_->Blt(*frame_, params);
     if (status == Status::Ok) picture = frame_.get();

@@ -55,13 +55,13 @@ private:
 
 VideoProcessCommand::VideoProcessCommand(Dx9GpuDevice& device)
     : ExtensionDevice(device), processor_(device), number_(ProcessState::Get()->nextProcessorNumber++) {
-    device.Adapter().Manager().AddHoldReference();
+    device.Adapter().Quality().AddHoldReference();
 }
 
 VideoProcessCommand::~VideoProcessCommand() {
     const AdapterCore& adapter = Device().Adapter();
     adapter.Dispatcher().FlushEventsOf(Device());
-    adapter.Manager().ReleaseHoldReference();
+    adapter.Quality().ReleaseHoldReference();
 }
 
 uint32_t VideoProcessCommand::Create(const HostExtensionRequest& request) {
@@ -125,8 +125,8 @@ uint32_t VideoProcessCommand::Execute(const HostExtensionBlit& blt) {
     if (params.pictures.empty()) return kFailed;  // texts alone aren't video
     Follow(params, *target);
     AdapterCore& adapter = Device().Adapter();
-    adapter.Manager().SetStreamInfoDX9(Device(), DescribeStreams(params, *target));
-    adapter.Manager().RefreshFeatureTable(Device().SerialNumber(), number_);
+    adapter.Quality().SetStreamInfoDX9(Device(), DescribeStreams(params, *target));
+    adapter.Quality().RefreshFeatureTable(Device().SerialNumber(), number_);
 
     PerfMonitor& monitor = Device().GetPerfMonitor();
     monitor.BeginFrame();

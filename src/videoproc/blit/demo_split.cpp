@@ -23,7 +23,7 @@ public:
     ~PlainModes() { Set(OverrideMode::Off); }
 
 private:
-    void Set(OverrideMode mode) { device_.Adapter().Manager().SetOverrideMode(device_, mode); }
+    void Set(OverrideMode mode) { device_.Adapter().Quality().SetOverrideMode(device_, mode); }
 
     GpuDevice& device_;
 };
@@ -33,9 +33,9 @@ private:
 DemoSplit::Mode DemoSplit::FindMode() const {
     constexpr uint32_t kWhole = 1, kHalf = 2, kSteadies = 6;
     const AdapterCore& adapter = device_.Adapter();
-    const uint32_t demo = adapter.Manager().QueryCurrent(VqFeature::DemoMode);
+    const uint32_t demo = adapter.Quality().QueryCurrent(VqFeature::DemoMode);
     // A film that is steadied can stand beside itself without this.
-    const bool comparesAlone = (adapter.Manager().QueryCurrent(VqFeature::CameraShake) & kSteadies) != 0 &&
+    const bool comparesAlone = (adapter.Quality().QueryCurrent(VqFeature::CameraShake) & kSteadies) != 0 &&
                                adapter.FeatureTable().GetStrengths().showsShakeBesideOriginal;
     if ((demo & kHalf) != 0 && !comparesAlone) return Mode::Split;
     return (demo & kWhole) != 0 ? Mode::Plain : Mode::Off;

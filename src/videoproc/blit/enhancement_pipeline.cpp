@@ -7,7 +7,7 @@
 #include "services/trace.h"
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/features/kept_surface.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 

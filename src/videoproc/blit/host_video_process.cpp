@@ -46,7 +46,7 @@ ScalerFilter FindFilter(const GpuDevice& device, bool isForced) {
     using enum ScalerFilter;
     const AdapterCore& adapter = device.Adapter();
     const uint32_t modes =
-        adapter.Tweaks().GetUInt("ScalerModes", adapter.Manager().QueryCurrent(VqFeature::Scaling));
+        adapter.Tweaks().GetUInt("ScalerModes", adapter.Quality().QueryCurrent(VqFeature::Scaling));
     if ((modes & 0x60) != 0) return Adaptive;
     constexpr std::array<std::pair<uint32_t, ScalerFilter>, 4> kBits{
         {{0x10, Taps88}, {0x8, Taps84}, {0x4, Taps44}, {0x2, Taps22}}};
@@ -544,7 +544,7 @@ bool HostVideoProcess::WantsPlanes(const VideoSurface& target, const BltParams& 
     const bool isPackedTarget = IsPacked(target.GetFormat());
     return !isPackedTarget && ((!params.overlays.empty() && !IsPlainRgb(target.GetFormat())) ||
                                IsTwoPlane420(target.GetFormat()) || params.light.ChangesLight() ||
-                               (device_.Adapter().Manager().QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);
+                               (device_.Adapter().Quality().QueryCurrent(VqFeature::YUY2ToNV12) & 1) != 0);
 }
 
 }  // namespace mmd

@@ -105,7 +105,7 @@ ColorConversion ConversionFor(const VideoSurface& source, RgbRange range, Transf
 
 ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustment) {
     // What a demonstration compares with shows pictures as they are.
-    if (device.Adapter().Manager().IsOverridden()) return {};
+    if (device.Adapter().Quality().IsOverridden()) return {};
     const auto user = device.Adapter().FeatureTable().GetUserColors();
     if (user && !adjustment.ignoresUser) return adjustment.usesUserColors ? *user : ColorControls{};
     // All zeros come from callers that have nothing to adjust.
@@ -117,7 +117,7 @@ ColorControls ColorsOf(const GpuDevice& device, const ColorAdjustment& adjustmen
 std::optional<RgbRange> UsersRange(const GpuDevice& device) {
     const AdapterCore& adapter = device.Adapter();
     const uint32_t users = adapter.FeatureTable().GetDynamicRange();
-    if (users == 0 || (adapter.Manager().QueryCurrent(VqFeature::ColorRange) & 1) == 0) return {};
+    if (users == 0 || (adapter.Quality().QueryCurrent(VqFeature::ColorRange) & 1) == 0) return {};
     return users == 1 ? RgbRange::Studio : RgbRange::Full;
 }
 

@@ -18,13 +18,13 @@ FeatureSettings::FeatureSettings(GpuDevice& device)
       strengths_(device.Adapter().FeatureTable().GetStrengths()) {}
 
 uint32_t FeatureSettings::Modes(VqFeature feature) const {
-    return device_.Adapter().Manager().QueryCurrent(feature);
+    return device_.Adapter().Quality().QueryCurrent(feature);
 }
 
-uint32_t FeatureSettings::DetailModes() const { return device_.Adapter().Manager().QueryDetail(); }
+uint32_t FeatureSettings::DetailModes() const { return device_.Adapter().Quality().QueryDetail(); }
 
 bool FeatureSettings::AdaptsItself(Adaptive part) const {
-    const uint32_t options = device_.Adapter().Manager().GetHolisticAdaptOptions();
+    const uint32_t options = device_.Adapter().Quality().GetHolisticAdaptOptions();
     return (Modes(VqFeature::HolisticAdapt) & 1) != 0 && (options & static_cast<uint32_t>(part)) != 0;
 }
 
@@ -38,9 +38,9 @@ bool FeatureSettings::ImprovesFrames() const {
            std::ranges::any_of(kForFrames, [this](VqFeature feature) { return Modes(feature) != 0; });
 }
 
-bool FeatureSettings::HasNewPrograms() const { return device_.Adapter().Manager().HasNewPrograms(); }
-bool FeatureSettings::UsesLargePrograms() const { return device_.Adapter().Manager().UsesLargePrograms(); }
-bool FeatureSettings::WatchesForShake() const { return device_.Adapter().Manager().WatchesForShake(); }
+bool FeatureSettings::HasNewPrograms() const { return device_.Adapter().Quality().HasNewPrograms(); }
+bool FeatureSettings::UsesLargePrograms() const { return device_.Adapter().Quality().UsesLargePrograms(); }
+bool FeatureSettings::WatchesForShake() const { return device_.Adapter().Quality().WatchesForShake(); }
 bool FeatureSettings::UsesComputeShaders() const {
     return device_.Adapter().GetSettings().IsOn(Setting::EnableComputeShaders);
 }

@@ -83,7 +83,7 @@ StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& ta
     const auto& time = layers.times[main];
     if (time && time->part != VideoTime::Part::Frame)
         streams.deinterlaceMode =
-            HighestDeinterlacing(target.Device().Adapter().Manager().QueryAvailable(VqFeature::Deinterlace));
+            HighestDeinterlacing(target.Device().Adapter().Quality().QueryAvailable(VqFeature::Deinterlace));
     return streams;
 }
 
@@ -116,7 +116,7 @@ CompositionSession::CompositionSession(GpuDevice& device)
       composer_(device),
       intake_(device),
       frames_{VideoFrames(device), VideoFrames(device), VideoFrames(device)} {
-    QualityManager& manager = device.Adapter().Manager();
+    QualityManager& manager = device.Adapter().Quality();
     manager.SetStreamInfoPCOM(device, {.usesPcom = true});
     manager.AddHoldReference();
 }
@@ -124,8 +124,8 @@ CompositionSession::CompositionSession(GpuDevice& device)
 CompositionSession::~CompositionSession() {
     const AdapterCore& adapter = device_.Adapter();
     adapter.Dispatcher().FlushEventsOf(device_);
-    adapter.Manager().SetStreamInfoPCOM(device_, {});
-    adapter.Manager().ReleaseHoldReference();
+    adapter.Quality().SetStreamInfoPCOM(device_, {});
+    adapter.Quality().ReleaseHoldReference();
 }
 
 CompositionResult CompositionSession::Open(const Opening& opening, CompositionOpened& opened, bool hasPairs) {
@@ -234,7 +234,7 @@ void CompositionSession::ReleaseSurfaces() {
 }
 
 void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& target) {
-    QualityManager& manager = device_.Adapter().Manager();
+    QualityManager& manager = device_.Adapter().Quality();
     StreamDescriptor videos = DescribeVideos(layers, target);
     videos.isStereo = IsStereo();
     ComposingReport load = load_.Measure(layers);

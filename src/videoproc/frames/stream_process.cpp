@@ -94,7 +94,7 @@ bool StreamProcess::IsImproved(const FrameStream& stream, const VideoSurface& pi
     // Features know planes only. On RGB, packed films have none.
     const bool staysPacked = picture.GetFormat() == SurfaceFormat::YUY2 &&
                              facts.format != SurfaceFormat::Invalid && !IsTwoPlane420(facts.format) &&
-                             (device_.Adapter().Manager().QueryCurrent(VqFeature::YUY2ToNV12) & 1) == 0;
+                             (device_.Adapter().Quality().QueryCurrent(VqFeature::YUY2ToNV12) & 1) == 0;
     const FeatureSettings settings(device_);
     return !staysPacked && (stream.rates.IsWanted() || LooksForFilm(settings, device_) ||
                             settings.ImprovesFrames() || SuperResolution::IsWanted(settings));

@@ -4,7 +4,7 @@
 #include "videoproc/jobs/job_room.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/launchers/plane_part.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 // The steps of features that change colours.
 

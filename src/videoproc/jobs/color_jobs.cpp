@@ -1,7 +1,7 @@
 #include "videoproc/features/enhance/chroma_remapper.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/jobs/job_lists.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 // Adjusted colours.
 

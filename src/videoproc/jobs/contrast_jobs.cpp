@@ -12,7 +12,7 @@
 #include "videoproc/jobs/job_room.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 // The steps of features that measure and change contrast.
 

@@ -12,7 +12,7 @@
 #include "services/trace.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

@@ -13,7 +13,7 @@
 #include "videoproc/common/debug_text.h"
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

@@ -8,8 +8,8 @@
 #include "kernels/shader/shader_library.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/bicubic_scaler.h"
 #include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 

@@ -10,8 +10,8 @@
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/bicubic_scaler.h"
 #include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"
 
 namespace mmd {
@@ -106,7 +106,7 @@ bool ScalingBlit::IsDirectional(const VideoSurface& source, const SurfaceRect& t
                                 const SurfaceRect& from) const {
     constexpr uint32_t kWidth = 1920;
     AdapterCore& adapter = device_.Adapter();
-    const QualityManager& features = adapter.Manager();
+    const QualityManager& features = adapter.Quality();
     const TweakParameters& tweaks = adapter.Tweaks();
     const bool isUsual = (features.QueryCurrent(VqFeature::Scaling) & 0x40) != 0;
     const std::array<float, 2> half{0.5f, 0.5f};
@@ -122,7 +122,7 @@ const VideoSurface* ScalingBlit::FindWeights(const SurfaceRect& to, const Surfac
     // Enlarged pictures all get the same filter.
     const auto [x, y] = RatiosOf(to, from);
     Weights wanted{.ratios = {std::min(1 / x, 1.0f), std::min(1 / y, 1.0f)}};
-    if (tweaks.GetBool("FittedTaps", adapter.Manager().HasNewPrograms()))
+    if (tweaks.GetBool("FittedTaps", adapter.Quality().HasNewPrograms()))
         wanted.sharpness = tweaks.GetFloat("FilterStrength", 0);
     if (written_ == wanted) return weights_.get();
     written_.reset();

@@ -15,7 +15,7 @@
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/passes/overlay_pass.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"
 #include "videoproc/scaling/surface_blit.h"
 

@@ -7,8 +7,8 @@
 #include "gpu/video_surface.h"
 #include "services/status.h"
 #include "videoproc/compose/compose_plan.h"
-#include "videoproc/scaling/bicubic_scaler.h"
 #include "videoproc/scaling/format_converter.h"
+#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/scaling_blit.h"
 #include "videoproc/scaling/vp_scale_pass.h"
 

@@ -12,7 +12,7 @@
 #include "services/bytes.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

@@ -366,7 +366,7 @@ TEST(VideoProcessor, ImprovesPicturesWheneverItMay) {
             EXPECT_EQ(app.Blit(output, {picture}), 0u);
             AdapterCore& adapter = app.device.Library()->Adapter();
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
-            adapter.Manager().WithEngine(
+            adapter.Quality().WithEngine(
                 [&](CapabilityEngine& engine) { modes.push_back(engine.GetCurrentModes()); });
         }
         EXPECT_FALSE(modes[0] == modes[1]);
@@ -384,7 +384,7 @@ struct FieldsApplication : Application {
         Set(&Table::SetFrameFormat, 0u, kFields);
     }
     bool Deinterlaces() {
-        return device.Library()->Adapter().Manager().QueryCurrent(VqFeature::Deinterlace) != 0;
+        return device.Library()->Adapter().Quality().QueryCurrent(VqFeature::Deinterlace) != 0;
     }
 };
 

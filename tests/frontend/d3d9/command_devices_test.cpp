@@ -335,14 +335,14 @@ TEST(ToolCommands, KnowWhatTheHostTold) {
     for (const Guid& guid : {ShaderTestCommand::kGuid, StabilizationCommand::kGuid}) {
         Application app(guid);
         AdapterCore& adapter = app.dx9.Library()->Adapter();
-        adapter.Manager().AddHoldReference();
+        adapter.Quality().AddHoldReference();
         constexpr uint32_t kStateEvent = 6;
         constexpr std::array<uint32_t, 16> kOn{0, 1};
         app.bed.Entries().PostEvent(app.dx9.Library(), kStateEvent, kOn.data());
         EXPECT_FALSE(adapter.Computer().IsProtected());
         app.Send(nullptr);
         EXPECT_TRUE(adapter.Computer().IsProtected());
-        adapter.Manager().ReleaseHoldReference();
+        adapter.Quality().ReleaseHoldReference();
     }
 }
 
@@ -415,7 +415,7 @@ TEST(CapsReportCommand, TellsWhatRunsOnAnotherComputer) {
     constexpr uint32_t kDenoise = 1 << 8, kMethods = 0xFF;
     for (const sim::Chip& chip : {sim::ChipFor(135, 1), sim::kChip146}) {
         Application app(CapsReportCommand::kGuid, chip);
-        QualityManager& manager = app.dx9.Library()->Adapter().Manager();
+        QualityManager& manager = app.dx9.Library()->Adapter().Quality();
         const uint32_t before = manager.QueryAvailable(VqFeature::Deinterlace);
         SystemDescription system = kOtherComputer;
         system.videoClock = system.decodeClock = 80000;

@@ -6,7 +6,7 @@
 
 #include "encode/first/settings/config.h"
 #include "encode/first/settings/engine_report.h"
-#include "encode/newer/settings/hevc_leave.h"
+#include "encode/newer/settings/allows_hevc.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
@@ -215,7 +215,7 @@ TEST(Dx9Device, TellsWhatEncodersAsk) {
     for (const auto& [main, oem, flag] : {Case{"0", "0", false}, {"0", "2", true}, {"1", "0", true}}) {
         Testbed bed(
             {.settings = {{"VForceWimH265", main}, {"VForceWimH265MAIN10", "0"}, {"VForceWimH265OEM", oem}}});
-        EXPECT_EQ(HevcLeave(bed.OpenDx9().Library()->Adapter().GetSettings()).GetFlag(), flag) << main << oem;
+        EXPECT_EQ(AllowsHevc(bed.OpenDx9().Library()->Adapter().GetSettings()), flag) << main << oem;
     }
 
     constexpr uint32_t kEngineInfo = 0x03004F03;

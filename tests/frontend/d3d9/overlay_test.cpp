@@ -460,7 +460,7 @@ TEST(Overlay, LetsFastPicturesShineThrough) {
                                   {"LRTCCoef", "50"}});
     ASSERT_EQ(player.Create(0, At(0, 0)), kOk);
     const PictureDescription film{.width = 720, .height = 576, .format = SurfaceFormat::NV12};
-    player.bed.device.Adapter().Manager().SetStreamInfoDX9(
+    player.bed.device.Adapter().Quality().SetStreamInfoDX9(
         player.bed.device, {.main = film, .streamCount = 1, .streams = {film}});
     const auto flip = [&](uint32_t picture, uint32_t wait) {
         clock.Advance(platform::ms{wait});

@@ -135,7 +135,7 @@ TEST(FilmBlits, LookTheSameOnGpusThatGoTheSameWay) {
             using Way = std::array<uint32_t, 3>;
             std::map<Way, std::vector<std::byte>> shown;
             for (const auto& bed : beds) {
-                const QualityManager& features = bed->device.Adapter().Manager();
+                const QualityManager& features = bed->device.Adapter().Quality();
                 Way way{UsesKernels(bed->device)};
                 if (!blit.isUnscaled)
                     way = {way[0], features.QueryCurrent(VqFeature::Scaling), features.HasNewPrograms()};

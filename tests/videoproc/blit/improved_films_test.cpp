@@ -47,7 +47,7 @@ struct FilmsBed : PictureBed {
     FilmsBed(const sim::Chip& chip, const Settings& settings)
         : PictureBed(sim::HostDescription{.chip = chip, .settings = WithUser(settings)}) {
         // What may run follows from what is shown.
-        QualityManager& manager = device.Adapter().Manager();
+        QualityManager& manager = device.Adapter().Quality();
         manager.AddHoldReference();
         const OwnedSurface picture = Make(kWidth, kHeight, NV12), target = Make(kWidth, kHeight, NV12);
         BltParams params{.processor = 5};
@@ -62,7 +62,7 @@ struct FilmsBed : PictureBed {
         for (int film = 0; film < 2; ++film)
             for (int time = 0; time < kPictures; ++time) films[film].push_back(Shoot(film, time));
     }
-    ~FilmsBed() { device.Adapter().Manager().ReleaseHoldReference(); }
+    ~FilmsBed() { device.Adapter().Quality().ReleaseHoldReference(); }
 
     /// Who wants all that may run.
     static Settings WithUser(Settings settings) {

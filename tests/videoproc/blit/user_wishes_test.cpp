@@ -42,9 +42,9 @@ int StairsAt(uint32_t x) {
 struct Player : FeatureBed {
     explicit Player(const sim::Chip& chip, const Settings& settings)
         : FeatureBed(sim::HostDescription{.chip = chip, .settings = settings}) {
-        device.Adapter().Manager().AddHoldReference();
+        device.Adapter().Quality().AddHoldReference();
     }
-    ~Player() { device.Adapter().Manager().ReleaseHoldReference(); }
+    ~Player() { device.Adapter().Quality().ReleaseHoldReference(); }
 
     /// Its left half has the colour of skin in a greenish light, the right one is green.
     OwnedSurface Shoot(Fault fault) {
@@ -91,9 +91,9 @@ struct Player : FeatureBed {
             sample.format.fields = HostSampleFormat::Progressive;
             AddSamples(params, {sample});
             AdapterCore& adapter = device.Adapter();
-            adapter.Manager().SetStreamInfoDX9(device, DescribeStreams(params, *target));
+            adapter.Quality().SetStreamInfoDX9(device, DescribeStreams(params, *target));
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
-            adapter.Manager().RefreshFeatureTable(device.SerialNumber(), 1);
+            adapter.Quality().RefreshFeatureTable(device.SerialNumber(), 1);
             adapter.Pool()->Flush(WorkerKind::CapabilityRequests, &device);
             EXPECT_EQ(process.Blt(*target, params), Status::Ok);
             device.MainWriter()->SubmitAndTime();

@@ -688,7 +688,7 @@ TEST(CompositionSession, BeginsAnewAfterTheEndOfAFilm) {
 TEST(CompositionSession, HasClocksAndFeaturesForItsVideos) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SessionBed bed(chip);
-        QualityManager& manager = bed.device.Adapter().Manager();
+        QualityManager& manager = bed.device.Adapter().Quality();
         const auto holds = [&] {
             uint32_t count = 0;
             manager.WithEngine([&](const CapabilityEngine& engine) { count = engine.GetHoldCount(); });
@@ -717,7 +717,7 @@ TEST(CompositionSession, TellsHowMuchItsVideosCover) {
         std::array<uint32_t, 256> battery{0, 1, 2};
         bed.bed.Entries().PostEvent(&bed.device, 1, battery.data());
         adapter.Dispatcher().FlushEventsOf(bed.device);
-        QualityManager& manager = adapter.Manager();
+        QualityManager& manager = adapter.Quality();
         manager.OpenDevice(bed.device, true);
         ASSERT_EQ(manager.RegisterDecodeStream(bed.device,
                                                {.width = 1920, .height = 1080, .codec = CodecFlag::H264}, 1),

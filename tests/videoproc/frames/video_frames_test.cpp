@@ -18,7 +18,7 @@ TEST(VideoFrames, KeepTheirTenBits) {
     GpuDevice& device = *bed.OpenDx9().Library();
     for (const SurfaceFormat format : {SurfaceFormat::NV12, SurfaceFormat::P010}) {
         const StreamDescriptor streams{.main = {640, 360, format}, .streamCount = 1};
-        device.Adapter().Manager().SetStreamInfoDX9(device, streams);
+        device.Adapter().Quality().SetStreamInfoDX9(device, streams);
         OwnedSurface video;
         ASSERT_EQ(CreateSurface(device, video, 640, 360, format), Status::Ok);
         VideoFrames frames(device);

@@ -12,7 +12,7 @@ Config::Config(GpuDevice& device) : caps(device.Adapter().Info()) {
     EngineReport policy(device);
     policy.Refresh();
     instances = policy.EngineValues()[1];
-    copiesInput = EngineReport::GetFlag();
+    copiesInput = EngineReport::CopiesInput();
     blocksDisplays = policy.StateFlags()[0];
     power.perEngine = policy.StateFlags()[1];
 

@@ -18,7 +18,7 @@ public:
     /// Asks anew for the values that the module keeps.
     void Refresh();
     const std::array<uint32_t, 5>& EngineValues() const { return engineValues_; }
-    static constexpr bool GetFlag() { return true; }
+    static constexpr bool CopiesInput() { return true; }
     const std::array<bool, 3>& StateFlags() const { return stateFlags_; }
 
     /// These are asked for each time, for whoever watches the engines: no encoder decides by them.

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "encode/newer/settings/hevc_leave.h"
+#include "encode/newer/settings/allows_hevc.h"
 #include "gpu/chip_quirks.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
@@ -17,7 +17,7 @@ EncodeConfig::EncodeConfig(GpuDevice& device) {
     const ChipQuirks& chip = device.Adapter().Quirks();
     const AdapterInfo& info = device.Adapter().Info();
 
-    hevcEnabled = chip.Has(ChipTrait::HevcEncoder) && HevcLeave(settings).GetFlag();
+    hevcEnabled = chip.Has(ChipTrait::HevcEncoder) && AllowsHevc(settings);
     h264EncoderPresent = chip.Has(ChipTrait::H264Encoder);
     generationB = chip.Has(ChipTrait::GenerationB);
     generationC = chip.Has(ChipTrait::GenerationC);

@@ -1,6 +1,6 @@
 #include "encode/newer/settings/hevc106_config.h"
 
-#include "gpu/small_config66.h"
+#include "gpu/gpu_variant.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/setting_overrides.h"
@@ -9,10 +9,9 @@ namespace mmd {
 
 Hevc106Config::Hevc106Config(GpuDevice& device) {
     const Settings& settings = device.Adapter().GetSettings();
-    const SmallConfig66 gpu(device.Adapter().Variant());
     // Whoever switches it on may do so where the GPU hasn't said that it can.
     isEnabled = settings.IsOn(Setting::HevcEncEnable);
-    tellsSwizzleMode = gpu.GetFlag9();
+    tellsSwizzleMode = device.Adapter().Variant() >= GpuVariant::Gpu141a;
     OverrideBy(settings, Setting::HevcEncWorstCaseNumOutputs, worstCaseOutputs);
     dumpsLog = settings.IsOn(Setting::HevcEncEnableLogDump);
     fixesChroma = settings.IsOn(Setting::HevcEncEnableChromaBugWA);

@@ -3,7 +3,7 @@
 #include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/launchers/plane_part.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 

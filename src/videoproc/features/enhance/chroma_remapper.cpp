@@ -7,7 +7,7 @@
 #include "gpu/surface_lock.h"
 #include "module/device_base.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

@@ -7,7 +7,7 @@
 #include "videoproc/features/enhance/color_passes.h"
 #include "videoproc/features/readback.h"
 #include "videoproc/launchers/plane_part.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

@@ -6,7 +6,7 @@
 #include "module/device_base.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

@@ -11,7 +11,7 @@
 #include "videoproc/features/enhance/whole_words.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

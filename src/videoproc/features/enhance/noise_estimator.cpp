@@ -6,7 +6,7 @@
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

@@ -12,7 +12,7 @@
 #include "services/tweak_parameters.h"
 #include "videoproc/common/debug_text.h"
 #include "videoproc/launchers/compute_pass.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

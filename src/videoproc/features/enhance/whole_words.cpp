@@ -4,7 +4,7 @@
 
 #include "services/bytes.h"
 #include "videoproc/features/kept_surface.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/rect_bands.h"
 
 namespace mmd {

@@ -7,7 +7,7 @@
 #include "videoproc/features/frc/film_analysis.h"
 #include "videoproc/features/frc/newer_rate_converter_steps.h"
 #include "videoproc/features/kept_surface.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "services/bytes.h"
 #include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd::frc_v2 {
 namespace {

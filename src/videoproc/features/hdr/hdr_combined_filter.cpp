@@ -14,8 +14,8 @@
 #include "videoproc/common/output_gamma.h"
 #include "videoproc/features/hdr/hdr_matrices.h"
 #include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/bicubic_scaler.h"
 #include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

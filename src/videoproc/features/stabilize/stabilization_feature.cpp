@@ -12,7 +12,7 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/features/readback.h"
 #include "videoproc/features/stabilize/block_search.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

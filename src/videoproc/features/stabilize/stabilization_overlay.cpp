@@ -8,8 +8,8 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/feature_settings.h"
-#include "videoproc/scaling/bicubic_scaler.h"
 #include "videoproc/scaling/filter_weights.h"
+#include "videoproc/scaling/plane_blit.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {

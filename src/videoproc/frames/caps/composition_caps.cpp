@@ -30,13 +30,13 @@ bool ImprovesVideos(GpuDevice& device) {
     constexpr uint32_t kBob = 1;
     constexpr VqFeature kImprovements[] = {Denoise,     DetailEnhance, ColorVibrance, FleshtoneEnhance,
                                            BlueStretch, MosquitoNR,    DeBlock};
-    const QualityManager& features = device.Adapter().Manager();
+    const QualityManager& features = device.Adapter().Quality();
     const QualityManager::OwnModes own(features);
     StreamDescriptor video;
     video.streamCount = 1;
     video.main = video.streams[0] = {1920, 1080, SurfaceFormat::NV12};
     video.deinterlaceMode = HighestDeinterlacing(features.QueryAvailable(Deinterlace));
-    const bool isKnown = device.Adapter().Manager().SetStreamInfoDX9(device, video) == Status::Ok;
+    const bool isKnown = device.Adapter().Quality().SetStreamInfoDX9(device, video) == Status::Ok;
     const auto modes = [&](VqFeature feature) {
         return isKnown ? features.QueryCurrent(feature) : features.QueryAvailable(feature);
     };
@@ -48,11 +48,11 @@ bool ImprovesVideos(GpuDevice& device) {
 
 bool HasDeepOverlay(GpuDevice& device) {
     const AdapterCore& adapter = device.Adapter();
-    return adapter.Manager().QueryAvailable(VqFeature::YuvPcomShaders) == 1 && !ComposesByKernels(adapter);
+    return adapter.Quality().QueryAvailable(VqFeature::YuvPcomShaders) == 1 && !ComposesByKernels(adapter);
 }
 
 CompositionCaps DescribeComposition(GpuDevice& device) {
-    QualityManager& features = device.Adapter().Manager();
+    QualityManager& features = device.Adapter().Quality();
     const bool hasOverlay = device.Adapter().Info().Hardware().hasOverlays;
     Caps caps;
     caps.flags |= ImprovesVideos(device) ? Caps::kImproves : Caps::kOnlyComposes;

@@ -50,7 +50,7 @@ std::optional<uint32_t> FindProcessor(const Guid& kind) {
 
 std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDescription& video) {
     // Nothing runs yet when applications ask.
-    const uint32_t features = adapter.Manager().QueryAvailable(VqFeature::Deinterlace);
+    const uint32_t features = adapter.Quality().QueryAvailable(VqFeature::Deinterlace);
     const SurfaceFormat input = SurfaceFormatFromD3dFormat(video.format);
     const bool isProgressive =
         (video.extendedFormat & 0xFF) == static_cast<uint32_t>(HostSampleFormat::Progressive);

@@ -8,7 +8,7 @@
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/readback.h"
 #include "videoproc/launchers/plane_part.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

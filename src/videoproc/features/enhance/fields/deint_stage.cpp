@@ -5,7 +5,7 @@
 #include "gpu/instruments/perf_scope.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/kernel_launch.h"
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 namespace mmd {
 namespace {

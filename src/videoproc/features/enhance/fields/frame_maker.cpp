@@ -73,7 +73,7 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, GpuDevice& 
     const uint32_t modes = params.ShowsField() ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
     const bool adjusts = settings.Tuned("ContrastOfFrames", settings.UsesLargePrograms() &&
                                                                 KnowsPlanesOf(sample.surface->GetFormat())) &&
-                         !device.Adapter().Manager().IsOverridden();
+                         !device.Adapter().Quality().IsOverridden();
     const bool knowsFilm = CadenceDetector::IsAvailable(device);
     // Applications that count frames themselves know what they show.
     const bool isUnknown = knowsFilm && params.rates.cadence == Cadence::None;

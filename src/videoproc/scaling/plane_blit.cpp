@@ -1,4 +1,4 @@
-#include "videoproc/scaling/bicubic_scaler.h"
+#include "videoproc/scaling/plane_blit.h"
 
 #include <algorithm>
 #include <array>
