@@ -12,17 +12,52 @@
 
 namespace mmd {
 
-/// The commands whose records stand here. Further ones tell what the engine can do and read the settings.
+/// Each takes a record and fills one in. Where none is named, that is an `EncodeH264Number`.
 enum class EncodeH264Command : uint32_t {
-    ExchangeVersions = 1,  ///< in: `EncodeH264Number`, out: `EncodeH264Number`
-    CreateSession = 5,     ///< in: `EncodeH264SessionRequest`; the session's name stands in the command
-    DestroySession = 6,    ///< in: the session itself, in place of an address
-    SetParameters = 12,    ///< in: `EncodeH264Items`
-    Encode = 13,           ///< in: `EncodeH264Items`, out: `EncodeH264Number`, the picture's number
-    CountOutputs = 14,     ///< in: `EncodeH264Number`, out: `EncodeH264Number`
-    GetOutputs = 15,       ///< in: `EncodeH264Number`, the room for records; out: `EncodeH264Items` with
-                           ///< `EncodeH264Output`s
-    ReleaseOutputs = 16,   ///< in: `EncodeH264Number`, that of a picture; its data are gone afterwards
+    ExchangeVersions = 1,
+    // What there is: h264_encoder_abilities.h.
+    CountCodecs = 2,
+    ListCodecs = 3,     ///< in: the room; out: `EncodeH264Items` with a number for each in place of its items
+    DescribeCodec = 4,  ///< in: the codec; out: `EncodeH264Place` of `EncodeH264Abilities`
+    Query = 25,         ///< in: `EncodeH264Query`; out: `EncodeH264Place`
+
+    CreateSession = 5,   ///< in: `EncodeH264SessionRequest`; the session's name stands in the command
+    DestroySession = 6,  ///< in: the session itself, in place of an address
+    Control = 7,         ///< in: 1 as soon as pictures come, so that clocks rise; 2 to 4 do nothing
+    ChangeSession = 17,  ///< in: `EncodeH264Change`
+
+    // Settings: h264_encoder_settings.h. To read them, out is the `EncodeH264Place` of their record.
+    SetParameters = 12,  ///< in: `EncodeH264Items`
+    GetPictureSettings = 8,
+    GetRateSettings = 9,
+    GetSearchSettings = 10,
+    GetSecondSearchSettings = 11,
+    GetUsability = 18,
+    GetBufferTiming = 19,
+    GetPictureTiming = 20,
+    GetRegions = 21,
+    GetSwitch = 22,
+    GetLayerSettings = 23,
+    GetLayerRate = 24,  ///< in: `EncodeH264LayerName`
+
+    Encode = 13,          ///< in: `EncodeH264Items`; out: the picture's number
+    CountOutputs = 14,    ///< in: with the flag 1 from version 9 on, waits for one
+    GetOutputs = 15,      ///< in: the room for records; out: `EncodeH264Items` with `EncodeH264Output`s
+    ReleaseOutputs = 16,  ///< in: the number of a picture; its data are gone afterwards
+
+    // What a display shows: display_encoder_records.h.
+    ExchangeDisplayVersions = 49,
+    CreateDisplay = 50,       ///< in: `EncodeDisplayRequest`; the stream's name stands in the command
+    DestroyDisplay = 51,      ///< in: the stream itself, in place of an address
+    GetDisplaySettings = 52,  ///< in: a place for tools, or null; out: that of `EncodeDisplaySettings`
+    SetDisplaySettings = 53,  ///< in: `EncodeDisplayChange`
+    StartDisplay = 54,        ///< and whenever a picture shall refer to no other
+    ControlDisplay = 55,      ///< for the engine
+    CountDisplayOutputs = 56,
+    GetDisplayOutputs = 57,  ///< in: the room; out: `EncodeH264Items` with `EncodeDisplayOutput`s
+    ReleaseDisplayOutputs = 58,
+    DescribeDisplays = 59,    ///< out: `EncodeDisplayAbilities`
+    MergeDisplayFormat = 60,  ///< in: a word whose lowest 20 bits are to tell the display's format
 };
 
 struct EncodeH264CommandRecord {
@@ -44,6 +79,14 @@ struct EncodeH264Number {
 };
 static_assert(sizeof(EncodeH264Number) == 24 && offsetof(EncodeH264Number, further) == 16);
 
+/// Where the application has room for what it wants to know.
+struct EncodeH264Place {
+    uint32_t size = sizeof(EncodeH264Place);
+    uint32_t flags = 0;
+    void* record = nullptr;
+};
+static_assert(sizeof(EncodeH264Place) == 16);
+
 /// A list of records, each with what it is.
 struct EncodeH264Items {
     struct Item {
@@ -60,8 +103,21 @@ struct EncodeH264Items {
         kFirstOfDirectPicture = 7,
         kSecondOfDirectPicture = 8
     };
-    /// For `SetParameters`.
-    enum Settings : uint32_t { kPictureSettings = 1, kRateSettings = 2, kLayerSettings = 10 };
+    /// For `SetParameters`: h264_encoder_settings.h.
+    enum Settings : uint32_t {
+        kPictureSettings = 1,
+        kRateSettings = 2,
+        kSearchSettings = 3,
+        kSecondSearchSettings = 4,
+        kUsability = 5,
+        kBufferTiming = 6,
+        kPictureTiming = 7,
+        kRegions = 8,
+        kSwitch = 9,  ///< `EncodeH264EngineSettings`, as is `kWord`
+        kLayerSettings = 10,
+        kLayerRate = 11,
+        kWord = 12
+    };
 
     uint32_t size = sizeof(EncodeH264Items);
     uint32_t flags = 0;
@@ -73,6 +129,12 @@ struct EncodeH264Items {
 };
 static_assert(sizeof(EncodeH264Items) == 40 && offsetof(EncodeH264Items, items) == 16 &&
               sizeof(EncodeH264Items::Item) == 16);
+
+enum class EncodeH264Codec : uint32_t {
+    Plain = 1,
+    Entropy = 2,  ///< described, but there are no such sessions
+    WithLayers = 3,
+};
 
 struct EncodeH264Stream {
     enum Flags : uint32_t {
@@ -135,7 +197,6 @@ static_assert(sizeof(EncodeH264LayerStream) == 76 && offsetof(EncodeH264LayerStr
 
 struct EncodeH264SessionRequest {
     enum Flags : uint32_t { kHasNotice = 1 };
-    enum Kind : uint32_t { kPlain = 1, kWithLayers = 3 };
     /// Called on a thread of the library's whenever a picture is coded.
     struct Notice {
         uint32_t size = sizeof(Notice);
@@ -146,7 +207,7 @@ struct EncodeH264SessionRequest {
 
     uint32_t size = sizeof(EncodeH264SessionRequest);
     uint32_t flags = 0;
-    uint32_t kind = kPlain;
+    EncodeH264Codec codec = EncodeH264Codec::Plain;
     uint32_t reserved12 = 0;
     void* stream = nullptr;  ///< `EncodeH264Stream` or `EncodeH264LayerStream`
     uint64_t reserved24 = 0;
@@ -154,6 +215,59 @@ struct EncodeH264SessionRequest {
 };
 static_assert(sizeof(EncodeH264SessionRequest) == 40 && offsetof(EncodeH264SessionRequest, notice) == 32 &&
               sizeof(EncodeH264SessionRequest::Notice) == 24);
+
+/// A session with other pictures.
+struct EncodeH264Change {
+    uint32_t size = sizeof(EncodeH264Change);
+    uint32_t flags = 0;
+    EncodeH264Codec codec = EncodeH264Codec::Plain;
+    uint32_t reserved12 = 0;
+    void* stream = nullptr;  ///< `EncodeH264StreamChange` or `EncodeH264LayerStreamChange`
+};
+static_assert(sizeof(EncodeH264Change) == 24);
+
+struct EncodeH264StreamChange {
+    enum Flags : uint32_t { kHasReferences = 1, kHasLongTerm = 2, kHasInstances = 4 };
+
+    uint32_t size = sizeof(EncodeH264StreamChange);
+    uint32_t flags = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t profile = 77;
+    uint32_t level = 40;
+    uint32_t rateNumerator = 30;
+    uint32_t rateDenominator = 1;
+    uint32_t hasOldLayers = 0;  ///< before version 4
+    uint32_t usage = 5;
+    uint32_t codesFields = 0;
+    uint32_t references = 0;
+    uint32_t keepsLongTerm = 0;
+    uint32_t longTermCount = 0;
+    uint32_t isSingleInstance = 0;
+};
+static_assert(sizeof(EncodeH264StreamChange) == 60);
+
+struct EncodeH264LayerStreamChange {
+    enum Flags : uint32_t { kHasReferences = 1, kHasLayers = 2, kHasLongTerm = 4 };
+
+    uint32_t size = sizeof(EncodeH264LayerStreamChange);
+    uint32_t flags = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t profile = 77;
+    uint32_t level = 40;
+    uint32_t rateNumerator = 30;
+    uint32_t rateDenominator = 1;
+    uint32_t codesFields = 0;
+    uint32_t layerMode = 0;
+    std::array<uint32_t, 2> layerWords{};
+    uint32_t usage = 5;
+    uint32_t references = 0;
+    uint32_t layers = 4;
+    uint32_t keepsLongTerm = 0;
+    uint32_t longTermCount = 0;
+};
+static_assert(sizeof(EncodeH264LayerStreamChange) == 68);
 
 /// How a picture is to be coded. Most fields are 1 or 0.
 struct EncodeH264Picture {

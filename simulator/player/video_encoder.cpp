@@ -55,7 +55,7 @@ void VideoEncoder::Open(const Properties& properties) {
                            .stream = &stream,
                            .notice = &notice};
     if (properties.layers != 0) {
-        session.kind = SessionRequest::kWithLayers;
+        session.codec = mmd::EncodeH264Codec::WithLayers;
         session.stream = &layers;
     }
     result_ = Send(EncodeH264Command::CreateSession, &session, nullptr);

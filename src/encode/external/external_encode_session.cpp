@@ -4,6 +4,7 @@
 #include <array>
 
 #include "gpu/surface_lock.h"
+#include "mmd/external_encoder_records.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -21,9 +22,6 @@ enum BridgePacket : uint32_t {
 };
 
 constexpr uint32_t kMostCommandBytes = 16384, kMostResources = 64;
-
-/// Places in the record of a submission.
-constexpr size_t kCommandBytes = 8, kResourceCount = 12, kResourceRecords = 16;
 
 /// The formats of which the engine wants to know both planes.
 bool TellsBothPlanes(SurfaceFormat format) {
@@ -121,23 +119,24 @@ Status ExternalEncodeSession::Init(const Request& request) {
 
 ExternalEncodeSession::Resource ExternalEncodeSession::ReadResource(ClientRecord record,
                                                                     ExternalResources records) {
-    constexpr uint32_t kSharedKind = 5, kSharedFlag = 1, kBufferFlag = 2;
     if (records == ExternalResources::Pictures) {
-        return {.value = record.Get(16), .isShared = record.Get(20) == kSharedKind};
+        return {.value = record.Get(&ExternalPicture::value),
+                .isShared = record.Get(&ExternalPicture::kind) == ExternalPicture::kShared};
     }
-    const uint32_t flags = record.Get(24);
-    return {.value = record.Get(16),
-            .offset = record.Get(8),
-            .isBuffer = (flags & kBufferFlag) != 0,
-            .isShared = (flags & kSharedFlag) != 0};
+    const uint32_t flags = record.Get(&ExternalResource::flags);
+    return {.value = record.Get(&ExternalResource::value),
+            .offset = record.Get(&ExternalResource::offset),
+            .isBuffer = (flags & ExternalResource::kIsBuffer) != 0,
+            .isShared = (flags & ExternalResource::kIsShared) != 0};
 }
 
 Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources records,
                                      std::span<VideoSurface* const> surfaces) {
-    const uint32_t bytes = submission.Get(kCommandBytes), count = submission.Get(kResourceCount);
-    const ClientRecord resources = submission.Follow(kResourceRecords);
-    if (!submission.Follow(0) || bytes == 0 || bytes > kMostCommandBytes || count > kMostResources ||
-        count > surfaces.size() || (count != 0 && !resources)) {
+    const uint32_t bytes = submission.Get(&ExternalSubmission::bytes),
+                   count = submission.Get(&ExternalSubmission::resourceCount);
+    const ClientRecord resources = submission.Follow(&ExternalSubmission::resources);
+    if (!submission.Follow(&ExternalSubmission::commands) || bytes == 0 || bytes > kMostCommandBytes ||
+        count > kMostResources || count > surfaces.size() || (count != 0 && !resources)) {
         return Status::Failed;
     }
     if (bytes % 4 != 0) TracePoint(TraceCategory::Encoders);
@@ -150,7 +149,8 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
     job.number = submitted_ + 1;
     job.commands = buffers_.Take();
     if (!job.commands) return Status::Failed;
-    const size_t recordBytes = records == ExternalResources::Pictures ? 24 : 32;
+    const size_t recordBytes =
+        records == ExternalResources::Pictures ? sizeof(ExternalPicture) : sizeof(ExternalResource);
     packets_.Clear();
     shared_.clear();
     packets_.Add(kSubmissionPacket, 2)[0] = 4;
@@ -182,12 +182,12 @@ Status ExternalEncodeSession::Submit(ClientRecord submission, ExternalResources 
 }
 
 Status ExternalEncodeSession::WriteCommands(VideoSurface& buffer, ClientRecord submission) {
-    const uint32_t bytes = submission.Get(kCommandBytes);
+    const uint32_t bytes = submission.Get(&ExternalSubmission::bytes);
     {
         const SurfaceLock lock(buffer);
         if (lock.Result() != Status::Ok) return lock.Result();
         if (lock.Bytes().size() < bytes) return Status::Failed;
-        submission.Follow(0).CopyTo(lock.Bytes().first(bytes));
+        submission.Follow(&ExternalSubmission::commands).CopyTo(lock.Bytes().first(bytes));
     }
     const std::span<uint32_t> payload = packets_.Add(kCommandsPacket, 3);
     payload[2] = bytes;

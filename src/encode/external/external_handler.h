@@ -5,6 +5,7 @@
 
 #include "encode/external/external_encode_session.h"
 #include "encode/framework/interface_handler.h"
+#include "mmd/external_encoder_records.h"
 
 namespace mmd {
 
@@ -17,15 +18,14 @@ public:
     bool Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) override;
 
 private:
-    enum class Answer : uint32_t;
-
-    static Answer AnswerOf(Status status);
-    Answer Run(ClientRecord command, std::span<VideoSurface* const> surfaces);
-    Answer RunOnSession(uint32_t number, ClientRecord command, std::span<VideoSurface* const> surfaces);
-    Answer ReportEngines(ClientRecord report) const;
-    Answer CreateSession(ClientRecord command);
-    Answer LoadLibrary(ClientRecord handle) const;
-    Answer QueryEngine(ClientRecord command) const;
+    static ExternalStatus AnswerOf(Status status);
+    ExternalStatus Run(ClientRecord command, std::span<VideoSurface* const> surfaces);
+    ExternalStatus RunOnSession(ExternalCommand number, ClientRecord command,
+                                std::span<VideoSurface* const> surfaces);
+    ExternalStatus ReportEngines(ClientRecord report) const;
+    ExternalStatus CreateSession(ClientRecord command);
+    ExternalStatus LoadLibrary(ClientRecord handle) const;
+    ExternalStatus QueryEngine(ClientRecord command) const;
 
     GpuDevice& device_;
     std::vector<std::unique_ptr<ExternalEncodeSession>> sessions_;  ///< the application's handles name them

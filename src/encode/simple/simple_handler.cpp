@@ -5,34 +5,34 @@
 namespace mmd {
 
 SimpleHandler::SimpleHandler(GpuDevice& device)
-    : JobHandler(kEncodePicture, kQueryPicture), device_(device) {}
+    : JobHandler(JobCommand::EncodePicture, JobCommand::QueryPicture), device_(device) {}
 
-JobResult SimpleHandler::Open(ClientRecord command, std::unique_ptr<SimpleEncoder>& encoder) {
+JobStatus SimpleHandler::Open(ClientRecord command, std::unique_ptr<SimpleEncoder>& encoder) {
     command.Put(kData, uint64_t{0});
     encoder = std::make_unique<SimpleEncoder>(device_);
-    return JobResultOf(encoder->Open());
+    return JobStatusOf(encoder->Open());
 }
 
-JobResult SimpleHandler::Run(uint32_t number, SimpleEncoder& encoder, ClientRecord command,
+JobStatus SimpleHandler::Run(JobCommand number, SimpleEncoder& encoder, ClientRecord command,
                              std::span<VideoSurface* const> surfaces) {
-    constexpr size_t kSize = 32, kNumberAddress = 104;  // places in the commands
     switch (number) {
-        case kInitializeEncoder:
-            return JobResultOf(encoder.Init(command.Get(kSize), command.Get(kSize + 4)));
-        case kEncodePicture: {
+        case JobCommand::InitializeEncoder:
+            return JobStatusOf(encoder.Init(command.Get(&SimpleEncoderCommand::width),
+                                            command.Get(&SimpleEncoderCommand::height)));
+        case JobCommand::EncodePicture: {
             constexpr size_t kPictures = 3;
-            const ClientRecord out = command.Follow(kNumberAddress);
+            const ClientRecord out = command.Follow(&SimpleEncoderCommand::picture);
             if (!out || surfaces.size() < kPictures ||
                 std::ranges::find(surfaces, nullptr) != surfaces.end()) {
-                return JobResult::Refused;
+                return JobStatus::InvalidArgument;
             }
             uint64_t frame = 0;
             const Status status = encoder.Encode(surfaces.first<kPictures>(), frame);
             if (status == Status::Ok) out.Put(0, frame);
-            return JobResultOf(status);
+            return JobStatusOf(status);
         }
         default:
-            return JobResultOf(encoder.Query(command.Get<uint64_t>(kData)));
+            return JobStatusOf(encoder.Query(command.Get<uint64_t>(kData)));
     }
 }
 

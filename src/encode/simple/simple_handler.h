@@ -11,10 +11,8 @@ public:
     explicit SimpleHandler(GpuDevice& device);
 
 private:
-    enum SimpleCommand : uint32_t { kInitializeEncoder = kFirstOwn, kEncodePicture, kQueryPicture };
-
-    JobResult Open(ClientRecord command, std::unique_ptr<SimpleEncoder>& encoder) override;
-    JobResult Run(uint32_t number, SimpleEncoder& encoder, ClientRecord command,
+    JobStatus Open(ClientRecord command, std::unique_ptr<SimpleEncoder>& encoder) override;
+    JobStatus Run(JobCommand number, SimpleEncoder& encoder, ClientRecord command,
                   std::span<VideoSurface* const> surfaces) override;
 
     GpuDevice& device_;

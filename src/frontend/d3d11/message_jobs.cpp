@@ -9,25 +9,15 @@
 #include "encode/framework/encode_submitter.h"
 #include "frontend/d3d11/dxx_device.h"
 #include "frontend/d3d11/dxx_surface.h"
+#include "mmd/engine_job_records.h"
 
 namespace mmd {
 namespace {
 
 constexpr EngineKind kMessageEngine{9};
 
-enum JobCommand : uint32_t {
-    kCheckVersion = 1,
-    kSendValues = 2,
-    kAskForValue = 3,
-    kOpenJob = 4,
-    kCloseJob = 5,
-    kRunJob = 6,
-};
-/// Places in the commands.
-constexpr size_t kJobToRun = 8, kJobStatus = 16, kJobInput = 24, kJobOutput = 32;
-
-/// What a run comes with, in the order of the kinds by which entries call it, from `kFirstSurface` on.
-enum EntryKind : uint32_t { kNumbers = 1, kFirstSurface = 2 };
+using Command = MessageJobCommandRecord;
+using Part = MessageJobPart;
 constexpr size_t kRunSurfaces = 3;
 
 struct RunArguments {
@@ -106,36 +96,37 @@ MessageJobHandler::MessageJobHandler(DxxDevice& device) : device_(device) {}
 MessageJobHandler::~MessageJobHandler() = default;
 
 bool MessageJobHandler::Execute(ClientRecord command, std::span<VideoSurface* const> surfaces) {
-    const uint32_t number = command.Get(0);
-    const bool isKnown = number >= kCheckVersion && number <= kRunJob;
+    const auto number = command.Get(&Command::number);
+    const bool isKnown = number >= MessageJobCommand::ExchangeVersions && number <= MessageJobCommand::Run;
     ClientStatus status = ClientStatus::UnknownCommand;
     try {
         if (isKnown) status = Run(command, surfaces);
     } catch (const std::bad_alloc&) {
-        status = number == kRunJob ? ClientStatus::OutOfMemory : ClientStatus::Failed;
+        status = number == MessageJobCommand::Run ? ClientStatus::OutOfMemory : ClientStatus::Failed;
     }
-    command.Put(kJobStatus, status);
+    command.Put(&Command::status, status);
     return isKnown;
 }
 
 ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface* const> surfaces) {
-    switch (command.Get(0)) {
-        case kCheckVersion: {
+    switch (command.Get(&Command::number)) {
+        case MessageJobCommand::ExchangeVersions: {
             constexpr uint32_t kVersion = 0x10000;
-            const ClientRecord wanted = command.Follow(kJobInput), ours = command.Follow(kJobOutput);
+            const ClientRecord wanted = command.Follow(offsetof(Command, input)),
+                               ours = command.Follow(&Command::output);
             if (!wanted || !ours) return ClientStatus::InvalidArgument;
             if (wanted.Get(0) < kVersion) return ClientStatus::WrongVersion;
             const bool isKnown = wanted.Get<uint16_t>(0) == 0;
             ours.Put(0, kVersion);
             return isKnown ? ClientStatus::Ok : ClientStatus::WrongVersion;
         }
-        case kSendValues:
+        case MessageJobCommand::SendValues:
             return SendValues(command);
-        case kAskForValue:
+        case MessageJobCommand::AskForValue:
             return AskForValue(command);
-        case kOpenJob:
+        case MessageJobCommand::Open:
             return OpenJob(command);
-        case kCloseJob:
+        case MessageJobCommand::Close:
             return CloseJob(command);
         default:
             return RunJob(command, surfaces);
@@ -144,20 +135,21 @@ ClientStatus MessageJobHandler::Run(ClientRecord command, std::span<VideoSurface
 
 ClientStatus MessageJobHandler::SendValues(ClientRecord command) {
     constexpr uint32_t kCode = 0x03005603;
-    const ClientRecord values = command.Follow(kJobInput);
-    const ClientRecord second = values ? values.Follow(8) : ClientRecord();
+    const ClientRecord values = command.Follow(offsetof(Command, input));
+    const ClientRecord second = values ? values.Follow(&MessageJobValues::second) : ClientRecord();
     if (!second) return ClientStatus::InvalidArgument;
     EscapeBlock<36> input{32}, output{32};
-    input.Put(4, values.Get<uint64_t>(0));
+    input.Put(4, values.Get(&MessageJobValues::first));
     input.Put(12, second.Get(0));
-    input.Put(16, values.Get(16));
+    input.Put(16, values.Get(&MessageJobValues::third));
     return device_.Escape(kCode, input.Bytes(), output.Bytes()) == 0 ? ClientStatus::Ok
                                                                      : ClientStatus::Failed;
 }
 
 ClientStatus MessageJobHandler::AskForValue(ClientRecord command) {
     constexpr uint32_t kCode = 0x03005703;
-    const ClientRecord question = command.Follow(kJobInput), place = command.Follow(kJobOutput);
+    const ClientRecord question = command.Follow(offsetof(Command, input)),
+                       place = command.Follow(&Command::output);
     if (!question || !place) return ClientStatus::InvalidArgument;
     const ClientRecord answer = place.Follow(0);
     EscapeBlock<36> input{32}, output{32};
@@ -168,11 +160,11 @@ ClientStatus MessageJobHandler::AskForValue(ClientRecord command) {
 }
 
 ClientStatus MessageJobHandler::OpenJob(ClientRecord command) {
-    command.Put(kJobInput, uint64_t{0});
+    command.Put(&Command::input, uint64_t{0});
     auto job = std::make_unique<Job>(device_);
     if (job->Open() != Status::Ok) return ClientStatus::Failed;
     jobs_.push_back(std::move(job));
-    command.Put(kJobInput, reinterpret_cast<uint64_t>(jobs_.back().get()));
+    command.Put(&Command::input, reinterpret_cast<uint64_t>(jobs_.back().get()));
     return ClientStatus::Ok;
 }
 
@@ -182,7 +174,7 @@ MessageJobHandler::Jobs::iterator MessageJobHandler::Find(uint64_t handle) {
 }
 
 ClientStatus MessageJobHandler::CloseJob(ClientRecord command) {
-    const auto found = Find(command.Get<uint64_t>(kJobInput));
+    const auto found = Find(command.Get(&Command::input));
     if (found == jobs_.end()) return ClientStatus::InvalidArgument;
     const Status status = (*found)->Close();
     jobs_.erase(found);
@@ -190,23 +182,23 @@ ClientStatus MessageJobHandler::CloseJob(ClientRecord command) {
 }
 
 ClientStatus MessageJobHandler::RunJob(ClientRecord command, std::span<VideoSurface* const> surfaces) {
-    constexpr size_t kEntrySize = 16, kEntryRecord = 8;
-    const auto found = Find(command.Get<uint64_t>(kJobToRun));
-    const uint32_t count = command.Get(kJobInput);
-    const ClientRecord entries = command.Follow(kJobOutput);
+    const auto found = Find(command.Get(&Command::job));
+    const auto count = static_cast<uint32_t>(command.Get(&Command::input));
+    const ClientRecord entries = command.Follow(&Command::output);
     if (found == jobs_.end() || !entries || count == 0) return ClientStatus::InvalidArgument;
 
     RunArguments run;
     size_t taken = 0;
     for (size_t i = 0; i < count; ++i) {
-        const ClientRecord entry = entries.At(i * kEntrySize);
-        const uint32_t kind = entry.Get(0);
-        if (kind == kNumbers) {
-            const ClientRecord numbers = entry.Follow(kEntryRecord);
+        const ClientRecord entry = entries.At(i * sizeof(Part));
+        const uint32_t kind = entry.Get(&Part::kind);
+        if (kind == Part::kNumbers) {
+            const ClientRecord numbers = entry.Follow(&Part::numbers);
             if (!numbers) return ClientStatus::InvalidArgument;
-            run.numbers = numbers.Get<std::array<uint32_t, 3>>(4);
-        } else if (kind >= kFirstSurface && kind < kFirstSurface + kRunSurfaces && taken < surfaces.size()) {
-            run.surfaces[kind - kFirstSurface] = static_cast<DxxVideoSurface*>(surfaces[taken++]);
+            run.numbers = numbers.Get(&Part::Numbers::numbers);
+        } else if (kind >= Part::kFirstSurface && kind < Part::kFirstSurface + kRunSurfaces &&
+                   taken < surfaces.size()) {
+            run.surfaces[kind - Part::kFirstSurface] = static_cast<DxxVideoSurface*>(surfaces[taken++]);
         } else {
             return ClientStatus::InvalidArgument;
         }

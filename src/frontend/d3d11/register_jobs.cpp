@@ -134,22 +134,22 @@ Status RunProgram(DxxDevice& device, const Numbers& numbers, Surfaces surfaces) 
 }  // namespace
 
 RegisterJobHandler::RegisterJobHandler(DxxDevice& device)
-    : JobHandler(kRunProgram, kDoNothing), device_(device) {}
+    : JobHandler(JobCommand::RunProgram, JobCommand::DoNothing), device_(device) {}
 
-JobResult RegisterJobHandler::Open(ClientRecord, std::unique_ptr<EncodeStream>& stream) {
+JobStatus RegisterJobHandler::Open(ClientRecord, std::unique_ptr<EncodeStream>& stream) {
     constexpr EngineRequest kRequest{.commandSize = 32768, .allocationCount = 128};
-    if (!device_.GetEngineWriter(kRegisterEngine)) return JobResult::Failed;
+    if (!device_.GetEngineWriter(kRegisterEngine)) return JobStatus::Failed;
     stream = std::make_unique<EncodeStream>(device_, kRegisterEngine);
-    return JobResultOf(stream->Open(kRequest));
+    return JobStatusOf(stream->Open(kRequest));
 }
 
-JobResult RegisterJobHandler::Run(uint32_t number, EncodeStream&, ClientRecord command,
+JobStatus RegisterJobHandler::Run(JobCommand number, EncodeStream&, ClientRecord command,
                                   std::span<VideoSurface* const> surfaces) {
-    if (number == kDoNothing) return JobResult::Done;
-    if (surfaces.size() < kProgramSurfaces) return JobResult::Refused;
+    if (number == JobCommand::DoNothing) return JobStatus::Ok;
+    if (surfaces.size() < kProgramSurfaces) return JobStatus::InvalidArgument;
     const Status status =
         RunProgram(device_, command.Get<Numbers>(kData), surfaces.first<kProgramSurfaces>());
-    return status == Status::Ok ? JobResult::Done : JobResult::Failed;
+    return status == Status::Ok ? JobStatus::Ok : JobStatus::Failed;
 }
 
 }  // namespace mmd

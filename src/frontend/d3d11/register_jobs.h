@@ -13,10 +13,8 @@ public:
     explicit RegisterJobHandler(DxxDevice& device);
 
 private:
-    enum RegisterJobCommand : uint32_t { kRunProgram = kFirstOwn, kDoNothing };
-
-    JobResult Open(ClientRecord command, std::unique_ptr<EncodeStream>& stream) override;
-    JobResult Run(uint32_t number, EncodeStream& stream, ClientRecord command,
+    JobStatus Open(ClientRecord command, std::unique_ptr<EncodeStream>& stream) override;
+    JobStatus Run(JobCommand number, EncodeStream& stream, ClientRecord command,
                   std::span<VideoSurface* const> surfaces) override;
 
     DxxDevice& device_;

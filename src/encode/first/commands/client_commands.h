@@ -18,8 +18,6 @@ inline ClientStatus ClientStatusOf(Status status) {
 /// when it holds less than `bytes`.
 ClientRecord FindTaggedBlock(ClientRecord block, uint32_t tag, size_t bytes);
 
-/// The application's numbers of what it encodes.
-enum class ClientCodec : uint32_t { Full = 1, Entropy = 2, Layers = 3 };
 /// The interface's first version that knows streams with layers.
 inline constexpr uint32_t kFirstWithLayers = 4;
 

@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <bit>
 
+#include "encode/first/commands/client_commands.h"
 #include "encode/first/commands/client_fields.h"
+#include "mmd/h264_encoder_settings.h"
 #include "services/bytes.h"
 
 namespace mmd::first {
@@ -10,64 +12,107 @@ namespace {
 using Rule = ClientField::Rule;
 constexpr uint8_t kAlways = ClientField::kAlways;
 
-constexpr ClientField kPictureFields[] = {{8, 4, 14},
-                                          {72, 68},
-                                          {84, 84, 1, 0, 3},
-                                          {88, 88, 1, 1, 3},
-                                          {92, 92, 1, 2, 3},
-                                          {100, 96, 1, 4, 3},
-                                          {108, 60, 1, 6, 3},
-                                          {112, 100, 1, 7, 4},
-                                          {116, 120, 1, 7, 4, Rule::Flag},
-                                          {120, 124, 1, 8, 6},
-                                          {124, 128, 1, 9, 6, Rule::Switch},
-                                          {128, 132, 1, 9, 6}};
-constexpr ClientField kRateFields[] = {
-    {8, 200, 4},        {24, 236},          {28, 216, 4},        {44, 232},
-    {48, 244, 1, 0, 3}, {52, 240, 1, 1, 3}, {56, 264, 1, 2, 4},  {60, 268, 1, 3, 4},
-    {64, 272, 1, 4, 4}, {68, 276, 1, 5, 4}, {72, 280, 1, 6, 4},  {76, 284, 1, 7, 4},
-    {80, 288, 1, 8, 4}, {84, 292, 1, 9, 6}, {88, 296, 1, 10, 7}, {92, 300, 1, 11, 7}};
-constexpr ClientField kMotionFields[] = {{8, 1032, 20}, {88, 1112, 4, 0, 6}};
-constexpr ClientField kSecondMotionFields[] = {
-    {8, 1128, 4}, {24, 1168, 2}, {32, 1176, 1, kAlways, 0, Rule::Byte}, {36, 1144, 6, 0, 6}};
-constexpr ClientField kVuiFields[] = {{8, 1184, 1, kAlways, 0, Rule::Flag},
-                                      {12, 1188, 3},
-                                      {24, 1200, 1, kAlways, 0, Rule::Flag},
-                                      {28, 1204},
-                                      {32, 1208, 1, kAlways, 0, Rule::Flag},
-                                      {36, 1212, 2},
-                                      {44, 1220, 1, kAlways, 0, Rule::Flag},
-                                      {48, 1224, 3},
-                                      {60, 1236, 1, kAlways, 0, Rule::Flag},
-                                      {64, 1240, 2},
-                                      {72, 1248, 1, kAlways, 0, Rule::Flag},
-                                      {76, 1252, 3},
-                                      {88, 1264, 1, kAlways, 0, Rule::Flag},
-                                      {92, 1268, 3},
-                                      {232, 1408},
-                                      {360, 1536},
-                                      {488, 1664, 5},
-                                      {508, 1684, 1, kAlways, 0, Rule::Flag},
-                                      {512, 1688, 1, kAlways, 0, Rule::Flag},
-                                      {516, 1692, 7}};
-constexpr ClientField kHrdFields[] = {{8, 1720, 1, kAlways, 0, Rule::Flag}, {12, 1724, 66}};
-constexpr ClientField kTimingFields[] = {{8, 1988, 1, kAlways, 0, Rule::Flag},
-                                         {12, 1992, 6},
-                                         {36, 2016, 3, kAlways, 0, Rule::Bits22},
-                                         {48, 2028, 3, kAlways, 0, Rule::Bits17},
-                                         {60, 2040, 3}};
-constexpr ClientField kRegionFields[] = {{8, 2052, 1, kAlways, 0, Rule::Flag}, {12, 2056, 17}};
-constexpr ClientField kLastFields[] = {{8, 2124, 1, kAlways, 0, Rule::Flag}, {12, 2128}};
-constexpr ClientField kExtraFields[] = {{8, 2136}};
+using Pictures = EncodeH264PictureSettings;
+constexpr ClientField kPictureFields[] = {
+    {offsetof(Pictures, word0), 4, 14},
+    {offsetof(Pictures, word16), 68},
+    {offsetof(Pictures, order), kOrderParam, 1, 0, 3},
+    {offsetof(Pictures, word21), 88, 1, 1, 3},
+    {offsetof(Pictures, word22), 92, 1, 2, 3},
+    {offsetof(Pictures, alignment), kAlignmentParam, 1, 4, 3},
+    {offsetof(Pictures, refreshed), kRefreshParam, 1, 6, 3},
+    {offsetof(Pictures, bFrames), kBFramesParam, 1, 7, 4},
+    {offsetof(Pictures, dropsBFrames), kBOptionParam, 1, 7, 4, Rule::Flag},
+    {offsetof(Pictures, word30), 124, 1, 8, 6},
+    {offsetof(Pictures, bSwitch), kBSwitchParam, 1, 9, 6, Rule::Switch},
+    {offsetof(Pictures, word32), 132, 1, 9, 6}};
 
-constexpr ClientField kLayerFields[] = {{8, 136, 9},
-                                        {44, 172, 1, kAlways, 0, Rule::Byte},
-                                        {45, 176, 1, kAlways, 0, Rule::Byte},
-                                        {46, 180, 1, kAlways, 0, Rule::Byte},
-                                        {47, 184, 1, kAlways, 0, Rule::Byte},
-                                        {48, 188},
-                                        {52, 196, 1, 0, 5, Rule::Flag},
-                                        {56, 192, 1, 1, 6}};
+using Rates = EncodeH264RateSettings;
+constexpr uint16_t RateField(size_t offset) { return static_cast<uint16_t>(kRateParam + offset); }
+constexpr ClientField kRateFields[] = {
+    {offsetof(Rates, method), RateField(kMethodRate), 4},
+    {offsetof(Rates, rateDenominator), RateField(kDenominatorRate)},
+    {offsetof(Rates, period), RateField(kPeriodRate), 4},
+    {offsetof(Rates, bufferBits), RateField(kBufferRate)},
+    {offsetof(Rates, word11), 244, 1, 0, 3},
+    {offsetof(Rates, fullness), RateField(kFullnessRate), 1, 1, 3},
+    {offsetof(Rates, word16), RateField(kSmoothingRate), 1, 2, 4},
+    {offsetof(Rates, highestQp), RateField(kMaxQpRate), 1, 3, 4},
+    {offsetof(Rates, words18), 272, 1, 4, 4},
+    {offsetof(Rates, words18) + 4, 276, 1, 5, 4},
+    {offsetof(Rates, words18) + 8, RateField(kHrdRate), 1, 6, 4},
+    {offsetof(Rates, qpOffsets), RateField(kQpOffsetRate), 1, 7, 4},
+    {offsetof(Rates, qpOffsets) + 4, 288, 1, 8, 4},
+    {offsetof(Rates, keepsBitsPerPicture), RateField(kKeepsTargetRate), 1, 9, 6},
+    {offsetof(Rates, words24), 296, 1, 10, 7},
+    {offsetof(Rates, words24) + 4, 300, 1, 11, 7}};
+
+using Search = EncodeH264SearchSettings;
+constexpr ClientField kMotionFields[] = {{offsetof(Search, words), kMotionParam, 20},
+                                         {offsetof(Search, further), 1112, 4, 0, 6}};
+using SecondSearch = EncodeH264SecondSearchSettings;
+constexpr ClientField kSecondMotionFields[] = {
+    {offsetof(SecondSearch, words0), kSecondMotionParam, 4},
+    {offsetof(SecondSearch, words10), 1168, 2},
+    {offsetof(SecondSearch, byte12), 1176, 1, kAlways, 0, Rule::Byte},
+    {offsetof(SecondSearch, words4), 1144, 6, 0, 6}};
+
+/// Both records have the same order.
+using Vui = EncodeH264Usability;
+constexpr ClientField VuiFields(size_t field, uint8_t words = 1, Rule rule = Rule::Plain) {
+    constexpr size_t kShift = kVuiParam - offsetof(Vui, aspect_ratio_info_present_flag);
+    return {static_cast<uint16_t>(field), static_cast<uint16_t>(field + kShift), words, kAlways, 0, rule};
+}
+constexpr ClientField kVuiFields[] = {
+    VuiFields(offsetof(Vui, aspect_ratio_info_present_flag), 1, Rule::Flag),
+    VuiFields(offsetof(Vui, aspect_ratio_idc), 3),
+    VuiFields(offsetof(Vui, overscan_info_present_flag), 1, Rule::Flag),
+    VuiFields(offsetof(Vui, overscan_appropriate_flag)),
+    VuiFields(offsetof(Vui, video_signal_type_present_flag), 1, Rule::Flag),
+    VuiFields(offsetof(Vui, video_format), 2),
+    VuiFields(offsetof(Vui, colour_description_present_flag), 1, Rule::Flag),
+    VuiFields(offsetof(Vui, colour_primaries), 3),
+    VuiFields(offsetof(Vui, chroma_loc_info_present_flag), 1, Rule::Flag),
+    VuiFields(offsetof(Vui, chroma_sample_loc_type_top_field), 2),
+    VuiFields(offsetof(Vui, timing_info_present_flag), 1, Rule::Flag),
+    VuiFields(offsetof(Vui, num_units_in_tick), 3),
+    VuiFields(offsetof(Vui, nal_hrd_parameters_present_flag), 1, Rule::Flag),
+    VuiFields(offsetof(Vui, cpb_cnt_minus1), 3),
+    VuiFields(offsetof(Vui, cpb_size_value_minus1)),
+    VuiFields(offsetof(Vui, cbr_flag)),
+    VuiFields(offsetof(Vui, initial_cpb_removal_delay_length_minus1), 5),
+    VuiFields(offsetof(Vui, pic_struct_present_flag), 1, Rule::Flag),
+    VuiFields(offsetof(Vui, bitstream_restriction_flag), 1, Rule::Flag),
+    VuiFields(offsetof(Vui, motion_vectors_over_pic_boundaries_flag), 7)};
+
+using BufferTiming = EncodeH264BufferTiming;
+constexpr ClientField kHrdFields[] = {{offsetof(BufferTiming, isOn), kHrdParam, 1, kAlways, 0, Rule::Flag},
+                                      {offsetof(BufferTiming, period), kHrdPeriodParam, 66}};
+using Timing = EncodeH264PictureTiming;
+constexpr ClientField kTimingFields[] = {
+    {offsetof(Timing, isOn), kTimingParam, 1, kAlways, 0, Rule::Flag},
+    {offsetof(Timing, ticksPerFrame), 1992, 6},
+    {offsetof(Timing, clocks), kClockFlagsParam, 3, kAlways, 0, Rule::Bits22},
+    {offsetof(Timing, times), 2028, 3, kAlways, 0, Rule::Bits17},
+    {offsetof(Timing, words13), 2040, 3}};
+using Regions = EncodeH264Regions;
+constexpr ClientField kRegionFields[] = {{offsetof(Regions, isOn), kRegionParam, 1, kAlways, 0, Rule::Flag},
+                                         {offsetof(Regions, words1), 2056, 17}};
+constexpr size_t kEngineWords = offsetof(EncodeH264EngineSettings, words);
+constexpr ClientField kLastFields[] = {{kEngineWords, 2124, 1, kAlways, 0, Rule::Flag},
+                                       {kEngineWords + 4, 2128}};
+constexpr ClientField kExtraFields[] = {{kEngineWords, kExtraParam}};
+
+using Layers = EncodeH264LayerSettings;
+constexpr ClientField kLayerFields[] = {
+    {offsetof(Layers, highestQuality), kHighestQualityParam, 9},
+    {offsetof(Layers, bytes), 172, 1, kAlways, 0, Rule::Byte},
+    {offsetof(Layers, bytes) + 1, 176, 1, kAlways, 0, Rule::Byte},
+    {offsetof(Layers, bytes) + 2, 180, 1, kAlways, 0, Rule::Byte},
+    {offsetof(Layers, bytes) + 3, 184, 1, kAlways, 0, Rule::Byte},
+    {offsetof(Layers, marksBase), kBaseMarkParam},
+    {offsetof(Layers, hasWholeUnits), kWholeUnitsParam, 1, 0, 5, Rule::Flag},
+    {offsetof(Layers, word14), 192, 1, 1, 6}};
 
 struct ClientGroup {
     uint32_t group;
@@ -85,9 +130,6 @@ constexpr ClientGroup kClientGroups[] = {{kPictureGroup, kPictureFields},
                                          {kLastGroup, kLastFields},
                                          {kExtraGroup, kExtraFields}};
 
-constexpr size_t kClientFlags = 4, kClientSliceCount = 64, kClientRefreshMode = 68;
-constexpr size_t kClientHighestLayer = 96, kClientAlwaysOne = 104;
-constexpr uint32_t kHighestLayerFlag = 1u << 3, kAlwaysOneFlag = 1u << 5;
 /// The only version in which pictures and layers share a record.
 constexpr uint32_t kVersionWithLayers = 3;
 
@@ -110,15 +152,17 @@ struct GroupAccess {
 
 bool EncodeParams::ReadClient(uint32_t group, const ClientRecord& record, uint32_t version) {
     const GroupAccess access(group);
-    const uint32_t flags = record.Get(kClientFlags);
+    const uint32_t flags = record.Get(kRecordFlags);
     ReadFields(*this, access.fields, record, version, flags, access.shift);
     SetChanged(Changed() | group);
     if (group != kPictureGroup || version < kVersionWithLayers) return true;
     if (version == kVersionWithLayers) {
         SetChanged(Changed() | kLayerGroup);
-        if (flags & kHighestLayerFlag) Set(kHighestLayerParam, record.Get(kClientHighestLayer));
+        if (flags & Pictures::kHasHighestLayer) {
+            Set(kHighestLayerParam, record.Get(&Pictures::highestLayer));
+        }
     }
-    return ReadRefreshMode(*this, record.Get(kClientRefreshMode)) &&
+    return ReadRefreshMode(*this, record.Get(&Pictures::refresh)) &&
            (Get(kRefreshModeParam) == 0 || Get(kRefreshParam) != 0);
 }
 
@@ -136,16 +180,16 @@ void EncodeParams::WriteClient(uint32_t group, const ClientRecord& record, uint3
     if (group == kPictureGroup) {
         const uint32_t slice = Get(kSliceParam);
         if (slice != 0) {
-            record.Put(kClientSliceCount, static_cast<uint32_t>(DivideUp(macroblocks, slice)));
+            record.Put(&Pictures::slices, static_cast<uint32_t>(DivideUp(macroblocks, slice)));
         }
-        record.Put(kClientRefreshMode, ClientRefreshMode(*this));
+        record.Put(&Pictures::refresh, ClientRefreshMode(*this));
         if (version == kVersionWithLayers) {
-            record.Put(kClientHighestLayer, Get(kHighestLayerParam));
-            record.Put(kClientAlwaysOne, 1u);
-            flags |= kHighestLayerFlag | kAlwaysOneFlag;
+            record.Put(&Pictures::highestLayer, Get(kHighestLayerParam));
+            record.Put(&Pictures::hasLayers, 1u);
+            flags |= Pictures::kHasHighestLayer | Pictures::kHasLayers;
         }
     }
-    if (hasFlags) record.Put(kClientFlags, flags);
+    if (hasFlags) record.Put(kRecordFlags, flags);
 }
 
 }  // namespace mmd::first

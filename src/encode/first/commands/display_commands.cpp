@@ -3,6 +3,7 @@
 #include "encode/first/commands/client_fields.h"
 #include "encode/first/commands/h264_handler.h"
 #include "encode/first/settings/encode_queries.h"
+#include "mmd/display_encoder_records.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -14,27 +15,31 @@ namespace {
 using Rule = ClientField::Rule;
 constexpr uint8_t kAlwaysThere = ClientField::kAlways;
 
+using Settings = EncodeDisplaySettings;
+constexpr uint16_t RateField(size_t offset) { return static_cast<uint16_t>(kRateParam + offset); }
+
 /// What applications decide about a display's stream, and what else they may want to.
-constexpr ClientField kDisplayFields[] = {{8, 28},
-                                          {12, 80},
-                                          {16, 4},
-                                          {20, 200, 3},
-                                          {32, 216},
-                                          {40, 2132, 1, 1, 4},
-                                          {44, 232, 1, 2, 5},
-                                          {48, 240, 1, 3, 5},
-                                          {52, 264, 1, 4, 5},
-                                          {56, 268, 1, 5, 5},
-                                          {60, 272, 1, 6, 5},
-                                          {64, 16, 1, 7, 5},
-                                          {68, 56, 1, 8, 5},
-                                          {72, 292, 1, 9, 6},
-                                          {76, 276, 1, 10, 6, Rule::Doubled},
-                                          {80, 220, 1, 11, 6},
-                                          {84, 224, 1, 12, 6},
-                                          {88, 1036, 1, 13, 6},
-                                          {92, 1040, 1, 14, 6},
-                                          {96, 1248, 1, 15, 6}};
+constexpr ClientField kDisplayFields[] = {
+    {offsetof(Settings, idrPeriod), kIdrPeriodParam},
+    {offsetof(Settings, word12), 80},
+    {offsetof(Settings, word16), 4},
+    {offsetof(Settings, method), RateField(kMethodRate), 3},
+    {offsetof(Settings, ratePeriod), RateField(kPeriodRate)},
+    {offsetof(Settings, sound), kAudioParam, 1, 1, 4},
+    {offsetof(Settings, bufferBits), RateField(kBufferRate), 1, 2, 5},
+    {offsetof(Settings, fullness), RateField(kFullnessRate), 1, 3, 5},
+    {offsetof(Settings, word52), RateField(kSmoothingRate), 1, 4, 5},
+    {offsetof(Settings, highestQp), RateField(kMaxQpRate), 1, 5, 5},
+    {offsetof(Settings, word60), 272, 1, 6, 5},
+    {offsetof(Settings, refreshesOnce), kOverlapParam, 1, 7, 5},
+    {offsetof(Settings, macroblocksPerSlice), kSliceParam, 1, 8, 5},
+    {offsetof(Settings, keepsBitsPerPicture), RateField(kKeepsTargetRate), 1, 9, 6},
+    {offsetof(Settings, switch76), 276, 1, 10, 6, Rule::Doubled},
+    {offsetof(Settings, qpOfI), RateField(kQpRate), 1, 11, 6},
+    {offsetof(Settings, qpOfP), 224, 1, 12, 6},
+    {offsetof(Settings, search), 1036, 1, 13, 6},
+    {offsetof(Settings, search) + 4, 1040, 1, 14, 6},
+    {offsetof(Settings, tellsTiming), kHasTimingParam, 1, 15, 6}};
 constexpr ClientField kMoreDisplayFields[] = {{4, 8},
                                               {8, 12},
                                               {12, 20, 2},
@@ -52,8 +57,7 @@ constexpr ClientField kMoreDisplayFields[] = {{4, 8},
                                               {172, 1168, 2},
                                               {180, 1176, 1, kAlwaysThere, 0, Rule::Byte},
                                               {188, 1180}};
-constexpr uint32_t kRefreshFlag = 1, kAudioFlag = 2;
-constexpr size_t kRefreshField = 36, kMoreRefreshMode = 44;
+constexpr size_t kMoreRefreshMode = 44;
 
 /// The record with more fields, if the application has one.
 ClientRecord MoreFieldsOf(ClientRecord block) {
@@ -66,23 +70,27 @@ ClientRecord MoreFieldsOf(ClientRecord block) {
 
 ClientStatus H264Handler::CreateDisplay(ClientRecord command, ClientRecord in) {
     command.Put(kCommandSession, uint64_t{0});
-    const uint32_t flavour = in.Get(12), kind = in.Get(44), flags = in.Get(kRecordFlags);
-    if (flavour > DisplayStream::kThird || kind < 1 || kind > 6) return ClientStatus::Failed;
-    const auto optional = [&](uint32_t version, uint32_t bit, size_t offset, uint32_t otherwise) {
-        return version_ >= version && flags >> bit & 1 ? in.Get(offset) : otherwise;
+    using Request = EncodeDisplayRequest;
+    const uint32_t flavour = in.Get(&Request::packetFlavour), kind = in.Get(&Request::kind);
+    if (flavour > DisplayStream::kThird || kind < Request::kPackets || kind > Request::kSound) {
+        return ClientStatus::Failed;
+    }
+    const auto optional = [&](uint32_t version, uint32_t flag, uint32_t Request::*field, uint32_t otherwise) {
+        return version_ >= version && in.Get(&Request::flags) & flag ? in.Get(field) : otherwise;
     };
-    const DisplaySession::Request request{.width = in.Get(16),
-                                          .height = in.Get(20),
-                                          .stream = {.flavour = static_cast<DisplayStream::Flavour>(flavour),
-                                                     .kind = kind,
-                                                     .profile = in.Get(24),
-                                                     .level = in.Get(28),
-                                                     .rateNumerator = in.Get(32),
-                                                     .rateDenominator = in.Get(36),
-                                                     .protection = optional(3, 0, 56, 0)},
-                                          .streamWord = optional(4, 2, 60, 0),
-                                          .records = optional(6, 3, 64, 0),
-                                          .pictureWord = optional(6, 4, 68, 1)};
+    const DisplaySession::Request request{
+        .width = in.Get(&Request::width),
+        .height = in.Get(&Request::height),
+        .stream = {.flavour = static_cast<DisplayStream::Flavour>(flavour),
+                   .kind = kind,
+                   .profile = in.Get(&Request::profile),
+                   .level = in.Get(&Request::level),
+                   .rateNumerator = in.Get(&Request::rateNumerator),
+                   .rateDenominator = in.Get(&Request::rateDenominator),
+                   .protection = optional(3, Request::kHasProtection, &Request::protection, 0)},
+        .streamWord = optional(4, Request::kHasStreamWord, &Request::streamWord, 0),
+        .records = optional(6, Request::kHasRecords, &Request::records, 0),
+        .pictureWord = optional(6, Request::kHasPictureWord, &Request::pictureWord, 1)};
     auto display = std::make_unique<DisplaySession>(device_, request);
     auto client = std::make_unique<Client>();
     client->display = display.get();
@@ -96,8 +104,8 @@ ClientStatus H264Handler::GetDisplayParams(const Client& client, ClientRecord in
     const EncodeParams& params = client.session->Params();
     const uint32_t flags = record.Get(kRecordFlags);
     WriteFields(params, kDisplayFields, record, version_, flags);
-    if (version_ >= 4 && flags & kRefreshFlag) {
-        record.Put(kRefreshField, params.Get(kRefreshModeParam) != 0 ? params.Get(kRefreshParam) : 0);
+    if (version_ >= 4 && flags & Settings::kHasRefreshed) {
+        record.Put(&Settings::refreshed, params.Get(kRefreshModeParam) != 0 ? params.Get(kRefreshParam) : 0);
     }
     if (!more) return ClientStatus::Ok;
     WriteFields(params, kMoreDisplayFields, more, version_, 0);
@@ -119,12 +127,12 @@ ClientStatus H264Handler::SetDisplayParams(Client& client, ClientRecord in) cons
     const uint32_t flags = record.Get(kRecordFlags);
     ReadFields(params, kDisplayFields, record, version_, flags);
     if (version_ >= 4) {
-        const uint32_t refresh = flags & kRefreshFlag ? record.Get(kRefreshField) : 0;
+        const uint32_t refresh = flags & Settings::kHasRefreshed ? record.Get(&Settings::refreshed) : 0;
         if (refresh != 0) {
             params.Set(kRefreshParam, refresh);
             params.Set(kRefreshModeParam, 1);
         }
-        if (flags & kAudioFlag) changed |= kAudioGroup;
+        if (flags & Settings::kHasSound) changed |= kAudioGroup;
     }
     if (version_ >= 5 && stream.flavour == DisplayStream::kThird) {
         constexpr uint32_t kLimited = 6;
@@ -148,7 +156,8 @@ ClientStatus H264Handler::DescribeDisplays(ClientRecord out) const {
     if (!caps) return ClientStatus::Failed;
     if (version_ < kFirstWithKinds) return ClientStatus::Ok;
     for (uint32_t i = 0; i <= At<uint32_t>(*caps, kStreamKindsCaps); ++i) {
-        out.Put(kFirstField + 4 * i, At<uint32_t>(*caps, kStreamKindsCaps + 4 * i));
+        out.Put(offsetof(EncodeDisplayAbilities, kindCount) + 4 * i,
+                At<uint32_t>(*caps, kStreamKindsCaps + 4 * i));
     }
     return ClientStatus::Ok;
 }

@@ -10,63 +10,35 @@
 namespace mmd::first {
 namespace {
 
-enum Command : uint32_t {
-    kExchangeVersions = static_cast<uint32_t>(EncodeH264Command::ExchangeVersions),
-    kCountCodecs = 2,
-    kListCodecs = 3,
-    kDescribeCodec = 4,
-    kCreateSession = static_cast<uint32_t>(EncodeH264Command::CreateSession),
-    kDestroySession = static_cast<uint32_t>(EncodeH264Command::DestroySession),
-    kControl = 7,
-    kSetParams = static_cast<uint32_t>(EncodeH264Command::SetParameters),
-    kEncode = static_cast<uint32_t>(EncodeH264Command::Encode),
-    kCountOutputs = static_cast<uint32_t>(EncodeH264Command::CountOutputs),
-    kGetOutputs = static_cast<uint32_t>(EncodeH264Command::GetOutputs),
-    kReleaseOutputs = static_cast<uint32_t>(EncodeH264Command::ReleaseOutputs),
-    kReInitialize = 17,
-    kQuery = 25,
-    kLastCommand = 25,
-    kFirstDisplayCommand = 49,
-    kCreateDisplay = 50,
-    kDestroyDisplay = 51,
-    kGetDisplayParams = 52,
-    kSetDisplayParams = 53,
-    kStartDisplay = 54,
-    kControlDisplay = 55,
-    kCountDisplayOutputs = 56,
-    kGetDisplayOutputs = 57,
-    kReleaseDisplayOutputs = 58,
-    kDescribeDisplays = 59,
-    kMergeDisplayFormat = 60,
-};
+using Command = EncodeH264Command;
 
 /// Places in a command.
 constexpr size_t kStatus = 16, kInput = 24, kOutput = 32;
 
 /// The command that reads a group of parameters; no group for other commands.
-uint32_t GroupOfGetter(uint32_t command) {
+uint32_t GroupOfGetter(Command command) {
     switch (command) {
-        case 8:
+        case Command::GetPictureSettings:
             return kPictureGroup;
-        case 9:
+        case Command::GetRateSettings:
             return kRateGroup;
-        case 10:
+        case Command::GetSearchSettings:
             return kMotionGroup;
-        case 11:
+        case Command::GetSecondSearchSettings:
             return kSecondMotionGroup;
-        case 18:
+        case Command::GetUsability:
             return kVuiGroup;
-        case 19:
+        case Command::GetBufferTiming:
             return kHrdGroup;
-        case 20:
+        case Command::GetPictureTiming:
             return kTimingGroup;
-        case 21:
+        case Command::GetRegions:
             return kRegionGroup;
-        case 22:
+        case Command::GetSwitch:
             return kLastGroup;
-        case 23:
+        case Command::GetLayerSettings:
             return kLayerGroup;
-        case 24:
+        case Command::GetLayerRate:
             return kAllRateGroups;  // the record tells which
         default:
             return 0;
@@ -100,39 +72,43 @@ bool H264Handler::Execute(ClientRecord command, Surfaces surfaces) {
     } catch (const std::bad_alloc&) {
     }
     command.Put(kStatus, status);
-    return status != ClientStatus::UnknownCommand || command.Get(0) == kCreateSession;
+    return status != ClientStatus::UnknownCommand || command.Get<Command>(0) == Command::CreateSession;
 }
 
 ClientStatus H264Handler::Run(ClientRecord command, ClientRecord in, ClientRecord out, Surfaces surfaces) {
-    const uint32_t number = command.Get(0);
-    const bool isDisplayCommand = number >= kFirstDisplayCommand && number <= kMergeDisplayFormat;
-    if (number == 0 || (number > kLastCommand && !isDisplayCommand)) return ClientStatus::UnknownCommand;
-    const bool creates = number == kCreateSession || number == kCreateDisplay;
-    if (!in || (!out && !creates && number != kMergeDisplayFormat)) return ClientStatus::InvalidArgument;
+    const auto number = command.Get<Command>(0);
+    const auto isBetween = [&](Command first, Command last) { return number >= first && number <= last; };
+    if (!isBetween(Command::ExchangeVersions, Command::Query) &&
+        !isBetween(Command::ExchangeDisplayVersions, Command::MergeDisplayFormat)) {
+        return ClientStatus::UnknownCommand;
+    }
+    const bool creates = number == Command::CreateSession || number == Command::CreateDisplay;
+    if (!in || (!out && !creates && number != Command::MergeDisplayFormat))
+        return ClientStatus::InvalidArgument;
     switch (number) {
-        case kExchangeVersions:
-        case kFirstDisplayCommand:
-            return ExchangeVersions(number == kFirstDisplayCommand, in, out);
-        case kCountCodecs:
-        case kListCodecs:
-            return ListCodecs(number == kListCodecs, in, out);
-        case kDescribeCodec:
+        case Command::ExchangeVersions:
+        case Command::ExchangeDisplayVersions:
+            return ExchangeVersions(number == Command::ExchangeDisplayVersions, in, out);
+        case Command::CountCodecs:
+        case Command::ListCodecs:
+            return ListCodecs(number == Command::ListCodecs, in, out);
+        case Command::DescribeCodec:
             return DescribeCodec(in, out);
-        case kCreateSession:
+        case Command::CreateSession:
             return CreateSession(command, in);
-        case kQuery:
+        case Command::Query:
             return Query(in, out);
-        case kCreateDisplay:
+        case Command::CreateDisplay:
             return CreateDisplay(command, in);
-        case kDescribeDisplays:
+        case Command::DescribeDisplays:
             return DescribeDisplays(out);
-        case kMergeDisplayFormat:
+        case Command::MergeDisplayFormat:
             return MergeDisplayFormat(in);
         default:
             break;
     }
     // Here the input record's place holds the session itself.
-    const bool destroys = number == kDestroySession || number == kDestroyDisplay;
+    const bool destroys = number == Command::DestroySession || number == Command::DestroyDisplay;
     const auto handle = command.Get<uint64_t>(destroys ? kInput : kCommandSession);
     const auto client = std::ranges::find(clients_, handle, [](const std::unique_ptr<Client>& other) {
         return reinterpret_cast<uint64_t>(other.get());
@@ -144,40 +120,40 @@ ClientStatus H264Handler::Run(ClientRecord command, ClientRecord in, ClientRecor
     return ClientStatus::Ok;
 }
 
-ClientStatus H264Handler::RunOnSession(uint32_t number, Client& client, ClientRecord in, ClientRecord out,
-                                       Surfaces surfaces) {
+ClientStatus H264Handler::RunOnSession(EncodeH264Command number, Client& client, ClientRecord in,
+                                       ClientRecord out, Surfaces surfaces) {
     if (const uint32_t group = GroupOfGetter(number)) return GetParams(group, client, in, out);
     SessionBase& session = *client.session;
     switch (number) {
-        case kControl: {
+        case Command::Control: {
             const uint32_t request = in.Get(kFirstField);
             if (request < 1 || request > 4) return ClientStatus::InvalidArgument;
             return ClientStatusOf(session.Control(request));
         }
-        case kStartDisplay:
+        case Command::StartDisplay:
             return ClientStatusOf(session.Control(SessionBase::kStart));
-        case kControlDisplay:
+        case Command::ControlDisplay:
             return ClientStatusOf(session.Control(SessionBase::kControl));
-        case kGetDisplayParams:
+        case Command::GetDisplaySettings:
             return GetDisplayParams(client, in, out);
-        case kSetDisplayParams:
+        case Command::SetDisplaySettings:
             return SetDisplayParams(client, in);
-        case kCountOutputs:
-        case kCountDisplayOutputs:
-            return CountOutputs(session, number == kCountOutputs && WaitsForOutputs(in), out);
-        case kGetOutputs:
-        case kGetDisplayOutputs:
-            return GetOutputs(client, number == kGetDisplayOutputs, in, out);
-        case kReleaseOutputs:
-        case kReleaseDisplayOutputs:
+        case Command::CountOutputs:
+        case Command::CountDisplayOutputs:
+            return CountOutputs(session, number == Command::CountOutputs && WaitsForOutputs(in), out);
+        case Command::GetOutputs:
+        case Command::GetDisplayOutputs:
+            return GetOutputs(client, number == Command::GetDisplayOutputs, in, out);
+        case Command::ReleaseOutputs:
+        case Command::ReleaseDisplayOutputs:
             return ClientStatusOf(session.ReleaseOutputs(in.Get(kFirstField)));
         default:
             break;
     }
     // What displays don't have.
     if (!client.stream) return ClientStatus::Failed;
-    if (number == kSetParams) return SetParams(client, in);
-    return number == kEncode ? Encode(client, in, out, surfaces) : ReInitialize(client, in);
+    if (number == Command::SetParameters) return SetParams(client, in);
+    return number == Command::Encode ? Encode(client, in, out, surfaces) : ReInitialize(client, in);
 }
 
 ClientStatus H264Handler::ReadPicture(ClientRecord record, Session::Picture& picture) const {

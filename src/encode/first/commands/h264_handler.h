@@ -8,6 +8,7 @@
 #include "encode/first/displays/display_session.h"
 #include "encode/first/session.h"
 #include "encode/framework/interface_handler.h"
+#include "mmd/h264_encoder_records.h"
 
 namespace mmd::first {
 
@@ -35,7 +36,7 @@ private:
     using Surfaces = std::span<VideoSurface* const>;
 
     ClientStatus Run(ClientRecord command, ClientRecord in, ClientRecord out, Surfaces surfaces);
-    ClientStatus RunOnSession(uint32_t number, Client& client, ClientRecord in, ClientRecord out,
+    ClientStatus RunOnSession(EncodeH264Command number, Client& client, ClientRecord in, ClientRecord out,
                               Surfaces surfaces);
 
     // What there is.

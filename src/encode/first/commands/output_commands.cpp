@@ -2,7 +2,7 @@
 
 #include "encode/first/commands/client_commands.h"
 #include "encode/first/commands/h264_handler.h"
-#include "mmd/h264_encoder_records.h"
+#include "mmd/display_encoder_records.h"
 #include "services/bytes.h"
 
 namespace mmd::first {
@@ -24,7 +24,7 @@ ClientStatus H264Handler::GetOutputs(Client& client, bool describesDisplays, Cli
     ClientRecord record = out.Follow(kSecondField);
     if (!record) return ClientStatus::InvalidArgument;
     // There are never more than the engine has records.
-    constexpr size_t kMost = 1024, kDisplayRecordBytes = 80;
+    constexpr size_t kMost = 1024;
     outputs_.resize(std::min<size_t>(in.Get(kFirstField), kMost));
     const bool waits = !describesDisplays && WaitsForOutputs(in);
     size_t count = 0;
@@ -37,7 +37,7 @@ ClientStatus H264Handler::GetOutputs(Client& client, bool describesDisplays, Cli
         const ClientStatus described = describesDisplays ? DescribeDisplayOutput(output, record)
                                                          : DescribeOutput(output, client.stream, record);
         if (described != ClientStatus::Ok) return described;
-        record = record.At(describesDisplays ? kDisplayRecordBytes : record.Get(0));
+        record = record.At(describesDisplays ? sizeof(EncodeDisplayOutput) : record.Get(0));
     }
     out.Put(kFirstField, static_cast<uint32_t>(count));
     CopyFeedback(in);
@@ -92,17 +92,18 @@ ClientStatus H264Handler::DescribeOutput(const Output& output, const Session* st
 }
 
 ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientRecord record) const {
-    const uint32_t wanted = record.Get(kRecordFlags);
-    record.Put(8, output.frameId);
+    using Record = EncodeDisplayOutput;
+    const uint32_t wanted = record.Get(&Record::flags);
+    record.Put(&Record::number, output.frameId);
     const bool isReady = output.status == Output::kDone;
-    record.Put(12, isReady ? 1u : 2u);
+    record.Put(&Record::status, isReady ? EncodeH264Output::kReady : EncodeH264Output::kNotReady);
     uint32_t flags = 0;
-    record.Put(kRecordFlags, flags);
+    record.Put(&Record::flags, flags);
     if (!isReady) return ClientStatus::Ok;
-    record.Put(16, output.type);
-    record.Put(24, output.data.data());
-    record.Put(32, static_cast<uint32_t>(output.data.size()));
-    record.Put(40, output.display.word);
+    record.Put(&Record::type, output.type);
+    record.Put(&Record::data, output.data.data());
+    record.Put(&Record::bytes, static_cast<uint32_t>(output.data.size()));
+    record.Put(&Record::word, output.display.word);
     // Four records of their own, each with its place, its size and the version that brought it.
     struct Detail {
         uint32_t version;
@@ -111,7 +112,7 @@ ClientStatus H264Handler::DescribeDisplayOutput(const Output& output, ClientReco
     constexpr std::array<Detail, 4> kDetails{{{3, 16}, {4, 16}, {4, 0}, {4, 0}}};
     for (uint32_t i = 0; i < kDetails.size(); ++i) {
         if (!(wanted >> i & 1) || version_ < kDetails[i].version) continue;
-        const ClientRecord detail = record.Follow(48 + 8 * i);
+        const ClientRecord detail = record.Follow(offsetof(Record, picture) + 8 * i);
         if (!detail || detail.Get(0) < kDetails[i].leastBytes) return ClientStatus::InvalidArgument;
         const auto& statistics = output.display.statistics;
         switch (i) {

@@ -5,7 +5,7 @@
 #include "encode/first/commands/h264_handler.h"
 #include "encode/first/playback_session.h"
 #include "encode/first/settings/config.h"
-#include "mmd/h264_encoder_records.h"
+#include "mmd/h264_encoder_settings.h"
 #include "module/device_base.h"
 #include "services/trace.h"
 
@@ -24,16 +24,12 @@ class OptionalFields {
 public:
     OptionalFields(ClientRecord record, uint32_t version) : record_(record), version_(version) {}
 
+    bool Has(uint32_t version, uint32_t flag) const {
+        return version_ >= version && record_.Get(kRecordFlags) & flag;
+    }
     template <class Record>
     uint32_t Get(uint32_t version, uint32_t flag, uint32_t Record::*field, uint32_t otherwise = 0) const {
-        return version_ >= version && record_.Get(kRecordFlags) & flag ? record_.Get(field) : otherwise;
-    }
-
-    bool Has(uint32_t version, uint32_t bit) const {
-        return version_ >= version && record_.Get(kRecordFlags) >> bit & 1;
-    }
-    uint32_t Get(uint32_t version, uint32_t bit, size_t offset, uint32_t otherwise = 0) const {
-        return Has(version, bit) ? record_.Get(offset) : otherwise;
+        return Has(version, flag) ? record_.Get(field) : otherwise;
     }
 
 private:
@@ -58,19 +54,21 @@ void ReadStream(ClientRecord record, const OptionalFields& fields, Session::Requ
         request.keepsLongTerm ? fields.Get(5, Stream::kHasLongTerm, &Stream::longTermCount) : 0;
 }
 
-/// The first fields of a record that changes a stream.
-void ReadStream(ClientRecord record, size_t rate, Session::Request& request) {
-    request.width = record.Get(8);
-    request.height = record.Get(12);
-    request.profile = record.Get(16);
-    request.level = record.Get(20);
-    request.rateNumerator = record.Get(rate);
-    request.rateDenominator = record.Get(rate + 4);
-}
-
-void ReadLongTerm(const OptionalFields& fields, uint32_t bit, size_t offset, Session::Request& request) {
-    request.keepsLongTerm = fields.Get(5, bit, offset) == 1;
-    request.longTermCount = request.keepsLongTerm ? fields.Get(5, bit, offset + 4) : 0;
+/// The fields that both kinds of changes have in common.
+template <class Change>
+void ReadChange(ClientRecord record, const OptionalFields& fields, Session::Request& request) {
+    request.width = record.Get(&Change::width);
+    request.height = record.Get(&Change::height);
+    request.profile = record.Get(&Change::profile);
+    request.level = record.Get(&Change::level);
+    request.rateNumerator = record.Get(&Change::rateNumerator);
+    request.rateDenominator = record.Get(&Change::rateDenominator);
+    request.usage = record.Get(&Change::usage);
+    request.field = record.Get(&Change::codesFields) == 1;
+    request.references = fields.Get(5, Change::kHasReferences, &Change::references);
+    request.keepsLongTerm = fields.Get(5, Change::kHasLongTerm, &Change::keepsLongTerm) == 1;
+    request.longTermCount =
+        request.keepsLongTerm ? fields.Get(5, Change::kHasLongTerm, &Change::longTermCount) : 0;
 }
 
 /// What records of streams with layers say about these.
@@ -93,7 +91,7 @@ ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client,
     if (!params) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
     ReadStream<EncodeH264Stream>(params, fields, request);
-    client.mayTurnToFields = !fields.Has(3, 0);
+    client.mayTurnToFields = !fields.Has(3, EncodeH264Stream::kHasFields);
     request.field = fields.Get(3, EncodeH264Stream::kHasFields, &EncodeH264Stream::codesFields) == 1;
     if (params.Get(&EncodeH264Stream::hasOldLayers) != 0) {
         if (version_ >= kFirstWithLayers) return ClientStatus::InvalidArgument;
@@ -104,7 +102,7 @@ ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client,
     request.singleInstance =
         fields.Get(6, EncodeH264Stream::kHasInstances, &EncodeH264Stream::isSingleInstance) == 1;
     request.isWireless = params.Get(&EncodeH264Stream::isWireless) == 1;
-    if (fields.Has(9, 5)) {
+    if (fields.Has(9, EncodeH264Stream::kHasAuxiliary)) {
         const auto [first, second, mode, share] = params.Get(&EncodeH264Stream::auxiliary);
         const bool isKnown = mode == 1 || mode == 2 || mode == 4;
         request.auxiliary = {static_cast<uint8_t>(isKnown ? mode : 0), isKnown && first != 0, second != 0,
@@ -137,20 +135,20 @@ ClientStatus H264Handler::CreateSession(ClientRecord command, ClientRecord in) {
         const auto function = callback.Get(&Notice::function);
         if (function) onPicture = [function, context = callback.Get(&Notice::context)] { function(context); };
     }
-    const auto codec = in.Get<ClientCodec>(kFirstField);
+    const auto codec = in.Get<EncodeH264Codec>(kFirstField);
     const ClientRecord params = in.Follow(kSecondField);
     const bool plays = device_.Get<Config>().playsRecordings;
     auto client = std::make_unique<Client>();
     Session::Request request;
     ClientStatus status = ClientStatus::Ok;
     switch (codec) {
-        case ClientCodec::Full:
+        case EncodeH264Codec::Plain:
             if (!plays) status = ReadFullStream(params, *client, request);
             break;
-        case ClientCodec::Layers:
+        case EncodeH264Codec::WithLayers:
             status = plays ? ClientStatus::InvalidArgument : ReadLayerStream(params, request);
             break;
-        case ClientCodec::Entropy:
+        case EncodeH264Codec::Entropy:
             return ClientStatus::UnknownCommand;
         default:
             return ClientStatus::Failed;
@@ -179,39 +177,35 @@ ClientStatus H264Handler::ReInitialize(Client& client, ClientRecord in) {
     if (!params) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
     Session::Request request = client.stream->GetRequest();
-    switch (in.Get<ClientCodec>(kFirstField)) {
-        case ClientCodec::Full:
+    switch (in.Get<EncodeH264Codec>(kFirstField)) {
+        case EncodeH264Codec::Plain:
             if (version_ >= kFirstWithLayers) {
                 if (client.hasOldLayers) {
                     TracePoint(TraceCategory::Encoders);
-                } else if (params.Get(32) != 0) {
+                } else if (params.Get(&EncodeH264StreamChange::hasOldLayers) != 0) {
                     return ClientStatus::InvalidArgument;
                 }
             }
-            ReadStream(params, 24, request);
-            request.usage = params.Get(36);
-            request.field = params.Get(40) == 1;
             if (client.hasOldLayers) {
+                ReadChange<EncodeH264StreamChange>(params, OptionalFields(params, 0), request);
                 request.layers = OldLayersOf(request);
-                request.references = 0;
                 break;
             }
             if (client.stream->HasLayers()) return ClientStatus::Failed;
-            request.references = fields.Get(5, 0, 44);
-            ReadLongTerm(fields, 1, 48, request);
-            request.singleInstance = fields.Get(6, 2, 56) == 1;
+            ReadChange<EncodeH264StreamChange>(params, fields, request);
+            request.singleInstance = fields.Get(6, EncodeH264StreamChange::kHasInstances,
+                                                &EncodeH264StreamChange::isSingleInstance) == 1;
             break;
-        case ClientCodec::Layers:
+        case EncodeH264Codec::WithLayers: {
+            using Change = EncodeH264LayerStreamChange;
             if (version_ < kFirstWithLayers) return ClientStatus::InvalidArgument;
             if (!client.stream->HasLayers()) return ClientStatus::Failed;
-            ReadStream(params, 24, request);
-            request.field = params.Get(32) == 1;
-            request.layers = ReadLayers(params, 36, fields.Get(5, 1, 56, 4));
-            request.usage = params.Get(48);
-            request.references = fields.Get(5, 0, 52);
-            ReadLongTerm(fields, 2, 60, request);
+            ReadChange<Change>(params, fields, request);
+            request.layers = ReadLayers(params, offsetof(Change, layerMode),
+                                        fields.Get(5, Change::kHasLayers, &Change::layers, 4));
             break;
-        case ClientCodec::Entropy:
+        }
+        case EncodeH264Codec::Entropy:
             return ClientStatus::Failed;
         default:
             return ClientStatus::InvalidArgument;
@@ -226,7 +220,8 @@ ClientStatus H264Handler::GetParams(uint32_t group, const Client& client, Client
     if (!record) return ClientStatus::InvalidArgument;
     uint32_t version = version_;
     if (group == kAllRateGroups) {
-        const uint32_t layer = in.Get(8), quality = in.Get(12);
+        using Name = EncodeH264LayerName;
+        const uint32_t layer = in.Get(&Name::layer), quality = in.Get(&Name::quality);
         if (!client.session->HasLayer(layer, quality)) return ClientStatus::InvalidArgument;
         group = uint32_t{kRateGroup} << (2 * layer + quality);
         version = std::max(version, kFirstWithLayers);  // whoever knows layers knows these fields
@@ -252,8 +247,9 @@ ClientStatus H264Handler::SetParams(Client& client, ClientRecord in) {
             }
         }
         if (group == kAllRateGroups) {
-            const uint32_t layer = record.Get(0), quality = record.Get(4);
-            record = record.Follow(8);
+            using Rate = EncodeH264LayerRate;
+            const uint32_t layer = record.Get(&Rate::layer), quality = record.Get(&Rate::quality);
+            record = record.Follow(&Rate::settings);
             if (!record || !client.stream->HasLayer(layer, quality)) return ClientStatus::InvalidArgument;
             group = uint32_t{kRateGroup} << (2 * layer + quality);
         }
