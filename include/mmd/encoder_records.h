@@ -20,15 +20,15 @@ namespace mmd {
 
 enum class EncoderInterface : uint32_t {
     Libraries = 1,    ///< loads an encoder library for the application
-    FirstH264 = 101,  ///< GPUs to family 135: h264_encoder_records.h
+    FirstH264 = 101,  ///< GPUs to family 135: h264_encoder_records.h, and what a display shows
     Hevc = 102,       ///< newer ones: property_encoder_records.h, as are the next two and `Analysis`
     H264 = 103,
     DecodeEngineHevc = 106,  ///< GPUs whose decode engine encodes, too
     Analysis = 108,          ///< looks at pictures for encoders that run on the processor
-    Simple = 104,            ///< H.264 in one size, without any choices
-    Messages = 105,          ///< jobs of single engines, on Direct3D 11
+    Simple = 104,            ///< H.264 in one size, without any choices: engine_job_records.h
+    Messages = 105,          ///< jobs of single engines, on Direct3D 11: the same, as is the next
     Registers = 107,
-    External = 201,  ///< for applications with an encoder library of their own
+    External = 201,  ///< for applications with an encoder library of their own: external_encoder_records.h
 };
 
 /// A command's outcome.

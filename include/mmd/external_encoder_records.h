@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "mmd/encoder_records.h"
+
 // The interface `EncoderInterface::External`: an application brings an encoder library of its own, which
 // drives the encode engines itself. It prepares commands and lists surfaces, which come with the command, and
 // hears of each submission that is done. GPUs from family 142 on have such engines.
@@ -93,5 +95,21 @@ struct ExternalResource {
     uint32_t reserved28 = 0;
 };
 static_assert(sizeof(ExternalResource) == 32 && offsetof(ExternalResource, flags) == 24);
+
+/// The one command of `EncoderInterface::Libraries`, which only loads "vyrkel64.dll".
+struct LibraryCommandRecord {
+    struct Answer {
+        uint64_t reserved = 0;
+        uint64_t library = 0;
+    };
+
+    static constexpr uint32_t kLoad = 1;
+
+    uint32_t number = kLoad;
+    ClientStatus status{};  ///< out
+    uint64_t reserved8 = 0;
+    Answer* answer = nullptr;
+};
+static_assert(sizeof(LibraryCommandRecord) == 24 && offsetof(LibraryCommandRecord, answer) == 16);
 
 }  // namespace mmd
