@@ -2,9 +2,12 @@
 #include <array>
 #include <gtest/gtest.h>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "encode/film.h"
+#include "services/bytes.h"
+#include "services/trace.h"
 #include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/video_encoder.h"
@@ -264,6 +267,30 @@ TEST(SessionCommands, NumberPicturesThatWaitForTheEngine) {
         }
     }
     EXPECT_EQ(numbers, (std::vector<uint32_t>{0, 1, 2, 3, 4, 5}));
+}
+
+/// Who switches such notes on learns from the event log that a picture or a new begin was refused.
+TEST(SessionCommands, NoteWhatTheyRefuse) {
+    std::vector<uint32_t> files;
+    {
+        constexpr const char* kOfEncoders = "0000000000000001";
+        sim::Testbed bed({.settings = {{"DebugLogLevels", kOfEncoders}}});
+        bed.Machine().onEvent = [&files](const platform::LogEvent& event) {
+            constexpr size_t kRecordBytes = 16, kFile = 8;
+            for (size_t at = 0; at < event.data.size(); at += kRecordBytes)
+                files.push_back(At<uint32_t>(event.data, at + kFile));
+        };
+        sim::Dx9Device& dx9 = bed.OpenDx9();
+        VideoEncoder encoder(dx9, {.width = kWidth, .height = kHeight});
+        EXPECT_EQ(encoder.Encode(dx9.CreateSurface({.width = 64, .height = 64})), VideoEncoder::kFailed);
+        ApplicationRecord stream(60), in(24, {{8, 1}}), out(24);
+        in.Put(16, stream.Address());
+        EXPECT_EQ(encoder.Command(kReInitialize, &in, &out), VideoEncoder::kFailed);
+    }
+    for (const char* const file : {"h264_handler.cpp", "session_commands.cpp"}) {
+        const uint32_t id = SourceFileId(std::string("src/encode/first/commands/") + file);
+        EXPECT_NE(std::ranges::find(files, id), files.end()) << file;
+    }
 }
 
 /// The engine serves all sessions: none may leave it behind stopped.

@@ -253,6 +253,7 @@ ClientStatus H264Handler::Encode(Client& client, ClientRecord in, ClientRecord o
     }
     uint32_t frameId = 0;
     const Status status = client.stream->Encode(picture, frameId);
+    if (status != Status::Ok && status != Status::Busy) TracePoint(TraceCategory::Encoders);
     out.Put(kFirstField, frameId);
     return ClientStatusOf(status);
 }

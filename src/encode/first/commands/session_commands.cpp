@@ -210,7 +210,9 @@ ClientStatus H264Handler::ReInitialize(Client& client, ClientRecord in) {
         default:
             return ClientStatus::InvalidArgument;
     }
-    return ClientStatusOf(client.stream->ReInitialize(request));
+    const Status status = client.stream->ReInitialize(request);
+    if (status != Status::Ok) TracePoint(TraceCategory::Encoders);
+    return ClientStatusOf(status);
 }
 
 ClientStatus H264Handler::GetParams(uint32_t group, const Client& client, ClientRecord in,

@@ -77,7 +77,10 @@ Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use
     view_ = use.view;
     surface_ = &surface;
     copies_ = use.isMarked || surface.IsProtected() ? &source.markedCopies : &source.copies;
-    if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) return Status::Failed;
+    if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) {
+        TracePoint(TraceCategory::Encoding);
+        return Status::Failed;
+    }
     return use.copies || !IsReadable(surface, view_) ? Detach() : Status::Ok;
 }
 
