@@ -238,5 +238,24 @@ TEST(FieldEncoding, RefreshesAsMuchAsAFieldHas) {
     EXPECT_EQ(fields.Add(), 0u);
 }
 
+/// A wave ends once each column had its turn.
+TEST(FieldEncoding, RefreshesEachColumnOnce) {
+    constexpr uint32_t kRefresh = 1 << 6, kRefreshes = 6, kRows = 8, kColumnsOfField = 4, kPeriod = 40;
+    sim::Testbed bed;
+    Fields fields(bed.OpenDx9());
+    const ApplicationRecord settings(
+        132, {{4, kRefresh}, {12, 1}, {32, kPeriod}, {68, kRefreshes}, {108, kColumnsOfField * kRows}});
+    ASSERT_EQ(fields.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    for (uint32_t i = 0; i < 2 * kPeriod; ++i) ASSERT_EQ(fields.Add(), 0u);
+    uint32_t refreshing = 0;
+    for (const sim::SentWork& work : bed.journal.submissions) {
+        constexpr uint32_t kPicturePacket = 0x3000001;
+        constexpr ptrdiff_t kIsInWave = 1 + 340 / 4;
+        const auto picture = std::ranges::find(work.dwords, kPicturePacket);
+        if (picture != work.dwords.end()) refreshing += picture[kIsInWave];
+    }
+    EXPECT_EQ(refreshing, kWidth / 16 / kColumnsOfField);
+}
+
 }  // namespace
 }  // namespace mmd::first::field_encoding_test

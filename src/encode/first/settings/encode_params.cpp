@@ -307,9 +307,11 @@ GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
                      .layers = Get(kHighestLayerParam) + 1,
                      .wholeUnits = (Get(kWholeUnitsParam) & 0xFF) != 0};
     if (Get(kRefreshModeParam) != 0) {
-        const uint64_t columns = DivideUp(Get(kRefreshParam), DivideUp(context.height, 16));
+        const uint64_t width = DivideUp(context.width, 16);
+        // Of a field where fields are coded.
+        const uint64_t columns = DivideUp(Get(kRefreshParam), context.macroblocks / width);
         config.refreshUnits = static_cast<uint32_t>(columns);
-        config.refreshPeriod = static_cast<uint32_t>(DivideUp(DivideUp(context.width, 16), columns));
+        config.refreshPeriod = static_cast<uint32_t>(DivideUp(width, columns));
     }
     return config;
 }
