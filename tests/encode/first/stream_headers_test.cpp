@@ -27,6 +27,7 @@ enum UsabilityField : size_t {
     kColours = 44,
     kPrimaries = 48,
     kTiming = 72,
+    kTimeScale = 80,
     kBuffer = 88,
     kRestriction = 512,
     kLongestVector = 528,
@@ -134,6 +135,7 @@ TEST(StreamHeaders, TellOfSizeTimeColoursAndBuffers) {
 TEST(StreamHeaders, SayNothingThatTheStandardDoesNotKnow) {
     TellingFilm film;
     EXPECT_EQ(film.Tell({{8, 1}, {kAspect, 99}}), VideoEncoder::kFailed);
+    EXPECT_EQ(film.Tell({{kTiming, 1}, {kTimeScale, 0}}), VideoEncoder::kFailed);
     for (const size_t field : {kLongestVector, kReordered, kBuffered}) {
         EXPECT_EQ(film.Tell({{kRestriction, 1}, {field, 17}}), VideoEncoder::kFailed) << field;
     }

@@ -74,6 +74,7 @@ bool EncodeParams::IsUsable(const ParamContext& context) const {
         const uint32_t most = MostStoredFrames(LimitsOfLevel(context.level), frame);
         if (std::max(Get(kReorderedParam), Get(kDecodedBufferParam)) > most) return false;
     }
+    if (Get(kHasTimingParam) != 0 && Get(kTimeScaleParam) == 0) return false;
     const uint32_t aspect = Get(kVuiParam + 4);
     return Get(kUnitsParam) != 0 && (aspect <= kLastAspect || aspect == kOwnAspect) &&
            std::ranges::all_of(kLimits, [&](const Limit& limit) { return Get(limit.offset) <= limit.most; });
