@@ -44,6 +44,7 @@ void PerfMonitor::EnsureStarted() {
     if (counting == 1 || counting == 2)
         counters_ = TryCreate([&] { return SoftwareCounters::Create(counting == 2); });
     if (wantsTimestamps) timestamps_ = TryCreate([&] { return GpuTimestamps::Create(device_); });
+    shownTimestamps_ = timestamps_.get();
     if (wantsTrace) trace_ = TryCreate([&] { return TraceRecorder::Create(device_, frames_); });
     if (settings.IsOn(Setting::RealTimeMonitoring))  // last: it would tell how the others began
         report_ = TryCreate([&] { return PerfReport::Create(device_, origins_); });
@@ -55,6 +56,7 @@ void PerfMonitor::Stop() {
     counters_.reset();
     trace_.reset();
     device_.MainWriter()->SubmitAndTime();
+    shownTimestamps_ = nullptr;
     timestamps_.reset();
     isStarted_ = false;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 
@@ -50,8 +51,8 @@ public:
     void BeginBlit();
     void EndBlit();
 
-    /// Null when they are switched off or have failed.
-    const GpuTimestamps* Timestamps() const { return timestamps_.get(); }
+    /// Null when they are switched off or have failed. Any thread may ask.
+    const GpuTimestamps* Timestamps() const { return shownTimestamps_; }
     /// GPU time of the last sequence, measured only while each is submitted at once.
     double LastSubmissionSeconds() const { return lastSubmissionSeconds_; }
 
@@ -66,6 +67,7 @@ private:
     std::unique_ptr<SoftwareCounters> counters_;
     std::unique_ptr<PerfReport> report_;
     std::unique_ptr<GpuTimestamps> timestamps_;
+    std::atomic<const GpuTimestamps*> shownTimestamps_ = nullptr;
     std::unique_ptr<TraceRecorder> trace_;
     bool hasStamp_ = false;  ///< the sequence that ends has one
     double lastSubmissionSeconds_ = 0;

@@ -29,6 +29,9 @@ struct ClientField {
     Rule rule = Rule::Plain;
 };
 
+/// A field of the first rate-control block in the session's record.
+constexpr uint16_t RateField(size_t offset) { return static_cast<uint16_t>(kRateParam + offset); }
+
 /// The same fields, `shift` bytes further in the session's record. Those without their flag stay as they are.
 void ReadFields(EncodeParams& params, std::span<const ClientField> fields, const ClientRecord& record,
                 uint32_t version, uint32_t flags, size_t shift = 0);

@@ -28,7 +28,6 @@ constexpr ClientField kPictureFields[] = {
     {offsetof(Pictures, word32), 132, 1, 9, 6}};
 
 using Rates = EncodeH264RateSettings;
-constexpr uint16_t RateField(size_t offset) { return static_cast<uint16_t>(kRateParam + offset); }
 constexpr ClientField kRateFields[] = {
     {offsetof(Rates, method), RateField(kMethodRate), 4},
     {offsetof(Rates, rateDenominator), RateField(kDenominatorRate)},

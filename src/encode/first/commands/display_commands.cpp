@@ -16,7 +16,6 @@ using Rule = ClientField::Rule;
 constexpr uint8_t kAlwaysThere = ClientField::kAlways;
 
 using Settings = EncodeDisplaySettings;
-constexpr uint16_t RateField(size_t offset) { return static_cast<uint16_t>(kRateParam + offset); }
 
 /// What applications decide about a display's stream, and what else they may want to.
 constexpr ClientField kDisplayFields[] = {
