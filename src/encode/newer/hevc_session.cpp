@@ -98,8 +98,7 @@ Status HevcSession::BeginStream() {
     const HevcReferences::Settings settings = ReferenceSettings();
     // Decoders keep no more than that.
     constexpr uint32_t kMostPictures = 16;
-    if (settings.Slots() > kMostPictures || settings.activeLayers > settings.layers)
-        return Status::NotSupported;
+    if (settings.Slots() > kMostPictures) return Status::NotSupported;
     state_ = {};
     MakeSets();
     if (const auto& window = state_.sets.usability.displayWindow) {

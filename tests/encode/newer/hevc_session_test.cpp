@@ -238,6 +238,20 @@ TEST(HevcSession, KeepsReferencesWhateverIsWanted) {
     }
 }
 
+/// An application may want more layers than its stream has, and gets them all.
+TEST(HevcSession, CodesAsManyLayersAsThereAre) {
+    for (const auto& [name, ids, chip, settings] : {kEngines[2], kEngines[4]}) {
+        SCOPED_TRACE(name);
+        Testbed bed({.chip = chip, .settings = settings});
+        Film film(bed.OpenDx9(), *ids);
+        ASSERT_EQ(film.encoder.Set(ids->layers, 2), 0u);
+        ASSERT_EQ(film.encoder.Set(ids->activeLayers, 4), 0u);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        for (int i = 0; i < 6; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+        EXPECT_TRUE(film.ShowsAll());
+    }
+}
+
 /// Whatever the host refuses, a picture is either refused as well or comes out right.
 TEST(HevcSession, SurvivesRefusalsOfTheHost) {
     using enum sim::Callback;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -61,7 +62,7 @@ public:
     };
 
     explicit HevcReferences(const Settings& settings) : settings_(settings) {
-        state_.activeLayers = settings.activeLayers;
+        state_.activeLayers = std::clamp(settings.activeLayers, 1u, settings.layers);
         state_.schedule = RefreshSchedule(settings.refresh);
     }
 

@@ -90,10 +90,8 @@ constexpr auto WithHevcCommonProperties(const std::array<Property, kCount>& own)
 
 template <class P>
 inline constexpr PropertyRule kHevcRules[] = {
-    {.id = P::kPictureWidth,
-     .bounds = BoundHevcSide<P::kLevel, P::kPictureHeight, kHevcColumnStep, kHevcRowStep>},
-    {.id = P::kPictureHeight,
-     .bounds = BoundHevcSide<P::kLevel, P::kPictureWidth, kHevcRowStep, kHevcColumnStep>},
+    {.id = P::kPictureWidth, .bounds = BoundHevcSide<P::kLevel, P::kPictureHeight>},
+    {.id = P::kPictureHeight, .bounds = BoundHevcSide<P::kLevel, P::kPictureWidth>},
     {.id = P::kLevel, .allows = HoldsHevcPicture<P::kPictureWidth, P::kPictureHeight>},
 };
 

@@ -4,7 +4,6 @@
 #include <cstdint>
 
 #include "encode/newer/settings/session_properties.h"
-#include "services/bytes.h"
 
 namespace mmd {
 
@@ -70,20 +69,21 @@ constexpr uint32_t HevcLevelFor(const HevcLevelNeeds& needs, uint32_t level) {
 /// Pictures are coded in whole blocks of that size.
 inline constexpr uint32_t kHevcColumnStep = 64, kHevcRowStep = 16;
 
+// Applications choose levels by what they show. Where coding adds too many samples, the stream tells a higher
+// level.
+
 /// A side of the picture may grow until the level's samples are used up.
-template <uint8_t kLevel, uint8_t kOtherSide, uint32_t kStep, uint32_t kOtherStep>
+template <uint8_t kLevel, uint8_t kOtherSide>
 bool BoundHevcSide(const SessionProperties& graph, int64_t&, int64_t& maximum) {
     const auto* const limits = std::ranges::find(kHevcLevels, graph.Value(kLevel), &HevcLevelLimits::level);
-    const uint32_t most = limits->pictureSamples / AlignUp(graph.Value(kOtherSide), kOtherStep);
-    maximum = std::min<int64_t>(maximum, most / kStep * kStep);
+    maximum = std::min<int64_t>(maximum, limits->pictureSamples / graph.Value(kOtherSide));
     return true;
 }
 
 template <uint8_t kWidth, uint8_t kHeight>
 bool HoldsHevcPicture(const SessionProperties& graph, uint32_t level) {
     const auto* const limits = std::ranges::find(kHevcLevels, level, &HevcLevelLimits::level);
-    return AlignUp(graph.Value(kWidth), kHevcColumnStep) * AlignUp(graph.Value(kHeight), kHevcRowStep) <=
-           limits->pictureSamples;
+    return graph.Value(kWidth) * graph.Value(kHeight) <= limits->pictureSamples;
 }
 
 }  // namespace mmd
