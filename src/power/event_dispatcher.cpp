@@ -155,6 +155,7 @@ void EventDispatcher::Dispatch(GpuDevice& device, const Event& event) {
     if (*queues) {
         QueueEvent(device, event);
     } else {
+        FlushEventsOf(device);  // older ones would put what they tell in place of this
         HandleEvent(device, event);
     }
 }

@@ -36,6 +36,8 @@ public:
         Initialize(bed.recordA, bed.recordB);
     }
 
+    void SetQueuesHostEvents(bool queues) { answers_.queuesHostEvents = queues; }
+
     /// The notes since the last call.
     std::string Notes() {
         const std::scoped_lock lock(lock_);
@@ -93,7 +95,7 @@ private:
     std::unique_ptr<ControlPanel> CreateFeatureTable() override { return std::make_unique<Features>(*this); }
     std::unique_ptr<QualityManager> CreateCapManager() override { return std::make_unique<Manager>(*this); }
 
-    const Answers answers_;
+    Answers answers_;
     std::mutex lock_;
     std::string notes_;
 };

@@ -148,6 +148,16 @@ TEST(EventDispatcher, QueuedEventsPrepareTheirDecisions) {
     EXPECT_EQ(computer.adapter.Notes(), "power(A) settings(A) policy(A 2) heat(A 800) ");
 }
 
+TEST(EventDispatcher, NewsGoBeforeWhatWasQueued) {
+    Computer computer({}, {.queuesHostEvents = true});
+    computer.Post(6, WithWords({{4, 1}}));
+    computer.adapter.SetQueuesHostEvents(false);
+    computer.Post(6);
+    computer.dispatcher.FlushEventsOf(computer.device);
+    EXPECT_EQ(computer.adapter.Notes(), "state(A) state(A) ");
+    EXPECT_FALSE(computer.adapter.Computer().IsProtected()) << "as the host told last";
+}
+
 TEST(EventDispatcher, DropsTheEventsOfADeviceThatGoes) {
     Computer computer({}, {.queuesHostEvents = true});
     for (NamedDevice* device : {&computer.device, &computer.other}) {
