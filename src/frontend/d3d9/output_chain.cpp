@@ -36,7 +36,7 @@ OutputChain::OutputChain(Dx9GpuDevice& device) : device_(device), plane_(device.
 OutputChain::~OutputChain() { Close(); }
 
 CompositionResult OutputChain::Open(const OutputChainRequest& request) {
-    if (plane_.IsShown()) return OutOfMemory;  // there is one
+    if (!plane_.IsFree()) return OutOfMemory;  // there is one
     const PlaneRequest ring{.format = request.isDeep ? SurfaceFormat::AYUV8888 : SurfaceFormat::XRGB8888,
                             .fewestSurfaces = 3,
                             .mode = request.hasPairs ? PlaneMode::FieldPairs : PlaneMode::Immediate,
@@ -56,8 +56,7 @@ CompositionResult OutputChain::Open(const OutputChainRequest& request) {
 
 void OutputChain::Close() {
     if (std::exchange(length_, 0) == 0) return;
-    plane_.Hide();
-    plane_.Release();
+    plane_.GiveUp();
     queued_ = 0;
 }
 

@@ -26,7 +26,7 @@ struct LeftOverlay {
 bool IsPlaneFree(Dx9GpuDevice& device) {
     const Ref<Dx9Overlay>& left = device.Get<LeftOverlay>().overlay;
     if (left && left->Hide()) HostedObjects::Take<Dx9Overlay>(left.GetTicket());
-    return !device.Get<OverlayHelper>().IsShown();
+    return device.Get<OverlayHelper>().IsFree();
 }
 
 uint32_t MmdCreateOverlay(HostHandle host, void* argument) try {

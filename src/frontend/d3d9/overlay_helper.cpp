@@ -67,6 +67,7 @@ uint32_t OverlayHelper::GetOverlayFourcc(SurfaceFormat format) {
 // The ring.
 
 Status OverlayHelper::Create(const PlaneRequest& request) {
+    if (isLeft_ && !IsFree()) return Status::Failed;
     const Status status = plane_.Create(request);
     if (status != Status::Ok) return status;
     ++uses_;
@@ -215,16 +216,25 @@ OverlayHelper::Answer OverlayHelper::Hide() {
     if (!isShown_) return Answer::Done;
     if (IsHostMode()) {
         HostDestroyOverlayRecord record{hostOverlay_};
-        const auto destroy = Host().HostDestroyOverlay;
-        if (!destroy || destroy(device_.HostDevice(), &record) != 0) return Answer::Failed;
-        isShown_ = false;
+        if (!CallHost(Host().HostDestroyOverlay, device_, record)) return Answer::Failed;
         state_.flip = 0;
-        return Answer::Done;
+    } else {
+        const EscapeBlock<32> request{32};
+        OverlayFlipAnswer answer;
+        if (!Tell(kHideEscape, request.Bytes(), answer)) return Answer::Failed;
     }
     isShown_ = false;
-    const EscapeBlock<32> request{32};
-    OverlayFlipAnswer answer;
-    return Tell(kHideEscape, request.Bytes(), answer) ? Answer::Done : Answer::Failed;
+    return Answer::Done;
+}
+
+void OverlayHelper::GiveUp() {
+    isLeft_ = Hide() != Answer::Done;
+    if (!isLeft_) Release();
+}
+
+bool OverlayHelper::IsFree() {
+    if (isLeft_) GiveUp();
+    return !isShown_;
 }
 
 OverlayHelper::Answer OverlayHelper::UpdatePosition(size_t buffer) {

@@ -25,6 +25,11 @@ public:
     enum class Answer : uint32_t { Done = 0, Failed = 1, Busy = 5, Waiting = 6 };
 
     explicit OverlayHelper(GpuDevice& device) : device_(device), plane_(device) {}
+    OverlayHelper(const OverlayHelper&) = delete;
+    OverlayHelper& operator=(const OverlayHelper&) = delete;
+    ~OverlayHelper() {
+        if (isLeft_) GiveUp();
+    }
 
     /// Each success is one use of the ring, until `Release`. The mode of the first use says who shows the
     /// plane.
@@ -53,9 +58,13 @@ public:
     Answer Show(size_t buffer);
     Answer Flip(size_t buffer, const OverlayPresentation& presentation = {});
     Answer UpdatePosition(size_t buffer);
-    /// The host may refuse, and then goes on showing the surfaces.
+    /// Who shows the plane may refuse, and then goes on with the surfaces.
     Answer Hide();
     bool IsShown() const { return isShown_; }
+    /// Hides the plane and ends a use of the ring. If that is refused, the use lasts until somebody else
+    /// wants the plane.
+    void GiveUp();
+    bool IsFree();
     /// The host finds the flips' data in the graphics stream, also where the plane moves.
     bool FlipsByStream() const { return IsHostMode() && (capabilities_ & 3) != 0; }
     /// What the driver told of the last flip.
@@ -90,6 +99,7 @@ private:
     uint32_t capabilities_ = 0;
     OverlayState state_;
     bool isShown_ = false;
+    bool isLeft_ = false;     ///< shown for nobody
     bool isMoveDue_ = false;  ///< refused when it was asked for
     uint32_t hostOverlay_ = 0;
     std::array<uint32_t, UnderlayPlane::kMostSurfaces> lastFlips_{};

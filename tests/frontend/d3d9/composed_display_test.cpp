@@ -19,7 +19,9 @@ using Opening = CompositionOpening;
 
 /// An application whose frames go to the display's own plane.
 struct Application {
-    explicit Application(const sim::HostDescription& description = {}) : bed(description) {
+    explicit Application(const sim::HostDescription& description = {}) : bed(description) { Begin(); }
+
+    void Begin() {
         HostExtensionRequest request;
         request.guid = &CompositionCommand::kGuid;
         EXPECT_EQ(dx9.Call<DeviceEntry::CreateExtensionDevice>(request), host_result::kOk);
@@ -140,6 +142,25 @@ TEST(ComposedDisplay, ShowsThroughTheColorOfItsWindow) {
     EXPECT_EQ(shown.destinationKeyLow, kKey);
     EXPECT_EQ(shown.destinationKeyHigh, kKey);
     EXPECT_EQ(shown.sourceKeyOn, 0u);
+}
+
+/// The display goes on reading the surfaces of a plane that the driver doesn't hide.
+TEST(ComposedDisplay, KeepsItsSurfacesUntilItIsHidden) {
+    constexpr uint32_t kHide = 0x06000E03;
+    Application app({.displays = kSmall});
+    const auto& plane = app.dx9.Library()->Get<OverlayHelper>();
+    ASSERT_EQ(app.Open(), Ok);
+    app.Compose({.target = {0, 0, 80, 50}});
+    ASSERT_EQ(app.Run(Present, CompositionPresentation{}), Ok);
+    app.bed.faults.FailEscape(kHide);
+    app.Close();
+    EXPECT_NE(plane.GetBufferCount(), 0u);
+
+    app.Begin();
+    EXPECT_EQ(app.Open(), Ok) << "the plane gives way to the next frames";
+    EXPECT_EQ(std::ranges::count(app.bed.journal.escapes, kHide, &sim::EscapeCall::code), 2);
+    app.Close();
+    EXPECT_EQ(plane.GetBufferCount(), 0u);
 }
 
 TEST(ComposedDisplay, IsTheWindows) {
