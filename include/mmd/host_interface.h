@@ -72,8 +72,8 @@ struct MmdllHostRecord {
                                     uint32_t query, void* answer){};
     uint32_t (*HostSetColorConversion)(HostHandle device, HostHandle resource, uint32_t subresource,
                                        const HostColorConversion* conversion){};
-    /// Answers room for so many dwords of commands. They run once they are committed, in several parts if
-    /// need be, until the buffer is released.
+    /// Answers room for so many dwords of commands with so many references to allocations. They run once
+    /// they are committed, in several parts if need be, until the buffer is released.
     void* (*HostAcquireCommandBuffer)(HostHandle device, HostHandle context, uint32_t dwords,
                                       uint32_t allocations){};
     void (*HostReleaseCommandBuffer)(HostHandle device, HostHandle context){};
@@ -107,7 +107,7 @@ struct MmdllHostRecord {
     Unused reserved296[2]{};
     Unused kept312[2]{};
     uint32_t (*HostAddAllocationRefEx)(HostHandle device, const HostAllocationRef* reference){};
-    /// In dwords.
+    /// How many dwords each buffer holds that is acquired before the next release.
     uint32_t (*HostGetCommandBufferSize)(HostHandle device, HostHandle context){};
     uint32_t (*HostGetStateWord)(HostHandle device, uint32_t kind, void* answer){};
     /// An application's surface is going to be used by the GPU.

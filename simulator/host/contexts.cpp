@@ -32,13 +32,14 @@ bool Contexts::Destroy(HostHandle handle) {
     return true;
 }
 
-uint32_t* Contexts::Acquire(HostHandle handle, uint32_t dwords) {
+uint32_t* Contexts::Acquire(HostHandle handle, uint32_t dwords, size_t references) {
     const std::scoped_lock lock(lock_);
     Context* context = FindContext(handle);
     if (!context) return nullptr;
     FinishStretch(*context);
     context->capacity = std::max(context->capacity, dwords);
     context->current = TakeStretch(context->capacity);
+    if (context->current) context->current->mostReferences = references;
     return context->current ? reinterpret_cast<uint32_t*>(context->current->memory.bytes.data()) : nullptr;
 }
 
@@ -73,6 +74,11 @@ bool Contexts::Note(HostHandle handle, const AddressNote& note) {
     if (relocation.high.kind != 0) relocation.high.dword += position;
 
     Stretch& stretch = *context->current;
+    if (stretch.references.size() == stretch.mostReferences && !context->expectsSecondHalf) {
+        journal_.Misuse("more references than " + std::to_string(stretch.mostReferences) + " in " +
+                        Describe(handle));
+        return false;
+    }
     if (std::exchange(context->expectsSecondHalf, note.isFirstHalf)) {
         stretch.references.back().high = relocation.low;
     } else {

@@ -38,8 +38,9 @@ public:
     HostHandle Create(Engine engine);
     bool Destroy(HostHandle context);
 
-    /// Memory for the next commands. What was written before and not committed is dropped.
-    uint32_t* Acquire(HostHandle context, uint32_t dwords);
+    /// Memory for the next commands, and places for the references in them. What was written before and not
+    /// committed is dropped.
+    uint32_t* Acquire(HostHandle context, uint32_t dwords, size_t references);
     /// How many dwords every stretch of memory holds that is acquired before the next release.
     uint32_t Capacity(HostHandle context);
     bool Note(HostHandle context, const AddressNote& note);
@@ -77,6 +78,7 @@ private:
         Allocation memory;
         uint32_t committed = 0;
         size_t committedReferences = 0;
+        size_t mostReferences = 0;
         std::vector<Relocation> references{};
         std::vector<HostHandle> allocations{};  ///< one for each reference
         uint64_t number = 0;                    ///< of the submission that used it last

@@ -223,7 +223,8 @@ uint32_t PrepareCommandBuffer(Dx11Device& device, HostHandle context, uint32_t, 
 }
 
 void* GetCommandBuffer(Dx11Device& device, HostHandle context, uint32_t dwords) {
-    return device.GetHost().contexts.Acquire(context, dwords);
+    constexpr size_t kReferences = 128;  // the library prepares for no more
+    return device.GetHost().contexts.Acquire(context, dwords, kReferences);
 }
 
 uint32_t CommitCommandBuffer(Dx11Device& device, HostHandle context, uint32_t dwords) {

@@ -58,6 +58,11 @@ bool HasSize(Dx9Device& device, const Record* record) {
     return false;
 }
 
+/// For arguments of which the host knows few values or only one: it would take others for something else.
+void Expect(Dx9Device& device, bool isKnown, const char* what) {
+    if (!isKnown) device.GetHost().journal.Misuse(std::string("the host doesn't know ") + what);
+}
+
 // Resources
 
 mmd::GpuDevice* DeviceFromHandle(Dx9Device& device) { return device.Library(); }
@@ -65,6 +70,7 @@ mmd::GpuDevice* DeviceFromHandle(Dx9Device& device) { return device.Library(); }
 HostHandle CreateResource(Dx9Device& device, const mmd::HostCreateRecord* record) {
     constexpr uint32_t kVideoMemory = 2;
     if (!HasSize(device, record)) return 0;
+    Expect(device, record->count == 1 && record->heapCount <= record->heaps.size(), "such a resource");
     const size_t heaps = std::min<size_t>(record->heapCount, record->heaps.size());
     return device.CreateResource({.format = record->format, .pool = kVideoMemory},
                                  {.format = record->format,
@@ -81,9 +87,11 @@ void DestroyResource(Dx9Device& device, HostHandle resource, mmd::Ticket surface
     device.DestroyResource(resource);
 }
 
-void* LockAllocation(Dx9Device& device, HostHandle resource, uint32_t subresource, uint32_t flags, uint64_t) {
+void* LockAllocation(Dx9Device& device, HostHandle resource, uint32_t subresource, uint32_t flags,
+                     uint64_t zero) {
     constexpr uint32_t kDiscard = 1;
     constexpr uint32_t kDoNotWait = 2;
+    Expect(device, (flags & ~(kDiscard | kDoNotWait)) == 0 && zero == 0, "such a lock");
     return device.GetHost().allocations.Lock(
         {resource, subresource}, {.discard = (flags & kDiscard) != 0, .wait = (flags & kDoNotWait) == 0});
 }
@@ -98,6 +106,8 @@ uint32_t LockAllocationEx(Dx9Device& device, const mmd::HostAccessRecord* access
         device.GetHost().journal.Misuse("no place for an answer, or another device's surface");
         return kRefused;
     }
+    constexpr uint32_t kUses = mmd::HostAccessRecord::kRead | mmd::HostAccessRecord::kWrite;
+    Expect(device, access->flags != 0 && (access->flags & ~kUses) == 0, "such a use");
     return device.GetHost().allocations.Find({access->resource, access->subresource}) ? kDone : kRefused;
 }
 
@@ -115,6 +125,10 @@ void QueryAllocationInfo(Dx9Device& device, HostHandle resource, uint32_t subres
             return put(facts->allocation);
         case Address:
         case ExtendedAddress:
+            Expect(device,
+                   host.faults.IsMissing(Callback::AddAllocationRefEx) ==
+                       (query == static_cast<uint32_t>(Address)),
+                   "addresses of this kind");
             return put(facts->address);
         case TileMode:
         case TileSwizzle:
@@ -147,9 +161,11 @@ uint32_t SetColorConversion(Dx9Device& device, HostHandle resource, uint32_t sub
 uint32_t SetAllocationProperty(Dx9Device& device, HostHandle resource, uint32_t subresource,
                                const mmd::HostAllocationProperty* property) {
     if (!HasSize(device, property)) return kRefused;
+    using Property = mmd::HostAllocationProperty;
     SurfaceHandle link;
-    if (property->kind == mmd::HostAllocationProperty::kLink)
-        link = {property->resource, property->subresource};
+    if (property->kind == Property::kLink) link = {property->resource, property->subresource};
+    Expect(device, property->kind == Property::kPlain || property->kind == Property::kLink,
+           "such a property");
     const bool isKnown = device.GetHost().allocations.Change({resource, subresource},
                                                              [&](SurfaceFacts& facts) { facts.link = link; });
     return isKnown ? kDone : kRefused;
@@ -172,6 +188,9 @@ mmd::HostRect SourceOf(const mmd::HostBltRecord& blit) {
 
 uint32_t Blt(Dx9Device& device, const mmd::HostBltRecord* blit) {
     if (!HasSize(device, blit)) return 0;
+    using Record = mmd::HostBltRecord;
+    Expect(device, (blit->flags & ~Record::kFractionalSource) == 0 && blit->operation == Record::kSourceCopy,
+           "such a copy");
     Allocations& allocations = device.GetHost().allocations;
     const auto source = allocations.View({blit->source, blit->sourceSubresource});
     const auto destination = allocations.View({blit->destination, blit->destinationSubresource});
@@ -234,10 +253,17 @@ HostHandle MakeContext(Dx9Device& device, uint32_t engine) {
     return 0;
 }
 
-HostHandle CreateContext(Dx9Device& device, uint32_t engine, uint32_t) { return MakeContext(device, engine); }
+HostHandle CreateContext(Dx9Device& device, uint32_t engine, uint32_t zero) {
+    Expect(device, zero == 0, "such a context");
+    return MakeContext(device, engine);
+}
+
+/// Every context of the library's is one of its own; the other bits name a power state and a mode.
+bool IsOwn(uint32_t flags) { return (flags & ~0x7Fu) == 0x80; }
 
 uint32_t CreateContextEx(Dx9Device& device, const mmd::HostContextRequest* request,
                          mmd::HostCreatedObject* answer) {
+    Expect(device, IsOwn(request->flags), "such a context");
     answer->handle = MakeContext(device, request->engine);
     return answer->handle != 0 ? kDone : kRefused;
 }
@@ -246,8 +272,8 @@ uint32_t DestroyContext(Dx9Device& device, HostHandle context) {
     return device.GetHost().contexts.Destroy(context) ? kDone : kRefused;
 }
 
-void* AcquireCommandBuffer(Dx9Device& device, HostHandle context, uint32_t dwords, uint32_t) {
-    return device.GetHost().contexts.Acquire(ContextOf(device, context), dwords);
+void* AcquireCommandBuffer(Dx9Device& device, HostHandle context, uint32_t dwords, uint32_t allocations) {
+    return device.GetHost().contexts.Acquire(ContextOf(device, context), dwords, allocations);
 }
 
 uint32_t GetCommandBufferSize(Dx9Device& device, HostHandle context) {
@@ -327,6 +353,7 @@ uint32_t CreateSyncObject(Dx9Device& device, const mmd::HostSyncObjectRequest* r
         host.journal.Misuse("no engine " + std::to_string(request->engine));
         return kRefused;
     }
+    Expect(device, IsOwn(request->flags) && request->value != 0, "such a sync object");
     answer->handle = host.contexts.CreateSyncObject(*engine, request->value);
     return kDone;
 }
@@ -335,7 +362,8 @@ uint32_t DestroySyncObject(Dx9Device& device, HostHandle syncObject) {
     return device.GetHost().contexts.DestroySyncObject(syncObject) ? kDone : kRefused;
 }
 
-HostHandle CreateObject(Dx9Device& device, uint32_t, uint32_t) {
+HostHandle CreateObject(Dx9Device& device, uint32_t mask, uint32_t zero) {
+    Expect(device, mask == 0x0FFFFFFF && zero == 0, "such an object");
     return device.GetHost().contexts.CreateObject();
 }
 
@@ -363,7 +391,12 @@ uint32_t ReleaseObject(Dx9Device& device, HostHandle context, uint32_t count, Ho
 // The rest of the host
 
 uint32_t Escape(Dx9Device& device, const mmd::HostEscapeRecord* escape) {
+    using Record = mmd::HostEscapeRecord;
     if (!HasSize(device, escape)) return kRefused;
+    Expect(device,
+           (escape->word == 0 || (escape->flags & Record::kHasWord) != 0) &&
+               (escape->longWord == 0 || (escape->flags & Record::kHasLongWord) != 0) && escape->flags < 8,
+           "what this escape carries");
     return device.GetHost().driver.Answer(escape->code,
                                           {static_cast<const std::byte*>(escape->input), escape->inputSize},
                                           {static_cast<std::byte*>(escape->output), escape->outputSize},

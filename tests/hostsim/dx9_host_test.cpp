@@ -16,7 +16,7 @@ using testing::IsEmpty;
 /// A host whose library is this test: it makes objects that nobody looks into.
 class Dx9HostTest : public testing::Test {
 protected:
-    static constexpr uint32_t kNop = 0xFFFF1000;
+    static constexpr uint32_t kNop = 0xFFFF1000, kOwnContext = 0x80;
 
     Dx9HostTest() {
         mmd::MmdllEntryTable entries;
@@ -147,6 +147,25 @@ TEST_F(Dx9HostTest, CatchesHandlesOfAnotherKind) {
                             HasSubstr("no device 0x30000001 (allocation)")));
 }
 
+TEST_F(Dx9HostTest, CatchesWhatNoHostKnows) {
+    const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64});
+    library_.HostLockAllocation(handle_, surface.resource, 0, 4, 0);
+    Query<uint64_t>(surface, 3);
+    const mmd::HostContextRequest request{.engine = 3};
+    mmd::HostCreatedObject created;
+    library_.HostCreateContextEx(handle_, &request, &created);
+    const mmd::HostEscapeRecord escape{.code = 0x01001603, .word = 1};
+    library_.HostEscape(handle_, &escape);
+    const mmd::HostAllocationRef reference{.position = library_.HostAcquireCommandBuffer(handle_, 0, 8, 1),
+                                           .kind = 140};
+    EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &reference), 1u);
+    EXPECT_EQ(library_.HostAddAllocationRefEx(handle_, &reference), 0u);
+    EXPECT_THAT(host_.journal.misuses,
+                ElementsAre(HasSubstr("such a lock"), HasSubstr("addresses of this kind"),
+                            HasSubstr("such a context"), HasSubstr("what this escape carries"),
+                            HasSubstr("0x01001603"), HasSubstr("more references than 1")));
+}
+
 TEST_F(Dx9HostTest, KeepsBusySurfacesFromTheCpu) {
     constexpr uint32_t kDiscard = 1, kDoNotWait = 2;
     const SurfaceHandle surface = device_->CreateSurface({.width = 64, .height = 64});
@@ -206,7 +225,7 @@ TEST_F(Dx9HostTest, BreaksAsPlanned) {
     EXPECT_FALSE(device_->CreateSurface(description));
     EXPECT_TRUE(device_->CreateSurface(description));
 
-    const mmd::HostContextRequest request{.engine = 3};
+    const mmd::HostContextRequest request{.flags = kOwnContext, .engine = 3};
     mmd::HostCreatedObject created;
     EXPECT_NE(library_.HostCreateContextEx(handle_, &request, &created), 0u);
     const auto hangs = [&] {
@@ -227,7 +246,7 @@ TEST_F(Dx9HostTest, BreaksAsPlanned) {
 
 TEST_F(Dx9HostTest, ServesSeveralThreads) {
     const auto work = [&] {
-        const mmd::HostContextRequest request{.engine = 8};
+        const mmd::HostContextRequest request{.flags = kOwnContext, .engine = 8};
         mmd::HostCreatedObject context;
         EXPECT_EQ(library_.HostCreateContextEx(handle_, &request, &context), 0u);
         const mmd::HostCreateRecord record{.width = 64, .height = 16, .format = kXrgb8888};
@@ -258,7 +277,7 @@ TEST_F(Dx9HostTest, ServesSeveralThreads) {
 }
 
 TEST_F(Dx9HostTest, NamesWhatIsLeftBehind) {
-    mmd::HostContextRequest request{.engine = 3};
+    mmd::HostContextRequest request{.flags = kOwnContext, .engine = 3};
     mmd::HostCreatedObject created;
     ASSERT_EQ(library_.HostCreateContextEx(handle_, &request, &created), 0u);
     const HostHandle object = library_.HostCreateObject(handle_, 0x0FFFFFFF, 0);

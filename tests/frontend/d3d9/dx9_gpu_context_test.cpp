@@ -151,7 +151,7 @@ TEST(Dx9GpuContext, NamesAllocationsToEveryHost) {
     const Relocation relocation{
         .lowValue = 0x100, .lowKind = 65, .lowDword = 2, .highValue = 3, .highKind = 105, .highDword = 3};
     const auto send = [&] {
-        EXPECT_EQ(context.AcquireBuffer(100, 1), Status::Ok);
+        EXPECT_EQ(context.AcquireBuffer(100, 2), Status::Ok);
         context.Append(nop);
         context.Commit();
         context.AddAllocation(relocation);  // counts from the next dword, whatever was committed
