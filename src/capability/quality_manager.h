@@ -97,7 +97,9 @@ public:
     /// The device decodes, so what waits to be told about its clocks is due.
     void FlushPowerRequests(GpuDevice& device);
 
-    /// The streams of a device, each known by the handle that its messages carry.
+    /// The streams of a device, each known by the handle that its messages carry. One that gets no clocks or
+    /// features at first is registered all the same, so that its pictures can ask again: who gives it up
+    /// unregisters it.
     Status RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle);
     void UnregisterDecodeStream(GpuDevice& device, uint32_t handle);
     Status ResizeDecodeStream(GpuDevice& device, uint32_t width, uint32_t height, uint32_t handle);

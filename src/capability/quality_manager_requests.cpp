@@ -106,7 +106,7 @@ Status QualityManager::RegisterDecodeStream(GpuDevice& device, const DecodeStrea
                  [this, &device, info, handle] { return AddStream(device, info, handle); });
 }
 
-Status QualityManager::AddStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) try {
+Status QualityManager::AddStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) {
     const Status status =
         IfWanted([&](CapabilityEngine& engine) { return engine.RegisterDecodeStream(device, info, handle); });
     if (status != Status::Ok || !adapter_->Info().IsUnderlaySupported(device)) return status;
@@ -115,9 +115,6 @@ Status QualityManager::AddStream(GpuDevice& device, const DecodeStreamInfo& info
         engine.UpdateDecodeModes(device);
         return engine.UpdateCurrentModes(device);
     });
-} catch (const std::bad_alloc&) {
-    streams_->Remove(handle);  // which nobody else has: the list itself only refuses
-    return Status::OutOfMemory;
 }
 
 /// Nothing but the decoder's pictures will be shown, so they are described as a blit of their own.

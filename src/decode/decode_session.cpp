@@ -87,7 +87,9 @@ Status DecodeSession::CreateDecoder(const DecodeStreamInfo& info, bool delayedSt
     if (status == Status::Ok) StartStatistics();
     if (status == Status::Ok) {
         GpuDevice& device = environment_.device;
-        status = device.Adapter().Quality().RegisterDecodeStream(device, info, decoder_->StreamHandle());
+        QualityManager& quality = device.Adapter().Quality();
+        status = quality.RegisterDecodeStream(device, info, decoder_->StreamHandle());
+        if (status != Status::Ok) quality.UnregisterDecodeStream(device, decoder_->StreamHandle());
     }
     initialized_ = status == Status::Ok;
     // A thread of its own leaves that to the host's, whose other decoders may be using the engine.

@@ -133,6 +133,12 @@ Status DecodePowerQueue::Post(GpuDevice& device, DecodePowerLevel level, std::ch
 
 Status DecodePowerQueue::RequestDecodeClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                              EngineKind engine, EngineClocks* offered) {
+    return SendClocks(device, request, mode, engine, offered).value_or(Status::Ok);
+}
+
+/// Empty when the driver didn't hear of it.
+std::optional<Status> DecodePowerQueue::SendClocks(GpuDevice& device, const ClockRequest& request,
+                                                   uint32_t mode, EngineKind engine, EngineClocks* offered) {
     if (!RequestsClocksOfEngines(device) || !NeedsClockRequests(device)) return Status::Ok;
     const bool isKnownMode = mode < kRequestModes;
     if (!isKnownMode) TracePoint(TraceCategory::Arguments);
@@ -141,7 +147,8 @@ Status DecodePowerQueue::RequestDecodeClocks(GpuDevice& device, const ClockReque
         return isKnownMode ? Status::Ok : Status::NotSupported;
     }
     EngineMessage message = ClockMessage(device, engine, request, mode);
-    if (!message.Send() || message.Result() == 0) return Status::Ok;
+    if (!message.Send()) return {};
+    if (message.Result() == 0) return Status::Ok;
 
     constexpr uint32_t kOffersOthers = 20;
     if (message.Result() != kOffersOthers) return Status::Failed;
@@ -151,7 +158,7 @@ Status DecodePowerQueue::RequestDecodeClocks(GpuDevice& device, const ClockReque
 
 Status DecodePowerQueue::RequestSystemClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                              EngineKind engine) {
-    const Status status = RequestDecodeClocks(device, request, mode, engine);
+    const Status status = SendClocks(device, request, mode, engine, nullptr).value_or(Status::Failed);
     return status == Status::Adjusted ? Status::Failed : status;
 }
 

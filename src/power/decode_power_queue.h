@@ -56,9 +56,11 @@ public:
     DecodePowerLevel GetCurrentLevel() const;
 
     /// Asks for an engine's clocks. `Adjusted` means that the driver offers others, which are in `offered`
-    /// then; ask for them. The driver knows two modes of requests, 0 and 1.
+    /// then; ask for them. The driver knows two modes of requests, 0 and 1. Where it can't be reached,
+    /// engines go on with the clocks that there are.
     Status RequestDecodeClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                EngineKind engine, EngineClocks* offered = nullptr);
+    /// The same for those who ask again: anything but the clocks themselves is a failure.
     Status RequestSystemClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
                                EngineKind engine);
     Status SendEngineLevelRequest(GpuDevice& device, const EngineLevelLimits& limits, uint32_t mode,
@@ -75,6 +77,8 @@ public:
     VideoLoadTracker& Loads() { return loads_; }
 
 private:
+    std::optional<Status> SendClocks(GpuDevice& device, const ClockRequest& request, uint32_t mode,
+                                     EngineKind engine, EngineClocks* offered);
     /// Null before the first device.
     DecodePowerTimer* Timer() const;
 

@@ -338,6 +338,28 @@ TEST(QualityManager, CountsFilmsThatGetNoClocksAtFirst) {
     }
 }
 
+/// A worker can't tell a decoder that the driver refused its clocks. They come with the film's pictures.
+TEST(QualityManager, GivesFilmsTheClocksThatWereRefusedAsTheyBegan) {
+    constexpr uint32_t kSetLevel = 0x01001603;
+    constexpr DecodeStreamInfo kStereoFilm{.width = 1920, .height = 1080, .codec = CodecFlag::H264Stereo};
+    Computer computer(ThriftyComputer("2"));
+    const auto settle = [&] { computer.adapter.Pool()->WaitIdle(WorkerKind::CapabilityRequests); };
+    computer.Post(1, {{4, 1}, {8, 2}});
+    computer.manager.OpenDevice(computer.device, true);
+    computer.clock.Advance(seconds(31));
+    ASSERT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Low);
+
+    computer.bed.faults.FailEscape(kSetLevel);
+    EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kStereoFilm, 1), Status::Ok);
+    settle();
+    ASSERT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Low);
+    computer.manager.TouchDecodeStream(computer.device, 1);
+    settle();
+    EXPECT_EQ(computer.adapter.PowerQueue().GetCurrentLevel(), DecodePowerLevel::Highest);
+    computer.manager.UnregisterDecodeStream(computer.device, 1);
+    computer.manager.CloseDevice(computer.device);
+}
+
 /// Nothing keeps a film from ending.
 TEST(QualityManager, EndsFilmsWithoutMemory) {
     for (const char* strategy : {"2", "3"}) {

@@ -115,6 +115,17 @@ TEST(UseCaseEngine, LowersClocksOnceTenRequestsWereLower) {
     EXPECT_EQ(computer.SentClocks(), Clocks{}) << "any clock does";
 }
 
+/// A driver that was busy gives a film its clocks with the next picture.
+TEST(UseCaseEngine, AsksAgainForClocksThatTheDriverMissed) {
+    constexpr uint32_t kEngineMessage = 0x00400160;
+    EngineComputer computer({.chip = kPlainChip});
+    computer.bed.faults.FailEscape(kEngineMessage);
+    for (const size_t requests : {1, 1, 0}) {
+        Show(computer, Picture(1920, 1080, 64));
+        EXPECT_EQ(computer.SentClocks().size(), requests);
+    }
+}
+
 /// A driver without requests for engines is told a level of the decoder instead.
 TEST(UseCaseEngine, ChoosesThePowerLevelByWhatIsDecoded) {
     using enum DecodePowerLevel;

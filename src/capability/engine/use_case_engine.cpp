@@ -64,10 +64,7 @@ Status UseCaseEngine::CloseDevice(GpuDevice& device) {
 Status UseCaseEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle) {
     if (!streams_.Add(device, info, handle)) return Status::Failed;
     SendStateReport(device, "a stream begins", ReportSubject::Streams);
-    if (const Status status = DecidePowerLevel(device, false); status != Status::Ok) {
-        UnregisterDecodeStream(device, handle);
-        return status;
-    }
+    if (const Status status = DecidePowerLevel(device, false); status != Status::Ok) return status;
 
     constexpr uint32_t kFirstFamilyWithRequests = 120;
     const bool isCodec = info.codec == CodecFlag::MotionJpeg;
