@@ -56,15 +56,18 @@ struct EngineComputer {
     }
 
     /// Displays of 1920 x 1080 come or go, and the host tells of it.
-    void SetDisplays(uint32_t count) {
+    void SetDisplays(uint32_t count) { SetDisplays({count, {1920, 1080, 32, 60, false}}); }
+    void SetDisplays(const std::vector<platform::DisplayMode>& displays) {
         constexpr uint32_t kDisplaysEvent = 5;
         constexpr size_t kFirst = 32, kSize = 64;
-        bed.ConnectDisplays({count, {1920, 1080, 32, 60, false}});
+        bed.ConnectDisplays(displays);
         std::array<std::byte, 1024> data{};
+        const auto count = static_cast<uint32_t>(displays.size());
         std::memcpy(&data[4], &count, sizeof(count));
         for (uint32_t i = 0; i < count; ++i) {
-            constexpr std::array<uint32_t, 4> kDisplay{0, 60, 1920, 1080};
-            std::memcpy(&data[kFirst + i * kSize], &kDisplay, sizeof(kDisplay));
+            const std::array<uint32_t, 4> display{0, displays[i].refresh, displays[i].width,
+                                                  displays[i].height};
+            std::memcpy(&data[kFirst + i * kSize], &display, sizeof(display));
         }
         bed.Entries().PostEvent(&device, kDisplaysEvent, data.data());
         adapter.Dispatcher().FlushEventsOf(device);

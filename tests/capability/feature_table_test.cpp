@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "module/power_state_block.h"
+#include "support/failing_heap.h"
 #include "tests/capability/capability_files.h"
 #include "tests/capability/panel_computer.h"
 #include "videoproc/features/feature_settings.h"
@@ -199,6 +200,42 @@ TEST(FeatureTable, TheUserMayHaveAllFeaturesInEachPowerScheme) {
     EXPECT_EQ(computer.manager.QueryCurrent(Denoise), 0u);
     computer.Choose("BSAllFeatures", {.isOn = true});
     EXPECT_NE(computer.manager.QueryCurrent(Denoise), 0u);
+}
+
+/// What the user allows on battery makes the engine judge the GPU anew. Where memory runs out, it does so
+/// with the next event.
+TEST(FeatureTable, TheUsersFeaturesComeBackAfterMemoryRanOut) {
+    constexpr uint32_t kPowerSetting = 9;
+    Computer computer({.chip = sim::ChipFor(135, 1),
+                       .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CmStrategyDecision", "3"}}});
+    const PowerStateBlock balanced{.acLine = 1, .videoPlaybackLevel = 2};
+    computer.bed.Entries().PostEvent(&computer.device, kPowerSetting, &balanced);
+    const auto modes = [&] {
+        computer.Show();
+        std::vector<uint32_t> all;
+        for (size_t i = 0; i < kVqFeatureCount; ++i) {
+            const auto feature = static_cast<VqFeature>(i);
+            all.insert(all.end(),
+                       {computer.manager.QuerySupported(feature), computer.manager.QueryAvailable(feature),
+                        computer.manager.QueryCurrent(feature)});
+        }
+        return all;
+    };
+    computer.Choose("OPAllFeatures", {.isOn = true});
+    const std::vector<uint32_t> usual = modes();
+    bool hasFailed = true;
+    for (size_t nth = 1; hasFailed; nth += 1 + nth / 16) {
+        computer.Choose("OPAllFeatures", {});
+        ASSERT_NE(modes(), usual);
+        computer.bed.driver.Choose("OPAllFeatures", {.isOn = true});
+        {
+            const FailingHeap heap(nth);
+            computer.PostChange();
+            hasFailed = heap.HasFailed();
+        }
+        computer.PostChange();
+        ASSERT_EQ(modes(), usual) << nth;
+    }
 }
 
 /// A driver that is busy gets time.

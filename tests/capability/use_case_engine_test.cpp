@@ -1,11 +1,15 @@
 #include "capability/engine/use_case_engine.h"
 
+#include <cstring>
 #include <gtest/gtest.h>
+#include <string>
 
+#include "capability/control_panel.h"
 #include "engine_computer.h"
 #include "module/power_state_block.h"
 #include "power/decode_power_queue.h"
 #include "services/thread_pool.h"
+#include "support/failing_heap.h"
 
 namespace mmd::cm_core_test {
 namespace {
@@ -88,6 +92,45 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
         }
         computer.manager.UnregisterDecodeStream(computer.device, 1);
         EXPECT_EQ(deinterlacing(), c.deinterlacing);
+    }
+}
+
+/// Whatever displays there were before, the control panel offers what it would if these had always been
+/// there.
+TEST(CapabilityEngines, OfferWhatTheDisplaysLeaveTimeFor) {
+    using Displays = std::vector<platform::DisplayMode>;
+    const Displays kinds[] = {
+        {{1920, 1080, 32, 60}},
+        {{3840, 2160, 32, 60}},
+        {{2560, 1440, 32, 60}, {1920, 1080, 32, 60}},
+        {{3840, 2160, 64, 60}},
+        {{1280, 720, 32, 60}},
+        {{1920, 1080, 32, 60}, {1920, 1080, 32, 60}, {1920, 1080, 32, 60}},
+    };
+    const auto offerOf = [](EngineComputer& computer) {
+        std::string offer;
+        for (const ControlPanel::Row& row : computer.adapter.FeatureTable().GetRows()) {
+            const std::string name(row.entry.name.data(), strnlen(row.entry.name.data(), 16));
+            const auto shown = computer.bed.driver.FindFeature(name);
+            if (shown) offer += name + ' ' + std::to_string(shown->flags & FeatureEntry::kOffered) + '\n';
+        }
+        return offer;
+    };
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip125, kPlainChip, sim::ChipFor(130, 60),
+                                  sim::ChipFor(135, 1), sim::kChip130, sim::kChip141}) {
+        SCOPED_TRACE(testing::Message() << chip.family << " revision " << chip.revision);
+        sim::HostDescription host{.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}}};
+        std::vector<std::string> offers;
+        for (const Displays& displays : kinds) {
+            host.displays = displays;
+            EngineComputer computer(host);
+            offers.push_back(offerOf(computer));
+        }
+        EngineComputer computer(host);
+        for (const size_t kind : {0, 1, 0, 2, 0, 3, 0, 4, 1, 2, 1, 3, 1, 4, 2, 3, 2, 4, 3, 4, 5, 0, 5, 4}) {
+            computer.SetDisplays(kinds[kind]);
+            EXPECT_EQ(offerOf(computer), offers[kind]) << kind;
+        }
     }
 }
 
@@ -316,6 +359,45 @@ TEST(UseCaseEngine, TakesFeaturesBackWhenTheGpuIsHot) {
     becomeHot(granted / 2);
     EXPECT_EQ(count(), 1u);
     EXPECT_NE(computer.manager.QueryCurrent(Deinterlace), 0u);
+}
+
+/// Two displays went while memory was short. The features that they took come back with the next event.
+TEST(UseCaseEngine, JudgesTheGpuAgainAfterMemoryRanOut) {
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "3"}}});
+    const auto denoise = [&] {
+        Show(computer, Picture(1920, 1080));
+        return computer.manager.QueryCurrent(Denoise);
+    };
+    const uint32_t usual = denoise();
+    ASSERT_NE(usual, 0u);
+    bool hasFailed = true;
+    for (size_t nth = 1; hasFailed; nth += 1 + nth / 16) {
+        computer.SetDisplays(3);
+        ASSERT_EQ(denoise(), 0u);
+        computer.bed.ConnectDisplays({{1920, 1080, 32, 60}});
+        {
+            const FailingHeap heap(nth);
+            computer.manager.OnDisplays(computer.device);
+            hasFailed = heap.HasFailed();
+        }
+        computer.Post(1, {});
+        ASSERT_EQ(denoise(), usual) << nth;
+    }
+}
+
+/// What heat took away is offered again once the displays have the GPU judged anew.
+TEST(UseCaseEngine, OffersAllFeaturesAgainBehindHeat) {
+    EngineComputer computer({.chip = kPlainChip, .settings = {{"QMXNextVideoSettings_NA", "1"}}});
+    const auto offer = [&] {
+        return computer.bed.driver.FindFeature("UpscaleArtifact")->flags & FeatureEntry::kOffered;
+    };
+    Show(computer, Picture(1920, 1080, 64));
+    ASSERT_EQ(offer(), FeatureEntry::kOffered);
+    computer.Post(7, {{0, 64}, {4, 1}});
+    computer.Post(1, {});
+    EXPECT_EQ(offer(), FeatureEntry::kSupported);
+    computer.SetDisplays(1);
+    EXPECT_EQ(offer(), FeatureEntry::kOffered);
 }
 
 /// Contexts are told their clocks one by one where engines aren't. Some GPUs only get a lowest clock.

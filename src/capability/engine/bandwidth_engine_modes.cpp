@@ -118,7 +118,7 @@ Status BandwidthEngine::UpdateAvailableModes(GpuDevice& device) {
     }
     hasChanged |= ApplyLevelOverrides(GetSettings(), available_);
     NormalizeDeinterlace(available_);
-    const Status status = hasChanged ? listener_.OnAvailableModesChanged(device) : Status::Ok;
+    const Status status = TellPanel(listener_, device, hasChanged);
     DebugPrint("Exit UpdateAvailableModes\n\n");
     return status;
 }

@@ -34,6 +34,15 @@ protected:
     }
     bool RunsDemonstration() const { return (current_[VqFeature::DemoMode] & 3) != 0; }
 
+    /// Tells the control panel that it may offer something else. When that fails, the next decision tells it.
+    Status TellPanel(Listener& listener, GpuDevice& device, bool isChanged) {
+        isPanelTold_ &= !isChanged;
+        if (isPanelTold_) return Status::Ok;
+        const Status status = listener.OnAvailableModesChanged(device);
+        isPanelTold_ = status == Status::Ok;
+        return status;
+    }
+
     FeatureModes supported_;
     FeatureModes pcomSupported_;
     FeatureModes available_;
@@ -42,6 +51,7 @@ protected:
     FeatureModes override_;  ///< in place of the current modes while a demonstration runs
     std::array<FeatureModes, kDescribedStreams> streamModes_;
     bool isOverridden_ = false;
+    bool isPanelTold_ = true;  ///< of what is supported and available
     uint32_t holders_ = 0;
 };
 

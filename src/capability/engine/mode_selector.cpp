@@ -37,36 +37,40 @@ void ModeSelector::Load(const GpuFacts& gpu, const UserChoices& choices) {
     class_ = gpu.capabilityClass;
     model_ = std::move(model);
     fileRecords_ = std::move(fileRecords);
-    ListRecords();
-    if (!choices.overridesModel) Prune(gpu, false);
+    Judge(gpu, choices, false);
 }
 
 void ModeSelector::Apply(const GpuFacts& gpu, const UserChoices& choices) {
     if (model_) model_->Evaluate(gpu, choices.batteryMode == UserChoices::BatteryMode::All);
-    ListRecords();
-    if (!choices.overridesModel) Prune(gpu, true);
+    Judge(gpu, choices, true);
 }
 
 void ModeSelector::StepDown(const GpuFacts& gpu, const UserChoices& choices) {
     if (!model_) return;
     model_->StepDown(gpu);
-    ListRecords();
-    if (!choices.overridesModel) Prune(gpu, true);
+    Judge(gpu, choices, true);
 }
 
-void ModeSelector::ListRecords() {
-    for (Records& table : tables_) table.clear();
+void ModeSelector::Judge(const GpuFacts& gpu, const UserChoices& choices, bool hasDevice) {
+    Tables tables = ListRecords();
+    if (!choices.overridesModel) Prune(tables, gpu, hasDevice);
+    tables_ = std::move(tables);
+}
+
+ModeSelector::Tables ModeSelector::ListRecords() const {
+    Tables tables;
     if (model_) {
         const auto records = model_->Records();
-        tables_[1].assign(records.begin(), records.end());
-        for (CapabilityRecord& record : tables_[1]) record.mode.classId = class_;
-        return;
+        tables[1].assign(records.begin(), records.end());
+        for (CapabilityRecord& record : tables[1]) record.mode.classId = class_;
+        return tables;
     }
-    for (const CapabilityRecord& record : fileRecords_) tables_[record.mode.tableKind != 0].push_back(record);
+    for (const CapabilityRecord& record : fileRecords_) tables[record.mode.tableKind != 0].push_back(record);
+    return tables;
 }
 
-bool ModeSelector::HasCandidates() const {
-    return std::ranges::any_of(tables_, [](const Records& table) {
+bool ModeSelector::HasCandidates(const Tables& tables) {
+    return std::ranges::any_of(tables, [](const Records& table) {
         return std::ranges::any_of(table, IsChosenAlone) ||
                std::ranges::count_if(table, IsCandidateRecord) > 1;
     });
@@ -74,17 +78,17 @@ bool ModeSelector::HasCandidates() const {
 
 /// The model has judged clocks and displays by itself. The table file may have nothing that fits the clocks:
 /// what has the bandwidth will do then.
-void ModeSelector::Prune(const GpuFacts& gpu, bool hasDevice) {
-    for (Records& table : tables_) {
+void ModeSelector::Prune(Tables& tables, const GpuFacts& gpu, bool hasDevice) const {
+    for (Records& table : tables) {
         const RecordMatch match(table, gpu);
         std::erase_if(table, [&](const CapabilityRecord& record) {
             return !match.IsForHardware(record) || !match.HasMemoryWidth(record) ||
                    (hasDevice && !match.HasClocks(record));
         });
     }
-    if (model_ || HasCandidates()) return;
-    ListRecords();
-    for (Records& table : tables_) {
+    if (model_ || HasCandidates(tables)) return;
+    tables = ListRecords();
+    for (Records& table : tables) {
         const RecordMatch match(table, gpu);
         std::erase_if(table, [&](const CapabilityRecord& record) {
             return !match.IsForHardware(record) || (hasDevice && !match.HasBandwidth(record));

@@ -70,13 +70,16 @@ public:
 
 private:
     using Records = std::vector<CapabilityRecord>;
+    using Tables = std::array<Records, 2>;  ///< base and overlay
     using RecordList = std::vector<const CapabilityRecord*>;
     /// Puts what records offer into the modes. False when none took part.
     using Collector = std::function<bool(const RecordList&, FeatureModes&)>;
 
-    void ListRecords();
-    void Prune(const GpuFacts& gpu, bool hasDevice);
-    bool HasCandidates() const;
+    /// Keeps the use cases that the GPU can run. Without memory for that, the former ones stay.
+    void Judge(const GpuFacts& gpu, const UserChoices& choices, bool hasDevice);
+    Tables ListRecords() const;
+    void Prune(Tables& tables, const GpuFacts& gpu, bool hasDevice) const;
+    static bool HasCandidates(const Tables& tables);
 
     /// Asks the candidates of each table, and its plain records if none of these took part.
     std::optional<FeatureModes> Collect(const Collector& collect) const;
@@ -85,7 +88,7 @@ private:
     std::optional<UseCaseModel> model_;
     uint32_t class_ = 0;
     Records fileRecords_;
-    std::array<Records, 2> tables_;  ///< base and overlay
+    Tables tables_;
 };
 
 }  // namespace mmd

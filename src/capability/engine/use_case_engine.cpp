@@ -42,10 +42,12 @@ void UseCaseEngine::ReloadModel() {
 }
 
 void UseCaseEngine::ApplyModel(GpuDevice& device) {
+    isModelDue_ = true;  // until there was memory for it
     adapter_.Info().RefreshDisplays(device);
     const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
     selector_.Apply(gpu, adapter_.Quality().GetUserChoices());
     playbackLevel_ = gpu.playbackLevel;
+    isModelDue_ = false;
 }
 
 /// A device that comes needs the clocks at once. Only then it shows whether less will do.

@@ -117,6 +117,7 @@ private:
     ModeSelector selector_;
     FeatureModes summary_;  ///< of the use cases that there were at first, whatever displays allow later
     std::optional<uint32_t> playbackLevel_;  ///< of the power scheme by which they were judged last
+    bool isModelDue_ = false;                ///< they have to be judged anew
     ClockRequests clocks_;
     const std::unique_ptr<SystemStateExporter> exporter_;  ///< null without a watching tool
 

@@ -26,10 +26,15 @@ using enum VqFeature;
 using Paths = ModeSelector::Paths;
 
 /// The control panel shows these.
-constexpr VqFeature kShownFeatures[] = {Deinterlace,     Pulldown,     DetailEnhance, Denoise,
-                                        DynamicContrast, LCDOverdrive, ColorVibrance, FleshtoneEnhance,
-                                        BlueStretch,     ColorRange,   MosquitoNR,    DeBlock,
-                                        CameraShake,     FalseContour, DemoMode};
+constexpr VqFeature kShownFeatures[] = {
+    Deinterlace,   Pulldown,         DetailEnhance, Denoise,     DynamicContrast, LCDOverdrive,
+    ColorVibrance, FleshtoneEnhance, BlueStretch,   ColorRange,  MosquitoNR,      DeBlock,
+    CameraShake,   FalseContour,     DemoMode,      StaticGamma, TrueWhite,       ColorStretch,
+    FrameRateConv, ComprArtifRemov,  HolisticAdapt,
+};
+bool AreShownAlike(const FeatureModes& a, const FeatureModes& b) {
+    return std::ranges::all_of(kShownFeatures, [&](VqFeature feature) { return a[feature] == b[feature]; });
+}
 
 /// Off where videos from the internet get no quality.
 constexpr VqFeature kOffOnInternet[] = {
@@ -127,10 +132,13 @@ void UseCaseEngine::FinishOffered(FeatureModes& modes, const FeatureModes& user,
 Status UseCaseEngine::UpdateSupportedModes(GpuDevice* device) {
     const GpuFacts gpu = adapter_.Quality().GetFacts(device);
     const FeatureModes user = ReadUserModes(adapter_.Quality().GetUserChoices());
-    pcomSupported_ = selector_.GetSupportedModes(Paths::Pcom, {}, gpu);
-    supported_ = selector_.GetSupportedModes(Paths::All, user, gpu);
-    FinishOffered(pcomSupported_, user, gpu, device != nullptr);
-    FinishOffered(supported_, user, gpu, device != nullptr);
+    FeatureModes composed = selector_.GetSupportedModes(Paths::Pcom, {}, gpu);
+    FeatureModes supported = selector_.GetSupportedModes(Paths::All, user, gpu);
+    FinishOffered(composed, user, gpu, device != nullptr);
+    FinishOffered(supported, user, gpu, device != nullptr);
+    isPanelTold_ &= AreShownAlike(supported, supported_);
+    pcomSupported_ = composed;
+    supported_ = supported;
     return Status::Ok;
 }
 
@@ -145,20 +153,21 @@ ModeSelector::Situation UseCaseEngine::SituationOf(GpuDevice& device, const GpuF
 }
 
 Status UseCaseEngine::UpdateAvailableModes(GpuDevice& device) {
+    if (isModelDue_) ApplyModel(device);
     const GpuFacts gpu = adapter_.Quality().GetFacts(&device);
     const UserChoices choices = adapter_.Quality().GetUserChoices();
     const ModeSelector::Situation situation = SituationOf(device, gpu, choices);
     const FeatureModes user = ReadUserModes(choices);
-    const FeatureModes before = available_;
-    available_ = selector_.GetAvailableModes(Paths::All, user, situation);
-    pcomAvailable_ = selector_.GetAvailableModes(Paths::Pcom, user, situation);
-    for (FeatureModes* const modes : {&available_, &pcomAvailable_}) {
+    FeatureModes available = selector_.GetAvailableModes(Paths::All, user, situation);
+    FeatureModes composed = selector_.GetAvailableModes(Paths::Pcom, user, situation);
+    for (FeatureModes* const modes : {&available, &composed}) {
         FinishOffered(*modes, user, gpu);
         if (gpu.spansDisplays) (*modes)[LCDOverdrive] = 0;
     }
-    const bool isNew = std::ranges::any_of(
-        kShownFeatures, [&](VqFeature feature) { return available_[feature] != before[feature]; });
-    return isNew ? listener_.OnAvailableModesChanged(device) : Status::Ok;
+    const bool isChanged = !AreShownAlike(available, available_);
+    available_ = available;
+    pcomAvailable_ = composed;
+    return TellPanel(listener_, device, isChanged);
 }
 
 FeatureModes UseCaseEngine::WantedModes(const UserChoices& choices) const {
