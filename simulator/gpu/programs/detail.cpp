@@ -41,8 +41,14 @@ uint8_t Enhance(int pixel, float difference, int least, int most, const Limits& 
 
 /// Maps of differences have a sign and half steps.
 constexpr float kStepsInMap = 2;
-/// With this gain soft pictures become what they were.
-constexpr float kUsualGain = 3.5f, kUsualDrawnGain = 2;
+/// How much of what was lost comes back. The library's usual gains are 1.9 for small pictures and 3 for
+/// others: both bring back all, and higher ones a little more.
+float FindPart(float gain) {
+    constexpr float kAll = 1.9f, kBeyond = 0.25f;
+    const float part = gain / kAll;
+    return part <= 1 ? part : 1 + kBeyond * (part - 1);
+}
+constexpr float kUsualDrawnGain = 2;
 
 template <bool kIsLarge>
 class FindDetail {
@@ -52,11 +58,13 @@ public:
           map_(a[kIsLarge ? "Output" : "dataMap"]),
           most_(a[kIsLarge ? "Maxput" : "dataMax"]),
           least_(a[kIsLarge ? "Minput" : "dataMin"]),
-          softness_(source_) {
+          softness_(FindSoftness(source_)),
+          weights_(RestoringWeights(softness_)) {
+        if constexpr (kIsLarge) weights_ = {kPerFilter * weights_.further, 0};
         if constexpr (kIsLarge) {
             const Buffer filter = a["Filter"];
-            std::memcpy(weights_.data(), filter.memory.data(),
-                        std::min(filter.memory.size(), sizeof(weights_)));
+            std::memcpy(filter_.data(), filter.memory.data(),
+                        std::min(filter.memory.size(), sizeof(filter_)));
         }
     }
 
@@ -66,24 +74,29 @@ public:
         const uint32_t last = std::min({kPixels * (span.x + span.count), source_.Width(), map_.Width()});
         if (first >= last) return;
         const uint32_t count = last - first;
-        const Surroundings around(source_, first, span.y, count);
-        std::copy_n(around.most.begin(), count, most_[span.y] + first);
-        std::copy_n(around.least.begin(), count, least_[span.y] + first);
         uint8_t* const map = map_[span.y] + first;
-        std::array<float, Surroundings::kMost> parts;
-        if (!softness_.Read(first, span.y, std::span(parts).first(count))) {
+        if (softness_ == 0) {
+            // All pixels stay as they are.
+            for (const ByteRows* const limit : {&most_, &least_})
+                std::copy_n(source_[span.y] + first, count, (*limit)[span.y] + first);
             std::fill_n(map, count, uint8_t{0});
             return;
         }
+        const Surroundings around(source_, first, span.y, count, weights_);
+        std::copy_n(around.most.begin(), count, most_[span.y] + first);
+        std::copy_n(around.least.begin(), count, least_[span.y] + first);
         for (uint32_t i = 0; i < count; ++i) {
-            const float difference = kIsLarge ? Filter(first + i, span.y) : around.differences[i];
-            const float steps = std::clamp(kStepsInMap * parts[i] * difference, -127.0f, 127.0f);
+            float lost = around.lost[i];
+            if constexpr (kIsLarge) lost -= weights_.nearest / kPerFilter * Filter(first + i, span.y);
+            const float steps = std::clamp(kStepsInMap * lost, -127.0f, 127.0f);
             map[i] = uint8_t(int8_t(std::lround(steps)));
         }
     }
 
 private:
     static constexpr int kReach = 5, kSize = 2 * kReach + 1;
+    /// The filter takes wider waves, too. So much of the nearest pixels leaves the finest ones.
+    static constexpr float kPerFilter = 2.13f;
 
     float Filter(int64_t x, int64_t y) const {
         float sum = 0;
@@ -91,15 +104,16 @@ private:
         for (int64_t row = y - kReach; row <= y + kReach; ++row) {
             const uint8_t* const line = source_[row];
             for (int64_t column = x - kReach; column <= x + kReach; ++column)
-                sum += weights_[next++] * float(line[std::clamp<int64_t>(column, 0, source_.Width() - 1)]);
+                sum += filter_[next++] * float(line[std::clamp<int64_t>(column, 0, source_.Width() - 1)]);
         }
         constexpr float kSmallFilter = 1.5f;  // the sum of its weights' sizes, which here is 1
         return -kSmallFilter * sum;
     }
 
     const ByteRows source_, map_, most_, least_;
-    const Softness softness_;
-    std::array<float, kSize * kSize> weights_{};
+    const float softness_;
+    LostWeights weights_;
+    std::array<float, kSize * kSize> filter_{};
 };
 
 class AddDetail {
@@ -111,7 +125,7 @@ public:
           least_(a["dataMin"]),
           target_(a["dataDst"]) {
         const std::array<float, 4> settings = a["filterSetting"];
-        limits_ = {settings[0] * 255, settings[1] * 255, settings[2], settings[3] / kUsualGain / kStepsInMap};
+        limits_ = {settings[0] * 255, settings[1] * 255, settings[2], FindPart(settings[3]) / kStepsInMap};
     }
 
     void operator()(const Span& span) const {
@@ -137,7 +151,7 @@ public:
           source_(named_),
           target_(a.Target(0)),
           place_(a.PlaceOf(0)),
-          softness_(source_),
+          softness_(FindSoftness(source_)),
           limits_{a.Constant(0)[0] * 255, a.Constant(2)[0] * 255, 0.1f,
                   4 * a.Constant(1)[0] / kUsualDrawnGain} {}
 
@@ -149,22 +163,20 @@ public:
         if (first >= last) return;
         const uint32_t count = last - first;
         const uint8_t* const own = source_[from.y] + first;
-        std::array<float, Surroundings::kMost> parts;
-        if (!softness_.Read(first, from.y, std::span(parts).first(count))) {
+        if (softness_ == 0) {
             std::copy_n(own, count, out);
             return;
         }
-        const Surroundings around(source_, first, from.y, count);
+        const Surroundings around(source_, first, from.y, count, RestoringWeights(softness_));
         for (uint32_t i = 0; i < count; ++i)
-            out[i] =
-                Enhance(own[i], parts[i] * around.differences[i], around.least[i], around.most[i], limits_);
+            out[i] = Enhance(own[i], around.lost[i], around.least[i], around.most[i], limits_);
     }
 
 private:
     const Texture named_;
     const ByteRows source_, target_;
     const PicturePlace place_;
-    const Softness softness_;
+    const float softness_;
     const Limits limits_;
 };
 

@@ -96,10 +96,22 @@ TEST(DetailEnhancer, BringsSoftPicturesBackAndLeavesSharpOnesAlone) {
     for (const bool looksFurther : {false, true}) {
         enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}, .looksFurther = looksFurther});
         ASSERT_EQ(enhancer.Run(bed.Step(*target, *soft)), Status::Ok);
-        EXPECT_GT(bed.Likeness(*target, *sharp), bed.Likeness(*soft, *sharp) + 2) << looksFurther;
+        EXPECT_GT(bed.Likeness(*target, *sharp), bed.Likeness(*soft, *sharp) + 4.5) << looksFurther;
         ASSERT_EQ(enhancer.Run(bed.Step(*target, *sharp)), Status::Ok);
         EXPECT_GT(bed.Likeness(*target, *sharp), 45) << looksFurther;
     }
+}
+
+TEST(DetailEnhancer, LeavesSharpPicturesAloneWhereThingsAreOutOfFocus) {
+    constexpr int kWide = 320;
+    DetailBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Draw(
+                           [](int x, int y) { return x < kWide / 2 ? Grain(x, y) : SoftGrain(x, y); }, kWide),
+                       target = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+    DetailEnhancer enhancer(bed.device);
+    enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}});
+    ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
+    EXPECT_GT(bed.Likeness(*target, *picture), 45);
 }
 
 TEST(DetailEnhancer, FitsItsLimitsToLevelAndScaling) {
