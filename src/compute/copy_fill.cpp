@@ -152,8 +152,8 @@ CallStatus EnqueueCopyImage(CommandQueue* queue, MemObject* source, MemObject* t
     if (source == target && Overlap(sourceOrigin[0], targetOrigin[0], region[0]) &&
         Overlap(sourceOrigin[1], targetOrigin[1], region[1]))
         return CallStatus::MemCopyOverlap;
-    WaitList planeWait = wait;
-    for (size_t i = 0; i < source->Planes().size(); ++i) {
+    const size_t planes = source->Planes().size();
+    for (size_t i = 0; i < planes; ++i) {
         const ImagePlane &from = source->Planes()[i], &to = target->Planes()[i];
         const PlaneRect read = source->ScaleRectToPlane(from, sourceOrigin, region);
         const PlaneRect write = target->ScaleRectToPlane(to, targetOrigin, region);
@@ -161,9 +161,10 @@ CallStatus EnqueueCopyImage(CommandQueue* queue, MemObject* source, MemObject* t
                                                  {.source = MakePair(read.origin[0], read.origin[1]),
                                                   .target = MakePair(write.origin[0], write.origin[1]),
                                                   .size = MakePair(read.region[0], read.region[1])},
-                                                 planeWait);
+                                                 {.count = wait.count,
+                                                  .events = wait.events,
+                                                  .eventOut = i + 1 == planes ? wait.eventOut : nullptr});
         if (status != CallStatus::Success) return status;
-        planeWait.eventOut = nullptr;
     }
     return CallStatus::Success;
 }

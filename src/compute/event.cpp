@@ -1,5 +1,6 @@
 #include "compute/event.h"
 
+#include <algorithm>
 #include <mutex>
 #include <utility>
 
@@ -53,7 +54,9 @@ bool Event::IsQueued() const {
 bool Event::Wake(Sleeper& queue) {
     std::scoped_lock lock(mutex_);
     if (status_ == Execution::Complete) return false;
-    sleepers_.splice(sleepers_.end(), queue);
+    if (std::ranges::find(sleepers_, queue.front().Get(), &Ref<CommandQueue>::Get) == sleepers_.end())
+        sleepers_.splice(sleepers_.end(), queue);
+    queue.clear();  // one place is enough
     return true;
 }
 

@@ -107,9 +107,11 @@ private:
 /// The address is that of the part, or of an image's first plane.
 Mapped Map(CommandQueue& queue, MemObject& object, const BufferMap& part, bool blocking, const WaitList& wait,
            uint32_t commandType) {
-    if (const CallStatus status = queue.Flush(); status != CallStatus::Success) return {nullptr, status};
+    Sleeper self{Ref<CommandQueue>::Share(&queue)};
+    if (const CallStatus status = queue.SendReady(self); status != CallStatus::Success)
+        return {nullptr, status};
     if (object.Planes().empty()) return {nullptr, CallStatus::OutOfResources};
-    const bool writes = part.flags != kMapRead, isLater = wait.count != 0;
+    const bool writes = part.flags != kMapRead, isLater = wait.count != 0 || self.empty();
     HostLock lock(object, isLater ? object.LockPlaceForHost() : object.LockForHost(writes));
     if (!lock) return {nullptr, CallStatus::OutOfResources};
     const std::span<std::byte> bytes = object.HostBytes(part.offset, part.size);

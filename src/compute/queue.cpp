@@ -98,7 +98,7 @@ public:
     CallStatus Submit(Command& command, bool blocking) override;
     CallStatus Flush() override { return Send(nullptr, nullptr); }
     void SendUntil(const Event& last, Ref<Event>* missing) override { Send(&last, missing); }
-    void SendReady(Sleeper& self) override;
+    CallStatus SendReady(Sleeper& self) override;
     CallStatus Finish() override { return Finish(nullptr); }
     bool Defers() const override { return true; }
     void Drop() override;
@@ -202,14 +202,14 @@ void DeferredQueue::Complete() {
         if (!Try([&] { return command->Complete(); })) ++failures_;
 }
 
-void DeferredQueue::SendReady(Sleeper& self) {
+CallStatus DeferredQueue::SendReady(Sleeper& self) {
     for (;;) {
         Ref<Event> missing;
         const CallStatus status = Send(nullptr, &missing);
         // Commands that can't be sent would keep the queue by their events.
         const bool isStuck = missing ? self.empty() : status != CallStatus::Success;
         if (isStuck && !IsLent()) Drop();
-        if (!missing || self.empty() || missing->Wake(self)) return;
+        if (!missing || self.empty() || missing->Wake(self)) return status;
     }
 }
 
@@ -238,6 +238,11 @@ CallStatus Command::Init(CommandQueue& queue, const WaitList& wait, uint32_t com
 Result<CommandQueue> CommandQueue::Create(Context& context, uint64_t properties) {
     if (properties & kImmediate) return Ref<CommandQueue>::Adopt(new ImmediateQueue(context));
     return Ref<CommandQueue>::Adopt(new DeferredQueue(context));
+}
+
+CallStatus SendReady(CommandQueue& queue) {
+    Sleeper self{Ref<CommandQueue>::Share(&queue)};
+    return queue.SendReady(self);
 }
 
 CallStatus Submit(CommandQueue& queue, Command& command, const WaitList& wait, bool blocking) {

@@ -59,9 +59,10 @@ public:
     /// Sends the event's command and those before it. With `missing` it waits for nothing that the
     /// application has yet to signal, but names that event there.
     virtual void SendUntil(const Event& /*last*/, Ref<Event>* /*missing*/) {}
-    /// For callers who won't flush again: sends what can be sent. The rest goes out when the application
-    /// signals what it waits for, or is lost if `self` doesn't hold this queue.
-    virtual void SendReady(Sleeper& /*self*/) { Flush(); }
+    /// Sends what needs no signal from the application. The rest goes out when the signals come, and `self`,
+    /// which holds this queue, is empty then. If it was empty before, the rest stays, or is lost once no
+    /// application has the queue.
+    virtual CallStatus SendReady(Sleeper& /*self*/) { return Flush(); }
     /// Returns once everything is done.
     virtual CallStatus Finish() = 0;
     /// Whether commands wait for a flush. They then need copies of what their callers may change.
@@ -74,6 +75,9 @@ protected:
 
     Context& context_;
 };
+
+/// For applications, which may be about to signal what their commands wait for.
+CallStatus SendReady(CommandQueue& queue);
 
 /// The end of every enqueue operation: submits the command and hands its event out.
 CallStatus Submit(CommandQueue& queue, Command& command, const WaitList& wait, bool blocking = false);

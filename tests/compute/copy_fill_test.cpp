@@ -40,6 +40,24 @@ TEST(CopyImage, MovesAllPlanesOnEveryGpuThatCan) {
     }
 }
 
+/// Whoever waits for it may go on in another queue.
+TEST(CopyImage, TellsWhenAllPlanesAreThere) {
+    ComputeBed bed;
+    const OwnedSurface source = bed.Make(64, 32, SurfaceFormat::NV12),
+                       target = bed.Make(64, 32, SurfaceFormat::NV12);
+    bed.FillWithNoise(*source);
+    constexpr std::array<uint64_t, 3> kOrigin{}, kAll{64, 32, 1};
+    const auto from = WrapNv12(bed.context, *source), to = WrapNv12(bed.context, *target);
+    const auto deferred = CommandQueue::Create(bed.context, 0).object;
+    Event* copied = nullptr;
+    ASSERT_EQ(EnqueueCopyImage(deferred.Get(), from.Get(), to.Get(), kOrigin.data(), kOrigin.data(),
+                               kAll.data(), {.eventOut = &copied}),
+              CallStatus::Success);
+    EXPECT_TRUE(copied->Wait());
+    for (const size_t plane : {0, 1}) EXPECT_EQ(bed.Read(*source, plane), bed.Read(*target, plane)) << plane;
+    copied->Release();
+}
+
 struct FillCase {
     ImageFormat format;
     SurfaceFormat surface;

@@ -1,6 +1,7 @@
 #include "compute/dispatch/dispatcher.h"
 
 #include <algorithm>
+#include <future>
 #include <thread>
 
 #include "compute/compute_bed.h"
@@ -466,6 +467,43 @@ TEST(Dispatcher, LeavesNothingThatGoesWithoutMemory) {
     }
     const FailingHeap heap(1);
     app.dx9.CloseLibrary();
+}
+
+/// It is about to signal what the rest of its commands waits for.
+TEST(Dispatcher, LetsAnApplicationGoOn) {
+    Application app;
+    const OwnedSurface visible = app.SurfaceBed::Make(8, 1, SurfaceFormat::X8),
+                       hidden = app.MakeHidden(8, 1, SurfaceFormat::X8);
+    for (VideoSurface* const surface : {visible.get(), hidden.get()}) {
+        const auto buffer = CreateImageFromSurfacePlane(app.context, *surface, 0);
+        void* const queue = app.Make(0x50000, &app.context, kNone, uint64_t{0});
+        void* const signal = app.Make(0xA0002, &app.context);
+        void *filled = nullptr, *fetched = nullptr;
+        const std::array<uint32_t, 2> values{7, 8};
+        const auto fill = [&](uint64_t place, uint32_t count, auto events, auto event) {
+            EXPECT_EQ(app.Call(0xD0004, queue, buffer.Get(), &values[place], uint64_t{4}, 4 * place,
+                               uint64_t{4}, count, events, event),
+                      kSuccess);
+        };
+        fill(0, 0, kNone, &filled);
+        fill(1, 1, &signal, kNone);
+        const void* mapped = nullptr;
+        auto before = std::async(std::launch::async, [&] {
+            EXPECT_EQ(app.Call(0xC0000, queue), kSuccess);
+            EXPECT_EQ(app.Call(0xA0000, uint32_t{1}, &filled), kSuccess);
+            mapped = app.Make(0xD000D, queue, buffer.Get(), uint32_t{0}, uint64_t{1}, uint64_t{0},
+                              uint64_t{8}, uint32_t{0}, kNone, &fetched);
+        });
+        EXPECT_EQ(before.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+        EXPECT_EQ(app.Call(0xA0005, signal, int32_t{0}), kSuccess);
+        before.wait();
+        ASSERT_TRUE(mapped);
+        EXPECT_EQ(app.Call(0xA0000, uint32_t{1}, &fetched), kSuccess);
+        EXPECT_EQ(std::memcmp(mapped, values.data(), sizeof(values)), 0);
+        EXPECT_EQ(app.Call(0xD000F, queue, buffer.Get(), mapped, uint32_t{0}, kNone, kNone), kSuccess);
+        for (void* const event : {signal, filled, fetched}) EXPECT_EQ(app.Call(0xA0004, event), kSuccess);
+        EXPECT_EQ(app.Call(0x50002, queue), kSuccess);
+    }
 }
 
 /// Threads share a context and its built-in kernels, each with a queue of its own.

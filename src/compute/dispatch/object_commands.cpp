@@ -55,7 +55,7 @@ CallStatus ReleaseQueue(CommandQueue* queue) {
     return Success;
 }
 
-CallStatus Flush(CommandQueue* queue) { return queue ? queue->Flush() : InvalidCommandQueue; }
+CallStatus Flush(CommandQueue* queue) { return queue ? SendReady(*queue) : InvalidCommandQueue; }
 CallStatus Finish(CommandQueue* queue) { return queue ? queue->Finish() : InvalidCommandQueue; }
 
 Result<Sampler> CreateSampler(Context* context, const Sampler::Modes& modes) {
