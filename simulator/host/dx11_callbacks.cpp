@@ -118,9 +118,14 @@ SurfaceHandle Resolve(Dx11Device& device, HostHandle allocation, uint32_t slice)
     return {first.resource, slice};
 }
 
+/// The library says how to lock in the record and, as it puts it itself, beside it.
 uint32_t LockAllocation(Dx11Device& device, const mmd::DxxLockRequest* request, mmd::DxxLockedMemory* memory,
-                        uint32_t) {
+                        uint32_t flags) {
+    constexpr uint32_t kDiscard = 1, kDoNotWait = 2;
     if (!IsWhole(device, request)) return kFailure;
+    const uint32_t told = (flags & kDiscard ? mmd::DxxLockRequest::kDiscard : 0u) |
+                          (flags & kDoNotWait ? mmd::DxxLockRequest::kDoNotWait : 0u);
+    if (told != request->flags) device.GetHost().journal.Misuse("two ways to lock at once");
     const SurfaceHandle surface = Resolve(device, request->allocation, request->slice);
     if (!surface) return kFailure;
     const uint64_t address = device.Facts(surface).address;
@@ -186,10 +191,13 @@ uint32_t BltOnContext(Dx11Device& device, HostHandle context, const mmd::DxxCont
 
 uint32_t NoteResidency(Dx11Device& device, const mmd::DxxResidency* residency) {
     if (!IsWhole(device, residency)) return kFailure;
+    Host& host = device.GetHost();
+    if (!EngineOfType(residency->engine)) host.journal.Misuse("surfaces for no engine");
     const std::span entries(residency->entries, residency->count);
     return Answer(std::ranges::all_of(entries, [&](const mmd::DxxResidency::Entry& entry) {
-        return entry.size == sizeof(entry) &&
-               device.GetHost().allocations.MemoryOf(entry.allocation).has_value();
+        const SurfaceHandle surface = host.allocations.SurfaceOf(entry.allocation);
+        if (surface && surface.subresource != entry.slice) host.journal.Misuse("a slice's memory as another's");
+        return entry.size == sizeof(entry) && surface;
     }));
 }
 uint32_t MakeResident(Dx11Device& device, const mmd::DxxResidency* residency) {

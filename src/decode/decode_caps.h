@@ -195,9 +195,9 @@ public:
     bool IsSizeSupported(uint32_t width, uint32_t height, CodecFlag codec) const;
     /// MPEG-2 pictures above standard definition are refused.
     bool GetForceMpeg2SdOnly() const { return traits_.limitsMpeg2ToSd; }
-    /// 0: H.264 of level 5.1 is not offered.
     /// What hosts are offered for the data of a picture, for most codecs.
     uint32_t GetBitstreamSize() const { return traits_.bitstreamSize; }
+    /// 0: H.264 of level 5.1 is not offered.
     uint32_t GetH264Level51Mode() const { return traits_.h264Level51Mode; }
     /// The formats of decode targets, the usual one first.
     std::span<const SurfaceFormat> GetOutputFormats(CodecFlag codec) const;

@@ -44,7 +44,7 @@ struct DecodeSubmission {
     /// When the decoder keeps its reference pictures in surfaces of its own: that of the current picture,
     /// then the others. The first null ends the list.
     std::array<VideoSurface*, 17> internalTargets{};
-    bool engineOption = false;  ///< told by the codec; intermediate targets remember it
+    bool engineOption = false;  ///< told by the codec; no submitter needs it
 };
 
 }  // namespace mmd
