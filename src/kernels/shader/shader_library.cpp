@@ -201,7 +201,8 @@ Status ShaderLibrary::DrawQuad() {
 
 Status ShaderLibrary::DrawRectangles(const VertexSource& vertices, std::span<const uint32_t> firstVertices) {
     const size_t indices = 3 * firstVertices.size();
-    if (indices == 0 || indices >= kMaxPacketDwords) return Status::Failed;
+    static_assert(3 * kMostRectangles < kMaxPacketDwords);
+    if (indices == 0 || firstVertices.size() > kMostRectangles) return Status::Failed;
     const Status status = BeginDraw(vertices, kDrawDwords + indices);
     if (status == Status::Ok) device_.MainWriter()->DrawTriangles(firstVertices);
     return status;

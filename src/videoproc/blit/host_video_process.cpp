@@ -371,6 +371,8 @@ private:
     Status Copy(VideoSurface& target, Picture picture, const SurfaceRect& to) {
         HdrBlit& light = stages_.light;
         if (light.IsNeeded(target, *picture.surface, params_.light)) {
+            const Status sited = PlaceChroma(picture, target);
+            if (sited != Status::Ok) return sited;
             const ColorControls colors =
                 ShowsRgb(target) ? ColorsOf(device_, {.application = &params_.colors, .usesUserColors = true})
                                  : params_.colors;
@@ -401,6 +403,24 @@ private:
         }
         // The host would make RGB of it.
         return ConvertToRgb(target, *picture.surface, to, picture.source, {.matrix = &keepsYuv_, .gamma = 1});
+    }
+    /// Programs that change light leave chroma on its side of the pixels.
+    Status PlaceChroma(Picture& picture, const VideoSurface& target) {
+        VideoSurface& source = *picture.surface;
+        const auto isLeft = [](const VideoSurface& surface) {
+            return surface.GetChromaSiting() == ChromaSiting::Left;
+        };
+        if (!IsTwoPlane420(source.GetFormat()) || !IsTwoPlane420(target.GetFormat()) ||
+            isLeft(source) == isLeft(target))
+            return Status::Ok;
+        const Status status = KeepRoom(device_, stages_.sited, source.GetWidth(), source.GetHeight(),
+                                       source.GetFormat(), NeedsProtection(target, source));
+        if (status != Status::Ok) return status;
+        stages_.sited->SetChromaSiting(target.GetChromaSiting());
+        const SurfaceRect all = WholeRect(source);
+        if (stages_.scaler.MoveChroma(*stages_.sited, source, all, all) == Status::Ok)
+            picture.surface = stages_.sited.get();
+        return Status::Ok;
     }
     /// The host copies packed pixels in pairs. Pictures that begin or end within one are laid there as
     /// overlays are.

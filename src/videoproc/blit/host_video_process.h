@@ -51,6 +51,7 @@ private:
         OwnedSurface overlay;   ///< the part that is shown, or that in its new size
         OwnedSurface pixels;    ///< of a packed picture, one by one
         OwnedSurface adjusted;  ///< the picture in other colours, where it isn't scaled yet
+        OwnedSurface sited;     ///< the same with its chroma where the target has it
         OwnedSurface grey;      ///< what lies over RGB to limit its range
     };
 

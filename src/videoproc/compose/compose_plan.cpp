@@ -19,11 +19,6 @@ namespace {
 
 using Areas = std::span<const PixelRect>;
 
-/// With the pixels beside the area that share their chroma with some of its own.
-PixelRect OnPairs(const PixelRect& area) {
-    return {area.left & ~1, area.top & ~1, area.right + (area.right & 1), area.bottom + (area.bottom & 1)};
-}
-
 /// What layers have become where they met.
 FrameLayer FinishedOn(VideoSurface& intermediate, const TargetColors& colors) {
     const PixelRect all = WholeOf(intermediate);
@@ -165,9 +160,14 @@ bool ComposePlan::MeetOnPixels(std::span<const FrameLayer> layers, StepMaker& ma
     if (!mixed_.empty()) {
         PixelRect around = mixed_[0];
         for (const PixelRect& area : mixed_) around = Join(around, area);
-        around = Intersect(OnPairs(around), layers[0].destination);
+        // Pixels beside the frame share chroma with its last ones, so it goes on there.
+        const PixelRect &all = layers[0].destination, wider = Intersect(OnPairs(all), WholeOf(target));
+        around = Intersect(OnPairs(around), wider);
         met_.assign(layers.begin(), layers.end());
-        std::erase_if(met_, [&](FrameLayer& layer) { return !layer.ClipTo(around); });
+        std::erase_if(met_, [&](FrameLayer& layer) {
+            layer.Widen(all, wider);
+            return !layer.ClipTo(around);
+        });
         const ComposeOutput pixels{*intermediate, nullptr, colors};
         StepMaker pixelMaker(pixels, compositor, steps_);
         if (!stack_.Draw(met_, pixelMaker)) return false;

@@ -59,12 +59,7 @@ bool IsBlack(std::span<const FrameLayer> layers) {
 }
 
 /// To whole elements of chroma, which pixels beside the layer share.
-void Extend(FrameLayer& layer) {
-    const auto& [left, top, right, bottom] = layer.destination;
-    const PixelRect wider{left & ~1, top & ~1, right + (right & 1), bottom + (bottom & 1)};
-    layer.source = layer.SourceOf(wider);
-    layer.destination = wider;
-}
+void Extend(FrameLayer& layer) { layer.Widen(layer.destination, OnPairs(layer.destination)); }
 
 /// An application's own picture.
 FrameStream::Made AsTold(const FrameStream& stream, const FrameStream::View& view, const ComposedFrame& frame,

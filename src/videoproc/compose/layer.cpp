@@ -37,6 +37,10 @@ PixelRect WholeOf(const VideoSurface& surface) {
     return {0, 0, static_cast<int32_t>(surface.GetWidth()), static_cast<int32_t>(surface.GetHeight())};
 }
 
+PixelRect OnPairs(const PixelRect& area) {
+    return {area.left & ~1, area.top & ~1, area.right + (area.right & 1), area.bottom + (area.bottom & 1)};
+}
+
 SurfaceRect ToSurfaceRect(const PixelRect& rect) {
     return {static_cast<float>(rect.left), static_cast<float>(rect.top), static_cast<float>(rect.right),
             static_cast<float>(rect.bottom)};
@@ -103,6 +107,16 @@ bool FrameLayer::ClipTo(const PixelRect& area) {
     source = SourceOf(kept);
     destination = kept;
     return true;
+}
+
+void FrameLayer::Widen(const PixelRect& area, const PixelRect& wider) {
+    PixelRect to = destination;
+    for (int32_t PixelRect::*const edge :
+         {&PixelRect::left, &PixelRect::top, &PixelRect::right, &PixelRect::bottom})
+        if (to.*edge == area.*edge) to.*edge = wider.*edge;
+    if (to == destination) return;
+    source = SourceOf(to);
+    destination = to;
 }
 
 FrameLayer FrameLayer::LimitRange() {

@@ -31,6 +31,8 @@ PixelRect Intersect(const PixelRect& first, const PixelRect& second);
 /// The smallest rectangle around both.
 PixelRect Join(const PixelRect& first, const PixelRect& second);
 PixelRect WholeOf(const VideoSurface& surface);
+/// With the pixels beside the area that share their chroma with some of its own.
+PixelRect OnPairs(const PixelRect& area);
 SurfaceRect ToSurfaceRect(const PixelRect& rect);
 PixelRect ToPixels(const SurfaceRect& rect);
 
@@ -67,6 +69,8 @@ struct FrameLayer {
     bool IsScaled() const;
     /// Keeps what lies in the area. False if nothing does.
     bool ClipTo(const PixelRect& area);
+    /// Goes on up to the edges of a wider area wherever it ends with this one.
+    void Widen(const PixelRect& area, const PixelRect& wider);
     /// Brings the RGB of a video into the range from 16 to 235. Returns the grey that it has to lie over for
     /// that.
     FrameLayer LimitRange();

@@ -239,7 +239,7 @@ bool ShaderCompositor::Knows(const ComposeStep& step) const {
     return mode != 0 && device_.Get<ShaderLibrary>().HasProgram(mode);
 }
 
-/// The pieces of a step that change the same components.
+/// Pieces of a step that change the same components.
 struct ShaderCompositor::Part {
     const ComposeStep* step;
     uint32_t mask;
@@ -280,7 +280,8 @@ void ShaderCompositor::Lists::Add(const ComposeStep& step) {
     CutIntoPieces(step);
     const size_t first = parts.size();
     for (const Piece& piece : pieces) {
-        if (parts.size() == first || parts.back().mask != piece.mask)
+        if (parts.size() == first || parts.back().mask != piece.mask ||
+            parts.back().count == ShaderLibrary::kMostRectangles)
             parts.push_back({&step, piece.mask, corners.size(), 0});
         ++parts.back().count;
         corners.push_back(static_cast<uint32_t>(vertices.size()));

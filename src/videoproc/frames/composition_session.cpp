@@ -268,6 +268,8 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
         FrameLayer layer = layers.all[i];
         layer.destination = TurnWithin(target, layer.destination, rotation_);
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
+        // Lines of other outputs have colours of their own, up to the last one of the frame.
+        if (&target == composed_.get()) layer.Widen(place_, Intersect(OnPairs(place_), WholeOf(target)));
         if (layer.kind == FrameLayer::Kind::Video && isUsersRange) {
             StreamColors told = layers.colors[i];
             const StreamPlan::Range range =

@@ -49,6 +49,20 @@ PictureColors UsualColors(const ComposedFrame& frame, LightPrograms programs) {
     return isPlain ? colors : PictureColors::UsualFor(*output);
 }
 
+/// Kernels leave chroma where it is, as if the frame had its own in the same place. Some GPUs have them only
+/// for frames in which light changes.
+std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFacts& facts,
+                                       const AdapterCore& adapter) {
+    const auto changesLight = [&](const FrameStream& stream) {
+        const VideoSurface* const picture = stream.views[0].surface;
+        return picture && !ColorsOf(stream, *picture).Light().IsLike(facts.colors.Light());
+    };
+    const bool hasKernels = ComposesByKernels(adapter) || (facts.programs == LightPrograms::Composing &&
+                                                           std::ranges::any_of(frame.streams, changesLight));
+    if (!hasKernels) return {};
+    return IsYuv(facts.format) ? frame.outputs[0]->GetChromaSiting() : ChromaSiting::Middle;
+}
+
 }  // namespace
 
 bool HoldsAll(const VideoSurface& picture, const SurfaceRect& part) {
@@ -68,12 +82,15 @@ FrameFacts FactsOf(const ComposedFrame& frame, GpuDevice& device) {
     const LightPrograms programs = ProgramsOf(device);
     const SurfaceFormat format = frame.outputs[0] ? frame.outputs[0]->GetFormat() : SurfaceFormat::Invalid;
     const PictureColors colors = frame.colors.value_or(UsualColors(frame, programs));
-    return {.format = format,
-            .colors = IsYuv(format) ? colors.InFullRgb() : colors,  // whose range says nothing of planes
-            .programs = programs,
-            .gamma = GetOutputCurve(device).exponent,
-            .takesFilmsFirst = TakesFilmsFirst(frame, device),
-            .usersRange = UsersRange(device)};
+    FrameFacts facts{
+        .format = format,
+        .colors = IsYuv(format) ? colors.InFullRgb() : colors,  // whose range says nothing of planes
+        .programs = programs,
+        .gamma = GetOutputCurve(device).exponent,
+        .takesFilmsFirst = TakesFilmsFirst(frame, device),
+        .usersRange = UsersRange(device)};
+    facts.siting = FindSiting(frame, facts, device.Adapter());
+    return facts;
 }
 
 HdrDescriptions LightOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
@@ -89,19 +106,20 @@ HdrDescriptions LightOf(const FrameStream& stream, const VideoSurface& picture, 
     return light;
 }
 
-ChromaSiting SitingToCompose(const VideoSurface& picture, const ComposedFrame& frame) {
-    if (!ComposesByKernels(picture.Device().Adapter())) return picture.GetChromaSiting();
-    const VideoSurface* const output = frame.outputs[0];
-    return output && IsYuv(output->GetFormat()) ? output->GetChromaSiting() : ChromaSiting::Middle;
-}
-
 PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown,
                        const ComposedFrame& frame) {
     if (!frame.outputs[0] || !HoldsAll(*shown.surface, shown.source)) return {};
     PicturePlace place{shown.source, ToSurfaceRect(ToPixels(stream.destination))};
     const PixelRect area = Intersect(ToPixels(frame.target), ToPixels(WholeRect(*frame.outputs[0])));
     if (area.IsEmpty() || IsEmpty(place.destination)) return {};
-    if (stream.rotation == 0) ClipTogether(place.destination, place.source, ToSurfaceRect(area));
+    if (stream.rotation == 0) {
+        ClipTogether(place.destination, place.source, ToSurfaceRect(area));
+    } else {
+        FrameLayer turned{
+            .source = place.source, .destination = ToPixels(place.destination), .rotation = stream.rotation};
+        if (!turned.ClipTo(area)) return {};
+        place = {turned.source, ToSurfaceRect(turned.destination)};
+    }
     return IsEmpty(place.destination) || IsEmpty(place.source) ? PicturePlace{} : place;
 }
 
@@ -119,10 +137,10 @@ StreamFacts FactsOf(const FrameStream& stream, const FrameStream::View& shown, c
         if (known.isVideo && facts.programs == LightPrograms::First)
             known.hasOtherLight = LightOf(stream, *shown.surface, frame, facts).ChangesLight();
     }
-    if (known.isVideo && ComposesByKernels(shown.surface->Device().Adapter())) {
-        // They know where packed pixels have theirs.
+    if (known.isVideo && facts.siting) {
+        // All programs know where packed pixels have theirs.
         const bool isLeft = !IsPacked(known.format) && shown.surface->GetChromaSiting() == ChromaSiting::Left;
-        known.hasShiftedChroma = isLeft != (SitingToCompose(*shown.surface, frame) == ChromaSiting::Left);
+        known.hasShiftedChroma = isLeft != (facts.siting == ChromaSiting::Left);
     }
     const PicturePlace place = FindPlace(stream, shown, frame);
     const FrameLayer layer{

@@ -21,10 +21,6 @@ PictureColors ColorsOf(const FrameStream& stream, const VideoSurface& picture);
 HdrDescriptions LightOf(const FrameStream& stream, const VideoSurface& picture, const ComposedFrame& frame,
                         const FrameFacts& facts);
 
-/// Where a picture's chroma has to lie to be composed. Kernels leave it there, as if the frame had its own in
-/// the same place.
-ChromaSiting SitingToCompose(const VideoSurface& picture, const ComposedFrame& frame);
-
 /// What the frame shows of a picture, and where. Empty as long as there is no
 /// output, and for parts that the picture doesn't have.
 PicturePlace FindPlace(const FrameStream& stream, const FrameStream::View& shown, const ComposedFrame& frame);

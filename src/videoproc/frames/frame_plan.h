@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "gpu/surface_format.h"
+#include "gpu/video_surface.h"
 #include "videoproc/common/csc_matrix.h"
 #include "videoproc/common/picture_colors.h"
 
@@ -21,6 +22,8 @@ struct FrameFacts {
     /// Whether films may be drawn to their places before all else is composed around and over them.
     bool takesFilmsFirst = false;
     std::optional<RgbRange> usersRange{};
+    /// Where the programs that compose look for the chroma of planes. Empty if they know where it lies.
+    std::optional<ChromaSiting> siting{};
 };
 
 /// What an application says of a stream, and what features do for it.

@@ -84,7 +84,7 @@ Status StreamProcess::Prepare(FrameStream& stream, size_t view, const ComposedFr
         params.colors = std::exchange(shown.made->controls, {});
     }
     if (plan.isFinal) return DrawInPlace(stream, view, frame, std::move(params));
-    return Draw(stream, view, frame, plan.format, std::move(params), picture_);
+    return Draw(stream, view, frame, facts, plan.format, std::move(params), picture_);
 }
 
 bool StreamProcess::IsImproved(const FrameStream& stream, const VideoSurface& picture,
@@ -112,8 +112,9 @@ Status StreamProcess::DrawInPlace(FrameStream& stream, size_t view, const Compos
     return status;
 }
 
-Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame& frame, SurfaceFormat format,
-                           BltParams params, OwnedSurface& kept) {
+Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame& frame,
+                           const FrameFacts& facts, SurfaceFormat format, BltParams params,
+                           OwnedSurface& kept) {
     FrameStream::View& shown = stream.views[view];
     const PicturePlace place = FindPlace(stream, shown, frame);
     const SurfaceRect from = IsEmpty(place.source) ? WholeRect(*shown.surface) : place.source;
@@ -125,7 +126,7 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
                     shown.surface->IsProtected() || HasMarked(frame));
     if (status != Status::Ok) return status;
     MarkAsComposed(*kept);
-    kept->SetChromaSiting(SitingToCompose(*shown.surface, frame));
+    kept->SetChromaSiting(facts.siting.value_or(shown.surface->GetChromaSiting()));
     params.target = to;
     const Status drawn = Run(*kept, stream, view, std::move(params), from, to);
     if (drawn != Status::Ok) return drawn;
@@ -142,7 +143,7 @@ Status StreamProcess::FitKeyed(FrameStream& stream, size_t view, const ComposedF
     const HdrDescriptions light = LightOf(stream, *shown.surface, frame, facts);
     const SurfaceFormat had =
         shown.surface->GetFormat() == SurfaceFormat::P010 ? SurfaceFormat::P010 : SurfaceFormat::NV12;
-    Status status = Draw(stream, view, frame, had, {}, keyed_);
+    Status status = Draw(stream, view, frame, facts, had, {}, keyed_);
     if (status != Status::Ok) return status;
     VideoSurface* const shape = shown.surface;
     status = KeepSurface(device_, picture_, *shape, format);
@@ -211,15 +212,18 @@ Status StreamProcess::Recode(FrameStream& stream, size_t view, const ComposedFra
     Status status = KeepSurface(device_, picture_, sizeOf(picture.GetWidth()), sizeOf(picture.GetHeight()),
                                 format, picture.IsProtected() || HasMarked(frame));
     if (status != Status::Ok) return status;
-    picture_->SetChromaSiting(ChromaSiting::Middle);
+    const bool hasPlanes = IsTwoPlane420(format);
+    const ChromaSiting siting =
+        hasPlanes ? facts.siting.value_or(ChromaSiting::Middle) : ChromaSiting::Middle;
+    picture_->SetChromaSiting(siting);
     if (!light_) light_.emplace(device_);
     PictureColors colors = ColorsOf(stream, picture);
     // Twice the size keeps a colour for each pixel.
     const bool isTooLarge =
         2 * std::max(picture.GetWidth(), picture.GetHeight()) > SurfaceLayoutPolicy::kLargestSide;
-    const uint32_t scale = IsTwoPlane420(format) || isTooLarge ? 1 : 2;
+    const uint32_t scale = hasPlanes || isTooLarge ? 1 : 2;
     const bool toHlg = facts.colors.curve == LightCurve::Hlg && !IsTwoPlane420(facts.format);
-    status = Separate(picture, colors, frame, toHlg, scale);
+    status = Separate(picture, colors, frame, toHlg, scale, siting);
     if (status == Status::Ok)
         status = light_->Recode(*picture_, *planes_, colors, toHlg ? kCodes : facts.colors,
                                 static_cast<float>(scale));
@@ -248,14 +252,14 @@ Status StreamProcess::Redraw(VideoSurface& target, VideoSurface& picture, const 
 }
 
 Status StreamProcess::Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame,
-                               bool toHlg, uint32_t scale) {
+                               bool toHlg, uint32_t scale, ChromaSiting siting) {
     using enum SurfaceFormat;
     const bool isMarked = picture.IsProtected() || HasMarked(frame);
     const uint32_t width = picture.GetWidth(), height = picture.GetHeight();
     Status status =
         KeepSurface(device_, planes_, OnPairs(scale * width), OnPairs(scale * height), P010, isMarked);
     if (status != Status::Ok) return status;
-    planes_->SetChromaSiting(ChromaSiting::Middle);  // a video may have been there before
+    planes_->SetChromaSiting(siting);
     VideoSurface* deep = &picture;
     if (picture.GetFormat() != RGB2101010 && picture.GetFormat() != R16G16B16A16F) {
         status = KeepSurface(device_, deep_, width, height, RGB2101010, isMarked);

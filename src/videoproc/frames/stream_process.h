@@ -24,8 +24,8 @@ private:
     /// Whether features work on the video, or fields have to become frames.
     bool IsImproved(const FrameStream& stream, const VideoSurface& picture, const FrameFacts& facts) const;
     /// What is shown of a video, in the size and with the features that it gets, and in this format.
-    Status Draw(FrameStream& stream, size_t view, const ComposedFrame& frame, SurfaceFormat format,
-                BltParams params, OwnedSurface& kept);
+    Status Draw(FrameStream& stream, size_t view, const ComposedFrame& frame, const FrameFacts& facts,
+                SurfaceFormat format, BltParams params, OwnedSurface& kept);
     /// The same at once where the frame shows it.
     Status DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame, BltParams params);
     /// Gives a video with a key the light of its frame.
@@ -44,7 +44,7 @@ private:
     /// Puts RGB on planes that are larger by the scale, from which programs take light, and tells how they
     /// are to take it.
     Status Separate(VideoSurface& picture, PictureColors& colors, const ComposedFrame& frame, bool toHlg,
-                    uint32_t scale);
+                    uint32_t scale, ChromaSiting siting);
     Status Run(VideoSurface& target, const FrameStream& stream, size_t view, BltParams params,
                const SurfaceRect& from, const SurfaceRect& to);
 

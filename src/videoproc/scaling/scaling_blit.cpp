@@ -65,7 +65,7 @@ Status ScalingBlit::MoveChroma(VideoSurface& destination, VideoSurface& source, 
         return surface.GetChromaSiting() == ChromaSiting::Left;
     };
     if (!IsTwoPlane420(destination.GetFormat()) || !IsTwoPlane420(source.GetFormat()) ||
-        isLeft(destination) == isLeft(source) || !UsesKernels(device_))
+        isLeft(destination) == isLeft(source))
         return Status::NotSupported;
     const Status status = ScalePart(*FindPlane(destination, 0), *FindPlane(source, 0), to, from);
     return status == Status::Ok ? polyphase_.ScaleByKernel(destination, source, to, from, 1) : status;

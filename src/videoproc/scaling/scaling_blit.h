@@ -20,8 +20,7 @@ public:
     /// Between pictures with luma and chroma in two planes.
     Status Scale(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                  const SurfaceRect& from, ScalerFilter filter = ScalerFilter::None);
-    /// The same size, but chroma that lies elsewhere among its pixels. `NotSupported` if it doesn't, or if
-    /// the GPU draws.
+    /// The same size, but chroma that lies elsewhere among its pixels. `NotSupported` if it doesn't.
     Status MoveChroma(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                       const SurfaceRect& from);
     Status ScaleToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,

@@ -307,6 +307,27 @@ TEST(ProcessorFrames, ShareColorsWithTurnedPictures) {
         }
 }
 
+/// However large all of the film would be.
+TEST(ProcessorFrames, ShowPartsOfTurnedFilms) {
+    constexpr int32_t kHalf = 10000;
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143})
+        for (const uint32_t quarters : {1u, 2u, 3u}) {
+            Application app(chip);
+            const sim::SurfaceHandle film = app.Surface(sim::kNv12, 235),
+                                     screen = app.Surface(sim::kArgb8888, 0);
+            // Of the turned film, what is the upper left quarter now is black.
+            const uint32_t left = quarters == 1 ? 0 : kWidth / 2, top = quarters == 3 ? 0 : kHeight / 2;
+            for (uint32_t y = top; y < top + kHeight / 2; ++y)
+                std::ranges::fill(app.device.View(film).Row(0, y).subspan(left, kWidth / 2), std::byte{16});
+            const HostRect place{32 - kHalf, 24 - kHalf, 32 + kHalf, 24 + kHalf};
+            app.Set(&Table::SetDestinationRect, 0u, 1, &place);
+            app.Set(&Table::SetRotation, 0u, 1, quarters);
+            EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+            EXPECT_LT(app.PixelAt(screen, 4, 4)[1], app.PixelAt(screen, 60, 44)[1] - 15)
+                << chip.family << ' ' << quarters;
+        }
+}
+
 TEST(ProcessorFrames, HaveChromaWhereTheirOutputHasIt) {
     constexpr uint32_t kMiddle = 5, kLeft = 7;  // spaces that are alike otherwise
     constexpr int kFirst = 64, kStep = 4;

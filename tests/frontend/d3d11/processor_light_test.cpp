@@ -173,6 +173,61 @@ TEST(ProcessorLight, OfBrightVideosIsTheSameUnderATextOnPlanes) {
     }
 }
 
+/// Blue, or Cb in steps of 255, of a row of a film whose Cb changes evenly from left to right, or back.
+std::vector<double> ShowSlope(const sim::Chip& chip, uint32_t space, uint32_t format, uint32_t shownSpace,
+                              bool hasGamma, bool isMirrored) {
+    using Settings = std::vector<std::pair<std::string, std::string>>;
+    constexpr double kWidth = ProcessorApplication::kWidth;
+    ProcessorApplication app(
+        chip, ProcessorApplication::kContent, 0,
+        hasGamma ? Settings{{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "220"}, {"CmMode_StaticGamma", "1"}}
+                 : Settings{});
+    app.Set(&Table::SetColorSpace, 0u, space);
+    app.Set(&Table::SetOutputColorSpace, shownSpace);
+    const sim::SurfaceHandle film = app.Surface(sim::kP010, 120), screen = app.Surface(format, 0);
+    for (uint32_t y = 0; y < ProcessorApplication::kHeight / 2; ++y)
+        for (size_t x = 0; x < ProcessorApplication::kWidth; x += 2) {
+            const double place = static_cast<double>(x) + (space == kStudioPq ? 0.5 : 1);
+            const double part = (isMirrored ? kWidth - place : place) / kWidth - 0.5;
+            const auto code = static_cast<uint16_t>(std::lround(512 + 150 * part) << 6);
+            std::memcpy(&app.device.View(film).Row(1, y)[2 * x], &code, sizeof(code));
+        }
+    for (int frame = 0; frame < 2; ++frame) EXPECT_EQ(app.Blit(app.Output(screen), {app.Input(film)}), 0u);
+    std::vector<double> row;
+    const bool hasPlanes = format == sim::kNv12;
+    const auto bytes = app.device.View(screen).Row(hasPlanes ? 1 : 0, 10);
+    for (size_t i = 0; i < bytes.size(); i += hasPlanes ? 2 : 4)
+        row.push_back(std::to_integer<int>(bytes[i]));
+    return row;
+}
+
+/// A film and its mirror image stay what they are, wherever both sides have their chroma.
+TEST(ProcessorLight, LeavesColorsInTheirPlace) {
+    constexpr uint32_t kRgb = 0, kMiddle = 5, kLeft = 7;  // of planes: where chroma lies
+    constexpr struct {
+        uint32_t film, format, space;
+        bool hasGamma = false;
+    } kShown[] = {{kStudioPq, sim::kArgb8888, kRgb},
+                  {kStudioPq, sim::kArgb8888, kRgb, true},
+                  {kStudioPq, sim::kNv12, kMiddle},
+                  {kFullHlg, sim::kNv12, kLeft}};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip143, sim::kChip146})
+        for (const auto& [film, format, space, hasGamma] : kShown) {
+            const std::vector<double> usual = ShowSlope(chip, film, format, space, hasGamma, false),
+                                      mirrored = ShowSlope(chip, film, format, space, hasGamma, true);
+            double difference = 0, slope = 0;
+            for (size_t i = 8; i < usual.size() - 8; ++i) {
+                const size_t other = usual.size() - 1 - i;
+                difference += usual[i] - (space == kLeft ? (mirrored[other] + mirrored[other + 1]) / 2
+                                                         : mirrored[other]);
+                slope += (usual[i + 1] - usual[i - 1]) / 2;
+            }
+            const double pixels = format == sim::kNv12 ? 2 : 1;
+            EXPECT_NEAR(difference / slope / 2 * pixels, 0, 0.25)
+                << chip.family << ": " << film << " on " << format << " space " << space << ' ' << hasGamma;
+        }
+}
+
 /// Some GPUs change no light, so films keep what they have on outputs of which nobody tells more.
 TEST(ProcessorLight, StaysWhereNoProgramChangesIt) {
     for (const sim::Chip& chip : {sim::kChip125, sim::kChip135}) {

@@ -347,16 +347,41 @@ TEST(VpDevice, PutsPicturesAtOddPlacesOfTwoPlanes) {
 }
 
 TEST(VpDevice, MixesChromaWithNothingOfEarlierFrames) {
-    FrameBed bed(sim::kChip146);
-    FrameStream red = Show(bed.Plane(kRed), kAll), white = Show(bed.Plane(kWhite), {33, 9, 48, 25});
-    red.alpha = white.alpha = 0.5f;
-    const std::vector before{Show(bed.Video(126), kAll), red}, streams{Show(bed.Video(126), kAll), white};
-    VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
-    FrameComposer device(bed.device);
-    for (const auto& shown : {before, streams})
-        EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = kAll, .streams = shown}), Status::Ok);
-    for (uint32_t y = 0; y < kHeight / 2; ++y)
-        for (uint32_t x = 0; x < kWidth; ++x) EXPECT_NEAR(bed.At(target, 1, x, y), 128, 1) << x << ", " << y;
+    for (const uint32_t edge : {0u, 5u}) {
+        FrameBed bed(sim::kChip146);
+        FrameStream red = Show(bed.Plane(kRed), kAll), white = Show(bed.Plane(kWhite), {3, 9, 48, 25});
+        red.alpha = white.alpha = 0.5f;
+        const std::vector before{Show(bed.Video(126), kAll), red}, streams{Show(bed.Video(126), kAll), white};
+        VideoSurface& target = bed.Keep(bed.Make(kWidth, kHeight, NV12));
+        FrameComposer device(bed.device);
+        const auto show = [&](const SurfaceRect& part, const std::vector<FrameStream>& shown) {
+            EXPECT_EQ(device.PrepareFrame({.outputs = {&target}, .target = part, .streams = shown}),
+                      Status::Ok);
+        };
+        show(kAll, before);
+        show({static_cast<float>(edge), static_cast<float>(edge), kWidth, kHeight}, streams);
+        for (uint32_t y = edge / 2; y < kHeight / 2; ++y)
+            for (uint32_t x = edge / 2 * 2; x < kWidth; ++x)
+                EXPECT_NEAR(bed.At(target, 1, x, y), 128, 1) << edge << ": " << x << ", " << y;
+    }
+}
+
+/// However many places that makes.
+TEST(VpDevice, ShowsAnyNumberOfCrossingPictures) {
+    constexpr int kCount = 160;
+    constexpr auto kSize = static_cast<float>(4 * kCount);
+    FrameBed bed(sim::kChip130);
+    VideoSurface &white = bed.Plane(kWhite), &target = bed.Keep(bed.Make(4 * kCount, 4 * kCount, ARGB8888));
+    std::vector<FrameStream> streams;
+    for (int i = 0; i < kCount; ++i) {
+        const auto from = static_cast<float>(4 * i), to = from + 2;
+        streams.push_back(
+            Show(white, i % 2 == 0 ? SurfaceRect{from, 0, to, kSize} : SurfaceRect{0, from, kSize, to}));
+        streams.back().alpha = 0.5f;
+    }
+    EXPECT_EQ(FrameComposer(bed.device)
+                  .PrepareFrame({.outputs = {&target}, .target = {0, 0, kSize, kSize}, .streams = streams}),
+              Status::Ok);
 }
 
 /// Until its last picture is there, a line has no chroma of its own.

@@ -520,6 +520,21 @@ TEST(CompositionSession, ComposesForOutputsOfOtherFormats) {
         }
 }
 
+/// Whichever lines it ends with, though it is made on planes where two lines share theirs.
+TEST(CompositionSession, HasItsColorsUpToTheLastLine) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
+        SessionBed bed(chip);
+        VideoSurface& output = bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, SurfaceFormat::YUY2));
+        constexpr CompositionRect kPlace{6, 4, 40, 31};
+        EXPECT_EQ(bed.session.SetOutput({.target = kPlace}, &output), Ok);
+        bed.Add(&bed.Plane(kRed), kPlace, Stream::kPlane);
+        EXPECT_EQ(bed.SetStreams(), Ok);
+        EXPECT_EQ(bed.session.Blt({}), Ok);
+        for (const size_t part : {21, 23})
+            EXPECT_NEAR(bed.At(output, 0, 20 + part, 30), bed.At(output, 0, 20 + part, 20), 2) << chip.family;
+    }
+}
+
 TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
     SessionBed bed;
     VideoSurface& video = bed.Video(235);
