@@ -8,6 +8,7 @@
 #include "frontend/d3d9/dx9_surface.h"
 #include "frontend/d3d9/host_rect.h"
 #include "frontend/d3d9/overlay_helper.h"
+#include "frontend/d3d9/overlay_mirror.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "gpu/surface_lock.h"
@@ -41,7 +42,10 @@ std::optional<HostColorKey> KeyIf(bool isOn, const HostColorKey& key) {
 }  // namespace
 
 Dx9Overlay::Dx9Overlay(Dx9GpuDevice& device)
-    : device_(device), plane_(device.Get<OverlayHelper>()), frames_(device), mirror_(device) {}
+    : device_(device),
+      plane_(device.Get<OverlayHelper>()),
+      frames_(device),
+      mirror_(device.Get<OverlayMirror>()) {}
 
 Dx9Overlay::~Dx9Overlay() {
     if (!Hide()) plane_.Release();

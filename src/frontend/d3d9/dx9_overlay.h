@@ -3,7 +3,6 @@
 #include <cstdint>
 
 #include "frontend/d3d9/overlay_frames.h"
-#include "frontend/d3d9/overlay_mirror.h"
 #include "gpu/blit_module.h"
 #include "mmd/overlay_records.h"
 #include "module/hosted_object.h"
@@ -13,6 +12,7 @@ namespace mmd {
 
 class Dx9GpuDevice;
 class OverlayHelper;
+class OverlayMirror;
 class VideoSurface;
 
 /// An application's video on the device's display plane. Each picture is copied into the next surface of the
@@ -45,7 +45,7 @@ private:
     Dx9GpuDevice& device_;
     OverlayHelper& plane_;
     OverlayFrames frames_;
-    OverlayMirror mirror_;
+    OverlayMirror& mirror_;
     bool usesPlane_ = false;
     SurfaceRect destination_;
     SurfaceRect source_;

@@ -18,6 +18,7 @@ OverlayMirror::~OverlayMirror() { Hide(); }
 
 void OverlayMirror::Begin(const VideoSurface& picture) {
     constexpr uint32_t kMostWidth = 1024, kMostHeight = 768;
+    Hide();
     format_ = picture.GetFormat();
     width_ = std::min(picture.GetWidth(), kMostWidth);
     height_ = std::min(picture.GetHeight(), kMostHeight);
@@ -25,7 +26,9 @@ void OverlayMirror::Begin(const VideoSurface& picture) {
 }
 
 void OverlayMirror::Show(VideoSurface& picture) {
-    if (!device_.Adapter().FeatureTable().GetUserChoices().mirrorsOverlays) return Hide();
+    const bool isWanted = device_.Adapter().FeatureTable().GetUserChoices().mirrorsOverlays;
+    if (!isWanted || isLeft_) Hide();
+    if (!isWanted || isLeft_) return;
     if (!underlay_ && CreateUnderlay() != Status::Ok) return;
     if (!underlay_->AcquireNext(buffer_)) return;
     VideoSurface& buffer = *underlay_->GetBuffer(buffer_);
@@ -34,7 +37,9 @@ void OverlayMirror::Show(VideoSurface& picture) {
 
 void OverlayMirror::Hide() {
     if (!underlay_) return;
-    Notify(OverlayNotice::kUnderlayOff);
+    isLeft_ = !Notify(OverlayNotice::kUnderlayOff) && isShown_;
+    if (isLeft_) return;
+    isShown_ = false;
     underlay_.reset();
 }
 
@@ -53,18 +58,18 @@ Status OverlayMirror::CreateUnderlay() {
         Hide();
         return status;
     }
-    Notify(OverlayNotice::kUnderlayOn);
+    isShown_ = Notify(OverlayNotice::kUnderlayOn);
     return Status::Ok;
 }
 
-void OverlayMirror::Notify(OverlayNotice::State state) {
+bool OverlayMirror::Notify(OverlayNotice::State state) {
     const VideoSurface* const first = underlay_ ? underlay_->GetBuffer(0) : nullptr;
     const OverlayNotice notice{.state = state,
                                .width = width_,
                                .height = height_,
                                .pitch = first ? first->MainPlane()->GetPitchInFormat(HwFormat::R8G8B8A8) : 0};
     EscapeBlock<32> answer{32};
-    device_.Escape(notice.kCode, std::as_bytes(std::span(&notice, 1)), answer.Bytes());
+    return device_.Escape(notice.kCode, std::as_bytes(std::span(&notice, 1)), answer.Bytes()) == 0;
 }
 
 }  // namespace mmd

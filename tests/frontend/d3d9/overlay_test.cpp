@@ -531,6 +531,18 @@ TEST(Overlay, GoesOnWhereTheUnderlayFails) {
     EXPECT_NE(player.Underlay().overlay, 0u);
 }
 
+/// The display goes on reading the surfaces of an underlay that the driver doesn't hide.
+TEST(Overlay, KeepsTheUnderlayUntilItIsHidden) {
+    Player player(sim::kChip130, {{"QMXNextVideoSettings_NA", "1"}});
+    player.SetUnderlay(true);
+    ASSERT_EQ(player.Create(1, At(0, 0)), kOk);
+    player.bed.bed.faults.FailEscape(OverlayNotice::kCode);
+    EXPECT_EQ(player.Destroy(), kOk);
+    EXPECT_EQ(player.UnderlayAt(5, 5), Player::Pixel(1, 5, 5));
+    ASSERT_EQ(player.Create(2, At(0, 0)), kOk);
+    EXPECT_EQ(player.UnderlayAt(5, 5), Player::Pixel(2, 5, 5)) << "it gives way to the next film";
+}
+
 /// Applications may ask for any place and any part of their picture.
 TEST(Overlay, TakesEveryPlace) {
     constexpr std::array kEdges{
