@@ -238,13 +238,11 @@ ExternalEncodeSession::Job* ExternalEncodeSession::FindJob(uint64_t number) {
 bool ExternalEncodeSession::WaitForJob(uint64_t number) {
     const Job& job = *FindJob(number);
     if (job.fence && stream_->WaitForFence(*job.fence) == Status::Ok) return true;
-    const SurfaceLock lock(*job.commands.Surface(), VideoSurface::kDoNotFlush);
-    wasLost_ = lock.Result() != Status::Ok;
-    return true;
+    // A host that refuses is asked again: the application waits for this one.
+    return SurfaceLock(*job.commands.Surface(), VideoSurface::kDoNotFlush).Result() == Status::Ok;
 }
 
 void ExternalEncodeSession::Notify(uint64_t number) {
-    if (std::exchange(wasLost_, false)) return;
     completed_.store(number, std::memory_order_release);
     callback_.function(callback_.context, number);
 }

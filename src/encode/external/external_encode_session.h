@@ -88,7 +88,6 @@ private:
     std::list<Job> jobs_;
     uint64_t submitted_ = 0;
     std::atomic<uint64_t> completed_ = 0;
-    bool wasLost_ = false;  ///< the worker's: nobody can tell whether the last job is done
     std::optional<CompletionWorker> worker_;
 };
 

@@ -107,6 +107,24 @@ TEST(ExternalEncoder, TellsNothingAsDoneBeforeItIs) {
     }
 }
 
+/// Without fences the host is asked for the commands' memory.
+TEST(ExternalEncoder, AsksAgainWhatIsDoneWhereTheHostRefuses) {
+    Bridge bridge(sim::kChip142);
+    std::atomic<uint64_t> done = 0;
+    const uint64_t session = bridge.Open(done);
+    ASSERT_NE(session, 0u);
+    const std::array<uint32_t, 4> commands{1, 2, 3, 4};
+    ApplicationRecord submission(24);
+    submission.Put(0, commands.data()).Put(8, 16u);
+    bridge.bed.faults.Fail(sim::Callback::LockAllocation, 3, 1);  // behind that of who writes the commands
+    ASSERT_EQ(bridge.Call(5, reinterpret_cast<const void*>(session), submission.Address()), 0u);
+    for (int wait = 0; wait < 2000 && done == 0; ++wait) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(done, 1u);
+    EXPECT_FALSE(bridge.bed.faults.TakeFailure(sim::Callback::LockAllocation));
+}
+
 /// What the engine has got is accepted and told about, and what is refused never gets there.
 TEST(ExternalEncoder, LosesNoNoticeWhenMemoryRunsShort) {
     bool hasFailed = true;
