@@ -15,6 +15,14 @@ namespace {
 constexpr auto kSimpleEncodeEngine = static_cast<EngineKind>(17);
 constexpr size_t kPayloadWords = 62;
 
+/// The engine writes a picture's number when it has coded it. The last pictures have places of their own, so
+/// that none stands for one before it that the engine never got.
+constexpr uint32_t kStatusPlaces = 16, kStatusBytes = 256;
+
+uint32_t StatusOffset(uint64_t number) {
+    return static_cast<uint32_t>(number % kStatusPlaces) * kStatusBytes;
+}
+
 constexpr SurfaceRequest kSimpleMemory{.heapType = HeapType::Visible, .extra = 256};
 
 uint32_t BytePitch(VideoSurface& picture) { return PlaneOf(picture, 0).GetPitchInFormat(HwFormat::R8); }
@@ -74,16 +82,16 @@ Status SimpleEncoder::Submit(PacketType work, VideoSurface* input) {
 Status SimpleEncoder::Init(uint32_t width, uint32_t height) {
     if (width > kMostWidth || height > kMostHeight) return Status::NotSupported;
     if (width == 0 || height == 0 || status_) return Status::Failed;
-    constexpr uint32_t kSessionBytes = 0x20000, kStatusBytes = 256, kClearedBytes = 32;
+    constexpr uint32_t kSessionBytes = 0x20000, kAllStatusBytes = kStatusPlaces * kStatusBytes;
     OwnedSurface status;
     Status result =
         CreateSurface(device_, sessionPicture_, width, height, SurfaceFormat::NV12, kSimpleMemory);
     if (result == Status::Ok)
         result = CreateEngineBuffer(device_, sessionBuffer_, kSessionBytes, kSimpleMemory);
-    if (result == Status::Ok) result = CreateEngineBuffer(device_, status, kStatusBytes, kSimpleMemory);
+    if (result == Status::Ok) result = CreateEngineBuffer(device_, status, kAllStatusBytes, kSimpleMemory);
     if (result == Status::Ok) result = status->Lock(0);
     if (result != Status::Ok || !status->MainPlane()->cpuAddress) return Status::Failed;
-    std::fill_n(status->MainPlane()->cpuAddress, kClearedBytes, std::byte{});
+    std::fill_n(status->MainPlane()->cpuAddress, kAllStatusBytes, std::byte{});
 
     width_ = width;
     height_ = height;
@@ -108,7 +116,7 @@ void SimpleEncoder::AppendInput(VideoSurface& picture) {
     packets_.PutAddress(input, 2, PlaneOf(picture, 1));
     input[4] = BytePitch(picture);
     input[5] = PlaneOf(picture, 1).GetPitchInFormat(HwFormat::R8G8);
-    packets_.PutAddress(input, 7, *status_->MainPlane());
+    packets_.PutAddress(input, 7, *status_->MainPlane(), StatusOffset(nextNumber_));
 }
 
 void SimpleEncoder::AppendPicture(PacketType type, VideoSurface& picture) {
@@ -151,7 +159,7 @@ Status SimpleEncoder::Encode(std::span<VideoSurface* const, 3> pictures, uint64_
 Status SimpleEncoder::Query(uint64_t number) const {
     if (!status_ || number >= nextNumber_) return Status::Failed;
     const auto isCoded = [&] {
-        auto& word = *reinterpret_cast<uint32_t*>(status_->MainPlane()->cpuAddress);
+        auto& word = *reinterpret_cast<uint32_t*>(status_->MainPlane()->cpuAddress + StatusOffset(number));
         return number <= std::atomic_ref(word).load(std::memory_order_acquire);
     };
     if (isCoded()) return Status::Ok;

@@ -111,6 +111,7 @@ TEST(SimpleEncoder, TellsWhatTheEngineNeverGot) {
         bed.gpu.Release();
         EXPECT_EQ(application.Query(picture), isDropped ? kFailed : 0u);
     }
+    EXPECT_EQ(application.Query(1), kFailed) << "whatever was coded since";
 }
 
 TEST(SimpleEncoder, TellsTheHostHowLongItsCommandsMayBe) {
