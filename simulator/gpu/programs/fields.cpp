@@ -3,10 +3,12 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <vector>
 
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 
@@ -24,6 +26,7 @@ struct MissingLine {
     const uint8_t* below = nullptr;
     const uint8_t* previous = nullptr;  // the same line in the neighbouring fields
     const uint8_t* next = nullptr;
+    NeighbourLine nearPrevious{};
     std::array<const uint8_t*, 2> maps{};  // of the motion in the two fields before
     uint8_t* newMap = nullptr;
     uint8_t* line = nullptr;
@@ -56,7 +59,12 @@ uint8_t AlongEdge(const MissingLine& m, uint32_t x) {
 
 template <Method kMethod>
 void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
-    constexpr int kStill = 16, kMoving = 128;
+    constexpr int kStill = 16, kMoving = MovingParts::kAll;
+    std::optional<MovingParts> parts;
+    if constexpr (kMethod == Method::Motion || kMethod == Method::Edges)
+        parts.emplace(m.nearPrevious, first, last, m.width, [&](uint32_t x) {
+            return std::max({Motion(m, x), m.maps[0][x], m.maps[1][x]});
+        });
     for (uint32_t x = first; x < last; ++x) {
         if constexpr (kMethod == Method::Mean) {
             m.line[x] = Mean(m.above[x], m.below[x]);
@@ -67,11 +75,10 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
         } else if constexpr (kMethod == Method::MapOnly) {
             m.newMap[x] = Motion(m, x);
         } else {
-            const uint8_t motion = Motion(m, x);
-            const int moving = std::min<int>(std::max({motion, m.maps[0][x], m.maps[1][x]}), kMoving);
+            const int moving = (*parts)[x - first];
             const int still = Mean(m.previous[x], m.next[x]);
             const int spread = kMethod == Method::Edges ? AlongEdge(m, x) : Mean(m.above[x], m.below[x]);
-            m.newMap[x] = motion;
+            m.newMap[x] = Motion(m, x);
             m.line[x] = uint8_t((still * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
         }
     }
@@ -124,6 +131,8 @@ public:
         if (NeedsMotion(kMethod)) {
             if (!newMap_.Has(y)) return;
             missing.next = LineOf(next_, y, !isOdd_);
+            missing.nearPrevious = {missing.previous, LineOf(previous_, std::max<int64_t>(y - 1, 0), !isOdd_),
+                                    LineOf(previous_, std::min(y + 1, LinesOf(previous_) - 1), !isOdd_)};
             missing.maps = {maps_[0][y], maps_[1][y]};
             missing.newMap = newMap_[y];
         }
@@ -194,6 +203,7 @@ public:
                             .below = present_[isOdd_ ? y : other],
                             .previous = previous_[y],
                             .next = next_.Height() != 0 ? next_[y] : nullptr,
+                            .nearPrevious = {previous_[y], previous_[y - 1], previous_[y + 1]},
                             .width = present_.Width()};
         if (NeedsMotion(kMethod)) missing.newMap = newMap_[y];
         if (kMethod == Method::MapOnly) return Fill<kMethod>(missing, first, last);
@@ -248,6 +258,7 @@ public:
                             .below = present_[isOdd_ ? y : other],
                             .previous = previous_[y],
                             .next = next_.Height() != 0 ? next_[y] : nullptr,
+                            .nearPrevious = {previous_[y], previous_[y - 1], previous_[y + 1]},
                             .width = present_.Width()};
         std::array<uint8_t, kBytes * kSpan> unused;
         if (NeedsMotion(kMethod)) {

@@ -6,6 +6,7 @@
 
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/moving_parts.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/shader_arguments.h"
 
@@ -77,24 +78,30 @@ public:
         const Part part(span, present);
         const int64_t y = span.y, missing = 2 * y + (isOdd_ ? 0 : 1);
         if (part.IsEmpty(span, present) || !frame_.Has(2 * y + 1) || !motion_.Has(y)) return;
+        const uint8_t *const before = previous[y], *const after = next[y], *const now = present[y],
+                             *const earlier = beforeLast[y], *const later = afterNext[y],
+                             *const last = last_[y];
+        const auto motionAt = [&](uint32_t x) {
+            return std::min(8 * std::max({std::abs(before[x] - after[x]), std::abs(now[x] - earlier[x]),
+                                          std::abs(now[x] - later[x])}),
+                            255);
+        };
+        const MovingParts parts(
+            {before, previous[y - 1], previous[y + 1]}, part.first, part.last, present.Width(),
+            [&](uint32_t x) { return hasHistory_ ? std::max<int>(motionAt(x), last[x]) : motionAt(x); });
         for (uint32_t x = part.first; x < part.last; ++x) {
-            const int before = previous[y][x], after = next[y][x], now = present[y][x];
-            const int moves =
-                std::min(8 * std::max({std::abs(before - after), std::abs(now - beforeLast[y][x]),
-                                       std::abs(now - afterNext[y][x])}),
-                         255);
-            const int counts = std::min(hasHistory_ ? std::max<int>(moves, last_[y][x]) : moves, kMoving);
-            frame_[missing][x] = uint8_t(
-                ((before + after + 1) / 2 * (kMoving - counts) + spread_[missing][x] * counts + kMoving / 2) /
-                kMoving);
-            next_[y][x] = uint8_t(moves);
+            const int counts = parts[x - part.first];
+            frame_[missing][x] = uint8_t(((before[x] + after[x] + 1) / 2 * (kMoving - counts) +
+                                          spread_[missing][x] * counts + kMoving / 2) /
+                                         kMoving);
+            next_[y][x] = uint8_t(motionAt(x));
             uint8_t& shared = motion_[y][x / 4];
             shared = uint8_t(x % 4 == 0 ? counts : std::max<int>(shared, counts));
         }
     }
 
 private:
-    static constexpr int kMoving = 128;
+    static constexpr int kMoving = MovingParts::kAll;
 
     const std::array<ByteRows, 5> fields_;
     const ByteRows frame_, spread_, motion_, last_, next_;
