@@ -58,17 +58,20 @@ float FindSoftness(const ByteRows& picture) {
     });
 
     // Few pixels tell little, and flat places nothing.
-    constexpr uint32_t kReach = 2, kSide = 2 * kReach + 1;
-    constexpr float kLeast = 8 * float(kSide * kSide * kArea * kArea / kStep);
+    constexpr uint32_t kReach = 2;
+    constexpr float kLeast = 8 * float(kArea * kArea / kStep);
     std::vector<float> found;
     for (uint32_t y = 0; y < down; ++y)
         for (uint32_t x = 0; x < across; ++x) {
             Bends all{};
+            float count = 0;
             for (uint32_t row = std::max(y, kReach) - kReach; row <= std::min(y + kReach, down - 1); ++row)
                 for (uint32_t column = std::max(x, kReach) - kReach;
-                     column <= std::min(x + kReach, across - 1); ++column)
+                     column <= std::min(x + kReach, across - 1); ++column) {
                     for (size_t i = 0; i < all.size(); ++i) all[i] += areas[size_t{row} * across + column][i];
-            if (all[0] > 0 && all[1] > kLeast && all[2] > 0) found.push_back(FindFineness(all));
+                    ++count;
+                }
+            if (all[0] > 0 && all[1] > kLeast * count && all[2] > 0) found.push_back(FindFineness(all));
         }
     if (found.size() <= areas.size() / 16) return 0;
     const auto sharp = found.begin() + ptrdiff_t(found.size() * 4 / 5);
