@@ -22,8 +22,8 @@ namespace mmd {
 
 class DxxDevice;
 
-/// The callbacks of a Direct3D 11 host. The first twenty are required. Each answers 0 for success, apart from
-/// the two that say otherwise. A field that the library never calls has no more than its place.
+/// The callbacks of a Direct3D 11 host. Each answers 0 for success, apart from the two that say otherwise.
+/// The first twenty mustn't be null, though the library never calls those of them that are `Unused`.
 struct DxxRuntimeCallbacks {
     using Unused = void (*)();
 

@@ -208,7 +208,7 @@ struct DxxDecoderDescription {
     Guid profile;
     uint32_t width = 0;
     uint32_t height = 0;
-    uint32_t format = 0;
+    uint32_t format = 0;  ///< by its DXGI number, as all formats here
 };
 static_assert(sizeof(DxxDecoderDescription) == 28);
 
@@ -219,7 +219,7 @@ struct DxxDecoderArguments {
 static_assert(sizeof(DxxDecoderArguments) == 128);
 
 struct DxxBufferInfo {
-    uint32_t type = 0;
+    uint32_t type = 0;  ///< that of `HostDecodeBuffer`, counted from 1
     uint32_t bytes = 0;
     uint32_t usage = 0;
 };
@@ -228,7 +228,7 @@ static_assert(sizeof(DxxBufferInfo) == 12);
 /// A part of a picture in one of the application's buffers.
 struct DxxCompressedBuffer {
     const Ticket* resource = nullptr;
-    uint32_t type = 0;
+    uint32_t type = 0;  ///< as in `DxxBufferInfo`
     uint32_t slice = 0;
     uint32_t dataOffset = 0;
     uint32_t dataSize = 0;

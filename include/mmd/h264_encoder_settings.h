@@ -7,10 +7,10 @@
 #include "mmd/h264_encoder_records.h"
 
 // What the first H.264 encoder lets applications choose while a session lives. `SetParameters` takes a list
-// of these records and keeps all of it or nothing; each can be read, too. They begin with their size, which
-// nobody reads, and with flags: of a record that is sent, for those fields that have one; of a record that
-// was read, for those that the application's version knows. Fields without a name go to the engine as they
-// are.
+// of these records and keeps all of it or nothing; each can be read, too. All of a record counts, so an
+// application reads it, changes what it wants and sends it back. They begin with their size, which nobody
+// reads, and with flags: of a record that is sent, for those fields that have one; of a record that was read,
+// for those that the application's version knows. Fields without a name go to the engine as they are.
 
 namespace mmd {
 

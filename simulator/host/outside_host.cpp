@@ -1,6 +1,9 @@
 #include "simulator/host/outside_host.h"
 
+#include <map>
+
 #include "simulator/host/adapter_records.h"
+#include "simulator/host/dx11_host.h"
 #include "simulator/host/dx9_host.h"
 
 namespace sim {
@@ -51,5 +54,44 @@ std::span<std::byte> OutsideHost::Row(mmd::HostHandle surface, uint32_t plane, u
 }
 
 std::vector<std::string> OutsideHost::Problems() { return parts_->host.Problems(); }
+
+struct OutsideDx11Host::Parts {
+    const mmd::HostAdapterRecordA recordA = MakeAdapterRecordA({});
+    const mmd::HostAdapterRecordB recordB = MakeAdapterRecordB({});
+    Host host{{}};
+    Dx11Host dx11{host};
+    Dx11Device* device = nullptr;
+    std::map<const mmd::Ticket*, SurfaceHandle> surfaces;
+};
+
+OutsideDx11Host::OutsideDx11Host() : parts_(std::make_unique<Parts>()) {}
+
+OutsideDx11Host::~OutsideDx11Host() = default;
+
+const mmd::DxxFunctionTable* OutsideDx11Host::OpenDevice(decltype(&MmdDxxCreateDevice) create) {
+    parts_->device = &parts_->dx11.OpenDevice(create, parts_->recordA, parts_->recordB);
+    return *parts_->device ? &parts_->device->Table() : nullptr;
+}
+
+void OutsideDx11Host::CloseDevice() {
+    parts_->surfaces.clear();
+    parts_->dx11.CloseDevices();
+    parts_->device = nullptr;
+}
+
+const mmd::Ticket* OutsideDx11Host::CreateSurface(uint32_t width, uint32_t height, uint32_t format,
+                                                  uint32_t flags) {
+    const SurfaceHandle surface = parts_->device->CreateSurface(
+        {.width = width, .height = height, .format = format, .use = static_cast<Use>(flags)});
+    const mmd::Ticket* const place = surface ? parts_->device->PlaceOf(surface.resource) : nullptr;
+    if (place) parts_->surfaces[place] = surface;
+    return place;
+}
+
+std::span<std::byte> OutsideDx11Host::Row(const mmd::Ticket* surface, uint32_t plane, uint32_t row) {
+    return parts_->device->View(parts_->surfaces.at(surface)).Row(plane, row);
+}
+
+std::vector<std::string> OutsideDx11Host::Problems() { return parts_->host.Problems(); }
 
 }  // namespace sim

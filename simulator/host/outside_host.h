@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "mmd/host_interface.h"
+#include "mmd/dxx_interface.h"
 
 namespace sim {
 
@@ -38,6 +38,29 @@ public:
     std::span<std::byte> Row(mmd::HostHandle surface, uint32_t plane, uint32_t row);
 
     /// What the host and the GPU found wrong. Ask when the device is closed.
+    std::vector<std::string> Problems();
+
+private:
+    struct Parts;
+    const std::unique_ptr<Parts> parts_;
+};
+
+/// The same with Direct3D 11, where the host has one call to make and applications need the table.
+class __attribute__((visibility("default"))) OutsideDx11Host {
+public:
+    OutsideDx11Host();
+    OutsideDx11Host(const OutsideDx11Host&) = delete;
+    OutsideDx11Host& operator=(const OutsideDx11Host&) = delete;
+    ~OutsideDx11Host();
+
+    /// Hands callbacks and records to the library's export. Null when that refuses.
+    const mmd::DxxFunctionTable* OpenDevice(decltype(&MmdDxxCreateDevice) create);
+    void CloseDevice();
+
+    /// Null when there can't be one. Formats and flags are those of Direct3D 9.
+    const mmd::Ticket* CreateSurface(uint32_t width, uint32_t height, uint32_t format, uint32_t flags = 0);
+    std::span<std::byte> Row(const mmd::Ticket* surface, uint32_t plane, uint32_t row);
+
     std::vector<std::string> Problems();
 
 private:

@@ -1,11 +1,10 @@
-// A host that loads the library, and on it an application that decodes a photo, shows it in a window and
-// encodes it as a video: example LIBRARY PHOTO VIDEO
+// A Direct3D 9 host that loads the library, and on it an application that decodes a photo, shows it in a
+// window and encodes it as a video: direct3d9 LIBRARY PHOTO VIDEO
 
 #include <algorithm>
 #include <cstdio>
 #include <dlfcn.h>
 #include <fstream>
-#include <iterator>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -15,22 +14,17 @@
 #include "mmd/extension_records.h"
 #include "mmd/h264_encoder_records.h"
 #include "mmd/mjpeg_records.h"
+#include "photo.h"
 #include "simulator/host/outside_host.h"
 
 namespace {
 
 using namespace mmd;
 
-constexpr uint32_t kNv12 = 0x3231564E, kXrgb8888 = 22;  // a FOURCC and a number of Direct3D 9
-
 struct Picture {
     HostHandle surface = 0;
     int32_t width = 0, height = 0;
 };
-
-void Check(uint32_t result, const char* step) {
-    if (result != 0) throw std::runtime_error(std::string(step) + " answers " + std::to_string(result));
-}
 
 /// A buffer of the application's with a part of a picture. Its format tells the library which.
 HostCompressedBuffer Fill(sim::OutsideHost& host, HostDecodeBuffer type, const void* data, uint32_t size) {
@@ -41,17 +35,9 @@ HostCompressedBuffer Fill(sim::OutsideHost& host, HostDecodeBuffer type, const v
     return {.resource = buffer, .dataSize = size};
 }
 
-Picture Decode(sim::OutsideHost& host, const std::vector<char>& photo) {
-    // After its mark, the frame header has its length, the depth, height and width.
-    const auto find = [&](const std::string& mark) {
-        return std::search(photo.begin(), photo.end(), mark.begin(), mark.end());
-    };
-    const auto header = find("\xFF\xC0"), end = find("\xFF\xD9");
-    if (photo.end() - header < 9 || end == photo.end()) throw std::runtime_error("no photo");
-    const auto number = [&](int at) { return uint8_t(header[at]) << 8 | uint8_t(header[at + 1]); };
-    Picture picture{.width = number(7), .height = number(5)};
-    const auto width = static_cast<uint32_t>(picture.width), height = static_cast<uint32_t>(picture.height);
-
+Picture Decode(sim::OutsideHost& host, const Photo& photo) {
+    const uint32_t width = photo.width, height = photo.height;
+    Picture picture{.width = photo.width, .height = photo.height};
     const HostDecodeConfig config{.bitstreamRaw = 1};
     HostDecodeDeviceRequest request{.profile = &profile::kMotionJpeg,
                                     .width = width,
@@ -67,8 +53,7 @@ Picture Decode(sim::OutsideHost& host, const std::vector<char>& photo) {
                                          .heightMinus1 = static_cast<uint16_t>(height - 1)};
     const HostCompressedBuffer buffers[] = {
         Fill(host, HostDecodeBuffer::Parameters, &parameters, sizeof parameters),
-        Fill(host, HostDecodeBuffer::Bitstream, photo.data(),
-             static_cast<uint32_t>(end + 2 - photo.begin()))};
+        Fill(host, HostDecodeBuffer::Bitstream, photo.data.data(), static_cast<uint32_t>(photo.data.size()))};
     HostDecodeFrame frame{.decoder = request.decoder};
     HostDecodeBuffers parts{.decoder = request.decoder, .count = 2, .buffers = buffers};
     Check(host.Call(DeviceEntry::DecodeBeginFrame, &frame), "DecodeBeginFrame");
@@ -152,7 +137,7 @@ std::vector<char> Encode(sim::OutsideHost& host, const Picture& picture) {
 }  // namespace
 
 int main(int count, char** arguments) try {
-    if (count != 4) throw std::runtime_error("example LIBRARY PHOTO VIDEO");
+    if (count != 4) throw std::runtime_error("direct3d9 LIBRARY PHOTO VIDEO");
     void* const library = dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL);
     if (!library) throw std::runtime_error(dlerror());
     const auto exchange = reinterpret_cast<decltype(&mmdllInitUMDFuncs)>(dlsym(library, "mmdllInitUMDFuncs"));
@@ -167,9 +152,7 @@ int main(int count, char** arguments) try {
     if (!adapter || !host.OpenDevice(entries, adapter))
         throw std::runtime_error("the library refuses the GPU");
 
-    std::ifstream file(arguments[2], std::ios::binary);
-    const std::vector<char> photo{std::istreambuf_iterator<char>(file), {}};
-    const Picture picture = Decode(host, photo);
+    const Picture picture = Decode(host, Photo(arguments[2]));
     const Picture window = Show(host, picture);
     const auto pixel = host.Row(window.surface, 0, 100).subspan(4 * 160, 3);
     std::printf("A photo of %d x %d; in the middle of the window it has the colour %02x%02x%02x\n",
