@@ -131,10 +131,11 @@ void ShowBrightLight(Page& page, sim::Dx11Device& device, const Picture& landsca
              {{"before", before}, {"after", TakePicture(device.View(screen))}});
 }
 
-/// The street from frame to frame, each below the one before it, at twice the film's rate.
+/// What eyes see that follow the car, at twice the film's rate.
 Picture PlayTwiceAsFast(std::span<const sim::Frame> film, bool isSmooth) {
     constexpr uint32_t kTwice = 2, kShown = 8;
-    constexpr mmd::HostRect kStreet{110, 266, 430, 296};
+    constexpr mmd::HostRect kCar{74, 246, 254, 348};
+    constexpr int32_t kSpeed = 9;               // pixels from one of the film's pictures to the next
     const uint32_t first = isSmooth ? 16 : 12;  // new pictures take two of the film's to come
     Computer computer(sim::kChip130, {{"FrameRateConv_ENABLE_DEF", isSmooth ? "1" : "0"}});
     sim::Dx11Device& device = computer.OpenDx11();
@@ -144,18 +145,17 @@ Picture PlayTwiceAsFast(std::span<const sim::Frame> film, bool isSmooth) {
         device.CreateSurface({.width = width, .height = height, .format = sim::kArgb8888});
     const mmd::Ticket *const output = composer.Output(screen), *input = nullptr;
     composer.Set(&Table::SetAutoProcessing, 0u, 1);
-    Picture all;
+    Exposure seen;
     for (uint32_t frame = 0; frame < first + kShown; ++frame) {
         if (frame % 2 == 0) input = composer.Input(Upload(device, film[frame / 2]));
         const mmd::DxxProcessorStream stream{.isEnabled = 1, .outputIndex = frame, .input = input};
         CheckFrame(composer.Blit(output, std::span(&stream, 1), frame));
         if (frame < first) continue;
-        const Picture street = Cut(TakePicture(device.View(screen)), kStreet);
-        all.width = street.width;
-        all.height += street.height;
-        all.colors.insert(all.colors.end(), street.colors.begin(), street.colors.end());
+        const int32_t way = static_cast<int32_t>(frame - first) * kSpeed / static_cast<int32_t>(kTwice);
+        seen.Add(Cut(TakePicture(device.View(screen)),
+                     {kCar.left + way, kCar.top, kCar.right + way, kCar.bottom}));
     }
-    return all;
+    return seen.Develop();
 }
 
 }  // namespace
@@ -170,8 +170,8 @@ void ShowFrames(Page& page, std::span<const sim::Frame> film, const sim::Frame& 
 void ShowSmoothness(Page& page, std::span<const sim::Frame> film) {
     page.Add(
         {"smooth", "Motion gets smooth",
-         "Eight moments of a film lie below each other. The car moves with every other one, then with each: "
-         "new pictures lie between the film's own.",
+         "Eyes that follow the car see eight moments over each other here. The film has too few pictures for "
+         "that, so the car jerks. New ones between them keep it in its place.",
          "FrameRateConv_ENABLE_DEF = 1"},
         {{"before", PlayTwiceAsFast(film, false)}, {"after", PlayTwiceAsFast(film, true)}});
 }

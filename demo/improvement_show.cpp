@@ -34,8 +34,9 @@ struct Improvement {
     sim::Chip chip = sim::kChip120;
 };
 
-/// A face before a fence, windows with a sign, and the sky.
-constexpr mmd::HostRect kFace{330, 130, 630, 299}, kWindows{60, 140, 180, 207}, kSky{30, 0, 230, 112};
+/// A face before a fence, its hair, a window, and the sky.
+constexpr mmd::HostRect kFace{330, 130, 630, 299}, kHair{420, 150, 520, 206}, kWindow{120, 140, 176, 171},
+    kSky{30, 0, 230, 112};
 
 sim::Frame Keep(sim::Frame film, uint32_t) { return film; }
 sim::Frame AddNoise(sim::Frame film, uint32_t picture) {
@@ -51,7 +52,7 @@ sim::Frame MakeSteps(sim::Frame film, uint32_t) { return quality::DropLevels(std
 
 /// As old tapes have them.
 sim::Frame ShiftColors(sim::Frame film, uint32_t) {
-    constexpr size_t kShift = 2;
+    constexpr size_t kShift = 1;
     for (size_t plane = 1; plane < 3; ++plane)
         std::ranges::copy_backward(std::span(film.planes[plane]).first(film.planes[plane].size() - kShift),
                                    film.planes[plane].end());
@@ -103,10 +104,10 @@ const Improvement kImprovements[] = {
      kFace},
     {"ringing",
      "Dirt beside edges goes",
-     "Compression has left it around the letters and in the windows.",
+     "Compression has left it on the panes of this window.",
      {{"MosquitoNoiseRemoval_ENABLE_DEF", "1"}, {"MosquitoNoiseRemoval_DEF", "100"}},
      MakeRings,
-     kWindows},
+     kWindow},
     {"contours",
      "Skies get smooth",
      "A film with few shades has steps in its sky.",
@@ -115,12 +116,12 @@ const Improvement kImprovements[] = {
      kSky},
     {"colour_edges",
      "Colours go back to their places",
-     "On old tapes they lie beside what they belong to: look at the hair, the tree and the fence.",
+     "On old tapes they lie beside what they belong to, as on the right of this hair.",
      {{"ChromaCorrector_ENABLE_DEF", "1"},
       {"ChromaCorrector_NA", "0"},
       {"ChromaCorrectorStrenghth_DEF", "100"}},
      ShiftColors,
-     kFace},
+     kHair},
     {"contrast",
      "Dull films get contrast",
      "They use the whole range from black to white.",

@@ -51,27 +51,6 @@ Picture PlayOnTelevision(const Frames& film, bool isFound) {
     return Cut(TakePicture(player.Window()), kHouses);
 }
 
-/// Pictures over each other: only what stands still stays sharp.
-class Exposure {
-public:
-    void Add(const Picture& picture) {
-        last_ = picture;
-        sums_.resize(picture.colors.size());
-        for (size_t i = 0; i < sums_.size(); ++i) sums_[i] += picture.colors[i];
-        ++count_;
-    }
-    Picture Develop() const {
-        Picture picture = last_;
-        for (size_t i = 0; i < sums_.size(); ++i) picture.colors[i] = static_cast<uint8_t>(sums_[i] / count_);
-        return picture;
-    }
-
-private:
-    Picture last_;
-    std::vector<uint32_t> sums_;
-    uint32_t count_ = 0;
-};
-
 /// The film's last pictures, when the way of the camera is known.
 Picture PlayShaking(const Frames& film, bool isSteadied) {
     constexpr size_t kShown = 8;

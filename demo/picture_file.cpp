@@ -54,6 +54,19 @@ Picture TakePicture(const sim::Frame& frame, const SampleRange& range) {
     return picture;
 }
 
+void Exposure::Add(const Picture& picture) {
+    last_ = picture;
+    sums_.resize(picture.colors.size());
+    for (size_t i = 0; i < sums_.size(); ++i) sums_[i] += picture.colors[i];
+    ++count_;
+}
+
+Picture Exposure::Develop() const {
+    Picture picture = last_;
+    for (size_t i = 0; i < sums_.size(); ++i) picture.colors[i] = static_cast<uint8_t>(sums_[i] / count_);
+    return picture;
+}
+
 Picture Cut(const Picture& picture, const mmd::HostRect& part) {
     Picture cut{static_cast<uint32_t>(part.right - part.left), static_cast<uint32_t>(part.bottom - part.top)};
     for (int32_t y = part.top; y < part.bottom; ++y) {

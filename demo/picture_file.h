@@ -25,6 +25,18 @@ Picture TakePicture(const sim::SurfaceView& pixels);
 Picture TakePicture(const sim::Frame& frame, const SampleRange& range = {});
 Picture Cut(const Picture& picture, const mmd::HostRect& part);
 
+/// Pictures over each other: only what stands still stays sharp.
+class Exposure {
+public:
+    void Add(const Picture& picture);
+    Picture Develop() const;
+
+private:
+    Picture last_;
+    std::vector<uint32_t> sums_;
+    uint32_t count_ = 0;
+};
+
 /// As a PNG file. Throws when it can't be written.
 void WritePicture(const std::filesystem::path& path, const Picture& picture);
 void WritePicture(const std::filesystem::path& path, const sim::Frame& frame, const SampleRange& range);
