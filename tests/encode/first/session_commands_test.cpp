@@ -310,5 +310,17 @@ TEST(SessionCommands, EndSessionsOfAnEngineThatStopped) {
     EXPECT_EQ(outputs[0].status, 1u);
 }
 
+/// Each record tells where the next one lies.
+TEST(SessionCommands, WriteNoPictureOverAnother) {
+    Application application;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(application.encoder.Encode(application.surface), 0u);
+    constexpr uint32_t kGetOutputs = 15;
+    ApplicationRecord records(200, {{0, 0}}), in(24, {{8, 2}});
+    application.out.Put(16, records.Address());
+    EXPECT_EQ(application.Run(kGetOutputs, in), VideoEncoder::kInvalid);
+    EXPECT_EQ(application.out.Get(8), 0u);
+    EXPECT_EQ(application.encoder.Take().size(), 2u) << "they are still there";
+}
+
 }  // namespace
 }  // namespace mmd::first::session_commands_test

@@ -37,7 +37,11 @@ ClientStatus H264Handler::GetOutputs(Client& client, bool describesDisplays, Cli
         const ClientStatus described = describesDisplays ? DescribeDisplayOutput(output, record)
                                                          : DescribeOutput(output, client.stream, record);
         if (described != ClientStatus::Ok) return described;
-        record = record.At(describesDisplays ? sizeof(EncodeDisplayOutput) : record.Get(0));
+        const size_t step = describesDisplays ? sizeof(EncodeDisplayOutput) : record.Get(0);
+        // The next one would be written over it.
+        const bool isLast = &output == &outputs_.back();
+        if (!isLast && step < offsetof(EncodeH264Output, statistics)) return ClientStatus::InvalidArgument;
+        record = record.At(step);
     }
     out.Put(kFirstField, static_cast<uint32_t>(count));
     CopyFeedback(in);
