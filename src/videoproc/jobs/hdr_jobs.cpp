@@ -69,8 +69,8 @@ Status FilterLight(const Job& job) {
     const auto source = ReadColors(words.source), target = ReadColors(words.target);
     if (!source || !target || IsTwoPlane420(job[1].GetFormat()) == (job.id == kToRgb)) return Status::Failed;
     return HdrCombinedFilter(job.device)
-        .Run({.target = job[1],
-              .source = job[0],
+        .Run({.target = &job[1],
+              .source = &job[0],
               .to = words.to,
               .from = words.from,
               .sourceColors = *source,
@@ -97,8 +97,8 @@ Status MapTones(const Job& job) {
                        : format == SurfaceFormat::RGB2101010  ? programs::LightCurve::Pq
                                                               : programs::LightCurve::Usual;
     return HdrDynamicToneMapper(job.device)
-        .RunToneMapping({.target = job[1],
-                         .source = job[0],
+        .RunToneMapping({.target = &job[1],
+                         .source = &job[0],
                          .to = WholeRect(job[1]),
                          .from = WholeRect(job[0]),
                          .sourceColors = {PictureColors::Matrix::Bt2020},
@@ -115,8 +115,8 @@ Status ToLight(const Job& job) {
     if (!LiesIn(job[0], job.WholeNumberRect(4))) return Status::Failed;
     const auto curve = static_cast<programs::LightCurve>(told == 1 || told == 2 ? told : 0);
     return HdrToRgbF16Converter(job.device)
-        .Run({.target = job[0],
-              .source = job[1],
+        .Run({.target = &job[0],
+              .source = &job[1],
               .to = job.WholeNumberRect(4),
               .from = job.WholeNumberRect(0),
               .colors = {PictureColors::Matrix::Bt2020, true, curve},

@@ -115,8 +115,8 @@ struct FilterBed : HdrBed {
     void Convert(VideoSurface& source, VideoSurface& target, const PictureColors& colors,
                  const HdrMetadata* stream = nullptr, const PictureColors& targetColors = kPlain) {
         const Settings& settings = device.Adapter().GetSettings();
-        EXPECT_EQ(filter.Run({.target = target,
-                              .source = source,
+        EXPECT_EQ(filter.Run({.target = &target,
+                              .source = &source,
                               .to = WholeRect(target),
                               .from = WholeRect(source),
                               .sourceColors = colors,

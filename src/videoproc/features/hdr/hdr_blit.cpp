@@ -103,8 +103,8 @@ Status HdrBlit::Run(VideoSurface& target, VideoSurface& source, const SurfaceRec
     const auto addressOf = [](const std::optional<HdrMetadata>& metadata) {
         return metadata ? &*metadata : nullptr;
     };
-    HdrConversion conversion{.target = target,
-                             .source = source,
+    HdrConversion conversion{.target = &target,
+                             .source = &source,
                              .to = to,
                              .from = ToWholePixels(from),
                              .sourceColors = descriptions.source.value_or(UsualColors(source.GetFormat())),
@@ -145,8 +145,8 @@ Status HdrBlit::Recode(VideoSurface& target, VideoSurface& source, const Picture
     constexpr float kPlainWhite = 80, kPeak = 10'000;
     const bool isPlain = wanted.curve == LightCurve::Usual;
     const HdrMetadata all{PrimariesOf(wanted.Light().gamut), {0, isPlain ? kPlainWhite : kPeak}};
-    return filter_.Run({.target = target,
-                        .source = source,
+    return filter_.Run({.target = &target,
+                        .source = &source,
                         .to = to,
                         .from = {0, 0, scale * to.right, scale * to.bottom},
                         .sourceColors = had,
@@ -161,8 +161,8 @@ Status HdrBlit::Recode(VideoSurface& target, VideoSurface& source, const Picture
 Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
     // The more RGB shrinks across, the more of it the kernels keep in memory that is small.
     constexpr float kMostRatio = 40;
-    const auto& [target, source, to, from, had, wanted, controls, stream, display, fits, keeps, isDesktop] =
-        conversion;
+    VideoSurface &target = *conversion.target, &source = *conversion.source;
+    const SurfaceRect &to = conversion.to, &from = conversion.from;
     const float width = from.right - from.left;
     if (IsTwoPlane420(source.GetFormat()) || !(width > kMostRatio * (to.right - to.left)))
         return filter_.Run(conversion, factor);
@@ -172,11 +172,11 @@ Status HdrBlit::RunAtOnce(const HdrConversion& conversion, float factor) {
                              target.GetFormat(), NeedsProtection(target, source));
     if (status != Status::Ok) return status;
     smaller_->SetChromaSiting(target.GetChromaSiting());
-    const SurfaceRect whole = WholeRect(*smaller_);
-    status = filter_.Run(
-        {*smaller_, source, whole, from, had, wanted, controls, stream, display, fits, keeps, isDesktop},
-        factor);
-    return status == Status::Ok ? BlitSurface(target, *smaller_, to, whole) : status;
+    HdrConversion first = conversion;
+    first.target = smaller_.get();
+    first.to = WholeRect(*smaller_);
+    status = filter_.Run(first, factor);
+    return status == Status::Ok ? BlitSurface(target, *smaller_, to, first.to) : status;
 }
 
 Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
@@ -192,31 +192,25 @@ Status HdrBlit::RunInSteps(const HdrConversion& conversion, ToneMode mode) {
         work.display = &conversion.display;
     }
     if (mode == ToneMode::Picture) {
-        const Status status = toneMapper_.BuildAdaptiveCurve(work.source, conversion.display, work.curve);
+        const Status status = toneMapper_.BuildAdaptiveCurve(*work.source, conversion.display, work.curve);
         if (status != Status::Ok) return status;
     }
     if (!conversion.fitsColors) return converter_.Run(work);
 
-    Status status = KeepSurface(device_, light_, conversion.target.GetWidth(), conversion.target.GetHeight(),
-                                R16G16B16A16F, NeedsProtection(conversion.target, conversion.source));
+    Status status =
+        KeepSurface(device_, light_, conversion.target->GetWidth(), conversion.target->GetHeight(),
+                    R16G16B16A16F, NeedsProtection(*conversion.target, *conversion.source));
     if (status != Status::Ok) return status;
-    HdrToRgbF16Converter::Work first{.target = *light_,
-                                     .source = work.source,
-                                     .to = work.to,
-                                     .from = work.from,
-                                     .colors = work.colors,
-                                     .controls = work.controls};
-    status = converter_.Run(first);
+    status = converter_.Run({.target = light_.get(),
+                             .source = work.source,
+                             .to = work.to,
+                             .from = work.from,
+                             .colors = work.colors,
+                             .controls = work.controls});
     if (status != Status::Ok) return status;
-    const HdrConversion second{.target = conversion.target,
-                               .source = *light_,
-                               .to = conversion.to,
-                               .from = conversion.to,
-                               .sourceColors = conversion.sourceColors,
-                               .targetColors = conversion.targetColors,
-                               .stream = conversion.stream,
-                               .display = conversion.display,
-                               .keepsTones = conversion.keepsTones};
+    HdrConversion second = conversion;
+    second.source = light_.get();
+    second.from = conversion.to;
     return toneMapper_.RunToneMapping(second);
 }
 

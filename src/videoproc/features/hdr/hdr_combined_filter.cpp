@@ -45,7 +45,7 @@ bool IsBright(LightCurve curve) { return curve != LightCurve::Usual; }
 
 LuminanceRange SourceRange(const HdrConversion& conversion) {
     const LightCurve curve = conversion.sourceColors.curve;
-    const bool isVideo = IsTwoPlane420(conversion.source.GetFormat());
+    const bool isVideo = IsTwoPlane420(conversion.source->GetFormat());
     if (curve == LightCurve::Hlg && isVideo) return kHlgRange;
     const LuminanceRange& told = conversion.stream.range;
     constexpr float kSmallest = 0.01f;
@@ -109,8 +109,8 @@ private:
     void ChooseSizes();
     uint32_t Control() const;
 
-    const HwSurface& Source(size_t plane) const { return *FindPlane(conversion.source, plane); }
-    const HwSurface& Target(size_t plane) const { return *FindPlane(conversion.target, plane); }
+    const HwSurface& Source(size_t plane) const { return *FindPlane(*conversion.source, plane); }
+    const HwSurface& Target(size_t plane) const { return *FindPlane(*conversion.target, plane); }
     void SetCurve(KernelLaunch& launch, TransferCurve curve) const {
         SetTable(launch, *filter.curves_[static_cast<size_t>(curve)]);
     }
@@ -125,7 +125,7 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"dstImageY", [](auto& a, auto& launch) { launch.Image(a.Target(0), compute::ChannelOrder::R); }},
     {"dstImageUV", [](auto& a, auto& launch) { launch.Image(a.Target(1), compute::ChannelOrder::RG); }},
     {"dstImageRGB",
-     [](auto& a, auto& launch) { launch.Image(a.Target(0), OrderOfRgb(a.conversion.target.GetFormat())); }},
+     [](auto& a, auto& launch) { launch.Image(a.Target(0), OrderOfRgb(a.conversion.target->GetFormat())); }},
 
     {"DePQLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::PqToLight); }},
     {"PQLUT", [](auto& a, auto& launch) { a.SetCurve(launch, TransferCurve::LightToPq); }},
@@ -189,15 +189,15 @@ HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConve
       ratio{(wanted.from.right - wanted.from.left) / (wanted.to.right - wanted.to.left),
             (wanted.from.bottom - wanted.from.top) / (wanted.to.bottom - wanted.to.top)},
       kernel(ChooseKernel()),
-      decode(MakeDecodingRows(wanted.source, wanted.sourceColors, wanted.controls)),
-      encode(MakeEncodingRows(wanted.target, wanted.targetColors)),
+      decode(MakeDecodingRows(*wanted.source, wanted.sourceColors, wanted.controls)),
+      encode(MakeEncodingRows(*wanted.target, wanted.targetColors)),
       matrices(filter.device_, wanted.sourceColors.Light().gamut, wanted.display.primaries,
                wanted.targetColors.Light().gamut) {
     ChooseSizes();
 }
 
 uint32_t HdrCombinedFilter::Launch::ChooseKernel() const {
-    const SurfaceFormat had = conversion.source.GetFormat(), wanted = conversion.target.GetFormat();
+    const SurfaceFormat had = conversion.source->GetFormat(), wanted = conversion.target->GetFormat();
     const bool isLinear = std::max(ratio[0], ratio[1]) > kMostRatio;
     const bool toPlanes = IsNv12OrP010(wanted);
     if (had == P010 || had == NV12) {
@@ -233,14 +233,14 @@ float HdrCombinedFilter::Launch::Gamma() const {
 }
 
 float HdrCombinedFilter::Launch::ChromaOffset() const {
-    const bool hasChroma = IsTwoPlane420(conversion.source.GetFormat());
-    const VideoSurface& sited = hasChroma ? conversion.source : conversion.target;
+    const bool hasChroma = IsTwoPlane420(conversion.source->GetFormat());
+    const VideoSurface& sited = hasChroma ? *conversion.source : *conversion.target;
     return sited.GetChromaSiting() == ChromaSiting::Left ? -0.5f : 0.0f;
 }
 
 uint32_t HdrCombinedFilter::Launch::Control() const {
     const PictureColors &had = conversion.sourceColors, &wanted = conversion.targetColors;
-    const SurfaceFormat format = conversion.target.GetFormat();
+    const SurfaceFormat format = conversion.target->GetFormat();
     uint32_t control = conversion.fitsColors ? LightControl::kFitsColors : 0;
     const bool isRgbSource = kernel == kLightToYuv || kernel == kTenBitsToYuv;
     const bool isOther =
@@ -295,7 +295,7 @@ Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {
     const auto hasPlanes = [](VideoSurface& surface) {
         return FindPlane(surface, 0) && (!IsTwoPlane420(surface.GetFormat()) || FindPlane(surface, 1));
     };
-    if (!hasPlanes(conversion.source) || !hasPlanes(conversion.target)) return Status::Failed;
+    if (!hasPlanes(*conversion.source) || !hasPlanes(*conversion.target)) return Status::Failed;
     Status status = UpdateCurves();
     constexpr LuminanceRange kAll{0, 10'000};
     if (status == Status::Ok)

@@ -21,8 +21,8 @@ compute::ChannelOrder OrderOfRgb(SurfaceFormat format);
 
 /// A picture on its way to a display with another range or other colours.
 struct HdrConversion {
-    VideoSurface& target;
-    VideoSurface& source;
+    VideoSurface* target = nullptr;
+    VideoSurface* source = nullptr;
     SurfaceRect to{};
     SurfaceRect from{};
     PictureColors sourceColors{};

@@ -43,7 +43,8 @@ bool HasHdrSteps(GpuDevice& device) {
 
 Status HdrToRgbF16Converter::Run(const Work& work) {
     constexpr uint32_t kPlain = 66, kWithCurve = 104, kLines = 4, kAcross = 8, kDown = 16;
-    const auto& [target, source, to, from, colors, controls, factor, stream, display, curve] = work;
+    VideoSurface &target = *work.target, &source = *work.source;
+    const SurfaceRect &to = work.to, &from = work.from;
     const float width = to.right - to.left, height = to.bottom - to.top;
     if (!(width > 0 && height > 0 && from.right > from.left && from.bottom > from.top) ||
         !FindPlane(source, 1) || !FindPlane(target, 0))
@@ -57,25 +58,26 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
         ratio_ = ratio[0];
     }
     std::array<float, 8> codes{};
-    if (stream && display)
-        codes = {PqOfNits(stream->range.most), PqOfNits(stream->range.least), PqOfNits(display->range.most),
-                 PqOfNits(display->range.least)};
-    const bool mapsTones = (stream && display) || curve;
+    const bool isTold = work.stream && work.display;
+    if (isTold)
+        codes = {PqOfNits(work.stream->range.most), PqOfNits(work.stream->range.least),
+                 PqOfNits(work.display->range.most), PqOfNits(work.display->range.least)};
     const auto sharedSize = (static_cast<uint32_t>(std::max(1.0f, ratio[0]) * 64) + 12) * 64;
     constexpr float kPictures = 2.4f;
-    const float gamma = colors.curve == programs::LightCurve::Usual ? kPictures : GetOutputGamma(device_);
+    const float gamma =
+        work.colors.curve == programs::LightCurve::Usual ? kPictures : GetOutputGamma(device_);
 
-    KernelLaunch launch(device_, curve ? kWithCurve : kPlain);
+    KernelLaunch launch(device_, work.curve ? kWithCurve : kPlain);
     launch.Image(*FindPlane(source, 0), compute::ChannelOrder::R)
         .Image(*FindPlane(source, 1), compute::ChannelOrder::RG)
         .Data(weights_)
-        .Data(FlatRows(MakeDecodingRows(source, colors, controls)))
+        .Data(FlatRows(MakeDecodingRows(source, work.colors, work.controls)))
         .Set(WholeCorners(from), WholeCorners(to), ratio, gamma, sharedSize, kLines, ratio[1] * 64 + 3,
-             factor, static_cast<int32_t>(colors.curve))
+             work.factor, static_cast<int32_t>(work.colors.curve))
         .Local(sharedSize + 256)
         .Image(*FindPlane(target, 0), OrderOfRgb(target.GetFormat()))
-        .Set(static_cast<int32_t>(mapsTones), codes);
-    if (curve) launch.Buffer(*curve->MainPlane());
+        .Set(int32_t{isTold || work.curve}, codes);
+    if (work.curve) launch.Buffer(*work.curve->MainPlane());
     const auto whole = [](float items, uint64_t unit) {
         return AlignUp(static_cast<uint64_t>(std::ceil(items)), unit);
     };
@@ -146,24 +148,26 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
 Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
     constexpr uint32_t kKernel = 105, kGroup = 8;
     constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kPlainWhite = 80;
-    const auto& [target, source, to, from, had, wanted, controls, stream, display, fits, colorsOnly,
-                 isDesktop] = light;
-    if (!FindPlane(target, 0) || !FindPlane(source, 0)) return Status::Failed;
-    const float brightest = colorsOnly                       ? kPlainWhite
-                            : stream.range.most >= kSmallest ? stream.range.most
-                                                             : kUsualPeak;
-    const bool keepsTones = colorsOnly || display.range.most + 0.5f >= brightest;
-    const DisplayMatrices matrices(device_, had.Light().gamut, display.primaries, wanted.Light().gamut);
+    const HwSurface *const target = FindPlane(*light.target, 0), *const source = FindPlane(*light.source, 0);
+    if (!target || !source) return Status::Failed;
+    const LuminanceRange &stream = light.stream.range, &display = light.display.range;
+    const float brightest = light.keepsTones           ? kPlainWhite
+                            : stream.most >= kSmallest ? stream.most
+                                                       : kUsualPeak;
+    const bool keepsTones = light.keepsTones || display.most + 0.5f >= brightest;
+    const DisplayMatrices matrices(device_, light.sourceColors.Light().gamut, light.display.primaries,
+                                   light.targetColors.Light().gamut);
+    const bool isPlain = light.targetColors.curve == programs::LightCurve::Usual;
     return KernelLaunch(device_, kKernel)
-        .Image(*FindPlane(source, 0), compute::ChannelOrder::RGBA)
-        .Set(WholeCorners(from), WholeCorners(to))
-        .Image(*FindPlane(target, 0), OrderOfRgb(target.GetFormat()))
+        .Image(*source, compute::ChannelOrder::RGBA)
+        .Set(WholeCorners(light.from), WholeCorners(light.to))
+        .Image(*target, OrderOfRgb(light.target->GetFormat()))
         .Data(FlatRows(matrices.toDisplay))
-        .Set(display.range.most, std::min(display.range.least, kMostBlack), 1.0f,
-             wanted.curve == programs::LightCurve::Usual ? 1 : 2, static_cast<int32_t>(keepsTones), 1.0f,
-             1.0f, 1.0f, brightest)
+        .Set(display.most, std::min(display.least, kMostBlack), 1.0f, isPlain ? 1 : 2, int32_t{keepsTones},
+             1.0f, 1.0f, 1.0f, brightest)
         .Data(FlatRows(matrices.toTarget))
-        .Run(static_cast<uint64_t>(to.right - to.left), static_cast<uint64_t>(to.bottom - to.top), kGroup);
+        .Run(static_cast<uint64_t>(light.to.right - light.to.left),
+             static_cast<uint64_t>(light.to.bottom - light.to.top), kGroup);
 }
 
 }  // namespace mmd

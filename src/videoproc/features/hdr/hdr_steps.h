@@ -24,8 +24,8 @@ public:
     explicit HdrToRgbF16Converter(GpuDevice& device) : device_(device) {}
 
     struct Work {
-        VideoSurface& target;
-        VideoSurface& source;
+        VideoSurface* target = nullptr;
+        VideoSurface* source = nullptr;
         SurfaceRect to{};
         SurfaceRect from{};
         PictureColors colors{};
