@@ -127,24 +127,37 @@ bool MemObject::LockForHost(bool writes) {
     MemObject& root = root_;
     const std::scoped_lock recording(context_.RecordingLock());
     if (!IsUsable()) return false;
-    if (root.lockCount_ == 0 && CopyFromSharedSurface() != Status::Ok) return false;
-    if (surface_->IsGpuAccessible() && !root.isStaged_) {
+    if (root.lockCount_ == 0) {
+        if (CopyFromSharedSurface() != Status::Ok) return false;
+        root.hostWay_ = FindHostWay();
+        if (root.hostWay_ == HostWay::None) return false;
+    } else if (root.hostWay_ != HostWay::Copy && !RefreshForHost()) {
+        return false;
+    }
+    if (root.hostWay_ == HostWay::Copy) {
         uint32_t pitch = 0;
         const uint32_t use = writes ? 0 : uint32_t{VideoSurface::kReadOnly};
         if (surface_->LockAllocation(use, root.copy_.data, pitch) != Status::Ok) return false;
         root.copy_.pitch = pitch;
-    } else if (root.lockCount_ == 0) {
-        const bool isLinear = IsLinear(*planes_[0].plane), isDirect = isLinear && !root.staging_;
-        root.wasLockedBefore_ = isLinear && surface_->IsLocked();
-        const bool isReached =
-            root.wasLockedBefore_ || (isDirect && surface_->Lock(0) == Status::Ok) || LockStaging();
-        if (!isReached) return false;
-    } else if (root.isStaged_ ? !RefreshStaging() : !context_.WaitForDispatches()) {
-        return false;
     }
     root.isWritten_ |= writes;
     ++root.lockCount_;
     return true;
+}
+
+MemObject::HostWay MemObject::FindHostWay() {
+    if (surface_->IsGpuAccessible()) return HostWay::Copy;
+    if (IsLinear(*planes_[0].plane)) {
+        if (surface_->IsLocked()) return HostWay::Shared;
+        if (!root_.staging_ && surface_->Lock(0) == Status::Ok) return HostWay::Direct;
+    }
+    const bool isStaged = HasStaging() && CopySurface(*root_.staging_, *surface_) == Status::Ok &&
+                          root_.staging_->Lock(0) == Status::Ok;
+    return isStaged ? HostWay::Staging : HostWay::None;
+}
+
+bool MemObject::RefreshForHost() {
+    return root_.hostWay_ == HostWay::Staging ? RefreshStaging() : context_.WaitForDispatches();
 }
 
 bool MemObject::LockPlaceForHost() {
@@ -153,7 +166,7 @@ bool MemObject::LockPlaceForHost() {
     const bool isCopied = surface_->IsGpuAccessible() || root.shared_ || !IsLinear(*planes_[0].plane);
     if (root.lockCount_ != 0 || !isCopied) return LockForHost(false);
     if (!IsUsable() || !HasStaging() || root.staging_->Lock(0) != Status::Ok) return false;
-    root.isStaged_ = true;
+    root.hostWay_ = HostWay::Staging;
     ++root.lockCount_;
     return true;
 }
@@ -163,8 +176,7 @@ bool MemObject::FetchForHost(bool writes) {
     MemObject& root = root_;
     const std::scoped_lock recording(context_.RecordingLock());
     if (root.lockCount_ == 0) return true;
-    if (!IsUsable() || CopyFromSharedSurface() != Status::Ok) return false;
-    if (root.isStaged_ ? !RefreshStaging() : !context_.WaitForDispatches()) return false;
+    if (!IsUsable() || CopyFromSharedSurface() != Status::Ok || !RefreshForHost()) return false;
     root.isWritten_ |= writes;
     return true;
 }
@@ -180,14 +192,6 @@ bool MemObject::HasStaging() {
     return std::ranges::all_of(root.Planes(), [&](const ImagePlane& plane) {
         return FindPlane(*root.staging_, plane.planeIndex) != nullptr;
     });
-}
-
-bool MemObject::LockStaging() {
-    MemObject& root = root_;
-    if (!HasStaging()) return false;
-    root.isStaged_ =
-        CopySurface(*root.staging_, *surface_) == Status::Ok && root.staging_->Lock(0) == Status::Ok;
-    return root.isStaged_;
 }
 
 /// Applications keep their addresses, so the staging surface stays locked. What they have written stays, too.
@@ -241,39 +245,38 @@ bool MemObject::UnlockForHost() {
         return true;
     }
     if (!IsUsable()) return false;
-    const bool isTiled = root.copy_.data != nullptr;
-    Status status = isTiled ? surface_->UnlockAllocation() : Status::Ok;
+    Status status = root.hostWay_ == HostWay::Copy ? surface_->UnlockAllocation() : Status::Ok;
     if (--root.lockCount_ > 0) return status == Status::Ok;
 
-    root.copy_ = {};
+    const HostWay way = std::exchange(root.hostWay_, HostWay::None);
     const bool isWritten = std::exchange(root.isWritten_, false);
-    if (std::exchange(root.isStaged_, false)) {
+    if (way == HostWay::Direct) surface_->Unlock();
+    if (way == HostWay::Staging) {
         root.staging_->Unlock();
         if (isWritten) status = CopySurface(*surface_, *root.staging_);
-    } else if (!isTiled && !root.wasLockedBefore_) {
-        surface_->Unlock();
     }
     if (isWritten) NoteWritten();
     return CopyToSharedSurface() == Status::Ok && status == Status::Ok;
 }
 
 MemObject::HostPlane MemObject::HostPlaneOf(const ImagePlane& plane) const {
-    if (root_.isStaged_) {
+    if (root_.hostWay_ == HostWay::Staging) {
         const HwSurface& copy = *FindPlane(*root_.staging_, plane.planeIndex);
         return {copy.cpuAddress, copy.GetPitchInFormat(HwFormat::R8)};
     }
-    const auto& [data, pitch] = root_.copy_;
-    if (!data) return {plane.plane->cpuAddress, plane.plane->GetPitchInFormat(HwFormat::R8)};
+    if (root_.hostWay_ != HostWay::Copy)
+        return {plane.plane->cpuAddress, plane.plane->GetPitchInFormat(HwFormat::R8)};
     // Chroma follows luma there.
+    const auto& [data, pitch] = root_.copy_;
     return {data + (plane.planeIndex == 0 ? 0 : pitch * surface_->GetHeight()), pitch};
 }
 
 std::span<std::byte> MemObject::HostBytes(uint64_t offset, uint64_t size) const {
     const ImagePlane& first = planes_[0];
     uint64_t end = byteSize;
-    if (root_.isStaged_) {
+    if (root_.hostWay_ == HostWay::Staging) {
         end = CountBytesFrom(*FindPlane(*root_.staging_, first.planeIndex));
-    } else if (root_.copy_.data) {
+    } else if (root_.hostWay_ == HostWay::Copy) {
         const uint64_t chromaRows = surface_->GetHeight() / 2;
         end = root_.copy_.pitch * (first.planeIndex == 0 ? surface_->GetHeight() + chromaRows : chromaRows);
     }

@@ -152,9 +152,20 @@ protected:
     ~MemObject() override;
 
 private:
+    /// How the CPU gets at the surface.
+    enum class HostWay : uint8_t {
+        None,
+        Direct,   ///< it reads the surface itself
+        Shared,   ///< the same, but somebody else has locked it and will unlock it
+        Copy,     ///< the surface keeps a copy for it
+        Staging,  ///< the object does, as the host doesn't let it at the surface
+    };
+
+    HostWay FindHostWay();
+    /// For those who come later: what the GPU has written in the meantime.
+    bool RefreshForHost();
     Status CreateStaging(OwnedSurface& staging) const;
     bool HasStaging();
-    bool LockStaging();
     bool RefreshStaging();
     Status CopySurface(VideoSurface& to, VideoSurface& from) const;
 
@@ -167,12 +178,11 @@ private:
     bool isCopyAhead_ = false;              ///< of the root
     std::array<ImagePlane, 3> planes_;
     uint32_t planeCount_ = 0;
-    uint32_t lockCount_ = 0;        ///< of the root
-    HostPlane copy_;                ///< of the root: its surface's, if the CPU can't read the surface itself
-    bool wasLockedBefore_ = false;  ///< by somebody else, who also unlocks
-    // Of the root, for surfaces that the host doesn't let the CPU at.
-    OwnedSurface staging_;
-    bool isStaged_ = false;  ///< the CPU is at the staging surface
+    // Of the root, for the CPU.
+    uint32_t lockCount_ = 0;
+    HostWay hostWay_ = HostWay::None;  ///< while there are locks
+    HostPlane copy_;                   ///< on that way
+    OwnedSurface staging_;             ///< stays for the next locks
     bool isWritten_ = false;
 };
 
