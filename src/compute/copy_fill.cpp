@@ -4,8 +4,10 @@
 #include <bit>
 #include <cstring>
 #include <mutex>
+#include <utility>
 
 #include "compute/command_type.h"
+#include "compute/create_object.h"
 #include "compute/kernel.h"
 #include "compute/nd_range.h"
 #include "services/bytes.h"
@@ -129,6 +131,83 @@ bool CheckRect(BufferRect& rect, const uint64_t* region) {
     return last < rect.buffer->byteSize;
 }
 
+/// An image of the same size and format whose rows lie one after the other. Null when there is no memory.
+Ref<MemObject> MakePlain(const MemObject& image) {
+    const auto width = static_cast<uint32_t>(image.desc.width * ImageElementSize(image.format)),
+               height = static_cast<uint32_t>(image.desc.height);
+    OwnedSurface surface;
+    if (CreateSurface(image.GetContext().HostDevice(), surface, width, height, SurfaceFormat::X8,
+                      {.heapType = HeapType::Visible}) != Status::Ok)
+        return {};
+    auto plain = Ref<MemObject>::Adopt(new MemObject(image.GetContext(), std::move(surface)));
+    if (plain->AttachSurfacePlanes() != CallStatus::Success) return {};
+    ImagePlane plane = plain->Planes().front();
+    plane.desc = DescribePlane(*plane.plane, image.desc.width, height);
+    plane.format = image.format;
+    plain->SetPlane(plane);
+    return plain;
+}
+
+/// Between an image and a buffer that holds its rows one after the other.
+struct RowCopy {
+    CommandQueue& queue;
+    bool toBuffer = false;
+    MemObject& buffer;
+    uint64_t offset = 0;
+    const uint64_t* origin = nullptr;
+    const uint64_t* region = nullptr;
+
+    CallStatus Run(MemObject& image, const WaitList& wait) const;
+    CallStatus RunThroughRows(MemObject& image, const WaitList& wait) const;
+};
+
+CallStatus RowCopy::Run(MemObject& image, const WaitList& wait) const {
+    const auto view = Ref<MemObject>::Adopt(new MemObject(image));
+    view->BecomeBuffer();
+    Launch kernel(queue, toBuffer ? BuiltIn::CopyBufferRectToBuffer : BuiltIn::CopyBufferToBufferRect);
+    if (!kernel) return CallStatus::OutOfResources;
+    const uint64_t element = ImageElementSize(image.format);
+    const uint64_t width = region[0] * element, x = origin[0] * element;
+    if (!Fits(offset, width * region[1], buffer.byteSize)) return CallStatus::InvalidValue;
+    if ((image.desc.rowPitch | image.desc.width * element | width | x | offset) % 4 != 0)
+        return CallStatus::InvalidValue;
+    MemObject* source = view.Get();
+    MemObject* target = &buffer;
+    if (!toBuffer) std::swap(source, target);
+    const Pair size = MakePair(width / 4, region[1]);
+    if (!kernel.SetArgs(0, source, target, static_cast<uint32_t>(offset / 4), MakePair(x / 4, origin[1]),
+                        static_cast<uint32_t>(image.desc.rowPitch / 4), size))
+        return CallStatus::OutOfResources;
+    return kernel.RunRows(size, nullptr, wait, toBuffer ? kCopyImageToBuffer : kCopyBufferToImage);
+}
+
+/// A buffer's bytes are what lies in memory, so tiles become rows first, or rows tiles in the end.
+CallStatus RowCopy::RunThroughRows(MemObject& image, const WaitList& wait) const {
+    const Ref<MemObject> tiles = CreatePlaneImage(nullptr, &image, 0).object, rows = MakePlain(*tiles);
+    if (!rows) return CallStatus::OutOfResources;
+    const WaitList first{.count = wait.count, .events = wait.events}, last{.eventOut = wait.eventOut};
+    if (toBuffer) {
+        const CallStatus status =
+            EnqueueCopyImage(&queue, tiles.Get(), rows.Get(), origin, origin, region, first);
+        return status == CallStatus::Success ? Run(*rows, last) : status;
+    }
+    CallStatus status = Run(*rows, first);
+    if (status == CallStatus::Success)
+        status = EnqueueCopyImage(&queue, rows.Get(), tiles.Get(), origin, origin, region, last);
+    if (status == CallStatus::Success && last.eventOut) (*last.eventOut)->SetCommandType(kCopyBufferToImage);
+    return status;
+}
+
+CallStatus CopyRows(CommandQueue* queue, bool toBuffer, MemObject* image, MemObject* buffer,
+                    const uint64_t* origin, const uint64_t* region, uint64_t offset, const WaitList& wait) {
+    if (!queue) return CallStatus::InvalidCommandQueue;
+    if (!image || !buffer) return CallStatus::InvalidMemObject;
+    if (!IsInside(*image, origin, region)) return CallStatus::InvalidValue;
+    const RowCopy copy{*queue, toBuffer, *buffer, offset, origin, region};
+    const bool isPlain = IsLinear(*image->Planes().front().plane);
+    return isPlain ? copy.Run(*image, wait) : copy.RunThroughRows(*image, wait);
+}
+
 }  // namespace
 
 bool IsInside(const MemObject& image, const uint64_t* origin, const uint64_t* region) {
@@ -243,25 +322,15 @@ CallStatus EnqueueFillBuffer(MemObject& buffer, CommandQueue* queue, const void*
     return kernel.RunLine(count / units, wait, kFillBuffer);
 }
 
-CallStatus RunBufferRectKernel(CommandQueue& queue, BuiltIn builtIn, const ImageRows& rows, MemObject& buffer,
-                               uint64_t offset, const WaitList& wait) {
-    const MemObject& image = rows.image;
-    if (!IsInside(image, rows.origin, rows.region)) return CallStatus::InvalidValue;
-    Launch kernel(queue, builtIn);
-    if (!kernel) return CallStatus::OutOfResources;
-    const uint64_t element = ImageElementSize(image.format);
-    const uint64_t width = rows.region[0] * element, x = rows.origin[0] * element;
-    if (!Fits(offset, width * rows.region[1], buffer.byteSize)) return CallStatus::InvalidValue;
-    if ((image.desc.rowPitch | image.desc.width * element | width | x | offset) % 4 != 0)
-        return CallStatus::InvalidValue;
-    const bool toBuffer = builtIn == BuiltIn::CopyBufferRectToBuffer;
-    MemObject *const source = toBuffer ? &rows.view : &buffer, *const target =
-                                                                   toBuffer ? &buffer : &rows.view;
-    const Pair size = MakePair(width / 4, rows.region[1]);
-    if (!kernel.SetArgs(0, source, target, static_cast<uint32_t>(offset / 4), MakePair(x / 4, rows.origin[1]),
-                        static_cast<uint32_t>(image.desc.rowPitch / 4), size))
-        return CallStatus::OutOfResources;
-    return kernel.RunRows(size, nullptr, wait, toBuffer ? kCopyImageToBuffer : kCopyBufferToImage);
+CallStatus EnqueueCopyImageToBuffer(CommandQueue* queue, MemObject* image, MemObject* buffer,
+                                    const uint64_t* origin, const uint64_t* region, uint64_t offset,
+                                    const WaitList& wait) {
+    return CopyRows(queue, true, image, buffer, origin, region, offset, wait);
+}
+
+CallStatus EnqueueCopyBufferToImage(CommandQueue* queue, MemObject* buffer, MemObject* image, uint64_t offset,
+                                    const uint64_t* origin, const uint64_t* region, const WaitList& wait) {
+    return CopyRows(queue, false, image, buffer, origin, region, offset, wait);
 }
 
 }  // namespace mmd::compute

@@ -32,15 +32,12 @@ CallStatus EnqueueCopyBufferRect(CommandQueue* queue, BufferRect source, BufferR
 CallStatus EnqueueFillBuffer(MemObject& buffer, CommandQueue* queue, const void* pattern,
                              uint64_t patternSize, uint64_t offset, uint64_t size, const WaitList& wait);
 
-/// Between an image and a buffer that holds its rows one after the other. `view` shows the image as a buffer.
-struct ImageRows {
-    MemObject& image;
-    MemObject& view;
-    const uint64_t* origin = nullptr;
-    const uint64_t* region = nullptr;
-};
-CallStatus RunBufferRectKernel(CommandQueue& queue, BuiltIn kernel, const ImageRows& rows, MemObject& buffer,
-                               uint64_t offset, const WaitList& wait);
+/// Between an image and a buffer that holds its rows one after the other.
+CallStatus EnqueueCopyImageToBuffer(CommandQueue* queue, MemObject* image, MemObject* buffer,
+                                    const uint64_t* origin, const uint64_t* region, uint64_t offset,
+                                    const WaitList& wait);
+CallStatus EnqueueCopyBufferToImage(CommandQueue* queue, MemObject* buffer, MemObject* image, uint64_t offset,
+                                    const uint64_t* origin, const uint64_t* region, const WaitList& wait);
 
 /// Whether the region is one slice inside the image.
 bool IsInside(const MemObject& image, const uint64_t* origin, const uint64_t* region);

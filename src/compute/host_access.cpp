@@ -6,7 +6,6 @@
 
 #include "compute/command_type.h"
 #include "compute/copy_fill.h"
-#include "compute/create_object.h"
 
 namespace mmd::compute {
 namespace {
@@ -126,66 +125,6 @@ Mapped Map(CommandQueue& queue, MemObject& object, const BufferMap& part, bool b
     return {bytes.data()};
 }
 
-/// An image of the same size and format whose rows lie one after the other. Null when there is no memory.
-Ref<MemObject> MakePlain(const MemObject& image) {
-    const auto width = static_cast<uint32_t>(image.desc.width * ImageElementSize(image.format)),
-               height = static_cast<uint32_t>(image.desc.height);
-    OwnedSurface surface;
-    if (CreateSurface(image.GetContext().HostDevice(), surface, width, height, SurfaceFormat::X8,
-                      {.heapType = HeapType::Visible}) != Status::Ok)
-        return {};
-    auto plain = Ref<MemObject>::Adopt(new MemObject(image.GetContext(), std::move(surface)));
-    if (plain->AttachSurfacePlanes() != CallStatus::Success) return {};
-    ImagePlane plane = plain->Planes().front();
-    plane.desc = DescribePlane(*plane.plane, image.desc.width, height);
-    plane.format = image.format;
-    plain->SetPlane(plane);
-    return plain;
-}
-
-/// Between an image and a buffer that holds its rows one after the other.
-struct RowCopy {
-    CommandQueue& queue;
-    BuiltIn kernel{};
-    MemObject& buffer;
-    uint64_t offset = 0;
-    const uint64_t* origin = nullptr;
-    const uint64_t* region = nullptr;
-
-    CallStatus Run(MemObject& image, const WaitList& wait) const {
-        const auto view = Ref<MemObject>::Adopt(new MemObject(image));
-        view->BecomeBuffer();
-        return RunBufferRectKernel(queue, kernel, {image, *view, origin, region}, buffer, offset, wait);
-    }
-    /// A buffer's bytes are what lies in memory, so tiles become rows first, or rows tiles in the end.
-    CallStatus RunThroughRows(MemObject& image, const WaitList& wait) const {
-        const Ref<MemObject> tiles = CreatePlaneImage(nullptr, &image, 0).object, rows = MakePlain(*tiles);
-        if (!rows) return CallStatus::OutOfResources;
-        const WaitList first{.count = wait.count, .events = wait.events}, last{.eventOut = wait.eventOut};
-        if (kernel == BuiltIn::CopyBufferRectToBuffer) {
-            const CallStatus status =
-                EnqueueCopyImage(&queue, tiles.Get(), rows.Get(), origin, origin, region, first);
-            return status == CallStatus::Success ? Run(*rows, last) : status;
-        }
-        CallStatus status = Run(*rows, first);
-        if (status == CallStatus::Success)
-            status = EnqueueCopyImage(&queue, rows.Get(), tiles.Get(), origin, origin, region, last);
-        if (status == CallStatus::Success && last.eventOut)
-            (*last.eventOut)->SetCommandType(kCopyBufferToImage);
-        return status;
-    }
-};
-
-CallStatus CopyRows(CommandQueue* queue, BuiltIn kernel, MemObject* image, MemObject* buffer,
-                    const uint64_t* origin, const uint64_t* region, uint64_t offset, const WaitList& wait) {
-    if (!queue) return CallStatus::InvalidCommandQueue;
-    if (!image || !buffer) return CallStatus::InvalidMemObject;
-    if (!IsInside(*image, origin, region)) return CallStatus::InvalidValue;
-    const RowCopy copy{*queue, kernel, *buffer, offset, origin, region};
-    const bool isPlain = IsLinear(*image->Planes().front().plane);
-    return isPlain ? copy.Run(*image, wait) : copy.RunThroughRows(*image, wait);
-}
-
 }  // namespace
 
 bool TransferImage(MemObject& image, const ImageTransfer& transfer) {
@@ -231,17 +170,6 @@ CallStatus EnqueueBufferTransfer(CommandQueue* queue, MemObject* buffer, const B
         return CallStatus::InvalidValue;
     return EnqueueTransfer(*queue, *buffer, transfer, blocking, wait,
                            transfer.host.destination ? kReadBuffer : kWriteBuffer);
-}
-
-CallStatus EnqueueCopyImageToBuffer(CommandQueue* queue, MemObject* image, MemObject* buffer,
-                                    const uint64_t* origin, const uint64_t* region, uint64_t offset,
-                                    const WaitList& wait) {
-    return CopyRows(queue, BuiltIn::CopyBufferRectToBuffer, image, buffer, origin, region, offset, wait);
-}
-
-CallStatus EnqueueCopyBufferToImage(CommandQueue* queue, MemObject* buffer, MemObject* image, uint64_t offset,
-                                    const uint64_t* origin, const uint64_t* region, const WaitList& wait) {
-    return CopyRows(queue, BuiltIn::CopyBufferToBufferRect, image, buffer, origin, region, offset, wait);
 }
 
 Mapped EnqueueMapImage(CommandQueue* queue, MemObject& image, const ImageMap& map, bool blocking,

@@ -37,13 +37,6 @@ CallStatus EnqueueBufferTransfer(CommandQueue* queue, MemObject* buffer, const B
                                  bool blocking, const WaitList& wait);
 bool TransferBuffer(MemObject& buffer, const BufferTransfer& transfer);
 
-/// Copies between an image and a buffer by the GPU.
-CallStatus EnqueueCopyImageToBuffer(CommandQueue* queue, MemObject* image, MemObject* buffer,
-                                    const uint64_t* origin, const uint64_t* region, uint64_t offset,
-                                    const WaitList& wait);
-CallStatus EnqueueCopyBufferToImage(CommandQueue* queue, MemObject* buffer, MemObject* image, uint64_t offset,
-                                    const uint64_t* origin, const uint64_t* region, const WaitList& wait);
-
 /// What an application does with mapped memory; exactly one of them.
 enum MapFlags : uint64_t { kMapRead = 0x1, kMapWrite = 0x2, kMapInvalidate = 0x4 };
 

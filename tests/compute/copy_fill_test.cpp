@@ -181,18 +181,17 @@ TEST(CopyImage, ToABufferAndBack) {
     bed.FillWithNoise(*picture, 5);
     std::vector<std::byte> pixels = bed.Read(*picture);
     const auto image = CreateImageFromSurfacePlaneAs(bed.context, *picture, 0, kRgba);
-    const auto view = Ref<MemObject>::Adopt(new MemObject(*image));
-    view->BecomeBuffer();
-    const ImageRows rows{*image, *view, kOrigin.data(), kRegion.data()};
 
     std::vector<std::byte> expected(bed.noise.size());
     for (size_t y = 0; y < 4; ++y) std::copy_n(&pixels[4 * (64 * (3 + y) + 2)], 20, &expected[12 + 20 * y]);
-    EXPECT_EQ(bed.Run(RunBufferRectKernel(bed.queue, BuiltIn::CopyBufferRectToBuffer, rows, *bed.to, 12, {})),
+    EXPECT_EQ(bed.Run(EnqueueCopyImageToBuffer(&bed.queue, image.Get(), bed.to.Get(), kOrigin.data(),
+                                               kRegion.data(), 12, {})),
               expected)
         << "rows follow each other, and nothing comes behind them";
 
     for (size_t y = 0; y < 4; ++y) std::copy_n(&bed.noise[8 + 20 * y], 20, &pixels[4 * (64 * (3 + y) + 2)]);
-    bed.Run(RunBufferRectKernel(bed.queue, BuiltIn::CopyBufferToBufferRect, rows, *bed.from, 8, {}));
+    bed.Run(EnqueueCopyBufferToImage(&bed.queue, bed.from.Get(), image.Get(), 8, kOrigin.data(),
+                                     kRegion.data(), {}));
     EXPECT_EQ(bed.Read(*picture), pixels);
 }
 
