@@ -206,7 +206,7 @@ Status QualityManager::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDesc
     // aren't those of its film.
     const bool isNew = lastProcessor_.exchange(streams.processor) != streams.processor;
     const bool isOther = lastMainStream_.exchange(streams.MainStream()) != streams.MainStream();
-    const bool waits = isNew || isOther || QueryCurrent(VqFeature::DemoMode) != 0 || streams.outputModeIs2;
+    const bool waits = isNew || isOther || QueryCurrent(VqFeature::DemoMode) != 0 || streams.wantsQuality;
     return Carry(device, waits ? Waiting::Yes : Waiting::No, [this, &device, streams] {
         return WithEngine(
             [&](CapabilityEngine& engine) { return engine.SetStreamInfoDX11(device, streams); });

@@ -19,29 +19,27 @@ inline std::span<std::byte> PictureRecordOf(VideoSurface& surface) {
     return blobs.Blob(kPictureBlob);
 }
 
-/// Tells what a surface's picture is used for. The first byte is 0 for nothing in particular.
-inline constexpr size_t kUseBlob = 3;
-/// The picture is on its way into a composed frame, which gives it the display's gamma.
+/// The surface's pictures are on their way into a composed frame, which gives them the display's gamma.
+inline constexpr size_t kComposedBlob = 3;
 inline void MarkAsComposed(VideoSurface& surface) {
-    surface.Blobs().SetBlob(kUseBlob, std::array<std::byte, 12>{std::byte{1}});
+    surface.Blobs().SetBlob(kComposedBlob, std::array<std::byte, 12>{std::byte{1}});
 }
+inline bool IsComposed(VideoSurface& surface) { return !surface.Blobs().Blob(kComposedBlob).empty(); }
 
 /// What surfaces carry that matters to the features of video quality.
 struct SurfaceMarks {
     explicit SurfaceMarks(VideoSurface& surface)
-        : isDecoded(Has(surface, kPictureBlob, kDecodedByte)),
-          isReady(Has(surface, kPictureBlob, kReadyByte)),
-          isInternetVideo(Has(surface, kUseBlob, 0)),
+        : isDecoded(Has(surface, kDecodedByte)),
+          isReady(Has(surface, kReadyByte)),
           isProtected(surface.IsProtected()) {}
 
-    bool isDecoded;        ///< by the decode engine
-    bool isReady;          ///< a program of the application's made it, and it wants to be shown as it is
-    bool isInternetVideo;  ///< it came from the network
-    bool isProtected;      ///< only basic features may work on it
+    bool isDecoded;    ///< by the decode engine
+    bool isReady;      ///< a program of the application's made it, and it wants to be shown as it is
+    bool isProtected;  ///< only basic features may work on it
 
 private:
-    static bool Has(VideoSurface& surface, size_t blob, size_t byte) {
-        const auto data = surface.Blobs().Blob(blob);
+    static bool Has(VideoSurface& surface, PictureByte byte) {
+        const auto data = surface.Blobs().Blob(kPictureBlob);
         return data.size() > byte && data[byte] != std::byte{};
     }
 };

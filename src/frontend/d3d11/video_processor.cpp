@@ -449,7 +449,7 @@ uint32_t VideoProcessor::Describe(const VideoSurface& output,
     Dx11StreamDescriptor described;
     described.streamTotal = static_cast<uint32_t>(shown.size());
     described.outputKind = IsYuv(output.GetFormat()) ? OutputKind::Yuv : OutputKind::Rgb;
-    described.outputModeIs2 = wantsQuality_;
+    described.wantsQuality = wantsQuality_;
     described.processor = number_ + 1;
     for (size_t i = 0; i < shown.size(); ++i) {
         VideoSurface* const surface = FindInput(shown[i].input).surface;
@@ -464,14 +464,13 @@ uint32_t VideoProcessor::Describe(const VideoSurface& output,
             .format = surface->GetFormat(),
             .deinterlaceMode = stream.frameFormat == 0 ? 0 : DeinterlacingOf(deinterlacer_),
             .isInterlaced = stream.frameFormat != 0,
-            .isMarked = marks.isDecoded,
-            .flag = stream.isAutomatic,
+            .isDecoded = marks.isDecoded,
+            .isAutomatic = stream.isAutomatic,
             .isBt2020 = IsWideSpace(stream.colors)};
         ++described.enabledCount;
-        described.isInternetVideo |= marks.isInternetVideo;
         described.isBypassed |= marks.isReady;
         described.restrictsLevels |= marks.isProtected;
-        Dx11StreamDescriptor::Group& group = marks.isDecoded ? described.marked : described.others;
+        Dx11StreamDescriptor::Group& group = marks.isDecoded ? described.decoded : described.others;
         ++group.count;
         const uint64_t area = uint64_t{WholePixels(to.left, to.right)} * WholePixels(to.top, to.bottom);
         if (area <= group.largestArea) continue;

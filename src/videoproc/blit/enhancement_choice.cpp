@@ -18,9 +18,7 @@ bool IsChromaWorthIt(const VideoSurface& picture) {
 /// Whether what the target shows gets its gamma here and not from the host, the display or a composed frame.
 bool TakesGamma(VideoSurface& target) {
     constexpr size_t kHostRecord = 7;
-    const auto use = target.Blobs().Blob(kUseBlob);
-    return !IsRgb(target.GetFormat()) && (use.empty() || use.front() == std::byte{}) &&
-           target.Blobs().Blob(kHostRecord).empty();
+    return !IsRgb(target.GetFormat()) && !IsComposed(target) && target.Blobs().Blob(kHostRecord).empty();
 }
 
 void ChooseCleaning(const FeatureSettings& settings, EnhancementChoice& choice) {

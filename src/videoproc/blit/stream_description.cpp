@@ -30,7 +30,6 @@ StreamDescriptor DescribeStreams(const BltParams& params, const VideoSurface& ta
     const SurfaceMarks marks(*main.surface);
     if (main.format.IsInterlaced()) streams.deinterlaceMode = kDeinterlacing[params.processor];
     streams.main = Describe(main);
-    streams.isInternetVideo = marks.isInternetVideo;
     streams.isBypassed = marks.isReady;
     return streams;
 }

@@ -78,7 +78,6 @@ StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& ta
     const size_t main = layers.videos[0] ? 0 : 1;
     const SurfaceMarks marks(*layers.all[*layers.videos[main]].surface);
     streams.main = streams.streams[0];
-    streams.isInternetVideo = marks.isInternetVideo;
     streams.isBypassed = marks.isReady;
     const auto& time = layers.times[main];
     if (time && time->part != VideoTime::Part::Frame)
