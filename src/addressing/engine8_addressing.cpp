@@ -81,7 +81,7 @@ AddressingStatus AddressingE8::ComputeClassLayout(const LayoutRequest& request,
     output.depthAlign = 1;
     Extent extent = PadDimensions(request, request.tileMode, output.pitchAlign, output.heightAlign);
     extent.pitch =
-        GrowPitch(extent.pitch, output.pitchAlign, extent.height * request.bpp / 8, output.baseAlign);
+        GrowSide(extent.pitch, output.pitchAlign, extent.height * request.bpp / 8, output.baseAlign);
     return StoreExtent(extent, request.bpp, 1, output);
 }
 

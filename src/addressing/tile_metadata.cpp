@@ -92,7 +92,7 @@ AddressingStatus TileModeAddressing::ComputeMetadataLayout(const MetadataRequest
                   .slices = slices};
     const uint64_t rowBits = extent.pitch / 8 * bits;  // of a row of tiles
     if (request.color) {
-        extent.height = GrowPitch(extent.height, result.blockHeight, rowBits, uint64_t{interleaves} * 64);
+        extent.height = GrowSide(extent.height, result.blockHeight, rowBits, uint64_t{interleaves} * 64);
     }
     const std::optional<uint64_t> surfaceBytes = GetSurfaceBytes(extent, bits);
     if (request.pitch == 0 || request.height == 0 || !surfaceBytes || request.tileInfo.banks > 16) {

@@ -248,9 +248,9 @@ TileModeAddressing::Extent TileModeAddressing::PadDimensions(const LayoutRequest
             .slices = AlignUp(slices, thickness)};
 }
 
-uint64_t TileModeAddressing::GrowPitch(uint64_t pitch, uint64_t pitchAlign, uint64_t factor,
-                                       uint64_t modulus) {
-    return AlignUp(pitch, std::lcm(pitchAlign, modulus / std::gcd(modulus, factor)));
+uint64_t TileModeAddressing::GrowSide(uint64_t length, uint64_t alignment, uint64_t factor,
+                                      uint64_t modulus) {
+    return AlignUp(length, std::lcm(alignment, modulus / std::gcd(modulus, factor)));
 }
 
 AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, TileMode mode,
@@ -280,7 +280,7 @@ AddressingStatus TileModeAddressing::LayOutLinear(const LayoutRequest& request, 
     if (thirds) extent.pitch *= 3;
 
     if (tight) {
-        extent.pitch = GrowPitch(extent.pitch, output.pitchAlign, extent.height * samples, interleavedRow);
+        extent.pitch = GrowSide(extent.pitch, output.pitchAlign, extent.height * samples, interleavedRow);
         output.heightAlign = interleavedRow / static_cast<uint32_t>(std::gcd(extent.pitch, interleavedRow));
     }
     if (request.pitchAlignOverride != 0) {
@@ -321,9 +321,9 @@ AddressingStatus TileModeAddressing::LayOutMicro(const LayoutRequest& request, T
     Extent extent = PadDimensions(request, mode, output.pitchAlign, output.heightAlign);
     if (engine_ == 10) {
         const uint64_t rowBits = extent.height * thickness * samples * request.bpp;
-        extent.pitch = GrowPitch(extent.pitch, output.pitchAlign, rowBits, uint64_t{output.baseAlign} * 8);
+        extent.pitch = GrowSide(extent.pitch, output.pitchAlign, rowBits, uint64_t{output.baseAlign} * 8);
         if (sharesPitch) {
-            extent.pitch = GrowPitch(extent.pitch, output.pitchAlign, extent.height, output.baseAlign);
+            extent.pitch = GrowSide(extent.pitch, output.pitchAlign, extent.height, output.baseAlign);
         }
     }
     return StoreExtent(extent, request.bpp, samples, output);

@@ -130,8 +130,8 @@ protected:
     AddressingStatus LayOutMicro(const LayoutRequest& request, TileMode mode, uint32_t samples,
                                  SurfaceLayoutOutput& output) const;
 
-    /// The next pitch that keeps its alignment and makes pitch x factor a multiple of `modulus`.
-    static uint64_t GrowPitch(uint64_t pitch, uint64_t pitchAlign, uint64_t factor, uint64_t modulus);
+    /// The next length of a side that keeps its alignment and makes length x factor a multiple of `modulus`.
+    static uint64_t GrowSide(uint64_t length, uint64_t alignment, uint64_t factor, uint64_t modulus);
 
     /// Nothing when the size is beyond all memory. `bits` are those of an element with all its samples.
     static std::optional<uint64_t> GetSurfaceBytes(const Extent& extent, uint64_t bits);

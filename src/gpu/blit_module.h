@@ -26,8 +26,8 @@ struct SurfaceRect {
 /// In whole pixels, towards 0. Applications name rectangles without an end by the largest number.
 HostRect Truncated(const SurfaceRect& rect);
 
-/// A copy that the host makes on a context of its own. The host alone knows what the values mean. Each host
-/// takes its part of them.
+/// A copy that the host makes on a context of its own. The host alone knows what the values mean, so the
+/// library hands them on without a use for them. Each host takes its part.
 struct CachedBlt {
     VideoSurface* destination = nullptr;
     VideoSurface* source = nullptr;

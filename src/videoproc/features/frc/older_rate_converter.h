@@ -10,7 +10,7 @@
 
 namespace mmd {
 
-/// The older converter. The user's strength moves its frames towards the nearer picture.
+/// The older converter. The weaker the user wants it, the closer its frames come to the newer picture.
 class OlderRateConverter final : public VideoFilter {
 public:
     explicit OlderRateConverter(GpuDevice& device)
