@@ -37,7 +37,6 @@ public:
     enum class Owner : uint8_t { Application, KernelLibrary };
     static Result<Context> Create(Device& device, Owner owner = Owner::Application);
 
-    Device& GetDevice() const { return device_; }
     GpuDevice& HostDevice() const { return device_.HostDevice(); }
     platform::Mutex& RecordingLock() const { return device_.RecordingLock(); }
 

@@ -67,6 +67,7 @@ public:
 
     bool Has(ChipTrait trait) const { return traits_.Has(trait); }
     uint32_t FirstRateLimit() const { return firstRateLimit_; }
+    /// For whoever lists what a chip can do: no encoder needs it.
     uint32_t SecondRateLimit() const { return secondRateLimit_; }
 
 private:

@@ -65,8 +65,6 @@ public:
     Kind GetKind() const { return kind_; }
     uint32_t Number() const { return number_; }
     PacketBuilder& Packets() { return packets_; }
-    /// How often the engine will report.
-    uint32_t ExpectedRecords() const { return expectedRecords_; }
     /// Bytes that come out before those of the engine.
     void AddHeader(std::span<const std::byte> bytes) {
         header_.insert(header_.end(), bytes.begin(), bytes.end());
