@@ -9,12 +9,12 @@
 namespace mmd::first {
 
 Config::Config(GpuDevice& device) : caps(device.Adapter().Info()) {
-    EngineReport policy(device);
-    policy.Refresh();
-    instances = policy.EngineValues()[1];
+    EngineReport report(device);
+    report.Refresh();
+    instances = report.EngineValues()[1];
     copiesInput = EngineReport::CopiesInput();
-    blocksDisplays = policy.StateFlags()[0];
-    power.perEngine = policy.StateFlags()[1];
+    blocksDisplays = report.StateFlags()[0];
+    power.perEngine = report.StateFlags()[1];
 
     const AdapterInfo& info = device.Adapter().Info();
     const Settings& settings = device.Adapter().GetSettings();

@@ -69,15 +69,17 @@ constexpr auto kAnalysisProperties = [] {
 }();
 static_assert(kAnalysisProperties.size() == AnalysisProperty::kCount);
 
-bool IsHevc(const SessionProperties& graph) {
-    return graph.Value(AnalysisProperty::kStandard) == AnalysisProperty::kHevc;
+bool IsHevc(const SessionProperties& session) {
+    return session.Value(AnalysisProperty::kStandard) == AnalysisProperty::kHevc;
 }
 
 constexpr PropertyRule kAnalysisRules[] = {
     {.id = AnalysisProperty::kGranularity,
-     .allows = [](const SessionProperties& graph, uint32_t choice) { return choice < 4 || IsHevc(graph); }},
+     .allows = [](const SessionProperties& session,
+                  uint32_t choice) { return choice < 4 || IsHevc(session); }},
     {.id = AnalysisProperty::kMode,
-     .allows = [](const SessionProperties& graph, uint32_t choice) { return choice < 4 || !IsHevc(graph); }},
+     .allows = [](const SessionProperties& session,
+                  uint32_t choice) { return choice < 4 || !IsHevc(session); }},
 };
 
 }  // namespace

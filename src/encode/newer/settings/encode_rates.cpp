@@ -17,8 +17,8 @@ EncodeRates::PictureRate EncodeRates::Pictures() const {
     PictureRate most;
     for (uint32_t layer = 0; layer < SessionProperties::kLayers; ++layer) {
         if (!IsChosen(properties_.numerator, layer)) continue;
-        const PictureRate rate{.pictures = graph_.Value(properties_.numerator, layer),
-                               .seconds = std::max(1u, graph_.Value(properties_.denominator, layer))};
+        const PictureRate rate{.pictures = session_.Value(properties_.numerator, layer),
+                               .seconds = std::max(1u, session_.Value(properties_.denominator, layer))};
         if (uint64_t{rate.pictures} * most.seconds > uint64_t{most.pictures} * rate.seconds) most = rate;
     }
     return most;
@@ -28,7 +28,7 @@ uint32_t EncodeRates::MostBits() const {
     uint32_t most = 0;
     for (uint32_t layer = 0; layer < SessionProperties::kLayers; ++layer) {
         for (const uint8_t property : {properties_.target, properties_.peak}) {
-            if (IsChosen(property, layer)) most = std::max(most, graph_.Value(property, layer));
+            if (IsChosen(property, layer)) most = std::max(most, session_.Value(property, layer));
         }
     }
     return most;
@@ -36,10 +36,10 @@ uint32_t EncodeRates::MostBits() const {
 
 void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) const {
     const bool isInterface106 = packets.Dialect().Engine() == PacketEngine::Interface106;
-    graph_.Bring(ConfigPart::RateControl, [&](const PropertyReader& read) {
+    session_.Bring(ConfigPart::RateControl, [&](const PropertyReader& read) {
         WriteMethod(packets, read);
         if (!isInterface106) WriteOptions(packets, read);
-        graph_.Sent().OnSent(ConfigPart::AllLayers);
+        session_.Sent().OnSent(ConfigPart::AllLayers);
         for (uint32_t each = 0; each < SessionProperties::kLayers; ++each) {
             WriteLayerRate(packets, each);
             ReadLayerQp(each, isIntra);  // so that changes are known
@@ -50,16 +50,16 @@ void EncodeRates::Write(PacketBuilder& packets, uint32_t layer, bool isIntra) co
         }
     });
     if (properties_.pictureFlag) {
-        graph_.Bring(ConfigPart::PictureFlag, [&](const PropertyReader& read) {
+        session_.Bring(ConfigPart::PictureFlag, [&](const PropertyReader& read) {
             packets.Write(Packet::PictureFlag, {read(*properties_.pictureFlag)});
         });
     }
     for (uint32_t each = 0; each < SessionProperties::kLayers; ++each) {
-        graph_.Bring(ConfigPart::LayerRate << each,
-                     [&](const PropertyReader&) { WriteLayerRate(packets, each); });
+        session_.Bring(ConfigPart::LayerRate << each,
+                       [&](const PropertyReader&) { WriteLayerRate(packets, each); });
     }
     for (uint32_t each = 0; each < SessionProperties::kLayers; ++each) {
-        graph_.Bring(ConfigPart::LayerQp << each, [&](const PropertyReader&) {
+        session_.Bring(ConfigPart::LayerQp << each, [&](const PropertyReader&) {
             if (each != layer) WriteLayerQp(packets, each, isIntra);
         });
     }
@@ -82,13 +82,13 @@ void EncodeRates::WriteOptions(PacketBuilder& packets, const PropertyReader& rea
 }
 
 void EncodeRates::WriteLayerRate(PacketBuilder& packets, uint32_t layer) const {
-    const PropertyReader read(graph_, ConfigPart::LayerRate << layer);
+    const PropertyReader read(session_, ConfigPart::LayerRate << layer);
     const uint64_t target = read(properties_.target, layer);
     const bool isConstant = packets.Dialect().Engine() != PacketEngine::Interface106 &&
-                            graph_.Value(properties_.method) == kConstantRate;
+                            session_.Value(properties_.method) == kConstantRate;
     uint64_t peak = read(properties_.peak, layer);
     // Who has only named a target wants to get it.
-    if (isConstant || (peak < target && !graph_.IsChosen(properties_.peak, layer))) peak = target;
+    if (isConstant || (peak < target && !session_.IsChosen(properties_.peak, layer))) peak = target;
     uint64_t numerator = read(properties_.numerator, layer);
     uint64_t denominator = read(properties_.denominator, layer);
     if (numerator == 0) numerator = kUsualFrameRate;
@@ -103,7 +103,7 @@ void EncodeRates::WriteLayerRate(PacketBuilder& packets, uint32_t layer) const {
 }
 
 std::array<uint32_t, 7> EncodeRates::ReadLayerQp(uint32_t layer, bool isIntra) const {
-    const PropertyReader read(graph_, ConfigPart::LayerQp << layer);
+    const PropertyReader read(session_, ConfigPart::LayerQp << layer);
     // Both are read: the next picture may need the other.
     const auto bounds = [&](const RateProperties::Qp& qp) {
         return std::array{read(qp.value, layer), read(qp.minimum, layer), read(qp.maximum, layer)};

@@ -26,8 +26,8 @@ struct RateProperties {
 class EncodeRates {
 public:
     /// `preEncodes`: the GPU can look at pictures before it codes them.
-    EncodeRates(const RateProperties& properties, SessionProperties& graph, bool preEncodes)
-        : properties_(properties), graph_(graph), preEncodes_(preEncodes) {}
+    EncodeRates(const RateProperties& properties, SessionProperties& session, bool preEncodes)
+        : properties_(properties), session_(session), preEncodes_(preEncodes) {}
 
     /// Pictures in so many seconds.
     struct PictureRate {
@@ -42,7 +42,7 @@ public:
 
 private:
     bool IsChosen(uint8_t property, uint32_t layer) const {
-        return layer == 0 || graph_.IsChosen(property, layer);
+        return layer == 0 || session_.IsChosen(property, layer);
     }
     void WriteMethod(PacketBuilder& packets, const PropertyReader& read) const;
     void WriteOptions(PacketBuilder& packets, const PropertyReader& read) const;
@@ -51,7 +51,7 @@ private:
     void WriteLayerQp(PacketBuilder& packets, uint32_t layer, bool isIntra) const;
 
     const RateProperties& properties_;
-    SessionProperties& graph_;
+    SessionProperties& session_;
     const bool preEncodes_;
 };
 

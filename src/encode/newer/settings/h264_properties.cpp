@@ -126,46 +126,46 @@ constexpr auto kH264Properties = [] {
     };
 }();
 
-uint32_t MacroblocksOf(const SessionProperties& graph, H264Property::Id side) {
-    return static_cast<uint32_t>(DivideUp(graph.Value(side), 16));
+uint32_t MacroblocksOf(const SessionProperties& session, H264Property::Id side) {
+    return static_cast<uint32_t>(DivideUp(session.Value(side), 16));
 }
 
 /// A side of the picture may grow until the level's macroblocks are used up.
 template <H264Property::Id kOtherSide>
-bool BoundSide(const SessionProperties& graph, int64_t&, int64_t& maximum) {
-    const LevelLimits level = LimitsOfLevel(graph.Value(H264Property::kLevelIdc));
-    maximum = std::min<int64_t>(maximum, level.frameMacroblocks / MacroblocksOf(graph, kOtherSide) * 16);
+bool BoundSide(const SessionProperties& session, int64_t&, int64_t& maximum) {
+    const LevelLimits level = LimitsOfLevel(session.Value(H264Property::kLevelIdc));
+    maximum = std::min<int64_t>(maximum, level.frameMacroblocks / MacroblocksOf(session, kOtherSide) * 16);
     return true;
 }
 
-uint32_t PictureMacroblocks(const SessionProperties& graph) {
-    return MacroblocksOf(graph, H264Property::kWidth) * MacroblocksOf(graph, H264Property::kHeight);
+uint32_t PictureMacroblocks(const SessionProperties& session) {
+    return MacroblocksOf(session, H264Property::kWidth) * MacroblocksOf(session, H264Property::kHeight);
 }
 
-bool FitsLevel(const SessionProperties& graph, uint32_t level) {
-    return LimitsOfLevel(level).frameMacroblocks >= PictureMacroblocks(graph);
+bool FitsLevel(const SessionProperties& session, uint32_t level) {
+    return LimitsOfLevel(level).frameMacroblocks >= PictureMacroblocks(session);
 }
 
 /// Temporal layers and long-term pictures need references, and the level says how many there can be.
-bool BoundReferences(const SessionProperties& graph, int64_t& minimum, int64_t& maximum) {
+bool BoundReferences(const SessionProperties& session, int64_t& minimum, int64_t& maximum) {
     constexpr std::array<uint32_t, 5> kOfLayers{0, 1, 1, 2, 4};
-    const LevelLimits level = LimitsOfLevel(graph.Value(H264Property::kLevelIdc));
-    const int64_t most = level.storedMacroblocks / PictureMacroblocks(graph);
+    const LevelLimits level = LimitsOfLevel(session.Value(H264Property::kLevelIdc));
+    const int64_t most = level.storedMacroblocks / PictureMacroblocks(session);
     if (most == 0) return false;
-    const uint32_t layers = graph.Value(H264Property::kTemporalLayerCount);
-    const uint32_t longTerm = graph.Value(H264Property::kLongTermRefCount);
+    const uint32_t layers = session.Value(H264Property::kTemporalLayerCount);
+    const uint32_t longTerm = session.Value(H264Property::kLongTermRefCount);
     if (layers > 1 || longTerm != 0) {
         minimum = std::max(minimum, std::min<int64_t>(kOfLayers[layers] + longTerm, most));
-    } else if (graph.Value(H264Property::kBPictureCount) != 0) {
+    } else if (session.Value(H264Property::kBPictureCount) != 0) {
         minimum = 2;
     }
     maximum = std::min(maximum, most);
     return true;
 }
 
-bool AllowsPreEncoding(const SessionProperties& graph, uint32_t choice) {
-    return choice == 0 || graph.Value(H264Property::kWidth) < 3840 ||
-           graph.Value(H264Property::kHeight) < 2160;
+bool AllowsPreEncoding(const SessionProperties& session, uint32_t choice) {
+    return choice == 0 || session.Value(H264Property::kWidth) < 3840 ||
+           session.Value(H264Property::kHeight) < 2160;
 }
 
 /// The last one is for some GPUs only.
@@ -187,21 +187,21 @@ SessionProperties::Description H264Property::Describe(const EncodeConfig& config
             .layerSelect = kLayerSelect};
 }
 
-void H264Property::Limit(SessionProperties& graph, const EncodeConfig& config) {
+void H264Property::Limit(SessionProperties& session, const EncodeConfig& config) {
     if (!config.extendedModes) {
-        graph.LimitChoices(kUsageMode, 2);
+        session.LimitChoices(kUsageMode, 2);
         for (const Id id : {kTableOption109, kSequenceFlag110, kTableOption112, kSequenceOption114}) {
-            graph.LimitChoices(id, 1);
+            session.LimitChoices(id, 1);
         }
     }
-    if (!config.rateControlMode4 || config.generationB) graph.LimitChoices(kRateControlMethod, 4);
-    if (!config.rateOption50Mode2 || config.generationB) graph.LimitChoices(kRateControlOption50, 2);
-    if (!config.multiSlice) graph.LimitRange(kSequenceOption13, 1, 1);
+    if (!config.rateControlMode4 || config.generationB) session.LimitChoices(kRateControlMethod, 4);
+    if (!config.rateOption50Mode2 || config.generationB) session.LimitChoices(kRateControlOption50, 2);
+    if (!config.multiSlice) session.LimitRange(kSequenceOption13, 1, 1);
     if (!config.generationD) {
-        graph.LimitRange(kBPictureCount, 0, 0);
-        graph.LimitRange(kLayerSetupOption125, 0, 0);
+        session.LimitRange(kBPictureCount, 0, 0);
+        session.LimitRange(kLayerSetupOption125, 0, 0);
     }
-    graph.Fix(kFeedbackRingSize108, config.feedbackRingSize);
+    session.Fix(kFeedbackRingSize108, config.feedbackRingSize);
 }
 
 }  // namespace mmd

@@ -12,7 +12,7 @@ struct H264Property : EncodeH264Property {
     /// `isSecondInstance`: of the engine's further ones, the one with limits of its own.
     static SessionProperties::Description Describe(const EncodeConfig& config, bool isSecondInstance);
     /// Takes away what the GPU lacks.
-    static void Limit(SessionProperties& graph, const EncodeConfig& config);
+    static void Limit(SessionProperties& session, const EncodeConfig& config);
 };
 
 }  // namespace mmd

@@ -97,31 +97,31 @@ constexpr auto kKelHevcProperties = [] {
 constinit const SessionProperties::Description Hevc102Property::kDescription{
     .properties = kKelHevcProperties, .rules = kHevcRules<Hevc102Property>, .layerSelect = kLayerSelect};
 
-void Hevc102Property::Limit(SessionProperties& graph, const EncodeConfig& config) {
+void Hevc102Property::Limit(SessionProperties& session, const EncodeConfig& config) {
     const bool isNewer = config.generationC || config.generationD;
     if (!config.extendedModes) {
-        graph.LimitChoices(kFormatCode, config.generationC ? 3 : 2);
-        graph.LimitChoices(kFormatSelectA, 1);
-        graph.LimitChoices(kFormatSelectB, 1);
-        graph.LimitChoices(kFormatFlagA, 1);
-        graph.LimitChoices(kFormatDepthA, config.generationC ? 2 : 1);
-        if (!config.generationC) graph.LimitChoices(kFormatDepthB, 1);
+        session.LimitChoices(kFormatCode, config.generationC ? 3 : 2);
+        session.LimitChoices(kFormatSelectA, 1);
+        session.LimitChoices(kFormatSelectB, 1);
+        session.LimitChoices(kFormatFlagA, 1);
+        session.LimitChoices(kFormatDepthA, config.generationC ? 2 : 1);
+        if (!config.generationC) session.LimitChoices(kFormatDepthB, 1);
     }
-    if (!config.qpMap) graph.LimitChoices(kQpMapMode, 1);
+    if (!config.qpMap) session.LimitChoices(kQpMapMode, 1);
     if (isNewer) {
-        graph.SetInitial(kSaoDisabled, 0);
+        session.SetInitial(kSaoDisabled, 0);
     } else {
-        graph.LimitChoices(kSaoDisabled, 1);
+        session.LimitChoices(kSaoDisabled, 1);
     }
     if (config.encodes8K) {
         constexpr int64_t kMostTreeBlocks = 8704;
-        graph.LimitRange(kPictureWidth, 192, 8192);
-        graph.LimitRange(kPictureHeight, 128, 4352);
-        graph.LimitRange(kCtbsPerSlice, 1, kMostTreeBlocks);
-        graph.LimitRange(kCtbsPerSliceSegment, 1, kMostTreeBlocks);
+        session.LimitRange(kPictureWidth, 192, 8192);
+        session.LimitRange(kPictureHeight, 128, 4352);
+        session.LimitRange(kCtbsPerSlice, 1, kMostTreeBlocks);
+        session.LimitRange(kCtbsPerSliceSegment, 1, kMostTreeBlocks);
     }
-    if (config.multiSlice) graph.LimitRange(kSequenceValue14, 1, 64);
-    graph.Fix(kEngineInfoWord, config.firstRateLimit);
+    if (config.multiSlice) session.LimitRange(kSequenceValue14, 1, 64);
+    session.Fix(kEngineInfoWord, config.firstRateLimit);
 }
 
 }  // namespace mmd

@@ -11,7 +11,7 @@ namespace mmd {
 struct Hevc102Property : EncodeHevcProperty {
     static const SessionProperties::Description kDescription;
     /// Takes away what the GPU lacks.
-    static void Limit(SessionProperties& graph, const EncodeConfig& config);
+    static void Limit(SessionProperties& session, const EncodeConfig& config);
 };
 
 }  // namespace mmd

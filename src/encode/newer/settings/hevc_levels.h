@@ -74,16 +74,16 @@ inline constexpr uint32_t kHevcColumnStep = 64, kHevcRowStep = 16;
 
 /// A side of the picture may grow until the level's samples are used up.
 template <uint8_t kLevel, uint8_t kOtherSide>
-bool BoundHevcSide(const SessionProperties& graph, int64_t&, int64_t& maximum) {
-    const auto* const limits = std::ranges::find(kHevcLevels, graph.Value(kLevel), &HevcLevelLimits::level);
-    maximum = std::min<int64_t>(maximum, limits->pictureSamples / graph.Value(kOtherSide));
+bool BoundHevcSide(const SessionProperties& session, int64_t&, int64_t& maximum) {
+    const auto* const limits = std::ranges::find(kHevcLevels, session.Value(kLevel), &HevcLevelLimits::level);
+    maximum = std::min<int64_t>(maximum, limits->pictureSamples / session.Value(kOtherSide));
     return true;
 }
 
 template <uint8_t kWidth, uint8_t kHeight>
-bool HoldsHevcPicture(const SessionProperties& graph, uint32_t level) {
+bool HoldsHevcPicture(const SessionProperties& session, uint32_t level) {
     const auto* const limits = std::ranges::find(kHevcLevels, level, &HevcLevelLimits::level);
-    return graph.Value(kWidth) * graph.Value(kHeight) <= limits->pictureSamples;
+    return session.Value(kWidth) * session.Value(kHeight) <= limits->pictureSamples;
 }
 
 }  // namespace mmd

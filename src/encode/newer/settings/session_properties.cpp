@@ -164,8 +164,8 @@ bool SessionProperties::IsChosen(uint8_t id, uint32_t layer) const {
 }
 
 uint32_t PropertyReader::operator()(uint8_t id, uint32_t layer) const {
-    graph_.At(id).slots[layer].readers |= part_;
-    return graph_.Value(id, layer);
+    session_.At(id).slots[layer].readers |= part_;
+    return session_.Value(id, layer);
 }
 
 }  // namespace mmd

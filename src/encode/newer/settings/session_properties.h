@@ -144,12 +144,12 @@ private:
 /// Reads properties for one part of the configuration, which is due when one of them changes.
 class PropertyReader {
 public:
-    PropertyReader(SessionProperties& graph, uint32_t part) : graph_(graph), part_(part) {}
+    PropertyReader(SessionProperties& session, uint32_t part) : session_(session), part_(part) {}
 
     uint32_t operator()(uint8_t id, uint32_t layer = 0) const;
 
 private:
-    SessionProperties& graph_;
+    SessionProperties& session_;
     const uint32_t part_;
 };
 

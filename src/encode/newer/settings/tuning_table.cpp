@@ -73,9 +73,10 @@ std::optional<uint32_t> TableFor(const HevcChoice& wish, std::span<const HevcCho
 
 }  // namespace
 
-std::optional<uint32_t> ChooseH264Table(const SessionProperties& graph, const TuningProperties& properties) {
-    const uint32_t usage = graph.Value(properties.usage);
-    const uint32_t select = graph.Value(properties.select), depth = graph.Value(properties.depth);
+std::optional<uint32_t> ChooseH264Table(const SessionProperties& session,
+                                        const TuningProperties& properties) {
+    const uint32_t usage = session.Value(properties.usage);
+    const uint32_t select = session.Value(properties.select), depth = session.Value(properties.depth);
     if (usage == 0) return kNone;
     if (select == 0) return 2;
     if (usage >= 4 && usage <= 6) return select == 4 ? 1 : kNone;
@@ -84,37 +85,39 @@ std::optional<uint32_t> ChooseH264Table(const SessionProperties& graph, const Tu
     return kNone;
 }
 
-std::optional<uint32_t> ChooseHevcTable(const SessionProperties& graph, const TuningProperties& properties) {
-    const uint32_t usage = kUsageCodes[graph.Value(properties.usage)];
+std::optional<uint32_t> ChooseHevcTable(const SessionProperties& session,
+                                        const TuningProperties& properties) {
+    const uint32_t usage = kUsageCodes[session.Value(properties.usage)];
     if (usage == 0) return kNone;
-    const HevcChoice choice{.flag = graph.Value(properties.secondFlag),
-                            .select = graph.Value(properties.select),
-                            .depth = graph.Value(properties.depth),
-                            .outputSelect = graph.Value(properties.outputSelect),
-                            .outputDepth = properties.outputDepth ? graph.Value(*properties.outputDepth) : 0,
-                            .lastFlag = graph.Value(properties.lastFlag)};
+    const HevcChoice choice{
+        .flag = session.Value(properties.secondFlag),
+        .select = session.Value(properties.select),
+        .depth = session.Value(properties.depth),
+        .outputSelect = session.Value(properties.outputSelect),
+        .outputDepth = properties.outputDepth ? session.Value(*properties.outputDepth) : 0,
+        .lastFlag = session.Value(properties.lastFlag)};
     return usage < kFirstWideUsage ? TableFor(choice, kNarrowChoices) : TableFor(choice, kWideChoices);
 }
 
-Status TuningTable::Load(GpuDevice& device, const SessionProperties& graph,
+Status TuningTable::Load(GpuDevice& device, const SessionProperties& session,
                          const TuningProperties& properties, const SurfaceRequest& request,
                          bool copiesInput) {
-    const uint32_t usage = kUsageCodes[graph.Value(properties.usage)];
-    const uint32_t depth = properties.outputDepth ? graph.Value(*properties.outputDepth) : 0;
-    options_ = {graph.Value(properties.outputSelect), graph.Value(properties.lastFlag),
-                graph.Value(properties.outputFlag), depth};
+    const uint32_t usage = kUsageCodes[session.Value(properties.usage)];
+    const uint32_t depth = properties.outputDepth ? session.Value(*properties.outputDepth) : 0;
+    options_ = {session.Value(properties.outputSelect), session.Value(properties.lastFlag),
+                session.Value(properties.outputFlag), depth};
     if (copiesInput) {
         selects_ = {options_[0], 0, options_[1], 0, options_[2], options_[3], 0};
         return Status::Ok;
     }
-    selects_ = {graph.Value(properties.select),
+    selects_ = {session.Value(properties.select),
                 usage >= kFirstWideUsage,
-                graph.Value(properties.firstFlag),
-                graph.Value(properties.secondFlag),
-                graph.Value(properties.thirdFlag),
-                graph.Value(properties.depth),
+                session.Value(properties.firstFlag),
+                session.Value(properties.secondFlag),
+                session.Value(properties.thirdFlag),
+                session.Value(properties.depth),
                 kTableUsageCodes[usage]};
-    const std::optional<uint32_t> id = properties.choose(graph, properties);
+    const std::optional<uint32_t> id = properties.choose(session, properties);
     if (!id) return Status::NotSupported;
     if (*id == kNone) return Status::Ok;
     table_ = LoadDefinitionsTable(device, *id, request);

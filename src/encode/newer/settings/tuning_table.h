@@ -19,14 +19,14 @@ struct TuningProperties {
     std::optional<uint32_t> (*choose)(const SessionProperties&, const TuningProperties&);
 };
 
-std::optional<uint32_t> ChooseH264Table(const SessionProperties& graph, const TuningProperties& properties);
-std::optional<uint32_t> ChooseHevcTable(const SessionProperties& graph, const TuningProperties& properties);
+std::optional<uint32_t> ChooseH264Table(const SessionProperties& session, const TuningProperties& properties);
+std::optional<uint32_t> ChooseHevcTable(const SessionProperties& session, const TuningProperties& properties);
 
 /// Tunes an engine with a table from the file of definitions.
 class TuningTable {
 public:
     /// `copiesInput`: the engine gets copies of the pictures in one format, and no table.
-    Status Load(GpuDevice& device, const SessionProperties& graph, const TuningProperties& properties,
+    Status Load(GpuDevice& device, const SessionProperties& session, const TuningProperties& properties,
                 const SurfaceRequest& request, bool copiesInput);
 
     /// What the engine is told once. `isConverted`: the picture has the stream's depth, not the one that the
