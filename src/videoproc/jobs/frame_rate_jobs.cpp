@@ -117,11 +117,11 @@ Status CompareFilmLevels(const Job& job) {
 
 /// The older job has its target first.
 Status BlurFilmByOlder(const Job& job) {
-    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, kBlurForFrcQz, FilmPlane(job, 0), FilmPlane(job, 1))
+    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, kBlurForOlder, FilmPlane(job, 0), FilmPlane(job, 1))
                                  : Status::Failed;
 }
 Status BlurFilmByNewer(const Job& job) {
-    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, kBlurForFrcV2, FilmPlane(job, 1), FilmPlane(job, 0))
+    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, kBlurForNewer, FilmPlane(job, 1), FilmPlane(job, 0))
                                  : Status::Failed;
 }
 
@@ -163,131 +163,131 @@ bool AreFilm(const Job& job, size_t output) {
 
 Status ShiftOlderVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3}) || !IsShift(job.words[0]) || !(job.Number(1) > 0)) return Status::Failed;
-    return frc_qz::ShiftVectors(job.device, {.from = PairAt(job, 0),
-                                             .to = PairAt(job, 2),
-                                             .shift = static_cast<int32_t>(job.words[0]),
-                                             .density = job.Number(1)});
+    return older_rate::ShiftVectors(job.device, {.from = PairAt(job, 0),
+                                                 .to = PairAt(job, 2),
+                                                 .shift = static_cast<int32_t>(job.words[0]),
+                                                 .density = job.Number(1)});
 }
 Status FindStillPartsByOlder(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
-    return frc_qz::FindStillParts(job.device, {.before = FilmPlane(job, 0),
-                                               .now = FilmPlane(job, 1),
-                                               .history = FilmPlane(job, 3),
-                                               .parts = FilmPlane(job, 2)});
+    return older_rate::FindStillParts(job.device, {.before = FilmPlane(job, 0),
+                                                   .now = FilmPlane(job, 1),
+                                                   .history = FilmPlane(job, 3),
+                                                   .parts = FilmPlane(job, 2)});
 }
 Status MergeFilmMasks(const Job& job) {
     if (!AreAlike(job, {4, 5}) || !IsShare(job.Number(1)) || job.words[2] == 0) return Status::Failed;
-    return frc_qz::MergeMasks(job.device,
-                              {.before = FilmPlane(job, 0),
-                               .after = FilmPlane(job, 1),
-                               .moved = PairAt(job, 2),
-                               .from = FilmPlane(job, 4),
-                               .to = FilmPlane(job, 5),
-                               .fallback = FilmPlane(job, 6),
-                               .pixel = static_cast<float>(job.words[0]),
-                               .share = job.Number(1),
-                               .block = job.words[2]},
-                              nullptr);
+    return older_rate::MergeMasks(job.device,
+                                  {.before = FilmPlane(job, 0),
+                                   .after = FilmPlane(job, 1),
+                                   .moved = PairAt(job, 2),
+                                   .from = FilmPlane(job, 4),
+                                   .to = FilmPlane(job, 5),
+                                   .fallback = FilmPlane(job, 6),
+                                   .pixel = static_cast<float>(job.words[0]),
+                                   .share = job.Number(1),
+                                   .block = job.words[2]},
+                                  nullptr);
 }
 /// No program reads the seventh surface or the fourth word.
 Status InterpolateByOlder(const Job& job) {
     if (!AreFilm(job, 8) || job.words[4] == 0 || !IsShare(job.Number(5))) return Status::Failed;
-    return frc_qz::Interpolate(job.device,
-                               {.older = job[0],
-                                .newer = job[1],
-                                .output = job[8],
-                                .moved = PairAt(job, 2),
-                                .before = FilmPlane(job, 4),
-                                .after = FilmPlane(job, 5),
-                                .still = FilmPlane(job, 7),
-                                .fallback = FilmPlane(job, 9),
-                                .share = job.Number(5),
-                                .block = job.words[4],
-                                .hasHistory = job.words[0] != 0,
-                                .usesStill = job.words[1] != 0,
-                                .drawsMarks = false},
-                               job.words[2] != 0, nullptr);
+    return older_rate::Interpolate(job.device,
+                                   {.older = job[0],
+                                    .newer = job[1],
+                                    .output = job[8],
+                                    .moved = PairAt(job, 2),
+                                    .before = FilmPlane(job, 4),
+                                    .after = FilmPlane(job, 5),
+                                    .still = FilmPlane(job, 7),
+                                    .fallback = FilmPlane(job, 9),
+                                    .share = job.Number(5),
+                                    .block = job.words[4],
+                                    .hasHistory = job.words[0] != 0,
+                                    .usesStill = job.words[1] != 0,
+                                    .drawsMarks = false},
+                                   job.words[2] != 0, nullptr);
 }
 Status CorrectOlderVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3, 4, 5, 6}) || !IsShift(job.words[2]) || !IsShift(job.words[3]) ||
         !(job.Number(4) > 0) || job.words[5] == 0 || job.words[6] > 100)
         return Status::Failed;
-    return frc_qz::CorrectVectors(job.device, {.from = PairAt(job, 0),
-                                               .differences = PairAt(job, 5),
-                                               .to = PairAt(job, 2),
-                                               .last = FilmPlane(job, 4),
-                                               .output = FilmPlane(job, 7),
-                                               .statistics = FilmPlane(job, 8),
-                                               .accumulator = FilmPlane(job, 9),
-                                               .sceneChange = FilmPlane(job, 10),
-                                               .fallback = FilmPlane(job, 11),
-                                               .longVector = static_cast<int32_t>(job.words[0]),
-                                               .hidden = static_cast<int32_t>(job.words[1]),
-                                               .shift = static_cast<int32_t>(job.words[2]),
-                                               .unpackShift = static_cast<int32_t>(job.words[3]),
-                                               .density = job.Number(4),
-                                               .timeDivisor = job.words[5],
-                                               .strength = static_cast<int32_t>(job.words[6])});
+    return older_rate::CorrectVectors(job.device, {.from = PairAt(job, 0),
+                                                   .differences = PairAt(job, 5),
+                                                   .to = PairAt(job, 2),
+                                                   .last = FilmPlane(job, 4),
+                                                   .output = FilmPlane(job, 7),
+                                                   .statistics = FilmPlane(job, 8),
+                                                   .accumulator = FilmPlane(job, 9),
+                                                   .sceneChange = FilmPlane(job, 10),
+                                                   .fallback = FilmPlane(job, 11),
+                                                   .longVector = static_cast<int32_t>(job.words[0]),
+                                                   .hidden = static_cast<int32_t>(job.words[1]),
+                                                   .shift = static_cast<int32_t>(job.words[2]),
+                                                   .unpackShift = static_cast<int32_t>(job.words[3]),
+                                                   .density = job.Number(4),
+                                                   .timeDivisor = job.words[5],
+                                                   .strength = static_cast<int32_t>(job.words[6])});
 }
 
 Status FindStillPartsByNewer(const Job& job) {
     if (!AreAlike(job, {0, 1, 4, 5}) || !(job.Number(0) > 0) || job.words[1] == 0) return Status::Failed;
-    return frc_v2::FindStillParts(job.device, {.before = FilmPlane(job, 0),
-                                               .now = FilmPlane(job, 1),
-                                               .moved = PairAt(job, 2),
-                                               .history = FilmPlane(job, 4),
-                                               .parts = FilmPlane(job, 5),
-                                               .shrunk = job.Number(0),
-                                               .block = job.words[1]});
+    return newer_rate::FindStillParts(job.device, {.before = FilmPlane(job, 0),
+                                                   .now = FilmPlane(job, 1),
+                                                   .moved = PairAt(job, 2),
+                                                   .history = FilmPlane(job, 4),
+                                                   .parts = FilmPlane(job, 5),
+                                                   .shrunk = job.Number(0),
+                                                   .block = job.words[1]});
 }
 Status ShiftNewerVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3}) || !IsShift(job.words[0])) return Status::Failed;
-    return frc_v2::ShiftVectors(job.device, {.from = PairAt(job, 0),
-                                             .to = PairAt(job, 2),
-                                             .statistics = FilmPlane(job, 4),
-                                             .fallback = FilmPlane(job, 5),
-                                             .difficult = FilmPlane(job, 6),
-                                             .shift = job.words[0],
-                                             .judgesBlocks = job.words[1] != 0});
+    return newer_rate::ShiftVectors(job.device, {.from = PairAt(job, 0),
+                                                 .to = PairAt(job, 2),
+                                                 .statistics = FilmPlane(job, 4),
+                                                 .fallback = FilmPlane(job, 5),
+                                                 .difficult = FilmPlane(job, 6),
+                                                 .shift = job.words[0],
+                                                 .judgesBlocks = job.words[1] != 0});
 }
 /// No program reads the tenth surface.
 Status CorrectNewerVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3, 4, 5, 6, 7, 8}) || !IsShift(job.words[0]) || job.words[2] > 100)
         return Status::Failed;
-    return frc_v2::CorrectVectors(job.device, {.from = PairAt(job, 0),
-                                               .differences = PairAt(job, 2),
-                                               .to = PairAt(job, 4),
-                                               .last = PairAt(job, 6),
-                                               .lastButOne = FilmPlane(job, 8),
-                                               .statistics = FilmPlane(job, 10),
-                                               .accumulator = FilmPlane(job, 11),
-                                               .sceneChange = FilmPlane(job, 12),
-                                               .fallback = FilmPlane(job, 13),
-                                               .difficult = FilmPlane(job, 14),
-                                               .shift = job.words[0],
-                                               .timeShare = job.words[1],
-                                               .strength = job.words[2],
-                                               .longVector = job.words[3],
-                                               .hidden = job.words[4],
-                                               .judgesBlocks = job.words[5] != 0});
+    return newer_rate::CorrectVectors(job.device, {.from = PairAt(job, 0),
+                                                   .differences = PairAt(job, 2),
+                                                   .to = PairAt(job, 4),
+                                                   .last = PairAt(job, 6),
+                                                   .lastButOne = FilmPlane(job, 8),
+                                                   .statistics = FilmPlane(job, 10),
+                                                   .accumulator = FilmPlane(job, 11),
+                                                   .sceneChange = FilmPlane(job, 12),
+                                                   .fallback = FilmPlane(job, 13),
+                                                   .difficult = FilmPlane(job, 14),
+                                                   .shift = job.words[0],
+                                                   .timeShare = job.words[1],
+                                                   .strength = job.words[2],
+                                                   .longVector = job.words[3],
+                                                   .hidden = job.words[4],
+                                                   .judgesBlocks = job.words[5] != 0});
 }
 Status InterpolateByNewer(const Job& job) {
     if (!AreFilm(job, 2) || job.words[0] == 0 || !IsShare(job.Number(4))) return Status::Failed;
-    return frc_v2::Interpolate(job.device,
-                               {.older = job[0],
-                                .newer = job[1],
-                                .output = job[2],
-                                .moved = PairAt(job, 5),
-                                .before = FilmPlane(job, 7),
-                                .after = FilmPlane(job, 4),
-                                .still = FilmPlane(job, 3),
-                                .fallback = FilmPlane(job, 8),
-                                .share = job.Number(4),
-                                .block = job.words[0],
-                                .hasHistory = job.words[1] != 0,
-                                .usesStill = job.words[2] != 0,
-                                .drawsMarks = job.words[5] != 0},
-                               job.words[3] != 0 ? &FilmPlane(job, 9) : nullptr);
+    return newer_rate::Interpolate(job.device,
+                                   {.older = job[0],
+                                    .newer = job[1],
+                                    .output = job[2],
+                                    .moved = PairAt(job, 5),
+                                    .before = FilmPlane(job, 7),
+                                    .after = FilmPlane(job, 4),
+                                    .still = FilmPlane(job, 3),
+                                    .fallback = FilmPlane(job, 8),
+                                    .share = job.Number(4),
+                                    .block = job.words[0],
+                                    .hasHistory = job.words[1] != 0,
+                                    .usesStill = job.words[2] != 0,
+                                    .drawsMarks = job.words[5] != 0},
+                                   job.words[3] != 0 ? &FilmPlane(job, 9) : nullptr);
 }
 
 using enum JobCondition;

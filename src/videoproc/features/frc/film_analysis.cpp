@@ -14,7 +14,7 @@ Status BlurFilm(GpuDevice& device, uint32_t kernel, const HwSurface& target, con
     constexpr uint32_t kColumns = 64, kRows = 4;
     const uint32_t words = source.GetWidthInFormat(HwFormat::R32);
     // The newer kernel's groups overlap by a word on each side.
-    const uint32_t covered = kernel == kBlurForFrcV2 ? kColumns - 2 : kColumns;
+    const uint32_t covered = kernel == kBlurForNewer ? kColumns - 2 : kColumns;
     return KernelLaunch(device, kernel)
         .Buffer(source)
         .Buffer(target)

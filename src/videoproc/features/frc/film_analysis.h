@@ -19,7 +19,7 @@ struct VectorPair {
 VectorPair PairOf(const VideoSurface& forward, const VideoSurface& backward);
 
 /// Each converter has a kernel of its own for this.
-inline constexpr uint32_t kBlurForFrcQz = 21, kBlurForFrcV2 = 41;
+inline constexpr uint32_t kBlurForOlder = 21, kBlurForNewer = 41;
 Status BlurFilm(GpuDevice& device, uint32_t kernel, const HwSurface& target, const HwSurface& source);
 
 /// Counts the levels of luma in zones, so many across and down.

@@ -22,7 +22,7 @@ float ShareOf(Cadence cadence, uint32_t phase, bool isEven) {
 }  // namespace
 
 bool NewerRateConverter::IsThere(const FeatureSettings& settings) {
-    return settings.HasKernels({11, 34, 35, 37, 38, 39, 40, kBlurForFrcV2, 42, 43, 44, 45, 46, 47, 48, 49});
+    return settings.HasKernels({11, 34, 35, 37, 38, 39, 40, kBlurForNewer, 42, 43, 44, 45, 46, 47, 48, 49});
 }
 
 uint32_t NewerRateConverter::GetHistoryDepth(Cadence cadence) const {
@@ -150,7 +150,7 @@ Status NewerRateConverter::AnalyseNewFrame(const FrameHistory& history) {
     if (!level) return Status::Failed;
     status = small_.Advance(device_, level->GetWidth(), level->GetHeight(), SurfaceFormat::X8);
     if (status != Status::Ok) return status;
-    status = BlurFilm(device_, kBlurForFrcV2, *small_.At(0)->MainPlane(), *level->MainPlane());
+    status = BlurFilm(device_, kBlurForNewer, *small_.At(0)->MainPlane(), *level->MainPlane());
     const bool hasMotion = small_.Count() >= 3 && forward_.Count() >= 1 && backward_.Count() >= 1;
     return status == Status::Ok && hasMotion ? FindStillParts() : status;
 }
@@ -170,13 +170,13 @@ Status NewerRateConverter::MeasureChange(VideoSurface& picture) {
 }
 
 Status NewerRateConverter::FindStillParts() {
-    return frc_v2::FindStillParts(device_, {.before = *small_.At(2)->MainPlane(),
-                                            .now = *small_.At(1)->MainPlane(),
-                                            .moved = PairOf(*forward_.At(0), *backward_.At(0)),
-                                            .history = *stillHistory_->MainPlane(),
-                                            .parts = *stillParts_->MainPlane(),
-                                            .shrunk = static_cast<float>(1u << options_.analysisLevel),
-                                            .block = kVectorBlock});
+    return newer_rate::FindStillParts(device_, {.before = *small_.At(2)->MainPlane(),
+                                                .now = *small_.At(1)->MainPlane(),
+                                                .moved = PairOf(*forward_.At(0), *backward_.At(0)),
+                                                .history = *stillHistory_->MainPlane(),
+                                                .parts = *stillParts_->MainPlane(),
+                                                .shrunk = static_cast<float>(1u << options_.analysisLevel),
+                                                .block = kVectorBlock});
 }
 
 Status NewerRateConverter::UpdateVectorFields(const HwSurface& sceneChange) {
@@ -189,58 +189,58 @@ Status NewerRateConverter::UpdateVectorFields(const HwSurface& sceneChange) {
         if (status != Status::Ok) return status;
     }
     if (!hasHistory)
-        return frc_v2::ShiftVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
-                                              .to = PairOf(*forward_.At(0), *backward_.At(0)),
-                                              .statistics = *statistics_->MainPlane(),
-                                              .fallback = *fallback_->MainPlane(),
-                                              .difficult = *difficult_->MainPlane(),
-                                              .shift = kShift,
-                                              .judgesBlocks = options_.judgesBlocks});
+        return newer_rate::ShiftVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+                                                  .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                                  .statistics = *statistics_->MainPlane(),
+                                                  .fallback = *fallback_->MainPlane(),
+                                                  .difficult = *difficult_->MainPlane(),
+                                                  .shift = kShift,
+                                                  .judgesBlocks = options_.judgesBlocks});
     auto [longVector, hidden] = FindMotionLimits(size_[0], options_.strength);
     if (size_[0] > 2280) {
         longVector = longVector * 15 / 10;
         hidden = hidden * 15 / 10;
     }
-    return frc_v2::CorrectVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
-                                            .differences = PairOf(*back.differences, *ahead.differences),
-                                            .to = PairOf(*forward_.At(0), *backward_.At(0)),
-                                            .last = PairOf(*forward_.At(1), *backward_.At(1)),
-                                            .lastButOne = *forward_.At(2)->MainPlane(),
-                                            .statistics = *statistics_->MainPlane(),
-                                            .accumulator = *accumulator_->MainPlane(),
-                                            .sceneChange = sceneChange,
-                                            .fallback = *fallback_->MainPlane(),
-                                            .difficult = *difficult_->MainPlane(),
-                                            .shift = kShift,
-                                            .timeShare = 25,
-                                            .strength = options_.strength,
-                                            .longVector = static_cast<uint32_t>(longVector),
-                                            .hidden = static_cast<uint32_t>(hidden),
-                                            .judgesBlocks = options_.judgesBlocks});
+    return newer_rate::CorrectVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+                                                .differences = PairOf(*back.differences, *ahead.differences),
+                                                .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                                .last = PairOf(*forward_.At(1), *backward_.At(1)),
+                                                .lastButOne = *forward_.At(2)->MainPlane(),
+                                                .statistics = *statistics_->MainPlane(),
+                                                .accumulator = *accumulator_->MainPlane(),
+                                                .sceneChange = sceneChange,
+                                                .fallback = *fallback_->MainPlane(),
+                                                .difficult = *difficult_->MainPlane(),
+                                                .shift = kShift,
+                                                .timeShare = 25,
+                                                .strength = options_.strength,
+                                                .longVector = static_cast<uint32_t>(longVector),
+                                                .hidden = static_cast<uint32_t>(hidden),
+                                                .judgesBlocks = options_.judgesBlocks});
 }
 
 Status NewerRateConverter::Interpolate(const FilterRequest& request, float share, size_t delay) {
     VideoSurface *const older = request.history.At(2 + delay), *const newer = request.history.At(1 + delay);
     if (!older || !newer) return Status::Failed;
     if (options_.quality == Quality::BlendOnly)
-        return frc_v2::Blend(device_, *older, *newer, request.output, share);
+        return newer_rate::Blend(device_, *older, *newer, request.output, share);
     if (forward_.Count() < 2 || backward_.Count() < 2) return Status::Failed;
     const bool hasHistory = forward_.Count() > 2;
-    return frc_v2::Interpolate(device_,
-                               {.older = *older,
-                                .newer = *newer,
-                                .output = request.output,
-                                .moved = PairOf(*forward_.At(1), *backward_.At(1)),
-                                .before = *forward_.At(hasHistory ? 2 : 1)->MainPlane(),
-                                .after = *backward_.At(0)->MainPlane(),
-                                .still = *stillParts_->MainPlane(),
-                                .fallback = *fallback_->MainPlane(),
-                                .share = share,
-                                .block = kVectorBlock,
-                                .hasHistory = hasHistory,
-                                .usesStill = true,
-                                .drawsMarks = options_.drawsMarks},
-                               options_.judgesBlocks ? difficult_->MainPlane() : nullptr);
+    return newer_rate::Interpolate(device_,
+                                   {.older = *older,
+                                    .newer = *newer,
+                                    .output = request.output,
+                                    .moved = PairOf(*forward_.At(1), *backward_.At(1)),
+                                    .before = *forward_.At(hasHistory ? 2 : 1)->MainPlane(),
+                                    .after = *backward_.At(0)->MainPlane(),
+                                    .still = *stillParts_->MainPlane(),
+                                    .fallback = *fallback_->MainPlane(),
+                                    .share = share,
+                                    .block = kVectorBlock,
+                                    .hasHistory = hasHistory,
+                                    .usesStill = true,
+                                    .drawsMarks = options_.drawsMarks},
+                                   options_.judgesBlocks ? difficult_->MainPlane() : nullptr);
 }
 
 }  // namespace mmd

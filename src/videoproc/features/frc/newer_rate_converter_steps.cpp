@@ -4,7 +4,7 @@
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/plane_blit.h"
 
-namespace mmd::frc_v2 {
+namespace mmd::newer_rate {
 namespace {
 
 using enum compute::ChannelOrder;
@@ -114,4 +114,4 @@ Status Blend(GpuDevice& device, VideoSurface& older, VideoSurface& newer, VideoS
         .Run({AlignUp(words, kGroup), (luma.height + 1) / 2, 1}, {kGroup, 1, 1});
 }
 
-}  // namespace mmd::frc_v2
+}  // namespace mmd::newer_rate

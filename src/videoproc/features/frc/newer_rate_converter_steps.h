@@ -7,7 +7,7 @@
 
 // The steps of the newer converter. Each runs one kernel.
 
-namespace mmd::frc_v2 {
+namespace mmd::newer_rate {
 
 struct StillParts {
     const HwSurface &before, &now;  ///< smaller and blurred
@@ -46,4 +46,4 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurfac
 /// Mixes pictures without regard to motion.
 Status Blend(GpuDevice& device, VideoSurface& older, VideoSurface& newer, VideoSurface& output, float share);
 
-}  // namespace mmd::frc_v2
+}  // namespace mmd::newer_rate

@@ -23,7 +23,7 @@ constexpr int32_t kUnpackShift = 7;
 }  // namespace
 
 bool OlderRateConverter::IsThere(const FeatureSettings& settings) {
-    return settings.HasKernels({11, 13, 14, 16, 17, 18, 19, 20, kBlurForFrcQz, 22}) &&
+    return settings.HasKernels({11, 13, 14, 16, 17, 18, 19, 20, kBlurForOlder, 22}) &&
            settings.HasShaders({158, 159});
 }
 
@@ -173,7 +173,7 @@ Status OlderRateConverter::AnalyseNewFrame(const FilterRequest& request) {
     if (!half) return status == Status::Ok ? Status::Failed : status;
     status = blurred_.Advance(device_, half->GetWidth(), half->GetHeight(), SurfaceFormat::X8);
     if (status != Status::Ok) return status;
-    status = BlurFilm(device_, kBlurForFrcQz, *blurred_.At(0)->MainPlane(), *half->MainPlane());
+    status = BlurFilm(device_, kBlurForOlder, *blurred_.At(0)->MainPlane(), *half->MainPlane());
     if (status == Status::Ok) status = detector_.Measure(newest, request.area);
     return status == Status::Ok && blurred_.Count() >= 2 ? FindStillParts() : status;
 }
@@ -182,10 +182,10 @@ Status OlderRateConverter::FindStillParts() {
     const Status status =
         stillParts_.Advance(device_, merged_->GetWidth(), merged_->GetHeight(), SurfaceFormat::X8);
     if (status != Status::Ok) return status;
-    return frc_qz::FindStillParts(device_, {.before = *blurred_.At(1)->MainPlane(),
-                                            .now = *blurred_.At(0)->MainPlane(),
-                                            .history = *stillHistory_->MainPlane(),
-                                            .parts = *stillParts_.At(0)->MainPlane()});
+    return older_rate::FindStillParts(device_, {.before = *blurred_.At(1)->MainPlane(),
+                                                .now = *blurred_.At(0)->MainPlane(),
+                                                .history = *stillHistory_->MainPlane(),
+                                                .parts = *stillParts_.At(0)->MainPlane()});
 }
 
 Status OlderRateConverter::FinishSearch() {
@@ -209,10 +209,10 @@ Status OlderRateConverter::ShiftVectors() {
     if (status != Status::Ok) return status;
     const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
                       &ahead = estimator_.FinestField(MotionEstimator::kAhead);
-    return frc_qz::ShiftVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
-                                          .to = PairOf(*forward_.At(0), *backward_.At(0)),
-                                          .shift = kUnpackShift,
-                                          .density = kDensity});
+    return older_rate::ShiftVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+                                              .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                              .shift = kUnpackShift,
+                                              .density = kDensity});
 }
 
 Status OlderRateConverter::CorrectVectors() {
@@ -221,39 +221,39 @@ Status OlderRateConverter::CorrectVectors() {
     const MotionField &back = estimator_.FinestField(MotionEstimator::kBack),
                       &ahead = estimator_.FinestField(MotionEstimator::kAhead);
     const MotionLimits limits = FindMotionLimits(kVectorBlock * back.width, fallbackStrength_);
-    return frc_qz::CorrectVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
-                                            .differences = PairOf(*back.differences, *ahead.differences),
-                                            .to = PairOf(*forward_.At(0), *backward_.At(0)),
-                                            .last = *forward_.At(1)->MainPlane(),
-                                            .output = *corrected_->MainPlane(),
-                                            .statistics = *statistics_->MainPlane(),
-                                            .accumulator = *accumulator_->MainPlane(),
-                                            .sceneChange = SceneChange(),
-                                            .fallback = *fallback_->MainPlane(),
-                                            .longVector = limits.longVector,
-                                            .hidden = limits.hidden,
-                                            .shift = 6,
-                                            .unpackShift = kUnpackShift,
-                                            .density = kDensity,
-                                            .timeDivisor = 4,
-                                            .strength = static_cast<int32_t>(fallbackStrength_)});
+    return older_rate::CorrectVectors(device_, {.from = PairOf(*back.vectors, *ahead.vectors),
+                                                .differences = PairOf(*back.differences, *ahead.differences),
+                                                .to = PairOf(*forward_.At(0), *backward_.At(0)),
+                                                .last = *forward_.At(1)->MainPlane(),
+                                                .output = *corrected_->MainPlane(),
+                                                .statistics = *statistics_->MainPlane(),
+                                                .accumulator = *accumulator_->MainPlane(),
+                                                .sceneChange = SceneChange(),
+                                                .fallback = *fallback_->MainPlane(),
+                                                .longVector = limits.longVector,
+                                                .hidden = limits.hidden,
+                                                .shift = 6,
+                                                .unpackShift = kUnpackShift,
+                                                .density = kDensity,
+                                                .timeDivisor = 4,
+                                                .strength = static_cast<int32_t>(fallbackStrength_)});
 }
 
 Status OlderRateConverter::MergeMasks(const FilterRequest& request, size_t older, float share) {
     const VideoSurface *const before = blurred_.At(older), *const after = blurred_.At(older - 1),
                               *const parts = stillParts_.At(older - 1);
     if (forward_.Count() < 2 || !before || !after || !parts) return Status::Failed;
-    return frc_qz::MergeMasks(device_,
-                              {.before = *before->MainPlane(),
-                               .after = *after->MainPlane(),
-                               .moved = PairOf(*forward_.At(1), *backward_.At(1)),
-                               .from = *parts->MainPlane(),
-                               .to = *merged_->MainPlane(),
-                               .fallback = *fallback_->MainPlane(),
-                               .pixel = 2,
-                               .share = share,
-                               .block = kVectorBlock},
-                              &request.area);
+    return older_rate::MergeMasks(device_,
+                                  {.before = *before->MainPlane(),
+                                   .after = *after->MainPlane(),
+                                   .moved = PairOf(*forward_.At(1), *backward_.At(1)),
+                                   .from = *parts->MainPlane(),
+                                   .to = *merged_->MainPlane(),
+                                   .fallback = *fallback_->MainPlane(),
+                                   .pixel = 2,
+                                   .share = share,
+                                   .block = kVectorBlock},
+                                  &request.area);
 }
 
 Status OlderRateConverter::Interpolate(const FilterRequest& request, size_t older, float share) {
@@ -261,21 +261,21 @@ Status OlderRateConverter::Interpolate(const FilterRequest& request, size_t olde
     if (status != Status::Ok) return status;
     VideoSurface *const before = request.history.At(older), *const after = request.history.At(older - 1);
     if (!before || !after || forward_.Count() < 3 || backward_.Count() < 2) return Status::Failed;
-    return frc_qz::Interpolate(device_,
-                               {.older = *before,
-                                .newer = *after,
-                                .output = request.output,
-                                .moved = PairOf(*forward_.At(1), *backward_.At(1)),
-                                .before = *forward_.At(2)->MainPlane(),
-                                .after = *backward_.At(0)->MainPlane(),
-                                .still = *merged_->MainPlane(),
-                                .fallback = *fallback_->MainPlane(),
-                                .share = share,
-                                .block = kVectorBlock,
-                                .hasHistory = true,
-                                .usesStill = true,
-                                .drawsMarks = request.settings.Tuned("FrcMarks", false)},
-                               false, &request.area);
+    return older_rate::Interpolate(device_,
+                                   {.older = *before,
+                                    .newer = *after,
+                                    .output = request.output,
+                                    .moved = PairOf(*forward_.At(1), *backward_.At(1)),
+                                    .before = *forward_.At(2)->MainPlane(),
+                                    .after = *backward_.At(0)->MainPlane(),
+                                    .still = *merged_->MainPlane(),
+                                    .fallback = *fallback_->MainPlane(),
+                                    .share = share,
+                                    .block = kVectorBlock,
+                                    .hasHistory = true,
+                                    .usesStill = true,
+                                    .drawsMarks = request.settings.Tuned("FrcMarks", false)},
+                                   false, &request.area);
 }
 
 Status OlderRateConverter::CopyPicture(const FilterRequest& request, size_t age) const {

@@ -8,7 +8,7 @@
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/plane_blit.h"
 
-namespace mmd::frc_qz {
+namespace mmd::older_rate {
 namespace {
 
 using enum compute::ChannelOrder;
@@ -135,4 +135,4 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, bool usesHidde
              {8, 8, 1}, {range.left / 4, range.top, 0});
 }
 
-}  // namespace mmd::frc_qz
+}  // namespace mmd::older_rate

@@ -7,7 +7,7 @@
 
 // The steps of the older converter. Each runs one kernel. An area limits it to a part of the film.
 
-namespace mmd::frc_qz {
+namespace mmd::older_rate {
 
 struct StillParts {
     const HwSurface &before, &now;  ///< smaller and blurred
@@ -51,4 +51,4 @@ Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* a
 /// `usesHidden`: looks for what one of the two pictures hides.
 Status Interpolate(GpuDevice& device, const PictureBetween& step, bool usesHidden, const SurfaceRect* area);
 
-}  // namespace mmd::frc_qz
+}  // namespace mmd::older_rate
