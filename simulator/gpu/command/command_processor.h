@@ -22,8 +22,6 @@ public:
 
     void Run(Work& work);
 
-    const RegisterFile& GetRegisters() const { return registers_; }
-
 private:
     struct Command;
     static const Command kCommands[];

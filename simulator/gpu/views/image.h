@@ -29,9 +29,6 @@ struct Image {
 /// Reads an image descriptor of eight dwords. What cannot be used is a fault, and the answer null.
 std::optional<Image> ReadImage(const Work& work, std::span<const uint32_t, 8> descriptor);
 
-/// An entry of a table of resources may also be a buffer in its first four dwords.
-inline bool IsImage(std::span<const uint32_t, 8> descriptor) { return descriptor[3] >> 30 != 0; }
-
 constexpr uint32_t kTargets = 8;
 
 /// Reads the registers of a colour target. Its height is only an upper limit there: the rows end with the
