@@ -16,8 +16,8 @@ struct FeatureTableEntry {
 /// What a provider with a table gets after each blit. Values that it writes into the table hold until the
 /// next.
 struct FeatureTableNotice {
-    uint32_t valueB = 0;
-    uint32_t valueA = 0;
+    uint32_t processor = 0;  ///< which of the process's video processors has shown something
+    uint32_t device = 0;     ///< the same for its device
     FeatureTableEntry* table = nullptr;
     uint32_t count = 0;
 };

@@ -120,7 +120,7 @@ void QualityManager::Publish() {
     available_.Take(engine_->GetAvailableModes());
     supported_.Take(engine_->GetSupportedModes());
     isOverridden_ = engine_->IsOverrideActive();
-    isExtendedClass_ = engine_->IsExtendedCapabilityClass();
+    hasNewPrograms_ = engine_->HasNewPrograms();
     isStabilizationClass_ = engine_->IsStabilizationClass();
 }
 
@@ -147,7 +147,7 @@ uint32_t QualityManager::QueryFeature(uint32_t providerId, uint32_t value, bool 
     return MapFeatureValueFromProvider(providerId, answer);
 }
 
-void QualityManager::RefreshFeatureTable(uint32_t valueA, uint32_t valueB) {
+void QualityManager::RefreshFeatureTable(uint32_t device, uint32_t processor) {
     const CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
     if (!provider.IsActive()) return;
     const CapabilityProvider::Use registration = provider.Get();
@@ -159,7 +159,7 @@ void QualityManager::RefreshFeatureTable(uint32_t valueA, uint32_t valueB) {
         std::atomic_ref(table_[id - 1].featureId).store(id);
         std::atomic_ref(table_[id - 1].value).store(MapFeatureValueToProvider(id, value));
     }
-    FeatureTableNotice notice{valueB, valueA, table_.data(), kProviderFeatureCount};
+    FeatureTableNotice notice{processor, device, table_.data(), kProviderFeatureCount};
     registration->tableCallback(registration->context, &notice);
 }
 

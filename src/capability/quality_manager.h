@@ -56,8 +56,8 @@ public:
     uint32_t QuerySupported(VqFeature feature) const { return Query(feature, supported_, true); }
     /// The provider's answer for modes that the caller puts together.
     uint32_t QueryFeature(uint32_t providerId, uint32_t value, bool supportQuery) const;
-    /// After each blit: a provider with a table gets what runs now, and the two values as they are.
-    void RefreshFeatureTable(uint32_t valueA, uint32_t valueB);
+    /// After each blit: a provider with a table hears what runs now, by the numbers of device and processor.
+    void RefreshFeatureTable(uint32_t device, uint32_t processor);
 
     /// The modes in which details are enhanced now. Where small pictures are made larger with care, that
     /// comes after scaling, unless a provider decides otherwise.
@@ -65,7 +65,7 @@ public:
     /// Whether a feature runs on a level that needs the larger programs.
     bool UsesLargePrograms() const;
     /// Whether the GPU and its system get the newer forms of features that exist twice.
-    bool HasNewPrograms() const { return isExtendedClass_; }
+    bool HasNewPrograms() const { return hasNewPrograms_; }
     /// Whether modes run that somebody tries out in place of those that were decided on.
     bool IsOverridden() const { return isOverridden_; }
     /// What adapts itself to pictures: 1 mosquito noise, 2 denoise, 4 deblocking.
@@ -225,7 +225,7 @@ private:
     Published available_;
     Published supported_;
     std::atomic<bool> isOverridden_ = false;
-    std::atomic<bool> isExtendedClass_ = false;
+    std::atomic<bool> hasNewPrograms_ = false;
     std::atomic<bool> isStabilizationClass_ = false;
     std::array<FeatureTableEntry, kProviderFeatureCount> table_{};  ///< shared with a provider
 };

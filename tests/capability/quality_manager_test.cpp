@@ -142,7 +142,7 @@ TEST(QualityManager, LetsAProviderAnswer) {
 
     provider.Register({.type = ProviderType::Table, .tableCallback = [](void*, FeatureTableNotice* notice) {
                            ASSERT_EQ(notice->count, 31u);
-                           EXPECT_EQ(notice->valueA, 1u);
+                           EXPECT_EQ(notice->device, 1u);
                            EXPECT_EQ(notice->table[0].featureId, 1u);
                            EXPECT_EQ(notice->table[0].value, 8u);
                            notice->table[0].value = 4;

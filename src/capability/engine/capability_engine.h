@@ -100,7 +100,7 @@ public:
     virtual uint32_t GetHolisticAdaptOptions() const { return 0; }
     virtual uint32_t GetFrameRateConversionCode() const { return 0; }
     virtual bool IsStabilizationClass() const { return true; }
-    virtual bool IsExtendedCapabilityClass() const { return true; }
+    virtual bool HasNewPrograms() const { return true; }
     /// The user's choices as modes that are asked for.
     virtual FeatureModes ReadUserModes(const UserChoices& choices) const = 0;
 

@@ -133,7 +133,7 @@ private:
             case UserChoices::BatteryMode::All:
                 return state == Everything;
             default:
-                return state == Nothing || (!shown_ && situation_.isExtendedClass && state == SteadyCamera &&
+                return state == Nothing || (!shown_ && situation_.hasNewPrograms && state == SteadyCamera &&
                                             situation_.gpu.hasOwnProcessor);
         }
     }

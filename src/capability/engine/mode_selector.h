@@ -31,9 +31,9 @@ public:
         const GpuFacts& gpu;
         const UserChoices& choices;
         const ActivityList& streams;
-        bool hasFullPower = true;     ///< `ComputerState::HasFullPower`
-        bool isExtendedClass = true;  ///< `CapabilityEngine::IsExtendedCapabilityClass`
-        uint32_t frameRate = 0;       ///< of the device's pictures, as estimated
+        bool hasFullPower = true;    ///< `ComputerState::HasFullPower`
+        bool hasNewPrograms = true;  ///< `CapabilityEngine::HasNewPrograms`
+        uint32_t frameRate = 0;      ///< of the device's pictures, as estimated
     };
 
     /// The modes that run, and the clocks that they need, in MHz. Without clocks the last ones stay.

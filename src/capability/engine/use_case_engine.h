@@ -48,7 +48,7 @@ public:
     uint32_t GetHolisticAdaptOptions() const override { return holisticOptions_; }
     uint32_t GetFrameRateConversionCode() const override { return shown_.inputs.frameRateConversion; }
     bool IsStabilizationClass() const override;
-    bool IsExtendedCapabilityClass() const override;
+    bool HasNewPrograms() const override;
     FeatureModes ReadUserModes(const UserChoices& choices) const override;
 
     Status UpdateSupportedModes(GpuDevice* device) override;

@@ -83,7 +83,7 @@ bool UseCaseEngine::IsStabilizationClass() const {
            std::ranges::find(kDevices, adapter_.Info().GetDeviceIdLow()) != std::end(kDevices);
 }
 
-bool UseCaseEngine::IsExtendedCapabilityClass() const {
+bool UseCaseEngine::HasNewPrograms() const {
     constexpr uint32_t kFirstClass = 50;
     return class_ >= kFirstClass || adapter_.Tweaks().GetBool("CM_Tweak_IsExtendedClass", false);
 }
@@ -148,7 +148,7 @@ ModeSelector::Situation UseCaseEngine::SituationOf(GpuDevice& device, const GpuF
             .choices = choices,
             .streams = streams_,
             .hasFullPower = adapter_.Computer().HasFullPower(),
-            .isExtendedClass = IsExtendedCapabilityClass(),
+            .hasNewPrograms = HasNewPrograms(),
             .frameRate = CadenceRateOf(device)};
 }
 

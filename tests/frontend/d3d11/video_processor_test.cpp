@@ -583,8 +583,8 @@ TEST(VideoProcessor, TakesProvidersOfCapabilities) {
     const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 0), video = app.Surface(sim::kNv12, 235);
     ASSERT_EQ(app.Blit(app.Output(screen), {app.Input(video)}), 0u);
     EXPECT_EQ(told.count, 31u) << "what runs for the blit";
-    EXPECT_EQ(told.valueA, table.At<uint32_t>(20)) << "the device";
-    EXPECT_EQ(told.valueB, 0u) << "the first processor";
+    EXPECT_EQ(told.device, table.At<uint32_t>(20));
+    EXPECT_EQ(told.processor, 0u) << "the first processor";
 }
 
 }  // namespace
