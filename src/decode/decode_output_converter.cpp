@@ -21,14 +21,10 @@ Status Pack(VideoSurface& destination, VideoSurface& source, PlaneRole /*lines*/
     return BlitSurface(destination, source);
 }
 
-SurfaceRect AllOf(const HwSurface& plane) {
-    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
-}
-
 /// Planes of a field have its lines alone.
 Status Unpack(HwSurface& luma, HwSurface& chroma, HwSurface& packed, PlaneRole lines) {
     using enum FrameLines;
-    const SurfaceRect all = AllOf(luma);
+    const SurfaceRect all = WholeRect(luma);
     return ConvertPackedToNv12(luma, chroma, packed, all, all,
                                lines == PlaneRole::Frame      ? All
                                : lines == PlaneRole::TopField ? Even
@@ -36,7 +32,7 @@ Status Unpack(HwSurface& luma, HwSurface& chroma, HwSurface& packed, PlaneRole l
 }
 
 Status Copy(HwSurface& destination, HwSurface& source) {
-    return ScalePlane(destination, source, AllOf(destination), AllOf(source));
+    return ScalePlane(destination, source, WholeRect(destination), WholeRect(source));
 }
 
 }  // namespace

@@ -36,7 +36,7 @@ Status Unpack(VideoSurface& copy, VideoSurface& packed, bool hasFields) {
         SurfaceView *const target = copy.GetPlane(role), *const source = packed.GetPlane(role);
         if (!target || !source) return Status::Failed;
         const HwSurface& luma = *target->GetPlaneResource(0);
-        const SurfaceRect all{0, 0, static_cast<float>(luma.width), static_cast<float>(luma.height)};
+        const SurfaceRect all = WholeRect(luma);
         const Status status = ConvertPackedToNv12(luma, *target->GetPlaneResource(1),
                                                   *source->GetPlaneResource(0), all, all, lines);
         if (status != Status::Ok) return status;

@@ -18,8 +18,6 @@
 namespace mmd {
 namespace {
 
-const HwSurface& MapPlane(const Job& job, size_t surface) { return *FindPlane(job[surface], 0); }
-
 programs::PlanePart WholeWithMaps(const HwSurface& luma) {
     programs::PlanePart part = WholePlanePart(luma);
     part.targetPitch = (luma.width + 15) / 16 * 16;
@@ -45,53 +43,52 @@ bool HoldsBlocksOf(const HwSurface& map, const programs::PlanePart& part) {
 
 /// Luma, map, strength.
 Status FlatBlocksJob(const Job& job) {
-    const HwSurface &luma = MapPlane(job, 0), &map = MapPlane(job, 1);
+    const HwSurface &luma = job.Plane(0), &map = job.Plane(1);
     if (!HoldsMapOf(map, luma, FlatMapPitch(luma.width * luma.bytesPerElement))) return Status::Failed;
-    return FindFlatBlocks(map, luma, MapPlane(job, 2), WholePlanePart(luma));
+    return FindFlatBlocks(map, luma, job.Plane(2), WholePlanePart(luma));
 }
 
 /// Luma, map, noise, target, strength. The third word is the map's pitch.
 Status SmoothAreasJob(const Job& job) {
-    const HwSurface &luma = MapPlane(job, 0), &target = MapPlane(job, 3);
-    if (!HoldsMapOf(MapPlane(job, 1), luma, job.words[2])) return Status::Failed;
-    return DrawSmoothAreas(target, luma, MapPlane(job, 1), MapPlane(job, 2), MapPlane(job, 4),
+    const HwSurface &luma = job.Plane(0), &target = job.Plane(3);
+    if (!HoldsMapOf(job.Plane(1), luma, job.words[2])) return Status::Failed;
+    return DrawSmoothAreas(target, luma, job.Plane(1), job.Plane(2), job.Plane(4),
                            FindPlanePart(luma, target, WholeRect(job[0])), job.words[2]);
 }
 
 /// From one map to another. The words tell how many blocks there are across and down, and the maps' pitch.
 Status SmoothBlocksJob(const Job& job) {
     const uint32_t across = job.words[1], down = job.words[2], pitch = job.words[3];
-    if (!HoldsMap(MapPlane(job, 0), pitch, across, down) || !HoldsMap(MapPlane(job, 1), pitch, across, down))
+    if (!HoldsMap(job.Plane(0), pitch, across, down) || !HoldsMap(job.Plane(1), pitch, across, down))
         return Status::Failed;
-    return SmoothFlatBlocks(MapPlane(job, 1), MapPlane(job, 0), {.right = 4 * across, .bottom = 4 * down},
-                            pitch);
+    return SmoothFlatBlocks(job.Plane(1), job.Plane(0), {.right = 4 * across, .bottom = 4 * down}, pitch);
 }
 
 /// Picture and map.
 Status FlatChromaJob(const Job& job) {
     const HwSurface* const chroma = FindPlane(job[0], 1);
     if (!chroma ||
-        !HoldsMapOf(MapPlane(job, 1), *chroma, FlatMapPitch(chroma->width * chroma->bytesPerElement), 2))
+        !HoldsMapOf(job.Plane(1), *chroma, FlatMapPitch(chroma->width * chroma->bytesPerElement), 2))
         return Status::Failed;
-    return FindFlatChroma(MapPlane(job, 1), *chroma);
+    return FindFlatChroma(job.Plane(1), *chroma);
 }
 
 /// Picture, map, noise, target. The third word is the map's pitch, the last one the strength.
 Status SmoothChromaJob(const Job& job) {
     const HwSurface *const chroma = FindPlane(job[0], 1), *const target = FindPlane(job[3], 1);
-    if (!chroma || !target || !HoldsMapOf(MapPlane(job, 1), *chroma, job.words[2], 2)) return Status::Failed;
-    return DrawSmoothChroma(*target, *chroma, MapPlane(job, 1), MapPlane(job, 2), job.words[2],
+    if (!chroma || !target || !HoldsMapOf(job.Plane(1), *chroma, job.words[2], 2)) return Status::Failed;
+    return DrawSmoothChroma(*target, *chroma, job.Plane(1), job.Plane(2), job.words[2],
                             static_cast<float>(job.words[6]));
 }
 
-Status CopyRowsJob(const Job& job) { return CopyRows(MapPlane(job, 0), MapPlane(job, 1)); }
+Status CopyRowsJob(const Job& job) { return CopyRows(job.Plane(0), job.Plane(1)); }
 
 /// Luma, two limits, two maps of artefacts.
 Status BlockEdgesJob(const Job& job) {
-    const HwSurface& luma = MapPlane(job, 0);
+    const HwSurface& luma = job.Plane(0);
     const programs::PlanePart part = WholePlanePart(luma);
     for (size_t i = 1; i < job.surfaces.size(); ++i)
-        if (!HoldsBlocksOf(MapPlane(job, i), part)) return Status::Failed;
+        if (!HoldsBlocksOf(job.Plane(i), part)) return Status::Failed;
     std::array<OwnedSurface, 2> steps;
     for (OwnedSurface& map : steps) {
         const Status status = KeepSurface(job.device, map, part.Width() / 8 * (part.Height() / 8), 1);
@@ -99,52 +96,50 @@ Status BlockEdgesJob(const Job& job) {
     }
     return FindBlockEdges(luma,
                           {{steps[0]->MainPlane(), steps[1]->MainPlane()},
-                           {&MapPlane(job, 1), &MapPlane(job, 2)},
-                           {&MapPlane(job, 3), &MapPlane(job, 4)}},
+                           {&job.Plane(1), &job.Plane(2)},
+                           {&job.Plane(3), &job.Plane(4)}},
                           part, static_cast<float>(job.words[0]));
 }
 
 /// From one pair of luma and chroma to another; each plane is a surface.
 Status CopyPartJob(const Job& job) {
-    const HwSurface &luma = MapPlane(job, 0), &target = MapPlane(job, 1);
-    return CopyPicturePart({target, MapPlane(job, 3)}, {luma, MapPlane(job, 2)},
+    const HwSurface &luma = job.Plane(0), &target = job.Plane(1);
+    return CopyPicturePart({target, job.Plane(3)}, {luma, job.Plane(2)},
                            FindPlanePart(luma, target, WholeRect(job[0])));
 }
 
 /// Luma, chroma, limits, artefacts.
 Status SmoothEdgesJob(const Job& job) {
-    const HwSurface &luma = MapPlane(job, 0), &chroma = MapPlane(job, 1);
+    const HwSurface &luma = job.Plane(0), &chroma = job.Plane(1);
     const programs::PlanePart part = WholePlanePart(luma);
     const bool hasChroma =
         chroma.width * chroma.bytesPerElement >= part.right && chroma.height >= (part.bottom + 1) / 2;
-    if (!hasChroma || !HoldsBlocksOf(MapPlane(job, 2), part) || !HoldsBlocksOf(MapPlane(job, 3), part))
+    if (!hasChroma || !HoldsBlocksOf(job.Plane(2), part) || !HoldsBlocksOf(job.Plane(3), part))
         return Status::Failed;
-    return SmoothBlockEdges({luma, chroma}, MapPlane(job, 3), MapPlane(job, 2), part,
-                            job.id == kUpperEdgeSmoother);
+    return SmoothBlockEdges({luma, chroma}, job.Plane(3), job.Plane(2), part, job.id == kUpperEdgeSmoother);
 }
 
 // The steps of a spectrum write the first surface.
 
 Status SamplesJob(const Job& job) {
-    const HwSurface& luma = MapPlane(job, 1);
-    return TakeSpectrumSamples(MapPlane(job, 0), luma, WholePlanePart(luma));
+    const HwSurface& luma = job.Plane(1);
+    return TakeSpectrumSamples(job.Plane(0), luma, WholePlanePart(luma));
 }
 Status SpectraJob(const Job& job) {
     OwnedSurface factors;
     const Status status = KeepSpectrumFactors(job.device, factors);
-    return status == Status::Ok ? FindSpectra(MapPlane(job, 0), MapPlane(job, 1), *factors->MainPlane())
-                                : status;
+    return status == Status::Ok ? FindSpectra(job.Plane(0), job.Plane(1), *factors->MainPlane()) : status;
 }
-Status PowerJob(const Job& job) { return FindMeanPower(MapPlane(job, 0), MapPlane(job, 1)); }
+Status PowerJob(const Job& job) { return FindMeanPower(job.Plane(0), job.Plane(1)); }
 
 /// Luma, edges, edges of half the size.
 Status EdgesJob(const Job& job) {
-    const HwSurface& luma = MapPlane(job, 0);
+    const HwSurface& luma = job.Plane(0);
     const programs::PlanePart part = WholeWithMaps(luma);
-    if (!HoldsBytes(MapPlane(job, 1), part.targetPitch, part.right, part.bottom) ||
-        !HoldsBytes(MapPlane(job, 2), part.targetPitch / 2, (part.right + 1) / 2, (part.bottom + 1) / 2))
+    if (!HoldsBytes(job.Plane(1), part.targetPitch, part.right, part.bottom) ||
+        !HoldsBytes(job.Plane(2), part.targetPitch / 2, (part.right + 1) / 2, (part.bottom + 1) / 2))
         return Status::Failed;
-    return FindEdges(MapPlane(job, 1), MapPlane(job, 2), luma, part,
+    return FindEdges(job.Plane(1), job.Plane(2), luma, part,
                      static_cast<float>(ParamsOf(job).edgeThresholds[0]));
 }
 
@@ -157,35 +152,34 @@ bool HoldsMaps(const Job& job, std::initializer_list<size_t> surfaces) {
     constexpr uint32_t kMost = 16384;
     const programs::PlanePart part = MapsOf(job);
     return part.right <= kMost && std::ranges::all_of(surfaces, [&](size_t surface) {
-               return HoldsBytes(MapPlane(job, surface), part.targetPitch, part.right, part.bottom);
+               return HoldsBytes(job.Plane(surface), part.targetPitch, part.right, part.bottom);
            });
 }
 
 Status SpreadJob(const Job& job) {
     if (!HoldsMaps(job, {0, 1})) return Status::Failed;
-    return SpreadEdges(MapPlane(job, 1), MapPlane(job, 0), MapsOf(job));
+    return SpreadEdges(job.Plane(1), job.Plane(0), MapsOf(job));
 }
 
 /// Edges, spread edges, noisy pixels, texture, statistics.
 Status NoisyPixelsJob(const Job& job) {
     if (!HoldsMaps(job, {0, 2, 3})) return Status::Failed;
-    return FindNoisyPixels(MapPlane(job, 2), MapPlane(job, 4), MapPlane(job, 0), MapPlane(job, 1),
-                           MapPlane(job, 3), MapsOf(job),
+    return FindNoisyPixels(job.Plane(2), job.Plane(4), job.Plane(0), job.Plane(1), job.Plane(3), MapsOf(job),
                            static_cast<float>(ParamsOf(job).edgeThresholds[0]));
 }
 
 /// Source, noisy pixels, a picture in between, target.
 Status AverageJob(const Job& job) {
-    const programs::PlanePart part = WholeWithMaps(MapPlane(job, 0));
-    if (!HoldsBytes(MapPlane(job, 1), part.targetPitch, part.right, part.bottom)) return Status::Failed;
+    const programs::PlanePart part = WholeWithMaps(job.Plane(0));
+    if (!HoldsBytes(job.Plane(1), part.targetPitch, part.right, part.bottom)) return Status::Failed;
     const MnrParams params = ParamsOf(job);
     OwnedSurface weights;
     Status status = WriteRangeWeights(job.device, weights, params);
     if (status != Status::Ok) return status;
-    const HwSurface &noisy = MapPlane(job, 1), &table = *weights->MainPlane();
+    const HwSurface &noisy = job.Plane(1), &table = *weights->MainPlane();
     const float gain = 1 + static_cast<float>(params.gain) / 100;
     const auto run = [&](size_t to, size_t from, float share) {
-        const HwSurface &source = MapPlane(job, from), &target = MapPlane(job, to);
+        const HwSurface &source = job.Plane(from), &target = job.Plane(to);
         return AverageNoise(target, source, noisy, (source.width + 15) / 16 * 16, table,
                             FindPlanePart(source, target, WholeRect(job[from])), share);
     };
@@ -198,22 +192,21 @@ Status AverageJob(const Job& job) {
 Status CombineJob(const Job& job) {
     constexpr uint32_t kSubtract = 110;
     const bool subtracts = job.id == kSubtract;
-    const HwSurface &target = MapPlane(job, 0), &first = MapPlane(job, 1),
-                    &whole = subtracts ? first : target;
-    const SurfaceRect all{0, 0, static_cast<float>(whole.width), static_cast<float>(whole.height)};
+    const HwSurface &target = job.Plane(0), &first = job.Plane(1), &whole = subtracts ? first : target;
+    const SurfaceRect all = WholeRect(whole);
     const float number = job.Number(0);
     const auto constants = FloatConstants({{0, number, number, number}});
     return RunPass(job.device, subtracts ? passes::kSubtractSmall : passes::kAddFiltered,
                    {.targets = {&target},
-                    .images = {&first, &MapPlane(job, 2)},
+                    .images = {&first, &job.Plane(2)},
                     .to = all,
                     .from = all,
                     .constants = constants});
 }
 
 Status CountEdgesJob(const Job& job) {
-    const HwSurface& luma = MapPlane(job, 0);
-    return CountBlockEdges(MapPlane(job, 1), luma, WholePlanePart(luma));
+    const HwSurface& luma = job.Plane(0);
+    return CountBlockEdges(job.Plane(1), luma, WholePlanePart(luma));
 }
 
 constexpr JobRow kAdaptationRows[] = {

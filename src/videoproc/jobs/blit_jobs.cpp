@@ -32,18 +32,14 @@ void StoreMatrix(const Job& job, const CscMatrix& matrix) {
     std::memcpy(job.words.data(), matrix.Rows().data(), kMatrixWords * sizeof(uint32_t));
 }
 
-HwSurface& Plane(const Job& job, size_t surface, size_t plane = 0) { return *FindPlane(job[surface], plane); }
-SurfaceRect WholePlane(const HwSurface& plane) {
-    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
-}
 bool HavePlanes(const Job& job, std::initializer_list<std::array<size_t, 2>> planes) {
     return std::ranges::all_of(planes, [&](const auto& plane) { return FindPlane(job[plane[0]], plane[1]); });
 }
 
 /// From one whole plane to another.
 Status DrawWhole(const Job& job, const ShaderPass& pass, PassWork work) {
-    work.to = WholePlane(*work.targets[0]);
-    work.from = WholePlane(*work.images[0]);
+    work.to = WholeRect(*work.targets[0]);
+    work.from = WholeRect(*work.images[0]);
     return RunPass(job.device, pass, work);
 }
 /// A picture of this size, as it is. The target may have another one.
@@ -80,10 +76,10 @@ Status Copy(const Job& job) {
             job.device, passes::Copy(),
             {.targets = {&target}, .images = {&source}, .to = out, .from = in, .rotation = options.rotation});
     };
-    const Status status = copy(Plane(job, 0), Plane(job, 1), to, from);
+    const Status status = copy(job.Plane(0), job.Plane(1), to, from);
     if (status != Status::Ok || job[1].GetFormat() != SurfaceFormat::NV12 || !FindPlane(job[0], 1))
         return status;
-    const HwSurface &target = Plane(job, 0, 1), &source = Plane(job, 1, 1);
+    const HwSurface &target = job.Plane(0, 1), &source = job.Plane(1, 1);
     return copy(target, source, target.ScaleRectToSurface(to), source.ScaleRectToSurface(from));
 }
 
@@ -97,7 +93,7 @@ Status BlendDrawn(const Job& job) {
     constexpr uint32_t kShader = 25;
     if (!HavePlanes(job, {{0, 1}})) return Status::Failed;
     const SurfaceRect all = WholeRect(job[1]);
-    return DrawSubstream(job[0], Plane(job, 1), all, all, kShader);
+    return DrawSubstream(job[0], job.Plane(1), all, all, kShader);
 }
 
 /// The words behind the rectangles: rotation, the application's colours, gamma and the matrix's number.
@@ -181,8 +177,8 @@ Status ScaleByWeights(const Job& job) {
     const Status status = MakeWeights(job, WholePart(job, kFilter, 3), to, from, weights);
     if (status != Status::Ok) return status;
     return DrawByWeights(job.device, passes::kScalePlane,
-                         {.targets = {&Plane(job, 0)},
-                          .images = {&Plane(job, 1), weights->MainPlane()},
+                         {.targets = {&job.Plane(0)},
+                          .images = {&job.Plane(1), weights->MainPlane()},
                           .to = to,
                           .from = from});
 }
@@ -195,12 +191,12 @@ Status ScaleWhole(const Job& job) {
     OwnedSurface weights;
     const Status status = WriteCubicWeights(job.device, weights);
     if (status != Status::Ok) return status;
-    const HwSurface &target = Plane(job, 0), &source = Plane(job, 1);
+    const HwSurface &target = job.Plane(0), &source = job.Plane(1);
     PassWork work{.targets = {&target},
                   .images = {&source, weights->MainPlane()},
-                  .to = WholePlane(target),
-                  .from = WholePlane(source)};
-    if (!isRgb) work.images = {&source, weights->MainPlane(), &Plane(job, 1, 1)};
+                  .to = WholeRect(target),
+                  .from = WholeRect(source)};
+    if (!isRgb) work.images = {&source, weights->MainPlane(), &job.Plane(1, 1)};
     return DrawByWeights(job.device, isRgb ? passes::kScaleRgb : passes::kNv12ToAyuvCubic, work);
 }
 
@@ -209,18 +205,18 @@ Status ScaleWhole(const Job& job) {
 Status Nv12ToAyuv(const Job& job) {
     if (!HavePlanes(job, {{1, 1}})) return Status::Failed;
     return DrawUnscaled(job, passes::kNv12ToAyuv, job[1],
-                        {.targets = {&Plane(job, 0)}, .images = {&Plane(job, 1), &Plane(job, 1, 1)}});
+                        {.targets = {&job.Plane(0)}, .images = {&job.Plane(1), &job.Plane(1, 1)}});
 }
 Status PlanesToAyuv(const Job& job) {
     if (!HavePlanes(job, {{1, 1}, {1, 2}})) return Status::Failed;
     return DrawUnscaled(
         job, passes::kPlanesToAyuv, job[1],
-        {.targets = {&Plane(job, 0)}, .images = {&Plane(job, 1), &Plane(job, 1, 2), &Plane(job, 1, 1)}});
+        {.targets = {&job.Plane(0)}, .images = {&job.Plane(1), &job.Plane(1, 2), &job.Plane(1, 1)}});
 }
 Status DivideChroma(const Job& job) {
     if (!HavePlanes(job, {{0, 1}, {0, 2}, {1, 1}})) return Status::Failed;
     return DrawUnscaled(job, passes::kDivideChroma, job[1],
-                        {.targets = {&Plane(job, 0, 2), &Plane(job, 0, 1)}, .images = {&Plane(job, 1, 1)}});
+                        {.targets = {&job.Plane(0, 2), &job.Plane(0, 1)}, .images = {&job.Plane(1, 1)}});
 }
 Status ToYuy2(const Job& job) {
     if (job[0].GetFormat() != SurfaceFormat::YUY2 || job[1].GetFormat() != SurfaceFormat::NV12)
@@ -231,7 +227,7 @@ Status ToYuy2(const Job& job) {
 Status FromYuy2(const Job& job) {
     if (job[1].GetFormat() != SurfaceFormat::YUY2 || !HavePlanes(job, {{0, 1}})) return Status::Failed;
     const SurfaceRect all = WholeRect(job[1]);
-    return ConvertPackedToNv12(Plane(job, 0), Plane(job, 0, 1), Plane(job, 1), all, all);
+    return ConvertPackedToNv12(job.Plane(0), job.Plane(0, 1), job.Plane(1), all, all);
 }
 
 Status Weave(const Job& job) {
@@ -240,7 +236,7 @@ Status Weave(const Job& job) {
                        *job[2].GetPlane(PlaneRole::Frame), all, all);
 }
 
-Status Fill(const Job& job) { return FillPlane(Plane(job, 0), WholePlane(Plane(job, 0)), job.words[0]); }
+Status Fill(const Job& job) { return FillPlane(job.Plane(0), WholeRect(job.Plane(0)), job.words[0]); }
 
 CscMatrix StandardMatrix(const Job& job) {
     return CscMatrix(job.device, ColorConversion::Bt601ToRgb, {.usesUserColors = true});
@@ -265,8 +261,8 @@ Status PlanesToRgb(const Job& job) {
 /// The result also becomes the new history.
 Status BlendHistory(const Job& job) {
     return DrawUnscaled(job, passes::kBlendHistory, job[1],
-                        {.targets = {&Plane(job, 0), &Plane(job, 2)},
-                         .images = {&Plane(job, 2), &Plane(job, 1)},
+                        {.targets = {&job.Plane(0), &job.Plane(2)},
+                         .images = {&job.Plane(2), &job.Plane(1)},
                          .constants = FloatConstants({{job.Number(0)}})});
 }
 
@@ -276,19 +272,19 @@ Status ScalePhases(const Job& job) {
     constexpr uint32_t kChromaJob = 65;
     const bool isChroma = job.id == kChromaJob;
     if (isChroma && !HavePlanes(job, {{0, 1}, {1, 1}})) return Status::Failed;
-    const HwSurface& source = Plane(job, 1, isChroma);
+    const HwSurface& source = job.Plane(1, isChroma);
     const auto width = static_cast<float>(source.GetWidthInFormat(HwFormat::R8)),
                height = static_cast<float>(source.height);
     const auto constants = FloatConstants({{isChroma ? width / 2 : width, height}, {1 / width, 1 / height}});
     return DrawWhole(
         job, isChroma ? passes::kScaleChromaByPhases : passes::kScaleLumaByPhases,
-        {.targets = {&Plane(job, 0, isChroma)}, .images = {&source, &Plane(job, 2)}, .constants = constants});
+        {.targets = {&job.Plane(0, isChroma)}, .images = {&source, &job.Plane(2)}, .constants = constants});
 }
 
 /// The first one has the size of its target, the second one that of its source.
 Status Sharpen(const Job& job) {
     constexpr uint32_t kPackingJob = 64;
-    const HwSurface &target = Plane(job, 0), &luma = Plane(job, 1);
+    const HwSurface &target = job.Plane(0), &luma = job.Plane(1);
     const ConstantList constants =
         FloatConstants({{1 / static_cast<float>(luma.width), 1 / static_cast<float>(luma.height)},
                         {job.Number(0), job.Number(1)}});
@@ -297,10 +293,10 @@ Status Sharpen(const Job& job) {
                             {.targets = {&target}, .images = {&luma}, .constants = constants});
     if (!HavePlanes(job, {{1, 1}})) return Status::Failed;
     return DrawUnscaled(job, passes::kSharpenToYuy2, job[1],
-                        {.targets = {&target}, .images = {&luma, &Plane(job, 1, 1)}, .constants = constants});
+                        {.targets = {&target}, .images = {&luma, &job.Plane(1, 1)}, .constants = constants});
 }
 
-StereoPicture ViewsOf(const Job& job) { return {job[0], job[1], job[2], WholePlane(Plane(job, 0))}; }
+StereoPicture ViewsOf(const Job& job) { return {job[0], job[1], job[2], WholeRect(job.Plane(0))}; }
 
 Status Interleave(const Job& job) {
     return job.words[0] > 2 ? Status::Failed

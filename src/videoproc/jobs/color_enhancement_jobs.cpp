@@ -11,29 +11,24 @@
 namespace mmd {
 namespace {
 
-const HwSurface& HuePlane(const Job& job, size_t surface) { return *FindPlane(job[surface], 0); }
-
 Status CountColorJob(const Job& job) {
     const HwSurface* const chroma = FindPlane(job[1], 1);
     if (!chroma) return Status::Failed;
-    return CountColors(HuePlane(job, 0), HuePlane(job, 1), *chroma, WholePlanePart(*chroma));
+    return CountColors(job.Plane(0), job.Plane(1), *chroma, WholePlanePart(*chroma));
 }
 
-Status PackCountsJob(const Job& job) {
-    return PackColorCounts(HuePlane(job, 0), HuePlane(job, 1), job.words[0]);
-}
+Status PackCountsJob(const Job& job) { return PackColorCounts(job.Plane(0), job.Plane(1), job.words[0]); }
 
 /// Histograms, then the memory in its order.
 Status LearnSkinJob(const Job& job) {
-    return LearnSkin(HuePlane(job, 0),
-                     {HuePlane(job, 1), HuePlane(job, 2), HuePlane(job, 3), HuePlane(job, 4),
-                      HuePlane(job, 5), HuePlane(job, 6)},
+    return LearnSkin(job.Plane(0),
+                     {job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4), job.Plane(5), job.Plane(6)},
                      job.words[0]);
 }
 
 Status FindSkinJob(const Job& job) {
-    return FindSkinColors(HuePlane(job, 0), HuePlane(job, 1), HuePlane(job, 3), HuePlane(job, 4),
-                          HuePlane(job, 2), job.Number(0));
+    return FindSkinColors(job.Plane(0), job.Plane(1), job.Plane(3), job.Plane(4), job.Plane(2),
+                          job.Number(0));
 }
 
 /// The last surface tells what happens to whites.
@@ -44,39 +39,37 @@ Status ChangeColorJob(const Job& job) {
     if (const Status status = ReadBytes(job[6], std::as_writable_bytes(std::span(&change.white, 1)));
         status != Status::Ok)
         return status;
-    return ChangeColors({&HuePlane(job, 0), to}, {&HuePlane(job, 1), from},
-                        {HuePlane(job, 3), HuePlane(job, 2), HuePlane(job, 4), HuePlane(job, 5)},
-                        WholePlanePart(*from, *to), change);
+    return ChangeColors({&job.Plane(0), to}, {&job.Plane(1), from},
+                        {job.Plane(3), job.Plane(2), job.Plane(4), job.Plane(5)}, WholePlanePart(*from, *to),
+                        change);
 }
 
-Status SectorTablesJob(const Job& job) {
-    return MakeSectorTables(HuePlane(job, 0), HuePlane(job, 1), HuePlane(job, 2));
-}
+Status SectorTablesJob(const Job& job) { return MakeSectorTables(job.Plane(0), job.Plane(1), job.Plane(2)); }
 
 /// From the first surface to the second one.
 Status CorrectChromaJob(const Job& job) {
     const HwSurface *const from = FindPlane(job[0], 1), *const to = FindPlane(job[1], 1);
     if (!to || !from) return Status::Failed;
-    return CorrectChroma(*to, HuePlane(job, 0), *from, WholePlanePart(*from, *to), job.words[0]);
+    return CorrectChroma(*to, job.Plane(0), *from, WholePlanePart(*from, *to), job.words[0]);
 }
 
 /// Each plane is a surface of its own: luma, chroma, both matrices, new luma, new chroma.
 Status GammaJob(const Job& job) {
     constexpr uint32_t kGamma = 27;
-    const HwSurface& luma = HuePlane(job, 0);
+    const HwSurface& luma = job.Plane(0);
     const auto holdsChroma = [&](size_t i) {
-        const HwSurface& chroma = HuePlane(job, i);
+        const HwSurface& chroma = job.Plane(i);
         return HoldsBytes(chroma, chroma.pitch * chroma.bytesPerElement, luma.width * luma.bytesPerElement,
                           (luma.height + 1) / 2);
     };
     if (!holdsChroma(1) || !holdsChroma(5)) return Status::Failed;
     KernelLaunch launch(job.device, kGamma);
     const auto image = [&](size_t i) {
-        launch.Image(HuePlane(job, i), compute::ChannelOrder::R, compute::ChannelType::UnsignedInt32);
+        launch.Image(job.Plane(i), compute::ChannelOrder::R, compute::ChannelType::UnsignedInt32);
     };
     image(0);
     image(1);
-    launch.Buffer(HuePlane(job, 2)).Buffer(HuePlane(job, 3)).Set(job.Number(4));
+    launch.Buffer(job.Plane(2)).Buffer(job.Plane(3)).Set(job.Number(4));
     image(4);
     image(5);
     return launch.Run(luma.GetWidthInFormat(HwFormat::R32), (luma.height + 1) / 2, 8);

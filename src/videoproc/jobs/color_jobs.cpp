@@ -2,6 +2,7 @@
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
 
 // Adjusted colours.
 
@@ -10,16 +11,12 @@ namespace {
 
 using enum JobCondition;
 
-SurfaceRect AllOf(const HwSurface& plane) {
-    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
-}
-
 template <size_t kPlane, auto kAdjust>
 Status Adjust(const Job& job) {
     const HwSurface *const target = FindPlane(job[0], kPlane), *const source = FindPlane(job[1], kPlane);
     if (!target || !source) return Status::Failed;
     const ColorControls colors{job.Number(0), job.Number(1), job.Number(2), job.Number(3)};
-    return kAdjust(*target, *source, AllOf(*source), AllOf(*source), colors);
+    return kAdjust(*target, *source, WholeRect(*source), WholeRect(*source), colors);
 }
 
 /// The table comes third.
@@ -27,7 +24,7 @@ Status Remap(const Job& job) {
     const HwSurface *const target = FindPlane(job[0], 1), *const source = FindPlane(job[1], 1);
     if (!target || !source) return Status::Failed;
     return RemapChroma(job.device, static_cast<ChromaProgram>(job.id),
-                       {*target, *source, *job[2].MainPlane(), *FindPlane(job[1], 0)}, AllOf(*source));
+                       {*target, *source, *job[2].MainPlane(), *FindPlane(job[1], 0)}, WholeRect(*source));
 }
 
 constexpr JobRow kColorRows[] = {

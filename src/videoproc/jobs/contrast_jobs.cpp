@@ -19,10 +19,6 @@
 namespace mmd {
 namespace {
 
-const HwSurface& ContrastPlane(const Job& job, size_t surface, size_t plane = 0) {
-    return *FindPlane(job[surface], plane);
-}
-
 /// Pictures that count 4 by 4 bytes, or more of them, in one pixel. Targets come first.
 struct ReducingJob {
     uint32_t id;
@@ -45,7 +41,7 @@ constexpr ReducingJob kReducingJobs[] = {
 
 Status ReduceBy(const Job& job, const ReducingJob& row, const std::array<float, 4>& constant) {
     std::array<const HwSurface*, 16> planes{};
-    for (size_t i = 0; i < job.surfaces.size(); ++i) planes[i] = &ContrastPlane(job, i);
+    for (size_t i = 0; i < job.surfaces.size(); ++i) planes[i] = &job.Plane(i);
     const auto list = [](const HwSurface* const* p, size_t count) {
         using Planes = PassList<const HwSurface*>;
         return count == 1   ? Planes{p[0]}
@@ -79,7 +75,7 @@ Status ReduceBy(const Job& job, const ReducingJob& row, const std::array<float, 
 
 Status Reduce(const Job& job) {
     const ReducingJob& row = *std::ranges::find(kReducingJobs, job.id, &ReducingJob::id);
-    const HwSurface& source = ContrastPlane(job, row.targets);
+    const HwSurface& source = job.Plane(row.targets);
     return ReduceBy(job, row, {static_cast<float>(source.width), static_cast<float>(source.height)});
 }
 
@@ -100,7 +96,7 @@ Status BlockStepsJob(const Job& job) {
 Status CompareFramesJob(const Job& job) {
     constexpr float kScratch = 60, kMotion = 20.0f / 255;
     const bool leavesOutDots = (job.words[0] & 0xFF) != 0, isHalf = (job.words[0] >> 8 & 0xFF) != 0;
-    const HwSurface& frame = ContrastPlane(job, 3);
+    const HwSurface& frame = job.Plane(3);
     const auto columns = static_cast<float>(frame.GetWidthInFormat(HwFormat::R8G8B8A8));
     const auto rows = static_cast<float>(frame.height), perWord = static_cast<float>(frame.width) / columns;
     const std::array<float, 4> next{1 / columns, 1 / rows};
@@ -113,20 +109,16 @@ Status CompareFramesJob(const Job& job) {
     if (isHalf) to.right = perWord * (std::floor(columns / 2) - 1);
     if (to.right <= to.left || to.bottom <= 0) return Status::Failed;
     return RunPass(job.device, passes::kCompareThreeFrames,
-                   {.targets = {&ContrastPlane(job, 0), &ContrastPlane(job, 1)},
-                    .images = {&ContrastPlane(job, 2), &frame, &ContrastPlane(job, 4)},
+                   {.targets = {&job.Plane(0), &job.Plane(1)},
+                    .images = {&job.Plane(2), &frame, &job.Plane(4)},
                     .to = to,
                     .from = area,
                     .constants = constants,
                     .step = next});
 }
 
-SurfaceRect AllOfPlane(const HwSurface& plane) {
-    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
-}
-
 Status DrawContrast(const Job& job, const ShaderPass& pass, PassWork work) {
-    work.to = work.from = AllOfPlane(*work.images[pass.counted]);
+    work.to = work.from = WholeRect(*work.images[pass.counted]);
     return RunPass(job.device, pass, work);
 }
 
@@ -135,17 +127,17 @@ Status ApplyCurve(const Job& job) {
     const size_t count = job.surfaces.size();
     if (count == 3)
         return DrawContrast(job, passes::kApplyCurve,
-                            {.targets = {&ContrastPlane(job, 0)},
-                             .images = {&ContrastPlane(job, 1), &ContrastPlane(job, 2)},
+                            {.targets = {&job.Plane(0)},
+                             .images = {&job.Plane(1), &job.Plane(2)},
                              .constants = FloatConstants({{}})});
     if (count != 4) return Status::Failed;
-    const HwSurface& noise = ContrastPlane(job, 3);
+    const HwSurface& noise = job.Plane(3);
     const auto columns = static_cast<float>(noise.GetWidthInFormat(HwFormat::R32G32B32A32F));
     const auto constants =
         FloatConstants({{columns, static_cast<float>(noise.height), job.words[0] != 0 ? 1.0f : 0.0f}});
     return DrawContrast(job, passes::kApplyCurveWithDither,
-                        {.targets = {&ContrastPlane(job, 0)},
-                         .images = {&ContrastPlane(job, 1), &ContrastPlane(job, 2), &noise},
+                        {.targets = {&job.Plane(0)},
+                         .images = {&job.Plane(1), &job.Plane(2), &noise},
                          .constants = constants});
 }
 
@@ -153,7 +145,7 @@ Status ApplyCurve(const Job& job) {
 Status ApplyChromaGain(const Job& job) {
     const HwSurface *const to = FindPlane(job[0], 1), *const from = FindPlane(job[1], 1);
     if (!to || !from) return Status::Failed;
-    return DrawWithChromaGain(*to, *from, AllOfPlane(*from), job.Number(0));
+    return DrawWithChromaGain(*to, *from, WholeRect(*from), job.Number(0));
 }
 
 CscMatrix CurveMatrix(const Job& job) {
@@ -175,31 +167,28 @@ Status ApplyRgbCurve(const Job& job) {
     const auto& rows = matrix.Rows();
     const HwSurface *const chroma = FindPlane(job[1], 1), *const to = FindPlane(job[0], isLuma ? 0 : 1);
     if (!chroma || !to) return Status::Failed;
-    const HwSurface& luma = ContrastPlane(job, 1);
+    const HwSurface& luma = job.Plane(1);
     const std::array<float, 4> noiseAndSize{static_cast<float>(luma.GetWidthInFormat(HwFormat::R8G8B8A8)),
                                             static_cast<float>(luma.height), noise};
     const auto constants =
         FloatConstants({rows[0], rows[1], rows[2], {1}, noise > 0 ? noiseAndSize : std::array<float, 4>{}});
-    return DrawContrast(job, isLuma ? passes::kApplyRgbCurveToLuma : passes::kApplyRgbCurveToChroma,
-                        {.targets = {to},
-                         .images = {&ContrastPlane(job, 1), chroma, &ContrastPlane(job, 2)},
-                         .constants = constants});
+    return DrawContrast(
+        job, isLuma ? passes::kApplyRgbCurveToLuma : passes::kApplyRgbCurveToChroma,
+        {.targets = {to}, .images = {&job.Plane(1), chroma, &job.Plane(2)}, .constants = constants});
 }
 
 Status CountJob(const Job& job) {
-    const HwSurface& luma = ContrastPlane(job, 1);
-    return CountLumas(ContrastPlane(job, 0), luma, WholePlanePart(luma));
+    const HwSurface& luma = job.Plane(1);
+    return CountLumas(job.Plane(0), luma, WholePlanePart(luma));
 }
 
 Status MapJob(const Job& job) {
-    const HwSurface &target = ContrastPlane(job, 0), &source = ContrastPlane(job, 2);
-    return MapLumas(target, source, ContrastPlane(job, 1), ContrastPlane(job, 3),
-                    WholePlanePart(source, target));
+    const HwSurface &target = job.Plane(0), &source = job.Plane(2);
+    return MapLumas(target, source, job.Plane(1), job.Plane(3), WholePlanePart(source, target));
 }
 
 Status TableJob(const Job& job) {
-    return MakeLumaTable(ContrastPlane(job, 0), ContrastPlane(job, 1), ContrastPlane(job, 2),
-                         ContrastPlane(job, 3),
+    return MakeLumaTable(job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3),
                          {.pixels = job.words[0],
                           .strength = job.Number(1),
                           .displacementScale = job.Number(2),
@@ -215,7 +204,7 @@ Status ChromaJob(const Job& job) {
     if (status != Status::Ok) return status;
     const programs::PlanePart part = WholePlanePart(*from, *to);
     if (job.id == kPlain) return ScaleChroma(*to, *from, part, job.Number(0), *stored->MainPlane());
-    return ScaleChromaByLuma(*to, ContrastPlane(job, 0), *from, part, job.Number(0), *stored->MainPlane(),
+    return ScaleChromaByLuma(*to, job.Plane(0), *from, part, job.Number(0), *stored->MainPlane(),
                              {job.Number(4), job.Number(5), job.Number(6), job.Number(7)});
 }
 
@@ -236,14 +225,14 @@ Status CopyJob(const Job& job) {
 /// whether noise is taken away and whether detail is added.
 Status DelayedJob(const Job& job) {
     constexpr uint32_t kCleans = 1, kSharpens = 2;
-    const HwSurface &target = ContrastPlane(job, 0), &source = ContrastPlane(job, 1);
-    if (!HoldsPlane(ContrastPlane(job, 6), source)) return Status::Failed;
+    const HwSurface &target = job.Plane(0), &source = job.Plane(1);
+    if (!HoldsPlane(job.Plane(6), source)) return Status::Failed;
     const float slope = 0.9f / (job.Number(2) - 1.5f);
-    DelayedPlanes planes{target, source, ContrastPlane(job, 2), ContrastPlane(job, 6)};
+    DelayedPlanes planes{target, source, job.Plane(2), job.Plane(6)};
     if (job.id == kDelayedContrast) {
-        planes.table = &ContrastPlane(job, 3);
-        planes.spentCounts = &ContrastPlane(job, 5);
-        planes.counts = &ContrastPlane(job, 4);
+        planes.table = &job.Plane(3);
+        planes.spentCounts = &job.Plane(5);
+        planes.counts = &job.Plane(4);
     }
     DelayedNumbers numbers{.detailRange = {40, 50}};
     if ((job.words[0] & kCleans) != 0) numbers.noise = {slope * 255, 0.1f - slope * 1.5f, 0.1f};

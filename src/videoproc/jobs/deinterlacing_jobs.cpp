@@ -9,6 +9,7 @@
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/launchers/kernel_launch.h"
 #include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -84,7 +85,7 @@ Status RunPlane(const Job& job, DeintProgram program, size_t plane) {
     const std::array all{planes.present, planes.previous, planes.next, planes.maps[0], planes.maps[1],
                          planes.newMap,  planes.missing,  planes.own,  planes.frame};
     if (!std::ranges::all_of(all, fits)) return Status::Failed;
-    const FieldArea area{{0, 0, static_cast<float>(field.width), static_cast<float>(field.height)}};
+    const FieldArea area{WholeRect(field)};
     return (draws ? DrawDeintProgram : RunDeintKernel)(job.device, program, planes, area, isOdd);
 }
 

@@ -14,16 +14,13 @@
 namespace mmd {
 namespace {
 
-const HwSurface& FilmPlane(const Job& job, size_t surface) { return *FindPlane(job[surface], 0); }
-VectorPlanes FieldAt(const Job& job, size_t surface) {
-    return {FilmPlane(job, surface), FilmPlane(job, surface + 1)};
-}
+VectorPlanes FieldAt(const Job& job, size_t surface) { return {job.Plane(surface), job.Plane(surface + 1)}; }
 
 /// Programs write all of these as they lie in the first one.
 bool AreAlike(const Job& job, std::initializer_list<size_t> surfaces) {
-    const HwSurface& model = FilmPlane(job, *surfaces.begin());
+    const HwSurface& model = job.Plane(*surfaces.begin());
     return std::ranges::all_of(surfaces, [&](size_t surface) {
-        const HwSurface& plane = FilmPlane(job, surface);
+        const HwSurface& plane = job.Plane(surface);
         return plane.height == model.height &&
                plane.GetPitchInFormat(HwFormat::R32) == model.GetPitchInFormat(HwFormat::R32);
     });
@@ -39,32 +36,32 @@ bool HaveRoom(const VectorCounts& counts) {
            HasWords(counts.histogram, counts.pitch * height);
 }
 
-Status HalveFilm(const Job& job) { return HalvePicture(job.device, FilmPlane(job, 1), FilmPlane(job, 0)); }
+Status HalveFilm(const Job& job) { return HalvePicture(job.device, job.Plane(1), job.Plane(0)); }
 Status SearchFilm(const Job& job) {
     if (!AreAlike(job, {2, 3})) return Status::Failed;
-    return SearchBlocks(job.device, FilmPlane(job, 0), FilmPlane(job, 1), FieldAt(job, 2));
+    return SearchBlocks(job.device, job.Plane(0), job.Plane(1), FieldAt(job, 2));
 }
 Status SearchFilmWithHistory(const Job& job) {
     if (!AreAlike(job, {2, 3, 5, 6, 7})) return Status::Failed;
-    return SearchWithHistory(job.device, {.first = FilmPlane(job, 0),
-                                          .second = FilmPlane(job, 1),
-                                          .field = {FilmPlane(job, 2), FilmPlane(job, 7)},
-                                          .reverse = FilmPlane(job, 3),
-                                          .coarser = FilmPlane(job, 4),
-                                          .last = FilmPlane(job, 5),
-                                          .lastReverse = FilmPlane(job, 6),
+    return SearchWithHistory(job.device, {.first = job.Plane(0),
+                                          .second = job.Plane(1),
+                                          .field = {job.Plane(2), job.Plane(7)},
+                                          .reverse = job.Plane(3),
+                                          .coarser = job.Plane(4),
+                                          .last = job.Plane(5),
+                                          .lastReverse = job.Plane(6),
                                           .isAhead = static_cast<uint8_t>(job.words[0]),
-                                          .sceneChange = FilmPlane(job, 8)});
+                                          .sceneChange = job.Plane(8)});
 }
 Status SearchFilmWithModel(const Job& job) {
     if (!AreAlike(job, {2, 4, 5})) return Status::Failed;
-    return SearchWithModel(job.device, {.first = FilmPlane(job, 0),
-                                        .second = FilmPlane(job, 1),
-                                        .field = {FilmPlane(job, 2), FilmPlane(job, 5)},
-                                        .model = FilmPlane(job, 3),
-                                        .last = FilmPlane(job, 4),
+    return SearchWithModel(job.device, {.first = job.Plane(0),
+                                        .second = job.Plane(1),
+                                        .field = {job.Plane(2), job.Plane(5)},
+                                        .model = job.Plane(3),
+                                        .last = job.Plane(4),
                                         .isAhead = job.words[1] != 0,
-                                        .sceneChange = FilmPlane(job, 6),
+                                        .sceneChange = job.Plane(6),
                                         .findsHalves = job.words[2] != 0,
                                         .hasVectors = job.words[3] != 0});
 }
@@ -76,10 +73,8 @@ Status FilterField(const Job& job) {
 template <uint32_t Kernel>
 Status RefineField(const Job& job) {
     if (!AreAlike(job, {2, 3}) || !AreAlike(job, {4, 5})) return Status::Failed;
-    VectorRefinement refinement{.first = FilmPlane(job, 0),
-                                .second = FilmPlane(job, 1),
-                                .from = FieldAt(job, 2),
-                                .to = FieldAt(job, 4)};
+    VectorRefinement refinement{
+        .first = job.Plane(0), .second = job.Plane(1), .from = FieldAt(job, 2), .to = FieldAt(job, 4)};
     if (Kernel == MotionEstimator::kWithModel.refine) refinement.gain = job.words[0];
     return RefineVectors(job.device, Kernel, refinement);
 }
@@ -87,41 +82,38 @@ Status RefineField(const Job& job) {
 // What most blocks do. The words tell how far they may move across and down, and the pitch of the counts.
 
 Status CountMotion(const Job& job) {
-    const VectorCounts counts{FilmPlane(job, 1), FilmPlane(job, 2), job.words[0], job.words[1], job.words[2]};
-    return HaveRoom(counts) ? CountVectors(job.device, FilmPlane(job, 0), counts) : Status::Failed;
+    const VectorCounts counts{job.Plane(1), job.Plane(2), job.words[0], job.words[1], job.words[2]};
+    return HaveRoom(counts) ? CountVectors(job.device, job.Plane(0), counts) : Status::Failed;
 }
 Status FindMotion(const Job& job) {
-    const VectorCounts counts{FilmPlane(job, 0), FilmPlane(job, 1), job.words[0], job.words[1], job.words[2]};
+    const VectorCounts counts{job.Plane(0), job.Plane(1), job.words[0], job.words[1], job.words[2]};
     if (!HaveRoom(counts)) return Status::Failed;
-    return FindMotionModel(job.device, FilmPlane(job, 2), counts, FilmPlane(job, 3), FilmPlane(job, 4));
+    return FindMotionModel(job.device, job.Plane(2), counts, job.Plane(3), job.Plane(4));
 }
 Status StartMotion(const Job& job) {
-    return IsShift(job.words[0])
-               ? StartMotionModel(job.device, FilmPlane(job, 0), FilmPlane(job, 1), job.words[0])
-               : Status::Failed;
+    return IsShift(job.words[0]) ? StartMotionModel(job.device, job.Plane(0), job.Plane(1), job.words[0])
+                                 : Status::Failed;
 }
 
 constexpr uint32_t kLevelCounts = SceneChangeDetector::kZones * SceneChangeDetector::kLevels;
 
 Status CountFilmLevels(const Job& job) {
-    if (!HasWords(FilmPlane(job, 0), kLevelCounts)) return Status::Failed;
-    return CountZoneLevels(job.device, FilmPlane(job, 0), FilmPlane(job, 1), job[1].GetWidth(),
-                           job[1].GetHeight());
+    if (!HasWords(job.Plane(0), kLevelCounts)) return Status::Failed;
+    return CountZoneLevels(job.device, job.Plane(0), job.Plane(1), job[1].GetWidth(), job[1].GetHeight());
 }
 Status CompareFilmLevels(const Job& job) {
-    if (!HasWords(FilmPlane(job, 0), kLevelCounts) || !HasWords(FilmPlane(job, 1), kLevelCounts))
-        return Status::Failed;
-    return CompareZoneLevels(job.device, {FilmPlane(job, 0), FilmPlane(job, 1), FilmPlane(job, 2),
-                                          FilmPlane(job, 3), FilmPlane(job, 4)});
+    if (!HasWords(job.Plane(0), kLevelCounts) || !HasWords(job.Plane(1), kLevelCounts)) return Status::Failed;
+    return CompareZoneLevels(job.device,
+                             {job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4)});
 }
 
 /// The older job has its target first.
 Status BlurFilmByOlder(const Job& job) {
-    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, kBlurForOlder, FilmPlane(job, 0), FilmPlane(job, 1))
+    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, kBlurForOlder, job.Plane(0), job.Plane(1))
                                  : Status::Failed;
 }
 Status BlurFilmByNewer(const Job& job) {
-    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, kBlurForNewer, FilmPlane(job, 1), FilmPlane(job, 0))
+    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, kBlurForNewer, job.Plane(1), job.Plane(0))
                                  : Status::Failed;
 }
 
@@ -130,9 +122,9 @@ constexpr uint32_t kMostZones = 16;
 Status CountZones(const Job& job) {
     const uint32_t zones = job.words[0];
     if (zones == 0 || zones > kMostZones ||
-        !HasWords(FilmPlane(job, 1), uint64_t{zones} * zones * SceneChangeDetector::kLevels))
+        !HasWords(job.Plane(1), uint64_t{zones} * zones * SceneChangeDetector::kLevels))
         return Status::Failed;
-    return CountFilmZones(job.device, FilmPlane(job, 1), FilmPlane(job, 0), zones);
+    return CountFilmZones(job.device, job.Plane(1), job.Plane(0), zones);
 }
 
 Status CompareZones(const Job& job) {
@@ -140,14 +132,13 @@ Status CompareZones(const Job& job) {
     const uint64_t words = uint64_t{across} * across * levels;
     const bool isKnown = levels == SceneChangeDetector::kLevels && down != 0 && down <= kMostZones &&
                          across != 0 && across <= kMostZones;
-    if (!isKnown || !HasWords(FilmPlane(job, 0), words) || !HasWords(FilmPlane(job, 1), words))
-        return Status::Failed;
+    if (!isKnown || !HasWords(job.Plane(0), words) || !HasWords(job.Plane(1), words)) return Status::Failed;
     return CompareFilmZones(job.device,
-                            {.histograms = FilmPlane(job, 1),
-                             .lastHistograms = FilmPlane(job, 0),
-                             .values = FilmPlane(job, 2),
-                             .lastValues = FilmPlane(job, 3),
-                             .result = FilmPlane(job, 4)},
+                            {.histograms = job.Plane(1),
+                             .lastHistograms = job.Plane(0),
+                             .values = job.Plane(2),
+                             .lastValues = job.Plane(3),
+                             .result = job.Plane(4)},
                             levels, down, across);
 }
 
@@ -170,20 +161,19 @@ Status ShiftOlderVectors(const Job& job) {
 }
 Status FindStillPartsByOlder(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
-    return older_rate::FindStillParts(job.device, {.before = FilmPlane(job, 0),
-                                                   .now = FilmPlane(job, 1),
-                                                   .history = FilmPlane(job, 3),
-                                                   .parts = FilmPlane(job, 2)});
+    return older_rate::FindStillParts(
+        job.device,
+        {.before = job.Plane(0), .now = job.Plane(1), .history = job.Plane(3), .parts = job.Plane(2)});
 }
 Status MergeFilmMasks(const Job& job) {
     if (!AreAlike(job, {4, 5}) || !IsShare(job.Number(1)) || job.words[2] == 0) return Status::Failed;
     return older_rate::MergeMasks(job.device,
-                                  {.before = FilmPlane(job, 0),
-                                   .after = FilmPlane(job, 1),
+                                  {.before = job.Plane(0),
+                                   .after = job.Plane(1),
                                    .moved = PairAt(job, 2),
-                                   .from = FilmPlane(job, 4),
-                                   .to = FilmPlane(job, 5),
-                                   .fallback = FilmPlane(job, 6),
+                                   .from = job.Plane(4),
+                                   .to = job.Plane(5),
+                                   .fallback = job.Plane(6),
                                    .pixel = static_cast<float>(job.words[0]),
                                    .share = job.Number(1),
                                    .block = job.words[2]},
@@ -197,10 +187,10 @@ Status InterpolateByOlder(const Job& job) {
                                     .newer = job[1],
                                     .output = job[8],
                                     .moved = PairAt(job, 2),
-                                    .before = FilmPlane(job, 4),
-                                    .after = FilmPlane(job, 5),
-                                    .still = FilmPlane(job, 7),
-                                    .fallback = FilmPlane(job, 9),
+                                    .before = job.Plane(4),
+                                    .after = job.Plane(5),
+                                    .still = job.Plane(7),
+                                    .fallback = job.Plane(9),
                                     .share = job.Number(5),
                                     .block = job.words[4],
                                     .hasHistory = job.words[0] != 0,
@@ -215,12 +205,12 @@ Status CorrectOlderVectors(const Job& job) {
     return older_rate::CorrectVectors(job.device, {.from = PairAt(job, 0),
                                                    .differences = PairAt(job, 5),
                                                    .to = PairAt(job, 2),
-                                                   .last = FilmPlane(job, 4),
-                                                   .output = FilmPlane(job, 7),
-                                                   .statistics = FilmPlane(job, 8),
-                                                   .accumulator = FilmPlane(job, 9),
-                                                   .sceneChange = FilmPlane(job, 10),
-                                                   .fallback = FilmPlane(job, 11),
+                                                   .last = job.Plane(4),
+                                                   .output = job.Plane(7),
+                                                   .statistics = job.Plane(8),
+                                                   .accumulator = job.Plane(9),
+                                                   .sceneChange = job.Plane(10),
+                                                   .fallback = job.Plane(11),
                                                    .longVector = static_cast<int32_t>(job.words[0]),
                                                    .hidden = static_cast<int32_t>(job.words[1]),
                                                    .shift = static_cast<int32_t>(job.words[2]),
@@ -232,11 +222,11 @@ Status CorrectOlderVectors(const Job& job) {
 
 Status FindStillPartsByNewer(const Job& job) {
     if (!AreAlike(job, {0, 1, 4, 5}) || !(job.Number(0) > 0) || job.words[1] == 0) return Status::Failed;
-    return newer_rate::FindStillParts(job.device, {.before = FilmPlane(job, 0),
-                                                   .now = FilmPlane(job, 1),
+    return newer_rate::FindStillParts(job.device, {.before = job.Plane(0),
+                                                   .now = job.Plane(1),
                                                    .moved = PairAt(job, 2),
-                                                   .history = FilmPlane(job, 4),
-                                                   .parts = FilmPlane(job, 5),
+                                                   .history = job.Plane(4),
+                                                   .parts = job.Plane(5),
                                                    .shrunk = job.Number(0),
                                                    .block = job.words[1]});
 }
@@ -244,9 +234,9 @@ Status ShiftNewerVectors(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3}) || !IsShift(job.words[0])) return Status::Failed;
     return newer_rate::ShiftVectors(job.device, {.from = PairAt(job, 0),
                                                  .to = PairAt(job, 2),
-                                                 .statistics = FilmPlane(job, 4),
-                                                 .fallback = FilmPlane(job, 5),
-                                                 .difficult = FilmPlane(job, 6),
+                                                 .statistics = job.Plane(4),
+                                                 .fallback = job.Plane(5),
+                                                 .difficult = job.Plane(6),
                                                  .shift = job.words[0],
                                                  .judgesBlocks = job.words[1] != 0});
 }
@@ -258,12 +248,12 @@ Status CorrectNewerVectors(const Job& job) {
                                                    .differences = PairAt(job, 2),
                                                    .to = PairAt(job, 4),
                                                    .last = PairAt(job, 6),
-                                                   .lastButOne = FilmPlane(job, 8),
-                                                   .statistics = FilmPlane(job, 10),
-                                                   .accumulator = FilmPlane(job, 11),
-                                                   .sceneChange = FilmPlane(job, 12),
-                                                   .fallback = FilmPlane(job, 13),
-                                                   .difficult = FilmPlane(job, 14),
+                                                   .lastButOne = job.Plane(8),
+                                                   .statistics = job.Plane(10),
+                                                   .accumulator = job.Plane(11),
+                                                   .sceneChange = job.Plane(12),
+                                                   .fallback = job.Plane(13),
+                                                   .difficult = job.Plane(14),
                                                    .shift = job.words[0],
                                                    .timeShare = job.words[1],
                                                    .strength = job.words[2],
@@ -278,16 +268,16 @@ Status InterpolateByNewer(const Job& job) {
                                     .newer = job[1],
                                     .output = job[2],
                                     .moved = PairAt(job, 5),
-                                    .before = FilmPlane(job, 7),
-                                    .after = FilmPlane(job, 4),
-                                    .still = FilmPlane(job, 3),
-                                    .fallback = FilmPlane(job, 8),
+                                    .before = job.Plane(7),
+                                    .after = job.Plane(4),
+                                    .still = job.Plane(3),
+                                    .fallback = job.Plane(8),
                                     .share = job.Number(4),
                                     .block = job.words[0],
                                     .hasHistory = job.words[1] != 0,
                                     .usesStill = job.words[2] != 0,
                                     .drawsMarks = job.words[5] != 0},
-                                   job.words[3] != 0 ? &FilmPlane(job, 9) : nullptr);
+                                   job.words[3] != 0 ? &job.Plane(9) : nullptr);
 }
 
 using enum JobCondition;

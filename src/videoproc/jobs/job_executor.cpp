@@ -99,6 +99,8 @@ SurfaceRect Job::NumberRect(size_t word) const {
     return {Number(word + 2), Number(word), Number(word + 3), Number(word + 1)};
 }
 
+HwSurface& Job::Plane(size_t surface, size_t plane) const { return *FindPlane(*surfaces[surface], plane); }
+
 SurfaceRect Job::WholeNumberRect(size_t word) const {
     const auto at = [&](size_t index) {
         return static_cast<float>(static_cast<int32_t>(words[word + index]));

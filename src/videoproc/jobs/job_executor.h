@@ -22,6 +22,8 @@ struct Job {
     std::span<uint32_t> words;
 
     VideoSurface& operator[](size_t index) const { return *surfaces[index]; }
+    /// It must have that plane; all have the first one.
+    HwSurface& Plane(size_t surface, size_t plane = 0) const;
     float Number(size_t word) const { return std::bit_cast<float>(words[word]); }
     /// Rectangles lie there as top, bottom, left and right.
     SurfaceRect NumberRect(size_t word) const;

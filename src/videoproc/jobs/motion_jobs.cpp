@@ -159,9 +159,6 @@ Status MoveVectors(const Job& job) {
 
 // Steady pictures, here without a turn.
 
-SurfaceRect PlaneRect(const HwSurface& plane) {
-    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
-}
 /// Programs draw luma or pairs of chroma from planes of the same kind.
 bool IsDrawnFrom(const HwSurface& to, const HwSurface& from) {
     return from.bytesPerElement <= 2 && to.bytesPerElement == from.bytesPerElement;
@@ -173,7 +170,7 @@ Status WarpPicture(const Job& job) {
     if (!IsDrawnFrom(to, from)) return Status::Failed;
     return WarpPlane(job.device, {.target = to,
                                   .source = from,
-                                  .area = PlaneRect(from),
+                                  .area = WholeRect(from),
                                   .outside = PlaneOutside::Border,
                                   .color = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f}});
 }
@@ -183,7 +180,7 @@ Status FusePicture(const Job& job) {
     if (job.id >= kNewerLuma && !job.device.Get<ShaderLibrary>().HasProgram(job.id)) return Status::Failed;
     const size_t plane = job.id == kLuma || job.id == kLumaCompared || job.id == kNewerLuma ? 0 : 1;
     PlaneFusion fusion{.target = MotionPlane(job, 0, plane),
-                       .area = PlaneRect(MotionPlane(job, 1, plane)),
+                       .area = WholeRect(MotionPlane(job, 1, plane)),
                        .margins = {8, 8},
                        .weights = MotionPlane(job, kWeights)};
     for (size_t i = 0; i < PlaneFusion::kFrames; ++i) fusion.frames[i] = &MotionPlane(job, i + 1, plane);

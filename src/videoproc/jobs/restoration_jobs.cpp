@@ -19,14 +19,10 @@
 namespace mmd {
 namespace {
 
-const HwSurface& LumaOf(const Job& job, size_t surface) { return *FindPlane(job[surface], 0); }
-SurfaceRect WholeOf(const HwSurface& plane) {
-    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
-}
 /// The luma of surfaces that a program reads or writes wherever `source` has pixels.
 bool HoldLuma(const Job& job, std::initializer_list<size_t> surfaces, const HwSurface& source) {
     return std::ranges::all_of(surfaces,
-                               [&](size_t surface) { return HoldsPlane(LumaOf(job, surface), source); });
+                               [&](size_t surface) { return HoldsPlane(job.Plane(surface), source); });
 }
 bool HaveChroma(const Job& job, std::initializer_list<size_t> surfaces) {
     return std::ranges::all_of(surfaces,
@@ -57,26 +53,24 @@ Status DenoisePicture(const Job& job) {
 
 Status EnhanceDetail(const Job& job) {
     constexpr uint32_t kOldProgram = 52;
-    const HwSurface &target = LumaOf(job, 0), &source = LumaOf(job, 1);
-    return DrawDetail(job.device, target, source, WholeOf(source), job.Number(0), job.id == kOldProgram);
+    const HwSurface &target = job.Plane(0), &source = job.Plane(1);
+    return DrawDetail(job.device, target, source, WholeRect(source), job.Number(0), job.id == kOldProgram);
 }
 
 // Artefacts by drawing.
 
 Status JoinSmall(const Job& job) {
-    return JoinSmallLuma(job.device, LumaOf(job, 0), {LumaOf(job, 1), LumaOf(job, 2), LumaOf(job, 3)},
+    return JoinSmallLuma(job.device, job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)},
                          {job.Number(0), job.Number(1), job.Number(2), job.Number(3), job.Number(4),
                           job.Number(5), job.Number(6)});
 }
 Status Halve(const Job& job) {
     constexpr uint32_t kFirst = 34;
     const auto run = job.id == kFirst ? HalveLuma : SmoothHalfLuma;
-    return run(job.device, LumaOf(job, 0), LumaOf(job, 1), job.Number(0), job.Number(1));
+    return run(job.device, job.Plane(0), job.Plane(1), job.Number(0), job.Number(1));
 }
-Status FindSteps(const Job& job) { return FindBlockSteps(job.device, LumaOf(job, 0), LumaOf(job, 1)); }
-Status LimitSteps(const Job& job) {
-    return LimitBlockSteps(job.device, LumaOf(job, 0), LumaOf(job, 1), 0.0625f);
-}
+Status FindSteps(const Job& job) { return FindBlockSteps(job.device, job.Plane(0), job.Plane(1)); }
+Status LimitSteps(const Job& job) { return LimitBlockSteps(job.device, job.Plane(0), job.Plane(1), 0.0625f); }
 
 // Deinterlacing with five fields.
 
@@ -92,31 +86,30 @@ bool HoldsFrame(const HwSurface& memory, const HwSurface& frame, const HwSurface
 Status Spread(const Job& job) {
     constexpr uint32_t kLarge = 99;
     for (const size_t surface : {0u, 1u})
-        if (!HoldsFrame(LumaOf(job, surface), LumaOf(job, 0), LumaOf(job, 2), 2)) return Status::Failed;
-    return SpreadField(job.device, LumaOf(job, 2), LumaOf(job, 0), LumaOf(job, 1), IsOdd(job),
-                       job.id == kLarge);
+        if (!HoldsFrame(job.Plane(surface), job.Plane(0), job.Plane(2), 2)) return Status::Failed;
+    return SpreadField(job.device, job.Plane(2), job.Plane(0), job.Plane(1), IsOdd(job), job.id == kLarge);
 }
 Status JoinFiveFields(const Job& job) {
     constexpr uint32_t kLarge = 101;
     std::array<const HwSurface*, 5> fields;
-    for (size_t i = 0; i < fields.size(); ++i) fields[i] = &LumaOf(job, i);
-    const HwSurface &field = *fields[0], &frame = LumaOf(job, 7);
+    for (size_t i = 0; i < fields.size(); ++i) fields[i] = &job.Plane(i);
+    const HwSurface &field = *fields[0], &frame = job.Plane(7);
     const bool haveRoom =
         std::ranges::all_of(fields, [&](const HwSurface* other) { return HoldsPlane(*other, field); }) &&
-        HoldsFrame(frame, frame, field, 2) && HoldsFrame(LumaOf(job, 5), frame, field, 2) &&
-        HoldsFrame(LumaOf(job, 8), frame, field, 1) && HoldsFrame(LumaOf(job, 9), frame, field, 1) &&
-        HoldsBytes(LumaOf(job, 6), frame.GetPitchInFormat(HwFormat::R32),
+        HoldsFrame(frame, frame, field, 2) && HoldsFrame(job.Plane(5), frame, field, 2) &&
+        HoldsFrame(job.Plane(8), frame, field, 1) && HoldsFrame(job.Plane(9), frame, field, 1) &&
+        HoldsBytes(job.Plane(6), frame.GetPitchInFormat(HwFormat::R32),
                    (field.width * field.bytesPerElement + 3) / 4, field.height);
     if (!haveRoom) return Status::Failed;
-    return JoinLuma(job.device,
-                    {fields, LumaOf(job, 5), LumaOf(job, 6), LumaOf(job, 7), LumaOf(job, 8), LumaOf(job, 9),
-                     LumaOf(job, 10)},
-                    job.words[0], job.id == kLarge);
+    return JoinLuma(
+        job.device,
+        {fields, job.Plane(5), job.Plane(6), job.Plane(7), job.Plane(8), job.Plane(9), job.Plane(10)},
+        job.words[0], job.id == kLarge);
 }
 Status JoinFieldChroma(const Job& job) {
     if (!HaveChroma(job, {0, 2, 3, 4})) return Status::Failed;
     const auto chroma = [&](size_t surface) -> const HwSurface& { return *FindPlane(job[surface], 1); };
-    const HwSurface& motion = LumaOf(job, 1);
+    const HwSurface& motion = job.Plane(1);
     const bool haveRoom =
         HoldsPlane(chroma(3), chroma(2)) && HoldsPlane(chroma(4), chroma(2)) &&
         HoldsFrame(chroma(0), chroma(0), chroma(2), 2) &&
@@ -126,30 +119,30 @@ Status JoinFieldChroma(const Job& job) {
                       motion.GetPitchInFormat(HwFormat::R32), IsOdd(job));
 }
 Status CountChanges(const Job& job) {
-    return CountFieldChanges(job.device, LumaOf(job, 1), LumaOf(job, 2), LumaOf(job, 0), IsOdd(job));
+    return CountFieldChanges(job.device, job.Plane(1), job.Plane(2), job.Plane(0), IsOdd(job));
 }
 
 // Noise.
 
 Status ComparePictures(const Job& job) {
-    return CompareLuma(job.device, LumaOf(job, 0), LumaOf(job, 1), LumaOf(job, 2));
+    return CompareLuma(job.device, job.Plane(0), job.Plane(1), job.Plane(2));
 }
 Status SumLines(const Job& job) {
-    return SumNoise(job.device, LumaOf(job, 0), LumaOf(job, 1), LumaOf(job, 2), LumaOf(job, 3));
+    return SumNoise(job.device, job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3));
 }
 Status FindLevel(const Job& job) {
-    return FindNoiseLevel(job.device, LumaOf(job, 0), LumaOf(job, 1), job.words[0]);
+    return FindNoiseLevel(job.device, job.Plane(0), job.Plane(1), job.words[0]);
 }
 Status FilterBlocks(const Job& job) {
-    if (!HoldLuma(job, {4}, LumaOf(job, 0))) return Status::Failed;
+    if (!HoldLuma(job, {4}, job.Plane(0))) return Status::Failed;
     return DenoiseBlocks(job.device,
-                         {LumaOf(job, 0), LumaOf(job, 1), LumaOf(job, 2), LumaOf(job, 3), LumaOf(job, 4),
-                          LumaOf(job, 5), LumaOf(job, 6), LumaOf(job, 7)},
-                         LumaOf(job, 0).width / 8, {job.words[0], job.words[1], job.words[2], job.words[3]});
+                         {job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3), job.Plane(4), job.Plane(5),
+                          job.Plane(6), job.Plane(7)},
+                         job.Plane(0).width / 8, {job.words[0], job.words[1], job.words[2], job.words[3]});
 }
 Status SumBlocks(const Job& job) {
-    const HwSurface &blocks = LumaOf(job, 0), &vectors = LumaOf(job, 1), &sum = LumaOf(job, 2),
-                    &last = LumaOf(job, 3);
+    const HwSurface &blocks = job.Plane(0), &vectors = job.Plane(1), &sum = job.Plane(2),
+                    &last = job.Plane(3);
     return AverageBlocks(job.device, {blocks, blocks, blocks, vectors, blocks, blocks, last, sum},
                          job.words[0]);
 }
@@ -157,23 +150,22 @@ Status SumBlocks(const Job& job) {
 // Detail and ringing by kernels.
 
 Status FindDetails(const Job& job) {
-    if (!HoldLuma(job, {1, 2, 3}, LumaOf(job, 0))) return Status::Failed;
-    return FindDetail(job.device, LumaOf(job, 0), {LumaOf(job, 1), LumaOf(job, 2), LumaOf(job, 3)});
+    if (!HoldLuma(job, {1, 2, 3}, job.Plane(0))) return Status::Failed;
+    return FindDetail(job.device, job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)});
 }
 /// The second surface holds the filter.
 Status FindFartherDetails(const Job& job) {
     constexpr uint32_t kSmall = 181;
-    if (!HoldLuma(job, {2, 3, 4}, LumaOf(job, 0))) return Status::Failed;
+    if (!HoldLuma(job, {2, 3, 4}, job.Plane(0))) return Status::Failed;
     LogFilter filter;
     const Status status = ReadNumbers(job[1], filter);
     if (status != Status::Ok) return status;
-    return FindDetail(job.device, LumaOf(job, 0), filter, {LumaOf(job, 2), LumaOf(job, 3), LumaOf(job, 4)},
+    return FindDetail(job.device, job.Plane(0), filter, {job.Plane(2), job.Plane(3), job.Plane(4)},
                       job.id == kSmall);
 }
 Status AddDetails(const Job& job) {
-    if (!HoldLuma(job, {1, 2, 3}, LumaOf(job, 0))) return Status::Failed;
-    return AddDetail(job.device, LumaOf(job, 4), LumaOf(job, 0),
-                     {LumaOf(job, 1), LumaOf(job, 2), LumaOf(job, 3)},
+    if (!HoldLuma(job, {1, 2, 3}, job.Plane(0))) return Status::Failed;
+    return AddDetail(job.device, job.Plane(4), job.Plane(0), {job.Plane(1), job.Plane(2), job.Plane(3)},
                      {job.Number(0), job.Number(1), job.Number(2), job.Number(3)});
 }
 
@@ -181,7 +173,7 @@ Status AddDetails(const Job& job) {
 bool HoldMaps(const Job& job, std::initializer_list<size_t> surfaces, uint32_t pitch, uint32_t across,
               uint32_t down) {
     return std::ranges::all_of(
-        surfaces, [&](size_t surface) { return HoldsMap(LumaOf(job, surface), pitch, across, down); });
+        surfaces, [&](size_t surface) { return HoldsMap(job.Plane(surface), pitch, across, down); });
 }
 bool HoldMapsOf(const Job& job, std::initializer_list<size_t> surfaces, const HwSurface& luma,
                 uint32_t pitch) {
@@ -193,45 +185,44 @@ bool HoldsQuarter(const HwSurface& quarter, uint32_t across, uint32_t down) {
 }
 
 Status FindRinging(const Job& job) {
-    const HwSurface& luma = LumaOf(job, 0);
+    const HwSurface& luma = job.Plane(0);
     if (!HoldMapsOf(job, {1, 2}, luma, job.words[0]) ||
-        !HoldsQuarter(LumaOf(job, 3), (luma.width * luma.bytesPerElement + 3) / 4, (luma.height + 3) / 4))
+        !HoldsQuarter(job.Plane(3), (luma.width * luma.bytesPerElement + 3) / 4, (luma.height + 3) / 4))
         return Status::Failed;
-    return DetectRinging(job.device, LumaOf(job, 0), {LumaOf(job, 1), LumaOf(job, 2), job.words[0]},
-                         LumaOf(job, 3), job.words[1]);
+    return DetectRinging(job.device, job.Plane(0), {job.Plane(1), job.Plane(2), job.words[0]}, job.Plane(3),
+                         job.words[1]);
 }
 Status BlurMaps(const Job& job) {
     if (!HoldMaps(job, {0, 1, 2, 3, 4}, job.words[2], job.words[0], job.words[1])) return Status::Failed;
     RingingTable curve;
     const Status status = ReadNumbers(job[5], curve);
     if (status != Status::Ok) return status;
-    return BlurRingingMaps(job.device, {LumaOf(job, 0), LumaOf(job, 1), job.words[2]},
-                           {LumaOf(job, 2), LumaOf(job, 3), LumaOf(job, 4)}, curve, job.words[0],
-                           job.words[1], job.words[3]);
+    return BlurRingingMaps(job.device, {job.Plane(0), job.Plane(1), job.words[2]},
+                           {job.Plane(2), job.Plane(3), job.Plane(4)}, curve, job.words[0], job.words[1],
+                           job.words[3]);
 }
 Status SmoothSmall(const Job& job) {
     const uint32_t across = job.words[0], down = job.words[1];
-    if (!HoldsQuarter(LumaOf(job, 0), across, down) || !HoldMaps(job, {2}, job.words[2], across, down) ||
-        !HoldMaps(job, {1}, LumaOf(job, 1).GetPitchInFormat(HwFormat::R32F), across, down))
+    if (!HoldsQuarter(job.Plane(0), across, down) || !HoldMaps(job, {2}, job.words[2], across, down) ||
+        !HoldMaps(job, {1}, job.Plane(1).GetPitchInFormat(HwFormat::R32F), across, down))
         return Status::Failed;
-    return SmoothQuarter(job.device, LumaOf(job, 0), LumaOf(job, 1), LumaOf(job, 2), job.words[0],
-                         job.words[1], job.words[2]);
+    return SmoothQuarter(job.device, job.Plane(0), job.Plane(1), job.Plane(2), job.words[0], job.words[1],
+                         job.words[2]);
 }
 Status TakeRingingAway(const Job& job) {
-    if (!HoldMapsOf(job, {4, 5, 6}, LumaOf(job, 0), job.words[0])) return Status::Failed;
+    if (!HoldMapsOf(job, {4, 5, 6}, job.Plane(0), job.words[0])) return Status::Failed;
     RingingTable dither;
     const Status status = ReadNumbers(job[3], dither);
     if (status != Status::Ok) return status;
-    return RemoveRinging(job.device, LumaOf(job, 2), LumaOf(job, 0), LumaOf(job, 1),
-                         {LumaOf(job, 4), LumaOf(job, 5), LumaOf(job, 6)}, dither, job.words[0],
+    return RemoveRinging(job.device, job.Plane(2), job.Plane(0), job.Plane(1),
+                         {job.Plane(4), job.Plane(5), job.Plane(6)}, dither, job.words[0],
                          static_cast<float>(static_cast<int32_t>(job.words[1])));
 }
 
 /// Three frames, of which each gives one field.
 Status CompareFields(const Job& job) {
-    if (!HoldLuma(job, {1, 2}, LumaOf(job, 0))) return Status::Failed;
-    return MeasureFields(job.device, LumaOf(job, 0), LumaOf(job, 1), LumaOf(job, 2), LumaOf(job, 3),
-                         IsOdd(job));
+    if (!HoldLuma(job, {1, 2}, job.Plane(0))) return Status::Failed;
+    return MeasureFields(job.device, job.Plane(0), job.Plane(1), job.Plane(2), job.Plane(3), IsOdd(job));
 }
 
 using enum JobCondition;

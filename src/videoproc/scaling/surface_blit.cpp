@@ -236,6 +236,10 @@ SurfaceRect WholeRect(const VideoSurface& surface) {
     return {0, 0, static_cast<float>(surface.GetWidth()), static_cast<float>(surface.GetHeight())};
 }
 
+SurfaceRect WholeRect(const HwSurface& plane) {
+    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
+}
+
 Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     const uint32_t y = color >> 16 & 0xFF, u = color >> 8 & 0xFF, v = color & 0xFF;
     const uint32_t alpha = color & 0xFF000000;

@@ -22,6 +22,8 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const BlitOptions& options = {});
 
 SurfaceRect WholeRect(const VideoSurface& surface);
+/// In elements.
+SurfaceRect WholeRect(const HwSurface& plane);
 
 /// Fills each plane by drawing, in any layout. The colour is packed as for `FillSurface`.
 Status FillByDrawing(VideoSurface& surface, const SurfaceRect& rect, uint32_t color);

@@ -17,7 +17,7 @@ namespace {
 constexpr uint32_t kBlockTag = 34;
 
 Status CopyLuma(const HwSurface& target, const HwSurface& source) {
-    const SurfaceRect all{0, 0, static_cast<float>(source.width), static_cast<float>(source.height)};
+    const SurfaceRect all = WholeRect(source);
     return ScalePlane(target, source, all, all);
 }
 

@@ -12,13 +12,10 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
-
-SurfaceRect WholeLuma(const HwSurface& plane) {
-    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
-}
 
 std::array<float, 4> TexelOf(const HwSurface& plane) {
     return {1 / static_cast<float>(plane.width), 1 / static_cast<float>(plane.height)};
@@ -32,8 +29,8 @@ Status DrawAll(GpuDevice& device, const ShaderPass& pass, const HwSurface& targe
     return RunPass(device, pass,
                    {.targets = {&target},
                     .images = images,
-                    .to = WholeLuma(fit == Fit::Scaled ? target : *images[0]),
-                    .from = WholeLuma(*images[0]),
+                    .to = WholeRect(fit == Fit::Scaled ? target : *images[0]),
+                    .from = WholeRect(*images[0]),
                     .constants = constants});
 }
 

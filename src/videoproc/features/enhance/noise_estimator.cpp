@@ -7,6 +7,7 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -78,7 +79,7 @@ Status NoiseEstimator::Measure(const HwSurface& luma) {
 
     const HwSurface& current = *pictures_[count_ % 2]->MainPlane();
     const HwSurface& last = *pictures_[(count_ + 1) % 2]->MainPlane();
-    const SurfaceRect all{0, 0, static_cast<float>(luma.width), static_cast<float>(luma.height)};
+    const SurfaceRect all = WholeRect(luma);
     status = ScalePlane(current, luma, all, all);
     if (status != Status::Ok || ++count_ < 2) return status;
     status = Compare(current, last);

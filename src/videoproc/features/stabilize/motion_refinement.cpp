@@ -5,6 +5,7 @@
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/launchers/compute_pass.h"
 #include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -103,10 +104,7 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
     if (status == Status::Ok && !hasColors) status = FillSurface(target, kGreyChroma);
     const HwSurface* const luma = FindPlane(target, 0);
     if (status != Status::Ok || !luma) return status;
-    const auto whole = [](const HwSurface& plane) {
-        return SurfaceRect{0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
-    };
-    return ScalePlane(*luma, drawn, whole(*luma), whole(drawn));
+    return ScalePlane(*luma, drawn, WholeRect(*luma), WholeRect(drawn));
 }
 
 }  // namespace mmd

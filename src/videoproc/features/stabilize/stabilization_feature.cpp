@@ -13,6 +13,7 @@
 #include "videoproc/features/readback.h"
 #include "videoproc/features/stabilize/block_search.h"
 #include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -20,11 +21,8 @@ namespace {
 using Method = StabilizerSettings::Method;
 using programs::SearchLevel;
 
-SurfaceRect WholePlane(const HwSurface& plane) {
-    return {0, 0, static_cast<float>(plane.width), static_cast<float>(plane.height)};
-}
 Status CopyPlane(const HwSurface& to, const HwSurface& from) {
-    return ScalePlane(to, from, WholePlane(to), WholePlane(from));
+    return ScalePlane(to, from, WholeRect(to), WholeRect(from));
 }
 
 std::array<uint32_t, 2> ReadBlockSetting(const FeatureSettings& features) {
