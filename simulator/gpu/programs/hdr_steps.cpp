@@ -57,9 +57,6 @@ void MapTones(std::array<float, 3>& light, const Map& map) {
 std::span<float> NumbersOf(const Buffer& buffer) {
     return {reinterpret_cast<float*>(buffer.memory.data()), buffer.memory.size() / sizeof(float)};
 }
-std::span<uint32_t> CountsOf(const Buffer& buffer) {
-    return {reinterpret_cast<uint32_t*>(buffer.memory.data()), buffer.memory.size() / sizeof(uint32_t)};
-}
 
 bool HoldsLight(const Texture& target) { return target.GetImage().format.number == Number::Float; }
 
@@ -201,7 +198,7 @@ private:
 /// Finds the levels below which the darkest pixels and nearly all lie.
 void AnalyzeHistogram(const Dispatch& dispatch) {
     const Arguments a(dispatch);
-    const std::span counts = CountsOf(a["pHist"]);
+    const std::span counts = WordsOf(a["pHist"]);
     const std::span marks = NumbersOf(a["pCdf"]);
     const uint32_t black = a["thresholdBlack"], white = a["thresholdWhite"];
     if (!a.AreValid() || counts.size() < kLevels || marks.size() < 2) return;
@@ -266,7 +263,7 @@ void DrawGraph(const Arguments& a, uint32_t columns, const ValueOf& valueOf) {
 
 void DrawHistogram(const Dispatch& dispatch) {
     const Arguments a(dispatch);
-    const std::span counts = CountsOf(a["pHist"]);
+    const std::span counts = WordsOf(a["pHist"]);
     const int32_t low = a["rangeLow"], high = a["rangeHigh"];
     if (counts.size() < kLevels) return;
     std::array<uint32_t, kLevels> all{};

@@ -262,10 +262,6 @@ void RefineVectors(const Dispatch& dispatch) {
     });
 }
 
-std::span<uint32_t> CountsIn(const Buffer& buffer) {
-    return {reinterpret_cast<uint32_t*>(buffer.memory.data()), buffer.memory.size() / sizeof(uint32_t)};
-}
-
 /// The last picture's model for the smallest level of the next one.
 void StartModel(const Dispatch& dispatch) {
     const Arguments a(dispatch);
@@ -283,7 +279,7 @@ void StartModel(const Dispatch& dispatch) {
 void CountVectors(const Dispatch& dispatch) {
     const Arguments a(dispatch);
     const auto vectors = FieldOf<Vector>(a, "pInMotionVectors");
-    const std::span counts = CountsIn(a["pHistogram"]), sum = CountsIn(a["pSumWeightsGlobalBuf"]);
+    const std::span counts = WordsOf(a["pHistogram"]), sum = WordsOf(a["pSumWeightsGlobalBuf"]);
     const int32_t across = a["maxHorzVector"], down = a["maxVertVector"], pitch = a["histogramPitch"];
     if (!a.AreValid() || counts.size() < size_t(pitch) * size_t(2 * down + 1) || sum.empty()) return;
     if (std::ranges::any_of(counts, [](uint32_t count) { return count != 0; }))
@@ -301,7 +297,7 @@ void CountVectors(const Dispatch& dispatch) {
 /// What most blocks do.
 void FindModel(const Dispatch& dispatch) {
     const Arguments a(dispatch);
-    const std::span counts = CountsIn(a["pHistogram"]), sum = CountsIn(a["pSumWeight"]);
+    const std::span counts = WordsOf(a["pHistogram"]), sum = WordsOf(a["pSumWeight"]);
     const Buffer model = a["pTrCoeffs"];
     const int32_t width = a["histogramWidth"], height = a["histogramHeight"], pitch = a["histogramPitch"],
                   across = a["maxHorzVector"], down = a["maxVertVector"];

@@ -13,10 +13,6 @@
 namespace sim {
 namespace {
 
-std::span<uint32_t> WordsOf(const Buffer& buffer) {
-    return {reinterpret_cast<uint32_t*>(buffer.memory.data()), buffer.memory.size() / sizeof(uint32_t)};
-}
-
 void CountZones(const Dispatch& dispatch) {
     const ShaderArguments arguments(dispatch.bindings);
     const Texture picture = arguments.Loaded(0);

@@ -17,6 +17,10 @@ struct Buffer {
     bool coversAllMemory = false;  // offsets are GPU addresses
 };
 
+inline std::span<uint32_t> WordsOf(const Buffer& buffer) {
+    return {reinterpret_cast<uint32_t*>(buffer.memory.data()), buffer.memory.size() / sizeof(uint32_t)};
+}
+
 /// Reads a buffer descriptor of four dwords. What cannot be used is a fault, and the answer null. The buffer
 /// ends with its records or with its allocation, whichever comes first.
 std::optional<Buffer> ReadBuffer(const Work& work, std::span<const uint32_t, 4> descriptor);

@@ -13,6 +13,7 @@
 #include "services/tweak_parameters.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/plane_blit.h"
+#include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 namespace {
@@ -72,10 +73,6 @@ Taps TapsAt(uint32_t phase, const std::array<float, 3>& parts) {
     return taps;
 }
 
-SurfaceRect All(const VideoSurface& surface) {
-    return {0, 0, static_cast<float>(surface.GetWidth()), static_cast<float>(surface.GetHeight())};
-}
-
 const HwSurface* PlaneOf(VideoSurface& surface, size_t index) {
     return surface.GetPlane(PlaneRole::Frame)->GetPlaneResource(index);
 }
@@ -111,11 +108,11 @@ Status VpScalePass::Run(VideoSurface& destination, VideoSurface& source, const S
 
     Shown picture{&source, from};
     if (half_) {
-        const Shown half{half_.get(), All(*half_)};
+        const Shown half{half_.get(), WholeRect(*half_)};
         status = ScalePicture(half, half, picture, *firstWeights_, 0);
         picture = half;
     }
-    const Shown target{&destination, to}, scaled{scaled_.get(), All(*scaled_)};
+    const Shown target{&destination, to}, scaled{scaled_.get(), WholeRect(*scaled_)};
     if (status == Status::Ok)
         status = ScalePicture(scaled, format == NV12 ? target : scaled, picture, *mainWeights_, rotation);
     return status == Status::Ok ? Finish(target, isTurned) : status;
@@ -221,7 +218,7 @@ Status VpScalePass::Finish(const Shown& to, bool isTurned) {
     PassWork work{.targets = {&target},
                   .images = {&luma},
                   .to = target.ScaleRectToSurface(to.rect),
-                  .from = PartToRead(target, to.rect, luma, All(*scaled_)),
+                  .from = PartToRead(target, to.rect, luma, WholeRect(*scaled_)),
                   .constants = constants};
     if (to.surface->GetFormat() == SurfaceFormat::YUY2) {
         work.images = {&luma, &chroma};
@@ -234,7 +231,7 @@ Status VpScalePass::Finish(const Shown& to, bool isTurned) {
                    {.targets = {&u, &v},
                     .images = {&chroma},
                     .to = u.ScaleRectToSurface(to.rect),
-                    .from = chroma.ScaleRectToSurface(All(*scaled_))});
+                    .from = chroma.ScaleRectToSurface(WholeRect(*scaled_))});
 }
 
 }  // namespace mmd

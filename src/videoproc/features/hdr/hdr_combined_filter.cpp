@@ -28,13 +28,9 @@ constexpr uint32_t kToRgb = 148, kToYuv = 149, kLightToYuv = 150, kTenBitsToYuv 
                    kLinearToYuv = 167;
 constexpr float kMostRatio = 10;  ///< of the kernels with four taps
 
-std::array<int32_t, 4> Corners(const SurfaceRect& rect) {
-    return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
-            static_cast<int32_t>(rect.bottom)};
-}
 /// With all pixels that show.
 std::array<int32_t, 4> SourceCorners(const SurfaceRect& rect) {
-    return Corners({rect.left, rect.top, std::ceil(rect.right), std::ceil(rect.bottom)});
+    return WholeCorners({rect.left, rect.top, std::ceil(rect.right), std::ceil(rect.bottom)});
 }
 
 uint32_t RoundUpTo(uint32_t unit, float value) { return AlignUp(static_cast<uint32_t>(value), unit); }
@@ -159,7 +155,7 @@ const std::array<HdrCombinedFilter::Launch::Argument, 47> HdrCombinedFilter::Lau
     {"pScalingCoefUVBuf", [](auto&, auto& launch) { launch.Data(ChromaWeights()); }},
 
     {"rectSrc", [](auto& a, auto& launch) { launch.Set(SourceCorners(a.conversion.from)); }},
-    {"rectDst", [](auto& a, auto& launch) { launch.Set(Corners(a.conversion.to)); }},
+    {"rectDst", [](auto& a, auto& launch) { launch.Set(WholeCorners(a.conversion.to)); }},
     {"scalingRatio", [](auto& a, auto& launch) { launch.Set(a.ratio); }},
     {"deltaSrcY", [](auto& a, auto& launch) { launch.Set(a.sourceLines); }},
     {"deltaDstY", [](auto& a, auto& launch) { launch.Set(a.linesPerItem); }},
@@ -272,6 +268,11 @@ Status HdrCombinedFilter::Launch::Run(GpuDevice& device) const {
         name = next;
     }
     return launch.Run(size, group);
+}
+
+std::array<int32_t, 4> WholeCorners(const SurfaceRect& rect) {
+    return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
+            static_cast<int32_t>(rect.bottom)};
 }
 
 bool IsRgbOfEightBits(SurfaceFormat format) {

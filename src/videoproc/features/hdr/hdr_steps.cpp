@@ -22,11 +22,6 @@
 namespace mmd {
 namespace {
 
-std::array<int32_t, 4> WholeCorners(const SurfaceRect& rect) {
-    return {static_cast<int32_t>(rect.left), static_cast<int32_t>(rect.top), static_cast<int32_t>(rect.right),
-            static_cast<int32_t>(rect.bottom)};
-}
-
 Status EnsureNumbers(GpuDevice& device, OwnedSurface& memory, uint32_t width, uint32_t height) {
     if (memory) return Status::Ok;
     return CreateSurface(device, memory, width, height, SurfaceFormat::ARGB8888,
