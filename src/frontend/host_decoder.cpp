@@ -88,7 +88,7 @@ void HostDecoder::ReleaseDecoder() {
 uint32_t HostDecoder::GetFrameCount() const { return decoder_ ? decoder_->Session().GetPictureNumber() : 0; }
 
 Status HostDecoder::FillBlack(VideoSurface& target) const {
-    target.SetStateFlagA(false);
+    target.NoteTargetUse();
     const Status status = FillSurface(target, target.GetClearValue());
     device_.MainWriter()->SubmitAndTime();
     return status;

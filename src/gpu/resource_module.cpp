@@ -20,7 +20,7 @@ void ResourceModule::Adopt(VideoSurface& created, uint32_t width, SurfaceFormat 
     created.width_ = width;
     created.format_ = isLaidOut && !created.tiledCopy_ ? SurfaceFormat::NV12 : format;
     created.videoFormat_ = request.flags & SurfaceRequest::kPhysicalAccess;
-    created.stateFlagB_ = request.flags & SurfaceRequest::kProtected;
+    created.isProtected_ = request.flags & SurfaceRequest::kProtected;
     if (heapType != HeapType::HostsChoice) created.SetHeapType(heapType);
 }
 

@@ -244,10 +244,10 @@ public:
     void ApplyUnderlayState(bool force);
 
     /// Set until the surface is first used as a decode target.
-    bool IsNewTarget() const { return stateFlagA_; }
-    void SetStateFlagA(bool flag) { stateFlagA_ = flag; }
+    bool IsNewTarget() const { return isNewTarget_; }
+    void NoteTargetUse() { isNewTarget_ = false; }
     /// A mark of the host's, or what the surface was requested with. What is made of its picture gets it too.
-    bool IsProtected() const { return stateFlagB_; }
+    bool IsProtected() const { return isProtected_; }
     bool IsVideoFormatSurface() const { return videoFormat_; }
     SurfaceBlobSet& Blobs() { return blobs_; }
     /// Packed pixels share that of the left one.
@@ -286,8 +286,8 @@ protected:
     bool tiledCopy_ = false;
     bool videoFormat_ = false;
     bool underlayCapable_ = false;
-    bool stateFlagA_ = true;
-    bool stateFlagB_ = false;
+    bool isNewTarget_ = true;
+    bool isProtected_ = false;
 
 private:
     friend class ResourceModule;

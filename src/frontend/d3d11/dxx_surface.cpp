@@ -46,7 +46,7 @@ DxxVideoSurface::DxxVideoSurface(DxxDevice& device, const DxxResourceArguments& 
     videoFormat_ = format == SurfaceFormat::NV12Tiled || format == SurfaceFormat::NV12 ||
                    format == SurfaceFormat::YUY2 ||
                    settings.GetValue(Setting::ForceVidMemAccessedPhysically) == 1;
-    stateFlagB_ = arguments.miscFlags & DxxResourceArguments::kMarked;
+    isProtected_ = arguments.miscFlags & DxxResourceArguments::kMarked;
     if (arguments.slices > 1) slices_.resize(arguments.slices - 1);
 }
 
@@ -77,7 +77,7 @@ DxxVideoSurface::DxxVideoSurface(DxxVideoSurface& array, uint32_t index, uint32_
     shared_ = array.shared_;
     underlayCapable_ = array.underlayCapable_;
     videoFormat_ = array.videoFormat_;
-    stateFlagB_ = array.stateFlagB_;
+    isProtected_ = array.isProtected_;
 }
 
 DxxVideoSurface::~DxxVideoSurface() { ReleaseAllocation(); }
