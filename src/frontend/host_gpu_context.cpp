@@ -21,7 +21,7 @@ enum EscapeCode : uint32_t {
 };
 
 /// What the kernel-mode driver is to do with the words that it keeps for an engine.
-enum EngineWordsOperation : uint32_t { kSetWords = 0, kSetWord = 1, kQueryWords = 2 };
+enum EngineWordsOperation : uint32_t { kSetWorkload = 0, kClearWorkload = 1, kQueryWords = 2 };
 
 /// Flags of contexts and fences.
 constexpr uint32_t kOwnContext = 0x80;
@@ -181,16 +181,16 @@ void HostGpuContext::FlushEngineValues() {
     }
 }
 
-uint32_t HostGpuContext::SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) {
-    const EscapeBlock<64> request{64, first, second, 0, kSetWords};
+uint32_t HostGpuContext::SendWorkload(const EngineStream& stream, uint32_t first, uint32_t second) const {
+    const EscapeBlock<64> request{64, first, second, 0, kSetWorkload};
     EscapeBlock<64> answer{64};
-    return device_.Escape(kEngineWords, request.Bytes(), answer.Bytes(), NameStream(syncObject));
+    return device_.Escape(kEngineWords, request.Bytes(), answer.Bytes(), NameStream(stream.syncObject));
 }
 
-uint32_t HostGpuContext::SetEngineWord(uint32_t word, HostHandle syncObject) {
-    const EscapeBlock<64> request{64, word, 0, 0, kSetWord};
+uint32_t HostGpuContext::ClearWorkload(const EngineStream& stream) {
+    const EscapeBlock<64> request{64, stream.handle, 0, 0, kClearWorkload};
     EscapeBlock<64> answer{64};
-    return device_.Escape(kEngineWords, request.Bytes(), answer.Bytes(), NameStream(syncObject));
+    return device_.Escape(kEngineWords, request.Bytes(), answer.Bytes(), NameStream(stream.syncObject));
 }
 
 Status HostGpuContext::QueryEngineWords(uint32_t& first, uint32_t& second) {

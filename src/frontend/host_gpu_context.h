@@ -14,8 +14,7 @@ public:
 
     void FlushEngineValues() final;
 
-    uint32_t SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) override;
-    uint32_t SetEngineWord(uint32_t word, HostHandle syncObject) final;
+    uint32_t ClearWorkload(const EngineStream& stream) final;
     Status QueryEngineWords(uint32_t& first, uint32_t& second) final;
     uint32_t SendEscape(uint32_t code, std::span<const std::byte> input, std::span<std::byte> output) final;
 
@@ -36,6 +35,8 @@ protected:
     bool HasStream() const { return kind_ == EngineKind::Graphics || context_ != 0; }
     /// Whether the fences of the engine's streams are the library's to count.
     bool IsTracked() const;
+    /// Each host's driver wants the load and the stream's handle in an order of its own.
+    uint32_t SendWorkload(const EngineStream& stream, uint32_t first, uint32_t second) const;
     /// What the power state adds to the flags of the context.
     uint32_t PowerFlags() const;
     /// Destructors need it while the host's part is still there.

@@ -145,9 +145,11 @@ public:
     void SetBusyHint(bool busy);
     virtual void FlushEngineValues() = 0;
 
-    /// Two words that the kernel-mode driver keeps for an engine. `syncObject` is that of an open stream.
-    virtual uint32_t SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) = 0;
-    virtual uint32_t SetEngineWord(uint32_t word, HostHandle syncObject) = 0;
+    /// Tells the kernel-mode driver how much an open stream has to do, and that there is nothing more. 0 is
+    /// success.
+    virtual uint32_t SetWorkload(const EngineStream& stream, uint32_t load) = 0;
+    virtual uint32_t ClearWorkload(const EngineStream& stream) = 0;
+    /// Both words that the driver keeps for the engine.
     virtual Status QueryEngineWords(uint32_t& first, uint32_t& second) = 0;
     /// An escape on behalf of this engine; 0 is success.
     virtual uint32_t SendEscape(uint32_t code, std::span<const std::byte> input,

@@ -24,7 +24,7 @@ struct StreamDescriptor {
     OutputKind outputKind = OutputKind::Yuv;
     uint32_t streamCount = 0;
     std::array<PictureDescription, kDescribedStreams> streams{};
-    bool isInternetVideo = false;  ///< for hosts that can tell; none does yet
+    bool isInternetVideo = false;  ///< for hosts that can tell; none does
     bool isBypassed = false;       ///< the main surface wants to be shown as it is
     bool isStereo = false;         ///< whatever the display is
 };

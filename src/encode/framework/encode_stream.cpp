@@ -55,13 +55,12 @@ void EncodeStream::Close() {
 
 Status EncodeStream::SetWorkload(uint32_t load) {
     if (!isOpen_) return Status::Failed;
-    return Context().SetEngineWords(load, stream_.handle, stream_.syncObject) == 0 ? Status::Ok
-                                                                                   : Status::Failed;
+    return Context().SetWorkload(stream_, load) == 0 ? Status::Ok : Status::Failed;
 }
 
 Status EncodeStream::ClearWorkload() {
     if (!isOpen_) return Status::Failed;
-    return Context().SetEngineWord(stream_.handle, stream_.syncObject) == 0 ? Status::Ok : Status::Failed;
+    return Context().ClearWorkload(stream_) == 0 ? Status::Ok : Status::Failed;
 }
 
 void EncodeStream::SetBusy(bool busy) { Context().SetBusyHint(busy); }

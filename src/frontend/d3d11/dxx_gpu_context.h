@@ -26,9 +26,8 @@ public:
     void AddMarker(uint32_t value) override;
     bool IsContextHealthy() override;
 
-    /// The driver wants the stream, which comes second here, in front.
-    uint32_t SetEngineWords(uint32_t first, uint32_t second, HostHandle syncObject) override {
-        return HostGpuContext::SetEngineWords(second, first, syncObject);
+    uint32_t SetWorkload(const EngineStream& stream, uint32_t load) override {
+        return SendWorkload(stream, stream.handle, load);
     }
 
     Status SignalSyncObject() override;

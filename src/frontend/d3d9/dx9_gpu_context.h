@@ -20,6 +20,10 @@ public:
     void AddAllocation(const Relocation& relocation) override;
     void AddMarker(uint32_t value) override;
 
+    uint32_t SetWorkload(const EngineStream& stream, uint32_t load) override {
+        return SendWorkload(stream, load, stream.handle);
+    }
+
     void AcquireFirstSync(VideoSurface& surface) override;
     void ReleaseFirstSync(VideoSurface& surface) override;
     void AcquireSecondSync(VideoSurface& surface) override;

@@ -110,7 +110,7 @@ TEST(DxxContext, NamesTheStreamBeforeItsWork) {
     GpuJobContext& context = ContextOf(bed.OpenDx11(), EngineKind::Decode);
     EngineStream stream;
     ASSERT_EQ(context.Open({}, stream), Status::Ok);
-    EXPECT_EQ(context.SetEngineWords(kWork, stream.handle, stream.syncObject), 0u);
+    EXPECT_EQ(context.SetWorkload(stream, kWork), 0u);
     std::array<uint32_t, 3> words{};
     std::memcpy(words.data(), bed.journal.escapes.back().input.data(), sizeof(words));
     EXPECT_EQ(words, (std::array<uint32_t, 3>{64, stream.handle, kWork}));

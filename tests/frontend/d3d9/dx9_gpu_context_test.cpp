@@ -241,7 +241,7 @@ TEST(Dx9GpuContext, KeepsWordsForAnEngine) {
     GpuJobContext& context = ContextOf(*bed.OpenDx9().Library(), EngineKind::Decode);
     EngineStream stream;
     ASSERT_EQ(context.Open({}, stream), Status::Ok);
-    EXPECT_EQ(context.SetEngineWords(12, 34, stream.syncObject), 0u);
+    EXPECT_EQ(context.SetWorkload({34, stream.syncObject}, 12), 0u);
     EXPECT_EQ(bed.journal.escapes.back().extras.longWord, stream.syncObject);
     uint32_t first = 0;
     uint32_t second = 0;
