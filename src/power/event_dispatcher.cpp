@@ -75,18 +75,21 @@ struct EventDispatcher::Event {
 
 class EventDispatcher::QueuedEvent : public PoolTask {
 public:
-    QueuedEvent(EventDispatcher& dispatcher, GpuDevice& device, const Event& event)
-        : PoolTask(&device), dispatcher_(dispatcher), device_(device), event_(event) {}
+    /// `isRest`: of one for which memory ran out.
+    QueuedEvent(EventDispatcher& dispatcher, GpuDevice& device, const Event& event, bool isRest = false)
+        : PoolTask(&device), dispatcher_(dispatcher), device_(device), event_(event), isRest_(isRest) {}
 
     void Run() override {
         if (!event_.IsKeptAtOnce()) dispatcher_.Keep(device_, event_);
         dispatcher_.NotifyManager(device_, event_);
+        if (isRest_) dispatcher_.adapter_.FeatureTable().PublishFeatures(device_);
     }
 
 private:
     EventDispatcher& dispatcher_;
     GpuDevice& device_;
     const Event event_;
+    const bool isRest_;
 };
 
 void EventDispatcher::GetSupportedEvents(GpuDevice* device, uint32_t* types) {
@@ -181,9 +184,16 @@ void EventDispatcher::QueueEvent(GpuDevice& device, const Event& event) {
     adapter_.Pool()->Push(WorkerKind::Events, std::move(task));
 }
 
+/// What memory lacks for follows before the device's next work.
 void EventDispatcher::HandleEvent(GpuDevice& device, const Event& event) {
-    Keep(device, event);
-    NotifyManager(device, event);
+    std::unique_ptr<PoolTask> rest(new (std::nothrow) QueuedEvent(*this, device, event, true));
+    try {
+        Keep(device, event);
+        NotifyManager(device, event);
+    } catch (const std::bad_alloc&) {
+        TracePoint(TraceCategory::Events);
+        if (ThreadPool* const pool = adapter_.Pool()) pool->Push(WorkerKind::Events, std::move(rest));
+    }
 }
 
 void EventDispatcher::Keep(GpuDevice& device, const Event& event) {

@@ -439,6 +439,27 @@ TEST(QualityManager, DecidesAgainAfterMemoryRanOut) {
 }
 
 /// A text that comes or goes makes the engine decide anew.
+TEST(QualityManager, FollowsThePowerAfterMemoryRanOut) {
+    constexpr uint32_t kPower = 1;
+    Computer computer({.chip = sim::kChip120});
+    const auto available = [&] { return computer.manager.QueryAvailable(Denoise); };
+    std::array<std::byte, 1024> battery{};
+    battery[4] = std::byte{1};
+    battery[8] = std::byte{2};
+    bool hasFailed = true;
+    for (size_t nth = 1; hasFailed; ++nth) {
+        computer.Post(kPower, {{4, 1}});
+        ASSERT_NE(available(), 0u);
+        {
+            const FailingHeap heap(nth);
+            computer.bed.Entries().PostEvent(&computer.device, kPower, battery.data());
+            hasFailed = heap.HasFailed();
+        }
+        computer.adapter.Dispatcher().FlushEventsOf(computer.device);  // as each blit does
+        ASSERT_EQ(available(), 0u) << nth;
+    }
+}
+
 TEST(QualityManager, DeinterlacesWideColorsInOneWayWhileTextsComeAndGo) {
     Computer computer({.chip = sim::kChip142, .settings = {{"CmStrategyDecision", "3"}}});
     Dx11StreamDescriptor film;
