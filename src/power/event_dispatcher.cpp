@@ -192,7 +192,8 @@ void EventDispatcher::HandleEvent(GpuDevice& device, const Event& event) {
         NotifyManager(device, event);
     } catch (const std::bad_alloc&) {
         TracePoint(TraceCategory::Events);
-        if (ThreadPool* const pool = adapter_.Pool()) pool->Push(WorkerKind::Events, std::move(rest));
+        ThreadPool* const pool = adapter_.Pool();
+        if (pool && rest) pool->Push(WorkerKind::Events, std::move(rest));
     }
 }
 

@@ -71,7 +71,8 @@ TEST(Dx9Device, SurvivesEachFailingAllocation) {
             ++refused;
         }
     }
-    EXPECT_GE(refused, nth - 4) << "a device can do without the notices of others, nothing else";
+    EXPECT_GE(refused, nth - 5) << "a device can do without the notices of others and with events in one go, "
+                                   "nothing else";
     EXPECT_GT(refused, 24u) << "a writer for each engine";
 }
 
