@@ -16,7 +16,8 @@ float ToSrgb(float value) {
     return value <= 0.0031308f ? value * 12.92f : 1.055f * std::pow(value, 1 / 2.4f) - 0.055f;
 }
 
-/// Where a component lies: the word that holds it, and its bits there.
+/// Where a component lies: the word that holds it, and its bits there. That is the whole element where it can
+/// be, as neighbours then become vector code.
 struct Field {
     uint32_t byte = 0;   // of the word, from the start of the element
     uint32_t bytes = 0;  // of the word
@@ -28,7 +29,8 @@ Field FieldOf(const Format& format, uint32_t index) {
     uint32_t first = 0;
     for (uint32_t i = 0; i < index; ++i) first += format.bits[i];
     const uint32_t bits = format.bits[index];
-    if (bits % 8 == 0 && first % 8 == 0) return {first / 8, bits / 8, 0, bits};
+    const bool isWord = format.bytes <= 4 && std::has_single_bit(format.bytes);
+    if (!isWord && bits % 8 == 0 && first % 8 == 0) return {first / 8, bits / 8, 0, bits};
     return {0, format.bytes, first, bits};
 }
 
@@ -44,26 +46,58 @@ void WithWord(uint32_t bytes, Run run) {
     run(uint32_t{});
 }
 
-template <typename Convert>
-void ReadField(const Field& field, std::span<const std::byte* const> elements, Lane& out, Convert convert) {
+/// The same for elements that lie one after the other: `run` also gets the bytes from one to the next.
+template <typename Run>
+void WithRow(const Format& format, const Field& field, Run run) {
     WithWord(field.bytes, [&](auto word) {
-        for (size_t i = 0; i < elements.size(); ++i) {
-            std::memcpy(&word, elements[i] + field.byte, sizeof(word));
-            out[i] = convert(uint32_t{word} >> field.shift & MaskOf(field.bits));
-        }
+        if (format.bytes == sizeof(word)) return run(word, std::integral_constant<size_t, sizeof(word)>());
+        run(word, size_t{format.bytes});
     });
 }
+
+/// Elements anywhere.
+struct Scattered {
+    std::span<const std::byte* const> elements;
+
+    template <typename Convert>
+    void Read(const Format&, const Field& field, Lane& out, Convert convert) const {
+        WithWord(field.bytes, [&](auto word) {
+            for (size_t i = 0; i < elements.size(); ++i) {
+                std::memcpy(&word, elements[i] + field.byte, sizeof(word));
+                out[i] = convert(uint32_t{word} >> field.shift & MaskOf(field.bits));
+            }
+        });
+    }
+};
+
+/// Elements one after the other.
+struct InRow {
+    const std::byte* elements;
+    uint32_t count;
+
+    template <typename Convert>
+    void Read(const Format& format, const Field& field, Lane& out, Convert convert) const {
+        WithRow(format, field, [&](auto word, auto step) {
+            const std::byte* const first = elements + field.byte;
+            const uint32_t shift = field.shift, mask = MaskOf(field.bits), end = count;
+            for (uint32_t i = 0; i < end; ++i) {
+                std::memcpy(&word, first + i * step, sizeof(word));
+                out[i] = convert(uint32_t{word} >> shift & mask);
+            }
+        });
+    }
+};
 
 template <typename Convert>
 void WriteField(const Format& format, const Field& field, const Lane& values, uint32_t count,
                 std::byte* elements, Convert convert) {
-    const uint32_t mask = MaskOf(field.bits) << field.shift;
-    WithWord(field.bytes, [&](auto word) {
-        for (uint32_t i = 0; i < count; ++i) {
-            std::byte* const at = elements + size_t{i} * format.bytes + field.byte;
-            std::memcpy(&word, at, sizeof(word));
-            word = static_cast<decltype(word)>((word & ~mask) | (convert(values[i]) << field.shift & mask));
-            std::memcpy(at, &word, sizeof(word));
+    WithRow(format, field, [&](auto word, auto step) {
+        std::byte* const first = elements + field.byte;
+        const uint32_t shift = field.shift, mask = MaskOf(field.bits) << shift, end = count;
+        for (uint32_t i = 0; i < end; ++i) {
+            std::memcpy(&word, first + i * step, sizeof(word));
+            word = static_cast<decltype(word)>((word & ~mask) | (convert(values[i]) << shift & mask));
+            std::memcpy(first + i * step, &word, sizeof(word));
         }
     });
 }
@@ -104,35 +138,48 @@ uint16_t ToHalf(float value) {
     return uint16_t(sign | ((rounded >> 13) - (112u << 10)));
 }
 
-void ReadComponent(const Format& format, uint32_t index, std::span<const std::byte* const> elements,
-                   Lane& out) {
+namespace {
+
+template <typename Elements>
+void ReadFrom(const Elements& elements, const Format& format, uint32_t index, Lane& out) {
     const Field field = FieldOf(format, index);
     const uint32_t bits = field.bits;
     const float scale = 1.0f / float(MaskOf(bits)), signedScale = 1.0f / float(MaskOf(bits - 1));
+    const auto read = [&](auto convert) { elements.Read(format, field, out, convert); };
     switch (format.number) {
         case Number::UnsignedNormalized:
-            return ReadField(field, elements, out, [=](uint32_t raw) { return float(raw) * scale; });
+            return read([=](uint32_t raw) { return float(raw) * scale; });
         case Number::SignedNormalized:
-            return ReadField(field, elements, out, [=](uint32_t raw) {
-                return std::max(float(SignExtend(raw, bits)) * signedScale, -1.0f);
-            });
+            return read(
+                [=](uint32_t raw) { return std::max(float(SignExtend(raw, bits)) * signedScale, -1.0f); });
         case Number::UnsignedScaled:
         case Number::UnsignedInteger:
-            return ReadField(field, elements, out, [](uint32_t raw) { return float(raw); });
+            return read([](uint32_t raw) { return float(raw); });
         case Number::SignedScaled:
         case Number::SignedInteger:
-            return ReadField(field, elements, out,
-                             [=](uint32_t raw) { return float(SignExtend(raw, bits)); });
+            return read([=](uint32_t raw) { return float(SignExtend(raw, bits)); });
         case Number::Srgb:
-            return ReadField(field, elements, out, [=](uint32_t raw) {
+            return read([=](uint32_t raw) {
                 const float value = float(raw) * scale;
                 return index == 3 ? value : FromSrgb(value);
             });
         case Number::Float:
-            return ReadField(field, elements, out, [=](uint32_t raw) {
+            return read([=](uint32_t raw) {
                 return bits == 16 ? FromHalf(uint16_t(raw)) : std::bit_cast<float>(raw);
             });
     }
+}
+
+}  // namespace
+
+void ReadComponent(const Format& format, uint32_t index, std::span<const std::byte* const> elements,
+                   Lane& out) {
+    ReadFrom(Scattered{elements}, format, index, out);
+}
+
+void ReadComponent(const Format& format, uint32_t index, const std::byte* elements, uint32_t count,
+                   Lane& out) {
+    ReadFrom(InRow{elements, count}, format, index, out);
 }
 
 void WriteComponent(const Format& format, uint32_t index, const Lane& values, uint32_t count,
@@ -143,7 +190,9 @@ void WriteComponent(const Format& format, uint32_t index, const Lane& values, ui
     const float scale = float(MaskOf(bits)), signedScale = float(MaskOf(bits - 1));
     switch (format.number) {
         case Number::UnsignedNormalized:
-            return write([=](float v) { return ToUnsigned(Clamp(v, 0, 1) * scale + 0.5f, bits); });
+            if (bits > 16)
+                return write([=](float v) { return ToUnsigned(Clamp(v, 0, 1) * scale + 0.5f, bits); });
+            return write([=](float v) { return uint32_t(int32_t(Clamp(v, 0, 1) * scale + 0.5f)); });
         case Number::SignedNormalized:
             return write(
                 [=](float v) { return ToSigned(std::nearbyint(Clamp(v, -1, 1) * signedScale), bits); });

@@ -58,8 +58,12 @@ private:
 
     void SamplePoint(const Coordinates& at, uint32_t count, Texels& texels) const;
     void SampleLinear(const Coordinates& at, uint32_t count, Texels& texels) const;
+    void Mix(Texels& texels, const Texels& others, const Lane& part, uint32_t count) const;
     void SampleFourTaps(const Coordinates& at, uint32_t count, Texels& texels) const;
     void Read(const Places& places, uint32_t count, Texels& texels) const;
+    bool ReadRow(const Places& places, uint32_t count, Texels& texels) const;
+    template <typename ReadOne>
+    void ReadChannels(uint32_t count, Texels& texels, ReadOne read) const;
 
     Image image_;
     Sampler sampler_;
