@@ -53,6 +53,19 @@ void LoadRow(const Texture& source, uint32_t y, std::span<std::vector<float>> ro
 
 uint32_t RowOf(int32_t y, uint32_t height) { return uint32_t(std::clamp(y, 0, int32_t(height) - 1)); }
 
+/// Those at the edge go on outside.
+float FilterTexels(std::span<const float> row, const Taps& taps, uint32_t count) {
+    float sum = 0;
+    if (taps.first >= 0 && size_t(taps.first) + count <= row.size()) {
+        const float* const texels = &row[size_t(taps.first)];
+        for (uint32_t k = 0; k < count; ++k) sum += taps.weights[k] * texels[k];
+    } else {
+        for (uint32_t k = 0; k < count; ++k)
+            sum += taps.weights[k] * row[RowOf(taps.first + int32_t(k), uint32_t(row.size()))];
+    }
+    return sum;
+}
+
 }  // namespace
 
 PixelRect ClipToReach(const Dispatch& dispatch, PixelRect to, uint32_t across, uint32_t down) {
@@ -91,12 +104,7 @@ FilteredPlane FilterPlane(const Texture& source, uint32_t components, const Filt
             LoadRow(source, y, texels);
             for (uint32_t c = 0; c < components; ++c) {
                 float* out = &scaled[c][size_t{y - top} * across.count];
-                for (const Taps& taps : columns) {
-                    float sum = 0;
-                    for (uint32_t k = 0; k < acrossTaps.taps; ++k)
-                        sum += taps.weights[k] * texels[c][RowOf(taps.first + int32_t(k), source.Width())];
-                    *out++ = sum;
-                }
+                for (const Taps& taps : columns) *out++ = FilterTexels(texels[c], taps, acrossTaps.taps);
             }
         }
         for (uint32_t y = begin; y < end; ++y)
