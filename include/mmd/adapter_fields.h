@@ -37,7 +37,9 @@ struct RecordText {
     std::string_view In(const Record& record) const { return record.TextAt(offset, capacity); }
     /// A text that is too long leaves the field as it is.
     void Put(Record& record, std::string_view text) const {
-        if (text.size() < capacity) std::memcpy(record.bytes.data() + offset, text.data(), text.size());
+        if (text.size() >= capacity) return;
+        std::memcpy(record.bytes.data() + offset, text.data(), text.size());
+        record.bytes[offset + text.size()] = {};
     }
 };
 

@@ -75,9 +75,9 @@ public:
     uint32_t GetRevisionId() const { return record_.revisionId; }
     uint32_t GetDeviceIdLow() const { return record_.deviceIds & 0xFFFF; }
     /// Path of the device's own registry key.
-    std::string_view GetRegistryPath() const { return recordA_.TextAt(0xE8, 256); }
+    std::string_view GetRegistryPath() const;
     /// Folder of the driver's data files, with its last separator.
-    std::string_view GetDriverDirectory() const { return recordB_.TextAt(0x3128, 100); }
+    std::string_view GetDriverDirectory() const;
     uint32_t GetProcessId() const { return processId_; }
     const std::string& GetProcessImagePath() const { return processImagePath_; }
 

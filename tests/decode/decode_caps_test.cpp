@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "mmd/adapter_fields.h"
 #include "module/adapter_core.h"
 #include "simulator/host/testbed.h"
 
@@ -110,6 +111,7 @@ std::string HeapsOf(const DecodeCaps& caps) {
 }
 
 TEST(DecodeCaps, BuffersLieWhereTheGpuWantsThem) {
+    using namespace adapter_b;
     struct Case {
         sim::Chip chip;
         const char* heaps;
@@ -125,9 +127,11 @@ TEST(DecodeCaps, BuffersLieWhereTheGpuWantsThem) {
         {sim::kChip135, "888888"},
         {sim::kChip142, "862865"},
         {sim::kChip146, "888888"},
-        {sim::kChip130, "238833", [](sim::Testbed& bed) { bed.recordB.Put(0x208, 1u); }},
-        {sim::kChip142, "865865", [](sim::Testbed& bed) { bed.recordB.Put(0x208, 2u); }},
-        {sim::ChipFor(142, 145), "888888", [](sim::Testbed& bed) { bed.recordB.Put(0x3030, 4u); }},
+        {sim::kChip130, "238833",
+         [](sim::Testbed& bed) { kMemoryFlags.Put(bed.recordB, kVisibleBitstreams); }},
+        {sim::kChip142, "865865", [](sim::Testbed& bed) { kMemoryFlags.Put(bed.recordB, kKeepsMessages); }},
+        {sim::ChipFor(142, 145), "888888",
+         [](sim::Testbed& bed) { kOverlayFlags.Put(bed.recordB, kStagesDecoding); }},
         {sim::kChip143,
          "532865",
          nullptr,
@@ -193,8 +197,8 @@ TEST(DecodeCaps, SettingsAndHostChangeThem) {
         void (*patch)(sim::Testbed&) = nullptr;
     };
     constexpr auto kLittleMemory = [](sim::Testbed& bed) {
-        bed.recordB.Put(0xA14, uint64_t{0xFFFFFFF});
-        bed.recordB.Put(0xA1C, uint64_t{0});
+        adapter_b::kVisibleBytes.Put(bed.recordB, 0xFFFFFFF);
+        adapter_b::kHiddenBytes.Put(bed.recordB, 0);
     };
     const Case cases[] = {
         {"only 0 takes a codec away",
@@ -270,7 +274,7 @@ TEST(DecodeCaps, SettingsAndHostChangeThem) {
          sim::kChip110,
          {},
          [](const DecodeCaps& caps) { return caps.GetSupportedCodecs() == (0x4800 | kPipeJpeg); },
-         [](sim::Testbed& bed) { bed.recordB.Put(0x89C, uint8_t{0}); }},
+         [](sim::Testbed& bed) { adapter_b::kEngines[0].Put(bed.recordB, 0); }},
     };
     for (const Case& test : cases) {
         Adapter caps(test.chip, test.settings, test.patch);

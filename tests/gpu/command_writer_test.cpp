@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "gpu/stream_device.h"
+#include "mmd/adapter_fields.h"
 #include "module/adapter_core.h"
 #include "support/failing_heap.h"
 
@@ -99,7 +100,9 @@ TEST(CommandWriter, TagsASubmissionWithItsPasses) {
 }
 
 TEST(CommandWriter, MarksJobsOfEnginesWhoseFencesItTracks) {
-    const auto tracks = [](sim::Testbed& bed) { bed.recordB.Put(0x2E00, uint32_t{1} << 27); };
+    const auto tracks = [](sim::Testbed& bed) {
+        adapter_b::kEngineFlags.Put(bed.recordB, adapter_b::kFollowsEncoders);
+    };
     const auto run = [](StreamDevice& gpu) {
         gpu.Run([](PacketWriter& w) { w.WriteFenceMarker(7); });
         return gpu.context.markers;

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "gpu/chip_quirks.h"
+#include "mmd/adapter_fields.h"
 #include "module/adapter_info.h"
 #include "platform/process.h"
 #include "simulator/host/testbed.h"
@@ -47,10 +48,10 @@ TEST(AdapterCore, RefusesWhatItCannotDrive) {
         void (*spoil)(Testbed& bed);
     };
     const Case cases[] = {
-        {"family", [](Testbed& bed) { bed.recordA.Put(0x30, 115u); }},
-        {"revision", [](Testbed& bed) { bed.recordA.Put(0x34, 255u); }},
-        {"registry path", [](Testbed& bed) { bed.recordA.Put(0xE8, std::array<char, 8>{"\\VIDEO"}); }},
-        {"display pipes", [](Testbed& bed) { bed.recordB.Put(0x36EC, 5u); }},
+        {"family", [](Testbed& bed) { adapter_a::kFamily.Put(bed.recordA, 115); }},
+        {"revision", [](Testbed& bed) { adapter_a::kRevision.Put(bed.recordA, 255); }},
+        {"registry path", [](Testbed& bed) { adapter_a::kRegistryPath.Put(bed.recordA, "\\VIDEO"); }},
+        {"display pipes", [](Testbed& bed) { adapter_b::kPipeCount.Put(bed.recordB, 5); }},
     };
     for (const Case& spoiled : cases) {
         Testbed bed({.chip = sim::kChip143});
@@ -99,9 +100,8 @@ TEST(AdapterCore, StartsCleanAfterTheLastDetach) {
 
 TEST(AdapterCore, KeepsTheHostsClockTable) {
     Testbed bed;
-    bed.recordB.Put(0xA50, 111u);
-    bed.recordB.Put(0xA54, 222u);
-    bed.recordB.Put(0xA50 + 17 * 8 + 4, 333u);
+    adapter_b::kClockTable[0].Put(bed.recordB, {111, 222});
+    adapter_b::kClockTable[17].Put(bed.recordB, {0, 333});
     AdapterCore* adapter = bed.OpenAdapter();
     ASSERT_TRUE(adapter);
     EXPECT_EQ(adapter->CachedClocks(0), std::pair(111u, 222u));

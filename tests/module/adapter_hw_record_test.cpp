@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <vector>
 
+#include "mmd/adapter_fields.h"
 #include "simulator/host/adapter_records.h"
 
 namespace mmd::adapter_hw_record_test {
@@ -16,7 +17,8 @@ struct HostRecords {
         : a(sim::MakeAdapterRecordA(description)), b(sim::MakeAdapterRecordB(description)) {}
 
     void SetEngines(const std::vector<uint8_t>& engines) {
-        for (size_t i = 0; i < 64; ++i) b.Put(0x89C + i, i < engines.size() ? engines[i] : uint8_t{0});
+        for (size_t i = 0; i < 64; ++i)
+            adapter_b::kEngines[i].Put(b, i < engines.size() ? engines[i] : uint8_t{0});
     }
     AdapterHwRecord Build() const {
         EngineIdTable engines;
@@ -60,7 +62,7 @@ TEST(AdapterHwRecord, TakesEachFieldFromTheFamilysOwnPlace) {
     host.b.Put(0xC44, 5u << 6);
     for (const Case& expected : kCases) {
         SCOPED_TRACE(expected.family);
-        host.a.Put(0x30, expected.family);
+        adapter_a::kFamily.Put(host.a, expected.family);
         const AdapterHwRecord record = host.Build();
         EXPECT_EQ(record.unitMasks[0][0], 3u);
         EXPECT_EQ(record.hwWord33, expected.word33);
@@ -76,7 +78,7 @@ TEST(AdapterHwRecord, TakesEachFieldFromTheFamilysOwnPlace) {
 
 TEST(AdapterHwRecord, KeepsTheLargerMemorySize) {
     HostRecords host({.visibleMemory = 1, .hiddenMemory = 2});
-    host.a.Put(0x4C, 0x80000000u);
+    adapter_a::kMemoryBytes.Put(host.a, 0x80000000u);
     EXPECT_EQ(host.Build().memorySize, 0x80000000u);
 }
 

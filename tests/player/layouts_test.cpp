@@ -9,6 +9,7 @@
 
 #include "addressing/tile_mode_addressing.h"
 #include "gpu/video_surface.h"
+#include "mmd/adapter_fields.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -141,9 +142,9 @@ struct TiledDevice {
                             {"WimDebugLogLevels", logs.empty() ? "0" : "000001"},
                             {"LoggerDirectoryPath", logs}}}) {
         // Macro tiles for pictures, not split. Without such an entry the smallest parts are taken.
-        constexpr size_t kTileModes = 0xC10, kEntry = 10;
+        constexpr size_t kEntry = 10;
         constexpr uint32_t kMacroThin = 4 << 2;
-        bed.recordB.Put(kTileModes + kEntry * sizeof(uint32_t), kMacroThin);
+        mmd::adapter_b::kTileModes[kEntry].Put(bed.recordB, kMacroThin);
         device = &bed.OpenDx9();
         tiles.emplace(*device->Library());
         auto engine = std::make_unique<sim::DecodeEngine>();

@@ -3,6 +3,7 @@
 #include <array>
 #include <gtest/gtest.h>
 
+#include "mmd/adapter_fields.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -139,7 +140,8 @@ TEST(PowerServices, DevicesGetTheClocksOfThePowerSource) {
                                          .cachedClocks = true};
         description.machine.power.acLine = c.acLine;
         sim::Testbed bed(description);
-        bed.recordB.Put(0xA50, std::array{900u, 800u, 500u, 400u});
+        adapter_b::kClockTable[0].Put(bed.recordB, {900, 800});
+        adapter_b::kClockTable[1].Put(bed.recordB, {500, 400});
         GpuDevice& device = *bed.OpenDx9().Library();
         EXPECT_EQ(device.Adapter().Info().GetClocks(device)->engine, c.engineMHz * 100);
     }

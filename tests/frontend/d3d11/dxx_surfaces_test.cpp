@@ -8,6 +8,7 @@
 #include "gpu/packet_writer.h"
 #include "gpu/resource_module.h"
 #include "gpu/video_surface.h"
+#include "mmd/adapter_fields.h"
 #include "simulator/host/testbed.h"
 #include "simulator/player/clip_player.h"
 #include "support/main_film.h"
@@ -200,8 +201,7 @@ TEST(DxxSurfaces, LieWhereTheirArrayDoes) {
 
 TEST(DxxSurfaces, LearnWhenAnEngineHasFinishedItsJob) {
     sim::Testbed bed;
-    constexpr size_t kMarksJobs = 0x2E00;
-    bed.recordB.Put(kMarksJobs, 2u);
+    adapter_b::kEngineFlags.Put(bed.recordB, adapter_b::kMarksJobs);
     sim::Dx11Device& device = bed.OpenDx11();
     GpuJobContext& context = device.Library()->GetEngineWriter(EngineKind::Decode)->Context();
     const sim::Clip film = sim::OpenClip("h264_main.h264");
