@@ -15,19 +15,24 @@ namespace mmd {
 namespace {
 
 template <typename... Stages>
-EnhancementStages Make(GpuDevice& device) {
-    EnhancementStages stages;
-    (stages.push_back(std::make_unique<Stages>(device)), ...);
-    return stages;
-}
+struct StageList {
+    static EnhancementStages Make(GpuDevice& device) {
+        EnhancementStages stages;
+        (stages.push_back(std::make_unique<Stages>(device)), ...);
+        return stages;
+    }
+    static bool IsAnyWanted(const FeatureSettings& settings) { return (Stages::IsWanted(settings) || ...); }
+};
+
+using AllStages =
+    StageList<MotionDenoiseStage, ChromaRemapper, ColorStage, AdaptationStageForBlocks,
+              AdaptationStageForNoise, AdaptationStageForContours, MosquitoNoiseReducer, ChromaCorrectorStage,
+              DetailEnhancer, LegacyDetailEnhancer, ContrastStage, StabilizationStage, SteadyGammaStage>;
 
 }  // namespace
 
-EnhancementStages MakeEnhancementStages(GpuDevice& device) {
-    return Make<MotionDenoiseStage, ChromaRemapper, ColorStage, AdaptationStageForBlocks,
-                AdaptationStageForNoise, AdaptationStageForContours, MosquitoNoiseReducer,
-                ChromaCorrectorStage, DetailEnhancer, LegacyDetailEnhancer, ContrastStage, StabilizationStage,
-                SteadyGammaStage>(device);
-}
+EnhancementStages MakeEnhancementStages(GpuDevice& device) { return AllStages::Make(device); }
+
+bool IsAnyStageWanted(const FeatureSettings& settings) { return AllStages::IsAnyWanted(settings); }
 
 }  // namespace mmd

@@ -28,14 +28,8 @@ bool FeatureSettings::AdaptsItself(Adaptive part) const {
     return (Modes(VqFeature::HolisticAdapt) & 1) != 0 && (options & static_cast<uint32_t>(part)) != 0;
 }
 
-bool FeatureSettings::ImprovesFrames() const {
-    using enum VqFeature;
-    constexpr VqFeature kForFrames[] = {Denoise,         DetailEnhance,   ColorVibrance, FleshtoneEnhance,
-                                        DynamicContrast, TrueWhite,       BlueStretch,   ColorStretch,
-                                        MosquitoNR,      ComprArtifRemov, DeBlock,       FalseContour,
-                                        CameraShake};
-    return strengths_.correctsChroma ||
-           std::ranges::any_of(kForFrames, [this](VqFeature feature) { return Modes(feature) != 0; });
+bool FeatureSettings::HasAnyOf(std::initializer_list<VqFeature> features) const {
+    return std::ranges::any_of(features, [this](VqFeature feature) { return Modes(feature) != 0; });
 }
 
 bool FeatureSettings::HasNewPrograms() const { return device_.Adapter().Quality().HasNewPrograms(); }

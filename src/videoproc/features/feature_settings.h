@@ -31,8 +31,7 @@ public:
     const UserChoices& Choices() const { return choices_; }
     const FeatureStrengths& Strengths() const { return strengths_; }
 
-    /// Whether anything runs that makes whole frames better.
-    bool ImprovesFrames() const;
+    bool HasAnyOf(std::initializer_list<VqFeature> features) const;
     /// Whether features that exist twice run in their newer form.
     bool HasNewPrograms() const;
     /// Whether fields are made into frames by programs that also clean and sharpen them.

@@ -97,7 +97,7 @@ bool StreamProcess::IsImproved(const FrameStream& stream, const VideoSurface& pi
                              (device_.Adapter().Quality().QueryCurrent(VqFeature::YUY2ToNV12) & 1) == 0;
     const FeatureSettings settings(device_);
     return !staysPacked && (stream.rates.IsWanted() || LooksForFilm(settings, device_) ||
-                            settings.ImprovesFrames() || SuperResolution::IsWanted(settings));
+                            IsAnyStageWanted(settings) || SuperResolution::IsWanted(settings));
 }
 
 Status StreamProcess::DrawInPlace(FrameStream& stream, size_t view, const ComposedFrame& frame,

@@ -10,6 +10,10 @@ class ColorStage : public EnhancementStage {
 public:
     explicit ColorStage(GpuDevice& device) : enhancer_(device) {}
 
+    static bool IsWanted(const FeatureSettings& settings) {
+        return settings.HasAnyOf({VqFeature::ColorVibrance, VqFeature::FleshtoneEnhance, VqFeature::TrueWhite,
+                                  VqFeature::BlueStretch, VqFeature::ColorStretch});
+    }
     bool Prepare(const EnhancementRequest& request) override {
         settings_ = {};
         isRepeated_ = request.isRepeated;

@@ -42,6 +42,9 @@ class DetailEnhancer final : public EnhancementStage {
 public:
     explicit DetailEnhancer(GpuDevice& device) : device_(device), filter_(BuildLogFilter(sigma_)) {}
 
+    static bool IsWanted(const FeatureSettings& settings) {
+        return settings.HasAnyOf({VqFeature::DetailEnhance});
+    }
     bool Prepare(const EnhancementRequest& request) override;
     void Use(const DetailSettings& settings);
     Status Run(const EnhancementStep& step) override;

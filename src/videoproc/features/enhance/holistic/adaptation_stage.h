@@ -18,6 +18,9 @@ class AdaptationStageForBlocks : public EnhancementStage {
 public:
     explicit AdaptationStageForBlocks(GpuDevice& device) : device_(device), analyzer_(device) {}
 
+    static bool IsWanted(const FeatureSettings& settings) {
+        return settings.HasAnyOf({VqFeature::DeBlock, VqFeature::ComprArtifRemov});
+    }
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
         const PerfScope section(device_, kAdaptationSection);
@@ -41,6 +44,9 @@ class AdaptationStageForNoise : public EnhancementStage {
 public:
     explicit AdaptationStageForNoise(GpuDevice& device) : device_(device), noise_(device) {}
 
+    static bool IsWanted(const FeatureSettings& settings) {
+        return settings.HasAnyOf({VqFeature::MosquitoNR, VqFeature::ComprArtifRemov});
+    }
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
         const PerfScope section(device_, kAdaptationSection);
@@ -64,6 +70,9 @@ class AdaptationStageForContours : public EnhancementStage {
 public:
     explicit AdaptationStageForContours(GpuDevice& device) : device_(device), contours_(device) {}
 
+    static bool IsWanted(const FeatureSettings& settings) {
+        return settings.HasAnyOf({VqFeature::FalseContour});
+    }
     bool Prepare(const EnhancementRequest& request) override;
     Status Run(const EnhancementStep& step) override {
         const PerfScope sections[]{{device_, kAdaptationSection}, {device_, 38}};
