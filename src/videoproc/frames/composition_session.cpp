@@ -263,12 +263,19 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     const bool isUsersRange =
         frame.usersRange && ComposedTargetOf(frame.format) == programs::ComposedTarget::Rgb;
     shown_.clear();
+    // Lines of other outputs have colours of their own, up to the last one of the frame. Where layers are
+    // drawn in several steps, colours come over its edge with each of them: there must be those of this
+    // frame.
+    constexpr int32_t kMostSteps = 8;
+    const PixelRect pairs = OnPairs(place_);
+    const PixelRect around = Intersect({pairs.left - kMostSteps, pairs.top - kMostSteps,
+                                        pairs.right + kMostSteps, pairs.bottom + kMostSteps},
+                                       WholeOf(target));
     for (size_t i = 0; i < layers.all.size(); ++i) {
         FrameLayer layer = layers.all[i];
         layer.destination = TurnWithin(target, layer.destination, rotation_);
         if (layer.surface) layer.rotation = (layer.rotation + rotation_) % 360;
-        // Lines of other outputs have colours of their own, up to the last one of the frame.
-        if (&target == composed_.get()) layer.Widen(place_, Intersect(OnPairs(place_), WholeOf(target)));
+        if (&target == composed_.get()) layer.Widen(place_, around);
         if (layer.kind == FrameLayer::Kind::Video && isUsersRange) {
             StreamColors told = layers.colors[i];
             const StreamPlan::Range range =

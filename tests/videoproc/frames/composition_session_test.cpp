@@ -535,6 +535,33 @@ TEST(CompositionSession, HasItsColorsUpToTheLastLine) {
     }
 }
 
+/// Frames that are made on planes have colours of their own around them, not those of the last frame.
+TEST(CompositionSession, KeepsNothingOfTheLastFrameAtItsEdges) {
+    constexpr CompositionRect kPlace{8, 8, 56, 40};
+    const auto show = [&](bool isFirst) {
+        SessionBed bed;
+        VideoSurface& output =
+            bed.Keep(bed.Make(FrameBed::kWidth, FrameBed::kHeight, SurfaceFormat::AYUV8888));
+        if (!isFirst) {
+            EXPECT_EQ(bed.session.SetOutput({.target = kAll}, &output), Ok);
+            bed.Add(&bed.Plane(kRed), kAll, Stream::kPlane);
+            EXPECT_EQ(bed.SetStreams(), Ok);
+            EXPECT_EQ(bed.session.Blt({}), Ok);
+        }
+        EXPECT_EQ(bed.session.SetOutput({.target = kPlace}, &output), Ok);
+        bed.Add(&bed.Video(235), kPlace, Stream::kMainVideo);
+        for (const int alpha : {48, 64, 80, 96}) bed.Add(&bed.Plane(kWhite, alpha), kPlace, Stream::kPlane);
+        EXPECT_EQ(bed.SetStreams(), Ok);
+        EXPECT_EQ(bed.session.Blt({}), Ok);
+        std::vector<uint8_t> lines;
+        for (uint32_t y = 8; y < 40; ++y)
+            for (uint32_t x = 8 * 4; x < 56 * 4; ++x)
+                lines.push_back(static_cast<uint8_t>(bed.Row(output, 0, y)[x]));
+        return lines;
+    };
+    EXPECT_EQ(show(false), show(true));
+}
+
 TEST(CompositionSession, MakesFramesOfFieldsAlsoAfterMemoryRanOut) {
     SessionBed bed;
     VideoSurface& video = bed.Video(235);
