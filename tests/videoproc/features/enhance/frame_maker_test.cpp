@@ -1,8 +1,13 @@
+#include "videoproc/features/enhance/fields/frame_maker.h"
+
 #include <gtest/gtest.h>
 
+#include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
+#include "module/adapter_core.h"
 #include "videoproc/features/enhance/feature_bed.h"
-#include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/enhance/film_bed.h"
+#include "videoproc/features/feature_settings.h"
 
 namespace mmd::frame_maker_test {
 namespace {
@@ -166,6 +171,24 @@ TEST(FrameMaker, DenoisesFramesAnewAfterTheirContrastWasAdjusted) {
         ASSERT_EQ(stage.Process(picture, params, settings), Status::Ok);
         EXPECT_EQ(picture == frame.get(), i == 1 || i == kAnew) << i;
     }
+}
+
+/// Their fields aren't cleaned one by one, so the program for contrast has to do it as for other films.
+TEST(FrameMaker, CleansInterlacedFilmsAlsoForWhoWantsNoDeinterlacing) {
+    StreamBed bed(sim::HostDescription{.settings = {{"DI_METHOD", "0"},
+                                                    {"DeintAutoDetect_DEF", "0"},
+                                                    {"DeintMethod_DEF", "0"},
+                                                    {"CmSupp_Denoise", "4"}}});
+    const StreamDescriptor streams{.main = {640, 360, SurfaceFormat::NV12}, .streamCount = 1};
+    bed.device.Adapter().Quality().SetStreamInfoDX9(bed.device, streams);
+    const FeatureSettings features(bed.device);
+    ASSERT_EQ(FindDeinterlacing(features), DeintMode::None);
+    BltParams film = bed.Around(1, false);
+    ASSERT_TRUE(film.ShowsField());
+    const float interlaced = ReadCadenceSettings(features, bed.device, film).contrast.noiseLevel;
+    film.deinterlacer = 0;
+    EXPECT_GT(interlaced, 0);
+    EXPECT_EQ(interlaced, ReadCadenceSettings(features, bed.device, film).contrast.noiseLevel);
 }
 
 TEST(FrameMaker, MakesFramesOfAllFormatsOnAllGpus) {

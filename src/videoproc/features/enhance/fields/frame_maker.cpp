@@ -69,8 +69,10 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, GpuDevice& 
     enum ContrastMode : uint32_t { kCleans = 1, kSharpens = 2, kAdjusts = 4 };
     const BltSample& sample = params.Current();
     const PicturePlace shown = params.ShownPlace();
+    const DeintMode deinterlacing = FindDeinterlacing(settings);
     // Fields are cleaned before they become frames.
-    const uint32_t modes = params.ShowsField() ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
+    const bool joinsFields = params.ShowsField() && deinterlacing != DeintMode::None;
+    const uint32_t modes = joinsFields ? kSharpens | kAdjusts : kCleans | kSharpens | kAdjusts;
     const bool adjusts = settings.Tuned("ContrastOfFrames", settings.UsesLargePrograms() &&
                                                                 KnowsPlanesOf(sample.surface->GetFormat())) &&
                          !device.Adapter().Quality().IsOverridden();
@@ -80,7 +82,7 @@ CadenceSettings ReadCadenceSettings(const FeatureSettings& settings, GpuDevice& 
     const bool finds24 = isUnknown && settings.Tuned("FindFilm24", false);
     const bool finds30 = isUnknown && settings.Tuned("FindFilm30", false);
     const bool isWanted = (settings.Modes(VqFeature::Pulldown) & 1) != 0;
-    return {.deinterlacing = FindDeinterlacing(settings),
+    return {.deinterlacing = deinterlacing,
             .findsFilm = knowsFilm && (isWanted || finds24 || finds30),
             .finds24 = finds24,
             .finds30 = finds30,
