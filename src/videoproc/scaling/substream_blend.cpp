@@ -33,7 +33,9 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
     const HwSurface& first = *FindPlane(video, 0);
     const auto blend = [&](uint32_t kernel, const HwSurface& plane, compute::ChannelOrder order) {
         KernelLaunch launch(video.Device(), kernel);
-        launch.Image(plane, order).Image(plane, order).Image(over, compute::ChannelOrder::RGBA);
+        launch.Image(plane, order)
+            .Image(plane, order)
+            .Image(over, compute::ChannelOrder::RGBA, SizeUpTo(over, from));
         return launch;
     };
     if (video.GetFormat() == SurfaceFormat::YUY2) {

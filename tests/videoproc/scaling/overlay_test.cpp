@@ -90,6 +90,20 @@ TEST(SubstreamBlend, KeepsEachPixelInPlaceOnOddVideos) {
         }
 }
 
+/// The last column of an odd picture has its colour from the text's last pixel, not from what is cut off.
+TEST(SubstreamBlend, ShowsNothingOfWhatIsCutOffOnOddVideos) {
+    constexpr uint32_t kOdd = 31;
+    for (const sim::Chip& chip : kBothWays) {
+        PictureBed bed(chip);
+        const OwnedSurface over = bed.Make(kWidth, kHeight, AYUV8888), video = bed.Make(kOdd, kHeight, YUY2);
+        Fill(bed, *over, {90, 90, 90, 255});
+        for (uint32_t x = kOdd; x < kWidth; ++x) bed.Row(*over, 0, 9)[4 * x + 1] = std::byte{240};
+        const SurfaceRect all = WholeRect(*video);
+        ASSERT_EQ(BlendSubstream(*video, *over, all, all), Status::Ok);
+        for (const uint32_t x : {28u, 30u}) EXPECT_EQ(bed.At(*video, 0, 2 * x + 1, 9), 90) << chip.family;
+    }
+}
+
 TEST(AyuvOverlayStage, ShowsAFrameUnderAText) {
     for (const sim::Chip& chip : kBothWays) {
         SCOPED_TRACE(chip.family);
