@@ -26,7 +26,8 @@ enum class EncodeH264Command : uint32_t {
     Control = 7,         ///< in: 1 as soon as pictures come, so that clocks rise; 2 to 4 do nothing
     ChangeSession = 17,  ///< in: `EncodeH264Change`
 
-    // Settings: h264_encoder_settings.h. To read them, out is the `EncodeH264Place` of their record.
+    // Settings: h264_encoder_settings.h. To read them, in is any `EncodeH264Number` and out the
+    // `EncodeH264Place` of their record.
     SetParameters = 12,  ///< in: `EncodeH264Items`
     GetPictureSettings = 8,
     GetRateSettings = 9,
@@ -49,7 +50,7 @@ enum class EncodeH264Command : uint32_t {
     ExchangeDisplayVersions = 49,
     CreateDisplay = 50,       ///< in: `EncodeDisplayRequest`; the stream's name stands in the command
     DestroyDisplay = 51,      ///< in: the stream itself, in place of an address
-    GetDisplaySettings = 52,  ///< in: a place for tools, or null; out: that of `EncodeDisplaySettings`
+    GetDisplaySettings = 52,  ///< in: a place, empty but for tools; out: that of `EncodeDisplaySettings`
     SetDisplaySettings = 53,  ///< in: `EncodeDisplayChange`
     StartDisplay = 54,        ///< and whenever a picture shall refer to no other
     ControlDisplay = 55,      ///< for the engine
@@ -62,7 +63,7 @@ enum class EncodeH264Command : uint32_t {
 
 struct EncodeH264CommandRecord {
     EncodeCommand command{};
-    void* input = nullptr;
+    void* input = nullptr;   ///< needed by all commands
     void* output = nullptr;  ///< needed by all commands but `CreateSession`
 };
 static_assert(sizeof(EncodeH264CommandRecord) == 40 && offsetof(EncodeH264CommandRecord, input) == 24);

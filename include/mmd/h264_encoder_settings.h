@@ -90,8 +90,8 @@ struct EncodeH264RateSettings {
     uint32_t size = sizeof(EncodeH264RateSettings);
     uint32_t flags = 0;
     uint32_t method = kVariable;
-    uint32_t bitrate = 0;
-    uint32_t peakBitrate = 0;
+    uint32_t bitrate = 0;      ///< bits per second
+    uint32_t peakBitrate = 0;  ///< never below `bitrate`; the same where the method is constant
     uint32_t rateNumerator = 30;
     uint32_t rateDenominator = 1;
     uint32_t period = 0;  ///< pictures; 0: the usual one
