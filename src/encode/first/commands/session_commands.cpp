@@ -37,7 +37,7 @@ private:
     const uint32_t version_;
 };
 
-/// The fields that the records of both kinds of streams have in common.
+/// The fields that the records of new and changed streams of both kinds have in common.
 template <class Stream>
 void ReadStream(ClientRecord record, const OptionalFields& fields, Session::Request& request) {
     request.width = record.Get(&Stream::width);
@@ -47,28 +47,10 @@ void ReadStream(ClientRecord record, const OptionalFields& fields, Session::Requ
     request.rateNumerator = record.Get(&Stream::rateNumerator);
     request.rateDenominator = record.Get(&Stream::rateDenominator);
     request.usage = record.Get(&Stream::usage);
-    request.lowLatency = record.Get(&Stream::latency) == 2;
     request.references = fields.Get(5, Stream::kHasReferences, &Stream::references);
     request.keepsLongTerm = fields.Get(5, Stream::kHasLongTerm, &Stream::keepsLongTerm) == 1;
     request.longTermCount =
         request.keepsLongTerm ? fields.Get(5, Stream::kHasLongTerm, &Stream::longTermCount) : 0;
-}
-
-/// The fields that both kinds of changes have in common.
-template <class Change>
-void ReadChange(ClientRecord record, const OptionalFields& fields, Session::Request& request) {
-    request.width = record.Get(&Change::width);
-    request.height = record.Get(&Change::height);
-    request.profile = record.Get(&Change::profile);
-    request.level = record.Get(&Change::level);
-    request.rateNumerator = record.Get(&Change::rateNumerator);
-    request.rateDenominator = record.Get(&Change::rateDenominator);
-    request.usage = record.Get(&Change::usage);
-    request.field = record.Get(&Change::codesFields) == 1;
-    request.references = fields.Get(5, Change::kHasReferences, &Change::references);
-    request.keepsLongTerm = fields.Get(5, Change::kHasLongTerm, &Change::keepsLongTerm) == 1;
-    request.longTermCount =
-        request.keepsLongTerm ? fields.Get(5, Change::kHasLongTerm, &Change::longTermCount) : 0;
 }
 
 /// What records of streams with layers say about these.
@@ -91,6 +73,7 @@ ClientStatus H264Handler::ReadFullStream(ClientRecord params, Client& client,
     if (!params) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
     ReadStream<EncodeH264Stream>(params, fields, request);
+    request.lowLatency = params.Get(&EncodeH264Stream::latency) == 2;
     client.mayTurnToFields = !fields.Has(3, EncodeH264Stream::kHasFields);
     request.field = fields.Get(3, EncodeH264Stream::kHasFields, &EncodeH264Stream::codesFields) == 1;
     if (params.Get(&EncodeH264Stream::hasOldLayers) != 0) {
@@ -117,6 +100,7 @@ ClientStatus H264Handler::ReadLayerStream(ClientRecord params, Session::Request&
     if (!params || version_ < kFirstWithLayers) return ClientStatus::InvalidArgument;
     const OptionalFields fields(params, version_);
     ReadStream<EncodeH264LayerStream>(params, fields, request);
+    request.lowLatency = params.Get(&EncodeH264LayerStream::latency) == 2;
     request.field = params.Get(&EncodeH264LayerStream::codesFields) == 1;
     request.layers =
         ReadLayers(params, offsetof(EncodeH264LayerStream, layerMode),
@@ -187,12 +171,14 @@ ClientStatus H264Handler::ReInitialize(Client& client, ClientRecord in) {
                 }
             }
             if (client.hasOldLayers) {
-                ReadChange<EncodeH264StreamChange>(params, OptionalFields(params, 0), request);
+                ReadStream<EncodeH264StreamChange>(params, OptionalFields(params, 0), request);
+                request.field = params.Get(&EncodeH264StreamChange::codesFields) == 1;
                 request.layers = OldLayersOf(request);
                 break;
             }
             if (client.stream->HasLayers()) return ClientStatus::Failed;
-            ReadChange<EncodeH264StreamChange>(params, fields, request);
+            ReadStream<EncodeH264StreamChange>(params, fields, request);
+            request.field = params.Get(&EncodeH264StreamChange::codesFields) == 1;
             request.singleInstance = fields.Get(6, EncodeH264StreamChange::kHasInstances,
                                                 &EncodeH264StreamChange::isSingleInstance) == 1;
             break;
@@ -200,7 +186,8 @@ ClientStatus H264Handler::ReInitialize(Client& client, ClientRecord in) {
             using Change = EncodeH264LayerStreamChange;
             if (version_ < kFirstWithLayers) return ClientStatus::InvalidArgument;
             if (!client.stream->HasLayers()) return ClientStatus::Failed;
-            ReadChange<Change>(params, fields, request);
+            ReadStream<Change>(params, fields, request);
+            request.field = params.Get(&Change::codesFields) == 1;
             request.layers = ReadLayers(params, offsetof(Change, layerMode),
                                         fields.Get(5, Change::kHasLayers, &Change::layers, 4));
             break;
