@@ -94,8 +94,9 @@ void ShowEncoders(Page& page, std::span<const sim::Frame> film) {
         shots.push_back({std::string(encoder.title) + ": <a href=\"" + encoder.file + "\">the stream</a>",
                          TakePicture(shown.back())});
     }
-    page.Add(
-        {"encoded", "Films are encoded", "Here the streams are decoded again. Other players show them, too.",
-         "the private encoder interfaces 101 to 103"},
-        shots);
+    page.Add({"encoded", "Films are encoded",
+              "Here the streams are decoded again; each picture still has the label of the film. Other "
+              "players show them, too.",
+              "the private encoder interfaces 101 to 103"},
+             shots);
 }
