@@ -207,7 +207,6 @@ private:
 
     AdapterCore* adapter_ = nullptr;
     RequestMode kind_ = RequestMode::Direct;
-    std::atomic<uint32_t> pauses_ = 0;
     // Of Direct3D 11.
     std::atomic<uint32_t> lastProcessor_ = 0;
     std::atomic<uint32_t> lastMainStream_ = 0;

@@ -226,11 +226,11 @@ void QualityManager::SetOverrideMode(GpuDevice& device, OverrideMode mode) {
 }
 
 void QualityManager::PauseQueue() {
-    if (kind_ == RequestMode::Threaded && pauses_++ == 0) adapter_->Pool()->Pause(kWorker);
+    if (kind_ == RequestMode::Threaded) adapter_->Pool()->Pause(kWorker);
 }
 
 void QualityManager::ResumeQueue() {
-    if (kind_ == RequestMode::Threaded && --pauses_ == 0) adapter_->Pool()->Resume(kWorker);
+    if (kind_ == RequestMode::Threaded) adapter_->Pool()->Resume(kWorker);
 }
 
 Status QualityManager::UpdateAvailableModesNow(GpuDevice& device) {

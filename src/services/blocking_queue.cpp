@@ -29,13 +29,13 @@ bool BlockingQueue::Wake() {
 
 void BlockingQueue::Pause() {
     std::unique_lock lock(mutex_);
-    paused_ = true;
+    ++pauses_;
     changed_.wait(lock, [this] { return !inTurn_; });
 }
 
 void BlockingQueue::Resume() {
     const std::scoped_lock lock(mutex_);
-    paused_ = false;
+    if (pauses_ > 0) --pauses_;
     changed_.notify_all();
 }
 
@@ -47,7 +47,7 @@ void BlockingQueue::WaitUntilEmpty() {
 std::unique_ptr<PoolTask> BlockingQueue::Pop(const ThreadControl& worker) {
     std::unique_lock lock(mutex_);
     const auto mayRun = [this] {
-        return first_ && awake_ && !paused_ && !inTurn_ && waitingControllers_ == 0;
+        return first_ && awake_ && pauses_ == 0 && !inTurn_ && waitingControllers_ == 0;
     };
     changed_.wait(lock, [&] { return worker.IsStopRequested() || mayRun(); });
     if (worker.IsStopRequested()) return nullptr;

@@ -32,7 +32,7 @@ public:
     void Push(std::unique_ptr<PoolTask> task);
     /// False, and without effect, when nothing is queued.
     bool Wake();
-    /// Waits for the end of the present turn. The worker gets no other until `Resume`.
+    /// Waits for the end of the present turn. The worker gets no other until each pause has its `Resume`.
     void Pause();
     void Resume();
     /// Returns when nothing is queued and nobody has the turn.
@@ -62,7 +62,7 @@ private:
     std::unique_ptr<PoolTask> first_;
     std::unique_ptr<PoolTask>* end_ = &first_;  ///< where the next task goes
     bool awake_;
-    bool paused_ = false;
+    uint32_t pauses_ = 0;
     bool inTurn_ = false;
     uint32_t waitingControllers_ = 0;  ///< they go before the worker
 };

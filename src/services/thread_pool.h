@@ -34,7 +34,8 @@ public:
     /// Lets the queued tasks run and returns when none of them is left.
     void WaitIdle(WorkerKind kind);
 
-    /// Waits for the running task and starts no other until `Resume`, which also wakes the worker.
+    /// Waits for the running task and starts no other until `Resume`, which also wakes the worker. Pauses may
+    /// overlap: the last one's end counts.
     void Pause(WorkerKind kind);
     void Resume(WorkerKind kind);
 

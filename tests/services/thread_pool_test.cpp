@@ -121,6 +121,19 @@ TEST_F(ThreadPoolTest, OnlyResumeEndsAPause) {
     }
 }
 
+TEST_F(ThreadPoolTest, OverlappingPausesEndWithTheLast) {
+    constexpr WorkerKind kKind = WorkerKind::CapabilityRequests;
+    pool_->Pause(kKind);
+    pool_->Pause(kKind);
+    Push(kKind, "A");
+    pool_->Resume(kKind);
+    std::this_thread::sleep_for(ms(5));
+    EXPECT_EQ(Ran(), "");
+    pool_->Resume(kKind);
+    pool_->WaitIdle(kKind);
+    EXPECT_EQ(Ran(), "A");
+}
+
 TEST_F(ThreadPoolTest, PauseAndPurgeWaitForTheRunningTask) {
     for (const bool purge : {false, true}) {
         release_.Reset();
