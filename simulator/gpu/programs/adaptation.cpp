@@ -150,7 +150,7 @@ void SmoothBlockEdges(const Dispatch& dispatch) {
         const int64_t x = a.part.left + column * kBlock, y = a.part.top + row * kBlock;
         for (int64_t i = 0; i < int64_t{kBlock}; ++i)
             SmoothEdge(luma, kIsDown ? x + i : x, kIsDown ? y : y + i, !kIsDown, kIsDown, limit);
-        if ((kIsDown ? row : column) % 2 != 0) continue;  // blocks of chroma are as large as four
+        if ((kIsDown ? y : x) / kBlock % 2 != 0) continue;  // blocks of chroma are as large as four
         for (int64_t i = 0; i < int64_t{kBlock}; ++i)
             if (kIsDown)
                 SmoothEdge(chroma, x + i, y / 2, 0, 1, limit);

@@ -270,6 +270,39 @@ TEST(ImprovedFilms, NeedNoNewMemoryWhileTheyAreZoomed) {
     }
 }
 
+/// What compression has done to a film is known wherever the user seeks or steps.
+TEST(ImprovedFilms, AreCleanedWhileTheyArePlayedBackwards) {
+    FilmsBed bed(sim::kChip130, {{"CmMode_ComprArtifRemov", "1"},
+                                 {"CmMode_MosquitoNR", "1"},
+                                 {"CmMode_DeBlock", "1"},
+                                 {"CmMode_HolisticAdapt", "1"},
+                                 {"CmMode_HolisticAdaptOptions", "7"},
+                                 {"CmMode_FalseContour", "1"},
+                                 {"CmMode_Denoise", "1"},
+                                 {"CmMode_DetailEnhance", "0"}});
+    // It was scaled up from a small one.
+    const OwnedSurface small = bed.Make(128, 64, NV12);
+    uint32_t noise = 1;
+    for (size_t plane = 0; plane < 2; ++plane)
+        for (uint32_t y = 0; y < 64u >> plane; ++y)
+            for (std::byte& value : bed.Row(*small, plane, y).first(128)) {
+                noise = noise * 1664525 + 1013904223;
+                value = std::byte(plane == 0 ? 60 + (noise >> 25) : 128);
+            }
+    for (OwnedSurface& picture : bed.films[0]) {
+        picture = bed.Make(640, 320, NV12);
+        ASSERT_EQ(BlitSurface(*picture, *small), Status::Ok);
+    }
+    const OwnedSurface target = bed.Make(640, 320, NV12), other = bed.Make(640, 320, NV12);
+    HostVideoProcess forwards(bed.device), backwards(bed.device);
+    for (int i = 0; i < 6; ++i) {
+        ASSERT_EQ(bed.Show(forwards, *target, 0, i, false), Status::Ok);
+        ASSERT_EQ(bed.Show(backwards, *other, 0, 11 - i, false), Status::Ok);
+    }
+    EXPECT_FALSE(bed.BytesOf(*target) == bed.BytesOf(*bed.films[0][0]));
+    EXPECT_TRUE(bed.BytesOf(*target) == bed.BytesOf(*other));
+}
+
 /// Steady pictures, and those between two others, are made of several.
 TEST(ImprovedFilms, AreWholeAfterAPartWasShown) {
     for (const char* const changed : {"CmMode_CameraShake", "CmMode_FrameRateConv"}) {

@@ -17,13 +17,15 @@ int Scene(uint32_t x, uint32_t y) {
 }
 
 struct BlockScene {
-    explicit BlockScene(FeatureBed& bed, int depth = 4)
-        : truth(bed.Paint(Scene, Grey)),
-          picture(bed.Paint(
-              [=](uint32_t x, uint32_t y) {
-                  return Scene(x, y) + int(x / 8 * 5 + y / 8 * 3) % (2 * depth + 1) - depth;
-              },
-              Grey)) {}
+    explicit BlockScene(FeatureBed& bed, int depth = 4) : truth(bed.Paint(Scene, Grey)) {
+        const auto step = [=](uint32_t x, uint32_t y) {
+            return int(x / 8 * 5 + y / 8 * 3) % (2 * depth + 1) - depth;
+        };
+        picture = bed.Paint([=](uint32_t x, uint32_t y) { return Scene(x, y) + step(x, y); },
+                            [=](uint32_t x, uint32_t y) {
+                                return std::pair{128 + step(x, y), 128 - step(x, y)};
+                            });
+    }
     OwnedSurface truth, picture;
 };
 
@@ -59,12 +61,24 @@ TEST(HaBlockinessAnalyzer, SoftensStrongBlocksAlsoInCrops) {
                                  float(Scene(x, y) - Scene(x - 1, y)));
         return sum;
     };
+    // Those of chroma are as large, but have four times the pixels below them.
+    const auto chromaBlocks = [&](const VideoSurface& picture) {
+        float sum = 0;
+        for (uint32_t x = 32; x < 144; x += 16)
+            for (uint32_t y = 16; y < 80; ++y)
+                sum += std::fabs(float(bed.At(picture, 1, x, y) - bed.At(picture, 1, x - 2, y)));
+        for (uint32_t y = 16; y < 80; y += 8)
+            for (uint32_t x = 32; x < 144; ++x)
+                sum += std::fabs(float(bed.At(picture, 1, x, y) - bed.At(picture, 1, x, y - 1)));
+        return sum;
+    };
     for (const float edge : {0.0f, 4.0f, 13.0f}) {
         const SurfaceRect part{edge, edge, FeatureBed::kWidth - edge, FeatureBed::kHeight - edge};
         HaBlockinessAnalyzer analyzer(bed.device);
         ASSERT_EQ(analyzer.Analyze(*scene.picture, part, 0.5f), Status::Ok);
         ASSERT_EQ(analyzer.Run(*target, *scene.picture, part), Status::Ok);
         EXPECT_LT(blocks(*target), blocks(*scene.picture) / 3) << edge;
+        EXPECT_LT(chromaBlocks(*target), chromaBlocks(*scene.picture) / 2) << edge;
     }
 }
 

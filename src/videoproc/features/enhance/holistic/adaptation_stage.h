@@ -58,6 +58,7 @@ public:
     }
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
     void Restart() override { noise_.Restart(); }
+    void Jump() override {}
 
 private:
     GpuDevice& device_;
@@ -80,6 +81,7 @@ public:
     }
     EnhancedPlanes Writes() const override { return EnhancedPlanes::Luma; }
     void Restart() override { contours_.Restart(); }
+    void Jump() override {}
 
 private:
     GpuDevice& device_;
