@@ -237,12 +237,12 @@ public:
     }
 
 private:
-    static constexpr int32_t kSide = 4;  ///< of a block
+    static constexpr int32_t kSide = 4;    ///< of a block
+    static constexpr int32_t kWindow = 8;  ///< of a block and what lies around it
+    static constexpr uint32_t kPixels = kWindow * kWindow;
 
     struct Move {
         Vector older, newer;  ///< from a pixel to where it was and will be, in 1/128 pixel
-
-        bool operator==(const Move&) const = default;
     };
 
     /// Leads from the older picture to the newer one.
@@ -254,30 +254,37 @@ private:
                 {part(motion.x, 1 - share_), part(motion.y, 1 - share_)}};
     }
 
-    static Vector ToPixels(const Vector& vector) {
-        const auto nearest = [](int16_t part) { return int16_t((part + kUnit / 2) >> 7); };
-        return {nearest(vector.x), nearest(vector.y)};
+    /// A move along one axis, to half a pixel, and the pixels of a window that both pictures show.
+    struct Shift {
+        int32_t older, newer, half;
+        int32_t begin, end;
+    };
+    static Shift ShiftOf(int32_t place, int32_t toOlder, int32_t toNewer, uint32_t size) {
+        constexpr int32_t kAround = 2;
+        const int32_t older = (toOlder + kUnit / 2) >> 7;
+        const int32_t halves = 2 * older + ((toNewer - toOlder + kUnit / 4) >> 6);
+        const int32_t newer = halves >> 1, half = halves & 1;
+        return {older, newer, half, std::max(place - kAround, -std::min(older, newer)),
+                std::min(place - kAround + kWindow, int32_t(size) - std::max(older, newer + half))};
     }
 
+    /// How different the two pictures are where a block and its surroundings were and will be.
     uint32_t Judge(int32_t x, int32_t y, const Move& move, uint32_t limit) const {
-        constexpr int32_t kAround = 2, kSize = 8;
-        const Vector older = ToPixels(move.older), newer = ToPixels(move.newer);
+        constexpr uint32_t kUnknown = 4;  // for each pixel of what leaves the picture, or enters it
+        const auto& [older, newer, out, share] = luma_;
+        const Shift across = ShiftOf(x, move.older.x, move.newer.x, std::min(older.Width(), newer.Width())),
+                    down = ShiftOf(y, move.older.y, move.newer.y, std::min(older.Height(), newer.Height()));
+        const int32_t width = across.end - across.begin, height = down.end - down.begin;
+        if (width <= 0 || height <= 0) return kUnknown * kPixels;
         uint32_t sum = 0;
-        for (int32_t v = y - kAround; v < y - kAround + kSize && sum < limit; ++v) {
-            const int32_t first = x - kAround;
-            const bool isInside = first + std::min(older.x, newer.x) >= 0 &&
-                                  first + kSize + std::max(older.x, newer.x) <= int32_t(luma_.older.Width());
-            if (isInside) {
-                const uint8_t* const a = luma_.older[v + older.y] + first + older.x;
-                const uint8_t* const b = luma_.newer[v + newer.y] + first + newer.x;
-                for (int32_t u = 0; u < kSize; ++u) sum += uint32_t(std::abs(a[u] - b[u]));
-            } else {
-                for (int32_t u = first; u < first + kSize; ++u)
-                    sum += uint32_t(std::abs(luma_.older.At(u + older.x, v + older.y) -
-                                             luma_.newer.At(u + newer.x, v + newer.y)));
-            }
+        for (int32_t v = down.begin; v < down.end && sum < limit; ++v) {
+            const uint8_t* const a = older[v + down.older] + across.begin + across.older;
+            const uint8_t* const b = newer[v + down.newer] + across.begin + across.newer;
+            const uint8_t* const below = newer[v + down.newer + down.half] + across.begin + across.newer;
+            for (int32_t u = 0, right = across.half; u < width; ++u, ++right)
+                sum += uint32_t(std::abs(a[u] - (b[u] + b[right] + below[u] + below[right] + 2) / 4));
         }
-        return sum;
+        return sum * kPixels / uint32_t(width * height);
     }
 
     bool SeemsStill(int32_t x, int32_t y) const {
@@ -286,9 +293,9 @@ private:
     }
 
     void WriteBlock(int32_t left, int32_t top, int32_t right, int32_t bottom) const {
-        constexpr uint32_t kPixels = 64, kMuch = 20, kNothing = 16;
+        constexpr uint32_t kMuch = 20, kNothing = 16;
         // Standing still has to fit best like any other way: slow and smooth things look much like it.
-        std::array<Move, 19> tried;
+        std::array<Vector, 19> tried;
         size_t count = 1;
         Move best{};
         uint32_t least = isHopeless_ ? 0 : Judge(left, top, best, UINT32_MAX);
@@ -301,31 +308,46 @@ private:
                 for (int32_t u = -1; u <= 1; ++u)
                     for (const bool isForward : {true, false}) {
                         const Vector vector = (isForward ? forward_ : backward_)(column + u, row + v);
-                        const Move move = MoveOf(isForward ? vector * -1 : vector);
+                        const Vector motion = isForward ? vector * -1 : vector;
                         const auto end = tried.begin() + count;
-                        if (std::find(tried.begin(), end, move) != end) continue;
-                        tried[count++] = move;
+                        if (std::find(tried.begin(), end, motion) != end) continue;
+                        tried[count++] = motion;
+                        const Move move = MoveOf(motion);
                         const uint32_t difference = Judge(left, top, move, least);
                         if (difference >= least) continue;
                         least = difference;
                         best = move;
                     }
         }
-        // What only one picture shows comes from the nearer one.
-        const bool isOneSided = isHopeless_ || least > kPixels * kMuch;
-        Write(luma_, left, top, right, bottom, 1, best, isOneSided);
-        Write(chroma_, left, top / 2, right, (bottom + 1) / 2, 2, best, isOneSided);
+        // What only one picture shows comes from it, or from the nearer one.
+        const bool isInOlder = IsInside(left, top, best.older), isInNewer = IsInside(left, top, best.newer);
+        float share = share_;
+        if (isInOlder != isInNewer)
+            share = isInNewer ? 1 : 0;
+        else if (isHopeless_ || least > kPixels * kMuch)
+            share = std::round(share_);
+        Write(luma_, left, top, right, bottom, 1, best, share);
+        Write(chroma_, left, top / 2, right, (bottom + 1) / 2, 2, best, share);
+    }
+
+    /// Whether a block from `by` away is part of the picture, but for half a pixel.
+    bool IsInside(int32_t left, int32_t top, const Vector& by) const {
+        const auto isWithin = [](int32_t begin, uint32_t size) {
+            return begin >= -kUnit / 2 && begin + kSide * kUnit <= int32_t(size) * kUnit + kUnit / 2;
+        };
+        return isWithin(left * kUnit + by.x, luma_.newer.Width()) &&
+               isWithin(top * kUnit + by.y, luma_.newer.Height());
     }
 
     void Write(const PlaneMix& plane, int32_t left, int32_t top, int32_t right, int32_t bottom, int32_t parts,
-               const Move& move, bool isOneSided) const {
-        const float share = isOneSided ? (share_ < 0.5f ? 0.0f : 1.0f) : share_;
+               const Move& move, float share) const {
         right = std::min(right, int32_t(plane.out.Width()));
         bottom = std::min(bottom, int32_t(plane.out.Height()));
         Samples older, newer;
         const auto moved = [&](const Vector& vector) { return parts == 1 ? vector : vector / 2; };
-        if (share != 1) Take(older, plane.older, left, top, parts, moved(move.older));
-        if (share != 0) Take(newer, plane.newer, left, top, parts, moved(move.newer));
+        const int32_t rows = bottom - top;
+        if (share != 1) Take(older, plane.older, left, top, rows, parts, moved(move.older));
+        if (share != 0) Take(newer, plane.newer, left, top, rows, parts, moved(move.newer));
         for (int32_t y = top; y < bottom; ++y)
             for (int32_t x = left; x < right; ++x) {
                 const auto place = size_t((y - top) * kSide + x - left);
@@ -339,21 +361,21 @@ private:
     using Samples = std::array<float, kSide * kSide>;
 
     /// A block's pixels from `by` away. Chroma has two parts in turn.
-    static void Take(Samples& samples, const ByteRows& from, int32_t left, int32_t top, int32_t parts,
-                     const Vector& by) {
+    static void Take(Samples& samples, const ByteRows& from, int32_t left, int32_t top, int32_t rows,
+                     int32_t parts, const Vector& by) {
         constexpr int32_t kBefore = kTaps / 2 - 1, kMostParts = 2;
         const int32_t right = by.x & (kUnit - 1), below = by.y & (kUnit - 1);
         const int32_t x0 = left + (by.x >> 7) * parts - kBefore * parts, y0 = top + (by.y >> 7) - kBefore,
                       width = kSide + (kTaps - 1) * parts, last = int32_t(from.Width()) - parts;
         const auto mix = [](const Weights& weights, float* to, const auto* source, int32_t step) {
-            for (int32_t x = 0; x < kSide; ++x) {
-                float sum = 0;
-                for (int32_t i = 0; i < kTaps; ++i) sum += weights[size_t(i)] * float(source[x + i * step]);
-                to[x] = sum;
-            }
+            std::array<float, kSide> sums{};
+            for (int32_t i = 0; i < kTaps; ++i)
+                for (int32_t x = 0; x < kSide; ++x)
+                    sums[size_t(x)] += weights[size_t(i)] * float(source[x + i * step]);
+            std::ranges::copy(sums, to);
         };
         // Where a place lies in a line, the others around it aren't needed.
-        const int32_t begin = below == 0 ? kBefore : 0, end = kSide + (below == 0 ? kBefore : kTaps - 1);
+        const int32_t begin = below == 0 ? kBefore : 0, end = rows + (below == 0 ? kBefore : kTaps - 1);
         std::array<float, (kSide + kTaps - 1) * kSide> lines;
         for (int32_t y = begin; y < end; ++y) {
             const uint8_t* row = from[y0 + y];
@@ -374,7 +396,7 @@ private:
             else
                 mix(WeightsAt(right), line, row, parts);
         }
-        for (int32_t y = 0; y < kSide; ++y) {
+        for (int32_t y = 0; y < rows; ++y) {
             float* const to = &samples[size_t(y * kSide)];
             if (below == 0)
                 std::copy_n(&lines[size_t((y + kBefore) * kSide)], kSide, to);
@@ -383,13 +405,13 @@ private:
         }
     }
 
-    static constexpr int32_t kTaps = 6;
+    static constexpr int32_t kTaps = 8;
     using Weights = std::array<float, kTaps>;
 
-    /// Of a sinc with three lobes, for a place between two pixels.
+    /// Of a sinc with four lobes, for a place between two pixels.
     static const Weights& WeightsAt(int32_t place) {
         static const std::array<Weights, kUnit> all = [] {
-            constexpr float kPi = 3.14159265f, kLobes = 3;
+            constexpr float kPi = 3.14159265f, kLobes = 4;
             std::array<Weights, kUnit> made{};
             made[0][kTaps / 2 - 1] = 1;
             for (size_t i = 1; i < kUnit; ++i) {
