@@ -11,6 +11,7 @@
 #include "programs/block_search.h"
 #include "programs/code_words.h"
 #include "simulator/gpu/programs/byte_rows.h"
+#include "simulator/gpu/programs/followed_picture.h"
 #include "simulator/gpu/programs/program_lists.h"
 #include "simulator/gpu/shading/draw.h"
 #include "simulator/gpu/shading/shader_arguments.h"
@@ -21,6 +22,12 @@ namespace sim {
 namespace noise {
 namespace {
 
+/// `hasMoved`: the pixel was elsewhere.
+struct PixelPair {
+    int now, before;
+    bool hasMoved;
+};
+
 /// How far two pictures differ by their noise alone, as a mean in steps of 255. It looks at small places all
 /// over them, each `find(x, y, first, second)` after the other: things move in some, but not in the quietest.
 template <typename Find>
@@ -30,43 +37,49 @@ float MeasureNoise(uint32_t width, uint32_t height, const Find& find) {
     if (width < kWidth || height < kLines) return 0;
     struct Place {
         float noise;
-        int alike, squares;
+        int alike, squares, texture;
     };
     std::vector<Place> places;
     for (uint32_t i = 0; i < kAcross * kDown; ++i) {
         const uint32_t left = (width - kWidth) * (i % kAcross) / (kAcross - 1) & ~1u,
                        top = (height - kLines) * (i / kAcross) / (kDown - 1);
-        int differences = 0, sum = 0, alike = 0, squares = 0;
+        int differences = 0, sum = 0, alike = 0, squares = 0, texture = 0;
         std::array<int, kWidth> above{};
         bool isBlack = true, isGrey = true;
         for (uint32_t y = top; y < top + kLines; ++y)
             for (uint32_t x = left; x < left + kWidth; ++x) {
-                const auto [now, before] = find(x, y);
+                const auto [now, before, hasMoved] = find(x, y);
                 const int difference = now - before;
                 differences += std::abs(difference);
                 sum += difference;
                 squares += difference * difference;
                 alike += difference * std::exchange(above[x - left], difference);
+                if (hasMoved && x >= left + 2) texture += std::abs(now - find(x - 2, y).now);
                 isBlack &= now <= kBlack;
                 isGrey &= now == kGrey;
             }
         // Borders have no noise. Elsewhere it goes both ways, and light that changes doesn't.
         if (!isBlack && !isGrey)
             places.push_back({float(differences - std::abs(sum)) / kPixels,
-                              int(kLines) * alike - sum * sum / kPixels, squares - sum * sum / kPixels});
+                              int(kLines) * alike - sum * sum / kPixels, squares - sum * sum / kPixels,
+                              texture});
     }
     const size_t quiet = places.size() / 4;
     if (places.size() < kAcross * kDown / 4) return 0;
     std::ranges::nth_element(places, places.begin() + ptrdiff_t(quiet), {}, &Place::noise);
     constexpr float kAboveQuietest = 1.5f;  // as noise is everywhere
-    float level = 0, alike = 0;
+    float level = 0, alike = 0, texture = 0;
     for (const Place& place : std::span(places).first(quiet)) {
-        level += kAboveQuietest * place.noise / float(quiet);
+        level += place.noise / float(quiet);
         alike += float(place.alike) / float(place.squares + 1) / float(quiet);
+        texture += float(place.texture) / kPixels / float(quiet);
     }
+    // What moves by parts of a pixel differs, too, but less than pixels beside each other.
+    constexpr float kMoved = 0.14f, kMovedNoise = 0.21f;
+    if (texture > 0) level *= std::clamp((level / texture - kMoved) / (kMovedNoise - kMoved), 0.0f, 1.0f);
     // Lines have noise of their own, but share what moves: grain that fills the picture is no noise.
     constexpr float kNoise = 0.15f, kGrain = 0.45f;
-    return level * std::clamp((kGrain - alike) / (kGrain - kNoise), 0.0f, 1.0f);
+    return kAboveQuietest * level * std::clamp((kGrain - alike) / (kGrain - kNoise), 0.0f, 1.0f);
 }
 
 /// Up here and down there, so that small differences don't stay for ever.
@@ -113,18 +126,17 @@ private:
 class TemporalFilter {
 public:
     /// `step` and `first` tell which lines of the new picture belong to the field.
-    TemporalFilter(const ByteRows& now, const ByteRows& before, const std::array<float, 3>& line,
+    TemporalFilter(const ByteRows& now, FollowedPicture& last, const std::array<float, 3>& line,
                    uint32_t step = 1, uint32_t first = 0)
         : now_(now),
-          before_(before),
+          before_(last.Rows()),
           line_(line),
           step_(step),
           first_(first),
-          width_(std::min(now.Width(), before.Width())),
-          height_(std::min((now.Height() + step - 1 - std::min(first, step - 1)) / std::max(step, 1u),
-                           before.Height())),
+          width_(before_.Width()),
+          height_(before_.Height()),
           noise_(MeasureNoise(width_, height_, [&](uint32_t x, uint32_t y) {
-              return std::pair{int{NowAt(y)[x]}, int{before_[y][x]}};
+              return PixelPair{int{NowAt(y)[x]}, int{before_[y][x]}, last.HasMoved(x, y)};
           })) {}
 
     /// Filters bytes of a line into `out`.
@@ -180,33 +192,16 @@ private:
     const float noise_;
 };
 
-/// The last picture as it was, also where the new one takes its place.
-class LastPicture {
-public:
-    LastPicture(const ByteRows& last, const ByteRows& written) : rows_(last) {
-        if (last.Height() == 0 || written.Height() == 0 || last[0] != written[0]) return;
-        for (uint32_t y = 0; y < last.Height(); ++y)
-            kept_.insert(kept_.end(), last[y], last[y] + last.Width());
-        const Buffer memory{std::as_writable_bytes(std::span(kept_))};
-        rows_ = ByteRows(memory, last.Width());
-    }
-    const ByteRows& Rows() const { return rows_; }
-
-private:
-    std::vector<uint8_t> kept_;
-    ByteRows rows_;
-};
-
 template <bool kKeepsHistory>
 class DenoiseByKernel {
 public:
     explicit DenoiseByKernel(const Arguments& a)
         : current_(a["inputCurr"]),
           history_(a[kKeepsHistory ? "dstRef" : "dstref"]),
-          last_(ByteRows(a["inputPrev"]), history_),
           parity_(kKeepsHistory ? 0 : uint32_t(int32_t(a["isOddField"]))),
           step_(kKeepsHistory ? 1 : uint32_t(int32_t(a["nextLine"]))),
-          filter_(current_, last_.Rows(), {a["c0"], a["c1"], a["c2"]}, step_, parity_) {
+          last_(current_, ByteRows(a["inputPrev"]), step_, parity_),
+          filter_(current_, last_, {a["c0"], a["c1"], a["c2"]}, step_, parity_) {
         const std::array<int32_t, 4> rect = a["rect"];
         width_ = uint32_t(std::max(rect[2], 0)) * 4;
         lines_ = uint32_t(std::max(rect[3], 0));
@@ -228,8 +223,8 @@ public:
 
 private:
     const ByteRows current_, history_;
-    const LastPicture last_;
     const uint32_t parity_, step_;
+    FollowedPicture last_;
     const TemporalFilter filter_;
     ByteRows target_;
     uint32_t width_ = 0, lines_ = 0;
@@ -243,8 +238,8 @@ public:
           current_(named_),
           target_(a.Target(0)),
           history_(kKeepsHistory ? ByteRows(a.Target(1)) : target_),
-          last_(ByteRows(a.Sampled(1)), history_),
-          filter_(current_, last_.Rows(), {a.Constant(0)[0], a.Constant(1)[0], a.Constant(2)[0]}),
+          last_(current_, ByteRows(a.Sampled(1))),
+          filter_(current_, last_, {a.Constant(0)[0], a.Constant(1)[0], a.Constant(2)[0]}),
           place_(a.PlaceOf(0)) {}
 
     void operator()(const Span& span) const {
@@ -259,7 +254,7 @@ public:
 private:
     const Texture named_;
     const ByteRows current_, target_, history_;
-    const LastPicture last_;
+    FollowedPicture last_;
     const TemporalFilter filter_;
     const PicturePlace place_;
 };
@@ -366,7 +361,9 @@ public:
           blocks_(a.Memory(14)),
           weights_(a.Constant(13, 1)),
           noise_(MeasureNoise(source_.Width(), source_.Height(), [this](uint32_t x, uint32_t y) {
-              return std::pair{int{source_[y][x]}, Find(lastSource_, x, y, FindWay(x, y))};
+              const std::array<int32_t, 2> way = FindWay(x, y);
+              return PixelPair{int{source_[y][x]}, Find(lastSource_, x, y, way),
+                               way != std::array<int32_t, 2>{}};
           })) {}
 
     void Run(uint32_t column, uint32_t row, uint32_t index) const {

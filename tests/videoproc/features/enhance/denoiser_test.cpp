@@ -86,6 +86,7 @@ TEST_P(DenoiserTest, TakesStrongNoiseAndLeavesCleanPansAlone) {
         return gain;
     };
     EXPECT_GT(show(11, 0), 4);
+    EXPECT_GT(show(11, 3), 1.5) << "in a pan";
     EXPECT_GT(show(0, 2), 48 - 99) << "of 99 dB for equal pictures";
 }
 
