@@ -237,8 +237,8 @@ public:
     }
 
 private:
-    static constexpr int32_t kSide = 4;    ///< of a block
-    static constexpr int32_t kWindow = 8;  ///< of a block and what lies around it
+    static constexpr int32_t kSide = 4;  ///< of a block
+    static constexpr int32_t kAround = 2, kWindow = kSide + 2 * kAround;
     static constexpr uint32_t kPixels = kWindow * kWindow;
 
     struct Move {
@@ -254,13 +254,16 @@ private:
                 {part(motion.x, 1 - share_), part(motion.y, 1 - share_)}};
     }
 
+    struct Area {
+        int32_t left, top, right, bottom;
+    };
+
     /// A move along one axis, to half a pixel, and the pixels of a window that both pictures show.
     struct Shift {
         int32_t older, newer, half;
         int32_t begin, end;
     };
     static Shift ShiftOf(int32_t place, int32_t toOlder, int32_t toNewer, uint32_t size) {
-        constexpr int32_t kAround = 2;
         const int32_t older = (toOlder + kUnit / 2) >> 7;
         const int32_t halves = 2 * older + ((toNewer - toOlder + kUnit / 4) >> 6);
         const int32_t newer = halves >> 1, half = halves & 1;
@@ -293,13 +296,15 @@ private:
     }
 
     void WriteBlock(int32_t left, int32_t top, int32_t right, int32_t bottom) const {
-        constexpr uint32_t kMuch = 20, kNothing = 16;
+        constexpr uint32_t kSome = 10, kMuch = 20, kNothing = 16;
+        const Area area{left, top, right, bottom};
+        if (isHopeless_) return Write(area, {}, std::round(share_));
         // Standing still has to fit best like any other way: slow and smooth things look much like it.
         std::array<Vector, 19> tried;
         size_t count = 1;
         Move best{};
-        uint32_t least = isHopeless_ ? 0 : Judge(left, top, best, UINT32_MAX);
-        if (!isHopeless_ && !(least <= kNothing && SeemsStill(left, top))) {
+        uint32_t least = Judge(left, top, best, UINT32_MAX);
+        if (least > kNothing || !SeemsStill(left, top)) {
             const auto column =
                 int32_t(float(left) / float(luma_.newer.Width()) * blocks_[0] * float(forward_.Width()));
             const auto row =
@@ -317,32 +322,90 @@ private:
                         if (difference >= least) continue;
                         least = difference;
                         best = move;
+                        std::swap(tried[0], tried[count - 1]);
                     }
         }
         // What only one picture shows comes from it, or from the nearer one.
         const bool isInOlder = IsInside(left, top, best.older), isInNewer = IsInside(left, top, best.newer);
-        float share = share_;
         if (isInOlder != isInNewer)
-            share = isInNewer ? 1 : 0;
-        else if (isHopeless_ || least > kPixels * kMuch)
-            share = std::round(share_);
-        Write(luma_, left, top, right, bottom, 1, best, share);
-        Write(chroma_, left, top / 2, right, (bottom + 1) / 2, 2, best, share);
+            Write(area, best, isInNewer ? 1 : 0);
+        else if (least > kPixels * kSome && IsInside(left, top, best, kAround))
+            WritePixels(area, std::span(tried).first(count));
+        else
+            Write(area, best, least > kPixels * kMuch ? std::round(share_) : share_);
     }
 
-    /// Whether a block from `by` away is part of the picture, but for half a pixel.
-    bool IsInside(int32_t left, int32_t top, const Vector& by) const {
-        const auto isWithin = [](int32_t begin, uint32_t size) {
-            return begin >= -kUnit / 2 && begin + kSide * kUnit <= int32_t(size) * kUnit + kUnit / 2;
+    /// Where no motion suits a whole block, each pixel follows one that suits it. The first is the block's.
+    void WritePixels(const Area& area, std::span<const Vector> motions) const {
+        constexpr uint32_t kClearly = 90;  // other motions have to be better by ten for each pixel
+        std::array<uint32_t, kSide * kSide> least, ways{};
+        least.fill(UINT32_MAX);
+        for (uint32_t way = 0; way < motions.size(); ++way) {
+            const Move move = MoveOf(motions[way]);
+            if (!IsInside(area.left, area.top, move, kAround)) continue;
+            const Window differences = Compare(area.left, area.top, move);
+            for (uint32_t i = 0; i < kSide * kSide; ++i) {
+                uint32_t sum = way == 0 ? 0 : kClearly;
+                for (uint32_t v = 0; v < 3; ++v)
+                    for (uint32_t u = 0; u < 3; ++u)
+                        sum += differences[(i / kSide + v + 1) * kWindow + i % kSide + u + 1];
+                if (sum >= least[i]) continue;
+                least[i] = sum;
+                ways[i] = way;
+            }
+        }
+        for (uint32_t way = 0; way < motions.size(); ++way) {
+            uint32_t pixels = 0;
+            for (uint32_t i = 0; i < kSide * kSide; ++i) pixels |= uint32_t(ways[i] == way) << i;
+            if (pixels != 0) Write(area, MoveOf(motions[way]), share_, pixels);
+        }
+    }
+
+    using Window = std::array<uint8_t, kPixels>;
+    /// The differences that `Judge` adds up.
+    Window Compare(int32_t x, int32_t y, const Move& move) const {
+        const auto& [older, newer, out, share] = luma_;
+        const Shift across = ShiftOf(x, move.older.x, move.newer.x, 0),
+                    down = ShiftOf(y, move.older.y, move.newer.y, 0);
+        Window differences;
+        for (int32_t i = 0; i < int32_t(kPixels); ++i) {
+            const int32_t u = x - kAround + i % kWindow, v = y - kAround + i / kWindow;
+            const auto at = [&](int32_t right, int32_t below) {
+                return newer.At(u + across.newer + right, v + down.newer + below);
+            };
+            const int value =
+                (at(0, 0) + at(across.half, 0) + at(0, down.half) + at(across.half, down.half) + 2) / 4;
+            differences[size_t(i)] = uint8_t(std::abs(older.At(u + across.older, v + down.older) - value));
+        }
+        return differences;
+    }
+
+    /// Whether a block from `by` away, and so much around it, is part of the picture, but for half a pixel.
+    bool IsInside(int32_t left, int32_t top, const Vector& by, int32_t around = 0) const {
+        const auto isWithin = [around](int32_t begin, uint32_t size) {
+            return begin - around * kUnit >= -kUnit / 2 &&
+                   begin + (kSide + around) * kUnit <= int32_t(size) * kUnit + kUnit / 2;
         };
         return isWithin(left * kUnit + by.x, luma_.newer.Width()) &&
                isWithin(top * kUnit + by.y, luma_.newer.Height());
     }
 
-    void Write(const PlaneMix& plane, int32_t left, int32_t top, int32_t right, int32_t bottom, int32_t parts,
-               const Move& move, float share) const {
-        right = std::min(right, int32_t(plane.out.Width()));
-        bottom = std::min(bottom, int32_t(plane.out.Height()));
+    bool IsInside(int32_t left, int32_t top, const Move& move, int32_t around) const {
+        return IsInside(left, top, move.older, around) && IsInside(left, top, move.newer, around);
+    }
+
+    void Write(const Area& area, const Move& move, float share, uint32_t pixels = UINT32_MAX) const {
+        WritePlane(luma_, area, 1, move, share, pixels);
+        WritePlane(chroma_, {area.left, area.top / 2, area.right, (area.bottom + 1) / 2}, 2, move, share,
+                   pixels);
+    }
+
+    /// `pixels` has a bit for each one of the luma block.
+    void WritePlane(const PlaneMix& plane, const Area& area, int32_t parts, const Move& move, float share,
+                    uint32_t pixels) const {
+        const int32_t left = area.left, top = area.top;
+        const int32_t right = std::min(area.right, int32_t(plane.out.Width())),
+                      bottom = std::min(area.bottom, int32_t(plane.out.Height()));
         Samples older, newer;
         const auto moved = [&](const Vector& vector) { return parts == 1 ? vector : vector / 2; };
         const int32_t rows = bottom - top;
@@ -351,6 +414,9 @@ private:
         for (int32_t y = top; y < bottom; ++y)
             for (int32_t x = left; x < right; ++x) {
                 const auto place = size_t((y - top) * kSide + x - left);
+                const uint32_t pixel =
+                    parts == 1 ? uint32_t(place) : uint32_t((y - top) * 2 * kSide + ((x - left) & 2));
+                if ((pixels >> pixel & 1) == 0) continue;
                 const float value = share == 1   ? newer[place]
                                     : share == 0 ? older[place]
                                                  : std::lerp(older[place], newer[place], share);

@@ -18,8 +18,10 @@ struct Film {
     float panX = -6, panY = -2, discX = 4;
     float cut = 1000;  ///< the picture with which another film begins
     float grain = 7, contrast = 1;
+    bool hasText = false;  ///< thin strokes that stand still
 
     uint8_t At(float time, float x, float y) const {
+        if (hasText && std::fmod(x, 12) < 3 && std::fmod(y, 48) < 24) return 225;
         const float right = x - kWidth / 2.0f - discX * time + 60, below = y - kHeight / 2.0f;
         const bool isDisc = right * right + below * below < 40 * 40;
         const float away = time >= cut ? 5000 : 0;
@@ -227,6 +229,21 @@ TEST(FrameRateConversion, FollowsSlowPans) {
                 << chip.family << ", frame " << frame;
         }
     }
+}
+
+/// Texts stay whole while all moves behind them, and edges show what comes in there.
+TEST(FrameRateConversion, KeepsTextsAndEdges) {
+    constexpr Area kTexts{180, 48, kWidth - 16, 72}, kRightEdge{kWidth - 8, 8, kWidth, kHeight - 8};
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130})
+        for (const bool hasText : {false, true}) {
+            Converter converter(chip, Cadence::TwoForOne);
+            const Film film{.panX = -6, .panY = 0, .discX = 0, .hasText = hasText};
+            for (int frame = 0; frame < 16; ++frame) converter.Show(film);
+            const float time = static_cast<float>(converter.newest) - 1.5f;
+            const double quality =
+                converter.Quality(*converter.output, film, time, hasText ? kTexts : kRightEdge);
+            EXPECT_GT(quality, hasText ? 31 : 50) << chip.family << (hasText ? ", texts" : ", edge");
+        }
 }
 
 /// A cut shows the end of one scene or the beginning of the next, but no mixture.
