@@ -31,6 +31,7 @@ constexpr char kHelp[] =
     "  --set NAME=VALUE   a setting of the computer, for all films\n"
     "  --plain            without the settings that switch the features on\n"
     "  --chroma           compares the colours in place of luma\n"
+    "  --blocks           how much larger steps are between coded blocks than inside them, in place of dB\n"
     "  --each             a line for each photograph\n"
     "  --write FOLDER     the last picture of each film as it should be, as it was, and as it is shown\n";
 
@@ -102,7 +103,7 @@ struct Options {
     Settings settings{};
     std::vector<std::string> words{};
     std::filesystem::path folder{};
-    bool comparesChroma = false, showsEach = false, isPlain = false;
+    bool comparesChroma = false, looksForBlocks = false, showsEach = false, isPlain = false;
 };
 
 /// In dB, up to that of pictures that differ in one pixel of a hundred by one.
@@ -117,6 +118,24 @@ double Likeness(const sim::Frame& a, const sim::Frame& b, bool comparesChroma) {
         count += static_cast<double>(a.planes[plane].size());
     }
     return 10 * std::log10(255.0 * 255 / (sum / count + kLeast));
+}
+
+/// The mean difference between neighbours across the edges of coded blocks, less that of all others.
+double Blockiness(const sim::Frame& frame) {
+    constexpr uint32_t kCodedBlock = 8;
+    const std::vector<uint16_t>& luma = frame.planes[0];
+    std::array<double, 2> sums{}, counts{};
+    const auto add = [&](size_t pixel, size_t neighbour, bool isEdge) {
+        sums[isEdge] += std::abs(luma[pixel] - luma[neighbour]);
+        ++counts[isEdge];
+    };
+    for (uint32_t y = 1; y < frame.height; ++y)
+        for (uint32_t x = 1; x < frame.width; ++x) {
+            const size_t pixel = size_t{y} * frame.width + x;
+            add(pixel, pixel - 1, x % kCodedBlock == 0);
+            add(pixel, pixel - frame.width, y % kCodedBlock == 0);
+        }
+    return sums[1] / counts[1] - sums[0] / counts[0];
 }
 
 /// Without any filter.
@@ -265,14 +284,17 @@ void Measure(const Options& options, const Feature& feature, const Material& mat
                         chip.family, result.Before(), result.After(), remark.c_str());
             std::fflush(stdout);
         };
+        const auto judge = [&](const sim::Frame& truth, const sim::Frame& frame) {
+            return options.looksForBlocks ? Blockiness(frame)
+                                          : Likeness(truth, frame, options.comparesChroma);
+        };
         for (size_t i = 0; i < options.photographs.size(); ++i) {
             const std::string& photograph = options.photographs[i].name;
             Result result;
             Shot last;
             Show(chip, settings, feature, damage, Scene(options.photographs, i, material.motion),
                  [&](const Shot& shot) {
-                     result.Add(Likeness(shot.truth, shot.before, options.comparesChroma),
-                                Likeness(shot.truth, shot.after, options.comparesChroma));
+                     result.Add(judge(shot.truth, shot.before), judge(shot.truth, shot.after));
                      last = shot;
                  });
             all.Add(result.Before(), result.After());
@@ -329,6 +351,8 @@ Options ReadOptions(int count, char** arguments) {
             options.isPlain = true;
         } else if (word == "--chroma") {
             options.comparesChroma = true;
+        } else if (word == "--blocks") {
+            options.looksForBlocks = true;
         } else if (word == "--each") {
             options.showsEach = true;
         } else if (word == "--write") {

@@ -2,7 +2,9 @@
 #include <array>
 #include <cmath>
 #include <complex>
+#include <functional>
 #include <numbers>
+#include <utility>
 #include <vector>
 
 #include "programs/code_words.h"
@@ -441,14 +443,33 @@ void FindSpectra(const Dispatch& dispatch) {
                   spectra.subspan(line * kSamples, kSamples));
 }
 
+/// Of the lines with most detail, as smooth ones look alike in all pictures.
 void FindMeanPower(const Dispatch& dispatch) {
     const PlaneArguments a(dispatch);
     const std::span spectra = a.Values<Sample>(0, kLines * kSamples);
     const std::span power = a.Values<float>(1, kSamples);
     if (!a.AreValid()) return;
+    constexpr uint32_t kDetailed = 32, kCoarse = 8;
+    std::array<std::pair<float, uint32_t>, kLines> lines;
+    for (uint32_t line = 0; line < kLines; ++line) {
+        lines[line] = {0, line};
+        for (uint32_t i = kCoarse; i < kSamples / 2; ++i)
+            lines[line].first += std::norm(spectra[line * kSamples + i]);
+    }
+    std::ranges::partial_sort(lines, lines.begin() + kDetailed, std::greater());
     std::ranges::fill(power, 0.0f);
-    for (size_t i = 0; i < spectra.size(); ++i)
-        power[i % kSamples] += std::norm(spectra[i]) / (kLines * 65025);
+    float mean = 0;
+    for (uint32_t i = 0; i < kSamples; ++i) {
+        // Shades are no detail, and would outweigh it.
+        const float part = float(std::min({i, kSamples - i, kCoarse})) / kCoarse;
+        for (uint32_t line = 0; line < kDetailed; ++line)
+            power[i] +=
+                part * part * std::norm(spectra[lines[line].second * kSamples + i]) / (kDetailed * 65025);
+        mean += power[i] / kSamples;
+    }
+    // What is as weak as rounding tells nothing.
+    constexpr float kRounding = 0.001f;
+    for (float& value : power) value += kRounding * mean;
 }
 
 /// What a filter has changed in a small picture, around the middle of the range.
