@@ -36,9 +36,9 @@ struct MissingLine {
 uint8_t Mean(int a, int b) { return uint8_t((a + b + 1) / 2); }
 
 /// How far the neighbouring fields differ.
-uint8_t Motion(const MissingLine& m, uint32_t x) {
+int Motion(const MissingLine& m, size_t x) {
     constexpr int kStrength = 8;
-    return uint8_t(std::min(kStrength * std::abs(m.previous[x] - m.next[x]), 255));
+    return kStrength * std::abs(m.previous[x] - m.next[x]);
 }
 
 /// Along a diagonal, if the lines above and below are much more alike there than straight.
@@ -62,8 +62,8 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
     constexpr int kStill = 16, kMoving = MovingParts::kAll;
     std::optional<MovingParts> parts;
     if constexpr (kMethod == Method::Motion || kMethod == Method::Edges)
-        parts.emplace(m.nearPrevious, first, last, m.width, [&](uint32_t x) {
-            return std::max({Motion(m, x), m.maps[0][x], m.maps[1][x]});
+        parts.emplace(m.nearPrevious, first, last, m.width, [&](size_t x) {
+            return std::max<int>({Motion(m, x), m.maps[0][x], m.maps[1][x]});
         });
     for (uint32_t x = first; x < last; ++x) {
         if constexpr (kMethod == Method::Mean) {
@@ -73,12 +73,12 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
             const bool fits = std::abs(old - m.above[x]) <= kStill || std::abs(old - m.below[x]) <= kStill;
             m.line[x] = fits ? m.previous[x] : Mean(m.above[x], m.below[x]);
         } else if constexpr (kMethod == Method::MapOnly) {
-            m.newMap[x] = Motion(m, x);
+            m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
         } else {
             const int moving = (*parts)[x - first];
             const int still = Mean(m.previous[x], m.next[x]);
             const int spread = kMethod == Method::Edges ? AlongEdge(m, x) : Mean(m.above[x], m.below[x]);
-            m.newMap[x] = Motion(m, x);
+            m.newMap[x] = uint8_t(std::min(Motion(m, x), 255));
             m.line[x] = uint8_t((still * (kMoving - moving) + spread * moving + kMoving / 2) / kMoving);
         }
     }
@@ -368,8 +368,9 @@ void CountCombs(const Dispatch& dispatch) {
                 for (uint32_t x = kBytes * word; x < kBytes * (word + 1); ++x)
                     moves |= std::abs(previous[above][x] - next[above][x]) > limits.moving;
                 part[0] += before > limits.comb && after > limits.comb && moves ? 1 : 0;
-                part[1] += moves ? 1 : 0;
-                part[2] += after > 2 * before + limits.better ? 1 : 0;
+                const bool fitsPrevious = after > 2 * before + limits.better;
+                part[1] += moves || fitsPrevious ? 1 : 0;
+                part[2] += fitsPrevious ? 1 : 0;
             }
         }
         for (size_t i = 0; i < part.size(); ++i) sums[i] += part[i];

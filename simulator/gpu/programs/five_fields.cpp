@@ -81,20 +81,19 @@ public:
         const uint8_t *const before = previous[y], *const after = next[y], *const now = present[y],
                              *const earlier = beforeLast[y], *const later = afterNext[y],
                              *const last = last_[y];
-        const auto motionAt = [&](uint32_t x) {
-            return std::min(8 * std::max({std::abs(before[x] - after[x]), std::abs(now[x] - earlier[x]),
-                                          std::abs(now[x] - later[x])}),
-                            255);
+        const auto motionAt = [&](size_t x) {
+            return 8 * std::max({std::abs(before[x] - after[x]), std::abs(now[x] - earlier[x]),
+                                 std::abs(now[x] - later[x])});
         };
         const MovingParts parts(
             {before, previous[y - 1], previous[y + 1]}, part.first, part.last, present.Width(),
-            [&](uint32_t x) { return hasHistory_ ? std::max<int>(motionAt(x), last[x]) : motionAt(x); });
+            [&](size_t x) { return hasHistory_ ? std::max<int>(motionAt(x), last[x]) : motionAt(x); });
         for (uint32_t x = part.first; x < part.last; ++x) {
             const int counts = parts[x - part.first];
             frame_[missing][x] = uint8_t(((before[x] + after[x] + 1) / 2 * (kMoving - counts) +
                                           spread_[missing][x] * counts + kMoving / 2) /
                                          kMoving);
-            next_[y][x] = uint8_t(motionAt(x));
+            next_[y][x] = uint8_t(std::min(motionAt(x), 255));
             uint8_t& shared = motion_[y][x / 4];
             shared = uint8_t(x % 4 == 0 ? counts : std::max<int>(shared, counts));
         }

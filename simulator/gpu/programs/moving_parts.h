@@ -27,27 +27,34 @@ public:
     template <typename MotionAt>
     MovingParts(const NeighbourLine& near, uint32_t first, uint32_t last, uint32_t width,
                 const MotionAt& motionAt) {
-        constexpr uint32_t kReach = 4, kWindow = 2 * kReach + 1;
-        std::array<int16_t, kMost + 2 * kReach> motions, bends;
-        const uint32_t count = last - first;
-        for (uint32_t i = 0; i < count + 2 * kReach; ++i) {
-            const uint32_t x = std::clamp(first + i, kReach, width + kReach - 1) - kReach;
-            motions[i] = int16_t(motionAt(x));
-            bends[i] = int16_t(std::abs(2 * near.line[x] - near.above[x] - near.below[x]));
+        constexpr uint32_t kReach = 6, kWindow = 2 * kReach + 1;
+        std::array<int, kMost + 2 * kReach> motions{}, bends{};
+        const uint32_t count = last - first, end = std::min(last + kReach, width);
+        for (size_t x = std::max(first, kReach) - kReach; x < end; ++x) {
+            motions[x + kReach - first] = motionAt(x);
+            bends[x + kReach - first] = 2 * near.line[x] - near.above[x] - near.below[x];
         }
+        // Sums of squares over the bytes around each one.
+        std::array<float, kMost> moved, bent;
         int motion = 0, bend = 0;
-        for (uint32_t i = 0; i < kWindow - 1; ++i) {
-            motion += motions[i];
-            bend += bends[i];
+        for (uint32_t i = 0; i < count + kWindow - 1; ++i) {
+            motion += motions[i] * motions[i];
+            bend += bends[i] * bends[i];
+            if (i + 1 < kWindow) continue;
+            const uint32_t start = i + 1 - kWindow;
+            moved[start] = float(motion);
+            bent[start] = float(bend);
+            motion -= motions[start] * motions[start];
+            bend -= bends[start] * bends[start];
         }
         for (uint32_t i = 0; i < count; ++i) {
-            motion += motions[i + kWindow - 1];
-            bend += bends[i + kWindow - 1];
-            constexpr float kBends = 2;
-            const float moved = float(motion) * float(motion), bent = kBends * float(bend) * float(bend);
-            parts_[i] = uint8_t(std::min(float(motions[i + kReach]), moved / (moved + bent + 1) * kAll));
-            motion -= motions[i];
-            bend -= bends[i];
+            // What stands still stays whole also beside things that move.
+            constexpr int kClear = 4;
+            constexpr float kBends = 17;
+            const auto cube = [](float x) { return x * x * x; };
+            const float change = cube(moved[i]), detail = cube(kBends * bent[i]);
+            parts_[i] =
+                uint8_t(std::min(float(kClear * motions[i + kReach]), change / (change + detail + 1) * kAll));
         }
     }
     int operator[](uint32_t i) const { return parts_[i]; }
