@@ -74,7 +74,7 @@ void MeasureBlockEdges(const Dispatch& dispatch) {
                 }
                 const bool isPictureEdge = isDown ? block < across : block % across == 0;
                 maps[2 + isDown][block] = isPictureEdge ? 0 : larger / kBlock;
-                maps[isDown][block] = 1 + 0.35f * strength;
+                maps[isDown][block] = 1 + 0.5f * strength;
             }
     });
 }
