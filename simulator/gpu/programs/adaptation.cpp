@@ -88,26 +88,37 @@ void CompareBlockEdges(const Dispatch& dispatch) {
     const std::array jumps{a.Values<float>(0, blocks), a.Values<float>(1, blocks)};
     const std::array largest{a.Values<float>(2, blocks), a.Values<float>(3, blocks)};
     if (!a.AreValid()) return;
-    constexpr int kAround = 2, kSide = 2 * kAround + 1;
-    constexpr float kMost = 20, kLeast = 0.5f, kFactor = 3;
+    constexpr int kAround = 2, kSide = 2 * kAround + 1, kEdges = 2 * kSide * kSide;
+    constexpr float kMost = 20, kLeast = 0.5f, kFactor = 3, kFewest = 0.13f;
+    struct Jumps {
+        float sum = 0, squares = 0;
+    };
     // First of the blocks beside each other, then of these sums.
     const auto near = [](int place, int k, int count) {
         return std::clamp(place + k - kAround, 0, count - 1);
     };
-    std::vector<float> sums(blocks);
+    std::vector<Jumps> sums(blocks);
     for (int block = 0; block < int(blocks); ++block)
         for (int k = 0; k < kSide; ++k)
-            for (const std::span<float> jump : jumps)
-                sums[size_t(block)] +=
-                    std::clamp(jump[size_t(block / across * across + near(block % across, k, across))],
-                               -kMost, kMost) /
-                    (2 * kSide * kSide);
+            for (const std::span<float> jump : jumps) {
+                const float size = std::clamp(
+                    jump[size_t(block / across * across + near(block % across, k, across))], -kMost, kMost);
+                sums[size_t(block)].sum += size;
+                sums[size_t(block)].squares += size * size;
+            }
     for (int block = 0; block < int(blocks); ++block) {
-        float usual = 0;
-        for (int k = 0; k < kSide; ++k)
-            usual += sums[size_t(near(block / across, k, down) * across + block % across)];
-        for (const std::span<float> most : largest)
-            most[size_t(block)] = usual < kLeast ? 0 : kFactor * usual;
+        Jumps all;
+        for (int k = 0; k < kSide; ++k) {
+            const Jumps& row = sums[size_t(near(block / across, k, down) * across + block % across)];
+            all.sum += row.sum;
+            all.squares += row.squares;
+        }
+        const float usual = all.sum / kEdges;
+        float limit = usual < kLeast ? 0 : kFactor * usual;
+        // In smooth areas few blocks differ from the next one, but by much. Straight lines have fewer edges.
+        if (limit > 0 && usual * all.sum > kFewest * all.squares)
+            limit = std::max(limit, all.squares / all.sum);
+        for (const std::span<float> most : largest) most[size_t(block)] = limit;
     }
 }
 
