@@ -16,7 +16,7 @@ namespace {
 
 // Registers of colour target 0.
 constexpr uint32_t kBase = 0xA318;
-constexpr uint32_t kPitch110 = 0xA319, kBaseHigh141 = 0xA319, kBaseHigh143 = 0xA390;
+constexpr uint32_t kBaseHigh141 = 0xA319, kBaseHigh143 = 0xA390;
 constexpr uint32_t kSlice110 = 0xA31A, kPitch141 = 0xA1E8, kSize141 = 0xA31A, kSize143 = 0xA3B0;
 constexpr uint32_t kView = 0xA31B;
 constexpr uint32_t kInfo = 0xA31C;
@@ -31,37 +31,39 @@ class TargetWriter {
 public:
     TargetWriter(PacketWriter& writer, uint32_t target) : writer_(writer), target_(target) {}
 
-    void Set(uint32_t number, uint32_t value) const {
+    void Set(uint32_t number, uint32_t value) const { SetRange(number, {value}); }
+    /// Neighbours take one packet.
+    void SetRange(uint32_t first, std::initializer_list<uint32_t> values) const {
         constexpr uint32_t kBlock = 15;  // the others lie side by side with those of the next targets
-        const bool inBlock = number >= kBase && number < kBase + kBlock;
-        writer_.SetContextReg(number + target_ * (inBlock ? kBlock : 1), value);
+        const bool inBlock = first >= kBase && first < kBase + kBlock;
+        writer_.SetContextRegRange(first + target_ * (inBlock ? kBlock : 1), values);
     }
     void Clear(std::initializer_list<uint32_t> numbers) const {
         for (const uint32_t number : numbers) Set(number, 0);
     }
 
-    /// Writes the plane's address divided by 256. GPUs of up to 40 address bits have no register for its high
-    /// part.
-    void SetBase(const HwSurface& plane, uint32_t highNumber = 0) const {
+    /// Tells of an address that the next write begins with.
+    void Name(Relocation relocation) const {
+        relocation.lowDword = 2;
+        relocation.lastValue = target_;
+        writer_.WriteRelocation(relocation);
+    }
+    /// Writes the plane's address divided by 256, for GPUs with a register for its high part.
+    void SetBase(const HwSurface& plane, uint32_t highNumber) const {
         const uint64_t address = plane.GetGpuAddress() >> 8;
         const auto low = static_cast<uint32_t>(address), high = static_cast<uint32_t>(address >> 32);
-        Relocation relocation{.allocation = plane.allocation,
-                              .lowValue = low,
-                              .lowKind = field::kWrittenImage.low,
-                              .lowDword = 2,
-                              .lastValue = target_};
-        if (highNumber != 0) {
-            relocation.highValue = high;
-            relocation.highKind = field::kWrittenImage.high;
-            relocation.highDword = 5;
-        }
-        writer_.WriteRelocation(relocation);
+        Name({.allocation = plane.allocation,
+              .lowValue = low,
+              .lowKind = field::kWrittenImage.low,
+              .highValue = high,
+              .highKind = field::kWrittenImage.high,
+              .highDword = 5});
         Set(kBase, low);
-        if (highNumber != 0) Set(highNumber, high);
+        Set(highNumber, high);
     }
     /// For registers that could hold the address of what belongs to a target: here nothing does.
     void ClearAddress(uint32_t number, uint32_t kind) const {
-        writer_.WriteRelocation({.lowKind = kind, .lowDword = 2, .lastValue = target_});
+        Name({.lowKind = kind});
         Set(number, 0);
     }
 
@@ -73,15 +75,14 @@ private:
 constexpr uint32_t kMaskAddress = 55;
 
 void WriteTarget110(const TargetWriter& target, const HwSurface& plane, uint32_t pitch, uint32_t info) {
-    target.SetBase(plane);
-    target.Set(kView, 0);
-    target.Set(kPitch110, pitch / 8 - 1);
+    const auto base = static_cast<uint32_t>(plane.GetGpuAddress() >> 8);
     // Rounded up: the last row may end within a tile.
-    target.Set(kSlice110, static_cast<uint32_t>(DivideUp(pitch * plane.paddedHeight, 64)) - 1);
-    target.Set(kInfo, info);
-    target.ClearAddress(kColorMask, kMaskAddress);
-    target.Clear({kColorMaskSlice, kFragmentMaskSlice, kFragmentMask, kClearWord0, kClearWord1});
-    target.Set(kAttributes, plane.tileMode & 31);
+    const auto tiles = static_cast<uint32_t>(DivideUp(pitch * plane.paddedHeight, 64));
+    constexpr uint32_t kWholeView = 0;
+    target.Name({.allocation = plane.allocation, .lowValue = base, .lowKind = field::kWrittenImage.low});
+    target.SetRange(kBase, {base, pitch / 8 - 1, tiles - 1, kWholeView, info, plane.tileMode & 31});
+    target.Name({.lowKind = kMaskAddress});
+    target.SetRange(kColorMask, {0, 0, 0, 0, 0, 0});  // no masks, and black where it is cleared
 }
 
 uint32_t SizeWord(const HwSurface& plane, uint32_t pitch) {

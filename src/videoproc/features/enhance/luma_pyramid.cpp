@@ -22,26 +22,26 @@ SurfaceRect BlocksFrom(float left, float top, float width, float height) {
 /// From one line to the next, as the programs that measure blocks want it.
 std::array<float, 4> LineStep(const HwSurface& source) { return {0, 1 / static_cast<float>(source.height)}; }
 
-/// Hands over all numbers of a part, with their place in its elements.
-template <typename Number, typename Take>
-Status ReadNumbers(VideoSurface& surface, uint32_t width, uint32_t height, Take take) {
+/// Hands over all elements of a part.
+template <typename Element, typename Take>
+Status ReadElements(VideoSurface& surface, uint32_t width, uint32_t height, Take take) {
     const CountsLock lock(surface);
     if (lock.Result() != Status::Ok) return lock.Result();
     const HwSurface& plane = *surface.MainPlane();
-    const size_t pitch = size_t{plane.pitch} * plane.bytesPerElement;
-    const size_t numbers = plane.bytesPerElement / sizeof(Number);
-    for (uint32_t y = 0; y < height; ++y)
-        for (size_t i = 0; i < numbers * width; ++i) {
-            Number number;
-            std::memcpy(&number, plane.cpuAddress + pitch * y + i * sizeof(Number), sizeof(Number));
-            take(i % numbers, number);
+    for (uint32_t y = 0; y < height; ++y) {
+        const std::byte* const row = plane.cpuAddress + size_t{plane.pitch} * plane.bytesPerElement * y;
+        for (uint32_t x = 0; x < width; ++x) {
+            Element element;
+            std::memcpy(&element, row + sizeof(Element) * x, sizeof(Element));
+            take(element);
         }
+    }
     return Status::Ok;
 }
 
-template <typename Number, typename Take>
+template <typename Element, typename Take>
 Status ReadTop(VideoSurface& top, Take take) {
-    return ReadNumbers<Number>(top, top.GetWidth(), top.GetHeight(), take);
+    return ReadElements<Element>(top, top.GetWidth(), top.GetHeight(), take);
 }
 
 }  // namespace
@@ -89,6 +89,7 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
                           std::optional<CoarseHistogram>& last) {
     constexpr SurfaceFormat kCounts = SurfaceFormat::X32B32G32R32F;
     constexpr size_t kTops = 8;
+    using Counts = std::array<uint32_t, 4>;
     last.reset();
     StartFor(area, Way::Counts);
     const Size blocks = area_.DividedBy(16, 8), groups = area_.DividedBy(64, 64);
@@ -130,10 +131,13 @@ Status LumaPyramid::Count(const HwSurface& luma, const SurfaceRect& area,
     // Who gets no numbers, as the GPU is late or hangs, goes on with those from before.
     if (std::exchange(hasLast_, true)) {
         CoarseHistogram histogram{};
-        for (size_t i = 0; i < kTops && status == Status::Ok; ++i)
-            status = ReadTop<uint32_t>(*tops_[present_][i], [&](size_t place, uint32_t count) {
-                histogram[4 * i + place] += static_cast<float>(count);
+        for (size_t i = 0; i < kTops && status == Status::Ok; ++i) {
+            Counts sums{};
+            status = ReadTop<Counts>(*tops_[present_][i], [&](const Counts& counts) {
+                for (size_t k = 0; k < sums.size(); ++k) sums[k] += counts[k];
             });
+            for (size_t k = 0; k < sums.size(); ++k) histogram[4 * i + k] = static_cast<float>(sums[k]);
+        }
         if (status == Status::Ok) last = histogram;
     }
     return Status::Ok;
@@ -196,9 +200,7 @@ Status LumaPyramid::Measure(const HwSurface& luma, const SurfaceRect& area,
         uint32_t low = 255, high = 0;
         double sum = 0, squares = 0;
         const auto read = [&](size_t top, auto take, auto number) {
-            using Number = decltype(number);
-            if (status == Status::Ok)
-                status = ReadTop<Number>(*tops[top], [&](size_t, Number value) { take(value); });
+            if (status == Status::Ok) status = ReadTop<decltype(number)>(*tops[top], take);
         };
         read(
             0, [&](uint8_t luma8) { low = std::min<uint32_t>(low, luma8); }, uint8_t{});
@@ -227,9 +229,9 @@ Status ReadBlockSums(const std::array<VideoSurface*, 4>& surfaces, uint32_t widt
     for (size_t i = 0; i < surfaces.size(); ++i) {
         VideoSurface& surface = *surfaces[i];
         float sum = 0;
-        const Status read = ReadNumbers<float>(surface, std::min(width, surface.GetWidth()),
-                                               std::min(height, surface.GetHeight()),
-                                               [&](size_t, float number) { sum += number; });
+        const Status read =
+            ReadElements<float>(surface, std::min(width, surface.GetWidth()),
+                                std::min(height, surface.GetHeight()), [&](float number) { sum += number; });
         if (read == Status::Ok)
             sums[i] = sum;
         else

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 namespace mmd {
@@ -16,7 +17,12 @@ std::array<float, 100> MakeDeviationTable() {
     return table;
 }
 
-uint32_t ToCode(float value) { return static_cast<uint32_t>(std::clamp(value, 0.0f, kHighestTone)); }
+/// Compilers make vectors of this, but not of `std::clamp`, nor of a cast to an unsigned number.
+float Limit(float value, float least, float most) { return std::min(std::max(value, least), most); }
+
+uint32_t ToCode(float value) {
+    return static_cast<uint32_t>(static_cast<int32_t>(Limit(value, 0, kHighestTone)));
+}
 
 class Builder {
 public:
@@ -27,9 +33,7 @@ public:
           low_(static_cast<float>(range.low)),
           height_(static_cast<float>(range.high) - low_),
           cap_(static_cast<float>(pixels) / 100 * tuning.clipPercent),
-          isPlain_(isPlain) {
-        for (uint32_t i = 0; i < tuning.bins; ++i) places_[i] = PlaceOf(i);
-    }
+          isPlain_(isPlain) {}
 
     void FindNodes(const CurveSmoothing& smoothing) {
         static const std::array deviations = MakeDeviationTable();
@@ -53,18 +57,25 @@ public:
     }
 
     void Draw(ToneCurve& curve) const {
-        std::array<float, std::tuple_size_v<ToneCurve>> lines;
+        Lines lines;
         DrawLines(lines);
-        const uint32_t step = 1024 / tuning_.bins;
-        for (uint32_t begin = 0; begin < curve.size(); begin += step) {
-            const uint32_t bin = begin / step, end = std::min<uint32_t>(begin + step, curve.size());
-            const bool isInside = bin >= tuning_.firstBin && bin < tuning_.endBin;
-            const float share = isInside ? tuning_.strength * tuning_.mix : 0;
-            for (uint32_t x = begin; x < end; ++x) curve[x] = ToCode(Blend(x, lines[x], share));
+        if (tuning_.blendsLinear) {
+            const uint32_t step = 1024 / tuning_.bins;
+            const auto first = static_cast<int32_t>(tuning_.firstBin * step),
+                       end = static_cast<int32_t>(tuning_.endBin * step);
+            const float inside = isPlain_ ? tuning_.strength : tuning_.strength * tuning_.mix,
+                        outside = isPlain_ ? tuning_.strength : 0;
+            Blend(lines, {0, first}, outside);
+            Blend(lines, {first, end}, inside);
+            Blend(lines, {end, kSize}, outside);
         }
+        std::ranges::transform(lines, curve.begin(), ToCode);
     }
 
 private:
+    using Lines = std::array<float, std::tuple_size_v<ToneCurve>>;
+    static constexpr int32_t kSize = std::tuple_size_v<Lines>;
+
     float Capped(uint32_t bin) const { return std::min(histogram_[bin], cap_); }
 
     float Shape(float moved, const std::array<float, 100>& deviations) const {
@@ -81,46 +92,45 @@ private:
     }
 
     /// Where the node lies on the curve.
-    uint32_t PlaceOf(uint32_t node) const {
+    int32_t PlaceOf(uint32_t node) const {
         const uint32_t step = 1024 / tuning_.bins;
-        if (node > 0) return (node + 1) * step - node * step / tuning_.bins - 1;
-        switch (tuning_.nodePlace) {
-            case EqualisationTuning::NodePlace::Start:
-                return 0;
-            case EqualisationTuning::NodePlace::Middle:
-                return step / 2;
-            case EqualisationTuning::NodePlace::End:
-                break;
-        }
-        return step - 1;
+        uint32_t place = (node + 1) * step - node * step / tuning_.bins - 1;
+        if (node == 0 && tuning_.nodePlace == EqualisationTuning::NodePlace::Start) place = 0;
+        if (node == 0 && tuning_.nodePlace == EqualisationTuning::NodePlace::Middle) place = step / 2;
+        return static_cast<int32_t>(place);
     }
 
     /// From node to node, and level before the first and behind the last one.
-    void DrawLines(std::span<float> lines) const {
-        for (uint32_t x = 0, right = 0; x < lines.size(); ++right) {
+    void DrawLines(Lines& lines) const {
+        int32_t x = 0;
+        for (uint32_t right = 0; x < kSize; ++right) {
             const bool isLast = right == tuning_.bins;
-            const auto end = isLast ? static_cast<uint32_t>(lines.size()) : places_[right];
-            const uint32_t left = right == 0 ? 0 : right - 1, next = isLast ? left : right;
-            const auto from = static_cast<float>(places_[left]), to = static_cast<float>(places_[next]);
-            const auto a = static_cast<float>(nodes_[left]), b = static_cast<float>(nodes_[next]);
-            const float width = left == next ? 1 : to - from;
-            for (; x < end; ++x) lines[x] = a + (b - a) * (static_cast<float>(x) - from) / width;
+            const int32_t begin = x, end = isLast ? kSize : PlaceOf(right);
+            const auto a = static_cast<float>(nodes_[right == 0 ? 0 : right - 1]);
+            const auto b = static_cast<float>(nodes_[isLast ? right - 1 : right]);
+            for (; x < end; ++x)
+                lines[static_cast<size_t>(x)] =
+                    a + (b - a) * static_cast<float>(x - begin) / static_cast<float>(end - begin);
         }
     }
 
-    float Blend(uint32_t x, float line, float share) const {
-        if (!tuning_.blendsLinear) return line;
-        const float straight = height_ * static_cast<float>(x) / 1024 + low_;
-        if (isPlain_) return (1 - tuning_.strength) * straight + tuning_.strength * line;
-        const float most = tuning_.maxDeviation * kHighestTone;
-        return std::clamp((1 - share) * straight + share * line, straight - most, straight + most);
+    /// Leaves a share of the lines in a part of them; the rest comes from the straight one.
+    void Blend(Lines& lines, const std::array<int32_t, 2>& part, float share) const {
+        const float most =
+            isPlain_ ? std::numeric_limits<float>::infinity() : tuning_.maxDeviation * kHighestTone;
+        const float low = low_, height = height_;
+        for (int32_t x = part[0]; x < part[1]; ++x) {
+            float& line = lines[static_cast<size_t>(x)];
+            const float straight = height * static_cast<float>(x) / 1024 + low;
+            line = Limit((1 - share) * straight + share * line, straight - most, straight + most);
+        }
     }
 
     const std::span<const float> histogram_;
     const EqualisationTuning& tuning_;
     const float low_, height_, cap_;
     const bool isPlain_;
-    std::array<uint32_t, kMostBins> nodes_{}, places_{};
+    std::array<uint32_t, kMostBins> nodes_{};
 };
 
 void RollOffDark(ToneCurve& curve, uint32_t low) {
