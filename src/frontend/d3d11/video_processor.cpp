@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 #include <utility>
 
 #include "capability/engine/stream_descriptions.h"
@@ -359,11 +358,11 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
     Status status = Show(drawn, shown, part, scale);
     // So does what lies around the target.
     const SurfaceRect changed = target ? Clipped(*target, all) : all;
-    std::vector<SurfaceRect> parts{changed};
+    FixedList<SurfaceRect, 5> parts{changed};
     // Bars keep their chroma from the video between them.
     if (!constriction && streams[0].destination) {
         parts[0] = Clipped(*streams[0].destination, changed);
-        std::ranges::copy(BandsAround(parts[0], changed), std::back_inserter(parts));
+        for (const SurfaceRect& band : BandsAround(parts[0], changed)) parts.push_back(band);
     }
     for (size_t eye = 0; eye < outputs.size() && outputs[eye]; ++eye)
         for (const SurfaceRect& each : parts)

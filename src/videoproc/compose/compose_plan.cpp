@@ -4,7 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <list>
-#include <map>
+#include <memory_resource>
 #include <utility>
 #include <vector>
 
@@ -34,12 +34,13 @@ FrameLayer FinishedOn(VideoSurface& intermediate, const TargetColors& colors) {
 class RegionSteps {
 public:
     /// `hasCodes`: whether the target takes all that the steps leave there.
-    RegionSteps(StepMaker& maker, bool hasCodes)
+    RegionSteps(StepMaker& maker, bool hasCodes, std::pmr::memory_resource* memory)
         : maker_(maker),
           target_(maker.Output().target),
           intermediate_(maker.Output().intermediate),
           colors_(maker.Output().colors),
-          hasCodes_(hasCodes) {}
+          hasCodes_(hasCodes),
+          own_(memory) {}
 
     /// Further layers may follow above them.
     void Add(StepLayers layers, Areas areas, bool isLast = true) {
@@ -82,7 +83,7 @@ public:
 private:
     /// Each step draws as many of the next layers as it can over what is there.
     void AddInParts(StepLayers layers, Areas areas, VideoSurface& target) {
-        std::vector<const FrameLayer*> part;
+        std::pmr::vector<const FrameLayer*> part(own_.get_allocator());
         for (size_t next = 0; next < layers.size();) {
             part.assign(next != 0 ? 1 : 0, kHeld);
             const size_t below = part.size();
@@ -106,7 +107,7 @@ private:
     const TargetColors& colors_;
     const bool hasCodes_;
     bool holdsTarget_ = false;  ///< the intermediate surface, all of it
-    std::list<FrameLayer> own_;
+    std::pmr::list<FrameLayer> own_;
 };
 
 /// Layers by layers, as regions would have to turn with them.
@@ -121,22 +122,32 @@ void AddOneByOne(std::span<const FrameLayer> layers, RegionSteps& steps) {
 }
 
 /// Those that are seen in several places are drawn there at once.
-void AddRegions(std::span<const FrameLayer> layers, RegionSteps& steps) {
+void AddRegions(std::span<const FrameLayer> layers, RegionSteps& steps, std::pmr::memory_resource* memory) {
     struct Group {
-        std::vector<const FrameLayer*> seen;
-        std::vector<PixelRect> areas;
+        std::pmr::vector<uint32_t> layers;
+        std::pmr::vector<PixelRect> areas;
     };
-    std::vector<Group> groups;
-    std::map<std::vector<uint32_t>, size_t> places;
-    for (const FrameRegion& region : SplitRegions(layers)) {
-        const auto [place, isNew] = places.try_emplace(region.layers, groups.size());
-        if (isNew) {
-            groups.emplace_back();
-            for (const uint32_t layer : region.layers) groups.back().seen.push_back(&layers[layer]);
-        }
-        groups[place->second].areas.push_back(region.area);
+    std::pmr::vector<Group> groups(memory);
+    for (FrameRegion& region : SplitRegions(layers, memory)) {
+        auto group = std::ranges::find(groups, region.layers, &Group::layers);
+        if (group == groups.end())
+            group =
+                groups.insert(group, Group{std::move(region.layers), std::pmr::vector<PixelRect>(memory)});
+        group->areas.push_back(region.area);
     }
-    for (const Group& group : groups) steps.Add(group.seen, group.areas);
+    std::pmr::vector<const FrameLayer*> seen(memory);
+    for (const Group& group : groups) {
+        seen.clear();
+        for (const uint32_t layer : group.layers) seen.push_back(&layers[layer]);
+        steps.Add(seen, group.areas);
+    }
+}
+
+/// Keeps their order otherwise. `std::stable_partition` would take memory.
+void MoveToFront(std::span<ComposeStep> steps, bool (*isFirst)(const ComposeStep&)) {
+    auto end = steps.begin();
+    for (auto step = steps.begin(); step != steps.end(); ++step)
+        if (isFirst(*step)) std::rotate(end++, step, step + 1);
 }
 
 }  // namespace
@@ -198,17 +209,16 @@ std::span<const ComposeStep> ComposePlan::Make(std::span<const FrameLayer> layer
     steps_.Clear();
     if (!comeOneByOne && hasCodes && MeetOnPixels(layers, maker, compositor)) return steps_.All();
     steps_.Clear();
-    RegionSteps steps(maker, hasCodes);
+    RegionSteps steps(maker, hasCodes, &memory_);
     if (comeOneByOne) {
         AddOneByOne(layers, steps);
         return steps_.All();
     }
-    AddRegions(layers, steps);
+    AddRegions(layers, steps, &memory_);
     // Blending sees chroma that lies beside its place, so that of this frame has to be there. An intermediate
     // surface holds one place after the other.
     if (!output.intermediate)
-        std::ranges::stable_partition(steps_.All(),
-                                      [](const ComposeStep& step) { return !step.IsOverTarget(); });
+        MoveToFront(steps_.All(), [](const ComposeStep& step) { return !step.IsOverTarget(); });
     return steps_.All();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory_resource>
 #include <span>
 #include <vector>
 
@@ -25,6 +26,7 @@ private:
     LayerStack stack_;
     std::vector<PixelRect> parts_, mixed_;
     std::vector<FrameLayer> met_;
+    std::pmr::unsynchronized_pool_resource memory_;  ///< of all lists that go before the frame is made
 };
 
 }  // namespace mmd

@@ -313,12 +313,14 @@ Status KernelCompositor::DrawToNv12(const ComposeStep& step, const ComposePlace&
 
 Status KernelCompositor::DrawInDepth(const ComposeStep& step, const ComposePlace& place) {
     VideoSurface& picture = *step.inputs[0].surface;
-    Status status = KeepSurface(device_, inDepth_, picture, step.target->GetFormat());
+    Status status = KeepRoom(device_, inDepth_, picture.GetWidth(), picture.GetHeight(),
+                             step.target->GetFormat(), picture.IsProtected());
     if (status != Status::Ok) return status;
+    inDepth_->SetChromaSiting(picture.GetChromaSiting());
     status = BlitSurface(*inDepth_, picture);
-    ComposeStep copy = step;
-    copy.inputs[0].surface = inDepth_.get();
-    return status == Status::Ok ? DrawToNv12(copy, place) : status;
+    changed_ = step;
+    changed_.inputs[0].surface = inDepth_.get();
+    return status == Status::Ok ? DrawToNv12(changed_, place) : status;
 }
 
 Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& place) {
@@ -350,7 +352,7 @@ Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace&
     const PixelRect upright{0, 0, isTurned ? down : across, isTurned ? across : down};
     const auto width = static_cast<uint32_t>(upright.right), height = static_cast<uint32_t>(upright.bottom);
     Status status =
-        KeepSurface(device_, turned_, width, height, step.target->GetFormat(), step.target->IsProtected());
+        KeepRoom(device_, turned_, width, height, step.target->GetFormat(), step.target->IsProtected());
     if (status != Status::Ok) return status;
     const SurfaceRect whole{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const auto copy = [&](VideoSurface& from, const SurfaceRect& source, VideoSurface& to,
@@ -363,13 +365,13 @@ Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace&
     };
     status = copy(*step.target, place.sources[0], *turned_, upright, 360 - rotation);
     if (status != Status::Ok) return status;
-    ComposeStep blend = step;
-    blend.target = turned_.get();
-    blend.inputs[0].surface = turned_.get();
-    for (ComposeInput& input : blend.inputs) input.rotation = 0;
+    changed_ = step;
+    changed_.target = turned_.get();
+    changed_.inputs[0].surface = turned_.get();
+    for (ComposeInput& input : changed_.inputs) input.rotation = 0;
     ComposePlace blended{upright, place.sources};
     blended.sources[0] = whole;
-    status = DrawToRgb(blend, blended);
+    status = DrawToRgb(changed_, blended);
     return status == Status::Ok ? copy(*turned_, whole, *step.target, place.area, rotation) : status;
 }
 

@@ -28,6 +28,7 @@ private:
     GpuDevice& device_;
     OwnedSurface turned_;   ///< what the target holds, turned back
     OwnedSurface inDepth_;  ///< a video with the bits of its target
+    ComposeStep changed_;   ///< one that is drawn with these; the next takes its memory
 };
 
 }  // namespace mmd

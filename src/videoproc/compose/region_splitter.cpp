@@ -9,12 +9,12 @@ namespace mmd {
 namespace {
 
 /// Places of layers in their list, in its order.
-using Chosen = std::vector<uint32_t>;
+using Chosen = std::pmr::vector<uint32_t>;
 
 /// The coordinates at which layers begin or end, in order.
-std::vector<int32_t> EdgesOf(std::span<const FrameLayer> layers, const Chosen& chosen,
-                             int32_t PixelRect::*begin, int32_t PixelRect::*end) {
-    std::vector<int32_t> edges;
+std::pmr::vector<int32_t> EdgesOf(std::span<const FrameLayer> layers, const Chosen& chosen,
+                                  int32_t PixelRect::*begin, int32_t PixelRect::*end) {
+    std::pmr::vector<int32_t> edges(chosen.get_allocator());
     for (const uint32_t i : chosen) {
         edges.push_back(layers[i].destination.*begin);
         edges.push_back(layers[i].destination.*end);
@@ -26,7 +26,7 @@ std::vector<int32_t> EdgesOf(std::span<const FrameLayer> layers, const Chosen& c
 
 /// The layers that are seen in an area which each layer covers wholly or not at all, the lowest first.
 Chosen VisibleIn(std::span<const FrameLayer> layers, const Chosen& chosen, const PixelRect& area) {
-    Chosen visible;
+    Chosen visible(chosen.get_allocator());
     for (size_t next = chosen.size(); next-- > 0;) {
         const FrameLayer& layer = layers[chosen[next]];
         if (!layer.destination.Contains(area)) continue;
@@ -38,10 +38,10 @@ Chosen VisibleIn(std::span<const FrameLayer> layers, const Chosen& chosen, const
 }
 
 /// The regions between two lines where layers begin or end.
-std::vector<FrameRegion> SplitBand(std::span<const FrameLayer> layers, const Chosen& chosen, int32_t top,
-                                   int32_t bottom) {
-    const std::vector<int32_t> columns = EdgesOf(layers, chosen, &PixelRect::left, &PixelRect::right);
-    std::vector<FrameRegion> band;
+std::pmr::vector<FrameRegion> SplitBand(std::span<const FrameLayer> layers, const Chosen& chosen, int32_t top,
+                                        int32_t bottom) {
+    const std::pmr::vector<int32_t> columns = EdgesOf(layers, chosen, &PixelRect::left, &PixelRect::right);
+    std::pmr::vector<FrameRegion> band(chosen.get_allocator());
     for (size_t column = 0; column + 1 < columns.size(); ++column) {
         const PixelRect area{columns[column], top, columns[column + 1], bottom};
         FrameRegion region{area, VisibleIn(layers, chosen, area)};
@@ -74,20 +74,21 @@ void CutOut(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least)
     std::erase_if(parts, &PixelRect::IsEmpty);
 }
 
-std::vector<FrameRegion> SplitRegions(std::span<const FrameLayer> layers) {
-    Chosen shown;
+std::pmr::vector<FrameRegion> SplitRegions(std::span<const FrameLayer> layers,
+                                           std::pmr::memory_resource* memory) {
+    Chosen shown(memory);
     for (uint32_t i = 0; i < layers.size(); ++i)
         if (!layers[i].destination.IsEmpty()) shown.push_back(i);
-    const std::vector<int32_t> rows = EdgesOf(layers, shown, &PixelRect::top, &PixelRect::bottom);
-    std::vector<FrameRegion> regions;
-    std::vector<size_t> above;  // the regions of the last band, from left to right
+    const std::pmr::vector<int32_t> rows = EdgesOf(layers, shown, &PixelRect::top, &PixelRect::bottom);
+    std::pmr::vector<FrameRegion> regions(memory);
+    std::pmr::vector<size_t> above(memory);  // the regions of the last band, from left to right
     for (size_t row = 0; row + 1 < rows.size(); ++row) {
-        Chosen chosen;
+        Chosen chosen(memory);
         std::ranges::copy_if(shown, std::back_inserter(chosen), [&](uint32_t i) {
             const PixelRect& area = layers[i].destination;
             return area.top <= rows[row] && area.bottom >= rows[row + 1];
         });
-        std::vector<size_t> present;
+        std::pmr::vector<size_t> present(memory);
         auto next = above.begin();
         for (FrameRegion& region : SplitBand(layers, chosen, rows[row], rows[row + 1])) {
             // One that shows the same over the same columns goes on.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory_resource>
 #include <span>
 #include <vector>
 
@@ -17,12 +18,13 @@ void CutOut(std::vector<PixelRect>& parts, const PixelRect& hole, int64_t least 
 /// A part of the frame in which the same layers are seen.
 struct FrameRegion {
     PixelRect area{};
-    std::vector<uint32_t> layers{};  ///< by their place in the list; none between layers that lie apart
+    std::pmr::vector<uint32_t> layers{};  ///< by their place in the list; none between layers that lie apart
 
     bool operator==(const FrameRegion&) const = default;
 };
 
 /// Cuts a frame into regions. What lies outside of all layers belongs to none.
-std::vector<FrameRegion> SplitRegions(std::span<const FrameLayer> layers);
+std::pmr::vector<FrameRegion> SplitRegions(
+    std::span<const FrameLayer> layers, std::pmr::memory_resource* memory = std::pmr::get_default_resource());
 
 }  // namespace mmd

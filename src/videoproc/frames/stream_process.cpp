@@ -122,8 +122,8 @@ Status StreamProcess::Draw(FrameStream& stream, size_t view, const ComposedFrame
     SurfaceRect to{0, 0, size.right - size.left, size.bottom - size.top};
     if (stream.rotation % 180 != 0 && !IsEmpty(place.source)) std::swap(to.right, to.bottom);
     const Status status =
-        KeepSurface(device_, kept, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom), format,
-                    shown.surface->IsProtected() || HasMarked(frame));
+        KeepRoom(device_, kept, static_cast<uint32_t>(to.right), static_cast<uint32_t>(to.bottom), format,
+                 shown.surface->IsProtected() || HasMarked(frame));
     if (status != Status::Ok) return status;
     MarkAsComposed(*kept);
     kept->SetChromaSiting(facts.siting.value_or(shown.surface->GetChromaSiting()));

@@ -2,6 +2,8 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
+#include <span>
 #include <vector>
 
 #include "gpu/video_surface.h"
@@ -43,6 +45,20 @@ struct FilterShape {
 };
 /// The weights of each phase, one phase after the other.
 std::vector<float> ScalerTaps(const FilterShape& shape);
+
+/// The weights of the shape that was wanted last.
+class LastTaps {
+public:
+    std::span<const float> For(const FilterShape& shape) {
+        if (shape != shape_) weights_ = ScalerTaps(shape);
+        shape_ = shape;
+        return weights_;
+    }
+
+private:
+    std::optional<FilterShape> shape_;
+    std::vector<float> weights_;
+};
 
 /// The response that gives a scaled picture a sharpness from -50 to 50.
 float SelectScalerResponse(float ratio, float sharpness);

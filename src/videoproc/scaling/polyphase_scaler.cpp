@@ -363,10 +363,11 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     const uint32_t line = static_cast<uint32_t>(read) + taps + kAcross;
     const uint32_t sharedBytes = kDown * line * 4 + kColumnsEach / 4 * kAcross * 16;
     const compute::ChannelOrder order = isLuma ? compute::ChannelOrder::R : compute::ChannelOrder::RG;
+    auto& [across, down] = kernelTaps_[isLuma ? 0 : 1];
     KernelLaunch launch(device_, isLuma ? kLumaKernel : kChromaKernel);
     launch.Image(request.Source(plane), order)
-        .Data(ScalerTaps(shapeFor(ratioX)))
-        .Data(ScalerTaps(shapeFor(ratioY)))
+        .Data(across.For(shapeFor(ratioX)))
+        .Data(down.For(shapeFor(ratioY)))
         .Set(corners(from), corners(request.reached), request.ratio, taps, pixels, rows)
         .Local(sharedBytes)
         .Image(request.Target(plane), order);

@@ -63,6 +63,7 @@ private:
     std::array<Table<FilterShape>, 2> luma_;  ///< weights across and down
     Table<bool> chroma_;
     Table<std::array<CscMatrix::Row, 3>> colors_;
+    std::array<std::array<LastTaps, 2>, 2> kernelTaps_;  ///< of each plane, across and down
 };
 
 }  // namespace mmd

@@ -1,12 +1,13 @@
 #include "videoproc/scaling/scaling_blit.h"
 
 #include <algorithm>
+#include <string>
 #include <string_view>
 
 #include "capability/quality_manager.h"
 #include "gpu/instruments/perf_scope.h"
 #include "module/adapter_core.h"
-#include "platform/process.h"
+#include "module/adapter_info.h"
 #include "services/settings.h"
 #include "services/tweak_parameters.h"
 #include "videoproc/launchers/kernel_launch.h"
@@ -28,9 +29,9 @@ bool FitsManyTaps(ScalerFilter filter, const std::array<float, 2>& ratios) {
 }
 
 /// These applications shrink pictures all the time and get kernels for it.
-bool IsCallingApplication() {
+bool IsCallingApplication(const AdapterInfo& adapter) {
     constexpr std::string_view kNames[] = {"Teams.exe", "BSGen.exe", "Skype.exe"};
-    const std::string path = platform::CurrentProcess().imagePath;
+    const std::string& path = adapter.GetProcessImagePath();
     return std::ranges::any_of(kNames, [&](std::string_view name) { return path.find(name) != path.npos; });
 }
 
@@ -44,7 +45,7 @@ Status ScalingBlit::Scale(VideoSurface& destination, VideoSurface& source, const
     const auto ratios = RatiosOf(to, from);
     const bool areNv12 =
         destination.GetFormat() == SurfaceFormat::NV12 && source.GetFormat() == SurfaceFormat::NV12;
-    if (areNv12 && ratios[0] >= 1 && ratios[1] >= 1 && IsCallingApplication()) {
+    if (areNv12 && ratios[0] >= 1 && ratios[1] >= 1 && IsCallingApplication(device_.Adapter().Info())) {
         if (polyphase_.ScaleByKernel(destination, source, to, from, 0) == Status::Ok &&
             polyphase_.ScaleByKernel(destination, source, to, from, 1) == Status::Ok)
             return Status::Ok;

@@ -130,15 +130,16 @@ Status BlendOnPixels(VideoSurface& pixels, VideoSurface& substream, const Surfac
     if (!pixels.MainPlane() || !substream.MainPlane() || IsEmpty(from)) return Status::Failed;
     if (area.IsEmpty()) return Status::Ok;
     const auto endOf = [](float edge) { return static_cast<uint32_t>(std::ceil(edge)); };
-    const ComposeStep step{.layers = {.planesBelow = 1, .planesAbove = 1},
-                           .target = &pixels,
-                           .inputs = {{.surface = &pixels},
-                                      {.surface = &substream,
-                                       .scale = {(from.right - from.left) / (to.right - to.left),
-                                                 (from.bottom - from.top) / (to.bottom - to.top)},
-                                       .end = {endOf(from.right), endOf(from.bottom)}}},
-                           .places = {{area, {ToSurfaceRect(area), from}}}};
-    return pixels.Device().Get<BlitParts>().compositor->Draw({&step, 1});
+    BlitParts& parts = pixels.Device().Get<BlitParts>();
+    ComposeStep& step = parts.overPixels;
+    step.target = &pixels;
+    step.inputs = {{.surface = &pixels},
+                   {.surface = &substream,
+                    .scale = {(from.right - from.left) / (to.right - to.left),
+                              (from.bottom - from.top) / (to.bottom - to.top)},
+                    .end = {endOf(from.right), endOf(from.bottom)}}};
+    step.places.assign(1, {area, {ToSurfaceRect(area), from}});
+    return parts.compositor->Draw({&step, 1});
 }
 
 Status AyuvOverlayStage::Run(VideoSurface& target) const {

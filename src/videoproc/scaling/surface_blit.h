@@ -38,6 +38,8 @@ public:
     VpScalePass phaseScaler;
     const std::unique_ptr<Compositor> compositor;
     ComposePlan plan;
+    /// One picture over another. The next one takes its memory.
+    ComposeStep overPixels{.layers = {.planesBelow = 1, .planesAbove = 1}};
     OwnedSurface shallow;  ///< an NV12 copy of a deep picture
     OwnedSurface part;     ///< of a picture, where filters would see more
 };

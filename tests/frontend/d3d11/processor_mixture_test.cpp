@@ -9,6 +9,8 @@
 #include "frontend/d3d11/processor_application.h"
 #include "module/adapter_core.h"
 #include "services/thread_pool.h"
+#include "simulator/gpu/command/skipped_programs.h"
+#include "support/failing_heap.h"
 #include "support/light_formulas.h"
 
 namespace mmd::processor_mixture_test {
@@ -476,6 +478,24 @@ TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
         for (uint32_t seed = 0; seed < kFrames; ++seed) {
             SCOPED_TRACE(testing::Message() << "frame " << seed);
             ExpectAsInFormulas(chip, RandomFrame(seed).Make());
+        }
+}
+
+TEST(ProcessorMixtures, TakeNothingFromTheHeapOnceTheyAreSteady) {
+    const sim::SkippedPrograms quick;
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
+        for (uint32_t seed = 0; seed < 16; ++seed) {
+            Frame frame = RandomFrame(seed).Make();
+            if (seed % 2 != 0) frame.streams[0].square = 2 * kSquare;  // it shrinks
+            ProcessorApplication app(chip);
+            SetState(app, frame);
+            const Ticket* const output = app.Output(app.device.CreateSurface(
+                {.width = app.kWidth, .height = app.kHeight, .format = frame.format}));
+            std::vector<DxxProcessorStream> streams;
+            for (const Stream& stream : frame.streams)
+                streams.push_back({.isEnabled = 1, .input = app.Input(Paint(app, stream))});
+            const auto show = [&] { EXPECT_EQ(app.Blit(output, streams), 0u); };
+            EXPECT_EQ(AllocationsOnceSteady(show), 0u) << chip.family << ": " << frame.Text();
         }
 }
 

@@ -103,9 +103,14 @@ TEST(VideoProcessor, TakesNothingFromTheHeapOnceItRuns) {
     for (const sim::Chip& chip : sim::kChipOfEachFamily) {
         Player player(chip);
         player.Add(player.MakeVideo([](uint32_t) { return 120; }), {0, 0, 128, 96});
+        player.Add(player.dx9.CreateSurface({.width = kWidth, .height = kHeight, .format = kAyuv}),
+                   {32, 60, 96, 92}, HostSampleFormat::Overlay);
         const auto show = [&] {
-            player.samples[0].startTime = player.blt.targetTime = player.samples[0].endTime;
-            player.samples[0].endTime += 400;
+            player.blt.targetTime = player.samples[0].endTime;
+            for (HostVideoSample& sample : player.samples) {
+                sample.startTime = player.blt.targetTime;
+                sample.endTime += 400;
+            }
             EXPECT_EQ(player.Show(), 0u);
         };
         EXPECT_EQ(AllocationsOnceSteady(show, 20), 0u) << chip.family;

@@ -35,7 +35,7 @@ FrameLayer Replacing(FrameLayer layer) {
 struct Case {
     const char* what;
     std::vector<FrameLayer> layers;
-    std::vector<FrameRegion> regions;
+    std::pmr::vector<FrameRegion> regions;
 };
 
 TEST(SplitRegions, ShowsTheSameLayersInEach) {

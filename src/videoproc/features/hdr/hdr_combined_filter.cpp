@@ -57,12 +57,13 @@ void SetTable(KernelLaunch& launch, const VideoSurface& table) {
 }
 
 /// From four lines of chroma to one between them, for 32 places.
-std::vector<float> ChromaWeights() {
+std::array<float, 128> ChromaWeights() {
     constexpr size_t kPlaces = 32;
-    std::vector<float> weights;
+    std::array<float, 4 * kPlaces> weights;
     for (size_t i = 0; i < kPlaces; ++i) {
         const float t = static_cast<float>(i) / (kPlaces - 1), rest = 1 - t;
-        weights.insert(weights.end(), {rest / 4, rest / 2 + t / 4, t / 2 + rest / 4, t / 4});
+        const std::array place{rest / 4, rest / 2 + t / 4, t / 2 + rest / 4, t / 4};
+        std::ranges::copy(place, weights.begin() + 4 * i);
     }
     return weights;
 }
