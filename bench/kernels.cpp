@@ -69,6 +69,6 @@ void BM_ComposeVideo1080p(benchmark::State& state) {
         composition.device.MainWriter()->SubmitAndTime();
     }
 }
-BENCHMARK(BM_ComposeVideo1080p)->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_ComposeVideo1080p)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -61,6 +61,22 @@ void OwnTimeForDeinterlacing(benchmark::State& state) {
 }
 BENCHMARK(OwnTimeForDeinterlacing)->DenseRange(1, 5)->Apply(MeasurePictures);
 
+/// What the simulated GPU needs for it.
+void BM_SimulatedDeinterlacing(benchmark::State& state) {
+    Restoration work;
+    DeintStage stage(work.device);
+    const auto mode = static_cast<DeintMode>(state.range(0));
+    for (auto _ : state) {
+        if (stage.Deinterlace(mode, *work.target, work.window) != Status::Ok)
+            state.SkipWithError("The GPU can't");
+        work.device.MainWriter()->SubmitAndTime();
+    }
+}
+BENCHMARK(BM_SimulatedDeinterlacing)
+    ->DenseRange(1, 5)
+    ->MeasureProcessCPUTime()
+    ->Unit(benchmark::kMillisecond);
+
 void OwnTimeForDenoising(benchmark::State& state) {
     Restoration work;
     Denoiser denoiser(work.device);

@@ -49,17 +49,17 @@ BENCHMARK(BM_RecordScaling)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 
 /// The simulated GPU halves a picture with eight taps each way.
 void BM_SimulatedScaler(benchmark::State& state) {
-    Scaling scaling(1280, 720);
+    Scaling scaling(1920, 1080);
     for (auto _ : state) {
-        scaling.Record(640);
+        scaling.Record(960);
         scaling.device.MainWriter()->SubmitAndTime();
     }
 }
-BENCHMARK(BM_SimulatedScaler)->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_SimulatedScaler)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
 
 /// The same picture through a library for CPUs, with its best filter.
 void BM_CpuScaler(benchmark::State& state) {
-    constexpr int kWidth = 1280, kHeight = 720;
+    constexpr int kWidth = 1920, kHeight = 1080;
     const std::vector<uint8_t> source(kWidth * kHeight * 3 / 2, 100);
     std::vector<uint8_t> target(source.size() / 4);
     uint8_t* const chroma = &target[kWidth * kHeight / 4];

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "simulator/gpu/shading/dispatch.h"
 
@@ -38,17 +39,6 @@ std::vector<Taps> FindTaps(const FilterAxis& axis, const FilterTable& table) {
         std::copy_n(&table.weights[size_t{phase} * table.taps], table.taps, taps.weights.begin());
     }
     return all;
-}
-
-/// One row of texels, component by component.
-void LoadRow(const Texture& source, uint32_t y, std::span<std::vector<float>> row) {
-    Texels texels;
-    for (uint32_t x = 0; x < source.Width(); x += kSpan) {
-        const uint32_t count = std::min(kSpan, source.Width() - x);
-        source.Load({x, y, count}, texels);
-        std::copy_n(texels.x.begin(), count, &row[0][x]);
-        if (row.size() > 1) std::copy_n(texels.y.begin(), count, &row[1][x]);
-    }
 }
 
 uint32_t RowOf(int32_t y, uint32_t height) { return uint32_t(std::clamp(y, 0, int32_t(height) - 1)); }
@@ -93,27 +83,30 @@ FilteredPlane FilterPlane(const Texture& source, uint32_t components, const Filt
     const auto rows = FindTaps(down, downTaps);
 
     ForEachBand(down.count, across.count, [&](uint32_t begin, uint32_t end) {
-        if (begin == end) return;
-        const uint32_t top = RowOf(rows[begin].first, source.Height());
-        const uint32_t bottom = RowOf(rows[end - 1].first + int32_t(downTaps.taps) - 1, source.Height());
-        std::vector<std::vector<float>> texels(components, std::vector<float>(source.Width()));
-        // All source rows of the band, filtered across.
-        std::vector<std::vector<float>> scaled(components,
-                                               std::vector<float>(size_t{bottom - top + 1} * across.count));
-        for (uint32_t y = top; y <= bottom; ++y) {
-            LoadRow(source, y, texels);
+        std::vector<float> texels(source.Width());
+        // The last source rows, filtered across: as many as there are taps.
+        const uint32_t kept = downTaps.taps;
+        std::vector<uint32_t> numbers(kept, source.Height());
+        std::vector<float> filtered(size_t{kept} * components * across.count);
+        const auto rowOf = [&](uint32_t number, uint32_t component) {
+            return &filtered[(size_t{number % kept} * components + component) * across.count];
+        };
+        const auto filter = [&](uint32_t number) {
+            if (std::exchange(numbers[number % kept], number) == number) return;
             for (uint32_t c = 0; c < components; ++c) {
-                float* out = &scaled[c][size_t{y - top} * across.count];
-                for (const Taps& taps : columns) *out++ = FilterTexels(texels[c], taps, acrossTaps.taps);
+                source.LoadRow(number, c, texels);
+                float* out = rowOf(number, c);
+                for (const Taps& taps : columns) *out++ = FilterTexels(texels, taps, acrossTaps.taps);
             }
-        }
+        };
         for (uint32_t y = begin; y < end; ++y)
-            for (uint32_t c = 0; c < components; ++c) {
-                float* out = &result.components[c][size_t{y} * across.count];
-                for (uint32_t k = 0; k < downTaps.taps; ++k) {
-                    const float weight = rows[y].weights[k];
-                    const uint32_t row = RowOf(rows[y].first + int32_t(k), source.Height()) - top;
-                    const float* in = &scaled[c][size_t{row} * across.count];
+            for (uint32_t k = 0; k < downTaps.taps; ++k) {
+                const float weight = rows[y].weights[k];
+                const uint32_t number = RowOf(rows[y].first + int32_t(k), source.Height());
+                filter(number);
+                for (uint32_t c = 0; c < components; ++c) {
+                    float* const out = &result.components[c][size_t{y} * across.count];
+                    const float* const in = rowOf(number, c);
                     for (uint32_t x = 0; x < across.count; ++x) out[x] += weight * in[x];
                 }
             }

@@ -60,7 +60,7 @@ struct Scattered {
     std::span<const std::byte* const> elements;
 
     template <typename Convert>
-    void Read(const Format&, const Field& field, Lane& out, Convert convert) const {
+    void Read(const Format&, const Field& field, float* out, Convert convert) const {
         WithWord(field.bytes, [&](auto word) {
             for (size_t i = 0; i < elements.size(); ++i) {
                 std::memcpy(&word, elements[i] + field.byte, sizeof(word));
@@ -76,7 +76,7 @@ struct InRow {
     uint32_t count;
 
     template <typename Convert>
-    void Read(const Format& format, const Field& field, Lane& out, Convert convert) const {
+    void Read(const Format& format, const Field& field, float* out, Convert convert) const {
         WithRow(format, field, [&](auto word, auto step) {
             const std::byte* const first = elements + field.byte;
             const uint32_t shift = field.shift, mask = MaskOf(field.bits), end = count;
@@ -141,7 +141,7 @@ uint16_t ToHalf(float value) {
 namespace {
 
 template <typename Elements>
-void ReadFrom(const Elements& elements, const Format& format, uint32_t index, Lane& out) {
+void ReadFrom(const Elements& elements, const Format& format, uint32_t index, float* out) {
     const Field field = FieldOf(format, index);
     const uint32_t bits = field.bits;
     const float scale = 1.0f / float(MaskOf(bits)), signedScale = 1.0f / float(MaskOf(bits - 1));
@@ -173,12 +173,12 @@ void ReadFrom(const Elements& elements, const Format& format, uint32_t index, La
 }  // namespace
 
 void ReadComponent(const Format& format, uint32_t index, std::span<const std::byte* const> elements,
-                   Lane& out) {
+                   float* out) {
     ReadFrom(Scattered{elements}, format, index, out);
 }
 
 void ReadComponent(const Format& format, uint32_t index, const std::byte* elements, uint32_t count,
-                   Lane& out) {
+                   float* out) {
     ReadFrom(InRow{elements, count}, format, index, out);
 }
 

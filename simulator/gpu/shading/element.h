@@ -11,10 +11,10 @@ namespace sim {
 
 /// Reads component `index` of elements of this format, whose first bytes the pointers name.
 void ReadComponent(const Format& format, uint32_t index, std::span<const std::byte* const> elements,
-                   Lane& out);
+                   float* out);
 /// The same for elements that lie one after the other.
 void ReadComponent(const Format& format, uint32_t index, const std::byte* elements, uint32_t count,
-                   Lane& out);
+                   float* out);
 
 /// Writes it into elements that lie one after the other, rounded and held within the format's limits. Other
 /// components stay.

@@ -114,10 +114,10 @@ private:
         const bool isInteger =
             format->number == Number::UnsignedInteger || format->number == Number::SignedInteger;
         for (uint32_t i = 0; i < LoadedComponents(w) && i < 4; ++i) {
-            Lane lane{};
-            ReadComponent(*format, i, {&element, 1}, lane);
+            float value = 0;
+            ReadComponent(*format, i, {&element, 1}, &value);
             vectors_[(target + i) & 255] =
-                isInteger ? uint32_t(int64_t(lane[0])) : std::bit_cast<uint32_t>(lane[0]);
+                isInteger ? uint32_t(int64_t(value)) : std::bit_cast<uint32_t>(value);
         }
         vectorsLoad_ = true;
         return true;

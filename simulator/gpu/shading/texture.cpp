@@ -36,12 +36,19 @@ float Limit(float at) {
 }
 int32_t RoundDown(float at) {
     const auto whole = int32_t(at);
-    return float(whole) > at ? whole - 1 : whole;
+    return whole - int32_t(float(whole) > at);
 }
 int32_t ToPlace(float at) { return RoundDown(Limit(at)); }
 
 /// Finer steps between texels are lost, so that unscaled passes hit the edges between them exactly.
 int32_t ToRoundedPlace(float at) { return RoundDown(Limit(at) * 256 + 0.5f) >> 8; }
+
+/// Whether all places lie in one row of the picture.
+bool IsLevel(const Lane& y, uint32_t count) {
+    int32_t others = 0;
+    for (uint32_t i = 0; i < count; ++i) others |= int32_t(y[i] != y[0]);
+    return others == 0;
+}
 
 /// For each place the first of the four texels around it, and their weights.
 struct TapsAround {
@@ -68,6 +75,25 @@ struct Texture::Places {
     std::array<int32_t, kSpan> y;
 };
 
+/// Neighbouring columns of a row, which hold all texels that a span needs.
+struct Texture::Columns {
+    static constexpr uint32_t kMost = 4 * kSpan;
+    using Row = std::array<float, kMost>;
+
+    int32_t left = 0;
+    uint32_t count = 0;
+    bool isDense = false;  // the places are neighbours, too
+
+    /// Calls `run` for each place with its number and the number of its column.
+    template <typename Run>
+    void ForEach(const std::array<int32_t, kSpan>& places, uint32_t number, Run run) const {
+        if (isDense)
+            for (uint32_t i = 0; i < number; ++i) run(i, i);
+        else
+            for (uint32_t i = 0; i < number; ++i) run(i, uint32_t(places[i] - left));
+    }
+};
+
 void Texture::Sample(const Coordinates& at, uint32_t count, Texels& texels) const {
     Coordinates scaled;
     const float width = float(Width()), height = float(Height());
@@ -79,6 +105,7 @@ void Texture::Sample(const Coordinates& at, uint32_t count, Texels& texels) cons
 }
 
 void Texture::SampleTexels(const Coordinates& at, uint32_t count, Texels& texels) const {
+    if (count == 0) return;
     if (sampler_.filter == Filter::Point)
         SamplePoint(at, count, texels);
     else if (sampler_.taps)
@@ -89,32 +116,70 @@ void Texture::SampleTexels(const Coordinates& at, uint32_t count, Texels& texels
 
 void Texture::SamplePoint(const Coordinates& at, uint32_t count, Texels& texels) const {
     Places places;
-    for (uint32_t i = 0; i < count; ++i) {
-        places.x[i] = ToRoundedPlace(at.x[i]);
-        places.y[i] = ToRoundedPlace(at.y[i]);
+    for (uint32_t i = 0; i < count; ++i) places.x[i] = ToRoundedPlace(at.x[i]);
+    if (IsLevel(at.y, count)) {
+        const int32_t y = ToRoundedPlace(at.y[0]);
+        const Columns columns = FindColumns(places.x, count, 1);
+        if (CanRead(columns, y, 1)) {
+            ReadChannels(count, texels, [&](uint32_t component, Lane& out) {
+                if (columns.isDense) return ReadColumns(columns, component, y, out.data());
+                Columns::Row row;
+                ReadColumns(columns, component, y, row.data());
+                for (uint32_t i = 0; i < count; ++i) out[i] = row[size_t(places.x[i] - columns.left)];
+            });
+            return;
+        }
     }
+    for (uint32_t i = 0; i < count; ++i) places.y[i] = ToRoundedPlace(at.y[i]);
     Read(places, count, texels);
 }
 
 void Texture::SampleLinear(const Coordinates& at, uint32_t count, Texels& texels) const {
     Places places;
     Lane right, down;
-    float anyRight = 0, anyDown = 0;
+    int32_t anyRight = 0, anyDown = 0;
     for (uint32_t i = 0; i < count; ++i) {
-        const float x = Limit(at.x[i] - 0.5f), y = Limit(at.y[i] - 0.5f);
+        const float x = Limit(at.x[i] - 0.5f);
         places.x[i] = RoundDown(x);
-        places.y[i] = RoundDown(y);
         right[i] = x - float(places.x[i]);
-        down[i] = y - float(places.y[i]);
+        anyRight |= int32_t(right[i] != 0);
+    }
+    if (IsLevel(at.y, count)) {
+        const float y = Limit(at.y[0] - 0.5f);
+        const int32_t row = RoundDown(y);
+        const Columns columns = FindColumns(places.x, count, 2);
+        if (CanRead(columns, row, 2)) {
+            const float below = y - float(row);
+            ReadChannels(count, texels, [&](uint32_t component, Lane& out) {
+                const auto readRow = [&](int32_t from, Lane& to) {
+                    Columns::Row texel;
+                    ReadColumns(columns, component, from, texel.data());
+                    columns.ForEach(places.x, count,
+                                    [&](uint32_t i, uint32_t column) { to[i] = texel[column]; });
+                    if (!anyRight) return;
+                    columns.ForEach(places.x, count, [&](uint32_t i, uint32_t column) {
+                        to[i] += (texel[column + 1] - to[i]) * right[i];
+                    });
+                };
+                readRow(row, out);
+                if (below == 0) return;
+                Lane bottom;
+                readRow(row + 1, bottom);
+                for (uint32_t i = 0; i < count; ++i) out[i] += (bottom[i] - out[i]) * below;
+            });
+            return;
+        }
     }
     for (uint32_t i = 0; i < count; ++i) {
-        anyRight = std::max(anyRight, right[i]);
-        anyDown = std::max(anyDown, down[i]);
+        const float y = Limit(at.y[i] - 0.5f);
+        places.y[i] = RoundDown(y);
+        down[i] = y - float(places.y[i]);
+        anyDown |= int32_t(down[i] != 0);
     }
     // Where all places hit a row or column of texels, its neighbours have no part in them.
     const auto readPair = [&](Texels& out) {
         Read(places, count, out);
-        if (anyRight == 0) return;
+        if (!anyRight) return;
         Places next = places;
         for (uint32_t i = 0; i < count; ++i) ++next.x[i];
         Texels other;
@@ -122,7 +187,7 @@ void Texture::SampleLinear(const Coordinates& at, uint32_t count, Texels& texels
         Mix(out, other, right, count);
     };
     readPair(texels);
-    if (anyDown == 0) return;
+    if (!anyDown) return;
     for (uint32_t i = 0; i < count; ++i) ++places.y[i];
     Texels bottom;
     readPair(bottom);
@@ -160,6 +225,13 @@ void Texture::SampleFourTaps(const Coordinates& at, uint32_t count, Texels& texe
 }
 
 void Texture::Load(const Span& span, Texels& texels) const {
+    const Columns columns{int32_t(span.x), span.count, true};
+    if (CanRead(columns, int32_t(span.y), 1)) {
+        ReadChannels(span.count, texels, [&](uint32_t component, Lane& out) {
+            ReadColumns(columns, component, int32_t(span.y), out.data());
+        });
+        return;
+    }
     Places places;
     for (uint32_t i = 0; i < span.count; ++i) {
         places.x[i] = int32_t(span.x + i);
@@ -169,7 +241,6 @@ void Texture::Load(const Span& span, Texels& texels) const {
 }
 
 void Texture::Read(const Places& places, uint32_t count, Texels& texels) const {
-    if (ReadRow(places, count, texels)) return;
     std::array<const std::byte*, kSpan> elements;
     std::array<bool, kSpan> isOutside;
     bool anyOutside = false;
@@ -183,7 +254,7 @@ void Texture::Read(const Places& places, uint32_t count, Texels& texels) const {
                                                         size_t{uint32_t(x)} * image_.format.bytes];
     }
     ReadChannels(count, texels, [&](uint32_t component, Lane& out) {
-        ReadComponent(image_.format, component, {elements.data(), count}, out);
+        ReadComponent(image_.format, component, {elements.data(), count}, out.data());
     });
     if (!anyOutside) return;
     for (uint32_t channel = 0; channel < 4; ++channel)
@@ -191,44 +262,76 @@ void Texture::Read(const Places& places, uint32_t count, Texels& texels) const {
             if (isOutside[i]) (texels.*kLanes[channel])[i] = sampler_.border[channel];
 }
 
-/// Most places are close together in one row of the picture: those texels are read one after the other. False
-/// where they aren't.
-bool Texture::ReadRow(const Places& places, uint32_t count, Texels& texels) const {
-    const int32_t y = places.y[0];
-    int32_t left = places.x[0], right = left, otherRows = 0, gaps = 0;
-    for (uint32_t i = 0; i < count; ++i) {
-        left = std::min(left, places.x[i]);
-        right = std::max(right, places.x[i]);
-        otherRows |= places.y[i] ^ y;
-        gaps |= places.x[i] ^ (places.x[0] + int32_t(i));
+/// The columns of these places, and so many more to the right of each that there are `taps`.
+Texture::Columns Texture::FindColumns(const std::array<int32_t, kSpan>& places, uint32_t count,
+                                      uint32_t taps) {
+    int32_t gaps = 0, turns = 0;
+    for (uint32_t i = 1; i < count; ++i) {
+        const int32_t step = places[i] - places[i - 1];
+        gaps |= step ^ 1;
+        turns |= step;
     }
-    const int32_t span = right - left + 1;
-    if (otherRows || y < 0 || y >= int32_t(image_.height) || left < 0 || right >= int32_t(image_.width) ||
-        span > int32_t(kSpan))
-        return false;
-    const std::byte* const first =
-        &image_.memory[size_t{image_.pitch} * uint32_t(y) + size_t{uint32_t(left)} * image_.format.bytes];
-    ReadChannels(count, texels, [&](uint32_t component, Lane& out) {
-        if (!gaps) return ReadComponent(image_.format, component, first, count, out);
-        Lane row;
-        ReadComponent(image_.format, component, first, uint32_t(span), row);
-        for (uint32_t i = 0; i < count; ++i) out[i] = row[size_t(places.x[i] - left)];
-    });
-    return true;
+    int32_t left = places[0], right = places[count - 1];
+    if (turns < 0) {
+        const auto ends = std::minmax_element(places.begin(), places.begin() + count);
+        left = *ends.first;
+        right = *ends.second;
+    }
+    return {left, uint32_t(right - left) + taps, gaps == 0};
 }
 
-/// `read` reads a component of the elements.
+/// Most spans lie along a row of the picture. Those that need much of what lies outside or far apart are read
+/// place by place.
+bool Texture::CanRead(const Columns& columns, int32_t row, int32_t rows) const {
+    constexpr int32_t kOver = 4;
+    const auto width = int32_t(image_.width), height = int32_t(image_.height);
+    const auto reaches = [](AddressMode mode) { return mode == AddressMode::ClampToBorder ? 0 : kOver; };
+    const int32_t across = reaches(sampler_.across), down = reaches(sampler_.down);
+    return columns.count <= Columns::kMost && columns.left >= -across &&
+           columns.left + int32_t(columns.count) <= width + across && row >= -down &&
+           row + rows <= height + down;
+}
+
+/// One component of the columns.
+void Texture::ReadColumns(const Columns& columns, uint32_t component, int32_t row, float* out) const {
+    const std::byte* const first =
+        &image_.memory[size_t{image_.pitch} * uint32_t(Wrap(sampler_.down, row, int32_t(image_.height)))];
+    const auto read = [&](int32_t column, int32_t count, float* to) {
+        ReadComponent(image_.format, component, first + size_t(column) * image_.format.bytes, uint32_t(count),
+                      to);
+    };
+    const auto width = int32_t(image_.width);
+    const int32_t left = columns.left, right = left + int32_t(columns.count);
+    const int32_t begin = std::clamp(left, 0, width), end = std::clamp(right, begin, width);
+    read(begin, end - begin, out + (begin - left));
+    if (left == begin && right == end) return;
+    for (int32_t column = left; column < right; ++column)
+        if (column < begin || column >= end)
+            read(Wrap(sampler_.across, column, width), 1, out + (column - left));
+}
+
+/// `read` reads a component of the elements, unless a number is the same everywhere.
+template <typename ReadOne>
+void Texture::ReadChannel(uint32_t channel, std::span<float> out, ReadOne read) const {
+    const Channel source = image_.channels[channel];
+    const uint32_t component = uint32_t(source) - uint32_t(Channel::X);
+    if (source >= Channel::X && image_.format.bits[component] != 0) return read(component);
+    std::ranges::fill(out, source == Channel::One || source == Channel::W ? 1.0f : 0.0f);
+}
+
 template <typename ReadOne>
 void Texture::ReadChannels(uint32_t count, Texels& texels, ReadOne read) const {
     for (uint32_t channel = 0; channel < 4; ++channel) {
         Lane& out = texels.*kLanes[channel];
-        const Channel source = image_.channels[channel];
-        const uint32_t component = uint32_t(source) - uint32_t(Channel::X);
-        if (source >= Channel::X && image_.format.bits[component] != 0)
-            read(component, out);
-        else
-            std::fill_n(out.begin(), count, source == Channel::One || source == Channel::W ? 1.0f : 0.0f);
+        ReadChannel(channel, {out.data(), count}, [&](uint32_t component) { read(component, out); });
     }
+}
+
+void Texture::LoadRow(uint32_t y, uint32_t channel, std::span<float> row) const {
+    ReadChannel(channel, row, [&](uint32_t component) {
+        ReadComponent(image_.format, component, &image_.memory[size_t{image_.pitch} * y],
+                      uint32_t(row.size()), row.data());
+    });
 }
 
 void Texture::Store(const Span& span, const Texels& texels) const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <span>
 
 #include "simulator/gpu/shading/span.h"
 #include "simulator/gpu/views/image.h"
@@ -47,6 +48,8 @@ public:
     void SampleTexels(const Coordinates& at, uint32_t count, Texels& texels) const;
     /// The elements themselves. Those outside are as the sampler says.
     void Load(const Span& span, Texels& texels) const;
+    /// The first or second number of all elements of a row.
+    void LoadRow(uint32_t y, uint32_t channel, std::span<float> row) const;
     /// Leaves out what lies outside.
     void Store(const Span& span, const Texels& texels) const;
 
@@ -55,13 +58,18 @@ private:
         AddressMode::ClampToEdge, AddressMode::ClampToEdge, Filter::Point, {}, nullptr};
 
     struct Places;
+    struct Columns;
 
     void SamplePoint(const Coordinates& at, uint32_t count, Texels& texels) const;
     void SampleLinear(const Coordinates& at, uint32_t count, Texels& texels) const;
     void Mix(Texels& texels, const Texels& others, const Lane& part, uint32_t count) const;
     void SampleFourTaps(const Coordinates& at, uint32_t count, Texels& texels) const;
     void Read(const Places& places, uint32_t count, Texels& texels) const;
-    bool ReadRow(const Places& places, uint32_t count, Texels& texels) const;
+    static Columns FindColumns(const std::array<int32_t, kSpan>& places, uint32_t count, uint32_t taps);
+    bool CanRead(const Columns& columns, int32_t row, int32_t rows) const;
+    void ReadColumns(const Columns& columns, uint32_t component, int32_t row, float* out) const;
+    template <typename ReadOne>
+    void ReadChannel(uint32_t channel, std::span<float> out, ReadOne read) const;
     template <typename ReadOne>
     void ReadChannels(uint32_t count, Texels& texels, ReadOne read) const;
 
