@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 namespace sim {
 namespace {
@@ -123,12 +124,13 @@ void Fill(const SurfaceView& surface, const mmd::HostRect& rect, uint32_t color)
         const SurfacePlane& plane = surface.layout.planes[i];
         const ElementRect area(rect, surface.layout, plane);
         const Element element = ElementOf(surface.layout.format, i, color);
+        std::vector<std::byte> line(size_t{area.Width()} * plane.elementBytes);
+        for (size_t at = 0; at < line.size(); ++at) {
+            line[at] = std::byte{element[at % plane.elementBytes % element.size()]};
+        }
         for (uint32_t row = area.top; row < area.bottom; ++row) {
-            const auto bytes = surface.Row(i, row).subspan(size_t{area.left} * plane.elementBytes,
-                                                           size_t{area.Width()} * plane.elementBytes);
-            for (size_t at = 0; at < bytes.size(); ++at) {
-                bytes[at] = std::byte{element[at % plane.elementBytes % element.size()]};
-            }
+            const auto bytes = surface.Row(i, row).subspan(size_t{area.left} * plane.elementBytes);
+            std::ranges::copy(line, bytes.begin());
         }
     }
 }
@@ -150,6 +152,11 @@ bool Copy(const SurfaceView& destination, const mmd::HostRect& destinationRect, 
             const uint64_t sourceRow = from.top + uint64_t{y} * from.Height() / to.Height();
             const auto sourceBytes = source.Row(i, static_cast<uint32_t>(sourceRow));
             const auto bytes = destination.Row(i, to.top + y);
+            if (from.Width() == to.Width()) {
+                std::memmove(&bytes[size_t{to.left} * size], &sourceBytes[size_t{from.left} * size],
+                             size_t{to.Width()} * size);
+                continue;
+            }
             for (uint32_t x = 0; x < to.Width(); ++x) {
                 const uint64_t sourceColumn = from.left + uint64_t{x} * from.Width() / to.Width();
                 std::memmove(&bytes[size_t{to.left + x} * size], &sourceBytes[sourceColumn * size], size);
