@@ -123,7 +123,7 @@ CallStatus Kernel::SetArgPlaneImage(uint32_t index, MemObject* object, const Ima
     const KernelArgInfo& argument = info_.arguments[index];
     const std::optional<ElementView> view = FindElementView(plane.format);
     const bool isAccessed = argument.access == kReads || argument.access == kWrites;
-    if (argument.type != ArgType::Image2d || !object || !plane.plane || !view || !isAccessed)
+    if (argument.type != ArgType::Image2d || !plane.plane || !view || !isAccessed)
         return CallStatus::InvalidArgValue;
     if (argument.constantBuffer != kArgumentBlock) TracePoint(TraceCategory::Compute);
 
@@ -153,13 +153,24 @@ CallStatus Kernel::SetMemObject(uint32_t index, const void* value) {
     if (!value) return CallStatus::InvalidArgValue;
     auto* const object = ObjectAt<MemObject>(value);
     if (!object) return CallStatus::InvalidMemObject;
-    const KernelArgInfo& argument = info_.arguments[index];
     const HwSurface* const plane = object->Planes().empty() ? nullptr : object->Planes().front().plane;
+    return SetBuffer(index, object, plane, object->GetSize());
+}
+
+CallStatus Kernel::SetArgPlaneBuffer(uint32_t index, const HwSurface& plane) {
+    if (index >= slots_.size()) return CallStatus::InvalidArgIndex;
+    const KernelArgInfo& argument = info_.arguments[index];
+    if (!argument.isPointer || argument.memory == MemoryKind::Local) return CallStatus::InvalidArgValue;
+    return SetBuffer(index, nullptr, &plane, CountPlaneBytes(plane));
+}
+
+CallStatus Kernel::SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes) {
+    const KernelArgInfo& argument = info_.arguments[index];
     // Kernels whose arguments share one slot get addresses in place of slots.
     const uint64_t address = info_.sharesBuffer && plane ? plane->GetGpuAddress() : 0;
     if (!WriteValue(argument.offset, BytesOf(address))) return CallStatus::OutOfHostMemory;
     Bindings::Buffer& buffer = TakeBinding(index, bindings_.buffers);
-    const uint64_t elements = argument.alignment != 0 ? DivideUp(object->GetSize(), argument.alignment) : 0;
+    const uint64_t elements = argument.alignment != 0 ? DivideUp(bytes, argument.alignment) : 0;
     buffer = {.object = object,
               .plane = plane,
               .slot = argument.buffer,

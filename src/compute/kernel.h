@@ -17,13 +17,13 @@ namespace mmd::compute {
 /// argument has them until the kernel is enqueued, and the command from there on.
 struct Bindings {
     struct Image {
-        MemObject* object = nullptr;
+        MemObject* object = nullptr;  ///< null for a plane of the library's own
         const HwSurface* plane = nullptr;
         uint32_t slot = 0;
         ImageBinding binding{};
     };
     struct Buffer {
-        MemObject* object = nullptr;  ///< null when the data are the kernel's own
+        MemObject* object = nullptr;  ///< the same, and for data that the kernel keeps
         const HwSurface* plane = nullptr;
         std::vector<std::byte> data{};
         uint32_t slot = 0;
@@ -66,6 +66,11 @@ public:
     }
     /// One plane of an object, with the format and size that `plane` tells.
     CallStatus SetArgPlaneImage(uint32_t index, MemObject* object, const ImagePlane& plane);
+    /// The library's own planes need no object: they stay until the kernel is enqueued.
+    CallStatus SetArgPlaneImage(uint32_t index, const ImagePlane& plane) {
+        return SetArgPlaneImage(index, nullptr, plane);
+    }
+    CallStatus SetArgPlaneBuffer(uint32_t index, const HwSurface& plane);
     /// A copy of the bytes becomes what the argument points to.
     CallStatus SetArgData(uint32_t index, std::span<const std::byte> bytes);
     /// Applications may release what they have set.
@@ -94,6 +99,7 @@ private:
     /// False, and nothing written, when the value would reach behind the block.
     bool WriteValue(uint32_t offset, std::span<const std::byte> value);
     CallStatus SetMemObject(uint32_t index, const void* value);
+    CallStatus SetBuffer(uint32_t index, MemObject* object, const HwSurface* plane, uint64_t bytes);
     CallStatus SetSampler(uint32_t index, const void* value);
     CallStatus SetLocalMemory(uint32_t index);
     CallStatus SetValue(uint32_t index, uint64_t size, const void* value);

@@ -37,13 +37,17 @@ uint64_t CountBytesFrom(const HwSurface& plane) {
 
 }  // namespace
 
+uint64_t CountPlaneBytes(const HwSurface& plane) {
+    return std::min<uint64_t>(plane.GetAllocSizeBytes(), CountBytesFrom(plane));
+}
+
 ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height) {
     return {.width = width,
             .height = height,
             .depth = 1,
             .arraySize = 1,
             .rowPitch = plane.GetPitchInFormat(HwFormat::R8),
-            .slicePitch = std::min<uint64_t>(plane.GetAllocSizeBytes(), CountBytesFrom(plane))};
+            .slicePitch = CountPlaneBytes(plane)};
 }
 
 MemObject::MemObject(Context& context, VideoSurface& surface)

@@ -50,6 +50,9 @@ struct PlaneRect {
     std::array<uint64_t, 2> region{};
 };
 
+/// Bytes of a plane that lie in its surface's memory.
+uint64_t CountPlaneBytes(const HwSurface& plane);
+
 /// The description of a plane of this size: it begins with the plane's first element.
 ImageDesc DescribePlane(const HwSurface& plane, uint64_t width, uint64_t height);
 

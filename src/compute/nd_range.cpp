@@ -138,7 +138,7 @@ private:
     void ForEachShared(Visit visit) const {
         for (const Bindings::Image& image : GetBindings().images) {
             const bool isRead = image.binding.access == ImageAccess::Read;
-            if (image.object->IsShared() && image.object->IsUsable())
+            if (image.object && image.object->IsShared() && image.object->IsUsable())
                 visit(*image.object, isRead ? VideoSurface::kReadUse : VideoSurface::kWriteUse);
         }
         for (const Bindings::Buffer& buffer : GetBindings().buffers) {

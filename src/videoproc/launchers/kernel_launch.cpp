@@ -14,10 +14,12 @@
 namespace mmd {
 namespace {
 
-uint32_t FindPlaneIndex(const HwSurface& plane) {
+/// The same plane of the frame. Null when the surface shows none.
+HwSurface* FindFramePlane(const HwSurface& plane) {
     uint32_t index = 0;
     while (index < SurfaceView::kPlanes && plane.owner->GetPlaneResource(index) != &plane) ++index;
-    return index;
+    const SurfaceView* const frame = plane.owner->Surface().GetPlane(PlaneRole::Frame);
+    return frame ? frame->GetPlaneResource(index) : nullptr;
 }
 
 }  // namespace
@@ -38,14 +40,17 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane, compute::ChannelOrder 
     // Pictures of one pixel have no chroma, and no image has a size of 0.
     isGood_ = isGood_ && plane.width != 0 && plane.height != 0;
     if (!isGood_) return *this;
-    auto image = compute::CreateImageFromSurfacePlaneAs(*objects_.context, plane.owner->Surface(),
-                                                        FindPlaneIndex(plane), {order, type});
-    if (image) {
-        compute::ImageDesc& shown = image->desc;
-        if (size.width != 0) shown.width = shown.width * size.width / plane.width;
-        if (size.height != 0) shown.height = size.height;
+    const std::optional<compute::ElementView> view = compute::FindElementView({order, type});
+    HwSurface* const frame = FindFramePlane(plane);
+    if (!frame || !view || frame->GetPitchInFormat(view->format) == 0) {
+        isGood_ = false;
+        return *this;
     }
-    SetObject(image);
+    compute::ImagePlane image{.plane = frame, .format = {order, type}};
+    image.desc.width = frame->GetWidthInFormat(view->format);
+    image.desc.height = size.height != 0 ? size.height : frame->height;
+    if (size.width != 0) image.desc.width = image.desc.width * size.width / plane.width;
+    Note(objects_.kernel->SetArgPlaneImage(next_++, image));
     return *this;
 }
 
@@ -67,9 +72,9 @@ KernelLaunch& KernelLaunch::Image(const HwSurface& plane) {
 }
 
 KernelLaunch& KernelLaunch::Buffer(const HwSurface& plane) {
-    if (isGood_)
-        SetObject(compute::CreateImageFromSurfacePlane(*objects_.context, plane.owner->Surface(),
-                                                       FindPlaneIndex(plane)));
+    const HwSurface* const frame = isGood_ ? FindFramePlane(plane) : nullptr;
+    isGood_ = frame != nullptr;
+    if (isGood_) Note(objects_.kernel->SetArgPlaneBuffer(next_++, *frame));
     return *this;
 }
 
@@ -90,13 +95,6 @@ std::string_view KernelLaunch::Next() const {
 
 void KernelLaunch::SetValue(const void* value, size_t bytes) {
     if (isGood_) Note(objects_.kernel->SetArg(next_++, bytes, value));
-}
-
-void KernelLaunch::SetObject(const compute::Ref<compute::MemObject>& object) {
-    compute::MemObject* const address = object.Get();
-    isGood_ = isGood_ && address;
-    SetValue(&address, sizeof(address));
-    planes_.push_back(object);
 }
 
 void KernelLaunch::Note(compute::CallStatus status) {

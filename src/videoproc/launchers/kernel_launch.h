@@ -8,11 +8,9 @@
 #include <type_traits>
 
 #include "compute/image_format.h"
-#include "compute/mem_object.h"
 #include "gpu/blit_module.h"
 #include "gpu/hw_surface.h"
 #include "kernels/library/kernel_library.h"
-#include "services/fixed_list.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -61,14 +59,12 @@ public:
 
 private:
     void SetValue(const void* value, size_t bytes);
-    void SetObject(const compute::Ref<compute::MemObject>& object);
     void Note(compute::CallStatus status);
     Status Enqueue(uint32_t dimensions, const Size& size, const Size* group, const Size& offset);
 
     ComputeObjects objects_;
-    FixedList<compute::Ref<compute::MemObject>, 32> planes_;  ///< until the command has them
-    uint32_t next_ = 0;                                       ///< argument
-    bool isThere_;                                            ///< even if it can't run now
+    uint32_t next_ = 0;  ///< argument
+    bool isThere_;       ///< even if it can't run now
     bool isGood_;
 };
 
