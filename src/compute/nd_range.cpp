@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <new>
 #include <optional>
 
 #include "compute/command_type.h"
@@ -92,6 +93,163 @@ SamplerBinding DescribeSampler(const SamplerInfo& sampler, const Bindings& bindi
     return describe(mode, (sampler.value & 0x30) == 0x20);
 }
 
+/// Writes the GPU's commands for one run of a kernel. Only under the recording lock.
+class Dispatch {
+public:
+    Dispatch(Kernel& kernel, const Bindings& bindings, const Groups& groups)
+        : kernel_(kernel), bindings_(bindings), groups_(groups) {}
+
+    /// Makes room for what goes with the commands, which may send those before.
+    bool Prepare();
+    Status Write();
+
+private:
+    GpuDevice& HostDevice() const { return kernel_.GetContext().HostDevice(); }
+
+    Status FindImages(AlignedPlanes& planes);
+    bool PrepareData();
+    uint32_t CountConstants() const;
+    DispatchConstants DescribeDispatch() const;
+    void BindConstants(std::span<const std::byte> data, uint32_t slot);
+    void BindData() const;
+    void BindArguments();
+    void BindBuffer(const Bindings::Buffer& buffer);
+    void SyncWritten() const;
+
+    Kernel& kernel_;
+    const Bindings& bindings_;
+    const Groups& groups_;
+};
+
+bool Dispatch::Prepare() {
+    const bool hasPlanes = std::ranges::all_of(
+        bindings_.buffers, [](const auto& buffer) { return buffer.plane || !buffer.data.empty(); });
+    return kernel_.Info().code && hasPlanes && PrepareData() &&
+           kernel_.GetContext().ReserveConstants(CountConstants());
+}
+
+Status Dispatch::Write() {
+    GpuDevice& device = HostDevice();
+    AlignedPlanes planes(device);
+    Status status = FindImages(planes);
+    if (status == Status::Ok) {
+        const CommandScope scope(device);
+        device.MainWriter()->SetComputeStream(true);
+        device.GetPerfMonitor().OnKernel(kernel_.libraryId);
+        device.GetBindingTable().Reset();
+        BindArguments();
+        status = RunComputeProgram(
+            device, *kernel_.Info().code, kernel_.code,
+            {.groups = groups_.count, .threads = groups_.size, .localBytes = bindings_.localBytes});
+        if (status == Status::Ok) SyncWritten();
+    }
+    planes.GiveBack();
+    return status;
+}
+
+Status Dispatch::FindImages(AlignedPlanes& planes) {
+    kernel_.images.clear();
+    for (const Bindings::Image& image : bindings_.images) {
+        kernel_.images.push_back(planes.Take(*image.plane, image.binding.access));
+        if (!kernel_.images.back()) return Status::OutOfMemory;
+    }
+    return Status::Ok;
+}
+
+/// The first run brings the program's data into GPU memory.
+bool Dispatch::PrepareData() {
+    const DataSegment& data = kernel_.Data();
+    if (data.binding == DataSegment::Binding::None || data.bytes.empty() || kernel_.data) return true;
+    OwnedSurface surface;
+    constexpr SurfaceRequest kRequest{.heapType = HeapType::Dynamic, .kind = 2};
+    if (CreateSurface(HostDevice(), surface, RoundUp(data.bytes.size()), 1, SurfaceFormat::X8, kRequest) !=
+        Status::Ok)
+        return false;
+    SurfaceLock lock(*surface);
+    if (lock.Result() != Status::Ok) return false;
+    std::ranges::copy(data.bytes, lock.Bytes().first(data.bytes.size()).begin());
+    if (lock.Unlock() != Status::Ok) return false;
+    kernel_.data = std::move(surface);
+    return true;
+}
+
+uint32_t Dispatch::CountConstants() const {
+    uint32_t bytes = sizeof(DispatchConstants) + RoundUp(bindings_.valueBytes);
+    for (const Bindings::Buffer& buffer : bindings_.buffers) bytes += RoundUp(buffer.data.size());
+    return bytes;
+}
+
+DispatchConstants Dispatch::DescribeDispatch() const {
+    DispatchConstants constants{.offset = groups_.offset, .offsetAgain = groups_.offset};
+    programs::DispatchBlock& block = constants.block;
+    block.dimensions = groups_.dimensions;
+    block.localSize = groups_.size;
+    block.groups = groups_.count;
+    block.privateBytes = kernel_.Info().privateBytes;
+    block.sharedBytes = bindings_.localBytes;
+    for (size_t i = 0; i < 3; ++i) {
+        block.globalSize[i] = groups_.count[i] * groups_.size[i];
+        constants.waves[i] = block.globalSize[i] / constants.wave[i];
+        constants.wavesPerGroup[i] = constants.wave[i] / groups_.size[i];
+    }
+    return constants;
+}
+
+void Dispatch::BindConstants(std::span<const std::byte> data, uint32_t slot) {
+    Context& context = kernel_.GetContext();
+    const uint32_t place = context.StoreConstants(data);
+    context.ConstantPlane().BindTypedBuffer(static_cast<uint32_t>(data.size()), place, slot);
+}
+
+void Dispatch::BindData() const {
+    if (!kernel_.data) return;
+    const DataSegment& data = kernel_.Data();
+    const auto bytes = static_cast<uint32_t>(data.bytes.size());
+    const HwSurface& plane = *kernel_.data->MainPlane();
+    if (data.binding == DataSegment::Binding::Constants)
+        plane.BindTypedBuffer(bytes, 0, data.slot);
+    else
+        plane.BindRawBuffer(kernel_.Info().dataSlot, 1, bytes, 0);
+}
+
+void Dispatch::BindArguments() {
+    const DispatchConstants constants = DescribeDispatch();
+    BindConstants(std::as_bytes(std::span(&constants, 1)), 0);
+    if (bindings_.valueBytes != 0) BindConstants(std::span(bindings_.values).first(bindings_.valueBytes), 1);
+    BindData();
+    for (size_t i = 0; i < kernel_.images.size(); ++i)
+        kernel_.images[i]->BindImage(bindings_.images[i].slot, bindings_.images[i].binding);
+    for (const SamplerInfo& sampler : kernel_.Info().samplers)
+        HostDevice().GetBindingTable().SetSampler(sampler.index, DescribeSampler(sampler, bindings_));
+    for (const Bindings::Buffer& buffer : bindings_.buffers) BindBuffer(buffer);
+}
+
+void Dispatch::BindBuffer(const Bindings::Buffer& buffer) {
+    const bool hasData = !buffer.data.empty();
+    const uint32_t bytes = buffer.alignment * buffer.elements;
+    if (hasData && buffer.memory != MemoryKind::TypedConstants) {
+        BindConstants(buffer.data, buffer.slot);
+    } else if (hasData) {
+        Context& context = kernel_.GetContext();
+        const uint32_t place = context.StoreConstants(buffer.data);
+        context.ConstantPlane().BindRawBuffer(buffer.slot, buffer.alignment, buffer.elements, place);
+    } else if (buffer.memory == MemoryKind::Constants) {
+        buffer.plane->BindTypedBuffer(bytes, 0, buffer.slot);
+    } else {
+        buffer.plane->BindRawBuffer(buffer.slot, buffer.alignment, buffer.elements, 0,
+                                    kernel_.Info().sharesBuffer);
+    }
+}
+
+void Dispatch::SyncWritten() const {
+    for (size_t i = 0; i < kernel_.images.size(); ++i) {
+        if (bindings_.images[i].binding.access == ImageAccess::Write) kernel_.images[i]->SyncCaches();
+    }
+    for (const Bindings::Buffer& buffer : bindings_.buffers) {
+        if (buffer.plane) buffer.plane->SyncCaches();
+    }
+}
+
 /// One run of a kernel. A queue that defers gets a copy of the arguments, which the caller may change
 /// meanwhile.
 class NDRangeCommand final : public Command, public KeptMemory {
@@ -130,7 +288,6 @@ public:
 
 private:
     const Bindings& GetBindings() const { return kept_ ? *kept_ : kernel_.GetBindings(); }
-    GpuDevice& HostDevice() const { return kernel_.GetContext().HostDevice(); }
 
     /// Calls `visit(object, uses)`, with uses as in `VideoSurface::ClearPendingFlag`. Leaves out what has
     /// gone since the dispatch was recorded.
@@ -148,15 +305,6 @@ private:
     }
 
     bool TakeShared() const;
-    Status FindImages(AlignedPlanes& planes);
-    bool PrepareData();
-    uint32_t CountConstants() const;
-    DispatchConstants DescribeDispatch() const;
-    void BindConstants(std::span<const std::byte> data, uint32_t slot);
-    void BindData() const;
-    void BindArguments();
-    void BindBuffer(const Bindings::Buffer& buffer);
-    void SyncWritten() const;
 
     Kernel& kernel_;
     Groups groups_;
@@ -165,33 +313,12 @@ private:
 };
 
 bool NDRangeCommand::Execute() {
-    const std::optional<ComputeProgramCode>& code = kernel_.Info().code;
-    const bool hasPlanes = std::ranges::all_of(
-        GetBindings().buffers, [](const auto& buffer) { return buffer.plane || !buffer.data.empty(); });
-    Context& context = kernel_.GetContext();
-    const std::scoped_lock recording(context.RecordingLock());
-    if (IsLost() || !code || !hasPlanes || !PrepareData() || !context.ReserveConstants(CountConstants()))
-        return false;
-
-    GpuDevice& device = HostDevice();
-    if (!TakeShared()) return false;
-    const SequenceWatch watch(device);
+    const std::scoped_lock recording(kernel_.GetContext().RecordingLock());
+    Dispatch dispatch(kernel_, GetBindings(), groups_);
+    if (IsLost() || !dispatch.Prepare() || !TakeShared()) return false;
+    const SequenceWatch watch(kernel_.GetContext().HostDevice());
     ForEachShared([](const MemObject& object, uint32_t) { object.SharedSurface().AddToResidency(); });
-    AlignedPlanes planes(device);
-    Status status = FindImages(planes);
-    if (status == Status::Ok) {
-        const CommandScope scope(device);
-        device.MainWriter()->SetComputeStream(true);
-        device.GetPerfMonitor().OnKernel(kernel_.libraryId);
-        device.GetBindingTable().Reset();
-        BindArguments();
-        status = RunComputeProgram(
-            device, *code, kernel_.code,
-            {.groups = groups_.count, .threads = groups_.size, .localBytes = GetBindings().localBytes});
-        if (status == Status::Ok) SyncWritten();
-    }
-    planes.GiveBack();
-    if (watch.Judge(status) != Status::Ok) {
+    if (watch.Judge(dispatch.Write()) != Status::Ok) {
         Complete();
         return false;
     }
@@ -210,131 +337,53 @@ bool NDRangeCommand::TakeShared() const {
     return isTaken;
 }
 
-Status NDRangeCommand::FindImages(AlignedPlanes& planes) {
-    kernel_.images.clear();
-    for (const Bindings::Image& image : GetBindings().images) {
-        kernel_.images.push_back(planes.Take(*image.plane, image.binding.access));
-        if (!kernel_.images.back()) return Status::OutOfMemory;
-    }
-    return Status::Ok;
-}
-
-/// The first run brings the program's data into GPU memory.
-bool NDRangeCommand::PrepareData() {
-    const DataSegment& data = kernel_.Data();
-    if (data.binding == DataSegment::Binding::None || data.bytes.empty() || kernel_.data) return true;
-    OwnedSurface surface;
-    constexpr SurfaceRequest kRequest{.heapType = HeapType::Dynamic, .kind = 2};
-    if (CreateSurface(HostDevice(), surface, RoundUp(data.bytes.size()), 1, SurfaceFormat::X8, kRequest) !=
-        Status::Ok)
-        return false;
-    SurfaceLock lock(*surface);
-    if (lock.Result() != Status::Ok) return false;
-    std::ranges::copy(data.bytes, lock.Bytes().first(data.bytes.size()).begin());
-    if (lock.Unlock() != Status::Ok) return false;
-    kernel_.data = std::move(surface);
-    return true;
-}
-
-uint32_t NDRangeCommand::CountConstants() const {
-    uint32_t bytes = sizeof(DispatchConstants) + RoundUp(GetBindings().valueBytes);
-    for (const Bindings::Buffer& buffer : GetBindings().buffers) bytes += RoundUp(buffer.data.size());
-    return bytes;
-}
-
-DispatchConstants NDRangeCommand::DescribeDispatch() const {
-    DispatchConstants constants{.offset = groups_.offset, .offsetAgain = groups_.offset};
-    programs::DispatchBlock& block = constants.block;
-    block.dimensions = groups_.dimensions;
-    block.localSize = groups_.size;
-    block.groups = groups_.count;
-    block.privateBytes = kernel_.Info().privateBytes;
-    block.sharedBytes = GetBindings().localBytes;
-    for (size_t i = 0; i < 3; ++i) {
-        block.globalSize[i] = groups_.count[i] * groups_.size[i];
-        constants.waves[i] = block.globalSize[i] / constants.wave[i];
-        constants.wavesPerGroup[i] = constants.wave[i] / groups_.size[i];
-    }
-    return constants;
-}
-
-void NDRangeCommand::BindConstants(std::span<const std::byte> data, uint32_t slot) {
-    Context& context = kernel_.GetContext();
-    const uint32_t place = context.StoreConstants(data);
-    context.ConstantPlane().BindTypedBuffer(static_cast<uint32_t>(data.size()), place, slot);
-}
-
-void NDRangeCommand::BindData() const {
-    if (!kernel_.data) return;
-    const DataSegment& data = kernel_.Data();
-    const auto bytes = static_cast<uint32_t>(data.bytes.size());
-    const HwSurface& plane = *kernel_.data->MainPlane();
-    if (data.binding == DataSegment::Binding::Constants)
-        plane.BindTypedBuffer(bytes, 0, data.slot);
-    else
-        plane.BindRawBuffer(kernel_.Info().dataSlot, 1, bytes, 0);
-}
-
-void NDRangeCommand::BindArguments() {
-    const Bindings& bindings = GetBindings();
-    const DispatchConstants constants = DescribeDispatch();
-    BindConstants(std::as_bytes(std::span(&constants, 1)), 0);
-    if (bindings.valueBytes != 0) BindConstants(std::span(bindings.values).first(bindings.valueBytes), 1);
-    BindData();
-    for (size_t i = 0; i < kernel_.images.size(); ++i)
-        kernel_.images[i]->BindImage(bindings.images[i].slot, bindings.images[i].binding);
-    for (const SamplerInfo& sampler : kernel_.Info().samplers)
-        HostDevice().GetBindingTable().SetSampler(sampler.index, DescribeSampler(sampler, bindings));
-    for (const Bindings::Buffer& buffer : bindings.buffers) BindBuffer(buffer);
-}
-
-void NDRangeCommand::BindBuffer(const Bindings::Buffer& buffer) {
-    const bool hasData = !buffer.data.empty();
-    const uint32_t bytes = buffer.alignment * buffer.elements;
-    if (hasData && buffer.memory != MemoryKind::TypedConstants) {
-        BindConstants(buffer.data, buffer.slot);
-    } else if (hasData) {
-        Context& context = kernel_.GetContext();
-        const uint32_t place = context.StoreConstants(buffer.data);
-        context.ConstantPlane().BindRawBuffer(buffer.slot, buffer.alignment, buffer.elements, place);
-    } else if (buffer.memory == MemoryKind::Constants) {
-        buffer.plane->BindTypedBuffer(bytes, 0, buffer.slot);
-    } else {
-        buffer.plane->BindRawBuffer(buffer.slot, buffer.alignment, buffer.elements, 0,
-                                    kernel_.Info().sharesBuffer);
-    }
-}
-
-void NDRangeCommand::SyncWritten() const {
-    for (size_t i = 0; i < kernel_.images.size(); ++i) {
-        if (GetBindings().images[i].binding.access == ImageAccess::Write) kernel_.images[i]->SyncCaches();
-    }
-    for (const Bindings::Buffer& buffer : GetBindings().buffers) {
-        if (buffer.plane) buffer.plane->SyncCaches();
-    }
-}
-
-Result<NDRangeCommand> MakeCommand(Kernel& kernel, CommandQueue& queue, const NDRange& range,
-                                   const WaitList& wait) {
-    const KernelInfo& info = kernel.Info();
+CallStatus CheckRange(const Kernel& kernel, const NDRange& range) {
     if (range.dimensions < 1 || range.dimensions > 3) return CallStatus::InvalidWorkDimension;
     if (!range.globalSize) return CallStatus::InvalidGlobalWorkSize;
-    if (!range.localSize && info.hasWorkGroupSize) return CallStatus::InvalidWorkGroupSize;
-    auto command = Ref<NDRangeCommand>::Adopt(new NDRangeCommand(kernel));
-    if (const CallStatus status = command->Init(queue, wait, kRunKernel); status != CallStatus::Success)
-        return status;
-    Groups groups;
+    const bool needsSize = kernel.Info().hasWorkGroupSize;
+    return !range.localSize && needsSize ? CallStatus::InvalidWorkGroupSize : CallStatus::Success;
+}
+
+/// For a range that has been checked; the kernel must be ready to run.
+CallStatus FindGroups(const Kernel& kernel, const NDRange& range, Groups& groups) {
+    const KernelInfo& info = kernel.Info();
     if (const CallStatus status = DivideIntoGroups(range, groups); status != CallStatus::Success)
         return status;
     if (info.hasWorkGroupSize && groups.size != info.workGroupSize) return CallStatus::InvalidWorkGroupSize;
     if (!kernel.AreArgsSet()) return CallStatus::InvalidKernelArgs;
-    if (kernel.GetBindings().localBytes > MostLocalBytes(kernel.GetContext().HostDevice()))
-        return CallStatus::OutOfResources;
+    const bool fits = kernel.GetBindings().localBytes <= MostLocalBytes(kernel.GetContext().HostDevice());
+    return fits ? CallStatus::Success : CallStatus::OutOfResources;
+}
+
+Result<NDRangeCommand> MakeCommand(Kernel& kernel, CommandQueue& queue, const NDRange& range,
+                                   const WaitList& wait) {
+    if (const CallStatus status = CheckRange(kernel, range); status != CallStatus::Success) return status;
+    auto command = Ref<NDRangeCommand>::Adopt(new NDRangeCommand(kernel));
+    if (const CallStatus status = command->Init(queue, wait, kRunKernel); status != CallStatus::Success)
+        return status;
+    Groups groups;
+    if (const CallStatus status = FindGroups(kernel, range, groups); status != CallStatus::Success)
+        return status;
     command->SetGroups(groups);
     return command;
 }
 
 }  // namespace
+
+CallStatus RunAtOnce(Kernel& kernel, const NDRange& range) try {
+    Groups groups;
+    CallStatus status = CheckRange(kernel, range);
+    if (status == CallStatus::Success) status = FindGroups(kernel, range, groups);
+    if (status != CallStatus::Success) return status;
+    Context& context = kernel.GetContext();
+    const std::scoped_lock recording(context.RecordingLock());
+    Dispatch dispatch(kernel, kernel.GetBindings(), groups);
+    if (!dispatch.Prepare()) return CallStatus::OutOfResources;
+    const SequenceWatch watch(context.HostDevice());
+    return watch.Judge(dispatch.Write()) == Status::Ok ? CallStatus::Success : CallStatus::OutOfResources;
+} catch (const std::bad_alloc&) {
+    return CallStatus::OutOfHostMemory;
+}
 
 CallStatus EnqueueNDRangeKernel(Kernel& kernel, CommandQueue* queue, const NDRange& range,
                                 const WaitList& wait) {

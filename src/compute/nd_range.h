@@ -15,6 +15,9 @@ struct NDRange {
     const uint64_t* localSize = nullptr;  ///< of a group; null: the runtime chooses
 };
 
+/// Without a queue and its commands, for a kernel whose arguments are all the library's own.
+CallStatus RunAtOnce(Kernel& kernel, const NDRange& range);
+
 /// The command with a copy of the arguments, for the caller to submit.
 Result<Command> PrepareNDRange(Kernel& kernel, CommandQueue& queue, const NDRange& range,
                                const WaitList& wait);

@@ -50,37 +50,39 @@ bool IsPacket(size_t dwords) {
 }
 
 /// The place of a packet behind its header. Null when the packet can't be written.
-uint32_t* BeginPacket(CommandWriter& writer, Opcode opcode, size_t length, bool compute = false) {
+inline uint32_t* BeginPacket(CommandWriter& writer, Opcode opcode, size_t length, bool compute = false) {
     uint32_t* const place = IsPacket(length) ? writer.Reserve(length) : nullptr;
     if (!place) return nullptr;
     *place = PacketHeader(opcode, length, compute);
     return place + 1;
 }
 
-struct PacketParts {
-    std::initializer_list<uint32_t> body;
-    std::span<const uint32_t> data{};
-    std::initializer_list<PacketAddress> addresses{};
-    bool compute = false;
-};
+template <size_t kWords>
+void WritePacket(CommandWriter& writer, Opcode opcode, const uint32_t (&words)[kWords],
+                 bool compute = false) {
+    uint32_t* const place = BeginPacket(writer, opcode, 1 + kWords, compute);
+    if (place) std::ranges::copy(words, place);
+}
 
-void WritePacket(CommandWriter& writer, Opcode opcode, const PacketParts& parts) {
-    const size_t length = 1 + parts.body.size() + parts.data.size();
-    if (parts.addresses.size() != 0 && !(IsPacket(length) && writer.EnsureRoom(length))) return;
-    const auto wordAt = [&](uint32_t dword) { return parts.body.begin()[dword - 1]; };
-    for (const PacketAddress& address : parts.addresses) {
+/// The same for words that hold addresses, and with data behind them.
+template <size_t kWords>
+void WritePacket(CommandWriter& writer, Opcode opcode, const uint32_t (&words)[kWords],
+                 std::initializer_list<PacketAddress> addresses, std::span<const uint32_t> data = {}) {
+    const size_t length = 1 + kWords + data.size();
+    if (!IsPacket(length) || !writer.EnsureRoom(length)) return;
+    for (const PacketAddress& address : addresses) {
         if (address.low == 0) continue;
         writer.Context().AddAllocation({.allocation = address.allocation,
-                                        .lowValue = wordAt(address.low),
+                                        .lowValue = words[address.low - 1],
                                         .lowKind = address.field.low,
                                         .lowDword = address.low,
-                                        .highValue = wordAt(address.high),
+                                        .highValue = words[address.high - 1],
                                         .highKind = address.field.high,
                                         .highDword = address.high,
                                         .lastValue = address.lastValue});
     }
-    uint32_t* const place = BeginPacket(writer, opcode, length, parts.compute);
-    if (place) std::ranges::copy(parts.data, std::ranges::copy(parts.body, place).out);
+    uint32_t* const place = BeginPacket(writer, opcode, length);
+    if (place) std::ranges::copy(data, std::ranges::copy(words, place).out);
 }
 
 /// `index` tells caches what kind of register the first one is.
@@ -139,8 +141,7 @@ void PacketWriter::SetShRegRange(uint32_t first, std::span<const uint32_t> value
 void PacketWriter::SetShRegOffset(uint32_t first, uint32_t offset, uint32_t index) {
     TraceUnless(kShaderSpace.Holds(first) && first != kShaderSpace.last);
     WritePacket(*this, Opcode::SetShRegOffset,
-                {.body = {(first - kShaderSpace.first) & 0xFFFF, offset & 0x3FFFFF, index << 16},
-                 .compute = IsComputeStream()});
+                {(first - kShaderSpace.first) & 0xFFFF, offset & 0x3FFFFF, index << 16}, IsComputeStream());
 }
 
 void PacketWriter::SetUconfigRegRange(uint32_t first, std::span<const uint32_t> values) {
@@ -165,8 +166,8 @@ void PacketWriter::WriteState(std::span<const StateWrite> state) {
                 SetShRegRange(write.first, values);
                 break;
             case StateWrite::Kind::ShaderIndexed:
-                WritePacket(*this, Opcode::SetShRegIndex,
-                            {.body = {(write.first - kShaderSpace.first) | 3u << 28}, .data = values});
+                WritePacket(*this, Opcode::SetShRegIndex, {(write.first - kShaderSpace.first) | 3u << 28}, {},
+                            values);
                 break;
             case StateWrite::Kind::UserConfig:
                 SetUconfigRegRange(write.first, values);
@@ -208,9 +209,9 @@ uint32_t PacketWriter::TargetMask() const {
 // The beginning of a graphics stream.
 
 void PacketWriter::WritePreamble() {
-    WritePacket(*this, Opcode::ContextControl, {.body = {0x80000000, 0x80000000}});
+    WritePacket(*this, Opcode::ContextControl, {0x80000000, 0x80000000});
     WriteIdleSync();
-    if (!IsComputeStream()) WritePacket(*this, Opcode::ClearState, {.body = {0}});
+    if (!IsComputeStream()) WritePacket(*this, Opcode::ClearState, {0});
     WriteInitialState();
     if (GpuEntryTable* const borderColors = device_.GetEntryTable()) borderColors->BindTable();
     WriteFullCacheSync();
@@ -249,16 +250,14 @@ void PacketWriter::LimitTargets(uint32_t mask) { SetContextReg(reg::kTargetMask,
 
 void PacketWriter::WriteIndexType() {
     constexpr uint32_t k32Bits = 1;
-    WritePacket(*this, Opcode::IndexType, {.body = {k32Bits}});
+    WritePacket(*this, Opcode::IndexType, {k32Bits});
 }
 
-void PacketWriter::WriteNumInstances(uint32_t count) {
-    WritePacket(*this, Opcode::NumInstances, {.body = {count}});
-}
+void PacketWriter::WriteNumInstances(uint32_t count) { WritePacket(*this, Opcode::NumInstances, {count}); }
 
 void PacketWriter::WriteDrawIndexAuto(uint32_t count) {
     constexpr uint32_t kCountIndices = 2;
-    WritePacket(*this, Opcode::DrawIndexAuto, {.body = {count, kCountIndices}});
+    WritePacket(*this, Opcode::DrawIndexAuto, {count, kCountIndices});
 }
 
 void PacketWriter::DrawTriangles(std::span<const uint32_t> firstVertices) {
@@ -272,7 +271,7 @@ void PacketWriter::DrawTriangles(std::span<const uint32_t> firstVertices) {
         place = std::ranges::copy(std::array{vertex, vertex + 1, vertex + 2}, place).out;
 
     const auto count = static_cast<uint32_t>(indices);
-    WritePacket(*this, Opcode::DrawIndex2, {.body = {count, Low(address), High16(address), count, 0}});
+    WritePacket(*this, Opcode::DrawIndex2, {count, Low(address), High16(address), count, 0});
 }
 
 void PacketWriter::SetComputeThreadCounts(uint16_t x, uint16_t y, uint16_t z) {
@@ -287,13 +286,13 @@ void PacketWriter::SetComputeScratchSize(uint32_t count, uint32_t bytes) {
 
 void PacketWriter::WriteDispatchDirect(uint32_t x, uint32_t y, uint32_t z) {
     constexpr uint32_t kEnabled = 1;
-    WritePacket(*this, Opcode::DispatchDirect, {.body = {x, y, z, kEnabled}, .compute = true});
+    WritePacket(*this, Opcode::DispatchDirect, {x, y, z, kEnabled}, true);
 }
 
 // Order and caches.
 
 void PacketWriter::WriteEventWrite(uint32_t event) {
-    WritePacket(*this, Opcode::EventWrite, {.body = {(event & 63) | EventIndex(event) << 8}});
+    WritePacket(*this, Opcode::EventWrite, {(event & 63) | EventIndex(event) << 8});
 }
 
 void PacketWriter::WriteEventWriteEop(const EndOfPipeWrite& write) {
@@ -303,15 +302,15 @@ void PacketWriter::WriteEventWriteEop(const EndOfPipeWrite& write) {
     const uint32_t select = static_cast<uint32_t>(write.select) << 29;
     if (rules_.packets >= PacketSet::From141) {
         WritePacket(*this, Opcode::ReleaseMem,
-                    {.body = {event, (write.interruptSelect & 7) << 24 | select, Low(write.address),
-                              High(write.address), Low(write.data), High(write.data), 0},
-                     .addresses = {{write.allocation, field::kEndOfPipe, 3, 4}}});
+                    {event, (write.interruptSelect & 7) << 24 | select, Low(write.address),
+                     High(write.address), Low(write.data), High(write.data), 0},
+                    {{write.allocation, field::kEndOfPipe, 3, 4}});
     } else {
-        WritePacket(*this, Opcode::EventWriteEop,
-                    {.body = {event, Low(write.address),
-                              High16(write.address) | (write.interruptSelect & 3) << 24 | select,
-                              Low(write.data), High(write.data)},
-                     .addresses = {{write.allocation, field::kEndOfPipe, 2, 3}}});
+        WritePacket(
+            *this, Opcode::EventWriteEop,
+            {event, Low(write.address), High16(write.address) | (write.interruptSelect & 3) << 24 | select,
+             Low(write.data), High(write.data)},
+            {{write.allocation, field::kEndOfPipe, 2, 3}});
     }
 }
 
@@ -338,19 +337,17 @@ void PacketWriter::WriteSurfaceSync(uint32_t size, uint32_t base, uint32_t contr
     switch (rules_.packets) {
         case PacketSet::From110:
         case PacketSet::From120:
-            return WritePacket(*this, Opcode::SurfaceSync, {.body = {control, size, base, kPollInterval}});
+            return WritePacket(*this, Opcode::SurfaceSync, {control, size, base, kPollInterval});
         case PacketSet::From141:
-            return WritePacket(*this, Opcode::AcquireMem,
-                               {.body = {control, size, 0, base, 0, kPollInterval}});
+            return WritePacket(*this, Opcode::AcquireMem, {control, size, 0, base, 0, kPollInterval});
         case PacketSet::From143:
-            return WritePacket(*this, Opcode::AcquireMem,
-                               {.body = {control, size, 0, base, 0, kPollInterval, 0}});
+            return WritePacket(*this, Opcode::AcquireMem, {control, size, 0, base, 0, kPollInterval, 0});
     }
 }
 
 void PacketWriter::WriteFullCacheSync() { WriteSurfaceSync(kAllMemory, 0, rules_.flushControl); }
 
-void PacketWriter::WritePfpSyncMe() { WritePacket(*this, Opcode::PfpSyncMe, {.body = {0}}); }
+void PacketWriter::WritePfpSyncMe() { WritePacket(*this, Opcode::PfpSyncMe, {0}); }
 
 void PacketWriter::WriteWaitRegMem(MemorySpace space, Comparison function, const HwSurface* surface,
                                    uint32_t offset, uint32_t reference, uint32_t mask) {
@@ -358,12 +355,12 @@ void PacketWriter::WriteWaitRegMem(MemorySpace space, Comparison function, const
     const uint32_t control = static_cast<uint32_t>(function) | static_cast<uint32_t>(space) << 4;
     if (space == MemorySpace::Register)  // by its byte offset
         return WritePacket(*this, Opcode::WaitRegMem,
-                           {.body = {control, offset << 2, 0, reference, mask, kWaitInterval}});
+                           {control, offset << 2, 0, reference, mask, kWaitInterval});
     const uint64_t address = surface->GetGpuAddress() + offset;
     TraceUnless(IsAligned(address));
     WritePacket(*this, Opcode::WaitRegMem,
-                {.body = {control, Low(address), High16(address), reference, mask, kWaitInterval},
-                 .addresses = {{surface->allocation, field::kWait, 2, 3}}});
+                {control, Low(address), High16(address), reference, mask, kWaitInterval},
+                {{surface->allocation, field::kWait, 2, 3}});
 }
 
 void PacketWriter::WriteCondExec(HostHandle allocation, uint64_t address, uint32_t dwords) {
@@ -371,14 +368,14 @@ void PacketWriter::WriteCondExec(HostHandle allocation, uint64_t address, uint32
     const uint32_t low = Low(address) & ~3u, high = High16(address), skipped = dwords & 0x3FFF;
     const PacketAddress condition{allocation, field::kCondition, 1, 2};
     if (rules_.packets == PacketSet::From110)
-        WritePacket(*this, Opcode::CondExec, {.body = {low, high, skipped}, .addresses = {condition}});
+        WritePacket(*this, Opcode::CondExec, {low, high, skipped}, {condition});
     else
-        WritePacket(*this, Opcode::CondExec, {.body = {low, high, 0, skipped}, .addresses = {condition}});
+        WritePacket(*this, Opcode::CondExec, {low, high, 0, skipped}, {condition});
 }
 
 // Data.
 
-void PacketWriter::WriteNop() { WritePacket(*this, Opcode::Nop, {.body = {0}}); }
+void PacketWriter::WriteNop() { WritePacket(*this, Opcode::Nop, {0}); }
 
 void PacketWriter::WriteNopData(uint32_t zeros, std::span<const uint32_t> data) {
     uint32_t* const place = BeginPacket(*this, Opcode::Nop, size_t{1} + zeros + data.size());
@@ -389,10 +386,8 @@ void PacketWriter::WriteWriteData(HostHandle allocation, uint64_t address, std::
                                   const WriteDataOptions& options) {
     const uint32_t control = (options.destinationSelect & 15) << 8 | uint32_t{options.oneAddress} << 16 |
                              uint32_t{options.confirm} << 20 | options.engine << 30;
-    WritePacket(*this, Opcode::WriteData,
-                {.body = {control, Low(address), High(address)},
-                 .data = data,
-                 .addresses = {{allocation, field::kWriteData, 2, 3}}});
+    WritePacket(*this, Opcode::WriteData, {control, Low(address), High(address)},
+                {{allocation, field::kWriteData, 2, 3}}, data);
 }
 
 void PacketWriter::WriteCondWrite(const ConditionalWrite& write) {
@@ -401,12 +396,11 @@ void PacketWriter::WriteCondWrite(const ConditionalWrite& write) {
     const bool writes = write.writeSpace == MemorySpace::Memory;
     const uint32_t control =
         static_cast<uint32_t>(write.function) | uint32_t{polls} << 4 | uint32_t{writes} << 8;
-    WritePacket(
-        *this, Opcode::CondWrite,
-        {.body = {control, Low(write.pollAddress) & ~3u, High16(write.pollAddress), write.reference,
-                  write.mask, Low(write.writeAddress) & ~3u, High(write.writeAddress) & 0xFF, write.data},
-         .addresses = {polls ? PacketAddress{write.allocation, field::kCondition, 2, 3} : PacketAddress{},
-                       writes ? PacketAddress{write.allocation, field::kCondition, 6, 7} : PacketAddress{}}});
+    WritePacket(*this, Opcode::CondWrite,
+                {control, Low(write.pollAddress) & ~3u, High16(write.pollAddress), write.reference,
+                 write.mask, Low(write.writeAddress) & ~3u, High(write.writeAddress) & 0xFF, write.data},
+                {polls ? PacketAddress{write.allocation, field::kCondition, 2, 3} : PacketAddress{},
+                 writes ? PacketAddress{write.allocation, field::kCondition, 6, 7} : PacketAddress{}});
 }
 
 void PacketWriter::WriteCpDma(const DmaCopy& copy) {
@@ -442,17 +436,15 @@ void PacketWriter::WriteDmaPacket(const DmaCopy& copy) {
         const uint32_t high = fromMemory ? High16(from) : 0;
         WritePacket(
             *this, Opcode::CpDma,
-            {.body = {Low(from), high | selects | uint32_t{copy.engine} << 27, Low(to), High(to), command},
-             .addresses = {fromMemory ? PacketAddress{copy.source, field::kDmaSource, 1, 2} : PacketAddress{},
-                           toMemory ? PacketAddress{copy.destination, field::kDmaDestination, 3, 4}
-                                    : PacketAddress{}}});
+            {Low(from), high | selects | uint32_t{copy.engine} << 27, Low(to), High(to), command},
+            {fromMemory ? PacketAddress{copy.source, field::kDmaSource, 1, 2} : PacketAddress{},
+             toMemory ? PacketAddress{copy.destination, field::kDmaDestination, 3, 4} : PacketAddress{}});
     } else {
         WritePacket(
             *this, Opcode::DmaData,
-            {.body = {(copy.engine & 1u) | selects, Low(from), High(from), Low(to), High(to), command},
-             .addresses = {fromMemory ? PacketAddress{copy.source, field::kDmaSource, 2, 3} : PacketAddress{},
-                           toMemory ? PacketAddress{copy.destination, field::kDmaDestination, 4, 5}
-                                    : PacketAddress{}}});
+            {(copy.engine & 1u) | selects, Low(from), High(from), Low(to), High(to), command},
+            {fromMemory ? PacketAddress{copy.source, field::kDmaSource, 2, 3} : PacketAddress{},
+             toMemory ? PacketAddress{copy.destination, field::kDmaDestination, 4, 5} : PacketAddress{}});
     }
 }
 
@@ -463,13 +455,12 @@ void PacketWriter::WriteCopyData(const CopyEnd& source, const CopyEnd& destinati
     const uint64_t to = destination.value + (toMemory ? destination.surface->GetGpuAddress() : 0);
     WritePacket(
         *this, Opcode::CopyData,
-        {.body = {(source.select & 15) | (destination.select & 15) << 8 | uint32_t{twoWords} << 16 |
-                      uint32_t{confirm} << 20,
-                  Low(from), High(from), Low(to), High(to)},
-         .addresses = {
-             fromMemory ? PacketAddress{source.surface->allocation, field::kCopyData, 2, 3} : PacketAddress{},
-             toMemory ? PacketAddress{destination.surface->allocation, field::kCopyData, 4, 5, 1}
-                      : PacketAddress{}}});
+        {(source.select & 15) | (destination.select & 15) << 8 | uint32_t{twoWords} << 16 |
+             uint32_t{confirm} << 20,
+         Low(from), High(from), Low(to), High(to)},
+        {fromMemory ? PacketAddress{source.surface->allocation, field::kCopyData, 2, 3} : PacketAddress{},
+         toMemory ? PacketAddress{destination.surface->allocation, field::kCopyData, 4, 5, 1}
+                  : PacketAddress{}});
 }
 
 // Video engines.
@@ -521,28 +512,24 @@ void PacketWriter::WriteEngineClear() {
 void PacketWriter::WriteComputeRegister(uint32_t number, uint32_t value) {
     constexpr uint32_t kOneAddress = 1 << 16;
     if (rules_.queue == QueueForm::InAddress)
-        WritePacket(*this, Opcode::WriteData, {.body = {kOneAddress, number, 0, value}, .compute = true});
+        WritePacket(*this, Opcode::WriteData, {kOneAddress, number, 0, value}, true);
     if (rules_.queue == QueueForm::Alone)
-        WritePacket(*this, Opcode::WriteData,
-                    {.body = {kOneAddress, number & 0x3FFFF, value}, .compute = true});
+        WritePacket(*this, Opcode::WriteData, {kOneAddress, number & 0x3FFFF, value}, true);
 }
 
 void PacketWriter::CopyImmediateToRegister(uint32_t number, uint32_t value) {
     if (rules_.queue == QueueForm::InAddress)
-        WritePacket(*this, Opcode::CopyData, {.body = {0x100405, value, 0, number, 0}, .compute = true});
+        WritePacket(*this, Opcode::CopyData, {0x100405, value, 0, number, 0}, true);
     if (rules_.queue == QueueForm::Alone)
-        WritePacket(*this, Opcode::CopyData,
-                    {.body = {0x100005, value, 0, number & 0x3FFFF, 0}, .compute = true});
+        WritePacket(*this, Opcode::CopyData, {0x100005, value, 0, number & 0x3FFFF, 0}, true);
 }
 
 void PacketWriter::WaitRegisterEqual(uint32_t number, uint32_t reference, uint32_t mask) {
     constexpr uint32_t kWaitInterval = 4;
     if (rules_.queue == QueueForm::None) return;
     number &= rules_.queue == QueueForm::Alone ? 0x3FFFF : 0xFFFF;
-    WritePacket(
-        *this, Opcode::WaitRegMem,
-        {.body = {static_cast<uint32_t>(Comparison::Equal), number, 0, reference, mask, kWaitInterval},
-         .compute = true});
+    WritePacket(*this, Opcode::WaitRegMem,
+                {static_cast<uint32_t>(Comparison::Equal), number, 0, reference, mask, kWaitInterval}, true);
 }
 
 void PacketWriter::WriteCondWriteRegister(uint32_t pollRegister, uint32_t pollHigh, uint32_t reference,
@@ -561,9 +548,8 @@ void PacketWriter::WriteCondWriteRegister(uint32_t pollRegister, uint32_t pollHi
         low &= writesMemory ? ~3u : 0xFFFF;
         high = writesMemory ? high & 0xFF : 0;
     }
-    WritePacket(
-        *this, Opcode::CondWrite,
-        {.body = {control, pollRegister, pollHigh, reference, mask, low, high, data}, .compute = true});
+    WritePacket(*this, Opcode::CondWrite, {control, pollRegister, pollHigh, reference, mask, low, high, data},
+                true);
 }
 
 }  // namespace mmd

@@ -121,10 +121,8 @@ Status KernelLaunch::Enqueue(uint32_t dimensions, const Size& size, const Size* 
                                  .offset = offset.data(),
                                  .globalSize = size.data(),
                                  .localSize = group ? group->data() : nullptr};
-    return compute::EnqueueNDRangeKernel(*objects_.kernel, objects_.queue, range) ==
-                   compute::CallStatus::Success
-               ? Status::Ok
-               : Status::Failed;
+    const compute::CallStatus status = compute::RunAtOnce(*objects_.kernel, range);
+    return status == compute::CallStatus::Success ? Status::Ok : Status::Failed;
 }
 
 ConverterPlace::ConverterPlace(const SurfaceRect& target, const SurfaceRect& source, uint32_t width,

@@ -260,6 +260,8 @@ public:
         for (const BlockMatch& block : blocks) {
             const Cell cell(block.vector);
             weights_[size_t(cell.x * kCells + cell.y)] += block.weight;
+            first_ = {std::min(first_.x, cell.x), std::min(first_.y, cell.y)};
+            last_ = {std::max(last_.x, cell.x), std::max(last_.y, cell.y)};
         }
     }
 
@@ -267,8 +269,8 @@ public:
         KeptList<Cell> peaks;
         while (peaks.size() < most) {
             std::optional<Cell> best;
-            for (int32_t x = 0; x < kCells; ++x)
-                for (int32_t y = 0; y < kCells; ++y) {
+            for (int32_t x = first_.x; x <= last_.x; ++x)
+                for (int32_t y = first_.y; y <= last_.y; ++y) {
                     const Cell cell(x, y);
                     const auto isNear = [&](const Cell& peak) { return peak.IsNear(cell, radius); };
                     if (At(cell) > (best ? At(*best) : 0) && IsHighest(cell, radius) &&
@@ -291,6 +293,7 @@ private:
     }
 
     KeptList<float> weights_;
+    Cell first_{kCells, kCells}, last_{-1, -1};  ///< around all cells that have a weight
 };
 
 uint32_t FindNearest(const Cell& cell, std::span<const Cell> peaks) {
