@@ -82,8 +82,8 @@ public:
                              *const earlier = beforeLast[y], *const later = afterNext[y],
                              *const last = last_[y];
         const auto motionAt = [&](size_t x) {
-            return 8 * std::max({std::abs(before[x] - after[x]), std::abs(now[x] - earlier[x]),
-                                 std::abs(now[x] - later[x])});
+            return 8 * std::max(std::abs(before[x] - after[x]),
+                                std::min(std::abs(now[x] - earlier[x]), std::abs(now[x] - later[x])));
         };
         const MovingParts parts(
             {before, previous[y - 1], previous[y + 1]}, part.first, part.last, present.Width(),

@@ -54,14 +54,20 @@ constexpr float kSand = 120;
 constexpr float kMist = 2;  // all that is left of the stripes
 
 TEST(CadenceDetector, WeavesFilmToTheBit) {
-    for (const auto& [chip, grain, stripes] : {std::tuple{sim::kChip110, 0.0f, 80.0f},
-                                               {sim::kChip130, kSand, 80.0f},
-                                               {sim::kChip130, 0.0f, kMist},
-                                               {sim::kChip141, 0.0f, 80.0f},
-                                               {sim::kChip143, kSand, 80.0f}}) {
+    struct Film {
+        sim::Chip chip;
+        float grain = 0, stripes = 80, speed = 7;
+    };
+    for (const auto& [chip, grain, stripes, speed] : {Film{sim::kChip110},
+                                                      {sim::kChip130, kSand},
+                                                      {sim::kChip130, 0, kMist},
+                                                      {sim::kChip130, 0, kMist, 1.4f},
+                                                      {sim::kChip141},
+                                                      {sim::kChip143, kSand}}) {
         FilmBed bed(chip);
         bed.grain = grain;
         bed.stripes = stripes;
+        bed.speed = speed;
         CadenceDetector detector(bed.device);
         const OwnedSurface frame = bed.Make(FilmBed::kWidth, FilmBed::kHeight, SurfaceFormat::NV12);
         std::array<OwnedSurface, 3> pictures{bed.Pair(0), bed.Pair(1), bed.Pair(2)};

@@ -21,7 +21,7 @@ struct FilmBed : FieldBed {
             for (uint32_t y = 0; y < kHeight >> plane; ++y) {
                 const std::span row = Row(*picture, plane, y);
                 for (uint32_t x = 0; x < kWidth; ++x) {
-                    const auto place = static_cast<float>(x + 7 * static_cast<uint32_t>(times[y % 2]));
+                    const auto place = static_cast<float>(x) + speed * static_cast<float>(times[y % 2]);
                     const float fine = FilmNoise(place / 1.5f, static_cast<float>(y) / 1.5f) - 0.5f;
                     const float wide = std::sin(place / 6 + static_cast<float>(y) / 40);
                     row[x] = std::byte(std::lround(120 + (stripes - grain / 2) * wide + grain * fine));
@@ -35,6 +35,7 @@ struct FilmBed : FieldBed {
     static constexpr uint32_t kWidth = 512, kHeight = 96;
     float grain = 0;  ///< as sand and grass have it
     float stripes = 80;
+    float speed = 7;  ///< pixels from one time to the next
 };
 
 }  // namespace mmd
