@@ -44,6 +44,9 @@ struct Mpeg4Tools {
     bool packed = false;  ///< B pictures lie beside the next one, and an empty picture in their place
 };
 Bytes CodeMpeg4(const Film& film, const Mpeg4Tools& tools);
+/// Before anything else is asked of the library. It writes its tables only once, as films may be decoded from
+/// them on other threads.
+void StartXvid();
 
 struct Vp9Tools {
     int bitDepth = 8;

@@ -286,7 +286,7 @@ void Write(const fs::path& path, CodedFilm film) {
     if (film.pictures.empty()) film.pictures = Decode(path.extension(), film.stream);
     std::ofstream pictures(path.string() + ".pictures", std::ios::binary);
     for (const YuvPicture& picture : film.pictures) {
-        const bool isDeep = std::ranges::max(picture.y) > UINT8_MAX;
+        const bool isDeep = std::ranges::max(picture.u) > UINT8_MAX;  // also where all is black
         Write(pictures, std::array{picture.width, picture.height, picture.chromaWidth, picture.chromaHeight,
                                    isDeep ? 2 : 1});
         for (const auto* const plane : {&picture.y, &picture.u, &picture.v}) {

@@ -17,11 +17,18 @@ std::vector<uint8_t> Narrow(const std::vector<uint16_t>& samples) { return {samp
 
 }  // namespace
 
+void StartXvid() {
+    static const int result = [] {
+        xvid_gbl_init_t library{};
+        library.version = XVID_VERSION;
+        library.cpu_flags = XVID_CPU_FORCE;  // plain code gives the same clip on every machine
+        return xvid_global(nullptr, XVID_GBL_INIT, &library, nullptr);
+    }();
+    if (result < 0) throw std::runtime_error("xvidcore doesn't start");
+}
+
 Bytes CodeMpeg4(const Film& film, const Mpeg4Tools& tools) {
-    xvid_gbl_init_t library{};
-    library.version = XVID_VERSION;
-    library.cpu_flags = XVID_CPU_FORCE;  // plain code gives the same clip on every machine
-    xvid_global(nullptr, XVID_GBL_INIT, &library, nullptr);
+    StartXvid();
 
     xvid_enc_create_t create{};
     create.version = XVID_VERSION;

@@ -9,10 +9,7 @@ namespace {
 class Mpeg4Decoder {
 public:
     Mpeg4Decoder() {
-        xvid_gbl_init_t library{};
-        library.version = XVID_VERSION;
-        library.cpu_flags = XVID_CPU_FORCE;  // as the encoder, which may run beside it
-        xvid_global(nullptr, XVID_GBL_INIT, &library, nullptr);
+        StartXvid();
         xvid_dec_create_t create{};
         create.version = XVID_VERSION;
         if (xvid_decore(nullptr, XVID_DEC_CREATE, &create, nullptr) < 0) {

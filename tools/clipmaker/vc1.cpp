@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstddef>
 #include <cstdlib>
 
 #include "coders.h"
@@ -196,7 +197,7 @@ CodedFilm CodeVc1Fields(int pictures) {
             } else {
                 const std::vector<uint16_t> lines = CodeSamples(out, kVc1Rows / 2, 2 * number + 9 * field);
                 for (int y = 0; y < kVc1Height / 2; ++y) {
-                    std::copy_n(lines.begin() + ptrdiff_t{y} * kVc1Width, kVc1Width,
+                    std::copy_n(lines.begin() + std::ptrdiff_t{y} * kVc1Width, kVc1Width,
                                 frame.begin() + (ptrdiff_t{2} * y + field) * kVc1Width);
                 }
             }
