@@ -280,9 +280,9 @@ VideoUsability EncodeSession::UsabilityOfStream() const {
     const SessionProperties& values = Properties();
     if (!usability.timing) usability.timing = TimingOfRate();
     const VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
-    if (!usability.signal && picture && IsPlainRgb(picture->GetFormat())) {
-        usability.signal =
-            SignalOfRgb(values.Value(interface_.width), values.Value(interface_.height) * LinesPerRow());
+    if (picture && IsPlainRgb(picture->GetFormat())) {
+        usability.signal = SignalOfRgb(usability, values.Value(interface_.width),
+                                       values.Value(interface_.height) * LinesPerRow());
     }
     return usability;
 }

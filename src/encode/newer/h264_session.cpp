@@ -188,7 +188,10 @@ Status H264Session::BeginStream() {
     state_.sequenceSet = WriteH264SequenceSet(sets);
     pictureSet_ = WriteH264PictureSet(sets);
     repeatMode_ = Properties().Value(kHeaderRepeatMode);
-    const H264ReferenceSettings settings = ReferenceSettings();
+    H264ReferenceSettings settings = ReferenceSettings();
+    if (state_.order) {
+        settings.firstIdrId = std::visit([](const auto& order) { return order.NextIdrId(); }, *state_.order);
+    }
     if (!sets.framesOnly) {
         state_.order = H264Fields(settings);
         return CreatePool(H264Fields::kPlaces);

@@ -374,6 +374,19 @@ TEST(StreamPromises, LetHevcRecordingsFollowEachOther) {
     for (const auto& picture : pictures) EXPECT_EQ(picture.messages.size(), picture.IsRandomAccess());
 }
 
+/// Of two IDR pictures that follow each other with the same id the second may be lost as a repetition.
+TEST(StreamPromises, LetH264RecordingsFollowEachOther) {
+    sim::Testbed bed({.chip = sim::kChip146});
+    H264Film film(bed.OpenDx9());
+    for (int recording = 0; recording < 3; ++recording) {
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+        ASSERT_EQ(film.Add(), 0u);
+        ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kIdle), 0u);
+    }
+    EXPECT_TRUE(film.ShowsAll());
+    ExpectNone(strict::h264::Read(film.stream).faults);
+}
+
 /// Decoders take other parameter sets in front of an IDR picture alone.
 TEST(StreamPromises, ChangeWithIdrPictures) {
     sim::Testbed bed({.chip = sim::kChip146});
@@ -430,6 +443,8 @@ TEST(StreamPromises, OfColoursHoldForRgb) {
         {"BT.709 of full range", std::array<uint32_t, 6>{5, 1, 1, 1, 1, 1}, 0.2126, 0.0722, true, 1},
         {"BT.601 of full range", std::array<uint32_t, 6>{5, 1, 1, 6, 6, 6}, 0.299, 0.114, true, 6},
         {"BT.2020", std::array<uint32_t, 6>{5, 0, 1, 9, 14, 9}, 0.2627, 0.0593, false, 9},
+        {"first high definition", std::array<uint32_t, 6>{5, 0, 1, 7, 7, 7}, 0.212, 0.087, false, 7},
+        {"what RGB can't become", std::array<uint32_t, 6>{5, 1, 1, 1, 1, 8}, 0.299, 0.114, true, 6},
     };
     constexpr uint32_t kWithoutTable = 1;  // the other kinds of tuning need a file
     for (const auto& [chip, usage, tuning] : {std::tuple(sim::kChip146, 0u, 0u),

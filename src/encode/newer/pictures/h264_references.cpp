@@ -50,7 +50,8 @@ uint32_t TypeFor(uint32_t request) {
 H264Frames::H264Frames(const H264ReferenceSettings& settings, uint32_t activeLayers)
     : settings_(settings),
       layers_(std::clamp(activeLayers, 1u, settings.temporalLayers)),
-      schedule_(settings.refresh) {
+      schedule_(settings.refresh),
+      idrId_(settings.firstIdrId) {
     longTerm_.fill(kNone);
     held_.fill(kNone);
 }

@@ -15,6 +15,7 @@ struct H264ReferenceSettings {
     uint32_t temporalLayers = 1;
     uint32_t longTermCount = 0;
     bool keepsLongTerm = false;  ///< dropped references only can't be used for one picture
+    uint16_t firstIdrId = 0;     ///< goes on behind an earlier recording, which this one may follow
     RefreshSchedule::Settings refresh{};
 };
 
@@ -80,6 +81,7 @@ public:
     std::optional<H264Picture> Next(const H264PictureRequest& request);
     /// The next picture begins the stream once more.
     void BeginAnew() { schedule_.BeginAnew(); }
+    uint16_t NextIdrId() const { return idrId_; }
 
 private:
     static constexpr size_t kPlaces = 17, kLongTerm = 16, kPositions = 9;
@@ -114,7 +116,7 @@ private:
     uint32_t shortTermCount_ = 0;
     std::optional<uint32_t> longTermTarget_;  ///< of the next picture of the lowest layer
     RefreshSchedule schedule_;
-    uint16_t idrId_ = 0;  ///< each IDR picture has another one, whatever is left out between them
+    uint16_t idrId_;  ///< each IDR picture has another one, whatever is left out between them
 };
 
 /// Fields, each predicted from the one of its parity in the last frame or from an IDR field.
@@ -122,11 +124,13 @@ class H264Fields {
 public:
     static constexpr uint32_t kPlaces = 4;
 
-    explicit H264Fields(const H264ReferenceSettings& settings) : settings_(settings) {}
+    explicit H264Fields(const H264ReferenceSettings& settings)
+        : settings_(settings), idrId_(settings.firstIdrId) {}
 
     std::optional<H264Picture> Next(const H264PictureRequest& request);
     /// The next picture begins the stream once more.
     void BeginAnew() { pictures_ = 0; }
+    uint16_t NextIdrId() const { return idrId_; }
 
 private:
     struct Stored {
@@ -147,7 +151,7 @@ private:
     bool wantsIdr_ = false;     ///< of the next frame
     H264SliceRecord::Field firstField_{};  ///< of the stream's first frame
     uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0;
-    uint16_t idrId_ = 0;  ///< each IDR picture has another one, whatever is left out between them
+    uint16_t idrId_;  ///< each IDR picture has another one, whatever is left out between them
 };
 
 }  // namespace mmd

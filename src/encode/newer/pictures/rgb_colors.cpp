@@ -3,42 +3,64 @@
 namespace mmd {
 namespace {
 
-enum Matrix : uint32_t { kBt709 = 1, kUnspecified = 2, kBt601 = 5, kSameAsBt601 = 6, kBt2020 = 9 };
+using Signal = VideoUsability::Signal;
 
-bool IsSmall(uint32_t width, uint32_t height) {
+enum Matrix : uint32_t {
+    kBt709 = 1,
+    kUnspecified = 2,
+    kFirstTelevision = 4,  ///< nearly BT.601
+    kBt601 = 5,
+    kSameAsBt601 = 6,
+    kFirstHighDefinition = 7,  ///< nearly BT.709
+    kBt2020 = 9,
+};
+
+/// With which RGB is converted. The usual one of the size stands for those that there is no conversion to.
+uint32_t MatrixOfRgb(const std::optional<Signal>& signal, uint32_t width, uint32_t height) {
     constexpr uint64_t kStandardPixels = 768 * 576;
-    return uint64_t{width} * height <= kStandardPixels;
+    switch (signal && signal->hasColors != 0 ? signal->matrix : kUnspecified) {
+        case kBt709:
+        case kFirstTelevision:
+        case kBt601:
+        case kSameAsBt601:
+        case kFirstHighDefinition:
+        case kBt2020:
+            return signal->matrix;
+        default:
+            return uint64_t{width} * height <= kStandardPixels ? kSameAsBt601 : kBt709;
+    }
 }
 
 }  // namespace
 
 ColorConversion ConversionOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height) {
     using enum ColorConversion;
-    const std::optional<VideoUsability::Signal>& signal = usability.signal;
-    const bool isFull = signal && (signal->fullRange & 1) != 0;
-    const uint32_t matrix = signal && signal->hasColors != 0 ? signal->matrix : kUnspecified;
-    switch (matrix) {
+    const bool isFull = usability.signal && (usability.signal->fullRange & 1) != 0;
+    switch (MatrixOfRgb(usability.signal, width, height)) {
         case kBt709:
+        case kFirstHighDefinition:
             return isFull ? RgbToFullBt709 : RgbToBt709;
-        case kBt601:
-        case kSameAsBt601:
-            return isFull ? RgbToFullBt601 : RgbToBt601;
         case kBt2020:
             return isFull ? RgbToFullBt2020 : RgbToBt2020;
         default:
-            if (IsSmall(width, height)) return isFull ? RgbToFullBt601 : RgbToBt601;
-            return isFull ? RgbToFullBt709 : RgbToBt709;
+            return isFull ? RgbToFullBt601 : RgbToBt601;
     }
 }
 
-VideoUsability::Signal SignalOfRgb(uint32_t width, uint32_t height) {
+Signal SignalOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height) {
     constexpr uint32_t kUnspecifiedFormat = 5;
-    return {.format = kUnspecifiedFormat,
-            .fullRange = 0,
-            .hasColors = 1,
-            .primaries = kUnspecified,
-            .transfer = kUnspecified,
-            .matrix = IsSmall(width, height) ? kSameAsBt601 : kBt709};
+    const uint32_t matrix = MatrixOfRgb(usability.signal, width, height);
+    if (!usability.signal) {
+        return {.format = kUnspecifiedFormat,
+                .fullRange = 0,
+                .hasColors = 1,
+                .primaries = kUnspecified,
+                .transfer = kUnspecified,
+                .matrix = matrix};
+    }
+    Signal signal = *usability.signal;
+    if (signal.matrix != kUnspecified) signal.matrix = matrix;
+    return signal;
 }
 
 }  // namespace mmd

@@ -11,7 +11,8 @@ namespace mmd {
 /// take small pictures for standard definition.
 ColorConversion ConversionOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height);
 
-/// What has become of RGB pictures that nobody has said anything about.
-VideoUsability::Signal SignalOfRgb(uint32_t width, uint32_t height);
+/// What the stream says then: where the application has said nothing, or what no conversion makes, that which
+/// has become of the pictures.
+VideoUsability::Signal SignalOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height);
 
 }  // namespace mmd
