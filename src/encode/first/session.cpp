@@ -6,6 +6,7 @@
 #include "encode/first/settings/encode_queries.h"
 #include "encode/framework/h264_levels.h"
 #include "encode/framework/picture_planes.h"
+#include "encode/framework/rgb_matrix.h"
 #include "encode/framework/undo.h"
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
@@ -369,8 +370,18 @@ Status Session::SetParams(EncodeParams params) {
     return Status::Ok;
 }
 
+/// What players are told of colours. The engine converts RGB in its own way.
+std::optional<ColorConversion> Session::ToldColors() const {
+    if (values_.Get(kHasSignalParam) == 0) return {};
+    const uint32_t matrix =
+        values_.Get(kHasColorsParam) != 0 ? values_.Get(kMatrixParam) : kUnspecifiedMatrix;
+    return ConversionOfRgb(MatrixOfRgb(matrix, request_.width, request_.height),
+                           values_.Get(kFullRangeParam) != 0);
+}
+
 bool Session::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
     if (gop_->GetBFrameCount() != 0) return true;  // it may wait until the application has drawn others
+    if (IsPlainRgb(surface.GetFormat()) && ToldColors()) return true;
     if (!config_.copiesInput) return false;
     if (config_.copiesAllInput || request_.field || !mayKeepInput) return true;
     const bool isAligned =
@@ -405,7 +416,8 @@ bool Session::CanCode(const Picture& picture) const {
 Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting) {
     const InputPicture::Use use{.view = picture.view,
                                 .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayKeepInput),
-                                .isMarked = protectsPictures_ && !HasLayers()};
+                                .isMarked = protectsPictures_ && !HasLayers(),
+                                .fromRgb = ToldColors()};
     Status status = waiting.input.Take(*source_, *picture.input, use);
     for (const Picture::Map& map : picture.maps) {
         if (status == Status::Ok) status = waiting.input.AddMap(*source_, map.kind, map.values);

@@ -108,6 +108,7 @@ private:
     /// Whether the number of layers can't change now.
     bool DefersLayers(const EncodeParams& params) const;
     bool CanCode(const Picture& picture) const;
+    std::optional<ColorConversion> ToldColors() const;
     bool NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const;
     Status TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting);
     /// Has references of the kind that a display's pictures need. New ones are empty.

@@ -26,6 +26,7 @@ enum UsabilityField : size_t {
     kFullRange = 40,
     kColours = 44,
     kPrimaries = 48,
+    kMatrix = 56,
     kTiming = 72,
     kTimeScale = 80,
     kBuffer = 88,
@@ -46,6 +47,12 @@ public:
     uint32_t Give(const VideoEncoder::Request& request) {
         sim::DrawFrame(dx9_.View(surface_), DrawPicture(next++, properties_.width, properties_.height));
         return encoder.Encode(surface_, request);
+    }
+    uint32_t GiveRgb() {
+        const sim::SurfaceHandle picture = dx9_.CreateSurface(
+            {.width = properties_.width, .height = properties_.height, .format = sim::kArgb8888});
+        encode_test::DrawTwoColors(dx9_.View(picture));
+        return encoder.Encode(picture);
     }
     void Add(uint32_t count, const VideoEncoder::Request& request = {}) {
         for (uint32_t i = 0; i < count; ++i) {
@@ -128,6 +135,30 @@ TEST(StreamHeaders, TellOfSizeTimeColoursAndBuffers) {
         EXPECT_NEAR(ticks / 90'000 * static_cast<double>(buffer.bitRate),
                     static_cast<double>(buffer.bufferBits), 2000)
             << "as long as the buffer takes to fill up";
+    }
+}
+
+/// Whether the engine reads the picture itself or a copy.
+TEST(StreamHeaders, TellWhichColoursRgbHas) {
+    constexpr uint32_t kBt709 = 1;
+    constexpr int kFull[]{88, 97, 199}, kLimited[]{91, 101, 191};  // of red 200, green 60, blue 30
+    for (const uint32_t bFrames : {0, 2}) {
+        for (const uint32_t fullRange : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << bFrames << " B frames, range " << fullRange);
+            TellingFilm film;
+            ASSERT_EQ(
+                film.encoder.SetParameters(VideoEncoder::kPictures, encode_test::PictureSettings(0, bFrames)),
+                0u);
+            ASSERT_EQ(film.Tell({{kSignal, 1}, {kFullRange, fullRange}, {kColours, 1}, {kMatrix, kBt709}}),
+                      0u);
+            ASSERT_EQ(film.GiveRgb(), 0u);
+            const std::vector<VideoEncoder::Output> outputs = film.encoder.Take();
+            ASSERT_EQ(outputs.size(), 1u);
+            const std::vector<sim::Frame> shown = sim::DecodeH264(outputs[0].data);
+            ASSERT_EQ(shown.size(), 1u);
+            for (size_t plane = 0; plane < 3; ++plane)
+                EXPECT_NEAR(shown[0].planes[plane][0], (fullRange != 0 ? kFull : kLimited)[plane], 2);
+        }
     }
 }
 

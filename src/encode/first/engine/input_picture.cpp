@@ -76,6 +76,7 @@ Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use
     source_ = &source;
     view_ = use.view;
     surface_ = &surface;
+    fromRgb_ = IsPlainRgb(surface.GetFormat()) ? use.fromRgb : std::nullopt;
     copies_ = use.isMarked || surface.IsProtected() ? &source.markedCopies : &source.copies;
     if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) {
         TracePoint(TraceCategory::Encoding);
@@ -96,8 +97,10 @@ Status InputPicture::Detach() noexcept try {
     if (copy_ || !from) return Status::Ok;
     AllocationRef copy = copies_->Take();
     if (!copy) return Status::Failed;
-    const Status status =
-        CopyPicture(source_->copies.Device(), *copy.Surface(), *from, source_->width, source_->height);
+    std::optional<CscMatrix> matrix;
+    if (fromRgb_) matrix.emplace(*fromRgb_);
+    const Status status = CopyPicture(source_->copies.Device(), *copy.Surface(), *from, source_->width,
+                                      source_->height, matrix ? &*matrix : nullptr);
     if (status == Status::Ok) copy_ = std::move(copy);
     return status;
 } catch (const std::bad_alloc&) {

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "encode/framework/allocation_pool.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
+#include "videoproc/common/csc_matrix.h"
 
 namespace mmd {
 class HwSurface;
@@ -30,6 +32,8 @@ public:
         PlaneRole view = PlaneRole::Frame;  ///< the frame or the field that the picture is
         bool copies = true;                 ///< at once
         bool isMarked = false;              ///< a copy is to be marked whatever the surface is
+        /// How a copy gets its colours from RGB, if not as suits its size.
+        std::optional<ColorConversion> fromRgb{};
     };
     /// The words of a picture's packet that tell where its planes lie.
     struct Layout {
@@ -68,6 +72,7 @@ private:
     PlaneRole view_ = PlaneRole::Frame;
     Ref<VideoSurface> surface_;
     AllocationPool* copies_ = nullptr;
+    std::optional<ColorConversion> fromRgb_;
     AllocationRef copy_;
     /// Numbers for each macroblock that the application wants the engine to mind, and what comes on top.
     std::vector<std::byte> map_, addedMap_;
