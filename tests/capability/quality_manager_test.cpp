@@ -11,7 +11,7 @@
 #include "support/failing_heap.h"
 #include "videoproc/features/feature_settings.h"
 
-namespace mmd::cap_manager_test {
+namespace mmd::quality_manager_test {
 namespace {
 
 using enum VqFeature;
@@ -605,4 +605,4 @@ TEST(QualityManager, EndsStreamsWhileTheyBecomeIdle) {
 }
 
 }  // namespace
-}  // namespace mmd::cap_manager_test
+}  // namespace mmd::quality_manager_test

@@ -11,7 +11,7 @@
 #include "services/thread_pool.h"
 #include "support/failing_heap.h"
 
-namespace mmd::cm_core_test {
+namespace mmd::use_case_engine_test {
 namespace {
 
 using enum VqFeature;
@@ -426,4 +426,4 @@ TEST(UseCaseEngine, AsksForClocksOfContexts) {
 }
 
 }  // namespace
-}  // namespace mmd::cm_core_test
+}  // namespace mmd::use_case_engine_test

@@ -15,7 +15,7 @@
 #include "model_facts.h"
 #include "support/loaded_settings.h"
 
-namespace mmd::cm_model_test {
+namespace mmd::use_case_model_test {
 namespace {
 
 TEST(UseCaseModel, FindsUseCasesThatFitTheGpu) {
@@ -244,4 +244,4 @@ TEST(CapabilityFiles, NeverStopAnAdapter) {
 }
 
 }  // namespace
-}  // namespace mmd::cm_model_test
+}  // namespace mmd::use_case_model_test

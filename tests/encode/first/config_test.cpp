@@ -5,7 +5,7 @@
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd::first::encode_config_test {
+namespace mmd::first::config_test {
 namespace {
 
 TEST(Config, LetsSettingsDecide) {
@@ -31,4 +31,4 @@ TEST(Config, LetsSettingsDecide) {
 }
 
 }  // namespace
-}  // namespace mmd::first::encode_config_test
+}  // namespace mmd::first::config_test

@@ -6,7 +6,7 @@
 #include <map>
 #include <vector>
 
-namespace mmd::first::gop_manager_test {
+namespace mmd::first::picture_order_test {
 namespace {
 
 struct Coded final : PictureSink {
@@ -152,4 +152,4 @@ TEST(GopManager, LeavesDecodersRoomForBFrames) {
 }
 
 }  // namespace
-}  // namespace mmd::first::gop_manager_test
+}  // namespace mmd::first::picture_order_test

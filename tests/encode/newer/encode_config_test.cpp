@@ -5,7 +5,7 @@
 #include "module/device_base.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd::kel_encode_config_test {
+namespace mmd::encode_config_test {
 namespace {
 
 using Settings = decltype(sim::HostDescription::settings);
@@ -58,4 +58,4 @@ TEST(EncodeConfig, FollowsThePciRevision) {
 }
 
 }  // namespace
-}  // namespace mmd::kel_encode_config_test
+}  // namespace mmd::encode_config_test

@@ -7,7 +7,7 @@
 #include "gpu/hw_surface.h"
 #include "simulator/host/testbed.h"
 
-namespace mmd::ib_builder_test {
+namespace mmd::packet_builder_test {
 namespace {
 
 struct Bed {
@@ -96,4 +96,4 @@ TEST(PacketBuilder, TellsWhatTheEngineReadsAndWrites) {
 }
 
 }  // namespace
-}  // namespace mmd::ib_builder_test
+}  // namespace mmd::packet_builder_test

@@ -6,7 +6,7 @@
 #include "videoproc/compose/frame_bed.h"
 #include "videoproc/frames/stream_process.h"
 
-namespace mmd::vp_device_test {
+namespace mmd::frame_composer_test {
 namespace {
 
 using enum SurfaceFormat;
@@ -543,4 +543,4 @@ TEST(VpDevice, ShowsEachEyeItsView) {
 }
 
 }  // namespace
-}  // namespace mmd::vp_device_test
+}  // namespace mmd::frame_composer_test
