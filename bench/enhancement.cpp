@@ -12,9 +12,9 @@
 #include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/contrast/histogram_contrast.h"
 #include "videoproc/features/enhance/gamma_corrector.h"
-#include "videoproc/features/enhance/holistic/blockiness_analyzer.h"
-#include "videoproc/features/enhance/holistic/ha_stage.h"
-#include "videoproc/features/enhance/holistic/low_detail_mnr.h"
+#include "videoproc/features/enhance/holistic/block_smoother.h"
+#include "videoproc/features/enhance/holistic/contour_smoother.h"
+#include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 #include "videoproc/features/enhance/proc_amp.h"
 #include "videoproc/launchers/plane_part.h"
 #include "videoproc/scaling/surface_blit.h"
@@ -105,7 +105,7 @@ void OwnTimeForColorTable(benchmark::State& state) {
 BENCHMARK(OwnTimeForColorTable)->Apply(MeasurePictures);
 
 void OwnTimeForDeblocking(benchmark::State& state) {
-    OwnTimeOf<HaBlockinessAnalyzer>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
+    OwnTimeOf<BlockSmoother>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
         f.Analyze(from, all, 0.5f);
         return f.Run(to, from, all);
     });
@@ -113,7 +113,7 @@ void OwnTimeForDeblocking(benchmark::State& state) {
 BENCHMARK(OwnTimeForDeblocking)->Apply(MeasurePictures);
 
 void OwnTimeForNoiseAroundEdges(benchmark::State& state) {
-    OwnTimeOf<HaLowDetailMnr>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
+    OwnTimeOf<EdgeNoiseRemover>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
         f.Estimate(from, all, {.removesNoise = true, .strength = 0.6f});
         return f.Apply(to, from, all);
     });
@@ -121,8 +121,9 @@ void OwnTimeForNoiseAroundEdges(benchmark::State& state) {
 BENCHMARK(OwnTimeForNoiseAroundEdges)->Apply(MeasurePictures);
 
 void OwnTimeForContours(benchmark::State& state) {
-    OwnTimeOf<HaStage>(state, sim::kChip130,
-                       [](auto& f, auto& to, auto& from, auto& all) { return f.Run(to, from, all, {50}); });
+    OwnTimeOf<ContourSmoother>(state, sim::kChip130, [](auto& f, auto& to, auto& from, auto& all) {
+        return f.Run(to, from, all, {50});
+    });
 }
 BENCHMARK(OwnTimeForContours)->Apply(MeasurePictures);
 

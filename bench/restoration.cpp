@@ -8,9 +8,9 @@
 #include "videoproc/features/enhance/block_denoiser.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
+#include "videoproc/features/enhance/drawn_detail_enhancer.h"
 #include "videoproc/features/enhance/fields/cadence_detector.h"
 #include "videoproc/features/enhance/fields/deint_stage.h"
-#include "videoproc/features/enhance/legacy_detail_enhancer.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/enhance/super_resolution.h"
 #include "videoproc/features/enhance/temporal_blend.h"
@@ -115,7 +115,7 @@ void OwnTimeForSuperResolution(benchmark::State& state) {
 BENCHMARK(OwnTimeForSuperResolution)->Apply(MeasurePictures);
 
 void OwnTimeForOlderDetail(benchmark::State& state) {
-    RecordStage<LegacyDetailEnhancer>(
+    RecordStage<DrawnDetailEnhancer>(
         state,
         [](auto& stage) {
             stage.Use(0.5f, {.removesRinging = true, .removesBlocks = true, .ringing = 0.5f, .blocks = 0.5f});

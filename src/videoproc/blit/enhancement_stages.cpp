@@ -5,8 +5,8 @@
 #include "videoproc/features/enhance/color_stage.h"
 #include "videoproc/features/enhance/contrast/contrast_stage.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
+#include "videoproc/features/enhance/drawn_detail_enhancer.h"
 #include "videoproc/features/enhance/holistic/adaptation_stage.h"
-#include "videoproc/features/enhance/legacy_detail_enhancer.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/stabilize/motion_denoise_stage.h"
 #include "videoproc/features/stabilize/stabilization_stage.h"
@@ -27,7 +27,7 @@ struct StageList {
 using AllStages =
     StageList<MotionDenoiseStage, ChromaRemapper, ColorStage, AdaptationStageForBlocks,
               AdaptationStageForNoise, AdaptationStageForContours, MosquitoNoiseReducer, ChromaCorrectorStage,
-              DetailEnhancer, LegacyDetailEnhancer, ContrastStage, StabilizationStage, SteadyGammaStage>;
+              DetailEnhancer, DrawnDetailEnhancer, ContrastStage, StabilizationStage, SteadyGammaStage>;
 
 }  // namespace
 

@@ -5,7 +5,7 @@
 #include "gpu/packet_writer.h"
 #include "videoproc/features/enhance/contrast/contrast_table.h"
 #include "videoproc/features/enhance/holistic/adaptation_passes.h"
-#include "videoproc/features/enhance/holistic/mnr_estimator.h"
+#include "videoproc/features/enhance/holistic/edge_noise_filter.h"
 #include "videoproc/features/kept_surface.h"
 #include "videoproc/jobs/job_lists.h"
 #include "videoproc/jobs/job_room.h"
@@ -25,7 +25,7 @@ programs::PlanePart WholeWithMaps(const HwSurface& luma) {
 }
 
 /// The strength of a filter, in percent, for pictures of a usual size.
-MnrParams ParamsOf(const Job& job) {
+EdgeNoiseParams ParamsOf(const Job& job) {
     return InterpolateStrengthParams(static_cast<float>(job.words[0]) / 100, 720, 480);
 }
 
@@ -172,7 +172,7 @@ Status NoisyPixelsJob(const Job& job) {
 Status AverageJob(const Job& job) {
     const programs::PlanePart part = WholeWithMaps(job.Plane(0));
     if (!HoldsBytes(job.Plane(1), part.targetPitch, part.right, part.bottom)) return Status::Failed;
-    const MnrParams params = ParamsOf(job);
+    const EdgeNoiseParams params = ParamsOf(job);
     OwnedSurface weights;
     Status status = WriteRangeWeights(job.device, weights, params);
     if (status != Status::Ok) return status;

@@ -4,8 +4,8 @@
 
 #include "gpu/surface_lock.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
+#include "videoproc/features/enhance/drawn_detail_enhancer.h"
 #include "videoproc/features/enhance/field_bed.h"
-#include "videoproc/features/enhance/legacy_detail_enhancer.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 #include "videoproc/features/enhance/post_warp_filter.h"
 #include "videoproc/features/enhance/super_resolution.h"
@@ -195,12 +195,12 @@ TEST(MosquitoNoiseReducer, FillsUpSmoothAreasWithTooFewLevels) {
     EXPECT_EQ(bed.Likeness(*target, *clean), 99);
 }
 
-TEST(LegacyDetailEnhancer, DrawsDetailsOnOlderGpus) {
+TEST(DrawnDetailEnhancer, DrawsDetailsOnOlderGpus) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
         DetailBed bed(chip);
         const OwnedSurface texture = bed.Draw(Texture),
                            target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-        LegacyDetailEnhancer enhancer(bed.device);
+        DrawnDetailEnhancer enhancer(bed.device);
         float last = bed.Contrast(*texture);
         for (const float level : {0.5f, 1.0f}) {
             enhancer.Use(level, {});
@@ -212,11 +212,11 @@ TEST(LegacyDetailEnhancer, DrawsDetailsOnOlderGpus) {
     }
 }
 
-TEST(LegacyDetailEnhancer, BringsSoftPicturesBackAndLeavesSharpOnesAlone) {
+TEST(DrawnDetailEnhancer, BringsSoftPicturesBackAndLeavesSharpOnesAlone) {
     DetailBed bed(sim::kChip120);
     const OwnedSurface sharp = bed.Draw(Grain), soft = bed.Draw(SoftGrain),
                        target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
-    LegacyDetailEnhancer enhancer(bed.device);
+    DrawnDetailEnhancer enhancer(bed.device);
     enhancer.Use(0.5f, {});
     ASSERT_EQ(enhancer.Run(bed.Step(*target, *soft)), Status::Ok);
     EXPECT_GT(bed.Likeness(*target, *sharp), bed.Likeness(*soft, *sharp) + 2.5);
@@ -224,9 +224,9 @@ TEST(LegacyDetailEnhancer, BringsSoftPicturesBackAndLeavesSharpOnesAlone) {
     EXPECT_GT(bed.Likeness(*target, *sharp), 50);
 }
 
-TEST(LegacyDetailEnhancer, DrawsTheSameInEachWidth) {
+TEST(DrawnDetailEnhancer, DrawsTheSameInEachWidth) {
     DetailBed bed(sim::kChip110);
-    LegacyDetailEnhancer enhancer(bed.device);
+    DrawnDetailEnhancer enhancer(bed.device);
     enhancer.Use(1, {});
     const auto enhance = [&](uint32_t width) {
         const OwnedSurface picture = bed.Make(width, kHeight, SurfaceFormat::NV12),
@@ -244,7 +244,7 @@ TEST(LegacyDetailEnhancer, DrawsTheSameInEachWidth) {
     for (const uint32_t width : {853u, 854u, 855u}) EXPECT_TRUE(enhance(width) == wanted) << width;
 }
 
-TEST(LegacyDetailEnhancer, TakesArtefactsAwayFirst) {
+TEST(DrawnDetailEnhancer, TakesArtefactsAwayFirst) {
     DetailBed bed(sim::kChip110);
     const OwnedSurface target = bed.Make(kWidth, kHeight, SurfaceFormat::NV12);
     const auto improve = [&](const auto& clean, const auto& damaged, ArtefactSettings settings) {
@@ -252,7 +252,7 @@ TEST(LegacyDetailEnhancer, TakesArtefactsAwayFirst) {
         float last = bed.Likeness(*picture, *truth);
         for (const float level : {0.4f, 1.0f}) {
             settings.ringing = settings.blocks = level;
-            LegacyDetailEnhancer enhancer(bed.device);
+            DrawnDetailEnhancer enhancer(bed.device);
             enhancer.Use({}, settings);
             EXPECT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
             EXPECT_GT(bed.Likeness(*target, *truth), last + 0.2f) << level;
@@ -267,7 +267,7 @@ TEST(LegacyDetailEnhancer, TakesArtefactsAwayFirst) {
     EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
 }
 
-TEST(LegacyDetailEnhancer, CleansMoreWithHigherLevels) {
+TEST(DrawnDetailEnhancer, CleansMoreWithHigherLevels) {
     const auto find = [](float ringing) {
         return FindArtefactWeights({.removesRinging = true, .ringing = ringing});
     };

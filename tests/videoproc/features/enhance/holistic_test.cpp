@@ -2,9 +2,9 @@
 
 #include "programs/histogram_spikes.h"
 #include "videoproc/features/enhance/feature_bed.h"
-#include "videoproc/features/enhance/holistic/blockiness_analyzer.h"
-#include "videoproc/features/enhance/holistic/ha_stage.h"
-#include "videoproc/features/enhance/holistic/low_detail_mnr.h"
+#include "videoproc/features/enhance/holistic/block_smoother.h"
+#include "videoproc/features/enhance/holistic/contour_smoother.h"
+#include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 
 namespace mmd::holistic_test {
 namespace {
@@ -29,12 +29,12 @@ struct BlockScene {
     OwnedSurface truth, picture;
 };
 
-TEST(HaBlockinessAnalyzer, SmoothsBlocksTheMoreTheStrongerItIs) {
+TEST(BlockSmoother, SmoothsBlocksTheMoreTheStrongerItIs) {
     for (const sim::Chip& chip : {sim::kChip110, sim::kChip141}) {
         FeatureBed bed(chip);
         const BlockScene scene(bed);
         const OwnedSurface target = bed.Target();
-        HaBlockinessAnalyzer analyzer(bed.device);
+        BlockSmoother analyzer(bed.device);
         double last = bed.Likeness(*scene.picture, *scene.truth);
         for (const float strength : {0.05f, 0.5f}) {
             ASSERT_EQ(analyzer.Analyze(*scene.picture, WholeRect(*target), strength), Status::Ok);
@@ -48,7 +48,7 @@ TEST(HaBlockinessAnalyzer, SmoothsBlocksTheMoreTheStrongerItIs) {
 }
 
 /// Blocks lie where the picture has them, whatever part of it is shown.
-TEST(HaBlockinessAnalyzer, SoftensStrongBlocksAlsoInCrops) {
+TEST(BlockSmoother, SoftensStrongBlocksAlsoInCrops) {
     FeatureBed bed(sim::kChip120);
     const BlockScene scene(bed, 8);
     const OwnedSurface target = bed.Target();
@@ -74,7 +74,7 @@ TEST(HaBlockinessAnalyzer, SoftensStrongBlocksAlsoInCrops) {
     };
     for (const float edge : {0.0f, 4.0f, 13.0f}) {
         const SurfaceRect part{edge, edge, FeatureBed::kWidth - edge, FeatureBed::kHeight - edge};
-        HaBlockinessAnalyzer analyzer(bed.device);
+        BlockSmoother analyzer(bed.device);
         ASSERT_EQ(analyzer.Analyze(*scene.picture, part, 0.5f), Status::Ok);
         ASSERT_EQ(analyzer.Run(*target, *scene.picture, part), Status::Ok);
         EXPECT_LT(blocks(*target), blocks(*scene.picture) / 3) << edge;
@@ -82,27 +82,27 @@ TEST(HaBlockinessAnalyzer, SoftensStrongBlocksAlsoInCrops) {
     }
 }
 
-TEST(HaBlockinessAnalyzer, KeepsTheLastColorOfOddPictures) {
+TEST(BlockSmoother, KeepsTheLastColorOfOddPictures) {
     FeatureBed bed(sim::kChip120);
     constexpr uint32_t kOdd = FeatureBed::kWidth - 1;
     const OwnedSurface source = bed.Make(kOdd, FeatureBed::kHeight, SurfaceFormat::NV12),
                        target = bed.Make(kOdd, FeatureBed::kHeight, SurfaceFormat::NV12);
     for (uint32_t y = 0; y < FeatureBed::kHeight / 2; ++y)
         for (uint32_t x = 0; x <= kOdd; ++x) bed.Row(*source, 1, y)[x] = std::byte(x % 2 == 0 ? 90 : 170);
-    HaBlockinessAnalyzer analyzer(bed.device);
+    BlockSmoother analyzer(bed.device);
     ASSERT_EQ(analyzer.Analyze(*source, WholeRect(*source), 0.5f), Status::Ok);
     ASSERT_EQ(analyzer.Run(*target, *source, WholeRect(*source)), Status::Ok);
     EXPECT_EQ(bed.At(*target, 1, kOdd - 1, 5), 90);
     EXPECT_EQ(bed.At(*target, 1, kOdd, 5), 170);
 }
 
-TEST(HaBlockinessAnalyzer, FindsItsStrengthInThePictures) {
+TEST(BlockSmoother, FindsItsStrengthInThePictures) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target();
     std::optional<uint32_t> last;
     for (const int depth : {0, 3, 12}) {
         const BlockScene scene(bed, depth);
-        HaBlockinessAnalyzer analyzer(bed.device);
+        BlockSmoother analyzer(bed.device);
         for (int i = 0; i < 2; ++i) {
             EXPECT_FALSE(analyzer.Strength());
             ASSERT_EQ(analyzer.Analyze(*scene.picture, WholeRect(*target), {}), Status::Ok);
@@ -116,10 +116,10 @@ TEST(HaBlockinessAnalyzer, FindsItsStrengthInThePictures) {
     }
 }
 
-TEST(HaBlockinessAnalyzer, GoesOnWhileAPictureIsZoomed) {
+TEST(BlockSmoother, GoesOnWhileAPictureIsZoomed) {
     FeatureBed bed(sim::kChip130);
     const BlockScene scene(bed, 12);
-    HaBlockinessAnalyzer still(bed.device), zoomed(bed.device);
+    BlockSmoother still(bed.device), zoomed(bed.device);
     for (int i = 0; i < 5; ++i) {
         const auto edge = static_cast<float>(8 * i);
         const SurfaceRect part{edge, edge, FeatureBed::kWidth - edge, FeatureBed::kHeight - edge};
@@ -131,7 +131,7 @@ TEST(HaBlockinessAnalyzer, GoesOnWhileAPictureIsZoomed) {
     }
 }
 
-TEST(HaMnrEstimator, RemovesNoiseAroundEdgesOnly) {
+TEST(EdgeNoiseFilter, RemovesNoiseAroundEdgesOnly) {
     FeatureBed bed(sim::kChip130);
     std::mt19937 random(3);
     std::uniform_int_distribution<int> noise(-6, 6);
@@ -146,7 +146,7 @@ TEST(HaMnrEstimator, RemovesNoiseAroundEdgesOnly) {
         Grey);
     double last = bed.Likeness(*picture, *truth);
     for (const float strength : {0.2f, 0.6f, 1.0f}) {
-        HaMnrEstimator estimator(bed.device);
+        EdgeNoiseFilter estimator(bed.device);
         ASSERT_EQ(estimator.Estimate(*picture, strength), Status::Ok);
         ASSERT_EQ(estimator.Apply(*target, *picture, WholeRect(*target)), Status::Ok);
         EXPECT_GT(bed.Likeness(*target, *truth), last + 0.2) << strength;
@@ -156,27 +156,27 @@ TEST(HaMnrEstimator, RemovesNoiseAroundEdgesOnly) {
     EXPECT_EQ(bed.At(*target, 0, 60, 21), 191);  // texture far from edges
 }
 
-TEST(HaMnrEstimator, TakesNoEndOfThePictureForAnEdge) {
+TEST(EdgeNoiseFilter, TakesNoEndOfThePictureForAnEdge) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface target = bed.Target();
     const OwnedSurface picture =
         bed.Paint([](uint32_t x, uint32_t y) { return 150 + int((x * 7 + y * 13) % 9); }, Grey);
-    HaMnrEstimator estimator(bed.device);
+    EdgeNoiseFilter estimator(bed.device);
     ASSERT_EQ(estimator.Estimate(*picture, 0.7f), Status::Ok);
     ASSERT_EQ(estimator.Apply(*target, *picture, WholeRect(*target)), Status::Ok);
     EXPECT_GT(bed.Likeness(*target, *picture), 100);
 }
 
-TEST(HaMnrEstimator, InterpolatesItsParameters) {
-    const MnrParams params = InterpolateStrengthParams(0.25f, 1920, 1080);
+TEST(EdgeNoiseFilter, InterpolatesItsParameters) {
+    const EdgeNoiseParams params = InterpolateStrengthParams(0.25f, 1920, 1080);
     EXPECT_EQ(params.edgeThresholds, (std::array<int32_t, 3>{25, 45, 6}));
     EXPECT_EQ(params.spread, 4);
     EXPECT_EQ(params.gain, 15);
-    EXPECT_EQ(InterpolateStrengthParams(0, 1920, 1080), MnrParams());
+    EXPECT_EQ(InterpolateStrengthParams(0, 1920, 1080), EdgeNoiseParams());
     EXPECT_EQ(BuildRangeWeights(0, {})[0], 0);
 }
 
-TEST(HaStage, SmoothsStepsButNotDrawings) {
+TEST(ContourSmoother, SmoothsStepsButNotDrawings) {
     FeatureBed bed(sim::kChip130);
     const OwnedSurface steps = bed.Paint([](uint32_t x, uint32_t) { return int(60 + x / 20 * 2); }, Grey);
     const OwnedSurface drawing = bed.Paint(
@@ -196,7 +196,7 @@ TEST(HaStage, SmoothsStepsButNotDrawings) {
     };
     EXPECT_NEAR(largestStep(*steps), 2, 1e-6);
     for (const bool usesCpu : {false, true}) {
-        HaStage stage(bed.device);
+        ContourSmoother stage(bed.device);
         for (int i = 0; i < 2; ++i)
             ASSERT_EQ(stage.Run(*target, *steps, WholeRect(*target), {50, usesCpu}), Status::Ok);
         EXPECT_LT(largestStep(*target), 1);
@@ -228,7 +228,7 @@ TEST(LowDetailDetector, KnowsPicturesThatWereScaledUp) {
     };
     for (const uint32_t zoom : {1u, 5u}) {
         const OwnedSurface picture = paint(zoom);
-        HaLowDetailMnr noiseFilter(bed.device);
+        EdgeNoiseRemover noiseFilter(bed.device);
         for (int i = 0; i < 4; ++i)
             ASSERT_EQ(noiseFilter.Estimate(*picture, WholeRect(*picture), {.findsLowDetail = true}),
                       Status::Ok);
@@ -237,7 +237,7 @@ TEST(LowDetailDetector, KnowsPicturesThatWereScaledUp) {
 }
 
 /// Whose noise is as large as the pixels of the small film.
-TEST(HaLowDetailMnr, CleansFilmsThatWereScaledUpAsTheyWere) {
+TEST(EdgeNoiseRemover, CleansFilmsThatWereScaledUpAsTheyWere) {
     FeatureBed bed(sim::kChip130);
     std::mt19937 random(3);
     std::uniform_int_distribution<int> noise(-12, 12);
@@ -252,7 +252,7 @@ TEST(HaLowDetailMnr, CleansFilmsThatWereScaledUpAsTheyWere) {
     ASSERT_EQ(BlitSurface(*picture, *bed.Paint(ringing, Grey, 720, 480)), Status::Ok);
     const double before = bed.Likeness(*picture, *truth);
     for (const bool hasLowDetail : {false, true}) {
-        HaLowDetailMnr filter(bed.device);
+        EdgeNoiseRemover filter(bed.device);
         ASSERT_EQ(filter.Estimate(*picture, WholeRect(*picture),
                                   {.removesNoise = true, .strength = 1, .hasLowDetail = hasLowDetail}),
                   Status::Ok);
@@ -263,20 +263,20 @@ TEST(HaLowDetailMnr, CleansFilmsThatWereScaledUpAsTheyWere) {
 
 TEST(Adaptation, KnowsNothingOfOtherPictures) {
     ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
-        return [blocks = std::make_unique<HaBlockinessAnalyzer>(bed.device)](VideoSurface& to,
-                                                                             VideoSurface& from) {
+        return [blocks = std::make_unique<BlockSmoother>(bed.device)](VideoSurface& to, VideoSurface& from) {
             const Status status = blocks->Analyze(from, WholeRect(from), {});
             return status == Status::Ok ? blocks->Run(to, from, WholeRect(from)) : status;
         };
     });
     ExpectOwnPicturesOnly(sim::kChip130, [](FeatureBed& bed) {
-        return [noise = std::make_unique<HaLowDetailMnr>(bed.device),
-                contours = std::make_unique<HaStage>(bed.device)](VideoSurface& to, VideoSurface& from) {
-            Status status = noise->Estimate(from, WholeRect(from),
-                                            {.removesNoise = true, .findsLowDetail = true, .strength = 0.7f});
-            if (status == Status::Ok) status = noise->Apply(to, from, WholeRect(from));
-            return status == Status::Ok ? contours->Run(to, from, WholeRect(from), {50}) : status;
-        };
+        return
+            [noise = std::make_unique<EdgeNoiseRemover>(bed.device),
+             contours = std::make_unique<ContourSmoother>(bed.device)](VideoSurface& to, VideoSurface& from) {
+                Status status = noise->Estimate(
+                    from, WholeRect(from), {.removesNoise = true, .findsLowDetail = true, .strength = 0.7f});
+                if (status == Status::Ok) status = noise->Apply(to, from, WholeRect(from));
+                return status == Status::Ok ? contours->Run(to, from, WholeRect(from), {50}) : status;
+            };
     });
 }
 

@@ -1,8 +1,8 @@
 #include "videoproc/features/enhance/contrast/dynamic_contrast_variant.h"
 #include "videoproc/features/enhance/denoiser.h"
 #include "videoproc/features/enhance/detail_enhancer.h"
+#include "videoproc/features/enhance/drawn_detail_enhancer.h"
 #include "videoproc/features/enhance/feature_bed.h"
-#include "videoproc/features/enhance/legacy_detail_enhancer.h"
 #include "videoproc/features/enhance/mosquito_noise_reducer.h"
 
 namespace mmd::own_pictures_test {
@@ -25,7 +25,7 @@ TEST(DetailFeatures, KnowNothingOfOtherPictures) {
     ExpectOfStage<DetailEnhancer>(sim::kChip130,
                                   DetailSettings{.limits = {0.04f, 0.3f, 0.5f, 4}, .looksFurther = true});
     ExpectOfStage<MosquitoNoiseReducer>(sim::kChip130, 60u, 40u);
-    ExpectOfStage<LegacyDetailEnhancer>(
+    ExpectOfStage<DrawnDetailEnhancer>(
         sim::kChip110, std::optional(0.5f),
         ArtefactSettings{.removesRinging = true, .removesBlocks = true, .ringing = 0.6f, .blocks = 0.6f});
 }

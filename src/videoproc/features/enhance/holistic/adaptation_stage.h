@@ -4,9 +4,9 @@
 
 #include "gpu/instruments/perf_scope.h"
 #include "videoproc/blit/enhancement_pipeline.h"
-#include "videoproc/features/enhance/holistic/blockiness_analyzer.h"
-#include "videoproc/features/enhance/holistic/ha_stage.h"
-#include "videoproc/features/enhance/holistic/low_detail_mnr.h"
+#include "videoproc/features/enhance/holistic/block_smoother.h"
+#include "videoproc/features/enhance/holistic/contour_smoother.h"
+#include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 
 namespace mmd {
 
@@ -16,7 +16,7 @@ inline constexpr uint32_t kAdaptationSection = 45;
 
 class AdaptationStageForBlocks : public EnhancementStage {
 public:
-    explicit AdaptationStageForBlocks(GpuDevice& device) : device_(device), analyzer_(device) {}
+    explicit AdaptationStageForBlocks(GpuDevice& device) : device_(device), blocks_(device) {}
 
     static bool IsWanted(const FeatureSettings& settings) {
         return settings.HasAnyOf({VqFeature::DeBlock, VqFeature::ComprArtifRemov});
@@ -24,18 +24,18 @@ public:
     bool Prepare(const EnhancementRequest& request) override;
     Status Analyze(VideoSurface& picture, const SurfaceRect& area) override {
         const PerfScope section(device_, kAdaptationSection);
-        return analyzer_.Analyze(picture, area, strength_, isRepeated_);
+        return blocks_.Analyze(picture, area, strength_, isRepeated_);
     }
     Status Run(const EnhancementStep& step) override {
         const PerfScope section(device_, kAdaptationSection);
-        return analyzer_.Run(step.to, step.from, step.area);
+        return blocks_.Run(step.to, step.from, step.area);
     }
-    void Restart() override { analyzer_.Restart(); }
+    void Restart() override { blocks_.Restart(); }
     void Jump() override {}
 
 private:
     GpuDevice& device_;
-    HaBlockinessAnalyzer analyzer_;
+    BlockSmoother blocks_;
     std::optional<float> strength_;
     bool isRepeated_ = false;
 };
@@ -62,8 +62,8 @@ public:
 
 private:
     GpuDevice& device_;
-    HaLowDetailMnr noise_;
-    LowDetailMnrSettings settings_;
+    EdgeNoiseRemover noise_;
+    EdgeNoiseSettings settings_;
     bool isRepeated_ = false;
 };
 
@@ -85,8 +85,8 @@ public:
 
 private:
     GpuDevice& device_;
-    HaStage contours_;
-    HaStage::Settings settings_;
+    ContourSmoother contours_;
+    ContourSmoother::Settings settings_;
     bool isRepeated_ = false;
 };
 

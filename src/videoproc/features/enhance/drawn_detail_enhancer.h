@@ -63,9 +63,9 @@ Status DrawDetail(GpuDevice& device, const HwSurface& target, const HwSurface& s
                   const SurfaceRect& area, float strength, bool isOldProgram = true);
 
 /// Detail enhancement by drawing. Before it, it may take away what compression left.
-class LegacyDetailEnhancer final : public EnhancementStage {
+class DrawnDetailEnhancer final : public EnhancementStage {
 public:
-    explicit LegacyDetailEnhancer(GpuDevice& device) : device_(device) {}
+    explicit DrawnDetailEnhancer(GpuDevice& device) : device_(device) {}
 
     static bool IsWanted(const FeatureSettings& settings) {
         return settings.HasAnyOf({VqFeature::DetailEnhance, VqFeature::ComprArtifRemov, VqFeature::DeBlock});

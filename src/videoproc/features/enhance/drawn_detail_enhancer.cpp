@@ -1,4 +1,4 @@
-#include "videoproc/features/enhance/legacy_detail_enhancer.h"
+#include "videoproc/features/enhance/drawn_detail_enhancer.h"
 
 #include <bit>
 #include <cmath>
@@ -142,7 +142,7 @@ ArtefactWeights TuneWeights(const FeatureSettings& settings, const ArtefactWeigh
 
 }  // namespace
 
-bool LegacyDetailEnhancer::Prepare(const EnhancementRequest& request) {
+bool DrawnDetailEnhancer::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& settings = request.settings;
     const EnhancementChoice& choice = request.choice;
     const bool enhances = (settings.Modes(VqFeature::DetailEnhance) & 1) != 0;
@@ -160,13 +160,13 @@ bool LegacyDetailEnhancer::Prepare(const EnhancementRequest& request) {
     return detail_ || artefacts_.removesRinging || artefacts_.removesBlocks;
 }
 
-void LegacyDetailEnhancer::Use(std::optional<float> detail, const ArtefactSettings& artefacts) {
+void DrawnDetailEnhancer::Use(std::optional<float> detail, const ArtefactSettings& artefacts) {
     detail_ = detail;
     artefacts_ = artefacts;
     weights_ = FindArtefactWeights(artefacts);
 }
 
-Status LegacyDetailEnhancer::Run(const EnhancementStep& step) {
+Status DrawnDetailEnhancer::Run(const EnhancementStep& step) {
     constexpr float kStrongest = 4;
     const PerfScope section(device_, 8);
     const HwSurface &target = *FindPlane(step.to, 0), &source = *FindPlane(step.from, 0);
@@ -194,7 +194,7 @@ Status LegacyDetailEnhancer::Run(const EnhancementStep& step) {
     return status;
 }
 
-Status LegacyDetailEnhancer::Clean(const HwSurface& target, const HwSurface& source) {
+Status DrawnDetailEnhancer::Clean(const HwSurface& target, const HwSurface& source) {
     const uint32_t halfWidth = source.width / 2, halfHeight = source.height / 2;
     const uint32_t across = (source.width + 7) / 8, down = (source.height + 7) / 8;
     Status status = KeepSurface(device_, half_, halfWidth, halfHeight, SurfaceFormat::X8);

@@ -1,4 +1,4 @@
-#include "videoproc/features/enhance/holistic/ha_stage.h"
+#include "videoproc/features/enhance/holistic/contour_smoother.h"
 
 #include <algorithm>
 #include <cstring>
@@ -15,7 +15,7 @@
 #include "videoproc/launchers/plane_part.h"
 
 namespace mmd {
-Status HaStage::StartFor(const VideoSurface& source) {
+Status ContourSmoother::StartFor(const VideoSurface& source) {
     constexpr uint32_t kLumaCount = 256;
     if (source.GetWidth() == width_ && source.GetHeight() == height_) return Status::Ok;
     width_ = height_ = 0;  // until everything is there
@@ -38,7 +38,7 @@ Status HaStage::StartFor(const VideoSurface& source) {
     return lock.Unlock();
 }
 
-Status HaStage::FindStrength(const HwSurface& luma, const SurfaceRect& area) {
+Status ContourSmoother::FindStrength(const HwSurface& luma, const SurfaceRect& area) {
     VideoSurface &counts = *counts_[present_], &lastCounts = *counts_[1 - present_];
     const Status status = CountLumas(*counts.MainPlane(), luma, FindPlanePart(luma, area));
     if (status != Status::Ok) return status;
@@ -62,8 +62,8 @@ Status HaStage::FindStrength(const HwSurface& luma, const SurfaceRect& area) {
     return lock.Unlock();
 }
 
-Status HaStage::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
-                    const Settings& settings, bool isRepeated) {
+Status ContourSmoother::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area,
+                            const Settings& settings, bool isRepeated) {
     const PerfScope section(device_, 46);
     const HwSurface &luma = *source.MainPlane(), &newLuma = *target.MainPlane();
     const programs::PlanePart part = FindPlanePart(luma, newLuma, area);

@@ -13,9 +13,9 @@
 namespace mmd {
 
 /// Finds the blocks that strong compression leaves, and smooths their edges.
-class HaBlockinessAnalyzer {
+class BlockSmoother {
 public:
-    explicit HaBlockinessAnalyzer(GpuDevice& device) : device_(device), counts_(device) {}
+    explicit BlockSmoother(GpuDevice& device) : device_(device), counts_(device) {}
 
     /// Before `Run`. Without a strength from 0 to 1 the picture tells how much it needs.
     /// `isRepeated`: the source is the last one again.

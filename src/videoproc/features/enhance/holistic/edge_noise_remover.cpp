@@ -1,4 +1,4 @@
-#include "videoproc/features/enhance/holistic/low_detail_mnr.h"
+#include "videoproc/features/enhance/holistic/edge_noise_remover.h"
 
 #include <algorithm>
 #include <cmath>
@@ -97,7 +97,7 @@ void LowDetailDetector::Follow(const Spectrum& spectrum, uint32_t width, bool is
                     meanDip < (hasLowDetail_ ? 1.45f : 1);
 }
 
-Status HaLowDetailMnr::FollowSpectrum(VideoSurface& source, const SurfaceRect& area) {
+Status EdgeNoiseRemover::FollowSpectrum(VideoSurface& source, const SurfaceRect& area) {
     constexpr uint32_t kNumbers = 2 * 128 * 256;
     Status status = KeepSurface(device_, samples_, kNumbers, 1);
     if (status == Status::Ok) status = KeepSurface(device_, spectra_, kNumbers, 1);
@@ -114,18 +114,18 @@ Status HaLowDetailMnr::FollowSpectrum(VideoSurface& source, const SurfaceRect& a
     return status;
 }
 
-void HaLowDetailMnr::ForgetSpectrum() {
+void EdgeNoiseRemover::ForgetSpectrum() {
     detector_ = {};
     spectrum_.Reset();
 }
 
-void HaLowDetailMnr::Restart() {
+void EdgeNoiseRemover::Restart() {
     ForgetSpectrum();
-    estimator_.Restart();
+    filter_.Restart();
 }
 
-Status HaLowDetailMnr::Estimate(VideoSurface& source, const SurfaceRect& area,
-                                const LowDetailMnrSettings& settings, bool isRepeated) {
+Status EdgeNoiseRemover::Estimate(VideoSurface& source, const SurfaceRect& area,
+                                  const EdgeNoiseSettings& settings, bool isRepeated) {
     constexpr uint32_t kSmallest = 256;
     if (isRepeated && settings == settings_) return Status::Ok;
     const PerfScope section(device_, 51);
@@ -140,30 +140,30 @@ Status HaLowDetailMnr::Estimate(VideoSurface& source, const SurfaceRect& area,
     filters_ = settings.removesNoise || HasLowDetail();
     worksSmall_ = HasLowDetail() && IsFullHd(source);
     if (!filters_) return status;
-    if (!worksSmall_) return estimator_.Estimate(source, HasLowDetail() ? 1 : settings.strength);
+    if (!worksSmall_) return filter_.Estimate(source, HasLowDetail() ? 1 : settings.strength);
     status = KeepSurface(device_, small_, settings.smallWidth, settings.smallHeight, source.GetFormat());
     if (status == Status::Ok) status = BlitSurface(*small_, source);
-    return status == Status::Ok ? estimator_.Estimate(*small_, 1) : status;
+    return status == Status::Ok ? filter_.Estimate(*small_, 1) : status;
 }
 
-Status HaLowDetailMnr::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
+Status EdgeNoiseRemover::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const PerfScope section(device_, 51);
     if (!filters_) return BlitSurface(target, source, area, area);
     const Status status =
-        worksSmall_ ? ApplyToSmall(target, source, area) : estimator_.Apply(target, source, area);
+        worksSmall_ ? ApplyToSmall(target, source, area) : filter_.Apply(target, source, area);
     if (status != Status::Ok || !HasLowDetail() || !settings_.showsLowDetail) return status;
     FillSurfaceRect(target, {128, 128, 160, 160}, 0x00E08080);
     return FillSurfaceRect(target, {132, 132, 156, 156}, 0x00208080);
 }
 
 /// The noise is as large as the picture was. What the filter changes there is scaled up and added.
-Status HaLowDetailMnr::ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
+Status EdgeNoiseRemover::ApplyToSmall(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const uint32_t width = small_->GetWidth(), height = small_->GetHeight();
     const SurfaceFormat format = source.GetFormat();
     Status status = KeepSurface(device_, smallResult_, width, height, format);
     if (status == Status::Ok) status = KeepSurface(device_, change_, width, height, format);
     if (status == Status::Ok) status = KeepSurface(device_, largeChange_, width_, height_, format);
-    if (status == Status::Ok) status = estimator_.Apply(*smallResult_, *small_, WholeRect(*small_));
+    if (status == Status::Ok) status = filter_.Apply(*smallResult_, *small_, WholeRect(*small_));
     if (status != Status::Ok) return status;
     const SurfaceRect all = WholeRect(*small_);
     status = RunPass(device_, passes::kSubtractSmall,

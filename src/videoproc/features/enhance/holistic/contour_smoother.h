@@ -11,9 +11,9 @@ namespace mmd {
 
 /// Smooths the steps that few bits leave in skies and shadows. Drawings, which have few lumas anyway, are
 /// left alone. Writes luma only.
-class HaStage {
+class ContourSmoother {
 public:
-    explicit HaStage(GpuDevice& device) : device_(device) {}
+    explicit ContourSmoother(GpuDevice& device) : device_(device) {}
 
     struct Settings {
         uint32_t strength = 0;  ///< to 100

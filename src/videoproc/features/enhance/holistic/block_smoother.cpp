@@ -1,4 +1,4 @@
-#include "videoproc/features/enhance/holistic/blockiness_analyzer.h"
+#include "videoproc/features/enhance/holistic/block_smoother.h"
 
 #include <algorithm>
 #include <string>
@@ -25,12 +25,12 @@ programs::PlanePart FromWholeBlocks(programs::PlanePart part) {
 
 }  // namespace
 
-BlockMaps HaBlockinessAnalyzer::Maps() const {
+BlockMaps BlockSmoother::Maps() const {
     const auto plane = [this](size_t i) { return maps_[i]->MainPlane(); };
     return {{plane(0), plane(1)}, {plane(2), plane(3)}, {plane(4), plane(5)}};
 }
 
-void HaBlockinessAnalyzer::Measure(const Size& area, std::optional<uint32_t> count) {
+void BlockSmoother::Measure(const Size& area, std::optional<uint32_t> count) {
     constexpr float kLeast = 0.25f, kFirst = 0.3f, kMost = 2;
     strength_.reset();
     const auto [width, height] = area;
@@ -42,13 +42,13 @@ void HaBlockinessAnalyzer::Measure(const Size& area, std::optional<uint32_t> cou
             (std::clamp(*measure_, kFirst, kMost) - kFirst) * 99 / (kMost - kFirst) + 1.5f);
 }
 
-void HaBlockinessAnalyzer::Restart() {
+void BlockSmoother::Restart() {
     counts_.Reset();
     measure_.reset();
 }
 
-Status HaBlockinessAnalyzer::Analyze(VideoSurface& source, const SurfaceRect& area,
-                                     std::optional<float> strength, bool isRepeated) {
+Status BlockSmoother::Analyze(VideoSurface& source, const SurfaceRect& area, std::optional<float> strength,
+                              bool isRepeated) {
     const PerfScope section(device_, 37);
     const HwSurface& luma = *source.MainPlane();
     const programs::PlanePart part = FromWholeBlocks(FindPlanePart(luma, area));
@@ -78,7 +78,7 @@ Status HaBlockinessAnalyzer::Analyze(VideoSurface& source, const SurfaceRect& ar
     return FindBlockEdges(luma, Maps(), part, static_cast<float>(*strength_));
 }
 
-Status HaBlockinessAnalyzer::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) const {
+Status BlockSmoother::Run(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) const {
     const PerfScope section(device_, 37);
     const PicturePlanes from{*source.MainPlane(), *FindPlane(source, 1)};
     const PicturePlanes to{*target.MainPlane(), *FindPlane(target, 1)};

@@ -10,28 +10,28 @@
 namespace mmd {
 
 /// How the filter for noise around edges works at one strength.
-struct MnrParams {
+struct EdgeNoiseParams {
     std::array<int32_t, 3> edgeThresholds{20, 45, 4};
     int32_t spread = 0;  ///< of what counts as alike, in hundredths of the range
     int32_t gain = 0;    ///< in percent, beyond 1
     int32_t passes = 0;  ///< above 0: two
     std::array<float, 8> curves{};
 
-    bool operator==(const MnrParams&) const = default;
+    bool operator==(const EdgeNoiseParams&) const = default;
 };
 /// For strengths from 0 to 1; outside of them nothing is filtered.
-MnrParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height);
+EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height);
 
 using RangeWeights = std::array<float, 64>;
 /// How much a pixel counts for one from which it differs by 0 to 31. Behind them lie the curves.
-RangeWeights BuildRangeWeights(float spread, const MnrParams& params);
+RangeWeights BuildRangeWeights(float spread, const EdgeNoiseParams& params);
 /// Puts them where the shader reads them.
-Status WriteRangeWeights(GpuDevice& device, OwnedSurface& surface, const MnrParams& params);
+Status WriteRangeWeights(GpuDevice& device, OwnedSurface& surface, const EdgeNoiseParams& params);
 
 /// Finds the noise that compression leaves around edges, and averages it away. Works on luma.
-class HaMnrEstimator {
+class EdgeNoiseFilter {
 public:
-    explicit HaMnrEstimator(GpuDevice& device) : device_(device) {}
+    explicit EdgeNoiseFilter(GpuDevice& device) : device_(device) {}
 
     /// Before `Apply`.
     Status Estimate(VideoSurface& source, float strength);
@@ -45,7 +45,7 @@ private:
     Status StartStatistics();
 
     GpuDevice& device_;
-    MnrParams params_, written_;
+    EdgeNoiseParams params_, written_;
     OwnedSurface edges_, halfEdges_, spread_, texture_, noisy_, statistics_, weights_, between_;
     uint32_t pitch_ = 0;  ///< of the maps
     std::array<uint32_t, 2> size_{};

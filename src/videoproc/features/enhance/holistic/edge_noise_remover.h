@@ -7,7 +7,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
-#include "videoproc/features/enhance/holistic/mnr_estimator.h"
+#include "videoproc/features/enhance/holistic/edge_noise_filter.h"
 #include "videoproc/features/readback.h"
 
 namespace mmd {
@@ -36,7 +36,7 @@ private:
     bool hasLowDetail_ = false;
 };
 
-struct LowDetailMnrSettings {
+struct EdgeNoiseSettings {
     bool removesNoise = false;
     bool findsLowDetail = false;  ///< pictures that were scaled up get more of it
     float strength = 0;
@@ -48,16 +48,16 @@ struct LowDetailMnrSettings {
     std::optional<bool> hasLowDetail{};  ///< in place of what is found
     bool showsLowDetail = false;         ///< by a mark in the picture
 
-    bool operator==(const LowDetailMnrSettings&) const = default;
+    bool operator==(const EdgeNoiseSettings&) const = default;
 };
 
 /// Removes the noise around edges, also from pictures that were scaled up after their compression.
-class HaLowDetailMnr {
+class EdgeNoiseRemover {
 public:
-    explicit HaLowDetailMnr(GpuDevice& device) : device_(device), spectrum_(device), estimator_(device) {}
+    explicit EdgeNoiseRemover(GpuDevice& device) : device_(device), spectrum_(device), filter_(device) {}
 
     /// `isRepeated`: the source is the last one again.
-    Status Estimate(VideoSurface& source, const SurfaceRect& area, const LowDetailMnrSettings& settings,
+    Status Estimate(VideoSurface& source, const SurfaceRect& area, const EdgeNoiseSettings& settings,
                     bool isRepeated = false);
     Status Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area);
     /// A new stream begins.
@@ -73,8 +73,8 @@ private:
     GpuDevice& device_;
     Readback<LowDetailDetector::Spectrum> spectrum_;
     LowDetailDetector detector_;
-    LowDetailMnrSettings settings_;
-    HaMnrEstimator estimator_;
+    EdgeNoiseSettings settings_;
+    EdgeNoiseFilter filter_;
     OwnedSurface samples_, spectra_, factors_;
     OwnedSurface small_, smallResult_, change_, largeChange_;  ///< of pictures that were scaled up
     uint32_t width_ = 0;

@@ -1,4 +1,4 @@
-#include "videoproc/features/enhance/holistic/mnr_estimator.h"
+#include "videoproc/features/enhance/holistic/edge_noise_filter.h"
 
 #include <algorithm>
 #include <cmath>
@@ -15,13 +15,13 @@
 namespace mmd {
 namespace {
 
-MnrParams MixParams(const MnrParams& from, const MnrParams& to, float part) {
+EdgeNoiseParams MixParams(const EdgeNoiseParams& from, const EdgeNoiseParams& to, float part) {
     const auto mix = [part](int32_t a, int32_t b) {
         return static_cast<int32_t>(static_cast<float>(b - a) * part + static_cast<float>(a) + 0.5f);
     };
-    MnrParams result{.spread = mix(from.spread, to.spread),
-                     .gain = mix(from.gain, to.gain),
-                     .passes = mix(from.passes, to.passes)};
+    EdgeNoiseParams result{.spread = mix(from.spread, to.spread),
+                           .gain = mix(from.gain, to.gain),
+                           .passes = mix(from.passes, to.passes)};
     for (size_t i = 0; i < result.edgeThresholds.size(); ++i)
         result.edgeThresholds[i] = mix(from.edgeThresholds[i], to.edgeThresholds[i]);
     for (size_t i = 0; i < result.curves.size(); ++i)
@@ -31,25 +31,26 @@ MnrParams MixParams(const MnrParams& from, const MnrParams& to, float part) {
 
 }  // namespace
 
-MnrParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height) {
+EdgeNoiseParams InterpolateStrengthParams(float strength, uint32_t width, uint32_t height) {
     if (!(strength > 0 && strength <= 1)) return {};
     const float r = std::clamp(static_cast<float>(std::min(width, height)), 480.0f, 1080.0f) / 600;
     const float soft = 0.3f * r + 0.6f, hard = 0.4f * r + 0.4f;
     const std::array<float, 8> weakCurves{0.8f, 0, 1, 0.35f * r + 3, soft, std::min(0.25f * r + 0.3f, soft),
                                           0,    0};
-    const MnrParams low{.edgeThresholds = {20, 45, 4}, .spread = 3, .curves = weakCurves};
-    const MnrParams middle{.edgeThresholds = {30, 45, 7}, .spread = 5, .gain = 30, .curves = weakCurves};
-    const MnrParams high{.edgeThresholds = {55, 30, 11 - static_cast<int32_t>(3 * r)},
-                         .spread = 10,
-                         .gain = 66,
-                         .passes = 1,
-                         .curves = {1, 0, 0.4f, 0.35f * r + 0.25f, hard, std::min(0.75f * r + 0.25f, hard),
-                                    hard, std::min(r, hard)}};
+    const EdgeNoiseParams low{.edgeThresholds = {20, 45, 4}, .spread = 3, .curves = weakCurves};
+    const EdgeNoiseParams middle{
+        .edgeThresholds = {30, 45, 7}, .spread = 5, .gain = 30, .curves = weakCurves};
+    const EdgeNoiseParams high{.edgeThresholds = {55, 30, 11 - static_cast<int32_t>(3 * r)},
+                               .spread = 10,
+                               .gain = 66,
+                               .passes = 1,
+                               .curves = {1, 0, 0.4f, 0.35f * r + 0.25f, hard,
+                                          std::min(0.75f * r + 0.25f, hard), hard, std::min(r, hard)}};
     return strength < 0.5f ? MixParams(low, middle, 2 * strength)
                            : MixParams(middle, high, 2 * (strength - 0.5f));
 }
 
-RangeWeights BuildRangeWeights(float spread, const MnrParams& params) {
+RangeWeights BuildRangeWeights(float spread, const EdgeNoiseParams& params) {
     constexpr size_t kSteps = 32;
     RangeWeights weights{};
     const auto fall = [spread](size_t step) { return std::exp(-static_cast<float>(step) / 255 / spread); };
@@ -61,7 +62,7 @@ RangeWeights BuildRangeWeights(float spread, const MnrParams& params) {
     return weights;
 }
 
-Status WriteRangeWeights(GpuDevice& device, OwnedSurface& surface, const MnrParams& params) {
+Status WriteRangeWeights(GpuDevice& device, OwnedSurface& surface, const EdgeNoiseParams& params) {
     const RangeWeights weights = BuildRangeWeights(static_cast<float>(params.spread) / 100, params);
     if (!surface) {
         const Status status = CreateSurface(device, surface, static_cast<uint32_t>(weights.size()), 1,
@@ -72,12 +73,12 @@ Status WriteRangeWeights(GpuDevice& device, OwnedSurface& surface, const MnrPara
 }
 
 /// Nothing is known of the noise, so half of it is assumed.
-Status HaMnrEstimator::StartStatistics() {
+Status EdgeNoiseFilter::StartStatistics() {
     constexpr std::array<float, 10> kStart{0.5f, 0, 0, 0, 0, 0, 0.5f, 0.5f, 0.5f, 0.5f};
     return WriteBytes(*statistics_, std::as_bytes(std::span(kStart)), VideoSurface::kWriteOnly);
 }
 
-Status HaMnrEstimator::StartFor(const VideoSurface& source) {
+Status EdgeNoiseFilter::StartFor(const VideoSurface& source) {
     constexpr uint32_t kStatistics = 10;
     const std::array size{source.GetWidth(), source.GetHeight()};
     if (size == size_) return Status::Ok;
@@ -96,7 +97,7 @@ Status HaMnrEstimator::StartFor(const VideoSurface& source) {
     return status;
 }
 
-Status HaMnrEstimator::Estimate(VideoSurface& source, float strength) {
+Status EdgeNoiseFilter::Estimate(VideoSurface& source, float strength) {
     const PerfScope section(device_, 48);
     params_ = InterpolateStrengthParams(strength, source.GetWidth(), source.GetHeight());
     const HwSurface& luma = *source.MainPlane();
@@ -115,7 +116,7 @@ Status HaMnrEstimator::Estimate(VideoSurface& source, float strength) {
                            threshold);
 }
 
-Status HaMnrEstimator::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
+Status EdgeNoiseFilter::Apply(VideoSurface& target, VideoSurface& source, const SurfaceRect& area) {
     const PerfScope section(device_, 48);
     Status status =
         weights_ && written_ == params_ ? Status::Ok : WriteRangeWeights(device_, weights_, params_);
