@@ -7,7 +7,8 @@
 
 namespace mmd {
 
-/// An HEVC stream from the newer encode engines, or from the decode engine where there are none.
+/// An HEVC stream from the newer encode engines, or from the decode engine where there are none: that of
+/// `EncoderInterface::Hevc`, whose number is 102.
 class Hevc102Session final : public HevcSession {
 public:
     Hevc102Session(GpuDevice& device, const Place& place);

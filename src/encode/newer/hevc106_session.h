@@ -5,7 +5,8 @@
 
 namespace mmd {
 
-/// An HEVC stream from the decode engine, through an interface of its own.
+/// An HEVC stream from the decode engine, through an interface of its own: that of
+/// `EncoderInterface::DecodeEngineHevc`, whose number is 106.
 class Hevc106Session final : public HevcSession {
 public:
     Hevc106Session(GpuDevice& device, const Place& place);
