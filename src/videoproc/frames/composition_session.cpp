@@ -86,6 +86,12 @@ StreamDescriptor DescribeVideos(const ViewLayers& layers, const VideoSurface& ta
     return streams;
 }
 
+bool Shrinks(const FrameLayer& layer) {
+    const auto& [left, top, right, bottom] = ToSurfaceRect(layer.destination);
+    return layer.source.right - layer.source.left > right - left ||
+           layer.source.bottom - layer.source.top > bottom - top;
+}
+
 /// As the capability manager knows the rates before and after, by `Cadence`.
 constexpr std::array<uint32_t, 3> kRateCodes{0, 2460, 3060};
 
@@ -252,7 +258,7 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     if (!layers.isReady) {
         Announce(layers, target);
         if (layers.rate > 0) rate_ = layers.rate;
-        MakeFrames(view);
+        MakeFrames(view, target);
         layers.isReady = true;
     }
     if (layers.all.empty()) layers.Add({.destination = target_});
@@ -293,20 +299,34 @@ CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& tar
     return composer_.Compose(shown_, target, colors) == Status::Ok ? Result::Ok : Result::Refused;
 }
 
-void CompositionSession::MakeFrames(size_t view) {
+void CompositionSession::MakeFrames(size_t view, VideoSurface& target) {
     ViewLayers& layers = views_[view];
     for (size_t video = 0; video < layers.videos.size(); ++video) {
         if (!layers.videos[video] || !layers.times[video]) continue;
-        VideoSurface* const picture = layers.all[*layers.videos[video]].surface;
-        if (ComesFromBlit(*picture)) continue;
-        VideoSurface* frame = picture;
+        FrameLayer& layer = layers.all[*layers.videos[video]];
+        VideoSurface* const picture = layer.surface;
+        FrameLayer made = layer;
+        made.destination = TurnWithin(target, layer.destination, rotation_);
+        made.rotation = rotation_;
+        // Programs that compose mix four pixels at most. Those of a film that gets much smaller are more, but
+        // then it has to be shown once.
+        const bool isReduced = IsTwoPlane420(picture->GetFormat()) && !layer.key && Shrinks(layer) &&
+                               std::ranges::count(layers.all, picture, &FrameLayer::surface) == 1;
+        const bool comesFromBlit = ComesFromBlit(*picture);
+        if (comesFromBlit && !isReduced) continue;
         VideoFrames& frames = video == 0 ? frames_[view] : frames_.back();
         layers.times[video]->rates.strength = rateStrength_;
+        const VideoTime time = comesFromBlit ? VideoTime{} : *layers.times[video];
         const GraphicsTurn turn(*picture);
         // A picture that stays as it is is better than none.
-        if (frames.Replace(frame, *layers.times[video]) != Status::Ok) continue;
-        for (FrameLayer& layer : layers.all)
-            if (layer.surface == picture) layer.surface = frame;
+        if (frames.Replace(made, time, isReduced ? &target : nullptr) != Status::Ok) continue;
+        if (isReduced) {
+            layer.surface = made.surface;
+            layer.source = made.source;
+            layer.wholeSource = made.wholeSource;
+        }
+        for (FrameLayer& other : layers.all)
+            if (other.surface == picture) other.surface = made.surface;
         layers.times[video].reset();
     }
 }

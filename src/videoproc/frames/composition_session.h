@@ -55,7 +55,8 @@ public:
     bool HasBegun() const { return state_ > State::Opened; }
     /// Videos that follow have nothing to do with those before.
     void EndVideos();
-    /// Ends the use of all surfaces. For hosts that open the session again; today's front ends make a new one.
+    /// Ends the use of all surfaces. For hosts that open the session again; today's front ends make a new
+    /// one.
     void ReleaseSurfaces();
 
 private:
@@ -71,7 +72,7 @@ private:
     /// Tells the capability manager what is about to be shown.
     void Announce(const ViewLayers& layers, const VideoSurface& target);
     /// Videos become frames that are as good as the GPU's features have them.
-    void MakeFrames(size_t view);
+    void MakeFrames(size_t view, VideoSurface& target);
     CompositionResult ComposeStereo(VideoSurface& target);
     CompositionResult CombineViews(VideoSurface& target, const std::array<size_t, 2>& views);
 

@@ -6,14 +6,16 @@
 #include "videoproc/features/enhance/fields/frame_maker.h"
 #include "videoproc/features/feature_settings.h"
 #include "videoproc/features/kept_surface.h"
+#include "videoproc/frames/frame_facts.h"
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
 
-Status VideoFrames::Replace(VideoSurface*& picture, const VideoTime& shown) {
+Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output) {
     using enum VideoTime::Part;
+    VideoSurface* const picture = video.surface;
     // Features work with eight bits; whole frames keep the ten that they have.
-    if (shown.part == Frame && picture->GetFormat() == SurfaceFormat::P010) return Status::Ok;
+    if (!output && shown.part == Frame && picture->GetFormat() == SurfaceFormat::P010) return Status::Ok;
     // Without times nobody can tell whether pictures follow each other.
     const bool hasTimes = shown.part != Frame && shown.end > shown.start;
     if (hasTimes) {
@@ -29,6 +31,13 @@ Status VideoFrames::Replace(VideoSurface*& picture, const VideoTime& shown) {
                        .rates = shown.rates};
     FrameStream::View& view = stream.views[0];
     view = {.surface = picture, .source = WholeRect(*picture), .start = shown.start, .end = shown.end};
+    ComposedFrame frame;
+    if (output) {
+        frame = {.outputs = {output}, .target = WholeRect(*output)};
+        view.source = video.source;
+        stream.destination = ToSurfaceRect(video.destination);
+        stream.rotation = video.rotation;
+    }
     const auto pictureOf = [](const Kept& kept) {
         return FrameStream::Picture{kept.surface.get(), kept.start, kept.end};
     };
@@ -40,8 +49,13 @@ Status VideoFrames::Replace(VideoSurface*& picture, const VideoTime& shown) {
         view.future.push_back(pictureOf(kept_[0]));
     }
     if (hasTimes && GoesOn(due)) view.past.push_back(pictureOf(kept_[due + 1]));
-    const Status status = process_->Prepare(stream, 0, {});
-    if (status == Status::Ok) picture = view.surface;
+    // Its colours stay as they are, whatever those of the output.
+    const Status status = process_->Prepare(stream, 0, frame, FactsOf(ComposedFrame{}, device_));
+    if (status != Status::Ok || view.surface == picture) return status;
+    video.surface = view.surface;
+    if (!output) return status;
+    video.source = view.source;
+    video.wholeSource = {};
     return status;
 }
 

@@ -27,9 +27,9 @@ class VideoFrames {
 public:
     explicit VideoFrames(GpuDevice& device) : device_(device), process_(std::in_place, device) {}
 
-    /// Puts a frame in the place of the picture, unless that is one and stays as it is. It lasts until the
-    /// next one.
-    Status Replace(VideoSurface*& picture, const VideoTime& shown);
+    /// Puts a frame in the place of the layer's picture, unless that is one and stays as it is. It lasts
+    /// until the next one. For an output, it gets the size that it has there.
+    Status Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output = nullptr);
     /// The next picture begins a new film.
     void Release();
 

@@ -482,6 +482,23 @@ TEST(CompositionSession, KeepsTheLinesOfStillScenes) {
     }
 }
 
+/// Lines of a film that gets much smaller would else come and go, and show as coarse patterns.
+TEST(CompositionSession, MixesTheLinesOfFilmsThatGetSmaller) {
+    constexpr uint32_t kWidth = 164, kHeight = 122;
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip143}) {
+        SCOPED_TRACE(chip.family);
+        SessionBed bed(chip);
+        VideoSurface& video = bed.Keep(bed.Make(kWidth, kHeight, SurfaceFormat::NV12));
+        for (uint32_t y = 0; y < kHeight; ++y)
+            std::ranges::fill(bed.Row(video, 0, y), std::byte(y % 2 == 0 ? 16 : 235));
+        for (uint32_t y = 0; y < kHeight / 2; ++y) std::ranges::fill(bed.Row(video, 1, y), std::byte{128});
+        bed.Add(&video, kAll, Stream::kMainVideo);
+        ASSERT_EQ(bed.Compose(), Ok);
+        for (uint32_t y = 8; y < FrameBed::kHeight - 8; ++y)
+            EXPECT_NEAR(bed.PixelAt(bed.target, 30, y)[0], 128, 20) << y;
+    }
+}
+
 TEST(CompositionSession, ComposesForOutputsOfOtherFormats) {
     using enum SurfaceFormat;
     for (const sim::Chip& chip : {sim::kChip120, sim::kChip130, sim::kChip146})

@@ -22,13 +22,13 @@ TEST(VideoFrames, KeepTheirTenBits) {
         OwnedSurface video;
         ASSERT_EQ(CreateSurface(device, video, 640, 360, format), Status::Ok);
         VideoFrames frames(device);
-        VideoSurface* picture = video.get();
+        FrameLayer picture;
         for (int i = 0; i < 3; ++i) {
-            picture = video.get();
+            picture.surface = video.get();
             EXPECT_EQ(frames.Replace(picture, {}), Status::Ok);
         }
-        EXPECT_EQ(picture->GetFormat(), format);
-        EXPECT_EQ(picture == video.get(), format == SurfaceFormat::P010) << "improved";
+        EXPECT_EQ(picture.surface->GetFormat(), format);
+        EXPECT_EQ(picture.surface == video.get(), format == SurfaceFormat::P010) << "improved";
     }
 }
 
