@@ -84,11 +84,18 @@ bool KernelLibrary::IsListed(uint32_t id) const { return Find(id) != nullptr; }
 
 bool KernelLibrary::Has(uint32_t id) {
     const KernelSet::Kernel* const listed = Find(id);
-    if (!listed || !GetContext()) return listed != nullptr;
-    const compute::Program* const program = GetProgram(listed->program);
-    return program && std::ranges::any_of(program->Kernels(), [&](const compute::KernelInfo& kernel) {
-               return kernel.name == listed->name;
-           });
+    if (!listed) return false;
+    const auto isThere = [&](std::span<const compute::KernelInfo> kernels) {
+        return std::ranges::find(kernels, listed->name, &compute::KernelInfo::name) != kernels.end();
+    };
+    if (GetContext()) {
+        const compute::Program* const program = GetProgram(listed->program);
+        return program && isThere(program->Kernels());
+    }
+    // Who plans a frame now may draw it with a context.
+    compute::ProgramBinary binary;
+    const std::span<const std::byte> container = GetKernelContainer(listed->program);
+    return ReadContainer(container, binary) == compute::CallStatus::Success && isThere(binary.kernels);
 }
 
 std::string_view KernelLibrary::GetKernelName(uint32_t id) const {

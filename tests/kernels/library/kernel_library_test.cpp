@@ -1,5 +1,7 @@
 #include "kernels/library/kernel_library.h"
 
+#include <climits>
+
 #include "compute/compute_bed.h"
 
 namespace mmd::kernel_library_test {
@@ -43,6 +45,25 @@ TEST(KernelLibrary, MakesWhatItLists) {
                 id == 115 || (id >= 144 && id <= 147) || (isFirst && id >= 110 && id <= 139 && !isPlainHdr);
             EXPECT_EQ(bed.library.GetKernel(id) != nullptr, bed.library.IsListed(id) && !isMissing) << id;
         }
+    }
+}
+
+/// Frames are planned with what it has, so it says the same while memory is short.
+TEST(KernelLibrary, KnowsWhatItHasWithoutMemory) {
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146}) {
+        sim::Testbed bed({.chip = chip});
+        KernelLibrary& library = bed.OpenDx9().Library()->Get<KernelLibrary>();
+        const auto listAll = [&] {
+            std::vector<uint32_t> ids;
+            for (uint32_t id = 1; id < 168; ++id)
+                if (library.Has(id)) ids.push_back(id);
+            return ids;
+        };
+        bed.faults.Fail(sim::Callback::CreateResource, INT_MAX);
+        const std::vector<uint32_t> without = listAll();
+        EXPECT_EQ(library.GetContext(), nullptr);
+        bed.faults = {};
+        EXPECT_EQ(without, listAll()) << chip.family;
     }
 }
 
