@@ -36,7 +36,7 @@ struct DisplayFormatTriple {
 std::array<uint8_t, 64> ListedEngines(const HostAdapterRecordB& b);
 
 /// What the library keeps of the host's two records. Where the host alone knows what a field means, the field
-/// has only a number; some of these nobody asks for yet.
+/// has only a number; some of these nobody asks for.
 struct AdapterHwRecord {
     uint32_t deviceIds = 0;     ///< PCI device id in the low half
     uint32_t subsystemIds = 0;  ///< vendor in the low half

@@ -18,7 +18,7 @@ const std::map<std::string, int> kFloors{
 /// They put things together, so they may include everything.
 const std::set<std::string> kComposers{"module/adapter_core.cpp", "module/device_base.cpp"};
 
-/// Files that still look up, and to which folder. This list only gets shorter.
+/// Files that look up all the same, and to which folder. No further ones are welcome.
 const std::set<std::string> kExceptions{
     "module/adapter_queries.cpp -> gpu",
     "module/adapter_queries.cpp -> power",

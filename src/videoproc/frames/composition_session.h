@@ -55,8 +55,7 @@ public:
     bool HasBegun() const { return state_ > State::Opened; }
     /// Videos that follow have nothing to do with those before.
     void EndVideos();
-    /// Ends the use of all surfaces. For hosts that open the session again; today's front ends make a new
-    /// one.
+    /// Ends the use of all surfaces. For hosts that open the session again; the front ends make a new one.
     void ReleaseSurfaces();
 
 private:
