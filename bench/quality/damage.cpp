@@ -96,6 +96,45 @@ sim::Frame CodeCoarsely(sim::Frame frame, float coarseness) {
     return frame;
 }
 
+sim::Frame CodeFields(sim::Frame frame, float coarseness) {
+    // The lines of one field below those of the other, and back.
+    const auto part = [](const sim::Frame& from, bool isBack) {
+        sim::Frame to = from;
+        for (size_t plane = 0; plane < 3; ++plane) {
+            const size_t width = WidthOf(from, plane), height = HeightOf(from, plane);
+            for (size_t y = 0; y < height; ++y) {
+                const size_t parted = y / 2 + (y % 2 == 0 ? 0 : (height + 1) / 2);
+                std::copy_n(&from.planes[plane][(isBack ? parted : y) * width], width,
+                            &to.planes[plane][(isBack ? y : parted) * width]);
+            }
+        }
+        return to;
+    };
+    const sim::Frame apart = part(CodeCoarsely(part(frame, false), coarseness), true),
+                     whole = CodeCoarsely(frame, coarseness);
+    constexpr uint32_t kPair = 2 * kSide;
+    for (size_t plane = 0; plane < 3; ++plane) {
+        const uint32_t width = WidthOf(frame, plane), height = HeightOf(frame, plane);
+        for (uint32_t top = 0; top < height; top += kPair)
+            for (uint32_t left = 0; left < width; left += kPair) {
+                const uint32_t right = std::min(left + kPair, width), bottom = std::min(top + kPair, height);
+                uint16_t* const pixels = frame.planes[plane].data();
+                const auto differences = [&](uint32_t step) {
+                    int sum = 0;
+                    for (uint32_t y = top; y + 2 < bottom; ++y)
+                        for (uint32_t x = left; x < right; ++x)
+                            sum += std::abs(pixels[y * width + x] - pixels[(y + step) * width + x]);
+                    return sum;
+                };
+                const sim::Frame& better = differences(2) < differences(1) ? apart : whole;
+                for (uint32_t y = top; y < bottom; ++y)
+                    std::copy_n(&better.planes[plane][y * width + left], right - left,
+                                &pixels[y * width + left]);
+            }
+    }
+    return frame;
+}
+
 sim::Frame Soften(sim::Frame frame, float sigma) {
     std::array<float, 5> weights;
     for (size_t i = 0; i < weights.size(); ++i) {

@@ -54,6 +54,10 @@ template <int kCoarseness>
 sim::Frame Coded(sim::Frame frame, uint32_t) {
     return CodeCoarsely(std::move(frame), kCoarseness);
 }
+template <int kPercent>
+sim::Frame Broadcast(sim::Frame frame, uint32_t) {
+    return CodeFields(std::move(frame), kPercent / 100.0f);
+}
 template <int kLevels>
 sim::Frame InLevels(sim::Frame frame, uint32_t) {
     return DropLevels(std::move(frame), kLevels);
@@ -66,10 +70,13 @@ struct Feature {
     std::vector<Spoiled> damages{kClean};
     int before = 6;  ///< pictures that aren't measured, as the feature has yet to learn
 };
+const std::vector<Spoiled> kBroadcasts{
+    kClean, {"broadcast 0.5", Broadcast<50>}, {"broadcast 2", Broadcast<200>}, {"noise 2", WithNoise<2>}};
 const Feature kFeatures[] = {
     {"deinterlacing", Way::Fields},
-    {.name = "film in fields", .way = Way::FilmInFields, .before = 70},
-    {.name = "never film", .way = Way::Fields, .before = 70},  // interlaced for long
+    {.name = "film in fields", .way = Way::FilmInFields, .damages = kBroadcasts, .before = 70},
+    {.name = "never film", .way = Way::Fields, .damages = kBroadcasts, .before = 70},  // interlaced for long
+    {"denoised fields", Way::Fields, "Denoise_ENABLE_DEF", {{"noise 4", WithNoise<4>}}, 12},
     {"denoising",
      Way::Frames,
      "Denoise_ENABLE_DEF",
@@ -180,13 +187,14 @@ void ShowSizes(Screening& screening, const Scene& scene, Screening::Size film, S
 }
 
 /// `timeOf` tells which picture of the scene a field shows.
-void ShowFields(Screening& screening, const Scene& scene, int before,
+void ShowFields(Screening& screening, const Scene& scene, const Spoiled& damage, int before,
                 const std::function<double(int)>& timeOf, const Judge& judge) {
     constexpr int kMeasured = 10;
     sim::Frame last;
     for (int picture = 0; picture < before + kMeasured; ++picture) {
         const std::array truths{scene.At(timeOf(2 * picture)), scene.At(timeOf(2 * picture + 1))};
-        const sim::Frame joined = JoinFields(truths[0], truths[1]);
+        const sim::Frame joined =
+            damage.spoil(JoinFields(truths[0], truths[1]), static_cast<uint32_t>(picture));
         screening.Add(joined);
         for (int field = 0; field < 2 && picture > 0; ++field) {
             const sim::Frame shown = screening.ShowField(field != 0);
@@ -226,11 +234,11 @@ void Show(const sim::Chip& chip, const Settings& settings, const Feature& featur
             return ShowFrames(screening, scene, damage, feature.before, judge);
         case Way::Fields:
             return ShowFields(
-                screening, scene, feature.before, [](int field) { return field / 2.0; }, judge);
+                screening, scene, damage, feature.before, [](int field) { return field / 2.0; }, judge);
         case Way::FilmInFields:
             // Each picture lasts for three fields, then for two.
             return ShowFields(
-                screening, scene, feature.before,
+                screening, scene, damage, feature.before,
                 [](int field) { return field / 5 * 2 + (field % 5 >= 3 ? 1 : 0); }, judge);
         case Way::Between:
             return ShowBetween(screening, scene, feature.before, judge);

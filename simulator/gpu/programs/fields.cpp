@@ -316,8 +316,8 @@ private:
 struct CombLimits {
     int comb, better, moving;
 };
-constexpr CombLimits kUsualCombs{20, 20, 20};
-/// Where a picture is soft and free of noise, the smallest differences tell.
+constexpr CombLimits kUsualCombs{30, 30, 30};  // coded pictures differ by less without any motion
+/// Where all of a picture is soft and free of noise, the smallest differences tell.
 constexpr CombLimits kSoftCombs{4, 2, 1};
 
 /// Whether a word and those beside it bend by no more than rounding does.
@@ -345,9 +345,13 @@ void CountCombs(const Dispatch& dispatch) {
 
     const uint32_t words = std::min(uint32_t(std::max(width, 0)), current.Width()) / kBytes;
     const uint32_t first = areOdd != 0 ? 1 : 0;
-    std::array<std::atomic<uint32_t>, 3> sums{};
+    struct Sums {
+        std::array<std::atomic<uint32_t>, 3> usual{}, soft{};
+        std::atomic<uint32_t> softWords = 0;
+    } all;
     ForEachBand(uint32_t(std::max(lines, 0)), words, [&](uint32_t begin, uint32_t end) {
-        std::array<uint32_t, 3> part{};
+        std::array<uint32_t, 3> usual{}, soft{};
+        uint32_t softWords = 0;
         Combs withPrevious(words), withNext(words);
         for (uint32_t y = begin; y < end; ++y) {
             // The present line lies between two of the neighbours.
@@ -358,23 +362,37 @@ void CountCombs(const Dispatch& dispatch) {
             withNext.Measure(line, next[above], next[below]);
             for (uint32_t word = 0; word < words; ++word) {
                 const int before = withPrevious[word], after = withNext[word];
+                int motion = 0;
+                for (uint32_t x = kBytes * word; x < kBytes * (word + 1); ++x)
+                    motion = std::max(motion, std::abs(previous[above][x] - next[above][x]));
+                const auto count = [&](const CombLimits& limits, std::array<uint32_t, 3>& to) {
+                    const bool moves = motion > limits.moving;
+                    const bool fitsPrevious = after > 2 * before + limits.better;
+                    to[0] += before > limits.comb && after > limits.comb && moves ? 1 : 0;
+                    to[1] += moves || fitsPrevious ? 1 : 0;
+                    to[2] += fitsPrevious ? 1 : 0;
+                };
+                count(kUsualCombs, usual);
                 // Noise hardly ever spares all of these lines.
                 const bool isSoft =
                     std::ranges::all_of(std::array<const uint8_t*, 5>{line, previous[above], previous[below],
                                                                       next[above], next[below]},
                                         [&](const uint8_t* each) { return IsSoft(each, word, words); });
-                const CombLimits& limits = isSoft ? kSoftCombs : kUsualCombs;
-                bool moves = false;
-                for (uint32_t x = kBytes * word; x < kBytes * (word + 1); ++x)
-                    moves |= std::abs(previous[above][x] - next[above][x]) > limits.moving;
-                part[0] += before > limits.comb && after > limits.comb && moves ? 1 : 0;
-                const bool fitsPrevious = after > 2 * before + limits.better;
-                part[1] += moves || fitsPrevious ? 1 : 0;
-                part[2] += fitsPrevious ? 1 : 0;
+                softWords += isSoft ? 1 : 0;
+                count(isSoft ? kSoftCombs : kUsualCombs, soft);
             }
         }
-        for (size_t i = 0; i < part.size(); ++i) sums[i] += part[i];
+        for (size_t i = 0; i < usual.size(); ++i) {
+            all.usual[i] += usual[i];
+            all.soft[i] += soft[i];
+        }
+        all.softWords += softWords;
     });
+    // Blocks of coded pictures are soft, too, but change without any motion.
+    const uint32_t wordCount = words * uint32_t(std::max(lines, 0));
+    const bool isSoftPicture = all.softWords >= wordCount - wordCount / 16;
+    std::array<uint32_t, 3> sums{};
+    std::ranges::copy(isSoftPicture ? all.soft : all.usual, sums.begin());
     // Of a few words that fit one field by chance, nothing may follow where many fit neither.
     constexpr uint32_t kByChance = 8;
     sums[2] += sums[0] / kByChance;
