@@ -1,6 +1,7 @@
 #include "compute/context.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "compute/kernel.h"
@@ -73,7 +74,7 @@ bool Context::WaitForDispatches() {
 
 uint32_t Context::StoreConstants(std::span<const std::byte> data) {
     const uint32_t offset = nextSlot_ * kConstantAlignment;
-    std::ranges::copy(data, ConstantPlane().cpuAddress + offset);
+    std::memcpy(ConstantPlane().cpuAddress + offset, data.data(), data.size());
     nextSlot_ += static_cast<uint32_t>(DivideUp(data.size(), kConstantAlignment));
     return offset;
 }

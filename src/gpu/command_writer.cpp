@@ -29,8 +29,7 @@ void CommandWriter::BeginCommands(uint32_t budget, bool wantPreamble) {
     computeStream_ = false;
 }
 
-bool CommandWriter::EnsureStreamOpen() {
-    if (streamOpen_) return context_->HasRoomFor(0);
+bool CommandWriter::OpenStream() {
     if (budget_ == 0) TracePoint(TraceCategory::Commands);
     streamOpen_ = true;
 
@@ -48,21 +47,13 @@ bool CommandWriter::EnsureStreamOpen() {
     return status == Status::Ok;
 }
 
-bool CommandWriter::EnsureRoom(size_t dwords) {
-    const bool fits = EnsureStreamOpen() && context_->HasRoomFor(dwords);
-    if (!fits) TracePoint(TraceCategory::Commands);
-    isCut_ |= !fits;
-    return fits;
-}
-
-void CommandWriter::WriteDwords(std::span<const uint32_t> dwords) {
-    if (EnsureStreamOpen() && context_->Append(dwords)) return;
+void CommandWriter::NoteCut() {
     isCut_ = true;
     TracePoint(TraceCategory::Commands);
 }
 
-void CommandWriter::WriteRelocation(const Relocation& relocation) {
-    if (EnsureStreamOpen()) context_->AddAllocation(relocation);
+void CommandWriter::WriteDwords(std::span<const uint32_t> dwords) {
+    if (!EnsureStreamOpen() || !context_->Append(dwords)) NoteCut();
 }
 
 void CommandWriter::TagPass(uint32_t bit) {

@@ -49,22 +49,25 @@ public:
     /// Whether the sequence has begun to write.
     bool IsStreamOpen() const { return streamOpen_; }
     /// True when the stream takes commands. Every write calls it.
-    bool EnsureStreamOpen();
+    bool EnsureStreamOpen() { return (streamOpen_ || OpenStream()) && context_->HasRoomFor(0); }
     /// The same when so many dwords must fit. Whoever names an allocation before writing its address asks
     /// here first, or a full stream keeps only the name.
-    bool EnsureRoom(size_t dwords);
-    /// The place of the next dwords in the stream, to be written at once. Null when they don't fit.
-    uint32_t* Reserve(size_t dwords) {
-        uint32_t* const place = streamOpen_ ? context_->Reserve(dwords) : nullptr;
-        return place || !EnsureRoom(dwords) ? place : context_->Reserve(dwords);
+    bool EnsureRoom(size_t dwords) {
+        const bool fits = (streamOpen_ || OpenStream()) && context_->HasRoomFor(dwords);
+        if (!fits) NoteCut();
+        return fits;
     }
+    /// The place of the next dwords in the stream, to be written at once. Null when they don't fit.
+    uint32_t* Reserve(size_t dwords) { return EnsureRoom(dwords) ? context_->Reserve(dwords) : nullptr; }
     /// Writes all of the dwords or, when they don't fit, none.
     void WriteDwords(std::span<const uint32_t> dwords);
     void WriteDwords(std::initializer_list<uint32_t> dwords) {
         WriteDwords(std::span(dwords.begin(), dwords.size()));
     }
     /// Names the allocation behind an address in the dwords written next.
-    void WriteRelocation(const Relocation& relocation);
+    void WriteRelocation(const Relocation& relocation) {
+        if (EnsureStreamOpen()) context_->AddAllocation(relocation);
+    }
     /// Tells the tools that tag jobs which kind of pass the submission holds.
     void TagPass(uint32_t bit);
     /// Goes with the next submission, for the same tools.
@@ -94,6 +97,9 @@ protected:
     GpuDevice& device_;
 
 private:
+    bool OpenStream();
+    /// Something of the sequence didn't fit.
+    void NoteCut();
     void EndSequence();
     void CountLost();
 

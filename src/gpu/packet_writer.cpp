@@ -379,7 +379,7 @@ void PacketWriter::WriteNop() { WritePacket(*this, Opcode::Nop, {0}); }
 
 void PacketWriter::WriteNopData(uint32_t zeros, std::span<const uint32_t> data) {
     uint32_t* const place = BeginPacket(*this, Opcode::Nop, size_t{1} + zeros + data.size());
-    if (place) std::ranges::copy(data, std::fill_n(place, zeros, 0));
+    if (place) std::copy(data.begin(), data.end(), std::fill_n(place, zeros, 0));
 }
 
 void PacketWriter::WriteWriteData(HostHandle allocation, uint64_t address, std::span<const uint32_t> data,

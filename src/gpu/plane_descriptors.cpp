@@ -1,7 +1,6 @@
 #include "gpu/plane_descriptors.h"
 
-#include <algorithm>
-#include <iterator>
+#include <cstddef>
 
 namespace mmd {
 namespace {
@@ -36,9 +35,16 @@ constexpr ElementCodes kElementCodes[] = {
     {HwFormat::R16G16F, 5, {0, 0, 0, 0, 0, 0, 0, 29}},
 };
 
-ElementCodes CodesOf(HwFormat format) {
-    const auto* const codes = std::ranges::find(kElementCodes, format, &ElementCodes::format);
-    return codes == std::end(kElementCodes) ? ElementCodes{} : *codes;
+/// The same by the format's number.
+constexpr auto kCodesByNumber = [] {
+    std::array<ElementCodes, 64> all{};
+    for (const ElementCodes& codes : kElementCodes) all[static_cast<size_t>(codes.format)] = codes;
+    return all;
+}();
+
+const ElementCodes& CodesOf(HwFormat format) {
+    const auto number = static_cast<size_t>(format);
+    return kCodesByNumber[number < kCodesByNumber.size() ? number : 0];
 }
 
 uint32_t NumberCode(NumberKind number) {
@@ -49,7 +55,7 @@ uint32_t NumberCode(NumberKind number) {
 
 uint32_t UnifiedCode(HwFormat format, NumberKind number) {
     constexpr uint32_t kNone = 0x1FF;
-    const ElementCodes codes = CodesOf(format);
+    const ElementCodes& codes = CodesOf(format);
     const auto kind = static_cast<size_t>(number);
     return kind < codes.unified.size() && format != HwFormat::None ? codes.unified[kind] : kNone;
 }

@@ -168,54 +168,56 @@ uint32_t Dx9GpuContext::Room() {
 }
 
 void Dx9GpuContext::AddAllocation(const Relocation& relocation) {
-    const HostCallbacks& host = Host();
-    const HostHandle device = device_.HostDevice();
     if (!buffer_) {
         TracePoint(TraceCategory::Commands);
         return;
     }
-    bool known = false;
-    if (relocation.highKind != 0 && host.HostAddAllocationRefEx2) {
-        const HostAllocationRef64 reference{.context = context_,
-                                            .position = NextDword(),
-                                            .allocation = relocation.allocation,
-                                            .lowValue = relocation.lowValue,
-                                            .lowKind = relocation.lowKind,
-                                            .lowDword = relocation.lowDword,
-                                            .highValue = relocation.highValue,
-                                            .highKind = relocation.highKind,
-                                            .highDword = relocation.highDword,
-                                            .lastValue = relocation.lastValue};
-        known = host.HostAddAllocationRefEx2(device, &reference) != 0;
-    } else if (host.HostAddAllocationRefEx) {
-        HostAllocationRef reference{.context = context_,
-                                    .position = NextDword(),
-                                    .allocation = relocation.allocation,
-                                    .value = relocation.lowValue,
-                                    .kind = relocation.lowKind,
-                                    .lastValue = relocation.lastValue,
-                                    .dword = relocation.lowDword};
-        if (relocation.highKind != 0) reference.flags = HostAllocationRef::kFirstHalf;
-        known = host.HostAddAllocationRefEx(device, &reference) != 0;
-        if (relocation.highKind != 0) {
-            reference.value = relocation.highValue;
-            reference.kind = relocation.highKind;
-            reference.dword = relocation.highDword;
-            reference.flags = 0;
-            known = host.HostAddAllocationRefEx(device, &reference) != 0 && known;
-        }
-    } else if (host.HostAddAllocationRef) {
-        const auto name = [&](uint32_t value, uint32_t kind, uint32_t dword) {
-            return host.HostAddAllocationRef(device, context_, NextDword(), relocation.allocation, value,
-                                             kind, relocation.lastValue, dword) != 0;
-        };
-        known = name(relocation.lowValue, relocation.lowKind, relocation.lowDword);
-        if (relocation.highKind != 0)
-            known = name(relocation.highValue, relocation.highKind, relocation.highDword) && known;
-    }
-    if (known) return;
+    if (relocation.highKind == 0 ? NameLowHalf(relocation, 0) : NameBothHalves(relocation)) return;
     DropBuffer();  // the GPU would read or write anywhere
     TracePoint(TraceCategory::Commands);
+}
+
+bool Dx9GpuContext::NameBothHalves(const Relocation& relocation) const {
+    const auto nameBoth = Host().HostAddAllocationRefEx2;
+    if (!nameBoth) {
+        const Relocation high{.allocation = relocation.allocation,
+                              .lowValue = relocation.highValue,
+                              .lowKind = relocation.highKind,
+                              .lowDword = relocation.highDword,
+                              .lastValue = relocation.lastValue};
+        const bool isLowKnown = NameLowHalf(relocation, HostAllocationRef::kFirstHalf);
+        return NameLowHalf(high, 0) && isLowKnown;
+    }
+    const HostAllocationRef64 reference{.context = context_,
+                                        .position = NextDword(),
+                                        .allocation = relocation.allocation,
+                                        .lowValue = relocation.lowValue,
+                                        .lowKind = relocation.lowKind,
+                                        .lowDword = relocation.lowDword,
+                                        .highValue = relocation.highValue,
+                                        .highKind = relocation.highKind,
+                                        .highDword = relocation.highDword,
+                                        .lastValue = relocation.lastValue};
+    return nameBoth(device_.HostDevice(), &reference) != 0;
+}
+
+bool Dx9GpuContext::NameLowHalf(const Relocation& relocation, uint32_t flags) const {
+    const HostCallbacks& host = Host();
+    const HostHandle device = device_.HostDevice();
+    if (!host.HostAddAllocationRefEx)
+        return host.HostAddAllocationRef &&
+               host.HostAddAllocationRef(device, context_, NextDword(), relocation.allocation,
+                                         relocation.lowValue, relocation.lowKind, relocation.lastValue,
+                                         relocation.lowDword) != 0;
+    const HostAllocationRef reference{.context = context_,
+                                      .position = NextDword(),
+                                      .allocation = relocation.allocation,
+                                      .value = relocation.lowValue,
+                                      .kind = relocation.lowKind,
+                                      .lastValue = relocation.lastValue,
+                                      .dword = relocation.lowDword,
+                                      .flags = flags};
+    return host.HostAddAllocationRefEx(device, &reference) != 0;
 }
 
 void Dx9GpuContext::AddMarker(uint32_t value) {

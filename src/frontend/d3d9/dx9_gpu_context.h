@@ -34,6 +34,9 @@ public:
 
 private:
     static ContextForm FormOf(EngineKind kind);
+    /// False when the host doesn't take them.
+    bool NameBothHalves(const Relocation& relocation) const;
+    bool NameLowHalf(const Relocation& relocation, uint32_t flags) const;
 
     uint32_t HostEngine() const override;
     bool NeedsStream(bool first) const override;
