@@ -3,6 +3,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "programs/code_words.h"
@@ -20,6 +21,13 @@ namespace {
 
 constexpr uint32_t kPixels = 4;
 
+/// The softer a picture, the more it takes to bring back what it lost, and the more its rounding stands out,
+/// as dots along blurred edges. So little ones of these differences fade.
+float FadeRounding(float lost, float softness) {
+    constexpr float kRounding = 10;
+    return lost * std::min(std::fabs(lost) / (kRounding * softness), 1.0f);
+}
+
 /// The limits of what is added, in steps of 255.
 struct Limits {
     float zeroCrossing;
@@ -28,9 +36,13 @@ struct Limits {
     float gain;
 };
 
-/// `difference` is what the pixel needs more, to which small ones add less and less, as they may be noise.
+/// `difference` is what the pixel needs more. Small ones add less and less, as they may be noise, and so do
+/// those where hardly anything is to be seen.
 uint8_t Enhance(int pixel, float difference, int least, int most, const Limits& limits) {
-    const float change = limits.gain * difference, widened = limits.overshoot * float(most - least);
+    constexpr float kClear = 1.0f / 12;
+    const auto range = float(most - least);
+    const float change = limits.gain * difference * std::min(range * kClear, 1.0f),
+                widened = limits.overshoot * range;
     const float certainty = std::min(8 * std::fabs(change) / std::max(limits.zeroCrossing, 0.01f), 1.0f);
     constexpr float kMostPerEdge = 2;  // soft edges lack more than fine detail does
     const float mostAdded = kMostPerEdge * limits.edge;
@@ -60,8 +72,8 @@ public:
           least_(a[kIsLarge ? "Minput" : "dataMin"]),
           softness_(FindSoftness(source_)),
           weights_(RestoringWeights(softness_)) {
-        if constexpr (kIsLarge) weights_ = {kPerFilter * weights_.further, 0};
         if constexpr (kIsLarge) {
+            filterWeight_ = kPerNearest * std::exchange(weights_.nearest, 0);
             const Buffer filter = a["Filter"];
             std::memcpy(filter_.data(), filter.memory.data(),
                         std::min(filter.memory.size(), sizeof(filter_)));
@@ -87,16 +99,16 @@ public:
         std::copy_n(around.least.begin(), count, least_[span.y] + first);
         for (uint32_t i = 0; i < count; ++i) {
             float lost = around.lost[i];
-            if constexpr (kIsLarge) lost -= weights_.nearest / kPerFilter * Filter(first + i, span.y);
-            const float steps = std::clamp(kStepsInMap * lost, -127.0f, 127.0f);
+            if constexpr (kIsLarge) lost += filterWeight_ * Filter(first + i, span.y);
+            const float steps = std::clamp(kStepsInMap * FadeRounding(lost, softness_), -127.0f, 127.0f);
             map[i] = uint8_t(int8_t(std::lround(steps)));
         }
     }
 
 private:
     static constexpr int kReach = 5, kSize = 2 * kReach + 1;
-    /// The filter takes wider waves, too. So much of the nearest pixels leaves the finest ones.
-    static constexpr float kPerFilter = 2.13f;
+    /// The filter stands in for the nearest pixels, from which it differs in strength.
+    static constexpr float kPerNearest = 0.8f;
 
     float Filter(int64_t x, int64_t y) const {
         float sum = 0;
@@ -106,13 +118,13 @@ private:
             for (int64_t column = x - kReach; column <= x + kReach; ++column)
                 sum += filter_[next++] * float(line[std::clamp<int64_t>(column, 0, source_.Width() - 1)]);
         }
-        constexpr float kSmallFilter = 1.5f;  // the sum of its weights' sizes, which here is 1
-        return -kSmallFilter * sum;
+        return -sum;
     }
 
     const ByteRows source_, map_, most_, least_;
     const float softness_;
     LostWeights weights_;
+    float filterWeight_ = 0;
     std::array<float, kSize * kSize> filter_{};
 };
 
@@ -169,7 +181,8 @@ public:
         }
         const Surroundings around(source_, first, from.y, count, RestoringWeights(softness_));
         for (uint32_t i = 0; i < count; ++i)
-            out[i] = Enhance(own[i], around.lost[i], around.least[i], around.most[i], limits_);
+            out[i] = Enhance(own[i], FadeRounding(around.lost[i], softness_), around.least[i], around.most[i],
+                             limits_);
     }
 
 private:

@@ -8,28 +8,28 @@
 namespace sim {
 namespace {
 
-/// How much a picture bends from pixels to those one, two and four further on both sides: sums of squares.
-using Bends = std::array<float, 3>;
-constexpr uint32_t kFurthest = 4;
+/// How strong a picture's finest waves are, and those of twice their length: sums of squares.
+struct Waves {
+    float finest, next;
+};
+constexpr uint32_t kFurthest = 2;  ///< pixels on both sides that tell
 
 /// Across and down.
-template <int kDistance>
-float AddBends(const ByteRows& picture, uint32_t first, uint32_t last, int64_t y) {
-    const uint8_t *const own = picture[y], *const above = picture[y - kDistance],
-                         *const below = picture[y + kDistance];
-    int32_t sum = 0;
+Waves FindWaves(const ByteRows& picture, uint32_t first, uint32_t last, int64_t y) {
+    const uint8_t* const own = picture[y];
+    const std::array<const uint8_t*, kFurthest> above{picture[y - 1], picture[y - 2]},
+        below{picture[y + 1], picture[y + 2]};
+    int32_t finest = 0, next = 0;
+    const auto add = [&](int middle, int near, int far) {
+        const int fine = 4 * middle - 3 * near + far, coarse = 2 * middle - far;
+        finest += fine * fine;
+        next += coarse * coarse;
+    };
     for (uint32_t x = first; x < last; ++x) {
-        const int across = 2 * own[x] - own[x - kDistance] - own[x + kDistance];
-        const int down = 2 * own[x] - above[x] - below[x];
-        sum += across * across + down * down;
+        add(own[x], own[x - 1] + own[x + 1], own[x - 2] + own[x + 2]);
+        add(own[x], above[0][x] + below[0][x], above[1][x] + below[1][x]);
     }
-    return float(sum);
-}
-
-/// Softness takes the finest waves first. Those of twice the length tell how many there should be.
-float FindFineness(const Bends& bends) {
-    const auto& [near, far, further] = bends;
-    return (std::log(near / far) - 0.2f * std::log(far / further)) / 2;
+    return {float(finest), float(next)};
 }
 
 }  // namespace
@@ -39,7 +39,7 @@ float FindSoftness(const ByteRows& picture) {
     constexpr uint32_t kArea = 16;  // pixels each way
     const uint32_t across = (picture.Width() + kArea - 1) / kArea,
                    down = (picture.Height() + kArea - 1) / kArea;
-    std::vector<Bends> areas(size_t{across} * down);
+    std::vector<Waves> areas(size_t{across} * down);
     constexpr uint32_t kStep = 4;  // of rows, as these tell enough
     ForEachBand(down, picture.Width(), [&](uint32_t begin, uint32_t end) {
         const auto place = [](uint32_t pixel, uint32_t size) {
@@ -50,38 +50,44 @@ float FindSoftness(const ByteRows& picture) {
             for (uint32_t column = 0; column < across; ++column) {
                 const uint32_t first = place(column * kArea, picture.Width()),
                                last = place((column + 1) * kArea, picture.Width());
-                auto& [near, far, further] = areas[size_t{y / kArea} * across + column];
-                near += AddBends<1>(picture, first, last, y);
-                far += AddBends<2>(picture, first, last, y);
-                further += AddBends<4>(picture, first, last, y);
+                const Waves waves = FindWaves(picture, first, last, y);
+                Waves& area = areas[size_t{y / kArea} * across + column];
+                area.finest += waves.finest;
+                area.next += waves.next;
             }
     });
 
     // Few pixels tell little, and flat places nothing.
     constexpr uint32_t kReach = 2;
-    constexpr float kLeast = 8 * float(kArea * kArea / kStep);
+    constexpr float kPixels = kArea * kArea / kStep, kLeast = 4 * kPixels;
+    constexpr Waves kRounding{6 * kPixels, kPixels};  // whole numbers alone make these
     std::vector<float> found;
     for (uint32_t y = 0; y < down; ++y)
         for (uint32_t x = 0; x < across; ++x) {
-            Bends all{};
+            Waves all{};
             float count = 0;
             for (uint32_t row = std::max(y, kReach) - kReach; row <= std::min(y + kReach, down - 1); ++row)
                 for (uint32_t column = std::max(x, kReach) - kReach;
                      column <= std::min(x + kReach, across - 1); ++column) {
-                    for (size_t i = 0; i < all.size(); ++i) all[i] += areas[size_t{row} * across + column][i];
+                    all.finest += areas[size_t{row} * across + column].finest;
+                    all.next += areas[size_t{row} * across + column].next;
                     ++count;
                 }
-            if (all[0] > 0 && all[1] > kLeast * count && all[2] > 0) found.push_back(FindFineness(all));
+            if (all.next > kLeast * count)
+                found.push_back((all.finest - kRounding.finest * count) /
+                                (all.next - kRounding.next * count));
         }
-    if (found.size() <= areas.size() / 16) return 0;
-    const auto sharp = found.begin() + ptrdiff_t(found.size() * 4 / 5);
+    const float enough = 16 * float(found.size()) / float(areas.size()) - 1;
+    if (enough <= 0) return 0;
+    const auto sharp = found.begin() + ptrdiff_t(found.size() * 3 / 4);
     std::ranges::nth_element(found, sharp);
 
-    constexpr float kFirst = -0.96f, kNext = 0.045f;
-    constexpr std::array kSoftness{1.1f, 0.85f, 0.7f, 0.56f, 0.48f, 0.35f, 0.28f, 0.05f, 0.0f};
-    const float place = std::clamp((*sharp - kFirst) / kNext, 0.0f, float(kSoftness.size()) - 1.001f);
-    const auto index = size_t(place);
-    return std::lerp(kSoftness[index], kSoftness[index + 1], place - float(index));
+    // Softness takes the finest waves first. Sharp pictures have more than half as much of them.
+    constexpr float kSharp = -0.6f, kFade = 0.1f, kSoftest = -3.6f, kPerStep = 0.33f, kLeastSoftness = 0.45f;
+    const float fineness = std::log(std::max(*sharp, std::exp(kSoftest)));
+    // It fades, as pictures that follow each other are to look alike.
+    return std::max(-kPerStep * fineness, kLeastSoftness) *
+           std::clamp((kSharp - fineness) / kFade, 0.0f, 1.0f) * std::min(enough, 1.0f);
 }
 
 LostWeights RestoringWeights(float softness) {

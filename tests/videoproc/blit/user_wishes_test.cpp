@@ -62,7 +62,7 @@ struct Player : FeatureBed {
                                ? value + ((x + y) % 2 == 0 ? 6 : -6)
                                : value;
                 case Fault::Blocks:
-                    return value + int(x / 8 * 5 + y / 8 * 3) % 9 - 4;
+                    return value + 3 * (int(x / 8 * 5 + y / 8 * 3) % 9 - 4);
                 case Fault::Contours:
                     return StairsAt(x);
                 case Fault::Dullness:
@@ -213,7 +213,7 @@ constexpr Wish kWishes[] = {
      "1",
      "Deblocking_ENABLE",
      "Deblocking_DEF",
-     {"10", "60"},
+     {"20", "60"},
      Fault::Blocks,
      NearnessToTruth,
      0.1},

@@ -395,8 +395,8 @@ TEST(JobExecutor, SharpensAsToldByTheFirstWord) {
     const OwnedSurface edge = bed.Plain(NV12, 90), target = bed.Plain(NV12, 7);
     for (uint32_t y = 0; y < kHeight; ++y) {
         const std::span<std::byte> row = bed.Row(*edge, 0, y);
-        std::ranges::fill(row.subspan(32), std::byte{120});
-        std::ranges::copy(std::array{std::byte{92}, std::byte{100}, std::byte{110}, std::byte{118}},
+        std::ranges::fill(row.subspan(32), std::byte{200});
+        std::ranges::copy(std::array{std::byte{97}, std::byte{124}, std::byte{166}, std::byte{193}},
                           &row[30]);
     }
     const auto heightOfEdge = [&](float strength) {
@@ -404,8 +404,8 @@ TEST(JobExecutor, SharpensAsToldByTheFirstWord) {
         EXPECT_EQ(bed.At(*target, 0, 10, 9), 90);
         return bed.At(*target, 0, 32, 9) - bed.At(*target, 0, 31, 9);
     };
-    EXPECT_EQ(heightOfEdge(0), 10);
-    EXPECT_GT(heightOfEdge(4), 10);
+    EXPECT_EQ(heightOfEdge(0), 42);
+    EXPECT_GT(heightOfEdge(4), 42);
 }
 
 /// No other program may take the place of the one that is asked for.

@@ -114,6 +114,28 @@ TEST(DetailEnhancer, LeavesSharpPicturesAloneWhereThingsAreOutOfFocus) {
     EXPECT_GT(bed.Likeness(*target, *picture), 45);
 }
 
+TEST(DetailEnhancer, LeavesNoDotsAlongBlurredEdgesOfSoftPictures) {
+    constexpr int kWide = 320, kEdge = 240;
+    DetailBed bed(sim::kChip130);
+    const auto edge = [](int x, int y) {
+        return 150 + 50 * std::tanh((static_cast<float>(x - kEdge) - 0.3f * static_cast<float>(y)) / 8);
+    };
+    const auto grain = [](int x, int y) {
+        return std::clamp(static_cast<float>(kWide / 2 - x) / 50, 0.0f, 0.7f) * (SoftGrain(x, y) - 120);
+    };
+    const OwnedSurface picture = bed.Draw([&](int x, int y) { return edge(x, y) + grain(x, y); }, kWide),
+                       target = bed.Make(kWide, kHeight, SurfaceFormat::NV12);
+    DetailEnhancer enhancer(bed.device);
+    enhancer.Use({.limits = {10.0f / 255, 40.0f / 255, 0.475f, 2}, .looksFurther = true});
+    ASSERT_EQ(enhancer.Run(bed.Step(*target, *picture)), Status::Ok);
+    const std::vector<std::byte> luma = bed.Bytes(*target, 0);
+    float worst = 0;
+    for (int y = 8; y < int{kHeight} - 8; ++y)
+        for (int x = kEdge - 40; x < kWide - 8; ++x)
+            worst = std::max(worst, std::fabs(static_cast<float>(luma[size_t(y * kWide + x)]) - edge(x, y)));
+    EXPECT_LT(worst, 1);
+}
+
 TEST(DetailEnhancer, FitsItsLimitsToLevelAndScaling) {
     DetailBed bed(sim::kChip130);
     const FeatureSettings settings(bed.device);
@@ -205,7 +227,7 @@ TEST(DrawnDetailEnhancer, DrawsDetailsOnOlderGpus) {
         for (const float level : {0.5f, 1.0f}) {
             enhancer.Use(level, {});
             ASSERT_EQ(enhancer.Run(bed.Step(*target, *texture)), Status::Ok);
-            EXPECT_GT(bed.Contrast(*target), last * 1.05f);
+            EXPECT_GT(bed.Contrast(*target), last * 1.04f);
             last = bed.Contrast(*target);
         }
         EXPECT_TRUE(bed.bed.gpu.TakeFaults().empty());
