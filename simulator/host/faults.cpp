@@ -12,13 +12,14 @@ namespace {
 /// One for all plans, so that they stay values.
 constinit std::mutex planLock;
 
-bool TakesBack(Callback which) {
+/// Those that take something back, and the one whose refusal the library can't see.
+bool NeverRefuses(Callback which) {
     using enum Callback;
     constexpr std::array kAll{
-        DestroyResource,         UnlockAllocation,   ReleaseCommandBuffer, DestroyOverlay,
-        DestroyContext,          DestroyObject,      ReleaseObject,        DestroySyncObject,
-        DxxFreeMemory,           DxxDestroyResource, DxxUnlockAllocation,  DxxDestroyContext,
-        DxxReleaseCommandBuffer, DxxEvict,           DxxDestroySyncObject, DxxUnregisterEngine};
+        CommitCommandBuffer,  DestroyResource,     UnlockAllocation,  ReleaseCommandBuffer,    DestroyOverlay,
+        DestroyContext,       DestroyObject,       ReleaseObject,     DestroySyncObject,       DxxFreeMemory,
+        DxxDestroyResource,   DxxUnlockAllocation, DxxDestroyContext, DxxReleaseCommandBuffer, DxxEvict,
+        DxxDestroySyncObject, DxxUnregisterEngine};
     return std::ranges::find(kAll, which) != kAll.end();
 }
 
@@ -95,7 +96,7 @@ bool FaultPlan::IsMissing(Callback which) const {
 
 bool FaultPlan::TakeFailure(Callback which) {
     const std::scoped_lock lock(planLock);
-    if (refusesEverywhere_ && !TakesBack(which)) return refusedPlaces_.insert(FindPlace(which)).second;
+    if (refusesEverywhere_ && !NeverRefuses(which)) return refusedPlaces_.insert(FindPlace(which)).second;
     const auto failure = failures_.find(which);
     if (failure == failures_.end() || failure->second.after-- > 0) return false;
     if (--failure->second.times <= 0) failures_.erase(failure);

@@ -26,7 +26,7 @@ public:
     /// The callback refuses the next calls, or those that follow `after` others.
     FaultPlan& Fail(Callback which, int times = 1, int after = 0);
     /// From now on, or no longer, each callback refuses once wherever the library calls it, apart from those
-    /// that take something back.
+    /// that take something back or have no answer to tell.
     FaultPlan& RefuseEverywhere(bool refuses = true);
     /// How often it has done so.
     size_t RefusedPlaces() const;
