@@ -342,8 +342,10 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
         isAnyTurned && layers.size() > 1 && std::ranges::any_of(layers, [&](const FrameLayer& layer) {
             return !HasOwnChroma(output.target, layer.destination);
         });
+    std::span<const ComposeStep> steps;
     const auto blendsWrongly = [&] {
-        return std::ranges::any_of(plan_.Make(layers, output, compositor), [&](const ComposeStep& step) {
+        steps = plan_.Make(layers, output, compositor);
+        return std::ranges::any_of(steps, [&](const ComposeStep& step) {
             return step.BlendsSharedChroma() || (changesColors && step.IsOverTarget());
         });
     };
@@ -360,8 +362,9 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
         const Status status = KeepSurface(device_, intermediate_, output.target, format);
         if (status != Status::Ok) return status;
         output.intermediate = intermediate_.get();
+        steps = {};
     }
-    const std::span<const ComposeStep> steps = plan_.Make(layers, output, compositor);
+    if (steps.empty()) steps = plan_.Make(layers, output, compositor);
     if (steps.empty() && !layers.empty()) return Status::NotSupported;
     Status status = Status::Ok;
     for (auto next = steps.begin(); next != steps.end() && status == Status::Ok;) {
