@@ -267,7 +267,7 @@ private:
             return false;
         VideoSurface& colors = *stages_.colors;
         return Fill(colors, picture, {-shown.left, -shown.top}) == Status::Ok &&
-               ConvertPixelsToRgb(target_, colors, shown, all, {.matrix = &matrix_}) == Status::Ok;
+               ConvertPixelsToRgb(target_, colors, shown, all, matrix_) == Status::Ok;
     }
     bool HoldsYuv(const VideoSurface& surface) const {
         return !ShowsRgb(surface) || &surface == stages_.colors.get();

@@ -197,7 +197,7 @@ Status StreamProcess::ChangeRange(FrameStream& stream, size_t view, const Compos
     const CscMatrix matrix =
         range == StreamPlan::Range::Widened ? CscMatrix::FromStudioRgb() : CscMatrix::ToStudioRgb();
     const SurfaceRect all = WholeRect(picture);
-    status = ConvertPixelsToRgb(*ranged_, *pixels, all, all, {.matrix = &matrix, .gamma = 1});
+    status = ConvertPixelsToRgb(*ranged_, *pixels, all, all, matrix, 1);
     const bool hasAlpha = stream.alpha && picture.GetFormat() != SurfaceFormat::XRGB8888;
     if (hasAlpha && !shown.shape) shown.shape = &picture;
     shown.surface = ranged_.get();

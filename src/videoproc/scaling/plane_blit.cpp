@@ -473,16 +473,16 @@ Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const Surfa
 }
 
 Status ConvertPixelsToRgb(VideoSurface& destination, VideoSurface& pixels, const SurfaceRect& to,
-                          const SurfaceRect& from, const BlitOptions& options) {
+                          const SurfaceRect& from, const CscMatrix& matrix, float gamma) {
     if (!destination.MainPlane() || pixels.GetFormat() != SurfaceFormat::ARGB8888 || !pixels.MainPlane())
         return Status::Failed;
     return RgbConversion{destination,
                          pixels,
                          to,
                          from,
-                         options,
-                         options.matrix->For(pixels).Rows(),
-                         options.gamma != 0 ? options.gamma : GetOutputGamma(pixels.Device())}
+                         {},
+                         matrix.For(pixels).Rows(),
+                         gamma != 0 ? gamma : GetOutputGamma(pixels.Device())}
         .Run();
 }
 

@@ -68,9 +68,10 @@ Status FillPlane(const HwSurface& plane, const SurfaceRect& rect, uint32_t color
 Status ConvertToRgb(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const BlitOptions& options = {});
 
-/// From 32-bit RGB surfaces whose pixels hold Y, U and V in place of red, green and blue.
+/// From 32-bit RGB surfaces whose pixels hold Y, U and V in place of red, green and blue. A gamma of 0 stands
+/// for the display's.
 Status ConvertPixelsToRgb(VideoSurface& destination, VideoSurface& pixels, const SurfaceRect& to,
-                          const SurfaceRect& from, const BlitOptions& options);
+                          const SurfaceRect& from, const CscMatrix& matrix, float gamma = 0);
 
 /// The same colours as one element for each pixel.
 Status ConvertToAyuv(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
