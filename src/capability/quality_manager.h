@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <memory_resource>
 #include <mutex>
 #include <optional>
 #include <type_traits>
@@ -207,6 +208,7 @@ private:
 
     AdapterCore* adapter_ = nullptr;
     RequestMode kind_ = RequestMode::Direct;
+    std::pmr::synchronized_pool_resource requests_;
     // Of Direct3D 11.
     std::atomic<uint32_t> lastProcessor_ = 0;
     std::atomic<uint32_t> lastMainStream_ = 0;

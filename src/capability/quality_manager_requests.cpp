@@ -1,5 +1,6 @@
 // What decoders, blits and events tell the capability engine, at once or on a worker.
 
+#include <memory_resource>
 #include <new>
 
 #include "capability/engine/activity_list.h"
@@ -23,10 +24,24 @@ constexpr WorkerKind kWorker = WorkerKind::CapabilityRequests;
 
 }  // namespace
 
+/// Blits post one for each picture, so it lives in memory that is used again.
 template <typename Request>
 class QualityManager::PostedRequest : public PoolTask {
 public:
-    PostedRequest(GpuDevice& device, const Request& request) : PoolTask(&device), request_(request) {}
+    PostedRequest(GpuDevice& device, const Request& request, std::pmr::memory_resource& memory)
+        : PoolTask(&device), request_(request), memory_(memory) {}
+    static std::unique_ptr<PoolTask> Make(GpuDevice& device, const Request& request,
+                                          std::pmr::memory_resource& memory) try {
+        return std::unique_ptr<PoolTask>(::new (memory.allocate(
+            sizeof(PostedRequest), alignof(PostedRequest))) PostedRequest(device, request, memory));
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+    static void operator delete(PostedRequest* task, std::destroying_delete_t) {
+        std::pmr::memory_resource& memory = task->memory_;
+        task->~PostedRequest();
+        memory.deallocate(task, sizeof(PostedRequest), alignof(PostedRequest));
+    }
 
     void Run() override try {
         if (request_() != Status::Ok) TracePoint(TraceCategory::CapabilityRequests);
@@ -36,6 +51,7 @@ public:
 
 private:
     const Request request_;
+    std::pmr::memory_resource& memory_;
 };
 
 template <typename Request>
@@ -43,7 +59,7 @@ Status QualityManager::Carry(GpuDevice& device, Waiting waiting, const Request& 
     if (kind_ == RequestMode::Direct) return request();
     if (adapter_->GetSettings().IsOn(Setting::CmStrategyTossPoint)) return Status::Ok;
     ThreadPool& pool = *adapter_->Pool();
-    std::unique_ptr<PoolTask> task(new (std::nothrow) PostedRequest(device, request));
+    std::unique_ptr<PoolTask> task = PostedRequest<Request>::Make(device, request, requests_);
     const bool isPosted = task != nullptr;
     if (isPosted) pool.Push(kWorker, std::move(task));
     if (waiting == Waiting::Yes) {

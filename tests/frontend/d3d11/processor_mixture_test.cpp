@@ -483,7 +483,7 @@ TEST(ProcessorMixtures, AreWhatTheFormulasSay) {
 
 TEST(ProcessorMixtures, TakeNothingFromTheHeapOnceTheyAreSteady) {
     const sim::SkippedPrograms quick;
-    for (const sim::Chip& chip : {sim::kChip110, sim::kChip130, sim::kChip146})
+    for (const sim::Chip& chip : {sim::kChip110, sim::kChip120, sim::kChip130, sim::kChip146})
         for (uint32_t seed = 0; seed < 16; ++seed) {
             Frame frame = RandomFrame(seed).Make();
             if (seed % 2 != 0) frame.streams[0].square = 2 * kSquare;  // it shrinks
