@@ -206,9 +206,28 @@ private:
     void ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info);
     void TakeUserChoices(GpuDevice& device);
 
+    /// Any thread may use it. The standard library's own pool for threads fails with other errors than
+    /// missing memory, too.
+    class RequestMemory final : public std::pmr::memory_resource {
+        void* do_allocate(size_t bytes, size_t alignment) override {
+            const std::scoped_lock lock(lock_);
+            return pool_.allocate(bytes, alignment);
+        }
+        void do_deallocate(void* place, size_t bytes, size_t alignment) override {
+            const std::scoped_lock lock(lock_);
+            pool_.deallocate(place, bytes, alignment);
+        }
+        bool do_is_equal(const std::pmr::memory_resource& other) const noexcept override {
+            return this == &other;
+        }
+
+        std::mutex lock_;
+        std::pmr::unsynchronized_pool_resource pool_;
+    };
+
     AdapterCore* adapter_ = nullptr;
     RequestMode kind_ = RequestMode::Direct;
-    std::pmr::synchronized_pool_resource requests_;
+    RequestMemory requests_;
     // Of Direct3D 11.
     std::atomic<uint32_t> lastProcessor_ = 0;
     std::atomic<uint32_t> lastMainStream_ = 0;
