@@ -268,7 +268,7 @@ void Session::SendEnd() {
 }
 
 Status Session::ReInitialize(const Request& request) {
-    const uint16_t nextIdrId = gop_ ? gop_->NextIdrId() : uint16_t{0};
+    if (gop_) nextIdrId_ = gop_->NextIdrId();
     SendEnd();
     gop_.reset();
     waiting_.clear();
@@ -281,7 +281,7 @@ Status Session::ReInitialize(const Request& request) {
         gop_.reset();
         engine_.reset();
     });
-    return undo.Judge(Build(nextIdrId));
+    return undo.Judge(Build(nextIdrId_));
 }
 
 Status Session::TurnToFields() {
@@ -454,6 +454,8 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (request_.isWireless) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
+    // Decoders learn of other colours with an IDR picture alone.
+    if (IsPlainRgb(picture.input->GetFormat()) && ToldColors() != shownColors_) needsIdr_ = true;
     if (needsIdr_) request.BeginAnew();
 
     Waiting waiting;
@@ -520,7 +522,10 @@ bool Session::Submit(const PictureRecord& record) {
         return false;
     }
     ++pictures_;
-    if (record.type == PictureType::Idr) needsIdr_ = false;
+    if (record.type == PictureType::Idr) {
+        needsIdr_ = false;
+        shownColors_ = ToldColors();
+    }
     waiting_.erase(waiting);
     return true;
 }

@@ -124,9 +124,11 @@ private:
     bool codesB_ = false;
     bool protectsPictures_ = false;  ///< what the engine said about the last output
     bool needsIdr_ = false;          ///< nothing may be taken from the references before such a picture
-    bool missesStart_ = false;       ///< the engine may not know the stream
+    std::optional<ColorConversion> shownColors_;  ///< of RGB, as the last such picture told decoders
+    bool missesStart_ = false;                    ///< the engine may not know the stream
     std::vector<Waiting> waiting_;
-    uint32_t pictures_ = 0;  ///< that the engine has got, or will get once it has room
+    uint16_t nextIdrId_ = 0;  ///< once a new start succeeds
+    uint32_t pictures_ = 0;   ///< that the engine has got, or will get once it has room
     std::unique_ptr<PictureOrderBase> gop_;
     LayerOrder* layerGop_ = nullptr;  ///< the same, where there are layers
 };

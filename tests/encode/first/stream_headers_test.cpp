@@ -158,6 +158,15 @@ TEST(StreamHeaders, TellWhichColoursRgbHas) {
             ASSERT_EQ(shown.size(), 1u);
             for (size_t plane = 0; plane < 3; ++plane)
                 EXPECT_NEAR(shown[0].planes[plane][0], (fullRange != 0 ? kFull : kLimited)[plane], 2);
+
+            // Players hear of other colours before they see them.
+            if (bFrames != 0) continue;
+            ASSERT_EQ(
+                film.Tell({{kSignal, 1}, {kFullRange, 1 - fullRange}, {kColours, 1}, {kMatrix, kBt709}}), 0u);
+            ASSERT_EQ(film.GiveRgb(), 0u);
+            const std::vector<VideoEncoder::Output> next = film.encoder.Take();
+            ASSERT_EQ(next.size(), 1u);
+            ASSERT_EQ(sim::DecodeH264(next[0].data).size(), 1u);
         }
     }
 }
