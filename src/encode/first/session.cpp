@@ -454,8 +454,9 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (request_.isWireless) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
-    // Decoders learn of other colours with an IDR picture alone.
-    if (IsPlainRgb(picture.input->GetFormat()) && ToldColors() != shownColors_) needsIdr_ = true;
+    // Decoders learn of other colours with an IDR picture alone. Layers would have to wait for one.
+    if (!HasLayers() && IsPlainRgb(picture.input->GetFormat()) && ToldColors() != shownColors_)
+        needsIdr_ = true;
     if (needsIdr_) request.BeginAnew();
 
     Waiting waiting;
