@@ -20,7 +20,7 @@ struct Composition {
     }
 
     bool Launch() {
-        const ComputeObjects objects = library.GetComputeObjects(80);
+        const ComputeObjects objects = library.GetComputeObjects(KernelName::ComposeNv12Plain);
         const auto wrap = [&](VideoSurface& surface, uint32_t plane, compute::ChannelOrder order) {
             return compute::CreateImageFromSurfacePlaneAs(*objects.context, surface, plane,
                                                           {order, compute::ChannelType::UnormInt8});

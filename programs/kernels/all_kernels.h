@@ -31,19 +31,11 @@ inline constexpr std::span<const Kernel> kAllKernels[] = {
     kAdjustmentKernels, kFieldKernels,      kNoiseKernels,   kMotionKernels,  kFrameRateKernels,
     kDetailKernels,     kWarpKernels,
 };
-static_assert(std::ranges::all_of(kAllKernels,
-                                  [](std::span<const Kernel> kernels) {
-                                      return std::ranges::all_of(kernels, [](const Kernel& kernel) {
-                                          return kernel.id > 0 && kernel.id < kKernelIds &&
-                                                 kKernelNames[kernel.id - 1].name == kernel.name;
-                                      });
-                                  }),
-              "A declared kernel has no row with its number and name in kernel_ids.h");
 
 /// Null when the kernel has no row.
-constexpr const Kernel* FindKernel(uint32_t id) {
+constexpr const Kernel* FindKernel(Kernel::Name name) {
     for (const auto& kernels : kAllKernels) {
-        const auto kernel = std::ranges::find(kernels, id, &Kernel::id);
+        const auto kernel = std::ranges::find(kernels, name, &Kernel::name);
         if (kernel != kernels.end()) return &*kernel;
     }
     return nullptr;

@@ -6,8 +6,7 @@ namespace programs {
 
 /// Copies of rectangles that may scale. A frame type of 1 or 2 stands for the even or odd lines of the image.
 inline constexpr Kernel kBlitKernels[] = {
-    {.id = 61,
-     .name = "Copy_Blit",
+    {.name = Kernel::Name::CopyRect,
      .arguments = {Read("input"), Write("output"), I32("dst_posX"), I32("dst_posY"), F32("xscaler"),
                    F32("yscaler"), I32("src_width"), I32("src_height"), F32("posxscaler"), F32("posyscaler"),
                    I32("src_plane_width"), I32("src_plane_height"), I32("src_frame_type"),

@@ -6,8 +6,7 @@ namespace programs {
 
 /// Changes the colours of pictures with luma and chroma in two planes.
 inline constexpr Kernel kColorKernels[] = {
-    {.id = 27,
-     .name = "Gamma",
+    {.name = Kernel::Name::Gamma,
      .arguments = {Read("inImageY"), Read("inImageUV"), Constants("pInNV12ToRGBCoeffs"),
                    Constants("pInRGBToNV12Coeffs"), F32("gamma"), Write("outImageY"), Write("outImageUV")}},
 };

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <optional>
 
 #include "programs/composition.h"
 #include "programs/kernels/kernel.h"
@@ -14,20 +13,45 @@ namespace programs {
 struct ComposingKernel {
     uint32_t mode = 0;
     uint32_t planarVideos = 0;  ///< a bit for each video that has two planes
-    uint32_t withCurve = 0;     ///< ids
-    uint32_t plain = 0;
-    uint32_t withLight = 0;  ///< converts between light curves and gamuts
+    Kernel::Name withCurve{};
+    Kernel::Name plain{};
+    Kernel::Name withLight{};  ///< converts between light curves and gamuts
+
+    constexpr bool Has(Kernel::Name name) const {
+        return name == withCurve || name == plain || name == withLight;
+    }
 };
 
-inline constexpr ComposingKernel kComposingKernels[] = {
-    {204, 0, 73, 79, 111}, {204, 1, 74, 80, 110}, {205, 0, 75, 81, 119},   {205, 1, 76, 82, 118},
-    {206, 0, 77, 83, 121}, {206, 1, 78, 84, 120}, {208, 0, 89, 89, 129},   {208, 2, 90, 90, 128},
-    {208, 1, 93, 93, 127}, {208, 3, 94, 94, 126}, {209, 0, 91, 91, 135},   {209, 2, 92, 92, 132},
-    {209, 1, 95, 95, 131}, {209, 3, 96, 96, 130}, {212, 0, 101, 101, 139}, {212, 1, 102, 102, 138},
-    {216, 0, 85, 85, 123}, {216, 1, 86, 86, 122}, {217, 0, 87, 87, 125},   {217, 1, 88, 88, 124},
-    {220, 0, 69, 69, 114}, {221, 0, 71, 71, 116}, {222, 0, 72, 72, 117},   {224, 0, 67, 67, 112},
-    {225, 0, 68, 68, 113},
-};
+inline constexpr auto kComposingKernels = [] {
+    using enum Kernel::Name;
+    return std::to_array<ComposingKernel>({
+        {204, 0, ComposeYuy2, ComposeYuy2Plain, ComposeYuy2Light},
+        {204, 1, ComposeNv12, ComposeNv12Plain, ComposeNv12Light},
+        {205, 0, ComposeYuy2Rgb1, ComposeYuy2Rgb1Plain, ComposeYuy2Rgb1Light},
+        {205, 1, ComposeNv12Rgb1, ComposeNv12Rgb1Plain, ComposeNv12Rgb1Light},
+        {206, 0, ComposeYuy2Rgb2, ComposeYuy2Rgb2Plain, ComposeYuy2Rgb2Light},
+        {206, 1, ComposeNv12Rgb2, ComposeNv12Rgb2Plain, ComposeNv12Rgb2Light},
+        {208, 0, ComposeYuy2Yuy2, ComposeYuy2Yuy2, ComposeYuy2Yuy2Light},
+        {208, 2, ComposeYuy2Nv12, ComposeYuy2Nv12, ComposeYuy2Nv12Light},
+        {208, 1, ComposeNv12Yuy2, ComposeNv12Yuy2, ComposeNv12Yuy2Light},
+        {208, 3, ComposeNv12Nv12, ComposeNv12Nv12, ComposeNv12Nv12Light},
+        {209, 0, ComposeYuy2Yuy2Rgb1, ComposeYuy2Yuy2Rgb1, ComposeYuy2Yuy2Rgb1Light},
+        {209, 2, ComposeYuy2Nv12Rgb1, ComposeYuy2Nv12Rgb1, ComposeYuy2Nv12Rgb1Light},
+        {209, 1, ComposeNv12Yuy2Rgb1, ComposeNv12Yuy2Rgb1, ComposeNv12Yuy2Rgb1Light},
+        {209, 3, ComposeNv12Nv12Rgb1, ComposeNv12Nv12Rgb1, ComposeNv12Nv12Rgb1Light},
+        {212, 0, ComposeRgb1Yuy2, ComposeRgb1Yuy2, ComposeRgb1Yuy2Light},
+        {212, 1, ComposeRgb1Nv12, ComposeRgb1Nv12, ComposeRgb1Nv12Light},
+        {216, 0, ComposeBackgroundYuy2, ComposeBackgroundYuy2, ComposeBackgroundYuy2Light},
+        {216, 1, ComposeBackgroundNv12, ComposeBackgroundNv12, ComposeBackgroundNv12Light},
+        {217, 0, ComposeBackgroundYuy2Rgb1, ComposeBackgroundYuy2Rgb1, ComposeBackgroundYuy2Rgb1Light},
+        {217, 1, ComposeBackgroundNv12Rgb1, ComposeBackgroundNv12Rgb1, ComposeBackgroundNv12Rgb1Light},
+        {220, 0, ComposeBackground, ComposeBackground, ComposeBackgroundLight},
+        {221, 0, ComposeBackgroundRgb1, ComposeBackgroundRgb1, ComposeBackgroundRgb1Light},
+        {222, 0, ComposeBackgroundRgb2, ComposeBackgroundRgb2, ComposeBackgroundRgb2Light},
+        {224, 0, ComposeRgb1, ComposeRgb1, ComposeRgb1Light},
+        {225, 0, ComposeRgb2, ComposeRgb2, ComposeRgb2Light},
+    });
+}();
 
 // The arguments of all of them follow one rule. Pictures are counted from the lowest one.
 inline constexpr std::string_view kLumaNames[] = {"srcY0", "srcY1", "srcY2"};  // or the plane itself
@@ -79,11 +103,11 @@ constexpr void AddLight(const ComposingKernel& row, List<Argument, 54>& argument
         if ((row.planarVideos >> i & 1) != 0) arguments.Add(I32(kDepthNames[i]));
 }
 
-constexpr Kernel ComposingRow(uint32_t id, std::string_view name, const ComposingKernel& composing) {
+constexpr Kernel ComposingRow(Kernel::Name name, const ComposingKernel& composing) {
     const uint32_t mode = composing.mode;
     const ComposedLayers layers = LayersOf(mode);
     const uint32_t pictures = layers.Planes() + layers.videos;
-    Kernel kernel{.id = id, .name = name};
+    Kernel kernel{.name = name};
     auto& arguments = kernel.arguments;
     for (uint32_t i = 0; i < pictures; ++i) {
         arguments.Add(Read(kLumaNames[i]));
@@ -117,35 +141,25 @@ constexpr Kernel ComposingRow(uint32_t id, std::string_view name, const Composin
         arguments.Add(I32("cosneg"));
         kernel.samplers.Add(KernelSampler::Linear);
     }
-    if (id == composing.withLight) AddLight(composing, arguments);
+    if (name == composing.withLight) AddLight(composing, arguments);
     return kernel;
 }
 
-inline constexpr uint32_t kFirstComposition = 67, kLastComposition = 139;
-
-/// Empty for a kernel that composes otherwise.
-constexpr std::optional<ComposingKernel> FindComposition(uint32_t id) {
-    for (const ComposingKernel& kernel : kComposingKernels) {
-        if (kernel.withCurve == id || kernel.plain == id || kernel.withLight == id) return kernel;
-    }
-    return {};
-}
-
-constexpr size_t CountComposingRows() {
-    size_t count = 0;
-    for (uint32_t id = kFirstComposition; id <= kLastComposition; ++id)
-        count += FindComposition(id).has_value();
-    return count;
+/// Null for a kernel that composes otherwise.
+constexpr const ComposingKernel* FindComposition(Kernel::Name name) {
+    const auto kernel =
+        std::ranges::find_if(kComposingKernels, [&](const ComposingKernel& row) { return row.Has(name); });
+    return kernel == kComposingKernels.end() ? nullptr : &*kernel;
 }
 
 inline constexpr auto kCompositionKernels = [] {
-    std::array<Kernel, CountComposingRows()> rows{};
+    constexpr auto count = std::ranges::count_if(
+        kListedKernels, [](const ListedKernel& kernel) { return FindComposition(kernel.name) != nullptr; });
+    std::array<Kernel, count> rows{};
     size_t next = 0;
-    for (uint32_t id = kFirstComposition; id <= kLastComposition; ++id) {
-        const auto name = std::ranges::find(kKernelNames, id, &KernelId::id)->name;
-        if (const std::optional<ComposingKernel> row = FindComposition(id))
-            rows[next++] = ComposingRow(id, name, *row);
-    }
+    for (const ListedKernel& kernel : kListedKernels)
+        if (const ComposingKernel* const row = FindComposition(kernel.name))
+            rows[next++] = ComposingRow(kernel.name, *row);
     return rows;
 }();
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "programs/kernels/kernel_name.h"
 #include "programs/list.h"
 
 namespace programs {
@@ -56,8 +57,9 @@ enum class KernelSampler : uint8_t { NearestTexel = 20, LinearTexel = 36, Linear
 
 /// A compute program, as its launcher and the GPU see it.
 struct Kernel {
-    uint32_t id = 0;
-    std::string_view name;
+    using Name = KernelName;
+
+    Name name{};
     List<Argument, 54> arguments{};
     List<KernelSampler, 3> samplers{};
     std::array<uint32_t, 3> groupSize{};  ///< 0: the launcher may choose

@@ -6,12 +6,10 @@ namespace programs {
 
 /// Filters over time. Each number of the rectangle counts words; an item does four of them.
 inline constexpr Kernel kNoiseKernels[] = {
-    {.id = 152,
-     .name = "FieldDenoiseOCL",
+    {.name = Kernel::Name::DenoiseField,
      .arguments = {Read("inputPrev"), Read("inputCurr"), Write("dstref"), I32("rect", 4), F32("c0"),
                    F32("c1"), F32("c2"), I32("isOddField"), I32("nextLine")}},
-    {.id = 153,
-     .name = "DenoiseOCL",
+    {.name = Kernel::Name::DenoiseFrame,
      .arguments = {Read("inputPrev"), Read("inputCurr"), Write("dstRef"), Write("dstOut"), I32("rect", 4),
                    F32("c0"), F32("c1"), F32("c2")}},
 };

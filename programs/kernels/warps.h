@@ -7,9 +7,8 @@
 namespace programs {
 namespace detail {
 
-constexpr Kernel Warp(uint32_t id, std::string_view name) {
-    return {.id = id,
-            .name = name,
+constexpr Kernel Warp(Kernel::Name name) {
+    return {.name = name,
             .arguments = {Read("input"), Write("output"), F32("rotation", 4), F32("translation", 2),
                           F32("globalSize", 2), Read("bicubicCoeffs"), F32("rectSize", 4), F32("clamp", 4),
                           F32("demoOffset")},
@@ -20,8 +19,8 @@ constexpr Kernel Warp(uint32_t id, std::string_view name) {
 
 /// A plane that is turned and moved.
 inline constexpr Kernel kWarpKernels[] = {
-    detail::Warp(140, "WarpFuseOCL_Y"),
-    detail::Warp(141, "WarpFuseOCL_UV"),
+    detail::Warp(Kernel::Name::WarpLuma),
+    detail::Warp(Kernel::Name::WarpChroma),
 };
 
 }  // namespace programs

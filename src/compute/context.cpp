@@ -9,6 +9,7 @@
 #include "gpu/packet_writer.h"
 #include "kernels/library/kernel_library.h"
 #include "module/device_base.h"
+#include "programs/kernels/kernel_ids.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
@@ -79,11 +80,10 @@ uint32_t Context::StoreConstants(std::span<const std::byte> data) {
     return offset;
 }
 
-Ref<Kernel> Context::GetBuiltInKernel(BuiltIn kernel) {
-    const auto index = static_cast<uint32_t>(kernel), id = index + 1;
+Ref<Kernel> Context::GetBuiltInKernel(KernelName kernel) {
     KernelLibrary& library = HostDevice().Get<KernelLibrary>();
-    if (owner_ == Owner::KernelLibrary) return Ref<Kernel>::Share(library.GetKernel(id));
-    Ref<Kernel>& made = builtInKernels_[index];
+    if (owner_ == Owner::KernelLibrary) return Ref<Kernel>::Share(library.GetKernel(kernel));
+    Ref<Kernel>& made = builtInKernels_[static_cast<size_t>(kernel) - 1];
     if (made) return made;
     if (!builtInProgram_) {
         constexpr uint32_t kProgram = 1;
@@ -96,7 +96,7 @@ Ref<Kernel> Context::GetBuiltInKernel(BuiltIn kernel) {
         }
         builtInProgram_ = std::move(program);
     }
-    made = builtInProgram_->CreateKernel(library.GetKernelName(id)).object;
+    made = builtInProgram_->CreateKernel(programs::TextOf(kernel)).object;
     if (!made) TracePoint(TraceCategory::Compute);
     return made;
 }

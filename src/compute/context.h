@@ -3,31 +3,20 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <span>
 #include <vector>
 
 #include "compute/device.h"
 #include "gpu/video_surface.h"
+#include "kernels/library/kernel_set.h"
+#include "programs/kernels/copies.h"
 
 namespace mmd::compute {
 
 class Kernel;
 class MemObject;
 class Program;
-
-/// The kernels that the runtime itself copies and fills with.
-enum class BuiltIn : uint32_t {
-    CopyImage,
-    CopyBuffer,
-    CopyBufferRect,
-    CopyBufferRectToBuffer,
-    CopyBufferToBufferRect,
-    FillImageFloat,
-    FillImageInt,
-    FillImageUint,
-    FillBufferUchar,
-    FillBufferUint,
-};
 
 /// Everything that works together on one GPU. Each dispatch reads its constants from blocks of GPU memory
 /// that the context keeps. One thread at a time records dispatches.
@@ -46,7 +35,8 @@ public:
 
     /// Null on GPUs that don't have them. Whoever sets their arguments holds the lock until the command has a
     /// copy.
-    Ref<Kernel> GetBuiltInKernel(BuiltIn kernel);
+    /// One of those that the runtime itself copies and fills with.
+    Ref<Kernel> GetBuiltInKernel(KernelName kernel);
     platform::Mutex& BuiltInLock() { return builtInLock_; }
 
     // Constants of dispatches. Room for all of a dispatch's constants is made before its commands begin,
@@ -77,7 +67,7 @@ private:
     std::vector<MemObject*> copies_;
     platform::Mutex builtInLock_;
     Ref<Program> builtInProgram_;
-    std::array<Ref<Kernel>, 10> builtInKernels_;
+    std::array<Ref<Kernel>, std::size(programs::kBuiltInKernels)> builtInKernels_;
     std::vector<OwnedSurface> blocks_;  ///< of constants; the present one is the last, and locked
     bool isHung_ = false;               ///< the GPU has read none of them for too long
     uint32_t nextSlot_ = 0;

@@ -22,7 +22,7 @@ Pair MakePair(uint64_t x, uint64_t y) { return {static_cast<uint32_t>(x), static
 /// A built-in kernel while its arguments are set. Others wait with theirs until the command has a copy.
 class Launch {
 public:
-    Launch(CommandQueue& queue, BuiltIn kernel)
+    Launch(CommandQueue& queue, KernelName kernel)
         : queue_(queue),
           lock_(queue.GetContext().BuiltInLock()),
           kernel_(queue.GetContext().GetBuiltInKernel(kernel)) {}
@@ -90,7 +90,7 @@ struct PlaneRegion {
 CallStatus CopyImagePlane(CommandQueue& queue, MemObject& source, ImagePlane from, MemObject& target,
                           ImagePlane to, const PlaneRegion& region, const WaitList& wait) {
     if (from.format != to.format) return CallStatus::ImageFormatMismatch;
-    Launch kernel(queue, BuiltIn::CopyImage);
+    Launch kernel(queue, KernelName::CopyImage);
     if (!kernel) return CallStatus::OutOfResources;
     from.format.type = to.format.type = BitsOf(from.format.type);
     if (kernel->SetArgPlaneImage(0, &source, from) != CallStatus::Success ||
@@ -100,18 +100,18 @@ CallStatus CopyImagePlane(CommandQueue& queue, MemObject& source, ImagePlane fro
     return kernel.RunRows(region.size, nullptr, wait, kCopyImage);
 }
 
-BuiltIn FillOf(ChannelType type) {
+KernelName FillOf(ChannelType type) {
     switch (type) {
         case ChannelType::UnsignedInt8:
         case ChannelType::UnsignedInt16:
         case ChannelType::UnsignedInt32:
-            return BuiltIn::FillImageUint;
+            return KernelName::FillImageUint;
         case ChannelType::SignedInt8:
         case ChannelType::SignedInt16:
         case ChannelType::SignedInt32:
-            return BuiltIn::FillImageInt;
+            return KernelName::FillImageInt;
         default:
-            return BuiltIn::FillImageFloat;
+            return KernelName::FillImageFloat;
     }
 }
 
@@ -164,7 +164,7 @@ struct RowCopy {
 CallStatus RowCopy::Run(MemObject& image, const WaitList& wait) const {
     const auto view = Ref<MemObject>::Adopt(new MemObject(image));
     view->BecomeBuffer();
-    Launch kernel(queue, toBuffer ? BuiltIn::CopyBufferRectToBuffer : BuiltIn::CopyBufferToBufferRect);
+    Launch kernel(queue, toBuffer ? KernelName::CopyBufferRectToBuffer : KernelName::CopyBufferToBufferRect);
     if (!kernel) return CallStatus::OutOfResources;
     const uint64_t element = ImageElementSize(image.format);
     const uint64_t width = region[0] * element, x = origin[0] * element;
@@ -268,7 +268,7 @@ CallStatus EnqueueCopyBuffer(CommandQueue* queue, MemObject* source, MemObject* 
         !Fits(targetOffset, size, target->byteSize))
         return CallStatus::InvalidValue;
     if (source == target && Overlap(sourceOffset, targetOffset, size)) return CallStatus::MemCopyOverlap;
-    Launch kernel(*queue, BuiltIn::CopyBuffer);
+    Launch kernel(*queue, KernelName::CopyBuffer);
     if (!kernel) return CallStatus::OutOfResources;
     if ((sourceOffset | targetOffset | size) % 4 != 0) return CallStatus::InvalidValue;
     const auto from = static_cast<uint32_t>(sourceOffset / 4), to = static_cast<uint32_t>(targetOffset / 4);
@@ -284,7 +284,7 @@ CallStatus EnqueueCopyBufferRect(CommandQueue* queue, BufferRect source, BufferR
     if (!source.origin || !target.origin || !region || region[0] == 0 || region[1] == 0 || region[2] == 0 ||
         !CheckRect(source, region) || !CheckRect(target, region))
         return CallStatus::InvalidValue;
-    Launch kernel(*queue, BuiltIn::CopyBufferRect);
+    Launch kernel(*queue, KernelName::CopyBufferRect);
     if (!kernel) return CallStatus::OutOfResources;
     const uint64_t inDwords =
         source.origin[0] | target.origin[0] | source.rowPitch | target.rowPitch | region[0];
@@ -307,7 +307,7 @@ CallStatus EnqueueFillBuffer(MemObject& buffer, CommandQueue* queue, const void*
         !Fits(offset, size, buffer.byteSize) || (size | offset) % patternSize != 0)
         return CallStatus::InvalidValue;
     const bool inDwords = (offset | size) % 4 == 0;
-    Launch kernel(*queue, inDwords ? BuiltIn::FillBufferUint : BuiltIn::FillBufferUchar);
+    Launch kernel(*queue, inDwords ? KernelName::FillBufferWords : KernelName::FillBufferBytes);
     if (!kernel) return CallStatus::OutOfResources;
     const uint32_t unit = inDwords ? 4 : 1;
     const auto units = static_cast<uint32_t>(std::max<uint64_t>(1, patternSize / unit));

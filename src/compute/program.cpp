@@ -93,7 +93,8 @@ Result<Kernel> Program::CreateKernel(std::string_view name) {
 
 Ref<Kernel> Program::CreateKernel(const KernelInfo& info) {
     auto kernel = Ref<Kernel>::Adopt(new Kernel(*this, binary_, info));
-    kernel->libraryId = context_.HostDevice().Get<KernelLibrary>().FindKernelIdByName(info.name);
+    kernel->libraryId =
+        static_cast<uint32_t>(context_.HostDevice().Get<KernelLibrary>().FindKernel(info.name));
     return kernel;
 }
 

@@ -117,7 +117,7 @@ TEST(Kernel, IsKnownToToolsByItsName) {
         container.name = name;
         EXPECT_EQ(Make(bed, container)->libraryId, id) << name;
     }
-    const Kernel* const second = bed.library.GetKernel(34);
+    const Kernel* const second = bed.library.GetKernel(KernelName::NewerSearch);
     ASSERT_TRUE(second);
     EXPECT_EQ(second->libraryId, 34u) << "the library tells those of one name apart";
 }
@@ -182,7 +182,7 @@ TEST(NDRange, IsDividedIntoGroups) {
     ComputeBed bed;
     const OwnedSurface surface = bed.Make(64, 4, SurfaceFormat::X8);
     const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
-    const auto kernel = bed.context.GetBuiltInKernel(BuiltIn::CopyBuffer);
+    const auto kernel = bed.context.GetBuiltInKernel(KernelName::CopyBuffer);
     ASSERT_TRUE(kernel);
     constexpr uint64_t kOne = 1;
     EXPECT_EQ(EnqueueNDRangeKernel(*kernel, nullptr, {}), CallStatus::InvalidCommandQueue);

@@ -5,6 +5,7 @@
 
 #include "chunk_writer.h"
 #include "programs/code_words.h"
+#include "programs/kernels/kernel_ids.h"
 
 namespace progpack {
 namespace {
@@ -69,7 +70,8 @@ void WriteCode(ChunkWriter& out, const Kernel& kernel) {
     using programs::Code;
     const auto ranges = UserDataOf(kernel);
     std::vector<uint32_t> entries;
-    std::vector<uint32_t> code{Word(Code::Program, uint32_t(programs::Stage::Compute)), kernel.id};
+    std::vector<uint32_t> code{Word(Code::Program, uint32_t(programs::Stage::Compute)),
+                               uint32_t(kernel.name)};
     for (const programs::UserDataRange& range : ranges) {
         entries.insert(entries.end(), {uint32_t(range.kind), 0, 0, 0, range.firstRegister, 2});
         code.push_back(range.ToWord());
@@ -100,7 +102,7 @@ void WriteSampler(ChunkWriter& out, uint32_t index, programs::KernelSampler samp
 
 void WriteKernel(ChunkWriter& out, const Kernel& kernel) {
     out.Group("KERN", [&] {
-        out.Text("KNAM", kernel.name);
+        out.Text("KNAM", TextOf(kernel.name));
         WriteCode(out, kernel);
         out.Number("LDSS", kernel.localBytes);
         if (kernel.groupSize[0] != 0) out.Words("WGRO", kernel.groupSize);

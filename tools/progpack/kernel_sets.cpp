@@ -12,22 +12,22 @@ namespace progpack {
 namespace {
 
 using programs::Kernel;
-using programs::KernelId;
+using programs::ListedKernel;
 
 void Check(const Kernel& kernel) {
     ForEachArgument(kernel, [&](const auto&, const programs::ArgumentPlace& place) {
         if (place.offset + place.bytes > programs::kArgumentBlockBytes)
-            throw std::runtime_error(std::string(kernel.name) + " has more arguments than fit");
+            throw std::runtime_error(std::string(TextOf(kernel.name)) + " has more arguments than fit");
     });
 }
 
 void CheckAll() {
-    std::set<uint32_t> seen;
+    std::set<Kernel::Name> seen;
     for (const auto& kernels : programs::kAllKernels) {
         for (const Kernel& kernel : kernels) {
             Check(kernel);
-            if (!seen.insert(kernel.id).second)
-                throw std::runtime_error(std::string(kernel.name) + " is declared twice");
+            if (!seen.insert(kernel.name).second)
+                throw std::runtime_error(std::string(TextOf(kernel.name)) + " is declared twice");
         }
     }
 }
@@ -36,14 +36,14 @@ void CheckAll() {
 std::string WriteSet(uint32_t set, WordArrays& containers) {
     std::map<uint32_t, std::vector<const Kernel*>> members;
     std::string kernels;
-    for (const KernelId& id : programs::kKernelNames) {
-        if (!IsListed(id, set)) continue;
-        const uint32_t program = ProgramOf(id, set);
+    for (const ListedKernel& listed : programs::kListedKernels) {
+        if (!IsListed(listed, set)) continue;
+        const uint32_t program = ProgramOf(listed, set);
         std::vector<const Kernel*>& kernelsOfProgram = members[program];
-        const Kernel* const kernel = programs::FindKernel(id.id);
-        if (kernel && HasCode(id, set)) kernelsOfProgram.push_back(kernel);
-        kernels.append("{").append(std::to_string(id.id)).append(", ").append(std::to_string(program));
-        kernels.append(", \"").append(id.name).append("\"},\n");
+        const Kernel* const kernel = programs::FindKernel(listed.name);
+        if (kernel && HasCode(listed, set)) kernelsOfProgram.push_back(kernel);
+        kernels.append("{KernelName(").append(std::to_string(uint32_t(listed.name))).append("), ");
+        kernels.append(std::to_string(program)).append(", \"").append(listed.text).append("\"},\n");
     }
     std::string programs;
     for (const auto& [program, list] : members) {

@@ -131,9 +131,9 @@ private:
 };
 
 constexpr ComputeProgram kControls[] = {
-    {56, RunKernel<AdjustByControls<Adjusted::Luma>>},
-    {57, RunKernel<AdjustByControls<Adjusted::Chroma>>},
-    {58, RunKernel<AdjustByControls<Adjusted::Words>>},
+    {KernelName::AdjustLuma, RunKernel<AdjustByControls<Adjusted::Luma>>},
+    {KernelName::AdjustChroma, RunKernel<AdjustByControls<Adjusted::Chroma>>},
+    {KernelName::AdjustYuy2, RunKernel<AdjustByControls<Adjusted::Words>>},
 };
 
 constexpr DrawnProgram kAdjustments[] = {

@@ -451,10 +451,10 @@ private:
 };
 
 constexpr ComputeProgram kKernels[] = {
-    {29, RunKernel<DetectRinging>},
-    {30, RunKernel<BlurMaps>},
-    {31, RunKernel<SmoothQuarter>},
-    {32, RunKernel<RemoveRinging>},
+    {KernelName::DetectRinging, RunKernel<DetectRinging>},
+    {KernelName::BlurRingingMaps, RunKernel<BlurMaps>},
+    {KernelName::SmoothQuarter, RunKernel<SmoothQuarter>},
+    {KernelName::RemoveRinging, RunKernel<RemoveRinging>},
 };
 
 constexpr DrawnProgram kDraws[] = {

@@ -65,7 +65,7 @@ private:
     float firstX_, firstY_, endX_, endY_;
 };
 
-constexpr ComputeProgram kBlits[] = {{61, RunKernel<CopyBlit>}};
+constexpr ComputeProgram kBlits[] = {{KernelName::CopyRect, RunKernel<CopyBlit>}};
 
 }  // namespace
 

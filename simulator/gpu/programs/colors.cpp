@@ -289,7 +289,7 @@ void CorrectChroma(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kColorList[] = {
-    {27, RunKernel<RaiseColors>},
+    {KernelName::Gamma, RunKernel<RaiseColors>},
     {programs::kFirstShader + 55, CountColors},
     {programs::kFirstShader + 56, PackColorCounts},
     {programs::kFirstShader + 57, LearnSkin},

@@ -422,7 +422,7 @@ void EnhanceDelayed(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kContrastList[] = {
-    {103, RunKernel<MakeCurveTable>},
+    {KernelName::MakeContrastTable, RunKernel<MakeCurveTable>},
     {programs::kFirstShader + 106, CountLumas},
     {programs::kFirstShader + 107, MapLumas},
     {programs::kFirstShader + 108, ScaleChroma},

@@ -190,16 +190,16 @@ private:
 };
 
 constexpr ComputeProgram kPrograms[] = {
-    {1, RunKernel<CopyImage>},
-    {2, RunKernel<CopyBuffer>},
-    {3, RunKernel<CopyBufferRect>},
-    {4, RunKernel<CopyRows<true>>},
-    {5, RunKernel<CopyRows<false>>},
-    {6, RunKernel<FillImage>},
-    {7, RunKernel<FillIntegers<int32_t>>},
-    {8, RunKernel<FillIntegers<uint32_t>>},
-    {9, RunKernel<FillBuffer<1>>},
-    {10, RunKernel<FillBuffer<4>>},
+    {KernelName::CopyImage, RunKernel<CopyImage>},
+    {KernelName::CopyBuffer, RunKernel<CopyBuffer>},
+    {KernelName::CopyBufferRect, RunKernel<CopyBufferRect>},
+    {KernelName::CopyBufferRectToBuffer, RunKernel<CopyRows<true>>},
+    {KernelName::CopyBufferToBufferRect, RunKernel<CopyRows<false>>},
+    {KernelName::FillImageFloat, RunKernel<FillImage>},
+    {KernelName::FillImageInt, RunKernel<FillIntegers<int32_t>>},
+    {KernelName::FillImageUint, RunKernel<FillIntegers<uint32_t>>},
+    {KernelName::FillBufferBytes, RunKernel<FillBuffer<1>>},
+    {KernelName::FillBufferWords, RunKernel<FillBuffer<4>>},
 };
 
 }  // namespace

@@ -318,10 +318,10 @@ void FilterVectors(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kPrograms[] = {
-    {23, RunKernel<FindDetail<false>>},
-    {24, RunKernel<FindDetail<true>>},
-    {25, RunKernel<AddDetail>},
-    {26, RunKernel<FindDetail<true>>},
+    {KernelName::FindDetail, RunKernel<FindDetail<false>>},
+    {KernelName::FindDetailFurther, RunKernel<FindDetail<true>>},
+    {KernelName::AddDetail, RunKernel<AddDetail>},
+    {KernelName::FindDetailFurtherSmall, RunKernel<FindDetail<true>>},
     {programs::kFirstShader + 123, ApplyBands},
     {programs::kFirstShader + 124, AddBand<1, 5, 16>},
     {programs::kFirstShader + 125, AddBand<3, 8, 16>},

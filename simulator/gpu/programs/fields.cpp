@@ -401,13 +401,13 @@ void CountCombs(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kDeinterlacingKernels[] = {
-    {28, CountCombs},
-    {52, RunKernel<DeinterlaceByKernel<Method::Mean>>},
-    {53, RunKernel<DeinterlaceByKernel<Method::Motion>>},
-    {54, RunKernel<DeinterlaceByKernel<Method::MapOnly>>},
-    {55, RunKernel<DeinterlaceByKernel<Method::Edges>>},
-    {142, RunKernel<DeinterlaceByKernel<Method::Previous>>},
-    {143, RunKernel<DeinterlaceByKernel<Method::Motion>>},
+    {KernelName::CompareFields, CountCombs},
+    {KernelName::DeintBob, RunKernel<DeinterlaceByKernel<Method::Mean>>},
+    {KernelName::DeintMotionChroma, RunKernel<DeinterlaceByKernel<Method::Motion>>},
+    {KernelName::UpdateMotionMap, RunKernel<DeinterlaceByKernel<Method::MapOnly>>},
+    {KernelName::DeintEdges, RunKernel<DeinterlaceByKernel<Method::Edges>>},
+    {KernelName::DeintPrevious, RunKernel<DeinterlaceByKernel<Method::Previous>>},
+    {KernelName::DeintMotion, RunKernel<DeinterlaceByKernel<Method::Motion>>},
 };
 
 constexpr DrawnProgram kDeinterlacingDraws[] = {

@@ -566,10 +566,21 @@ void CompareLevels(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kRatePrograms[] = {
-    {17, ShiftOlderVectors},   {18, InterpolateOlder},    {19, FindStillParts}, {20, CopyMask},
-    {21, BlurPicture},         {22, CorrectOlderVectors}, {41, BlurPicture},    {42, FindStillParts},
-    {43, CorrectNewerVectors}, {44, ShiftNewerVectors},   {45, BlendPictures},  {46, InterpolateNewer},
-    {47, InterpolateNewer},    {48, CompareLevels},       {49, CountLevels},
+    {KernelName::OlderShiftVectors, ShiftOlderVectors},
+    {KernelName::OlderInterpolate, InterpolateOlder},
+    {KernelName::OlderFindStillParts, FindStillParts},
+    {KernelName::OlderMergeMasks, CopyMask},
+    {KernelName::OlderBlur, BlurPicture},
+    {KernelName::OlderCorrectVectors, CorrectOlderVectors},
+    {KernelName::NewerBlur, BlurPicture},
+    {KernelName::NewerFindStillParts, FindStillParts},
+    {KernelName::NewerCorrectVectors, CorrectNewerVectors},
+    {KernelName::NewerShiftVectors, ShiftNewerVectors},
+    {KernelName::BlendPictures, BlendPictures},
+    {KernelName::NewerInterpolate, InterpolateNewer},
+    {KernelName::NewerInterpolateDifficult, InterpolateNewer},
+    {KernelName::CompareZones, CompareLevels},
+    {KernelName::CountZones, CountLevels},
 };
 
 }  // namespace

@@ -281,8 +281,9 @@ void ConvertLight(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kLightConverters[] = {
-    {148, ConvertLight}, {149, ConvertLight}, {150, ConvertLight},
-    {151, ConvertLight}, {166, ConvertLight}, {167, ConvertLight},
+    {KernelName::HdrToRgbByTables, ConvertLight},      {KernelName::HdrToYuvByTables, ConvertLight},
+    {KernelName::HdrLightToYuvByTables, ConvertLight}, {KernelName::HdrTenBitsToYuvByTables, ConvertLight},
+    {KernelName::HdrToRgbLinear, ConvertLight},        {KernelName::HdrToYuvLinear, ConvertLight},
 };
 
 }  // namespace

@@ -284,9 +284,13 @@ void DrawCurve(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kStepKernels[] = {
-    {66, ScaleToLight},      {104, ScaleToLight},       {105, RunKernel<ShowLight>},
-    {106, AnalyzeHistogram}, {107, MakeCurveOfPicture}, {108, DrawHistogram},
-    {109, DrawCurve},
+    {KernelName::ScaleHdr, ScaleToLight},
+    {KernelName::ScaleHdrWithCurve, ScaleToLight},
+    {KernelName::MapTones, RunKernel<ShowLight>},
+    {KernelName::AnalyzeHistogram, AnalyzeHistogram},
+    {KernelName::MakeToneCurve, MakeCurveOfPicture},
+    {KernelName::DrawHistogram, DrawHistogram},
+    {KernelName::DrawToneCurve, DrawCurve},
 };
 
 }  // namespace

@@ -88,7 +88,7 @@ private:
 constexpr auto kComposers = [] {
     std::array<ComputeProgram, programs::kCompositionKernels.size()> all{};
     for (size_t i = 0; i < all.size(); ++i)
-        all[i] = {programs::kCompositionKernels[i].id, RunKernel<ComposeLayers>};
+        all[i] = {programs::kCompositionKernels[i].name, RunKernel<ComposeLayers>};
     return all;
 }();
 

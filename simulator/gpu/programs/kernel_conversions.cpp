@@ -202,16 +202,16 @@ private:
 };
 
 constexpr ComputeProgram kLayoutKernels[] = {
-    {154, RunKernel<ConvertToRgb<false>>},
-    {155, RunKernel<ConvertToRgb<false>>},
-    {156, RunKernel<PackedToPlanes<FieldLines::All>>},
-    {157, RunKernel<PlanesToPacked>},
-    {158, RunKernel<ConvertToRgb<true>>},
-    {159, RunKernel<ConvertToRgb<true>>},
-    {160, RunKernel<PackedToPlanes<FieldLines::Odd>>},
-    {161, RunKernel<PackedToPlanes<FieldLines::Even>>},
-    {162, RunKernel<ConvertToRgb<false>>},
-    {163, RunKernel<ConvertToRgb<false>>},
+    {KernelName::Nv12ToRgb, RunKernel<ConvertToRgb<false>>},
+    {KernelName::Nv12ToRgbWithGamma, RunKernel<ConvertToRgb<false>>},
+    {KernelName::Yuy2ToNv12, RunKernel<PackedToPlanes<FieldLines::All>>},
+    {KernelName::Nv12ToYuy2, RunKernel<PlanesToPacked>},
+    {KernelName::Yuy2ToRgb, RunKernel<ConvertToRgb<true>>},
+    {KernelName::Yuy2ToRgbWithGamma, RunKernel<ConvertToRgb<true>>},
+    {KernelName::Yuy2ToNv12OddLines, RunKernel<PackedToPlanes<FieldLines::Odd>>},
+    {KernelName::Yuy2ToNv12EvenLines, RunKernel<PackedToPlanes<FieldLines::Even>>},
+    {KernelName::P010ToRgb, RunKernel<ConvertToRgb<false>>},
+    {KernelName::P010ToRgbWithGamma, RunKernel<ConvertToRgb<false>>},
 };
 
 }  // namespace

@@ -228,7 +228,8 @@ void FilterVectors(const Dispatch& dispatch) {
 /// Each quarter of a block takes the best of the vectors near it, or just the block's own.
 void RefineVectors(const Dispatch& dispatch) {
     const Arguments a(dispatch);
-    const bool isAdvanced = dispatch.kernel->id != 15, hasGain = a.Has("inputVectorsGain");
+    const bool isAdvanced = dispatch.kernel->name != KernelName::OlderRefineOnce,
+               hasGain = a.Has("inputVectorsGain");
     const ByteRows first = PictureAt(a, "firstImage"), second = PictureAt(a, "secondImage");
     const auto in = FieldOf<Vector>(a, hasGain ? "pInMotionVectors" : "inMotionVectors", "16");
     const auto out = FieldOf<Vector>(a, hasGain ? "pOutMotionVectors" : "outMotionVectors");
@@ -283,7 +284,8 @@ void CountVectors(const Dispatch& dispatch) {
     const int32_t across = a["maxHorzVector"], down = a["maxVertVector"], pitch = a["histogramPitch"];
     if (!a.AreValid() || counts.size() < size_t(pitch) * size_t(2 * down + 1) || sum.empty()) return;
     if (std::ranges::any_of(counts, [](uint32_t count) { return count != 0; }))
-        dispatch.work.Report(FaultKind::BadArgument, dispatch.kernel->id, "the histogram holds old counts");
+        dispatch.work.Report(FaultKind::BadArgument, uint32_t(dispatch.kernel->name),
+                             "the histogram holds old counts");
     sum[0] = 0;
     for (int32_t y = 0; y < vectors.Height(); ++y)
         for (int32_t x = 0; x < vectors.Width(); ++x) {
@@ -325,9 +327,13 @@ void FindModel(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kMotionPrograms[] = {
-    {11, ScalePyramid},  {12, SearchAlone}, {13, SearchWithHistory}, {14, FilterVectors}, {15, RefineVectors},
-    {16, RefineVectors}, {33, SearchAlone}, {34, SearchWithModel},   {35, FilterVectors}, {36, RefineVectors},
-    {37, RefineVectors}, {38, FindModel},   {39, StartModel},        {40, CountVectors},
+    {KernelName::HalvePicture, ScalePyramid},        {KernelName::OlderSearchAlone, SearchAlone},
+    {KernelName::OlderSearch, SearchWithHistory},    {KernelName::OlderFilterVectors, FilterVectors},
+    {KernelName::OlderRefineOnce, RefineVectors},    {KernelName::OlderRefineVectors, RefineVectors},
+    {KernelName::NewerSearchAlone, SearchAlone},     {KernelName::NewerSearch, SearchWithModel},
+    {KernelName::NewerFilterVectors, FilterVectors}, {KernelName::NewerRefineOnce, RefineVectors},
+    {KernelName::NewerRefineVectors, RefineVectors}, {KernelName::FindMotionModel, FindModel},
+    {KernelName::StartMotionModel, StartModel},      {KernelName::CountVectors, CountVectors},
 };
 
 }  // namespace

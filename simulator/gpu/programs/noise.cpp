@@ -476,9 +476,12 @@ void AverageBlocks(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kFilters[] = {
-    {152, RunKernel<DenoiseByKernel<false>>},      {153, RunKernel<DenoiseByKernel<true>>},
-    {programs::kFirstShader + 127, CompareFrames}, {programs::kFirstShader + 128, SumRows},
-    {programs::kFirstShader + 129, FindNoise},     {programs::kFirstShader + 131, RunDenoiseBlocks},
+    {KernelName::DenoiseField, RunKernel<DenoiseByKernel<false>>},
+    {KernelName::DenoiseFrame, RunKernel<DenoiseByKernel<true>>},
+    {programs::kFirstShader + 127, CompareFrames},
+    {programs::kFirstShader + 128, SumRows},
+    {programs::kFirstShader + 129, FindNoise},
+    {programs::kFirstShader + 131, RunDenoiseBlocks},
     {programs::kFirstShader + 132, AverageBlocks},
 };
 

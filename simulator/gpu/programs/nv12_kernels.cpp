@@ -27,7 +27,7 @@ public:
             layer.toRgb = {a["cscRmatrix"], a["cscGmatrix"], a["cscBmatrix"]};
             blend_.SetGamma(a["gamma"], a["approxGamma"]);
         }
-        if (!keepsColors_ && a.Kernel() >= programs::kPlaneToNv12.withLight) SetLight(a, layer.light);
+        if (a.Has("output_nonlinear_type")) SetLight(a, layer.light);
         if (a.Kernel() == programs::kNv12ToNv12.withLight) {
             if (int32_t(a["valNv12_P010_src"]) != 0) depth_ /= kWholeOfTenBits;
             if (int32_t(a["valNv12_P010_dst"]) != 0) depth_ *= kWholeOfTenBits;
@@ -143,8 +143,8 @@ private:
 constexpr auto kNv12Composers = [] {
     std::array<ComputeProgram, std::size(programs::kNv12Kernels)> all{};
     for (size_t i = 0; i < all.size(); ++i) {
-        const uint32_t id = programs::kNv12Kernels[i].id;
-        all[i] = {id, id == programs::kFillPlane ? RunKernel<FillArea> : RunKernel<ComposeNv12>};
+        const KernelName kernel = programs::kNv12Kernels[i].name;
+        all[i] = {kernel, kernel == KernelName::FillPlane ? RunKernel<FillArea> : RunKernel<ComposeNv12>};
     }
     return all;
 }();

@@ -314,10 +314,10 @@ private:
 };
 
 constexpr ComputeProgram kSubstreams[] = {
-    {62, RunKernel<SubstreamOnPlane>},
-    {63, RunKernel<SubstreamOnPlane>},
-    {64, RunKernel<SubstreamOnWords>},
-    {65, RunKernel<VideoWithSubstream>},
+    {KernelName::SubstreamOnLuma, RunKernel<SubstreamOnPlane>},
+    {KernelName::SubstreamOnChroma, RunKernel<SubstreamOnPlane>},
+    {KernelName::SubstreamOnYuy2, RunKernel<SubstreamOnWords>},
+    {KernelName::SubstreamOnNv12ToRgb, RunKernel<VideoWithSubstream>},
 };
 
 constexpr DrawnProgram kOverlays[] = {

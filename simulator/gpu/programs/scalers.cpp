@@ -257,10 +257,10 @@ void DoubleColumns(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kPlaneScalers[] = {
-    {50, DoubleLines},
-    {51, DoubleColumns},
-    {164, ScalePlane<false>},
-    {165, ScalePlane<true>},
+    {KernelName::DoubleLines, DoubleLines},
+    {KernelName::DoubleColumns, DoubleColumns},
+    {KernelName::ScaleLuma, ScalePlane<false>},
+    {KernelName::ScaleChroma, ScalePlane<true>},
 };
 
 template <size_t... kIndices>

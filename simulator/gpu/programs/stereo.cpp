@@ -169,8 +169,8 @@ constexpr DrawnProgram kDrawnStereo[] = {
     {programs::kFirstShader + 69, RunPixels<DrawnAnaglyph>},
 };
 constexpr ComputeProgram kComputedStereo[] = {
-    {59, RunKernel<ComputedInterleaving>},
-    {60, RunKernel<ComputedAnaglyph>},
+    {KernelName::InterleaveViews, RunKernel<ComputedInterleaving>},
+    {KernelName::Anaglyph, RunKernel<ComputedAnaglyph>},
 };
 
 }  // namespace

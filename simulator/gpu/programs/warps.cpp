@@ -256,7 +256,10 @@ void BlendLogo(const Draw& draw) {
         }
 }
 
-constexpr ComputeProgram kKernels[] = {{140, WarpByKernel}, {141, WarpByKernel}};
+constexpr ComputeProgram kKernels[] = {
+    {KernelName::WarpLuma, WarpByKernel},
+    {KernelName::WarpChroma, WarpByKernel},
+};
 
 constexpr DrawnProgram kDraws[] = {
     {programs::kFirstShader + 76, RunPixels<Warp>},

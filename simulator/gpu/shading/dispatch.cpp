@@ -48,7 +48,7 @@ bool IsToldItsSize(const ProgramCode& code) {
 /// Kernels find their arguments behind the constants of the dispatch.
 bool ReadArguments(Dispatch& dispatch, const Buffer& constants, uint32_t id) {
     const Work& work = dispatch.work;
-    dispatch.kernel = programs::FindKernel(id);
+    dispatch.kernel = programs::FindKernel(programs::Kernel::Name(id));
     if (!dispatch.kernel) {
         work.Report(FaultKind::UnknownProgram, id, "no such kernel");
         return false;
@@ -65,7 +65,7 @@ bool ReadArguments(Dispatch& dispatch, const Buffer& constants, uint32_t id) {
     const auto block = dispatch.bindings.FindBuffer(kArgumentsSlot);
     if (!block) return false;
     if (block->memory.size() < end) {
-        work.Report(FaultKind::OutOfBounds, block->address, dispatch.kernel->name, " needs ", end,
+        work.Report(FaultKind::OutOfBounds, block->address, TextOf(dispatch.kernel->name), " needs ", end,
                     " bytes of arguments");
         return false;
     }
@@ -93,8 +93,8 @@ bool Arguments::Has(std::string_view name) const {
 
 void Arguments::Refuse(std::string_view name, std::string_view reason) const {
     areValid_ = false;
-    dispatch_.work.Report(FaultKind::BadArgument, dispatch_.kernel->id, dispatch_.kernel->name, ": ", name,
-                          " ", reason);
+    dispatch_.work.Report(FaultKind::BadArgument, uint32_t(dispatch_.kernel->name),
+                          TextOf(dispatch_.kernel->name), ": ", name, " ", reason);
 }
 
 Texture Arguments::Sampled(std::string_view name, uint32_t sampler) const {

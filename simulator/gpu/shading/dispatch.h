@@ -40,8 +40,7 @@ public:
     Texture Sampled(std::string_view name, uint32_t sampler = 0) const;
     /// Kernels that do nearly the same may lack some arguments.
     bool Has(std::string_view name) const;
-    /// Its id.
-    uint32_t Kernel() const { return dispatch_.kernel->id; }
+    programs::Kernel::Name Kernel() const { return dispatch_.kernel->name; }
     /// How many work items there are each way.
     const std::array<uint32_t, 3>& Items() const { return dispatch_.block.globalSize; }
     bool AreValid() const { return areValid_; }

@@ -8,10 +8,19 @@ namespace sim {
 
 struct Draw;
 
+using programs::KernelName;
+
 /// What a compute program does, in place of machine code.
 struct ComputeProgram {
+    using Function = void (*)(const Dispatch&);
+
+    constexpr ComputeProgram() = default;
+    constexpr ComputeProgram(uint32_t codeNumber, Function function) : number(codeNumber), run(function) {}
+    constexpr ComputeProgram(KernelName kernel, Function function)
+        : ComputeProgram(uint32_t(kernel), function) {}
+
     uint32_t number = 0;  // that of its code word
-    void (*run)(const Dispatch&) = nullptr;
+    Function run = nullptr;
 };
 
 /// The same for a pixel program.

@@ -14,22 +14,22 @@ bool HasShader(GpuVariant gpu, uint32_t index) {
     return std::ranges::binary_search(programs, index, {}, &ShaderProgram::index);
 }
 
-bool HasKernel(GpuVariant gpu, uint32_t id) {
+bool HasKernel(GpuVariant gpu, KernelName name) {
     const auto& kernels = KernelSet::Of(gpu).kernels;
-    return std::ranges::find(kernels, id, &KernelSet::Kernel::id) != kernels.end();
+    return std::ranges::find(kernels, name, &KernelSet::Kernel::name) != kernels.end();
 }
 
 }  // namespace
 
 bool HasProgramOf(VqRow row, GpuVariant gpu) {
-    constexpr uint32_t kCorrectsChroma = 141, kDrawsLogo = 86, kComparesFields = 28;
+    constexpr uint32_t kCorrectsChroma = 141, kDrawsLogo = 86;
     switch (row) {
         case VqRow::ChromaCorrector:
             return HasShader(gpu, kCorrectsChroma);
         case VqRow::CS2DispLogo:
             return HasShader(gpu, kDrawsLogo);
         case VqRow::DeintPullDown:
-            return HasKernel(gpu, kComparesFields);
+            return HasKernel(gpu, KernelName::CompareFields);
         default:
             return true;
     }

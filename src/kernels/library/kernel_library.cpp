@@ -16,7 +16,7 @@ KernelLibrary::KernelLibrary(GpuDevice& device)
 
 KernelLibrary::~KernelLibrary() = default;
 
-ComputeObjects KernelLibrary::GetComputeObjects(uint32_t kernel) {
+ComputeObjects KernelLibrary::GetComputeObjects(KernelName kernel) {
     ComputeObjects objects{.context = GetContext()};
     if (objects.context) objects.queue = GetCommandQueue();
     if (objects.queue) objects.kernel = GetKernel(kernel);
@@ -57,36 +57,37 @@ compute::Program* KernelLibrary::GetProgram(uint32_t index) {
     return program.Get();
 }
 
-compute::Kernel* KernelLibrary::GetKernel(uint32_t id) {
-    if (id >= kernels_.size()) {
+compute::Kernel* KernelLibrary::GetKernel(KernelName name) {
+    const auto number = static_cast<uint32_t>(name);
+    if (number >= kernels_.size()) {
         TracePoint(TraceCategory::Compute);
         return nullptr;
     }
-    compute::Ref<compute::Kernel>& kernel = kernels_[id];
+    compute::Ref<compute::Kernel>& kernel = kernels_[number];
     if (kernel) return kernel.Get();
-    const KernelSet::Kernel* const listed = Find(id);
+    const KernelSet::Kernel* const listed = Find(name);
     if (!listed) return nullptr;
     if (compute::Program* const program = GetProgram(listed->program))
-        kernel = program->CreateKernel(listed->name).object;
+        kernel = program->CreateKernel(listed->text).object;
     if (kernel)
-        kernel->libraryId = id;
+        kernel->libraryId = number;
     else
         TracePoint(TraceCategory::Compute);
     return kernel.Get();
 }
 
-const KernelSet::Kernel* KernelLibrary::Find(uint32_t id) const {
-    const auto kernel = std::ranges::lower_bound(set_.kernels, id, {}, &KernelSet::Kernel::id);
-    return kernel != set_.kernels.end() && kernel->id == id ? &*kernel : nullptr;
+const KernelSet::Kernel* KernelLibrary::Find(KernelName name) const {
+    const auto kernel = std::ranges::lower_bound(set_.kernels, name, {}, &KernelSet::Kernel::name);
+    return kernel != set_.kernels.end() && kernel->name == name ? &*kernel : nullptr;
 }
 
-bool KernelLibrary::IsListed(uint32_t id) const { return Find(id) != nullptr; }
+bool KernelLibrary::IsListed(KernelName name) const { return Find(name) != nullptr; }
 
-bool KernelLibrary::Has(uint32_t id) {
-    const KernelSet::Kernel* const listed = Find(id);
+bool KernelLibrary::Has(KernelName name) {
+    const KernelSet::Kernel* const listed = Find(name);
     if (!listed) return false;
     const auto isThere = [&](std::span<const compute::KernelInfo> kernels) {
-        return std::ranges::find(kernels, listed->name, &compute::KernelInfo::name) != kernels.end();
+        return std::ranges::find(kernels, listed->text, &compute::KernelInfo::name) != kernels.end();
     };
     if (GetContext()) {
         const compute::Program* const program = GetProgram(listed->program);
@@ -98,14 +99,9 @@ bool KernelLibrary::Has(uint32_t id) {
     return ReadContainer(container, binary) == compute::CallStatus::Success && isThere(binary.kernels);
 }
 
-std::string_view KernelLibrary::GetKernelName(uint32_t id) const {
-    const KernelSet::Kernel* const kernel = Find(id);
-    return kernel ? kernel->name : std::string_view{};
-}
-
-uint32_t KernelLibrary::FindKernelIdByName(std::string_view name) const {
-    const auto kernel = std::ranges::find(set_.kernels, name, &KernelSet::Kernel::name);
-    return kernel == set_.kernels.end() ? 0 : kernel->id;
+KernelName KernelLibrary::FindKernel(std::string_view text) const {
+    const auto kernel = std::ranges::find(set_.kernels, text, &KernelSet::Kernel::text);
+    return kernel == set_.kernels.end() ? KernelName::None : kernel->name;
 }
 
 std::span<const std::byte> KernelLibrary::GetKernelContainer(uint32_t program) const {

@@ -23,7 +23,7 @@ struct ComputeObjects {
     explicit operator bool() const { return kernel != nullptr; }
 };
 
-/// The kernels of a device's GPU, by the id that each has on all GPUs. Context, queue, programs and kernels
+/// The kernels of a device's GPU, by the name that each has on all GPUs. Context, queue, programs and kernels
 /// are made on first use. One thread at a time uses it.
 class KernelLibrary {
 public:
@@ -34,35 +34,33 @@ public:
     ~KernelLibrary();
 
     /// All or nothing.
-    ComputeObjects GetComputeObjects(uint32_t kernel);
+    ComputeObjects GetComputeObjects(KernelName kernel);
 
     // Each is null when it can't be made, or when the GPU doesn't have it.
     compute::Context* GetContext();
     compute::CommandQueue* GetCommandQueue();
     compute::Program* GetProgram(uint32_t index);
-    compute::Kernel* GetKernel(uint32_t id);
+    compute::Kernel* GetKernel(KernelName name);
     bool HasContext() const { return context_.Get() != nullptr; }
 
     /// Whether the GPU's list names the kernel.
-    bool IsListed(uint32_t id) const;
+    bool IsListed(KernelName name) const;
     /// Whether there is such a program for the GPU, even if memory is short just now.
-    bool Has(uint32_t id);
-    /// The first kernel of that name; 0 for none.
-    uint32_t FindKernelIdByName(std::string_view name) const;
-    /// Empty for a kernel that isn't listed.
-    std::string_view GetKernelName(uint32_t id) const;
+    bool Has(KernelName name);
+    /// The first kernel that containers call so.
+    KernelName FindKernel(std::string_view text) const;
     /// Empty when there is no such program.
     std::span<const std::byte> GetKernelContainer(uint32_t program) const;
 
 private:
-    const KernelSet::Kernel* Find(uint32_t id) const;
+    const KernelSet::Kernel* Find(KernelName name) const;
 
     GpuDevice& device_;
     const KernelSet& set_;
     compute::Ref<compute::Context> context_;
     compute::Ref<compute::CommandQueue> queue_;
     std::array<compute::Ref<compute::Program>, programs::kKernelPrograms> programs_;
-    std::array<compute::Ref<compute::Kernel>, programs::kKernelIds> kernels_;
+    std::array<compute::Ref<compute::Kernel>, programs::kKernelNumbers> kernels_;
 };
 
 /// Items of a kernel, each of which does a few pixels, over a rectangle: `offset` becomes the item with the

@@ -6,8 +6,11 @@
 #include <string_view>
 
 #include "gpu/gpu_variant.h"
+#include "programs/kernels/kernel_name.h"
 
 namespace mmd {
+
+using programs::KernelName;
 
 /// The kernels that a group of GPUs has: which there are, and the programs that hold them.
 struct KernelSet {
@@ -17,9 +20,9 @@ struct KernelSet {
         std::span<const uint32_t> container;
     };
     struct Kernel {
-        uint32_t id = 0;
+        KernelName name{};
         uint32_t program = 0;
-        std::string_view name;
+        std::string_view text;
     };
 
     std::span<const Program> programs;

@@ -192,8 +192,7 @@ void SetVideoPlace(KernelLaunch& launch, const ComposeInput& input, const Compos
 }  // namespace
 
 bool KernelCompositor::KnowsLight(GpuDevice& device) {
-    constexpr uint32_t kPlaneOverPlane = 113;
-    return device.Get<KernelLibrary>().IsListed(kPlaneOverPlane);
+    return device.Get<KernelLibrary>().IsListed(KernelName::ComposeRgb2Light);
 }
 
 bool KernelCompositor::Knows(const ComposeStep& step) const {
@@ -336,7 +335,7 @@ Status KernelCompositor::FillNv12(const ComposeStep& step, const ComposePlace& p
                    right = static_cast<int32_t>(own.right), bottom = static_cast<int32_t>(own.bottom);
         if (left == right || top == bottom) continue;  // less than a sample of chroma
         const Status status =
-            KernelLaunch(device_, programs::kFillPlane)
+            KernelLaunch(device_, KernelName::FillPlane)
                 .Image(plane, i == 0 ? compute::ChannelOrder::R : compute::ChannelOrder::RG)
                 .Set(colors[i], left, top)
                 .Run(static_cast<uint64_t>(right - left), static_cast<uint64_t>(bottom - top));

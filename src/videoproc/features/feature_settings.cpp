@@ -51,9 +51,9 @@ float FeatureSettings::Tuned(std::string_view name, float fallback) const {
     return device_.Adapter().Tweaks().GetFloat(name, fallback);
 }
 
-bool FeatureSettings::HasKernels(std::initializer_list<uint32_t> kernels) const {
+bool FeatureSettings::HasKernels(std::initializer_list<KernelName> kernels) const {
     const KernelLibrary& library = device_.Get<KernelLibrary>();
-    return std::ranges::all_of(kernels, [&](uint32_t kernel) { return library.IsListed(kernel); });
+    return std::ranges::all_of(kernels, [&](KernelName kernel) { return library.IsListed(kernel); });
 }
 
 bool FeatureSettings::HasShaders(std::initializer_list<uint32_t> shaders) const {

@@ -7,7 +7,13 @@
 #include "capability/control_panel.h"
 #include "capability/engine/vq_feature.h"
 
+namespace programs {
+enum class KernelName : uint32_t;
+}
+
 namespace mmd {
+
+using programs::KernelName;
 
 class GpuDevice;
 
@@ -47,7 +53,7 @@ public:
     float Tuned(std::string_view name, float fallback) const;
 
     // A feature counts as off on GPUs that lack one of its programs.
-    bool HasKernels(std::initializer_list<uint32_t> kernels) const;
+    bool HasKernels(std::initializer_list<KernelName> kernels) const;
     bool HasShaders(std::initializer_list<uint32_t> shaders) const;
 
 private:

@@ -360,7 +360,8 @@ Status ReportPrograms(const Job& job) {
         report.computes = tellsKinds && shaders.IsComputeProgram(i);
         report.draws = report.isThere && !report.computes;
         report.program = report.isThere ? i : 0;
-        if (report.kernel != 0) report.isThere = report.isKernelThere = kernels.IsListed(report.kernel);
+        if (report.kernel != 0)
+            report.isThere = report.isKernelThere = kernels.IsListed(static_cast<KernelName>(report.kernel));
         std::ranges::copy(std::bit_cast<Words>(report), place.begin());
     }
     return Status::Ok;

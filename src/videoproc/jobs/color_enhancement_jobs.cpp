@@ -55,7 +55,6 @@ Status CorrectChromaJob(const Job& job) {
 
 /// Each plane is a surface of its own: luma, chroma, both matrices, new luma, new chroma.
 Status GammaJob(const Job& job) {
-    constexpr uint32_t kGamma = 27;
     const HwSurface& luma = job.Plane(0);
     const auto holdsChroma = [&](size_t i) {
         const HwSurface& chroma = job.Plane(i);
@@ -63,7 +62,7 @@ Status GammaJob(const Job& job) {
                           (luma.height + 1) / 2);
     };
     if (!holdsChroma(1) || !holdsChroma(5)) return Status::Failed;
-    KernelLaunch launch(job.device, kGamma);
+    KernelLaunch launch(job.device, KernelName::Gamma);
     const auto image = [&](size_t i) {
         launch.Image(job.Plane(i), compute::ChannelOrder::R, compute::ChannelType::UnsignedInt32);
     };

@@ -65,12 +65,12 @@ Status SearchFilmWithModel(const Job& job) {
                                         .findsHalves = job.words[2] != 0,
                                         .hasVectors = job.words[3] != 0});
 }
-template <uint32_t Kernel>
+template <KernelName Kernel>
 Status FilterField(const Job& job) {
     if (!AreAlike(job, {0, 1, 2, 3})) return Status::Failed;
     return FilterVectors(job.device, Kernel, FieldAt(job, 2), FieldAt(job, 0));
 }
-template <uint32_t Kernel>
+template <KernelName Kernel>
 Status RefineField(const Job& job) {
     if (!AreAlike(job, {2, 3}) || !AreAlike(job, {4, 5})) return Status::Failed;
     VectorRefinement refinement{
@@ -109,11 +109,11 @@ Status CompareFilmLevels(const Job& job) {
 
 /// The older job has its target first.
 Status BlurFilmByOlder(const Job& job) {
-    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, kBlurForOlder, job.Plane(0), job.Plane(1))
+    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, KernelName::OlderBlur, job.Plane(0), job.Plane(1))
                                  : Status::Failed;
 }
 Status BlurFilmByNewer(const Job& job) {
-    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, kBlurForNewer, job.Plane(1), job.Plane(0))
+    return AreAlike(job, {0, 1}) ? BlurFilm(job.device, KernelName::NewerBlur, job.Plane(1), job.Plane(0))
                                  : Status::Failed;
 }
 
@@ -286,7 +286,7 @@ constexpr JobRow kFrameRateRows[] = {
     {153, None, 4, 0, SearchFilm},
     {154, None, 9, 1, SearchFilmWithHistory},
     {155, None, 4, 0, FilterField<MotionEstimator::kPlain.median>},
-    {156, None, 6, 0, RefineField<15>},
+    {156, None, 6, 0, RefineField<KernelName::OlderRefineOnce>},
     {157, None, 6, 0, RefineField<MotionEstimator::kPlain.refine>},
     {158, None, 2, 0, CountFilmLevels},
     {159, None, 5, 0, CompareFilmLevels},

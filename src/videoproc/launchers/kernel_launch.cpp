@@ -30,7 +30,7 @@ bool UsesKernels(const GpuDevice& device) {
            adapter.Variant() >= GpuVariant::Gpu143a;
 }
 
-KernelLaunch::KernelLaunch(GpuDevice& device, uint32_t kernel)
+KernelLaunch::KernelLaunch(GpuDevice& device, KernelName kernel)
     : objects_(device.Get<KernelLibrary>().GetComputeObjects(kernel)),
       isThere_(objects_ || device.Get<KernelLibrary>().Has(kernel)),
       isGood_(objects_) {}

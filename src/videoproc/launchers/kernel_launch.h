@@ -21,10 +21,10 @@ bool UsesKernels(const GpuDevice& device);
 /// One run of a kernel of the device's library. Its arguments are given in the kernel's order; if one of them
 /// doesn't fit, it doesn't run:
 ///
-///     KernelLaunch(device, 61).Image(from).Image(to).Set(left, top).Run(width, height);
+///     KernelLaunch(device, KernelName::CopyRect).Image(from).Image(to).Set(left, top).Run(width, height);
 class KernelLaunch {
 public:
-    KernelLaunch(GpuDevice& device, uint32_t kernel);
+    KernelLaunch(GpuDevice& device, KernelName kernel);
 
     /// The frame's plane, also for that of a field: kernels are told which lines to take. With a size it ends
     /// earlier.

@@ -119,15 +119,15 @@ private:
     const TextureSize size_;
 };
 
-/// 0 where only programs that draw fuse planes. Family 135 draws them although it has the kernels.
-uint32_t FindFusingKernel(GpuDevice& device, bool isLuma) {
+/// None where only programs that draw fuse planes. Family 135 draws them although it has the kernels.
+KernelName FindFusingKernel(GpuDevice& device, bool isLuma) {
     const GpuVariant gpu = device.Adapter().Variant();
-    const uint32_t kernel = isLuma ? 140 : 141;
+    const KernelName kernel = isLuma ? KernelName::WarpLuma : KernelName::WarpChroma;
     const bool isDrawn = gpu >= GpuVariant::Gpu135a && gpu <= GpuVariant::Gpu135c;
-    return !isDrawn && device.Get<KernelLibrary>().IsListed(kernel) ? kernel : 0;
+    return !isDrawn && device.Get<KernelLibrary>().IsListed(kernel) ? kernel : KernelName::None;
 }
 
-Status FuseByKernel(GpuDevice& device, uint32_t kernel, const PlaneFusion& fusion) {
+Status FuseByKernel(GpuDevice& device, KernelName kernel, const PlaneFusion& fusion) {
     constexpr uint32_t kGroup = 8;
     const HwSurface& frame = *fusion.frames[0];
     const bool isLuma = IsLuma(frame);
@@ -173,8 +173,8 @@ Status WarpPlane(GpuDevice& device, const PlaneWarp& warp) {
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel) {
     constexpr uint32_t kFusesOne = 194, kFusesSeven = 78;
     const bool isLuma = IsLuma(*fusion.frames[0]);
-    const uint32_t kernel = byKernel ? FindFusingKernel(device, isLuma) : 0;
-    if (kernel != 0) return FuseByKernel(device, kernel, fusion);
+    const KernelName kernel = byKernel ? FindFusingKernel(device, isLuma) : KernelName::None;
+    if (kernel != KernelName::None) return FuseByKernel(device, kernel, fusion);
     const uint32_t chroma = isLuma ? 0 : 1;
     const bool hasNewer = device.Get<ShaderLibrary>().HasProgram(kFusesOne + chroma);
     const FusionDraw draw(fusion, hasNewer ? 1 : PlaneFusion::kFrames);

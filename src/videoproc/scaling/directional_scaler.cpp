@@ -47,12 +47,11 @@ uint32_t CountLines(const HwSurface& luma, uint32_t shown) {
 }  // namespace
 
 Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, const EdgeRule& edges) {
-    constexpr uint32_t kKernel = 50;
     GpuDevice& device = target.Device();
     const HwSurface& luma = *FindPlane(source, 0);
     const auto width = static_cast<int32_t>(luma.width),
                height = static_cast<int32_t>(std::min(lines, luma.height));
-    KernelLaunch launch(device, kKernel);
+    KernelLaunch launch(device, KernelName::DoubleLines);
     launch.Image(luma, compute::ChannelOrder::R)
         .Set(Corners{0, 0, width, height}, Corners{0, 0, width, 2 * height}, edges.slope, edges.offset)
         .Image(*target.MainPlane(), compute::ChannelOrder::R);
@@ -61,7 +60,6 @@ Status DoubleLines(VideoSurface& target, VideoSurface& source, uint32_t lines, c
 
 Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& source, const SurfaceRect& to,
                      const SurfaceRect& from, const DoublingOptions& options) {
-    constexpr uint32_t kKernel = 51;
     const HwSurface* const chroma = FindPlane(source, 1);
     if (!chroma) return Status::Failed;
     const auto& [matrix, gamma, edges, isDemo] = options;
@@ -71,7 +69,7 @@ Status DoubleColumns(VideoSurface& target, VideoSurface& lines, VideoSurface& so
     std::array<float, 12> rows;
     for (size_t i = 0; i < rows.size(); ++i) rows[i] = scaled.Rows()[i / 4][i % 4];
     // Rectangles name the upper edge first here.
-    KernelLaunch launch(target.Device(), kKernel);
+    KernelLaunch launch(target.Device(), KernelName::DoubleColumns);
     launch.Image(*lines.MainPlane(), compute::ChannelOrder::R)
         .Image(*chroma, compute::ChannelOrder::RG)
         .Data(rows)

@@ -78,7 +78,6 @@ Status FormatConverter::Convert(VideoSurface& destination, VideoSurface& source,
 }
 
 Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
-    constexpr uint32_t kKernel = 157;
     const HwSurface &luma = work.Source(0), &chroma = work.Source(1), &target = work.Target(0);
     if (device_.Get<ShaderLibrary>().HasProgram(passes::kNv12ToYuy2.shader))
         return work.Draw(passes::kNv12ToYuy2, {.targets = {&target}, .images = {&luma, &chroma}});
@@ -87,7 +86,7 @@ Status FormatConverter::Nv12ToYuy2(const Conversion& work) {
     // The last pixel of an odd width shares its word with one that isn't shown, but holds half its colour.
     const uint32_t width = work.destination.GetWidth();
     if (width % 2 != 0 && work.to.right == static_cast<float>(width)) ++place.size[0];
-    return KernelLaunch(device_, kKernel)
+    return KernelLaunch(device_, KernelName::Nv12ToYuy2)
         .Image(luma, compute::ChannelOrder::R)
         .Image(chroma, compute::ChannelOrder::RG)
         .Image(target, compute::ChannelOrder::RG)

@@ -119,7 +119,6 @@ struct KernelSide {
 };
 
 Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy) {
-    constexpr uint32_t kCopy = 61;
     const bool isScaled = !copy.to.HasSizeOf(copy.from);
     const KernelSide across(copy.to.left, copy.to.right, copy.from.left, copy.from.right, copy.size.width,
                             isScaled),
@@ -131,7 +130,7 @@ Status CopyByKernel(GpuDevice& device, const PlaneCopy& copy) {
     // Kernels see the whole frame and count the lines of a field themselves.
     const uint32_t lines = copy.source.height * (copy.source.role == PlaneRole::Frame ? 1 : 2);
     const bool isTiled = copy.target.owner->Surface().GetFormat() == SurfaceFormat::NV12Tiled;
-    return KernelLaunch(device, kCopy)
+    return KernelLaunch(device, KernelName::CopyRect)
         .Image(copy.source)
         .Image(copy.target)
         .Set(across.first, down.first, across.scale, down.scale, across.texels, down.texels,
@@ -150,12 +149,11 @@ struct RgbConversion {
     const std::array<CscMatrix::Row, 3> rows;
     const float gamma;
 
-    static constexpr uint32_t kNv12 = 154;  ///< a kernel; the next one is for a gamma other than 1
-
     Status Run() const {
         const bool canDraw = source.Device().Get<ShaderLibrary>().HasProgram(passes::kNv12ToRgb.shader);
         return canDraw ? Draw() : RunKernel();
     }
+    KernelName ChooseKernel() const;
     Status RunKernel() const;
     Status RunKernelOnPixels() const;
     Status Draw() const;
@@ -168,19 +166,24 @@ struct RgbConversion {
     ConstantList Constants() const { return FloatConstants({rows[0], rows[1], rows[2], {gamma}}); }
 };
 
+KernelName RgbConversion::ChooseKernel() const {
+    using enum KernelName;
+    const bool isRaised = gamma != 1;
+    if (source.GetFormat() == SurfaceFormat::P010) return isRaised ? P010ToRgbWithGamma : P010ToRgb;
+    if (source.GetFormat() == SurfaceFormat::YUY2) return isRaised ? Yuy2ToRgbWithGamma : Yuy2ToRgb;
+    return isRaised ? Nv12ToRgbWithGamma : Nv12ToRgb;
+}
+
 Status RgbConversion::RunKernel() const {
     if (IsRgb(source.GetFormat())) return RunKernelOnPixels();
-    constexpr uint32_t kYuy2 = 158, kP010 = 162;
     const HwSurface& luma = *FindPlane(source, 0);
     const bool isPacked = source.GetFormat() == SurfaceFormat::YUY2;
     const HwSurface* const chroma = isPacked ? &luma : FindPlane(source, 1);
     if (!chroma || (!isPacked && !IsTwoPlane420(source.GetFormat())) || options.rotation != 0)
         return Status::Failed;
-    uint32_t kernel = source.GetFormat() == SurfaceFormat::P010 ? kP010 : isPacked ? kYuy2 : kNv12;
-    if (gamma != 1) ++kernel;
     const ConverterPlace place(to, from, isPacked ? luma.GetWidthInFormat(HwFormat::R8G8) : luma.width,
                                luma.height);
-    KernelLaunch launch(source.Device(), kernel);
+    KernelLaunch launch(source.Device(), ChooseKernel());
     launch.Image(luma, isPacked ? compute::ChannelOrder::RG : compute::ChannelOrder::R)
         .Image(*chroma, isPacked ? compute::ChannelOrder::RGBA : compute::ChannelOrder::RG)
         .Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
@@ -194,7 +197,7 @@ Status RgbConversion::RunKernel() const {
 Status RgbConversion::RunKernelOnPixels() const {
     const HwSurface& plane = *source.MainPlane();
     const ConverterPlace place(to, from, plane.width, plane.height);
-    KernelLaunch launch(source.Device(), gamma != 1 ? kNv12 + 1 : kNv12);
+    KernelLaunch launch(source.Device(), ChooseKernel());
     launch.Image(plane, compute::ChannelOrder::BGRA)
         .Image(plane, compute::ChannelOrder::RGBA)
         .Image(*destination.MainPlane(), compute::ChannelOrder::RGBA)
@@ -283,7 +286,8 @@ bool IsYuvPicture(SurfaceFormat format) {
 Status ConvertYuy2ByKernel(GpuDevice& device, const HwSurface& luma, const HwSurface& chroma,
                            const HwSurface& source, const SurfaceRect& to, const SurfaceRect& from,
                            FrameLines lines) {
-    constexpr std::array<uint32_t, 3> kKernels{156, 161, 160};
+    constexpr std::array kKernels{KernelName::Yuy2ToNv12, KernelName::Yuy2ToNv12EvenLines,
+                                  KernelName::Yuy2ToNv12OddLines};
     const uint32_t width = source.GetWidthInFormat(HwFormat::R8G8);
     // Kernels see the whole frame, of which they take every second line for a field.
     const uint32_t step = source.role == PlaneRole::Frame ? 1 : 2;

@@ -336,8 +336,7 @@ Status PolyphaseScaler::Halve(const Request& request) {
 
 Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                                       const SurfaceRect& from, size_t plane) {
-    constexpr uint32_t kLumaKernel = 164, kChromaKernel = 165, kPhases = 32, kAcross = 8, kDown = 16,
-                       kColumnsEach = 8;
+    constexpr uint32_t kPhases = 32, kAcross = 8, kDown = 16, kColumnsEach = 8;
     constexpr float kMostRatio = 7;  // more needs too much shared memory
     const PerfScope section(device_, 55);
     const Request request{destination, source, to, from, nullptr};
@@ -364,7 +363,7 @@ Status PolyphaseScaler::ScaleByKernel(VideoSurface& destination, VideoSurface& s
     const uint32_t sharedBytes = kDown * line * 4 + kColumnsEach / 4 * kAcross * 16;
     const compute::ChannelOrder order = isLuma ? compute::ChannelOrder::R : compute::ChannelOrder::RG;
     auto& [across, down] = kernelTaps_[isLuma ? 0 : 1];
-    KernelLaunch launch(device_, isLuma ? kLumaKernel : kChromaKernel);
+    KernelLaunch launch(device_, isLuma ? KernelName::ScaleLuma : KernelName::ScaleChroma);
     launch.Image(request.Source(plane), order)
         .Data(across.For(shapeFor(ratioX)))
         .Data(down.For(shapeFor(ratioY)))

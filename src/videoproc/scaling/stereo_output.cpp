@@ -20,7 +20,7 @@ bool IsPossible(const StereoPicture& picture) {
 }
 
 /// `modes` stand between the images and the places.
-Status RunKernelOn(const StereoPicture& picture, uint32_t kernel, const std::vector<uint32_t>& modes) {
+Status RunKernelOn(const StereoPicture& picture, KernelName kernel, const std::vector<uint32_t>& modes) {
     const HwSurface& target = *picture.target.MainPlane();
     const auto whole = [](float value) { return static_cast<int32_t>(value); };
     const SurfaceRect& to = picture.to;
@@ -52,7 +52,6 @@ Status Draw(const StereoPicture& picture, const ShaderPass& pass, const Constant
 }  // namespace
 
 Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
-    constexpr uint32_t kKernel = 59;
     GpuDevice& device = picture.target.Device();
     const PerfScope section(device, 7);
     const auto index = static_cast<size_t>(layout);
@@ -60,7 +59,7 @@ Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
     if (UsesKernels(device)) {
         // Remainders of column and row that show the first view; 2 for any, or for none in the first pair.
         const std::array<std::vector<uint32_t>, 3> modes{{{1, 0, 1, 0}, {2, 2, 2, 0}, {2, 0, 2, 2}}};
-        return RunKernelOn(picture, kKernel, modes[index]);
+        return RunKernelOn(picture, KernelName::InterleaveViews, modes[index]);
     }
     // Where pairs of rows and columns divide; 1 for not at all.
     constexpr std::array<std::array<float, 4>, 3> kLimits{
@@ -69,7 +68,6 @@ Status InterleaveViews(const StereoPicture& picture, ViewLayout layout) {
 }
 
 Status MakeAnaglyph(const StereoPicture& wanted) {
-    constexpr uint32_t kKernel = 60;
     GpuDevice& device = wanted.target.Device();
     // A side without length is the whole target's.
     SurfaceRect to = wanted.to;
@@ -79,7 +77,8 @@ Status MakeAnaglyph(const StereoPicture& wanted) {
                                 wanted.leftStart, wanted.rightStart};
     const PerfScope section(device, 4);
     if (!IsPossible(picture)) return Status::Failed;
-    return UsesKernels(device) ? RunKernelOn(picture, kKernel, {}) : Draw(picture, passes::kAnaglyph, {});
+    return UsesKernels(device) ? RunKernelOn(picture, KernelName::Anaglyph, {})
+                               : Draw(picture, passes::kAnaglyph, {});
 }
 
 }  // namespace mmd

@@ -26,12 +26,11 @@ constexpr int32_t Whole(float value) { return static_cast<int32_t>(value); }
 
 Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
                       const SurfaceRect& to) {
-    constexpr uint32_t kLuma = 62, kChroma = 63, kPacked = 64;
     const auto width = static_cast<uint32_t>(std::max(from.right - from.left, 0.0f));
     const auto height = static_cast<uint32_t>(std::max(from.bottom - from.top, 0.0f));
     const uint32_t left = static_cast<uint32_t>(to.left), top = static_cast<uint32_t>(to.top);
     const HwSurface& first = *FindPlane(video, 0);
-    const auto blend = [&](uint32_t kernel, const HwSurface& plane, compute::ChannelOrder order) {
+    const auto blend = [&](KernelName kernel, const HwSurface& plane, compute::ChannelOrder order) {
         KernelLaunch launch(video.Device(), kernel);
         launch.Image(plane, order)
             .Image(plane, order)
@@ -41,11 +40,11 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
     if (video.GetFormat() == SurfaceFormat::YUY2) {
         // Chroma belongs to the second pixel of a pair, also where the picture ends with the first one.
         const uint32_t behind = left + width == video.GetWidth() ? (left + width) % 2 : 0;
-        return blend(kPacked, first, compute::ChannelOrder::RGBA)
+        return blend(KernelName::SubstreamOnYuy2, first, compute::ChannelOrder::RGBA)
             .Set(width + behind, Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
             .Run((left + width + 1) / 2 - left / 2, height);
     }
-    const Status status = blend(kLuma, first, compute::ChannelOrder::R)
+    const Status status = blend(KernelName::SubstreamOnLuma, first, compute::ChannelOrder::R)
                               .Set(Whole(to.left), Whole(to.top), Whole(from.left), Whole(from.top))
                               .Run(width, height);
     // Chroma belongs to the last one of its four pixels.
@@ -54,7 +53,7 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
         {to.left, to.top, static_cast<float>(left + width), static_cast<float>(top + height)});
     const int32_t columns = Whole(own.right) - Whole(own.left), rows = Whole(own.bottom) - Whole(own.top);
     if (status != Status::Ok || columns == 0 || rows == 0) return status;
-    return blend(kChroma, chroma, compute::ChannelOrder::RG)
+    return blend(KernelName::SubstreamOnChroma, chroma, compute::ChannelOrder::RG)
         .Set(Whole(own.left), Whole(own.top), Whole(from.left), Whole(from.top))
         .Run(static_cast<uint64_t>(columns), static_cast<uint64_t>(rows));
 }
@@ -153,7 +152,6 @@ Status AyuvOverlayStage::Run(VideoSurface& target) const {
 
 Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLayer& video,
                   const BlendLayer& over, uint32_t borderColor, const CscMatrix& matrix, float gamma) {
-    constexpr uint32_t kKernel = 65;
     GpuDevice& device = target.Device();
     const PerfScope section(device, UsesKernels(device) ? 58 : 31);
     const HwSurface *const luma = FindPlane(video.surface, 0), *const chroma = FindPlane(video.surface, 1);
@@ -201,7 +199,7 @@ Status BlendToRgb(VideoSurface& target, const SurfaceRect& region, const BlendLa
             return static_cast<float>(borderColor >> shift & 0xFF) / 255;
         };
         const auto area = SizedRect(region);
-        KernelLaunch launch(device, kKernel);
+        KernelLaunch launch(device, KernelName::SubstreamOnNv12ToRgb);
         launch.Image(*luma, compute::ChannelOrder::R)
             .Image(*chroma, compute::ChannelOrder::RG)
             .Image(*out, compute::ChannelOrder::RGBA)

@@ -3,13 +3,14 @@
 #include <climits>
 
 #include "compute/compute_bed.h"
+#include "programs/kernels/kernel_ids.h"
 
 namespace mmd::kernel_library_test {
 namespace {
 
 struct NameCase {
-    const char* name;
-    std::array<uint32_t, 9> ids;  // on each of `kChipOfEachFamily`
+    const char* text;
+    std::array<uint32_t, 9> numbers;  // on each of `kChipOfEachFamily`
 };
 
 TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
@@ -25,11 +26,11 @@ TEST(KernelLibrary, KnowsTheKernelsOfEachGpu) {
     for (size_t i = 0; i < std::size(sim::kChipOfEachFamily); ++i) {
         compute::ComputeBed bed({.chip = sim::kChipOfEachFamily[i]});
         for (const NameCase& c : kNames)
-            EXPECT_EQ(bed.library.FindKernelIdByName(c.name), c.ids[i]) << c.name << " on GPU " << i;
-        EXPECT_EQ(bed.library.GetKernel(0), nullptr);
-        EXPECT_EQ(bed.library.GetKernel(168), nullptr);
+            EXPECT_EQ(uint32_t(bed.library.FindKernel(c.text)), c.numbers[i]) << c.text << " on GPU " << i;
+        EXPECT_EQ(bed.library.GetKernel(KernelName::None), nullptr);
+        EXPECT_EQ(bed.library.GetKernel(KernelName{programs::kKernelNumbers}), nullptr);
         EXPECT_EQ(bed.library.GetProgram(156), nullptr);
-        EXPECT_EQ(bed.library.GetKernel(1) != nullptr, i < compute::kChipsWithBuiltIns);
+        EXPECT_EQ(bed.library.GetKernel(KernelName::CopyImage) != nullptr, i < compute::kChipsWithBuiltIns);
     }
 }
 
@@ -39,11 +40,14 @@ TEST(KernelLibrary, MakesWhatItLists) {
         SCOPED_TRACE(testing::Message() << "family " << chip.family);
         compute::ComputeBed bed({.chip = chip});
         const bool isFirst = chip.family == 110 || chip.family == 120;
-        for (uint32_t id = 1; id < 168; ++id) {
+        for (const programs::ListedKernel& kernel : programs::kListedKernels) {
+            const auto id = uint32_t(kernel.name);
             const bool isPlainHdr = id == 110 || (id >= 112 && id <= 114) || id == 116 || id == 117;
             const bool isMissing =
                 id == 115 || (id >= 144 && id <= 147) || (isFirst && id >= 110 && id <= 139 && !isPlainHdr);
-            EXPECT_EQ(bed.library.GetKernel(id) != nullptr, bed.library.IsListed(id) && !isMissing) << id;
+            EXPECT_EQ(bed.library.GetKernel(kernel.name) != nullptr,
+                      bed.library.IsListed(kernel.name) && !isMissing)
+                << id;
         }
     }
 }
@@ -54,13 +58,13 @@ TEST(KernelLibrary, KnowsWhatItHasWithoutMemory) {
         sim::Testbed bed({.chip = chip});
         KernelLibrary& library = bed.OpenDx9().Library()->Get<KernelLibrary>();
         const auto listAll = [&] {
-            std::vector<uint32_t> ids;
-            for (uint32_t id = 1; id < 168; ++id)
-                if (library.Has(id)) ids.push_back(id);
-            return ids;
+            std::vector<KernelName> names;
+            for (const programs::ListedKernel& kernel : programs::kListedKernels)
+                if (library.Has(kernel.name)) names.push_back(kernel.name);
+            return names;
         };
         bed.faults.Fail(sim::Callback::CreateResource, INT_MAX);
-        const std::vector<uint32_t> without = listAll();
+        const std::vector<KernelName> without = listAll();
         EXPECT_EQ(library.GetContext(), nullptr);
         bed.faults = {};
         EXPECT_EQ(without, listAll()) << chip.family;
@@ -71,14 +75,14 @@ TEST(KernelLibrary, BuildsAProgramOnce) {
     compute::ComputeBed bed;
     compute::Program* const program = bed.library.GetProgram(1);
     ASSERT_TRUE(program);
-    const ComputeObjects copy = bed.library.GetComputeObjects(2);
+    const ComputeObjects copy = bed.library.GetComputeObjects(KernelName::CopyBuffer);
     ASSERT_TRUE(copy);
-    EXPECT_EQ(copy.kernel, bed.library.GetKernel(2));
-    EXPECT_NE(copy.kernel, bed.library.GetKernel(3));
+    EXPECT_EQ(copy.kernel, bed.library.GetKernel(KernelName::CopyBuffer));
+    EXPECT_NE(copy.kernel, bed.library.GetKernel(KernelName::CopyBufferRect));
     EXPECT_EQ(program, bed.library.GetProgram(1));
-    EXPECT_FALSE(bed.library.GetComputeObjects(0));
-    EXPECT_TRUE(bed.library.IsListed(115));
-    EXPECT_EQ(bed.library.GetKernel(115), nullptr) << "listed, but no program has it";
+    EXPECT_FALSE(bed.library.GetComputeObjects(KernelName::None));
+    EXPECT_TRUE(bed.library.IsListed(KernelName::FillPlaneLight));
+    EXPECT_EQ(bed.library.GetKernel(KernelName::FillPlaneLight), nullptr) << "listed, but no program has it";
 }
 
 TEST(KernelLibrary, AlignsRectanglesToItems) {

@@ -15,7 +15,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kFieldKernel = 152, kFrameKernel = 153;
 constexpr uint32_t kAllReplaced = 4;  // fields until three of them are denoised
 
 /// How much a new value counts, by its difference to the old one in parts of 255.
@@ -51,7 +50,7 @@ float MiddleForFields(const HwSurface& luma) {
 Status RunFilterKernel(GpuDevice& device, const DenoisePlanes& planes, const Weights& weights) {
     constexpr uint32_t kWordsPerItem = 4, kGroup = 8;
     const HwSurface& current = planes.current;
-    KernelLaunch launch(device, planes.target ? kFrameKernel : kFieldKernel);
+    KernelLaunch launch(device, planes.target ? KernelName::DenoiseFrame : KernelName::DenoiseField);
     const auto image = [&](const HwSurface& plane) {
         launch.Image(plane, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8);
     };
@@ -125,8 +124,9 @@ Status DrawDenoised(GpuDevice& device, const DenoisePlanes& planes, float thresh
 DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDevice& device) {
     constexpr uint32_t kOn = 1, kByBlocks = 2;
     const uint32_t modes = settings.Modes(VqFeature::Denoise);
-    const bool hasPrograms = UsesKernels(device) ? settings.HasKernels({kFieldKernel, kFrameKernel})
-                                                 : settings.HasShaders({31, 32});
+    const bool hasPrograms = UsesKernels(device)
+                                 ? settings.HasKernels({KernelName::DenoiseField, KernelName::DenoiseFrame})
+                                 : settings.HasShaders({31, 32});
     const bool isOn = settings.Tuned("Denoise", (modes & kOn) != 0) &&
                       !settings.Tuned("DenoiseBypass", (modes & kByBlocks) != 0);
     const float tuned = settings.Tuned("DenoiseLevel", -1.0f);

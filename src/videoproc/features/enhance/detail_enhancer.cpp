@@ -16,8 +16,6 @@
 namespace mmd {
 namespace {
 
-enum DetailKernel : uint32_t { kFind = 23, kFindFurther = 24, kAdd = 25, kFindFurtherSmall = 26 };
-
 uint32_t WordsOf(const HwSurface& luma) { return luma.GetWidthInFormat(HwFormat::R8G8B8A8); }
 
 /// Luma may go on below its maps.
@@ -86,7 +84,7 @@ DetailLimits FindDetailLimits(float level, const FeatureSettings& settings, cons
 }
 
 Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& maps) {
-    KernelLaunch launch(device, kFind);
+    KernelLaunch launch(device, KernelName::FindDetail);
     launch.Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8, RowsOf(luma, maps))
         .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)
         .Image(maps.most, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
@@ -96,7 +94,7 @@ Status FindDetail(GpuDevice& device, const HwSurface& luma, const DetailMaps& ma
 
 Status FindDetail(GpuDevice& device, const HwSurface& luma, const LogFilter& filter, const DetailMaps& maps,
                   bool isSmall) {
-    KernelLaunch launch(device, isSmall ? kFindFurtherSmall : kFindFurther);
+    KernelLaunch launch(device, isSmall ? KernelName::FindDetailFurtherSmall : KernelName::FindDetailFurther);
     launch.Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8, RowsOf(luma, maps))
         .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)
         .Image(maps.most, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
@@ -107,7 +105,7 @@ Status FindDetail(GpuDevice& device, const HwSurface& luma, const LogFilter& fil
 
 Status AddDetail(GpuDevice& device, const HwSurface& target, const HwSurface& luma, const DetailMaps& maps,
                  const DetailLimits& limits) {
-    KernelLaunch launch(device, kAdd);
+    KernelLaunch launch(device, KernelName::AddDetail);
     launch.Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8, RowsOf(luma, maps))
         .Image(maps.differences, compute::ChannelOrder::RGBA, compute::ChannelType::SnormInt8)
         .Image(maps.most, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
@@ -121,7 +119,8 @@ bool DetailEnhancer::Prepare(const EnhancementRequest& request) {
     constexpr uint32_t kFurther = 4;
     const FeatureSettings& settings = request.settings;
     if (!request.choice.enhancesDetail || !request.choice.enhancesDetailByKernels ||
-        !settings.HasKernels({kFind, kFindFurther, kAdd, kFindFurtherSmall}))
+        !settings.HasKernels({KernelName::FindDetail, KernelName::FindDetailFurther, KernelName::AddDetail,
+                              KernelName::FindDetailFurtherSmall}))
         return false;
     const PicturePlace shown = request.blit.ShownPlace();
     const float level = LevelOf(settings.Strengths().detail);

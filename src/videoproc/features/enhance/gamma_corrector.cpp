@@ -11,8 +11,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kGammaKernel = 27;
-
 using Coefficients = std::array<float, 12>;
 
 Coefficients ForwardCoefficients(const CscMatrix& matrix) {
@@ -33,7 +31,7 @@ Coefficients BackCoefficients(const CscMatrix& matrix) {
 
 }  // namespace
 
-bool CanCorrectGamma(GpuDevice& device) { return device.Get<KernelLibrary>().IsListed(kGammaKernel); }
+bool CanCorrectGamma(GpuDevice& device) { return device.Get<KernelLibrary>().IsListed(KernelName::Gamma); }
 
 Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix& toRgb, float gamma) {
     using enum compute::ChannelOrder;
@@ -42,7 +40,7 @@ Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix&
     const HwSurface *const chroma = FindPlane(source, 1), *const newChroma = FindPlane(target, 1);
     if (!chroma || !newChroma) return Status::Failed;
     const CscMatrix back(InverseOf(toRgb.Conversion()));
-    return KernelLaunch(source.Device(), kGammaKernel)
+    return KernelLaunch(source.Device(), KernelName::Gamma)
         .Image(luma, R, UnsignedInt32)
         .Image(*chroma, R, UnsignedInt32)
         .Data(ForwardCoefficients(toRgb.For(source)))

@@ -13,8 +13,6 @@
 namespace mmd {
 namespace {
 
-enum RingingKernel : uint32_t { kDetect = 29, kBlur = 30, kSmooth = 31, kRemove = 32 };
-
 /// How much steps of this size count as ringing.
 RingingTable RingingCurve() {
     RingingTable curve;
@@ -32,7 +30,7 @@ uint64_t ItemsAcross(const HwSurface& luma) { return DivideUp(luma.GetWidthInFor
 
 Status DetectRinging(GpuDevice& device, const HwSurface& luma, const RingingMaps& maps,
                      const HwSurface& quarter, uint32_t contours) {
-    return KernelLaunch(device, kDetect)
+    return KernelLaunch(device, KernelName::DetectRinging)
         .Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8)
         .Buffer(maps.ranges)
         .Buffer(maps.steps)
@@ -43,7 +41,7 @@ Status DetectRinging(GpuDevice& device, const HwSurface& luma, const RingingMaps
 
 Status BlurRingingMaps(GpuDevice& device, const RingingMaps& maps, const RingingWeights& result,
                        const RingingTable& curve, uint32_t width, uint32_t height, uint32_t strength) {
-    return KernelLaunch(device, kBlur)
+    return KernelLaunch(device, KernelName::BlurRingingMaps)
         .Buffer(maps.ranges)
         .Buffer(maps.steps)
         .Buffer(result.ranges)
@@ -56,7 +54,7 @@ Status BlurRingingMaps(GpuDevice& device, const RingingMaps& maps, const Ringing
 
 Status SmoothQuarter(GpuDevice& device, const HwSurface& quarter, const HwSurface& result,
                      const HwSurface& ranges, uint32_t width, uint32_t height, uint32_t pitch) {
-    return KernelLaunch(device, kSmooth)
+    return KernelLaunch(device, KernelName::SmoothQuarter)
         .Buffer(quarter)
         .Buffer(result)
         .Buffer(ranges)
@@ -68,7 +66,7 @@ Status SmoothQuarter(GpuDevice& device, const HwSurface& quarter, const HwSurfac
 Status RemoveRinging(GpuDevice& device, const HwSurface& target, const HwSurface& luma,
                      const HwSurface& quarter, const RingingWeights& weights, const RingingTable& dither,
                      uint32_t pitch, float strength) {
-    return KernelLaunch(device, kRemove)
+    return KernelLaunch(device, KernelName::RemoveRinging)
         .Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
         .Image(quarter, compute::ChannelOrder::R, compute::ChannelType::Float)
         .Image(target, compute::ChannelOrder::RGBA, compute::ChannelType::UnormInt8)
@@ -83,7 +81,9 @@ Status RemoveRinging(GpuDevice& device, const HwSurface& target, const HwSurface
 bool MosquitoNoiseReducer::Prepare(const EnhancementRequest& request) {
     constexpr uint32_t kByKernels = 2;
     const FeatureSettings& settings = request.settings;
-    if (!request.choice.reducesMosquitoNoise || !settings.HasKernels({kDetect, kBlur, kSmooth, kRemove}))
+    if (!request.choice.reducesMosquitoNoise ||
+        !settings.HasKernels({KernelName::DetectRinging, KernelName::BlurRingingMaps,
+                              KernelName::SmoothQuarter, KernelName::RemoveRinging}))
         return false;
     const auto strength = [&](VqFeature feature, float value) {
         return (settings.Modes(feature) & kByKernels) != 0

@@ -61,7 +61,6 @@ Status Run(KernelLaunch& launch, const HwSurface& target, const HwSurface& sourc
 
 Status AdjustLuma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                   const SurfaceRect& from, const ColorControls& colors) {
-    constexpr uint32_t kKernel = 56;
     GpuDevice& device = target.owner->Surface().Device();
     if (!UsesKernels(device)) {
         const Factors f(colors, source);
@@ -73,7 +72,7 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
                         .from = from,
                         .constants = FloatConstants({all, {f.luma, f.luma, f.luma, f.luma}, {}})});
     }
-    KernelLaunch launch(device, kKernel);
+    KernelLaunch launch(device, KernelName::AdjustLuma);
     launch.Image(source, compute::ChannelOrder::R).Image(target, compute::ChannelOrder::R);
     launch.Set(colors.brightness, colors.contrast);
     SetPlace(launch, to, from);
@@ -82,7 +81,6 @@ Status AdjustLuma(const HwSurface& target, const HwSurface& source, const Surfac
 
 Status AdjustChroma(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                     const SurfaceRect& from, const ColorControls& colors) {
-    constexpr uint32_t kKernel = 57;
     GpuDevice& device = target.owner->Surface().Device();
     if (!UsesKernels(device)) {
         const Factors f(colors, source);
@@ -95,7 +93,7 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
                                                      {f.u, f.v, f.u, f.v},
                                                      {f.sine, -f.sine, f.sine, -f.sine}})});
     }
-    KernelLaunch launch(device, kKernel);
+    KernelLaunch launch(device, KernelName::AdjustChroma);
     launch.Image(source, compute::ChannelOrder::RG).Image(target, compute::ChannelOrder::RG);
     launch.Set(colors.hue, colors.contrast, colors.saturation);
     SetPlace(launch, to, from);
@@ -104,7 +102,6 @@ Status AdjustChroma(const HwSurface& target, const HwSurface& source, const Surf
 
 Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, const SurfaceRect& to,
                           const SurfaceRect& from, const ColorControls& colors) {
-    constexpr uint32_t kKernel = 58;
     GpuDevice& device = target.owner->Surface().Device();
     const bool isUyvy = source.owner->Surface().GetFormat() == SurfaceFormat::UYVY;
     if (!UsesKernels(device)) {
@@ -118,7 +115,7 @@ Status AdjustPackedPixels(const HwSurface& target, const HwSurface& source, cons
             device, passes::kAdjustWords,
             {.targets = {&target}, .images = {&source}, .to = to, .from = from, .constants = constants});
     }
-    KernelLaunch launch(device, kKernel);
+    KernelLaunch launch(device, KernelName::AdjustYuy2);
     launch.Image(source, compute::ChannelOrder::RGBA).Image(target, compute::ChannelOrder::RGBA);
     launch.Set(colors.hue, colors.contrast, colors.saturation, colors.brightness);
     SetPlace(launch, to, from);

@@ -10,8 +10,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kCopyKernel = 3;
-
 Status CopyWords(GpuDevice& device, const HwSurface& target, const HwSurface& source) {
     constexpr uint32_t kWord = 4, kGroup = 8;
     const uint32_t width = source.GetWidthInFormat(HwFormat::R8);
@@ -20,7 +18,7 @@ Status CopyWords(GpuDevice& device, const HwSurface& target, const HwSurface& so
         width % kWord != 0 || pitches[0] % kWord != 0 || pitches[1] % kWord != 0)
         return Status::NotSupported;
     constexpr std::array<uint32_t, 2> kOrigin{};
-    return KernelLaunch(device, kCopyKernel)
+    return KernelLaunch(device, KernelName::CopyBufferRect)
         .Buffer(source)
         .Buffer(target)
         .Set(kOrigin, kOrigin, std::array{width / kWord, source.height}, pitches[0] / kWord,
@@ -32,7 +30,7 @@ Status CopyWords(GpuDevice& device, const HwSurface& target, const HwSurface& so
 
 Status CopyPlanesByKernel(VideoSurface& target, VideoSurface& source) {
     GpuDevice& device = target.Device();
-    if (!device.Get<KernelLibrary>().IsListed(kCopyKernel)) return Status::NotSupported;
+    if (!device.Get<KernelLibrary>().IsListed(KernelName::CopyBufferRect)) return Status::NotSupported;
     for (size_t i = 0; i < 2; ++i) {
         const HwSurface *const to = FindPlane(target, i), *const from = FindPlane(source, i);
         if (i != 0 && !to && !from) break;

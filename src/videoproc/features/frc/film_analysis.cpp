@@ -10,11 +10,11 @@ VectorPair PairOf(const VideoSurface& forward, const VideoSurface& backward) {
     return {*forward.MainPlane(), *backward.MainPlane()};
 }
 
-Status BlurFilm(GpuDevice& device, uint32_t kernel, const HwSurface& target, const HwSurface& source) {
+Status BlurFilm(GpuDevice& device, KernelName kernel, const HwSurface& target, const HwSurface& source) {
     constexpr uint32_t kColumns = 64, kRows = 4;
     const uint32_t words = source.GetWidthInFormat(HwFormat::R32);
     // The newer kernel's groups overlap by a word on each side.
-    const uint32_t covered = kernel == kBlurForNewer ? kColumns - 2 : kColumns;
+    const uint32_t covered = kernel == KernelName::NewerBlur ? kColumns - 2 : kColumns;
     return KernelLaunch(device, kernel)
         .Buffer(source)
         .Buffer(target)
@@ -24,9 +24,9 @@ Status BlurFilm(GpuDevice& device, uint32_t kernel, const HwSurface& target, con
 }
 
 Status CountFilmZones(GpuDevice& device, const HwSurface& histograms, const HwSurface& luma, uint32_t zones) {
-    constexpr uint32_t kCount = 49, kColumns = 32;
+    constexpr uint32_t kColumns = 32;
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R32) / zones, height = luma.height / zones;
-    return KernelLaunch(device, kCount)
+    return KernelLaunch(device, KernelName::CountZones)
         .Buffer(histograms)
         .Image(luma, compute::ChannelOrder::RGBA, compute::ChannelType::UnsignedInt8)
         .Set(width, height, zones)
@@ -35,8 +35,7 @@ Status CountFilmZones(GpuDevice& device, const HwSurface& histograms, const HwSu
 
 Status CompareFilmZones(GpuDevice& device, const FilmChange& change, uint32_t levels, uint32_t down,
                         uint32_t across) {
-    constexpr uint32_t kCompare = 48;
-    return KernelLaunch(device, kCompare)
+    return KernelLaunch(device, KernelName::CompareZones)
         .Buffer(change.histograms)
         .Buffer(change.lastHistograms)
         .Buffer(change.values)

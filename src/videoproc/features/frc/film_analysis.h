@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "gpu/hw_surface.h"
+#include "kernels/library/kernel_set.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -19,8 +20,7 @@ struct VectorPair {
 VectorPair PairOf(const VideoSurface& forward, const VideoSurface& backward);
 
 /// Each converter has a kernel of its own for this.
-inline constexpr uint32_t kBlurForOlder = 21, kBlurForNewer = 41;
-Status BlurFilm(GpuDevice& device, uint32_t kernel, const HwSurface& target, const HwSurface& source);
+Status BlurFilm(GpuDevice& device, KernelName kernel, const HwSurface& target, const HwSurface& source);
 
 /// Counts the levels of luma in zones, so many across and down.
 Status CountFilmZones(GpuDevice& device, const HwSurface& histograms, const HwSurface& luma, uint32_t zones);

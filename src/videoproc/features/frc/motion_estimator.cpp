@@ -55,8 +55,8 @@ struct BlockRange {
 }  // namespace
 
 Status HalvePicture(GpuDevice& device, const HwSurface& target, const HwSurface& source) {
-    constexpr uint32_t kScale = 11, kGroup = 16;
-    KernelLaunch launch(device, kScale);
+    constexpr uint32_t kGroup = 16;
+    KernelLaunch launch(device, KernelName::HalvePicture);
     AddLuma(launch, source);
     const uint32_t width = target.GetWidthInFormat(HwFormat::R32);
     return launch.Buffer(target)
@@ -66,9 +66,8 @@ Status HalvePicture(GpuDevice& device, const HwSurface& target, const HwSurface&
 
 Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& second,
                     const VectorPlanes& field) {
-    constexpr uint32_t kSearch = 12;
     const FieldSize size(field.vectors);
-    KernelLaunch launch(device, kSearch);
+    KernelLaunch launch(device, KernelName::OlderSearchAlone);
     AddLuma(launch, first);
     AddLuma(launch, second);
     return launch.Buffer(field.vectors)
@@ -78,11 +77,10 @@ Status SearchBlocks(GpuDevice& device, const HwSurface& first, const HwSurface& 
 }
 
 Status SearchWithHistory(GpuDevice& device, const InformedSearch& search) {
-    constexpr uint32_t kSearch = 13;
     const FieldSize size(search.field.vectors), coarser(search.coarser);
     const BlockRange range(size, search.area, kBlock, kBlock - 1);
     if (range.IsEmpty()) return Status::Ok;
-    KernelLaunch launch(device, kSearch);
+    KernelLaunch launch(device, KernelName::OlderSearch);
     AddLuma(launch, search.first);
     AddLuma(launch, search.second);
     return launch.Buffer(search.field.vectors)
@@ -99,9 +97,8 @@ Status SearchWithHistory(GpuDevice& device, const InformedSearch& search) {
 }
 
 Status SearchWithModel(GpuDevice& device, const ModelSearch& search) {
-    constexpr uint32_t kSearch = 34;
     const FieldSize size(search.field.vectors);
-    KernelLaunch launch(device, kSearch);
+    KernelLaunch launch(device, KernelName::NewerSearch);
     AddLuma(launch, search.first);
     AddLuma(launch, search.second);
     return launch.Buffer(search.field.vectors)
@@ -114,7 +111,7 @@ Status SearchWithModel(GpuDevice& device, const ModelSearch& search) {
         .Run({size.width * kAcross, size.height * kBlock, 1}, {kAcross, kBlock, 1});
 }
 
-Status FilterVectors(GpuDevice& device, uint32_t kernel, const VectorPlanes& target,
+Status FilterVectors(GpuDevice& device, KernelName kernel, const VectorPlanes& target,
                      const VectorPlanes& source) {
     const FieldSize size(source.vectors);
     return KernelLaunch(device, kernel)
@@ -126,8 +123,8 @@ Status FilterVectors(GpuDevice& device, uint32_t kernel, const VectorPlanes& tar
         .Run({AlignUp(size.width, 16), AlignUp(size.height, 4), 1}, {16, 4, 1});
 }
 
-Status RefineVectors(GpuDevice& device, uint32_t kernel, const VectorRefinement& refinement) {
-    constexpr uint32_t kSingleLayer = 15, kGroup = 8, kLayers = 4;
+Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinement& refinement) {
+    constexpr uint32_t kGroup = 8, kLayers = 4;
     const VectorPlanes &from = refinement.from, &to = refinement.to;
     const FieldSize coarse(from.vectors), fine(to.vectors);
     KernelLaunch launch(device, kernel);
@@ -143,14 +140,14 @@ Status RefineVectors(GpuDevice& device, uint32_t kernel, const VectorRefinement&
     if (range.IsEmpty()) return Status::Ok;
     return launch.Run(
         {AlignUp(range.right - range.left, kGroup), AlignUp(range.bottom - range.top, kGroup), kLayers},
-        {kGroup, kGroup, kernel == kSingleLayer ? 1 : kLayers}, {range.left, range.top, 0});
+        {kGroup, kGroup, kernel == KernelName::OlderRefineOnce ? 1 : kLayers}, {range.left, range.top, 0});
 }
 
 Status ClearCounts(GpuDevice& device, const HwSurface& histogram) {
-    constexpr uint32_t kFill = 10, kGroup = 64, kPattern = 1;
+    constexpr uint32_t kGroup = 64, kPattern = 1;
     constexpr std::array kZero{0.0f};
     const uint32_t count = histogram.GetSizeBytes() / sizeof(uint32_t);
-    return KernelLaunch(device, kFill)
+    return KernelLaunch(device, KernelName::FillBufferWords)
         .Buffer(histogram)
         .Data(kZero)
         .Set(0u, kPattern, count)
@@ -158,9 +155,8 @@ Status ClearCounts(GpuDevice& device, const HwSurface& histogram) {
 }
 
 Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCounts& counts) {
-    constexpr uint32_t kCount = 40;
     const FieldSize size(vectors);
-    return KernelLaunch(device, kCount)
+    return KernelLaunch(device, KernelName::CountVectors)
         .Buffer(vectors)
         .Buffer(counts.histogram)
         .Buffer(counts.sum)
@@ -170,10 +166,10 @@ Status CountVectors(GpuDevice& device, const HwSurface& vectors, const VectorCou
 
 Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCounts& counts,
                        const HwSurface& zeros, const HwSurface& completion) {
-    constexpr uint32_t kFind = 38, kGroup = 16;
+    constexpr uint32_t kGroup = 16;
     const uint32_t width = 2 * counts.mostAcross + 1, height = 2 * counts.mostDown + 1;
     const auto items = [](uint32_t side) { return AlignUp(side + side / kGroup, kGroup); };
-    return KernelLaunch(device, kFind)
+    return KernelLaunch(device, KernelName::FindMotionModel)
         .Buffer(counts.histogram)
         .Buffer(completion)
         .Buffer(zeros)
@@ -185,8 +181,7 @@ Status FindMotionModel(GpuDevice& device, const HwSurface& model, const VectorCo
 
 Status StartMotionModel(GpuDevice& device, const HwSurface& model, const HwSurface& sceneChange,
                         uint32_t levels) {
-    constexpr uint32_t kStart = 39;
-    return KernelLaunch(device, kStart)
+    return KernelLaunch(device, KernelName::StartMotionModel)
         .Buffer(model)
         .Buffer(sceneChange)
         .Set(levels)

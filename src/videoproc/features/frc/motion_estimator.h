@@ -7,6 +7,7 @@
 
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
+#include "kernels/library/kernel_set.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -64,9 +65,9 @@ struct ModelSearch {
 };
 Status SearchWithModel(GpuDevice& device, const ModelSearch& search);
 /// Gives each block the middle one of the vectors around.
-Status FilterVectors(GpuDevice& device, uint32_t kernel, const VectorPlanes& target,
+Status FilterVectors(GpuDevice& device, KernelName kernel, const VectorPlanes& target,
                      const VectorPlanes& source);
-Status RefineVectors(GpuDevice& device, uint32_t kernel, const VectorRefinement& refinement);
+Status RefineVectors(GpuDevice& device, KernelName kernel, const VectorRefinement& refinement);
 
 /// How often each vector is there, up to the most across and down.
 struct VectorCounts {
@@ -93,10 +94,11 @@ public:
 
     /// The kernels of an estimator. With a model it first finds what most of a picture does.
     struct Kernels {
-        uint32_t median, refine;
+        KernelName median, refine;
         bool hasModel;
     };
-    static constexpr Kernels kPlain{14, 16, false}, kWithModel{35, 37, true};
+    static constexpr Kernels kPlain{KernelName::OlderFilterVectors, KernelName::OlderRefineVectors, false},
+        kWithModel{KernelName::NewerFilterVectors, KernelName::NewerRefineVectors, true};
 
     MotionEstimator(GpuDevice& device, const Kernels& kernels, uint32_t levels)
         : device_(device), kernels_(kernels), levels_(levels) {}

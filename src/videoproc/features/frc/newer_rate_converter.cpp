@@ -22,7 +22,11 @@ float ShareOf(Cadence cadence, uint32_t phase, bool isEven) {
 }  // namespace
 
 bool NewerRateConverter::IsThere(const FeatureSettings& settings) {
-    return settings.HasKernels({11, 34, 35, 37, 38, 39, 40, kBlurForNewer, 42, 43, 44, 45, 46, 47, 48, 49});
+    using enum KernelName;
+    return settings.HasKernels({HalvePicture, NewerSearch, NewerFilterVectors, NewerRefineVectors,
+                                FindMotionModel, StartMotionModel, CountVectors, NewerBlur,
+                                NewerFindStillParts, NewerCorrectVectors, NewerShiftVectors, BlendPictures,
+                                NewerInterpolate, NewerInterpolateDifficult, CompareZones, CountZones});
 }
 
 uint32_t NewerRateConverter::GetHistoryDepth(Cadence cadence) const {
@@ -150,7 +154,7 @@ Status NewerRateConverter::AnalyseNewFrame(const FrameHistory& history) {
     if (!level) return Status::Failed;
     status = small_.Advance(device_, level->GetWidth(), level->GetHeight(), SurfaceFormat::X8);
     if (status != Status::Ok) return status;
-    status = BlurFilm(device_, kBlurForNewer, *small_.At(0)->MainPlane(), *level->MainPlane());
+    status = BlurFilm(device_, KernelName::NewerBlur, *small_.At(0)->MainPlane(), *level->MainPlane());
     const bool hasMotion = small_.Count() >= 3 && forward_.Count() >= 1 && backward_.Count() >= 1;
     return status == Status::Ok && hasMotion ? FindStillParts() : status;
 }

@@ -24,8 +24,8 @@ void AddDifficult(KernelLaunch& launch, const HwSurface& mask) {
 }  // namespace
 
 Status FindStillParts(GpuDevice& device, const StillParts& step) {
-    constexpr uint32_t kStill = 42, kGroup = 8;
-    KernelLaunch launch(device, kStill);
+    constexpr uint32_t kGroup = 8;
+    KernelLaunch launch(device, KernelName::NewerFindStillParts);
     for (const compute::ChannelType type :
          {compute::ChannelType::UnsignedInt32, compute::ChannelType::UnormInt8})
         launch.Image(step.before, R, type).Image(step.now, R, type);
@@ -40,9 +40,9 @@ Status FindStillParts(GpuDevice& device, const StillParts& step) {
 }
 
 Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
-    constexpr uint32_t kShift = 44, kGroup = 16;
+    constexpr uint32_t kGroup = 16;
     const uint32_t width = CountVectorsAcross(step.from.backward), height = step.from.backward.height;
-    KernelLaunch launch(device, kShift);
+    KernelLaunch launch(device, KernelName::NewerShiftVectors);
     AddVectors(launch, step.from);
     AddVectors(launch, step.to);
     launch.Set(step.shift);
@@ -54,9 +54,9 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
 }
 
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
-    constexpr uint32_t kCorrect = 43, kGroup = 16, kAnalyses = 1;
+    constexpr uint32_t kGroup = 16, kAnalyses = 1;
     const uint32_t width = CountVectorsAcross(step.last.forward), height = step.last.forward.height;
-    KernelLaunch launch(device, kCorrect);
+    KernelLaunch launch(device, KernelName::NewerCorrectVectors);
     AddVectors(launch, step.from);
     AddVectors(launch, step.to);
     launch.Set(step.shift, kAnalyses);
@@ -75,8 +75,9 @@ Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
 }
 
 Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurface* difficult) {
-    constexpr uint32_t kInterpolate = 46, kGroup = 8;
-    KernelLaunch launch(device, difficult ? kInterpolate + 1 : kInterpolate);
+    constexpr uint32_t kGroup = 8;
+    KernelLaunch launch(device,
+                        difficult ? KernelName::NewerInterpolateDifficult : KernelName::NewerInterpolate);
     const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
                     &luma = *FindPlane(step.output, 0);
     launch.Image(newer, R, compute::ChannelType::UnormInt8)
@@ -101,8 +102,8 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, const HwSurfac
 }
 
 Status Blend(GpuDevice& device, VideoSurface& older, VideoSurface& newer, VideoSurface& output, float share) {
-    constexpr uint32_t kBlend = 45, kGroup = 256;
-    KernelLaunch launch(device, kBlend);
+    constexpr uint32_t kGroup = 256;
+    KernelLaunch launch(device, KernelName::BlendPictures);
     for (size_t plane = 0; plane < 2; ++plane)
         for (VideoSurface* const picture : {&newer, &older})
             launch.Image(*FindPlane(*picture, plane), R, compute::ChannelType::UnsignedInt32);

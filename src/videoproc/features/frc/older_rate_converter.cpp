@@ -23,7 +23,10 @@ constexpr int32_t kUnpackShift = 7;
 }  // namespace
 
 bool OlderRateConverter::IsThere(const FeatureSettings& settings) {
-    return settings.HasKernels({11, 13, 14, 16, 17, 18, 19, 20, kBlurForOlder, 22}) &&
+    using enum KernelName;
+    return settings.HasKernels({HalvePicture, OlderSearch, OlderFilterVectors, OlderRefineVectors,
+                                OlderShiftVectors, OlderInterpolate, OlderFindStillParts, OlderMergeMasks,
+                                OlderBlur, OlderCorrectVectors}) &&
            settings.HasShaders({158, 159});
 }
 
@@ -173,7 +176,7 @@ Status OlderRateConverter::AnalyseNewFrame(const FilterRequest& request) {
     if (!half) return status == Status::Ok ? Status::Failed : status;
     status = blurred_.Advance(device_, half->GetWidth(), half->GetHeight(), SurfaceFormat::X8);
     if (status != Status::Ok) return status;
-    status = BlurFilm(device_, kBlurForOlder, *blurred_.At(0)->MainPlane(), *half->MainPlane());
+    status = BlurFilm(device_, KernelName::OlderBlur, *blurred_.At(0)->MainPlane(), *half->MainPlane());
     if (status == Status::Ok) status = detector_.Measure(newest, request.area);
     return status == Status::Ok && blurred_.Count() >= 2 ? FindStillParts() : status;
 }

@@ -46,9 +46,8 @@ private:
 }  // namespace
 
 Status FindStillParts(GpuDevice& device, const StillParts& step) {
-    constexpr uint32_t kStill = 19;
     const uint32_t words = (step.before.GetWidthInFormat(HwFormat::R8) + 3) / 4, height = step.before.height;
-    return KernelLaunch(device, kStill)
+    return KernelLaunch(device, KernelName::OlderFindStillParts)
         .Image(step.now, R, compute::ChannelType::UnsignedInt32)
         .Image(step.before, R, compute::ChannelType::UnsignedInt32)
         .Buffer(step.history)
@@ -59,11 +58,10 @@ Status FindStillParts(GpuDevice& device, const StillParts& step) {
 }
 
 Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
-    constexpr uint32_t kShift = 17;
     const HwSurface* const fields[] = {&step.from.forward, &step.from.backward, &step.to.forward,
                                        &step.to.backward};
     const uint32_t width = CountVectorsAcross(step.from.forward), height = step.from.forward.height;
-    KernelLaunch launch(device, kShift);
+    KernelLaunch launch(device, KernelName::OlderShiftVectors);
     AddFields(launch, fields);
     launch.Set(width, height);
     AddPitches(launch, fields);
@@ -71,12 +69,12 @@ Status ShiftVectors(GpuDevice& device, const VectorShift& step) {
 }
 
 Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
-    constexpr uint32_t kCorrect = 22, kGroup = 16;
+    constexpr uint32_t kGroup = 16;
     const HwSurface* const fields[] = {
         &step.from.forward, &step.from.backward,       &step.to.forward,          &step.to.backward,
         &step.last,         &step.differences.forward, &step.differences.backward};
     const uint32_t width = CountVectorsAcross(step.from.forward), height = step.from.forward.height;
-    KernelLaunch launch(device, kCorrect);
+    KernelLaunch launch(device, KernelName::OlderCorrectVectors);
     AddFields(launch, fields);
     launch.Buffer(step.output).Buffer(step.statistics).Set(width, height);
     AddPitches(launch, fields);
@@ -90,10 +88,10 @@ Status CorrectVectors(GpuDevice& device, const VectorCorrection& step) {
 }
 
 Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* area) {
-    constexpr uint32_t kMerge = 20, kShrunk = 2;
+    constexpr uint32_t kShrunk = 2;
     const OutputArea range(step.from, area, kShrunk);
     if (range.IsEmpty()) return Status::Ok;
-    KernelLaunch launch(device, kMerge);
+    KernelLaunch launch(device, KernelName::OlderMergeMasks);
     for (const HwSurface* const picture : {&step.before, &step.after})
         launch.Image(*picture, R, compute::ChannelType::UnormInt8);
     AddVectors(launch, step.moved.forward);
@@ -108,12 +106,11 @@ Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* a
 }
 
 Status Interpolate(GpuDevice& device, const PictureBetween& step, bool usesHidden, const SurfaceRect* area) {
-    constexpr uint32_t kInterpolate = 18;
     const HwSurface &newer = *FindPlane(step.newer, 0), &older = *FindPlane(step.older, 0),
                     &luma = *FindPlane(step.output, 0), &chroma = *FindPlane(step.output, 1);
     const OutputArea range(luma, area, 1);
     if (range.IsEmpty()) return Status::Ok;
-    KernelLaunch launch(device, kInterpolate);
+    KernelLaunch launch(device, KernelName::OlderInterpolate);
     launch.Image(newer, R, compute::ChannelType::UnormInt8)
         .Image(older, R, compute::ChannelType::UnormInt8)
         .Image(*FindPlane(step.newer, 1), RG, compute::ChannelType::UnormInt8)

@@ -24,8 +24,6 @@ using programs::LightControl;
 using programs::LightCurve;
 using enum SurfaceFormat;
 
-constexpr uint32_t kToRgb = 148, kToYuv = 149, kLightToYuv = 150, kTenBitsToYuv = 151, kLinearToRgb = 166,
-                   kLinearToYuv = 167;
 constexpr float kMostRatio = 10;  ///< of the kernels with four taps
 
 /// With all pixels that show.
@@ -84,7 +82,7 @@ struct HdrCombinedFilter::Launch {
     const HdrConversion& conversion;
     const float factor;
     std::array<float, 2> ratio{};
-    uint32_t kernel = 0;
+    KernelName kernel{};
     const MatrixRows decode, encode;
     const DisplayMatrices matrices;
     uint32_t linesPerItem = 1;
@@ -102,7 +100,7 @@ private:
     };
     static const std::array<Argument, 47> kArguments;
 
-    uint32_t ChooseKernel() const;
+    KernelName ChooseKernel() const;
     void ChooseSizes();
     uint32_t Control() const;
 
@@ -193,28 +191,30 @@ HdrCombinedFilter::Launch::Launch(const HdrCombinedFilter& owner, const HdrConve
     ChooseSizes();
 }
 
-uint32_t HdrCombinedFilter::Launch::ChooseKernel() const {
+KernelName HdrCombinedFilter::Launch::ChooseKernel() const {
     const SurfaceFormat had = conversion.source->GetFormat(), wanted = conversion.target->GetFormat();
     const bool isLinear = std::max(ratio[0], ratio[1]) > kMostRatio;
     const bool toPlanes = IsNv12OrP010(wanted);
     if (had == P010 || had == NV12) {
-        if (toPlanes) return isLinear ? kLinearToYuv : kToYuv;
+        if (toPlanes) return isLinear ? KernelName::HdrToYuvLinear : KernelName::HdrToYuvByTables;
         const bool isRgb = IsRgbOfEightBits(wanted) || wanted == RGB2101010 || wanted == R16G16B16A16F;
         // Nobody has RGB of that curve.
-        if (!isRgb || conversion.targetColors.curve == LightCurve::Hlg) return 0;
-        return isLinear ? kLinearToRgb : kToRgb;
+        if (!isRgb || conversion.targetColors.curve == LightCurve::Hlg) return KernelName::None;
+        return isLinear ? KernelName::HdrToRgbLinear : KernelName::HdrToRgbByTables;
     }
-    if (!toPlanes || (had != RGB2101010 && had != R16G16B16A16F)) return 0;
+    if (!toPlanes || (had != RGB2101010 && had != R16G16B16A16F)) return KernelName::None;
     // The kernel for half floats knows light itself only.
-    return had == R16G16B16A16F && conversion.sourceColors.curve == LightCurve::Linear ? kLightToYuv
-                                                                                       : kTenBitsToYuv;
+    return had == R16G16B16A16F && conversion.sourceColors.curve == LightCurve::Linear
+               ? KernelName::HdrLightToYuvByTables
+               : KernelName::HdrTenBitsToYuvByTables;
 }
 
 void HdrCombinedFilter::Launch::ChooseSizes() {
     const float width = conversion.to.right - conversion.to.left,
                 height = conversion.to.bottom - conversion.to.top;
-    const bool isLinear = kernel == kLinearToRgb || kernel == kLinearToYuv;
-    const bool isRgbSource = kernel == kLightToYuv || kernel == kTenBitsToYuv;
+    const bool isLinear = kernel == KernelName::HdrToRgbLinear || kernel == KernelName::HdrToYuvLinear;
+    const bool isRgbSource =
+        kernel == KernelName::HdrLightToYuvByTables || kernel == KernelName::HdrTenBitsToYuvByTables;
     linesPerItem = isLinear ? 1 : 4;
     group = {8, isLinear || isRgbSource ? 8u : 16u, 1};
     const float lines = std::ceil(height / static_cast<float>(linesPerItem));
@@ -239,7 +239,8 @@ uint32_t HdrCombinedFilter::Launch::Control() const {
     const PictureColors &had = conversion.sourceColors, &wanted = conversion.targetColors;
     const SurfaceFormat format = conversion.target->GetFormat();
     uint32_t control = conversion.fitsColors ? LightControl::kFitsColors : 0;
-    const bool isRgbSource = kernel == kLightToYuv || kernel == kTenBitsToYuv;
+    const bool isRgbSource =
+        kernel == KernelName::HdrLightToYuvByTables || kernel == KernelName::HdrTenBitsToYuvByTables;
     const bool isOther =
         isRgbSource ? wanted.Light().gamut == Gamut::Bt709 : had.Light().gamut != wanted.Light().gamut;
     if (isOther && (IsTwoPlane420(format) || format == RGB2101010)) control |= LightControl::kOtherGamut;
@@ -285,7 +286,9 @@ compute::ChannelOrder OrderOfRgb(SurfaceFormat format) {
                                                        : compute::ChannelOrder::RGBA;
 }
 
-bool HdrCombinedFilter::IsThere(GpuDevice& device) { return device.Get<KernelLibrary>().IsListed(kToRgb); }
+bool HdrCombinedFilter::IsThere(GpuDevice& device) {
+    return device.Get<KernelLibrary>().IsListed(KernelName::HdrToRgbByTables);
+}
 
 Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {
     const auto isEmpty = [](const SurfaceRect& rect) {
@@ -293,7 +296,7 @@ Status HdrCombinedFilter::Run(const HdrConversion& conversion, float factor) {
     };
     if (isEmpty(conversion.to) || isEmpty(conversion.from)) return Status::Failed;
     const Launch launch(*this, conversion, factor);
-    if (launch.kernel == 0) return Status::NotSupported;
+    if (launch.kernel == KernelName::None) return Status::NotSupported;
     const auto hasPlanes = [](VideoSurface& surface) {
         return FindPlane(surface, 0) && (!IsTwoPlane420(surface.GetFormat()) || FindPlane(surface, 1));
     };

@@ -32,12 +32,14 @@ Status EnsureNumbers(GpuDevice& device, OwnedSurface& memory, uint32_t width, ui
 
 bool HasHdrSteps(GpuDevice& device) {
     const KernelLibrary& kernels = device.Get<KernelLibrary>();
-    return std::ranges::all_of(std::array{66u, 104u, 105u, 106u, 107u},
-                               [&](uint32_t kernel) { return kernels.IsListed(kernel); });
+    using enum KernelName;
+    return std::ranges::all_of(
+        std::array{ScaleHdr, ScaleHdrWithCurve, MapTones, AnalyzeHistogram, MakeToneCurve},
+        [&](KernelName kernel) { return kernels.IsListed(kernel); });
 }
 
 Status HdrToRgbF16Converter::Run(const Work& work) {
-    constexpr uint32_t kPlain = 66, kWithCurve = 104, kLines = 4, kAcross = 8, kDown = 16;
+    constexpr uint32_t kLines = 4, kAcross = 8, kDown = 16;
     VideoSurface &target = *work.target, &source = *work.source;
     const SurfaceRect &to = work.to, &from = work.from;
     const float width = to.right - to.left, height = to.bottom - to.top;
@@ -62,7 +64,7 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
     const float gamma =
         work.colors.curve == programs::LightCurve::Usual ? kPictures : GetOutputGamma(device_);
 
-    KernelLaunch launch(device_, work.curve ? kWithCurve : kPlain);
+    KernelLaunch launch(device_, work.curve ? KernelName::ScaleHdrWithCurve : KernelName::ScaleHdr);
     launch.Image(*FindPlane(source, 0), compute::ChannelOrder::R)
         .Image(*FindPlane(source, 1), compute::ChannelOrder::RG)
         .Data(weights_)
@@ -84,21 +86,21 @@ Status HdrToRgbF16Converter::Run(const Work& work) {
 
 Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrMetadata& display,
                                                 const VideoSurface*& curve) {
-    constexpr uint32_t kAnalyze = 106, kMakeCurve = 107, kEntries = 1024;
+    constexpr uint32_t kEntries = 1024;
     constexpr float kDarkest = 0.01f, kKnee = 0.94f;
     Status status = EnsureNumbers(device_, statistics_, 4, 6);
     if (status == Status::Ok) status = EnsureNumbers(device_, curve_, 4, kEntries);
     if (status == Status::Ok) status = detector_.Measure(source, WholeRect(source), true);
     if (status != Status::Ok) return status;
     const uint32_t percent = source.GetWidth() * source.GetHeight() / 100;
-    status = KernelLaunch(device_, kAnalyze)
+    status = KernelLaunch(device_, KernelName::AnalyzeHistogram)
                  .Buffer(*detector_.Histograms())
                  .Buffer(*detector_.Result())
                  .Buffer(*statistics_->MainPlane())
                  .Set(percent, 99 * percent, static_cast<float>(percent) / 2)
                  .Run({256, 1, 1}, {256, 1, 1});
     if (status != Status::Ok) return status;
-    status = KernelLaunch(device_, kMakeCurve)
+    status = KernelLaunch(device_, KernelName::MakeToneCurve)
                  .Buffer(*curve_->MainPlane())
                  .Buffer(*statistics_->MainPlane())
                  .Set(PqOfNits(kDarkest), PqOfNits(kKnee * display.range.most), PqOfNits(display.range.most))
@@ -112,7 +114,6 @@ Status HdrDynamicToneMapper::BuildAdaptiveCurve(VideoSurface& source, const HdrM
 }
 
 Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
-    constexpr uint32_t kHistogram = 108, kCurve = 109;
     std::array<float, 2> marks{0, 255};
     {
         const SurfaceLock lock(*statistics_, VideoSurface::kReadOnly);
@@ -123,7 +124,7 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
     const compute::ChannelType type = picture.GetFormat() == SurfaceFormat::P010
                                           ? compute::ChannelType::UnsignedInt16
                                           : compute::ChannelType::UnsignedInt8;
-    const Status status = KernelLaunch(device_, kHistogram)
+    const Status status = KernelLaunch(device_, KernelName::DrawHistogram)
                               .Image(*luma, compute::ChannelOrder::R, type)
                               .Image(*chroma, compute::ChannelOrder::RG, type)
                               .Buffer(*detector_.Histograms())
@@ -132,7 +133,7 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
                                    static_cast<int32_t>(marks[1]), 0, 16, 64)
                               .Run({256, 1, 1}, {256, 1, 1});
     if (status != Status::Ok) return status;
-    return KernelLaunch(device_, kCurve)
+    return KernelLaunch(device_, KernelName::DrawToneCurve)
         .Image(*luma, compute::ChannelOrder::R, type)
         .Image(*chroma, compute::ChannelOrder::RG, type)
         .Buffer(*curve_->MainPlane())
@@ -141,7 +142,7 @@ Status HdrDynamicToneMapper::ShowCurve(VideoSurface& picture) {
 }
 
 Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
-    constexpr uint32_t kKernel = 105, kGroup = 8;
+    constexpr uint32_t kGroup = 8;
     constexpr float kSmallest = 0.01f, kUsualPeak = 4000, kMostBlack = 0.05f, kPlainWhite = 80;
     const HwSurface *const target = FindPlane(*light.target, 0), *const source = FindPlane(*light.source, 0);
     if (!target || !source) return Status::Failed;
@@ -153,7 +154,7 @@ Status HdrDynamicToneMapper::RunToneMapping(const HdrConversion& light) {
     const DisplayMatrices matrices(device_, light.sourceColors.Light().gamut, light.display.primaries,
                                    light.targetColors.Light().gamut);
     const bool isPlain = light.targetColors.curve == programs::LightCurve::Usual;
-    return KernelLaunch(device_, kKernel)
+    return KernelLaunch(device_, KernelName::MapTones)
         .Image(*source, compute::ChannelOrder::RGBA)
         .Set(WholeCorners(light.from), WholeCorners(light.to))
         .Image(*target, OrderOfRgb(light.target->GetFormat()))

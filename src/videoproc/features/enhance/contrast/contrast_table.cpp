@@ -10,11 +10,7 @@
 #include "videoproc/launchers/kernel_launch.h"
 
 namespace mmd {
-namespace {
-
-constexpr uint32_t kCurveKernel = 103;
-
-}  // namespace
+namespace {}  // namespace
 
 ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features, bool usesKernels,
                                                 bool onlyCurve) {
@@ -33,7 +29,7 @@ ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features,
     settings.endBin = std::max(settings.endBin, settings.firstBin + 1);
     if (!wantsCurve && features.Tuned("dcGpuLut", true) && features.HasShaders({kLumaTableMaker}))
         settings.maker = EqualiserShader;
-    else if (usesKernels && features.HasKernels({kCurveKernel}))
+    else if (usesKernels && features.HasKernels({KernelName::MakeContrastTable}))
         settings.maker = CurveKernel;
     else
         settings.maker = wantsCurve ? CpuCurve : CpuEqualiser;
@@ -84,7 +80,7 @@ Status ContrastTable::RunKernel(const VideoSurface& counts, uint32_t pixels,
     chromaGain_ = 1;
     const auto threshold =
         static_cast<uint32_t>(static_cast<float>(pixels) * curve_.tuning.equalisation.clipFraction);
-    return KernelLaunch(device_, kCurveKernel)
+    return KernelLaunch(device_, KernelName::MakeContrastTable)
         .Buffer(*counts.MainPlane())
         .Buffer(Lumas())
         .Buffer(*history_->MainPlane())

@@ -13,8 +13,6 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kDiffKernel = 28;
-
 const HwSurface* LumaOf(const SurfaceView* field) { return field ? field->GetPlaneResource(0) : nullptr; }
 
 }  // namespace
@@ -25,7 +23,7 @@ Status MeasureFields(GpuDevice& device, const HwSurface& previous, const HwSurfa
     device.MainWriter()->TagPass(kTag);
     const auto width = static_cast<uint32_t>(DivideUp(previous.GetWidthInFormat(HwFormat::R8), kPixels));
     const uint32_t lines = previous.role == PlaneRole::Frame ? previous.height / 2 : previous.height;
-    KernelLaunch launch(device, kDiffKernel);
+    KernelLaunch launch(device, KernelName::CompareFields);
     for (const HwSurface* const field : {&previous, &current, &next})
         launch.Image(*field, compute::ChannelOrder::R, compute::ChannelType::UnsignedInt32);
     return launch.Set(static_cast<int32_t>(kPixels * width), static_cast<int32_t>(lines), uint32_t{areOdd})
@@ -34,7 +32,7 @@ Status MeasureFields(GpuDevice& device, const HwSurface& previous, const HwSurfa
 }
 
 bool CadenceDetector::IsAvailable(GpuDevice& device) {
-    return device.Get<KernelLibrary>().IsListed(kDiffKernel);
+    return device.Get<KernelLibrary>().IsListed(KernelName::CompareFields);
 }
 
 void CadenceDetector::Restart() {

@@ -17,19 +17,22 @@ namespace {
 
 /// The forms of a program.
 struct DeintRow {
-    uint32_t kernel;
+    KernelName kernel;
     const ShaderPass& toFields;
     const ShaderPass& toFrame;
     compute::ChannelOrder order;  ///< that newer GPUs take the kernel's planes in
 };
 
 constexpr DeintRow kDeintRows[] = {
-    {52, passes::kBob, passes::kBobToFrame, compute::ChannelOrder::R},
-    {142, passes::kDeinterlaceByOneField, passes::kOneFieldToFrame, compute::ChannelOrder::R},
-    {143, passes::kDeinterlaceLuma, passes::kLumaToFrame, compute::ChannelOrder::R},
-    {53, passes::kDeinterlaceChroma, passes::kChromaToFrame, compute::ChannelOrder::RG},
-    {55, passes::kDeinterlaceByEdges, passes::kEdgesToFrame, compute::ChannelOrder::R},
-    {54, passes::kUpdateMotion, passes::kUpdateFrameMotion, compute::ChannelOrder::RGBA},
+    {KernelName::DeintBob, passes::kBob, passes::kBobToFrame, compute::ChannelOrder::R},
+    {KernelName::DeintPrevious, passes::kDeinterlaceByOneField, passes::kOneFieldToFrame,
+     compute::ChannelOrder::R},
+    {KernelName::DeintMotion, passes::kDeinterlaceLuma, passes::kLumaToFrame, compute::ChannelOrder::R},
+    {KernelName::DeintMotionChroma, passes::kDeinterlaceChroma, passes::kChromaToFrame,
+     compute::ChannelOrder::RG},
+    {KernelName::DeintEdges, passes::kDeinterlaceByEdges, passes::kEdgesToFrame, compute::ChannelOrder::R},
+    {KernelName::UpdateMotionMap, passes::kUpdateMotion, passes::kUpdateFrameMotion,
+     compute::ChannelOrder::RGBA},
 };
 
 const DeintRow& DeintRowOf(DeintProgram program) { return kDeintRows[static_cast<size_t>(program)]; }

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cstdint>
+
+namespace programs {
+
+/// The values are the numbers by which hosts and tools know the kernels.
+enum class KernelName : uint32_t {
+    None,
+#define MMD_KERNEL(identifier, number, text, program, newerProgram, sets) identifier = number,
+#include "programs/kernels/kernel_list.inc"
+#undef MMD_KERNEL
+};
+
+}  // namespace programs
