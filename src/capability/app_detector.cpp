@@ -9,6 +9,7 @@
 #include "module/device_base.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {

@@ -4,6 +4,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "services/setting_overrides.h"
+#include "services/settings.h"
 #include "services/tweak_parameters.h"
 
 namespace mmd {

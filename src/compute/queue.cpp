@@ -12,6 +12,7 @@
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/settings.h"
 
 namespace mmd::compute {
 namespace {

@@ -17,6 +17,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "power/frame_rate_tracker.h"
+#include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {

@@ -5,6 +5,7 @@
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/settings.h"
 
 namespace mmd {
 namespace {

@@ -7,6 +7,7 @@
 #include "gpu/video_surface.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {

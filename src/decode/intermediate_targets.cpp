@@ -14,6 +14,7 @@
 #include "kernels/shader/shader_library.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "services/settings.h"
 #include "videoproc/passes/pass_rows.h"
 #include "videoproc/scaling/surface_blit.h"
 

@@ -11,6 +11,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"
+#include "services/settings.h"
 
 namespace mmd {
 namespace {

@@ -10,7 +10,6 @@
 #include "mmd/guid.h"
 #include "module/hosted_object.h"
 #include "module/tracked_object.h"
-#include "services/settings.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -18,6 +17,7 @@ namespace mmd {
 class DecodeDevice;
 class GpuDevice;
 class VideoSurface;
+enum class Setting : uint32_t;
 struct DecodeStreamInfo;
 
 /// An application's decoder with its stream: what both hosts' decoders share.

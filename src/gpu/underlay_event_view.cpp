@@ -6,6 +6,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "module/object_registry.h"
+#include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {

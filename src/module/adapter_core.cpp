@@ -20,6 +20,7 @@
 #include "power/decode_power_queue.h"
 #include "power/event_dispatcher.h"
 #include "power/power_services.h"
+#include "services/settings.h"
 #include "services/thread_pool.h"
 #include "services/trace.h"
 #include "services/tweak_parameters.h"
@@ -59,7 +60,7 @@ uint32_t AdapterCore::ForwardGetCaps(AdapterCore* adapter, const HostCapsRequest
 
 AdapterCore::AdapterCore() : AdapterCore(FrontEnd::Direct3d9) {}
 
-AdapterCore::AdapterCore(FrontEnd frontEnd) : frontEnd_(frontEnd) {}
+AdapterCore::AdapterCore(FrontEnd frontEnd) : frontEnd_(frontEnd), settings_(std::make_unique<Settings>()) {}
 
 AdapterCore::~AdapterCore() {
     if (manager_) manager_->Shutdown();
@@ -82,24 +83,24 @@ Status AdapterCore::Initialize(const HostAdapterRecordA& a, const HostAdapterRec
         cachedClocks_[i] = {engine, memory};
     }
 
-    if (!settings_.Load(adapter_a::kRegistryPath.In(a))) return Status::Failed;
-    if (settings_.IsOn(Setting::EnableUnderlayEmulation)) record.underlaySupported = true;
+    if (!settings_->Load(adapter_a::kRegistryPath.In(a))) return Status::Failed;
+    if (settings_->IsOn(Setting::EnableUnderlayEmulation)) record.underlaySupported = true;
     info_ = std::make_unique<AdapterInfo>(record, a, b, frontEnd_);
     return CreateServices(record);
 }
 
 Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     ProcessState& process = *ProcessState::Get();
-    debugLevels_ = process.debugLevels.Apply(settings_);
-    process.logger.ApplySettings(settings_);
-    ChooseLogFolder(process.logFolder, settings_);
+    debugLevels_ = process.debugLevels.Apply(*settings_);
+    process.logger.ApplySettings(*settings_);
+    ChooseLogFolder(process.logFolder, *settings_);
     fences_ = std::make_unique<GpuJobFence>(*info_);
 
     CreateBackgroundServices();
     computer_ = std::make_unique<ComputerState>(*this);
     dispatcher_ = std::make_unique<EventDispatcher>(*this);
     powerQueue_ = std::make_unique<DecodePowerQueue>();
-    tweaks_ = std::make_unique<TweakParameters>(settings_);
+    tweaks_ = std::make_unique<TweakParameters>(*settings_);
 
     featureTable_ = CreateFeatureTable();
     systemInfo_ = CreateSystemInfo();
@@ -119,15 +120,15 @@ Status AdapterCore::CreateServices(const AdapterHwRecord& record) {
     quirks_->Init(*info_);
     if (record.pipeCount > record.pipes.size()) return Status::Failed;
     quirks_->SelectDisplayPipe(std::span(record.pipes).first(record.pipeCount));
-    decodeCaps_ = std::make_unique<DecodeCaps>(DecodeCaps::ReadTraits(variant_, settings_, *info_));
+    decodeCaps_ = std::make_unique<DecodeCaps>(DecodeCaps::ReadTraits(variant_, *settings_, *info_));
     return Status::Ok;
 }
 
 void AdapterCore::CreateBackgroundServices() try {
-    if (!settings_.IsOn(Setting::EnableMMDQueues)) return;
+    if (!settings_->IsOn(Setting::EnableMMDQueues)) return;
     pool_ = std::make_unique<ThreadPool>();
-    if (settings_.IsOn(Setting::EnabledPowerServices)) {
-        powerServices_ = std::make_unique<PowerServices>(settings_);
+    if (settings_->IsOn(Setting::EnabledPowerServices)) {
+        powerServices_ = std::make_unique<PowerServices>(*settings_);
     }
 } catch (const std::bad_alloc&) {
     // Without the pool, events are handled on the thread that brings them.
@@ -135,7 +136,7 @@ void AdapterCore::CreateBackgroundServices() try {
 }
 
 std::unique_ptr<ControlPanel> AdapterCore::CreateFeatureTable() {
-    return CreateListedFeatureTable(settings_);
+    return CreateListedFeatureTable(*settings_);
 }
 
 std::unique_ptr<SystemInfo> AdapterCore::CreateSystemInfo() { return std::make_unique<SystemInfo>(*this); }

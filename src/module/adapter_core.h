@@ -7,7 +7,6 @@
 
 #include "mmd/adapter_records.h"
 #include "services/debug_levels.h"
-#include "services/settings.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -23,6 +22,7 @@ class EventDispatcher;
 class GpuJobFence;
 class GpuDevice;
 class PowerServices;
+class Settings;
 class SystemInfo;
 class ThreadPool;
 class TweakParameters;
@@ -54,7 +54,7 @@ public:
     AdapterCore* Hold();
     void LetGo();
 
-    const Settings& GetSettings() const { return settings_; }
+    const Settings& GetSettings() const { return *settings_; }
     AdapterInfo& Info() const { return *info_; }
     GpuVariant Variant() const { return variant_; }
     ChipQuirks& Quirks() const { return *quirks_; }
@@ -94,7 +94,7 @@ private:
     std::array<std::pair<uint32_t, uint32_t>, 18> cachedClocks_{};
 
     // Destroyed from the last to the first: each may use what stands above it to the end.
-    Settings settings_;
+    const std::unique_ptr<Settings> settings_;
     std::unique_ptr<AdapterInfo> info_;
     DebugLevels::Use debugLevels_;
     std::unique_ptr<GpuJobFence> fences_;

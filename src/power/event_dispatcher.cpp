@@ -15,6 +15,7 @@
 #include "module/object_registry.h"
 #include "power/computer_state.h"
 #include "power/decode_power_queue.h"
+#include "services/settings.h"
 #include "services/thread_pool.h"
 #include "services/trace.h"
 

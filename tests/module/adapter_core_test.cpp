@@ -7,6 +7,7 @@
 #include "mmd/adapter_fields.h"
 #include "module/adapter_info.h"
 #include "platform/process.h"
+#include "services/settings.h"
 #include "simulator/host/testbed.h"
 #include "support/failing_heap.h"
 

@@ -27,7 +27,7 @@ void RegisterFile::LoadTaps(uint32_t word) {
 }
 
 void RegisterFile::ClearContext() {
-    std::fill(values_.begin() + kContextSpace.first, values_.begin() + kContextSpace.last + 1, 0);
+    std::fill(values_.get() + kContextSpace.first, values_.get() + kContextSpace.last + 1, 0);
 }
 
 }  // namespace sim

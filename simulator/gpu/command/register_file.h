@@ -2,7 +2,8 @@
 
 #include <array>
 #include <cstdint>
-#include <vector>
+#include <cstdlib>
+#include <memory>
 
 namespace sim {
 
@@ -44,7 +45,12 @@ public:
 private:
     void LoadTaps(uint32_t word);
 
-    std::vector<uint32_t> values_ = std::vector<uint32_t>(kCount);
+    struct Free {
+        void operator()(uint32_t* values) const { std::free(values); }
+    };
+
+    // Memory that comes zeroed: most registers of most GPUs are never touched.
+    std::unique_ptr<uint32_t[], Free> values_{static_cast<uint32_t*>(std::calloc(kCount, sizeof(uint32_t)))};
     ScalerTaps scalerTaps_;
     bool hasScalerTaps_ = false;
 };

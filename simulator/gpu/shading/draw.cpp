@@ -75,6 +75,8 @@ bool Overlap(std::span<const std::byte> a, std::span<const std::byte> b) {
     return a.data() < b.data() + b.size() && b.data() < a.data() + a.size();
 }
 
+thread_local std::vector<std::vector<std::byte>> spareCopies;
+
 /// The last chroma of an odd size covers a pixel more than there is.
 float PartOfChroma(uint32_t pixels, uint32_t elements) {
     return 2 * elements == pixels + 1 ? float(pixels) / float(pixels + 1) : 1;
@@ -118,12 +120,26 @@ void ChromaPlane::Sample(const Coordinates& at, uint32_t count, Texels& texels) 
     chroma_.Sample(scaled, count, texels);
 }
 
+PictureCopies::~PictureCopies() {
+    for (std::vector<std::byte>& copy : copies_) spareCopies.push_back(std::move(copy));
+}
+
+std::span<std::byte> PictureCopies::Add(std::span<const std::byte> picture) {
+    std::vector<std::byte> copy;
+    if (!spareCopies.empty()) {
+        copy = std::move(spareCopies.back());
+        spareCopies.pop_back();
+    }
+    copy.assign(picture.begin(), picture.end());
+    return copies_.emplace_back(std::move(copy));
+}
+
 Texture DrawArguments::Sampled(uint32_t unit) const {
     const Texture texture = ShaderArguments::Sampled(unit);
     const std::span<std::byte> memory = texture.GetImage().memory;
     if (std::ranges::none_of(draw_.targets, [&](const Image& t) { return Overlap(t.memory, memory); }))
         return texture;
-    return texture.MovedTo(copies_.emplace_back(memory.begin(), memory.end()));
+    return texture.MovedTo(copies_.Add(memory));
 }
 
 Texture DrawArguments::Target(uint32_t index) const {

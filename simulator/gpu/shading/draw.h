@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <deque>
 #include <span>
 #include <vector>
 
@@ -67,6 +66,21 @@ private:
     const float shift_;
 };
 
+/// Copies of pictures that a draw reads and changes. Each thread keeps their memory for its next draws: asking
+/// for it anew takes longer than many a draw.
+class PictureCopies {
+public:
+    PictureCopies() = default;
+    PictureCopies(const PictureCopies&) = delete;
+    PictureCopies& operator=(const PictureCopies&) = delete;
+    ~PictureCopies();
+
+    std::span<std::byte> Add(std::span<const std::byte> picture);
+
+private:
+    std::vector<std::vector<std::byte>> copies_;
+};
+
 class DrawArguments : public ShaderArguments {
 public:
     explicit DrawArguments(const Draw& draw) : ShaderArguments(draw.bindings, draw.samplers), draw_(draw) {}
@@ -81,7 +95,7 @@ public:
 
 private:
     const Draw& draw_;
-    mutable std::deque<std::vector<std::byte>> copies_;  // of pictures that the draw changes
+    mutable PictureCopies copies_;
 };
 
 /// The function of a pixel program: a class that is made from `DrawArguments` and called for spans.

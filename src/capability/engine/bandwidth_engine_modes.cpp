@@ -17,6 +17,7 @@
 #include "power/decode_power_queue.h"
 #include "services/debug_print.h"
 #include "services/setting_overrides.h"
+#include "services/settings.h"
 
 namespace mmd {
 namespace {

@@ -1,5 +1,7 @@
 #include "capability/engine/limit_overrides.h"
 
+#include "services/settings.h"
+
 namespace mmd {
 
 void OverrideLimits(const Settings& settings, FeatureModes::ComposingLimits& limits) {

@@ -1,9 +1,10 @@
 #pragma once
 
 #include "capability/engine/feature_modes.h"
-#include "services/settings.h"
 
 namespace mmd {
+
+class Settings;
 
 void OverrideLimits(const Settings& settings, FeatureModes::ComposingLimits& limits);
 

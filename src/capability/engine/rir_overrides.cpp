@@ -7,6 +7,7 @@
 #include "capability/engine/limit_overrides.h"
 #include "capability/engine/vq_feature_rules.h"
 #include "services/setting_overrides.h"
+#include "services/settings.h"
 
 namespace mmd {
 namespace {

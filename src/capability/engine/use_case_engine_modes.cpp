@@ -17,6 +17,7 @@
 #include "module/device_base.h"
 #include "power/computer_state.h"
 #include "services/setting_overrides.h"
+#include "services/settings.h"
 #include "services/tweak_parameters.h"
 
 namespace mmd {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "services/settings.h"
+
 namespace mmd {
 namespace {
 

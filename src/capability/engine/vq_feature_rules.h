@@ -6,9 +6,10 @@
 #include "capability/engine/feature_modes.h"
 #include "capability/sysinfo/user_choices.h"
 #include "mmd/capability_record.h"
-#include "services/settings.h"
 
 namespace mmd {
+
+enum class Setting : uint32_t;
 
 /// Where a feature's modes come from.
 struct VqFeatureRule {

@@ -1,5 +1,6 @@
 #include "capability/features/detailed_panel.h"
 #include "capability/features/simple_panel.h"
+#include "services/settings.h"
 
 namespace mmd {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {

@@ -22,6 +22,7 @@
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "services/settings.h"
 #include "services/trace.h"
 #include "videoproc/common/debug_text.h"
 

@@ -8,6 +8,7 @@
 #include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {

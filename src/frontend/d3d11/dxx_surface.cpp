@@ -8,6 +8,7 @@
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
+#include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {

@@ -16,6 +16,7 @@
 #include "gpu/command_scope.h"
 #include "gpu/surface_layout_policy.h"
 #include "module/adapter_core.h"
+#include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {

@@ -16,6 +16,7 @@
 #include "gpu/surface_lock.h"
 #include "mmd/decoder_names.h"
 #include "module/adapter_core.h"
+#include "services/settings.h"
 
 namespace mmd {
 namespace {

@@ -13,6 +13,7 @@
 #include "module/adapter_info.h"
 #include "module/process_state.h"
 #include "power/decode_power_queue.h"
+#include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {

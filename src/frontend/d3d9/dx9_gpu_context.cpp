@@ -9,6 +9,7 @@
 #include "module/device_base.h"
 #include "module/process_state.h"
 #include "power/context_clocks.h"
+#include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {

@@ -14,6 +14,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "module/process_state.h"
+#include "services/settings.h"
 #include "services/trace.h"
 
 namespace mmd {

@@ -5,6 +5,7 @@
 #include "module/adapter_info.h"
 #include "module/device_base.h"
 #include "services/setting_overrides.h"
+#include "services/settings.h"
 
 namespace mmd::first {
 

@@ -9,6 +9,7 @@
 #include "module/device_base.h"
 #include "services/bytes.h"
 #include "services/setting_overrides.h"
+#include "services/settings.h"
 
 namespace mmd {
 

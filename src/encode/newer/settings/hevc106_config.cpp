@@ -4,6 +4,7 @@
 #include "module/adapter_core.h"
 #include "module/device_base.h"
 #include "services/setting_overrides.h"
+#include "services/settings.h"
 
 namespace mmd {
 
