@@ -98,7 +98,7 @@ BENCHMARK(OwnTimeForChromaCorrection)->Apply(MeasurePictures);
 
 void OwnTimeForColorTable(benchmark::State& state) {
     OwnTimeOf<ChromaRemapper>(state, sim::kChip110, [](auto& f, auto& to, auto& from, auto& all) {
-        f.Use({ChromaProgram::BlueWhites, {}, {0.5859375f, 0.75f, 0.2f, 0.6f, 0.7f}});
+        f.Use({Shader::TouchWhites, {}, {0.5859375f, 0.75f, 0.2f, 0.6f, 0.7f}});
         return f.Run({to, from, all});
     });
 }

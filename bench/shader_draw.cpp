@@ -24,7 +24,7 @@ void ShaderDraw(benchmark::State& state, const sim::Chip& chip) {
     size_t dwords = 0;
     for (auto _ : state) {
         writer.BeginCommands(5000, true);
-        shaders.BindShader(45);
+        shaders.BindShader(Shader::Fill);
         shaders.SetShaderConstants({&color, 1}, corners);
         target->MainPlane()->BindRenderTarget(0, HwFormat::R8G8B8A8);
         shaders.DrawQuad();

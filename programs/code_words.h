@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "programs/shaders/names.h"
+
 /// What the GPU programs are, for everybody who handles them: the packer that writes them into the library
 /// and the simulated GPU that runs them.
 namespace programs {
@@ -25,9 +27,10 @@ constexpr uint32_t OperandsOf(uint32_t word) { return word & 0xFFFFFF; }
 
 enum class Stage : uint8_t { Vertex, Pixel, Compute };
 
-// Numbers of programs: kernels have their id, pixel programs and compute shaders their index from
-// kFirstShader on, vertex programs 1 to 4.
+// Numbers of programs: kernels have their id, pixel programs and compute shaders theirs from kFirstShader
+// on, vertex programs 1 to 4.
 constexpr uint32_t kFirstShader = 1000;
+constexpr uint32_t CodeNumberOf(Shader shader) { return kFirstShader + NumberOf(shader); }
 
 /// What a stage finds in its user registers: an entry itself, or the address of a table of them.
 enum class UserData : uint8_t {

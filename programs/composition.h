@@ -1,6 +1,10 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <iterator>
+
+#include "programs/shaders/names.h"
 
 namespace programs {
 
@@ -19,13 +23,13 @@ struct ComposedLayers {
     constexpr bool HasKeyedVideo() const { return videos == 2 || (videos == 1 && (hasColor || planesBelow)); }
 };
 
-/// The modes from 204 to 227 tell the layers by themselves: six kinds of lowest layers, each with none to
+/// Modes tell the layers by their number: six kinds of lowest layers, each with none to
 /// three planes above.
 constexpr ComposedLayers LayersOf(uint32_t mode) {
     constexpr ComposedLayers kLowest[] = {{false, 0, 1}, {false, 0, 2}, {false, 1, 1},
                                           {true, 0, 1},  {true, 0, 0},  {false, 1, 0}};
-    ComposedLayers layers = kLowest[(mode - 204) / 4];
-    layers.planesAbove = static_cast<uint8_t>((mode - 204) % 4);
+    ComposedLayers layers = kLowest[(mode - NumberOf(Shader::ComposeVideo)) / 4];
+    layers.planesAbove = static_cast<uint8_t>((mode - NumberOf(Shader::ComposeVideo)) % 4);
     return layers;
 }
 
@@ -40,19 +44,38 @@ enum class LightCurve : uint8_t {
 /// What a composition draws on. RGB has modes for all layers, with and without a curve.
 enum class ComposedTarget : uint8_t { Rgb, Nv12, Other };
 
-/// 0 when no program draws these layers at once.
-constexpr uint32_t NumberOfMode(const ComposedLayers& layers, ComposedTarget target) {
-    constexpr uint32_t kFirst = 204, kLast = 227, kOther = 27, kFirstNv12 = 255;
-    constexpr uint32_t kOnNv12[] = {204, 205, 208, 212, 216, 220, 221, 224, 225};
-    for (uint32_t mode = kFirst; mode <= kLast; ++mode) {
-        if (LayersOf(mode) != layers) continue;
+// The modes are the programs for RGB with a curve. Other targets have programs of their own.
+inline constexpr Shader kFirstMode = Shader::ComposeVideo, kLastMode = Shader::ComposePlaneUnder3;
+inline constexpr Shader kLastBentMode = Shader::ComposeVideoOverColorUnder3;
+inline constexpr Shader kCompositionsToNv12[] = {
+    Shader::ComposeVideo,          Shader::ComposeVideoUnder1,    Shader::ComposeVideos,
+    Shader::ComposeVideoOverPlane, Shader::ComposeVideoOverColor, Shader::ComposeColor,
+    Shader::ComposeColorUnder1,    Shader::ComposePlane,          Shader::ComposePlaneUnder1};
+
+namespace detail {
+/// The program that is to `mode` what `other` is to the first one.
+constexpr Shader AsFarAs(Shader other, Shader mode) {
+    return Shader{static_cast<uint16_t>(NumberOf(mode) + NumberOf(other) - NumberOf(kFirstMode))};
+}
+}  // namespace detail
+constexpr Shader CompositionToOther(Shader mode) {
+    return detail::AsFarAs(Shader::ComposeVideoToOther, mode);
+}
+constexpr Shader UnbentComposition(Shader mode) { return detail::AsFarAs(Shader::ComposeVideoUnbent, mode); }
+
+/// `None` when no program draws these layers at once.
+constexpr Shader CompositionOf(const ComposedLayers& layers, ComposedTarget target) {
+    for (uint32_t number = NumberOf(kFirstMode); number <= NumberOf(kLastMode); ++number) {
+        const Shader mode{static_cast<uint16_t>(number)};
+        if (LayersOf(number) != layers) continue;
         if (target == ComposedTarget::Rgb) return mode;
-        if (target == ComposedTarget::Other) return mode + kOther;
-        for (uint32_t i = 0; i < 9; ++i) {
-            if (kOnNv12[i] == mode) return kFirstNv12 + i;
+        if (target == ComposedTarget::Other) return CompositionToOther(mode);
+        for (size_t i = 0; i < std::size(kCompositionsToNv12); ++i) {
+            const size_t first = NumberOf(Shader::ComposeVideoToNv12);
+            if (kCompositionsToNv12[i] == mode) return Shader{static_cast<uint16_t>(first + i)};
         }
     }
-    return 0;
+    return Shader::None;
 }
 
 }  // namespace programs

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "programs/list.h"
+#include "programs/shaders/names.h"
 
 namespace programs {
 
@@ -24,7 +25,7 @@ enum class ScalerWord : uint8_t {
 /// source texels a pixel covers each way, and how far chroma is read to the right of luma. Each further
 /// constant holds one word.
 struct ScalerShader {
-    uint16_t shader = 0;
+    Shader shader{};
     uint16_t mode = 0;  ///< the name of its filter
     bool toRgb = false;
     uint8_t across = 2;  ///< taps for luma
@@ -45,15 +46,40 @@ struct ScalerShader {
 
 namespace detail {
 using enum ScalerWord;
+using enum Shader;
 
 inline constexpr ScalerShader kScalerShaders[] = {
-    {172, 22, false, 2, 2, 2, 0, 4, {}},
-    {171, 44, false, 4, 4, 4, 1, 5, {SourceRows, PixelsPerThread, ExactSourceRows, Offset, SharedBytes}},
-    {170, 84, false, 8, 4, 4, 3, 7, {Taps, Sharpness, LineWidth, PixelsPerThread, Offset, SharedBytes}},
-    {169, 88, false, 8, 8, 4, 3, 7, {Taps, Sharpness, LineWidth, PixelsPerThread, Offset, SharedBytes}},
-    {168, 8822, false, 8, 8, 2, 2, 6, {LineWidth, PixelsPerThread, Offset}, true},
-    {177, 22, true, 2, 2, 2, 0, 5, {Gamma}},
-    {176,
+    {ScaleByTaps22, 22, false, 2, 2, 2, 0, 4, {}},
+    {ScaleByTaps44,
+     44,
+     false,
+     4,
+     4,
+     4,
+     1,
+     5,
+     {SourceRows, PixelsPerThread, ExactSourceRows, Offset, SharedBytes}},
+    {ScaleByTaps84,
+     84,
+     false,
+     8,
+     4,
+     4,
+     3,
+     7,
+     {Taps, Sharpness, LineWidth, PixelsPerThread, Offset, SharedBytes}},
+    {ScaleByTaps88,
+     88,
+     false,
+     8,
+     8,
+     4,
+     3,
+     7,
+     {Taps, Sharpness, LineWidth, PixelsPerThread, Offset, SharedBytes}},
+    {ScaleByTaps8822, 8822, false, 8, 8, 2, 2, 6, {LineWidth, PixelsPerThread, Offset}, true},
+    {ScaleToRgbByTaps22, 22, true, 2, 2, 2, 0, 5, {Gamma}},
+    {ScaleToRgbByTaps44,
      44,
      true,
      4,
@@ -62,14 +88,36 @@ inline constexpr ScalerShader kScalerShaders[] = {
      1,
      6,
      {Gamma, SourceRows, PixelsPerThread, ExactSourceRows, Offset, SharedBytes}},
-    {175, 84, true, 8, 4, 4, 3, 8, {Taps, Sharpness, Gamma, LineWidth, PixelsPerThread, Offset, SharedBytes}},
-    {174, 88, true, 8, 8, 4, 3, 8, {Taps, Sharpness, Gamma, LineWidth, PixelsPerThread, Offset, SharedBytes}},
-    {173, 8822, true, 8, 8, 2, 2, 7, {Gamma, LineWidth, PixelsPerThread, Offset, SharedBytes}, true},
+    {ScaleToRgbByTaps84,
+     84,
+     true,
+     8,
+     4,
+     4,
+     3,
+     8,
+     {Taps, Sharpness, Gamma, LineWidth, PixelsPerThread, Offset, SharedBytes}},
+    {ScaleToRgbByTaps88,
+     88,
+     true,
+     8,
+     8,
+     4,
+     3,
+     8,
+     {Taps, Sharpness, Gamma, LineWidth, PixelsPerThread, Offset, SharedBytes}},
+    {ScaleToRgbByTaps8822,
+     8822,
+     true,
+     8,
+     8,
+     2,
+     2,
+     7,
+     {Gamma, LineWidth, PixelsPerThread, Offset, SharedBytes},
+     true},
 };
 }  // namespace detail
 using detail::kScalerShaders;
-
-/// Halves a plane. Its one constant holds the new size.
-inline constexpr uint32_t kHalvingShader = 188;
 
 }  // namespace programs

@@ -9,15 +9,16 @@
 namespace programs {
 namespace detail {
 
-/// Draws the layers of `mode` over each other.
-constexpr DrawnShader Composition(uint32_t index, uint32_t mode, uint32_t targets = 1) {
-    const ComposedLayers layers = LayersOf(mode);
+/// Draws the layers of a mode over each other.
+constexpr DrawnShader Composition(Shader program, Shader mode, uint32_t targets = 1) {
+    const ComposedLayers layers = LayersOf(NumberOf(mode));
     const uint32_t images = 2 * layers.videos + layers.Planes();  // luma and chroma of a video
     // An element of NV12's three targets covers four pixels, and a fifth sample gives their chroma. The plain
     // copy takes that as it is.
-    const uint32_t perBlock = 5 * (layers.videos + layers.Planes()) + layers.videos - (index == 255 ? 1 : 0);
+    const uint32_t perBlock = 5 * (layers.videos + layers.Planes()) + layers.videos -
+                              (program == Shader::ComposeVideoToNv12 ? 1 : 0);
     DrawnShader shader;
-    shader.index = static_cast<uint16_t>(index);
+    shader.shader = program;
     shader.gpus = kUpTo141;
     shader.images = static_cast<uint8_t>(images);
     shader.samplers = images == 0 ? 0 : 1;
@@ -26,29 +27,28 @@ constexpr DrawnShader Composition(uint32_t index, uint32_t mode, uint32_t target
     shader.inputs = static_cast<uint8_t>((images + 1) / 2);
     shader.vertex = VertexProgram::Layers;
     shader.samples = static_cast<uint8_t>(targets == 3 && images != 0 ? perBlock : 0);
-    shader.codeOf = static_cast<uint16_t>(index == mode + 27 ? mode : 0);
-    shader.mode = static_cast<uint16_t>(mode);
+    shader.codeOf = program == CompositionToOther(mode) ? mode : Shader::None;
+    shader.mode = mode;
     return shader;
 }
 
 constexpr auto Compositions() {
+    using enum Shader;
     std::array<DrawnShader, 77> shaders{};
     size_t next = 0;
-    for (uint32_t mode = 204; mode <= 227; ++mode) {
+    for (uint32_t number = NumberOf(kFirstMode); number <= NumberOf(kLastMode); ++number) {
+        const Shader mode{static_cast<uint16_t>(number)};
         shaders[next++] = Composition(mode, mode);
-        shaders[next++] = Composition(mode + 27, mode);                  // for targets of other formats
-        if (mode < 220) shaders[next++] = Composition(mode + 60, mode);  // without gamma
+        shaders[next++] = Composition(CompositionToOther(mode), mode);
+        if (mode <= kLastBentMode) shaders[next++] = Composition(UnbentComposition(mode), mode);
     }
-    // One layer over what the target holds.
-    shaders[next++] = Composition(228, 212);
-    shaders[next++] = Composition(229, 225);
-    // Onto NV12.
-    uint32_t index = 255;
-    for (const uint32_t mode : {204, 205, 208, 212, 216, 220, 221, 224, 225})
-        shaders[next++] = Composition(index++, mode, 3);
-    // Second programs of 255 and 231.
-    shaders[next++] = Composition(280, 204, 3);
-    shaders[next++] = Composition(281, 204);
+    shaders[next++] = Composition(ComposeVideoOverTarget, ComposeVideoOverPlane);
+    shaders[next++] = Composition(ComposePlaneOverTarget, ComposePlaneUnder1);
+    uint32_t number = NumberOf(ComposeVideoToNv12);
+    for (const Shader mode : kCompositionsToNv12)
+        shaders[next++] = Composition(Shader{static_cast<uint16_t>(number++)}, mode, 3);
+    shaders[next++] = Composition(ConvertVideoToNv12, ComposeVideo, 3);
+    shaders[next++] = Composition(ConvertVideoToOther, ComposeVideo);
     return shaders;
 }
 

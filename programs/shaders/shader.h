@@ -3,12 +3,9 @@
 #include <cstdint>
 
 #include "programs/list.h"
+#include "programs/shaders/names.h"
 
 namespace programs {
-
-/// The indices of GPU programs that draw or compute pictures lie below. An index means the same program on
-/// all GPUs that have it.
-inline constexpr uint32_t kShaders = 357;
 
 /// GPUs that have the same programs.
 enum ShaderGpus : uint8_t {
@@ -39,7 +36,7 @@ enum class PixelPlace : uint32_t { None = 2, Row = 514, RowAndColumn = 770 };
 
 /// A program that draws.
 struct DrawnShader {
-    uint16_t index = 0;
+    Shader shader{};
     uint8_t gpus = 0;
     uint8_t images = 0;
     uint8_t samplers = 0;  // images behind the last one use that
@@ -49,15 +46,15 @@ struct DrawnShader {
     PixelPlace place = PixelPlace::None;
     VertexProgram vertex = VertexProgram::Quad;
     uint8_t samples = 0;  // taken of all images together; 0: one of each
-    uint16_t codeOf = 0;  // the index whose code it runs, unless it has its own
-    uint16_t mode = 0;    // of a composition: tells its layers
+    Shader codeOf{};      // whose code it runs, unless it has its own
+    Shader mode{};        // of a composition: tells its layers
 };
 
 /// How the resources of a compute program reach its registers.
 enum class ComputeLayout : uint8_t { C1, C2, C3, C4, C5, C6, C7 };
 
 struct ComputeShader {
-    uint16_t index = 0;
+    Shader shader{};
     uint8_t gpus = 0;
     ComputeLayout layout{};
     uint16_t threadsAcross = 1;  // in a group

@@ -140,10 +140,10 @@ StageCode PackPixelProgram(const DrawnShader& shader, const ShaderGpu& gpu, Expo
                            Statistics& statistics) {
     const uint32_t targets = shader.targets, dwords = gpu.exportDwords;
     const uint32_t samples = std::max(shader.samples, shader.images);
-    const uint32_t index = shader.codeOf != 0 ? shader.codeOf : shader.index;
+    const programs::Shader code = shader.codeOf != programs::Shader::None ? shader.codeOf : shader.shader;
     StageCode stage;
     stage.userData = PixelUserData(shader, gpu.userRegisters);
-    BeginCode(stage, programs::Stage::Pixel, programs::kFirstShader + index);
+    BeginCode(stage, programs::Stage::Pixel, CodeNumberOf(code));
     for (uint32_t i = 0; i < samples; ++i)
         stage.code.push_back(Word(Code::Sample, i % shader.images << 8 | 4));
 
@@ -189,7 +189,7 @@ StageCode PackComputeProgram(const ComputeShader& shader, Statistics& statistics
     constexpr uint32_t kGroupPlace = 0x980;  // the program learns its place in all three dimensions
     StageCode stage;
     stage.userData = ComputeUserData(shader);
-    BeginCode(stage, programs::Stage::Compute, programs::kFirstShader + shader.index);
+    BeginCode(stage, programs::Stage::Compute, CodeNumberOf(shader.shader));
     if (shader.localBytes != 0 && !shader.passSetsLocalBytes)
         stage.code.push_back(Word(Code::SharedMemory, shader.localBytes));
     stage.code.push_back(Word(Code::End));

@@ -64,16 +64,17 @@ class TableWriter {
 public:
     void Write(const char* name, const ShaderGpu& gpu) {
         std::map<uint32_t, std::string> rows;
-        const auto add = [&](uint32_t index, const auto& shader) {
+        const auto add = [&](const auto& shader) {
             if (!(shader.gpus & gpu.gpu)) return;
-            if (!rows.emplace(index, Row(shader, gpu)).second)
-                throw std::runtime_error("two programs have the index " + std::to_string(index));
+            const uint32_t number = NumberOf(shader.shader);
+            if (!rows.emplace(number, Row(shader, gpu)).second)
+                throw std::runtime_error("two programs have the number " + std::to_string(number));
         };
-        for (const DrawnShader& shader : programs::kDrawnShaders) add(shader.index, shader);
-        for (const DrawnShader& shader : programs::kCompositionShaders) add(shader.index, shader);
-        for (const ComputeShader& shader : programs::kComputeShaders) add(shader.index, shader);
+        for (const DrawnShader& shader : programs::kDrawnShaders) add(shader);
+        for (const DrawnShader& shader : programs::kCompositionShaders) add(shader);
+        for (const ComputeShader& shader : programs::kComputeShaders) add(shader);
         tables_.append("constexpr ShaderProgram k").append(name).append("[] = {\n");
-        for (const auto& [index, row] : rows) tables_.append(row);
+        for (const auto& [number, row] : rows) tables_.append(row);
         tables_.append("};\n");
     }
     std::string Text() const {
@@ -85,7 +86,7 @@ private:
         Exports exports;
         Statistics statistics;
         const StageCode pixel = PackPixelProgram(shader, gpu, exports, statistics);
-        std::string row = Begin(shader.index, false, statistics);
+        std::string row = Begin(shader.shader, false, statistics);
         row.append(".vertex = ").append(Stage(PackVertexProgram(shader)));
         row.append(", .inputs = ").append(inputs_.NameOf(InputsOf(shader.vertex), [](const Input& input) {
             return Join({input[0], input[1]});
@@ -99,7 +100,7 @@ private:
     std::string Row(const ComputeShader& shader, const ShaderGpu&) {
         Statistics statistics;
         const StageCode compute = PackComputeProgram(shader, statistics);
-        std::string row = Begin(shader.index, true, statistics);
+        std::string row = Begin(shader.shader, true, statistics);
         row.append(".compute = ").append(Stage(compute));
         row.append(", .localBytes = ").append(std::to_string(shader.localBytes));
         row.append(", .scratchDwords = ").append(std::to_string(shader.scratchDwords));
@@ -107,9 +108,9 @@ private:
         if (!slots.empty()) row.append(", .bindingSlots = ").append(words_.NameOf(slots));
         return row.append("},\n");
     }
-    static std::string Begin(uint32_t index, bool isCompute, const Statistics& s) {
-        std::string row = "{.index = ";
-        row.append(std::to_string(index)).append(isCompute ? ", .isCompute = true" : "");
+    static std::string Begin(programs::Shader shader, bool isCompute, const Statistics& s) {
+        std::string row = "{.shader = programs::Shader{";
+        row.append(std::to_string(NumberOf(shader))).append(isCompute ? "}, .isCompute = true" : "}");
         return row.append(", .statistics = {").append(Join({s[0], s[1], s[2], s[3]})).append("}, ");
     }
     std::string Stage(const StageCode& stage) {

@@ -137,9 +137,9 @@ constexpr ComputeProgram kControls[] = {
 };
 
 constexpr DrawnProgram kAdjustments[] = {
-    {programs::kFirstShader + 36, RunPixels<Adjust<Partner::None>>},
-    {programs::kFirstShader + 37, RunPixels<Adjust<Partner::Neighbour>>},
-    {programs::kFirstShader + 38, RunPixels<Adjust<Partner::SecondNext>>},
+    {Shader::AdjustLuma, RunPixels<Adjust<Partner::None>>},
+    {Shader::AdjustChroma, RunPixels<Adjust<Partner::Neighbour>>},
+    {Shader::AdjustYuy2, RunPixels<Adjust<Partner::SecondNext>>},
 };
 
 }  // namespace

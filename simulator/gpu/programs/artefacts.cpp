@@ -458,11 +458,9 @@ constexpr ComputeProgram kKernels[] = {
 };
 
 constexpr DrawnProgram kDraws[] = {
-    {programs::kFirstShader + 33, RunPixels<JoinSmallLuma>},
-    {programs::kFirstShader + 34, RunPixels<HalveLuma>},
-    {programs::kFirstShader + 35, RunPixels<SmoothSmallLuma>},
-    {programs::kFirstShader + 66, RunPixels<FindBlockSteps>},
-    {programs::kFirstShader + 67, RunPixels<LimitBlockSteps>},
+    {Shader::JoinSmallLuma, RunPixels<JoinSmallLuma>},     {Shader::HalveLuma, RunPixels<HalveLuma>},
+    {Shader::SmoothSmallLuma, RunPixels<SmoothSmallLuma>}, {Shader::FindSteps, RunPixels<FindBlockSteps>},
+    {Shader::LimitSteps, RunPixels<LimitBlockSteps>},
 };
 
 }  // namespace

@@ -290,17 +290,12 @@ void ShowBlocks(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kPrograms[] = {
-    {programs::kFirstShader + 74, Search},
-    {programs::kFirstShader + 75, ShowBlocks},
-    {programs::kFirstShader + 82, MeasureRows},
-    {programs::kFirstShader + 83, MeasureColumns},
-    {programs::kFirstShader + 84, FindDarkLines},
-    {programs::kFirstShader + 85, Search},
-    {programs::kFirstShader + 120, MakeHalves},
-    {programs::kFirstShader + 121, MakeDiagonal},
-    {programs::kFirstShader + 122, RefineToHalves},
-    {programs::kFirstShader + 133, StartPredictors},
-    {programs::kFirstShader + 134, PassPredictorsOn},
+    {Shader::SearchLargeBlocks, Search},          {Shader::ShowBlocks, ShowBlocks},
+    {Shader::MeasureRows, MeasureRows},           {Shader::MeasureColumns, MeasureColumns},
+    {Shader::FindDarkLines, FindDarkLines},       {Shader::SearchSmallBlocks, Search},
+    {Shader::MakeHalfPixels, MakeHalves},         {Shader::MakeDiagonalPixels, MakeDiagonal},
+    {Shader::RefineToHalfPixels, RefineToHalves}, {Shader::StartPredictors, StartPredictors},
+    {Shader::PassPredictorsOn, PassPredictorsOn},
 };
 
 }  // namespace

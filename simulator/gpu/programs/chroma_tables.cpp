@@ -82,9 +82,9 @@ private:
 };
 
 constexpr DrawnProgram kTables[] = {
-    {programs::kFirstShader + 30, RunPixels<RemapChroma<true, false>>},
-    {programs::kFirstShader + 53, RunPixels<RemapChroma<false, true>>},
-    {programs::kFirstShader + 54, RunPixels<RemapChroma<true, true>>},
+    {Shader::RemapChroma, RunPixels<RemapChroma<true, false>>},
+    {Shader::TouchWhites, RunPixels<RemapChroma<false, true>>},
+    {Shader::RemapChromaAndWhites, RunPixels<RemapChroma<true, true>>},
 };
 
 }  // namespace

@@ -289,14 +289,10 @@ void CorrectChroma(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kColorList[] = {
-    {KernelName::Gamma, RunKernel<RaiseColors>},
-    {programs::kFirstShader + 55, CountColors},
-    {programs::kFirstShader + 56, PackColorCounts},
-    {programs::kFirstShader + 57, LearnSkin},
-    {programs::kFirstShader + 58, FindSkinColors},
-    {programs::kFirstShader + 59, ChangeColors},
-    {programs::kFirstShader + 60, MakeSectorTables},
-    {programs::kFirstShader + 141, CorrectChroma},
+    {KernelName::Gamma, RunKernel<RaiseColors>},  {Shader::CountColors, CountColors},
+    {Shader::PackColorCounts, PackColorCounts},   {Shader::LearnSkin, LearnSkin},
+    {Shader::FindSkinColors, FindSkinColors},     {Shader::ChangeColors, ChangeColors},
+    {Shader::MakeSectorTables, MakeSectorTables}, {Shader::CorrectChroma, CorrectChroma},
 };
 
 }  // namespace

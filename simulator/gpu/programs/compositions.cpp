@@ -77,9 +77,10 @@ protected:
 
 private:
     static programs::ComposedLayers LayersOf(uint32_t program) {
-        const auto shader = std::ranges::find(programs::kCompositionShaders, program - programs::kFirstShader,
-                                              &programs::DrawnShader::index);
-        return programs::LayersOf(shader->mode);
+        const auto shader = std::ranges::find(
+            programs::kCompositionShaders, program,
+            [](const programs::DrawnShader& row) { return programs::CodeNumberOf(row.shader); });
+        return programs::LayersOf(NumberOf(shader->mode));
     }
 
     float NextAlpha(const DrawArguments& a) { return a.Constant(0)[nextAlpha_++ & 3]; }
@@ -199,8 +200,7 @@ constexpr auto kCompositions = [] {
     std::array<DrawnProgram, std::size(programs::kCompositionShaders)> list;
     for (size_t i = 0; i < list.size(); ++i) {
         const programs::DrawnShader& shader = programs::kCompositionShaders[i];
-        list[i] = {programs::kFirstShader + shader.index,
-                   shader.targets == 3 ? RunPixels<ComposeToNv12> : RunPixels<ComposeToFrame>};
+        list[i] = {shader.shader, shader.targets == 3 ? RunPixels<ComposeToNv12> : RunPixels<ComposeToFrame>};
     }
     return list;
 }();

@@ -423,13 +423,13 @@ void EnhanceDelayed(const Dispatch& dispatch) {
 
 constexpr ComputeProgram kContrastList[] = {
     {KernelName::MakeContrastTable, RunKernel<MakeCurveTable>},
-    {programs::kFirstShader + 106, CountLumas},
-    {programs::kFirstShader + 107, MapLumas},
-    {programs::kFirstShader + 108, ScaleChroma},
-    {programs::kFirstShader + 109, MakeLumaTable},
-    {programs::kFirstShader + 193, EnhanceDelayed<true>},
-    {programs::kFirstShader + 198, EnhanceDelayed<false>},
-    {programs::kFirstShader + 342, ScaleChromaByLuma},
+    {Shader::CountLumas, CountLumas},
+    {Shader::MapLumas, MapLumas},
+    {Shader::ScaleChroma, ScaleChroma},
+    {Shader::MakeLumaTable, MakeLumaTable},
+    {Shader::EnhanceDelayedByTable, EnhanceDelayed<true>},
+    {Shader::EnhanceDelayed, EnhanceDelayed<false>},
+    {Shader::ScaleChromaByLuma, ScaleChromaByLuma},
 };
 
 }  // namespace

@@ -280,16 +280,16 @@ private:
 };
 
 constexpr DrawnProgram kConversions[] = {
-    {programs::kFirstShader + 39, RunPixels<VideoToRgb<2>>},
-    {programs::kFirstShader + 40, RunPixels<Nv12Cubic<true>>},
-    {programs::kFirstShader + 41, RunPixels<ScaleCubic>},
-    {programs::kFirstShader + 42, RunPixels<VideoToAyuv<2>>},
-    {programs::kFirstShader + 43, RunPixels<VideoToAyuv<3>>},
-    {programs::kFirstShader + 47, RunPixels<ScaleCubic>},
-    {programs::kFirstShader + 49, RunPixels<Nv12Cubic<false>>},
-    {programs::kFirstShader + 50, RunPixels<DivideChroma>},
-    {programs::kFirstShader + 51, RunPixels<Nv12ToYuy2>},
-    {programs::kFirstShader + 61, RunPixels<VideoToRgb<3>>},
+    {Shader::VideoToRgb, RunPixels<VideoToRgb<2>>},
+    {Shader::VideoToRgbCubic, RunPixels<Nv12Cubic<true>>},
+    {Shader::ScalePlaneByWeights, RunPixels<ScaleCubic>},
+    {Shader::VideoToAyuv, RunPixels<VideoToAyuv<2>>},
+    {Shader::PlanesToAyuv, RunPixels<VideoToAyuv<3>>},
+    {Shader::ScaleRgbByWeights, RunPixels<ScaleCubic>},
+    {Shader::VideoToAyuvCubic, RunPixels<Nv12Cubic<false>>},
+    {Shader::DivideChroma, RunPixels<DivideChroma>},
+    {Shader::Nv12ToYuy2, RunPixels<Nv12ToYuy2>},
+    {Shader::PlanesToRgb, RunPixels<VideoToRgb<3>>},
 };
 
 }  // namespace

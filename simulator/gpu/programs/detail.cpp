@@ -322,17 +322,17 @@ constexpr ComputeProgram kPrograms[] = {
     {KernelName::FindDetailFurther, RunKernel<FindDetail<true>>},
     {KernelName::AddDetail, RunKernel<AddDetail>},
     {KernelName::FindDetailFurtherSmall, RunKernel<FindDetail<true>>},
-    {programs::kFirstShader + 123, ApplyBands},
-    {programs::kFirstShader + 124, AddBand<1, 5, 16>},
-    {programs::kFirstShader + 125, AddBand<3, 8, 16>},
-    {programs::kFirstShader + 126, AddBand<7, 5, 13>},
-    {programs::kFirstShader + 135, FilterVectors<true>},
-    {programs::kFirstShader + 151, FilterVectors<false>},
+    {Shader::ApplyBands, ApplyBands},
+    {Shader::AddFineBand, AddBand<1, 5, 16>},
+    {Shader::AddMiddleBand, AddBand<3, 8, 16>},
+    {Shader::AddCoarseBand, AddBand<7, 5, 13>},
+    {Shader::FilterVectors, FilterVectors<true>},
+    {Shader::CopyVectors, FilterVectors<false>},
 };
 
 constexpr DrawnProgram kDraws[] = {
-    {programs::kFirstShader + 24, RunPixels<DrawDetail>},
-    {programs::kFirstShader + 52, RunPixels<DrawDetail>},
+    {Shader::EnhanceDetail, RunPixels<DrawDetail>},
+    {Shader::EnhanceDetailOld, RunPixels<DrawDetail>},
 };
 
 }  // namespace

@@ -411,16 +411,16 @@ constexpr ComputeProgram kDeinterlacingKernels[] = {
 };
 
 constexpr DrawnProgram kDeinterlacingDraws[] = {
-    {programs::kFirstShader + 1, RunPixels<DeinterlaceByDrawing<Method::Motion>>},
-    {programs::kFirstShader + 2, RunPixels<DeinterlaceToFrame<Method::Motion, 4>>},
-    {programs::kFirstShader + 3, RunPixels<DeinterlaceByDrawing<Method::Motion>>},
-    {programs::kFirstShader + 4, RunPixels<DeinterlaceToFrame<Method::Motion, 4>>},
-    {programs::kFirstShader + 22, RunPixels<DeinterlaceByDrawing<Method::Edges>>},
-    {programs::kFirstShader + 23, RunPixels<DeinterlaceToFrame<Method::Edges, 5>>},
-    {programs::kFirstShader + 28, RunPixels<DeinterlaceByDrawing<Method::Previous>>},
-    {programs::kFirstShader + 29, RunPixels<DeinterlaceToFrame<Method::Previous, 0>>},
-    {programs::kFirstShader + 70, RunPixels<DeinterlaceByDrawing<Method::MapOnly>>},
-    {programs::kFirstShader + 71, RunPixels<DeinterlaceToFrame<Method::MapOnly, 4>>},
+    {Shader::DeinterlaceLuma, RunPixels<DeinterlaceByDrawing<Method::Motion>>},
+    {Shader::DeinterlaceLumaToFrame, RunPixels<DeinterlaceToFrame<Method::Motion, 4>>},
+    {Shader::DeinterlaceChroma, RunPixels<DeinterlaceByDrawing<Method::Motion>>},
+    {Shader::DeinterlaceChromaToFrame, RunPixels<DeinterlaceToFrame<Method::Motion, 4>>},
+    {Shader::DeinterlaceByEdges, RunPixels<DeinterlaceByDrawing<Method::Edges>>},
+    {Shader::DeinterlaceByEdgesToFrame, RunPixels<DeinterlaceToFrame<Method::Edges, 5>>},
+    {Shader::DeinterlaceByOneField, RunPixels<DeinterlaceByDrawing<Method::Previous>>},
+    {Shader::DeinterlaceByOneFieldToFrame, RunPixels<DeinterlaceToFrame<Method::Previous, 0>>},
+    {Shader::UpdateMotionMap, RunPixels<DeinterlaceByDrawing<Method::MapOnly>>},
+    {Shader::UpdateFrameMotionMap, RunPixels<DeinterlaceToFrame<Method::MapOnly, 4>>},
 };
 
 }  // namespace

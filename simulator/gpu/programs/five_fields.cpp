@@ -155,12 +155,9 @@ void CountChanges(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kPrograms[] = {
-    {programs::kFirstShader + 98, RunShader<SpreadField>},
-    {programs::kFirstShader + 99, RunShader<SpreadField>},
-    {programs::kFirstShader + 100, RunShader<JoinLuma>},
-    {programs::kFirstShader + 101, RunShader<JoinLuma>},
-    {programs::kFirstShader + 102, RunShader<JoinChroma>},
-    {programs::kFirstShader + 103, CountChanges},
+    {Shader::SpreadField, RunShader<SpreadField>},    {Shader::SpreadLargeField, RunShader<SpreadField>},
+    {Shader::JoinFieldLuma, RunShader<JoinLuma>},     {Shader::JoinLargeFieldLuma, RunShader<JoinLuma>},
+    {Shader::JoinFieldChroma, RunShader<JoinChroma>}, {Shader::CountFieldChanges, CountChanges},
 };
 
 }  // namespace

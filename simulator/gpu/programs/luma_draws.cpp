@@ -366,20 +366,20 @@ private:
 };
 
 constexpr DrawnProgram kLumaDrawList[] = {
-    {programs::kFirstShader + 6, RunPixels<MeasureBlocks<BlockNumber::Mean>>},
-    {programs::kFirstShader + 7, RunPixels<MeasureBlocks<BlockNumber::Range>>},
-    {programs::kFirstShader + 8, RunPixels<MeasureBlocks<BlockNumber::Steps>>},
-    {programs::kFirstShader + 9, RunPixels<CompareThreeFrames>},
-    {programs::kFirstShader + 10, RunPixels<FindBlockLimits<true>>},
-    {programs::kFirstShader + 11, RunPixels<FindBlockLimits<false>>},
-    {programs::kFirstShader + 12, RunPixels<SumBlockSquares<true>>},
-    {programs::kFirstShader + 13, RunPixels<SumBlockSquares<false>>},
-    {programs::kFirstShader + 14, RunPixels<CountBlockLumas>},
-    {programs::kFirstShader + 15, RunPixels<SumBlockLumas>},
-    {programs::kFirstShader + 17, RunPixels<DrawWithCurve>},
-    {programs::kFirstShader + 18, RunPixels<DrawWithChromaGain>},
-    {programs::kFirstShader + 19, RunPixels<DrawWithRgbCurve<false>>},
-    {programs::kFirstShader + 20, RunPixels<DrawWithRgbCurve<true>>},
+    {Shader::FindBlockMeans, RunPixels<MeasureBlocks<BlockNumber::Mean>>},
+    {Shader::FindBlockRanges, RunPixels<MeasureBlocks<BlockNumber::Range>>},
+    {Shader::FindBlockSteps, RunPixels<MeasureBlocks<BlockNumber::Steps>>},
+    {Shader::CompareThreeFrames, RunPixels<CompareThreeFrames>},
+    {Shader::FindBlockLimits, RunPixels<FindBlockLimits<true>>},
+    {Shader::JoinBlockLimits, RunPixels<FindBlockLimits<false>>},
+    {Shader::SumBlockSquares, RunPixels<SumBlockSquares<true>>},
+    {Shader::JoinBlockSquares, RunPixels<SumBlockSquares<false>>},
+    {Shader::CountBlockLumas, RunPixels<CountBlockLumas>},
+    {Shader::JoinBlockCounts, RunPixels<SumBlockLumas>},
+    {Shader::ApplyLumaCurve, RunPixels<DrawWithCurve>},
+    {Shader::ApplyChromaGain, RunPixels<DrawWithChromaGain>},
+    {Shader::ApplyRgbCurveToLuma, RunPixels<DrawWithRgbCurve<false>>},
+    {Shader::ApplyRgbCurveToChroma, RunPixels<DrawWithRgbCurve<true>>},
 };
 
 }  // namespace

@@ -478,16 +478,16 @@ void AverageBlocks(const Dispatch& dispatch) {
 constexpr ComputeProgram kFilters[] = {
     {KernelName::DenoiseField, RunKernel<DenoiseByKernel<false>>},
     {KernelName::DenoiseFrame, RunKernel<DenoiseByKernel<true>>},
-    {programs::kFirstShader + 127, CompareFrames},
-    {programs::kFirstShader + 128, SumRows},
-    {programs::kFirstShader + 129, FindNoise},
-    {programs::kFirstShader + 131, RunDenoiseBlocks},
-    {programs::kFirstShader + 132, AverageBlocks},
+    {Shader::CompareFrames, CompareFrames},
+    {Shader::SumNoise, SumRows},
+    {Shader::FindNoiseLevel, FindNoise},
+    {Shader::DenoiseBlocks, RunDenoiseBlocks},
+    {Shader::AverageBlocks, AverageBlocks},
 };
 
 constexpr DrawnProgram kDrawnFilters[] = {
-    {programs::kFirstShader + 31, RunPixels<DenoiseByDrawing<true>>},
-    {programs::kFirstShader + 32, RunPixels<DenoiseByDrawing<false>>},
+    {Shader::DenoiseWithHistory, RunPixels<DenoiseByDrawing<true>>},
+    {Shader::Denoise, RunPixels<DenoiseByDrawing<false>>},
 };
 
 }  // namespace

@@ -321,9 +321,9 @@ constexpr ComputeProgram kSubstreams[] = {
 };
 
 constexpr DrawnProgram kOverlays[] = {
-    {programs::kFirstShader + 26, RunPixels<OverlayOnPlane>},
-    {programs::kFirstShader + 27, RunPixels<OverlayOnWords>},
-    {programs::kFirstShader + 46, RunPixels<VideoWithOverlay>},
+    {Shader::OverlayOnPlane, RunPixels<OverlayOnPlane>},
+    {Shader::OverlayOnYuy2, RunPixels<OverlayOnWords>},
+    {Shader::VideoWithOverlay, RunPixels<VideoWithOverlay>},
 };
 
 }  // namespace

@@ -182,10 +182,10 @@ private:
 };
 
 constexpr DrawnProgram kPhaseScalers[] = {
-    {programs::kFirstShader + 62, RunPixels<ScaleByPhases<1>>},
-    {programs::kFirstShader + 63, RunPixels<SharpenPlane>},
-    {programs::kFirstShader + 64, RunPixels<SharpenToYuy2>},
-    {programs::kFirstShader + 65, RunPixels<ScaleByPhases<2>>},
+    {Shader::ScaleLumaByPhases, RunPixels<ScaleByPhases<1>>},
+    {Shader::Sharpen, RunPixels<SharpenPlane>},
+    {Shader::SharpenToYuy2, RunPixels<SharpenToYuy2>},
+    {Shader::ScaleChromaByPhases, RunPixels<ScaleByPhases<2>>},
 };
 
 }  // namespace

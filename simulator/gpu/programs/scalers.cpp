@@ -266,9 +266,8 @@ constexpr ComputeProgram kPlaneScalers[] = {
 template <size_t... kIndices>
 constexpr auto ListScalers(std::index_sequence<kIndices...>) {
     return std::array{
-        ComputeProgram{programs::kFirstShader + programs::kScalerShaders[kIndices].shader,
-                       RunScaler<kIndices>}...,
-        ComputeProgram{programs::kFirstShader + programs::kHalvingShader, HalvePlane},
+        ComputeProgram{programs::kScalerShaders[kIndices].shader, RunScaler<kIndices>}...,
+        ComputeProgram{programs::Shader::HalvePlane, HalvePlane},
     };
 }
 

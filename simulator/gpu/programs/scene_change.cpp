@@ -60,10 +60,10 @@ void CompareZones(const Dispatch& dispatch) {
 }
 
 constexpr ComputeProgram kScenePrograms[] = {
-    {programs::kFirstShader + 158, CountZones},
-    {programs::kFirstShader + 159, CompareZones},
-    {programs::kFirstShader + 199, CountZones},
-    {programs::kFirstShader + 200, CompareZones},
+    {Shader::CountZones, CountZones},
+    {Shader::CompareZones, CompareZones},
+    {Shader::CountDeepZones, CountZones},
+    {Shader::CompareBrightZones, CompareZones},
 };
 
 }  // namespace

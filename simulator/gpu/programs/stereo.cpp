@@ -165,8 +165,8 @@ private:
 };
 
 constexpr DrawnProgram kDrawnStereo[] = {
-    {programs::kFirstShader + 68, RunPixels<DrawnInterleaving>},
-    {programs::kFirstShader + 69, RunPixels<DrawnAnaglyph>},
+    {Shader::InterleaveViews, RunPixels<DrawnInterleaving>},
+    {Shader::MakeAnaglyph, RunPixels<DrawnAnaglyph>},
 };
 constexpr ComputeProgram kComputedStereo[] = {
     {KernelName::InterleaveViews, RunKernel<ComputedInterleaving>},

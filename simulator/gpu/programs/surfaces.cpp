@@ -192,19 +192,19 @@ private:
 };
 
 constexpr ComputeProgram kSurfaceDispatches[] = {
-    {programs::kFirstShader + 189, RunShader<CopyElements>},
-    {programs::kFirstShader + 190, RunShader<CopyElements>},
-    {programs::kFirstShader + 191, RunShader<CopyElements>},
-    {programs::kFirstShader + 192, RunShader<CopyElements>},
+    {Shader::CopyElements, RunShader<CopyElements>},
+    {Shader::CopySingles, RunShader<CopyElements>},
+    {Shader::CopyPairs, RunShader<CopyElements>},
+    {Shader::CopyLuma, RunShader<CopyElements>},
 };
 
 constexpr DrawnProgram kSurfaceDraws[] = {
-    {programs::kFirstShader + 5, RunPixels<Bob>},
-    {programs::kFirstShader + 48, RunPixels<BlendHistory>},
-    {programs::kFirstShader + 16, RunPixels<SumBlocks>},
-    {programs::kFirstShader + 21, RunPixels<Copy>},
-    {programs::kFirstShader + 44, RunPixels<Weave>},
-    {programs::kFirstShader + 45, RunPixels<Fill>},
+    {Shader::Bob, RunPixels<Bob>},
+    {Shader::BlendHistory, RunPixels<BlendHistory>},
+    {Shader::SumBlockCounts, RunPixels<SumBlocks>},
+    {Shader::Copy, RunPixels<Copy>},
+    {Shader::Weave, RunPixels<Weave>},
+    {Shader::Fill, RunPixels<Fill>},
 };
 
 }  // namespace

@@ -262,15 +262,15 @@ constexpr ComputeProgram kKernels[] = {
 };
 
 constexpr DrawnProgram kDraws[] = {
-    {programs::kFirstShader + 76, RunPixels<Warp>},
-    {programs::kFirstShader + 77, RunPixels<Warp>},
-    {programs::kFirstShader + 78, RunPixels<Fuse<7, false>>},
-    {programs::kFirstShader + 79, RunPixels<Fuse<7, false>>},
-    {programs::kFirstShader + 80, RunPixels<Fuse<7, true>>},
-    {programs::kFirstShader + 81, RunPixels<Fuse<7, true>>},
-    {programs::kFirstShader + 86, BlendLogo},
-    {programs::kFirstShader + 194, RunPixels<Fuse<1, false>>},
-    {programs::kFirstShader + 195, RunPixels<Fuse<1, false>>},
+    {Shader::WarpLuma, RunPixels<Warp>},
+    {Shader::WarpChroma, RunPixels<Warp>},
+    {Shader::FuseLuma, RunPixels<Fuse<7, false>>},
+    {Shader::FuseChroma, RunPixels<Fuse<7, false>>},
+    {Shader::FuseLumaCompared, RunPixels<Fuse<7, true>>},
+    {Shader::FuseChromaCompared, RunPixels<Fuse<7, true>>},
+    {Shader::BlendLogo, BlendLogo},
+    {Shader::FuseOneLuma, RunPixels<Fuse<1, false>>},
+    {Shader::FuseOneChroma, RunPixels<Fuse<1, false>>},
 };
 
 }  // namespace

@@ -2,22 +2,25 @@
 
 #include <cstdint>
 
+#include "programs/code_words.h"
 #include "simulator/gpu/shading/dispatch.h"
 
 namespace sim {
 
-struct Draw;
-
 using programs::KernelName;
+using programs::Shader;
+
+struct Draw;
 
 /// What a compute program does, in place of machine code.
 struct ComputeProgram {
     using Function = void (*)(const Dispatch&);
 
     constexpr ComputeProgram() = default;
-    constexpr ComputeProgram(uint32_t codeNumber, Function function) : number(codeNumber), run(function) {}
     constexpr ComputeProgram(KernelName kernel, Function function)
-        : ComputeProgram(uint32_t(kernel), function) {}
+        : number(uint32_t(kernel)), run(function) {}
+    constexpr ComputeProgram(Shader shader, Function function)
+        : number(programs::CodeNumberOf(shader)), run(function) {}
 
     uint32_t number = 0;  // that of its code word
     Function run = nullptr;
@@ -25,8 +28,14 @@ struct ComputeProgram {
 
 /// The same for a pixel program.
 struct DrawnProgram {
+    using Function = void (*)(const Draw&);
+
+    constexpr DrawnProgram() = default;
+    constexpr DrawnProgram(Shader shader, Function function)
+        : number(programs::CodeNumberOf(shader)), run(function) {}
+
     uint32_t number = 0;
-    void (*run)(const Draw&) = nullptr;
+    Function run = nullptr;
 };
 
 // Null when nobody has written the function of this program.

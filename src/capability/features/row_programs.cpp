@@ -9,9 +9,11 @@
 namespace mmd {
 namespace {
 
-bool HasShader(GpuVariant gpu, uint32_t index) {
+using programs::Shader;
+
+bool HasShader(GpuVariant gpu, Shader shader) {
     const auto& programs = kShaderTables[static_cast<size_t>(ShaderRules::Of(gpu).table)];
-    return std::ranges::binary_search(programs, index, {}, &ShaderProgram::index);
+    return std::ranges::binary_search(programs, shader, {}, &ShaderProgram::shader);
 }
 
 bool HasKernel(GpuVariant gpu, KernelName name) {
@@ -22,12 +24,11 @@ bool HasKernel(GpuVariant gpu, KernelName name) {
 }  // namespace
 
 bool HasProgramOf(VqRow row, GpuVariant gpu) {
-    constexpr uint32_t kCorrectsChroma = 141, kDrawsLogo = 86;
     switch (row) {
         case VqRow::ChromaCorrector:
-            return HasShader(gpu, kCorrectsChroma);
+            return HasShader(gpu, Shader::CorrectChroma);
         case VqRow::CS2DispLogo:
-            return HasShader(gpu, kDrawsLogo);
+            return HasShader(gpu, Shader::BlendLogo);
         case VqRow::DeintPullDown:
             return HasKernel(gpu, KernelName::CompareFields);
         default:

@@ -28,7 +28,8 @@ constexpr uint32_t kRectangles = 17;  // a primitive of three corners
 constexpr size_t kDrawDwords = 16;    // of a draw without its indices
 
 /// Tools that tag jobs learn which programs a submission runs, up to the 256th.
-void MarkUsed(SubmissionTag& tag, uint32_t index) {
+void MarkUsed(SubmissionTag& tag, Shader shader) {
+    const uint32_t index = NumberOf(shader);
     constexpr uint32_t kWords = 8, kBits = 32;
     if (index < kWords * kBits)
         tag.words[index / kBits] |= 1u << index % kBits;
@@ -52,44 +53,44 @@ ShaderLibrary::~ShaderLibrary() {
     if (rules_.gpuCopies) device_.MainWriter()->SetObserver(nullptr);
 }
 
-const ShaderProgram* ShaderLibrary::Find(uint32_t index) const {
-    const auto program = std::ranges::lower_bound(programs_, index, {}, &ShaderProgram::index);
-    return program != programs_.end() && program->index == index ? &*program : nullptr;
+const ShaderProgram* ShaderLibrary::Find(Shader shader) const {
+    const auto program = std::ranges::lower_bound(programs_, shader, {}, &ShaderProgram::shader);
+    return program != programs_.end() && program->shader == shader ? &*program : nullptr;
 }
 
 ShaderLibrary::Use& ShaderLibrary::UseOf(const ShaderProgram& program) {
     return uses_[static_cast<size_t>(&program - programs_.data())];
 }
 
-bool ShaderLibrary::HasProgram(uint32_t index) const { return Find(index) != nullptr; }
+bool ShaderLibrary::HasProgram(Shader shader) const { return Find(shader) != nullptr; }
 
-bool ShaderLibrary::IsComputeProgram(uint32_t index) const {
-    const ShaderProgram* const program = Find(index);
+bool ShaderLibrary::IsComputeProgram(Shader shader) const {
+    const ShaderProgram* const program = Find(shader);
     return program && program->isCompute;
 }
 
-const ProgramStatistics* ShaderLibrary::GetProgramInfo(uint32_t index) const {
-    const ShaderProgram* const program = Find(index);
+const ProgramStatistics* ShaderLibrary::GetProgramInfo(Shader shader) const {
+    const ShaderProgram* const program = Find(shader);
     return program ? &program->statistics : nullptr;
 }
 
-uint32_t ShaderLibrary::GetBindingSlot(uint32_t index, size_t position) const {
+uint32_t ShaderLibrary::GetBindingSlot(Shader shader, size_t position) const {
     constexpr uint32_t kNone = 0xFFFFFFFF;
-    const ShaderProgram* const program = Find(index);
+    const ShaderProgram* const program = Find(shader);
     return program && position < program->bindingSlots.size() ? program->bindingSlots[position] : kNone;
 }
 
-Status ShaderLibrary::SetLocalMemorySize(uint32_t index, uint32_t bytes) {
-    const ShaderProgram* const program = Find(index);
+Status ShaderLibrary::SetLocalMemorySize(Shader shader, uint32_t bytes) {
+    const ShaderProgram* const program = Find(shader);
     if (!program || !program->isCompute) return Status::Failed;
     UseOf(*program).localBytes = bytes;
     return Status::Ok;
 }
 
-Status ShaderLibrary::BindShader(uint32_t index, std::span<const VertexElement> layout) {
+Status ShaderLibrary::BindShader(Shader shader, std::span<const VertexElement> layout) {
     PacketWriter& writer = *device_.MainWriter();
     if (const Status status = writer.QueryWithBuffer(); status != Status::Ok) return status;
-    const ShaderProgram* const program = Find(index);
+    const ShaderProgram* const program = Find(shader);
     if (!program) {
         TracePoint(TraceCategory::Bindings);
         return Status::Failed;
@@ -101,8 +102,8 @@ Status ShaderLibrary::BindShader(uint32_t index, std::span<const VertexElement> 
     }
     device_.GetBindingTable().Reset();
     current_ = program;
-    MarkUsed(writer.Tag(), index);
-    device_.GetPerfMonitor().OnJob(index);
+    MarkUsed(writer.Tag(), shader);
+    device_.GetPerfMonitor().OnJob(NumberOf(shader));
     return Status::Ok;
 }
 

@@ -9,9 +9,12 @@
 #include "gpu/sequence_observer.h"
 #include "gpu/video_surface.h"
 #include "kernels/shader/shader_code_heap.h"
+#include "programs/shaders/names.h"
 #include "services/status.h"
 
 namespace mmd {
+
+using programs::Shader;
 
 class GpuDevice;
 struct ConstantRegister;
@@ -27,8 +30,7 @@ struct VertexSource {
     uint32_t dwordsPerVertex = 0;
 };
 
-/// A device's GPU programs that draw and compute pictures. Passes know them by their index, which means the
-/// same on all GPUs; not every GPU has every program.
+/// A device's GPU programs that draw and compute pictures. Not every GPU has every program.
 ///
 /// Inside one `CommandScope`, a pass binds its program, then what the program reads and writes, then its
 /// constants; then it draws or dispatches.
@@ -39,21 +41,21 @@ public:
     ShaderLibrary& operator=(const ShaderLibrary&) = delete;
     ~ShaderLibrary();
 
-    bool HasProgram(uint32_t index) const;
-    bool IsComputeProgram(uint32_t index) const;
+    bool HasProgram(Shader shader) const;
+    bool IsComputeProgram(Shader shader) const;
     /// Null without the program.
-    const ProgramStatistics* GetProgramInfo(uint32_t index) const;
+    const ProgramStatistics* GetProgramInfo(Shader shader) const;
     /// Where a compute program wants the resource that its pass binds as number `position`.
-    uint32_t GetBindingSlot(uint32_t index, size_t position) const;
+    uint32_t GetBindingSlot(Shader shader, size_t position) const;
 
     /// Anything but `Ok` means that the program can't run, and nothing may be drawn with it. The first use
     /// brings its code into GPU memory. Vertices that lie in a buffer of the caller's need their layout.
-    Status BindShader(uint32_t index, std::span<const VertexElement> layout = {});
+    Status BindShader(Shader shader, std::span<const VertexElement> layout = {});
     /// Of the pixel or compute program, and of the vertex program. Quads take the vertices from there.
     Status SetShaderConstants(std::span<const ConstantRegister> constants,
                               std::span<const ConstantRegister> vertexConstants = {});
     /// Memory that a group of threads shares, if a pass chooses its size; only for compute programs.
-    Status SetLocalMemorySize(uint32_t index, uint32_t bytes);
+    Status SetLocalMemorySize(Shader shader, uint32_t bytes);
 
     // Anything but `Ok` means that nothing was drawn or computed.
 
@@ -76,7 +78,7 @@ private:
         bool isUploaded = false;
     };
 
-    const ShaderProgram* Find(uint32_t index) const;
+    const ShaderProgram* Find(Shader shader) const;
     Use& UseOf(const ShaderProgram& program);
     Status Upload(const ShaderProgram& program, std::span<const VertexElement> layout);
     Status UploadCode(std::span<const std::span<const uint32_t>> pieces, std::span<CodePlace> places,

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "kernels/shader/user_data.h"
+#include "programs/shaders/names.h"
 
 namespace mmd {
 
@@ -46,7 +47,7 @@ struct ProgramStatistics {
 
 /// A GPU program that draws or computes.
 struct ShaderProgram {
-    uint32_t index = 0;
+    programs::Shader shader{};
     bool isCompute = false;
     ProgramStatistics statistics{};  ///< of the pixel or compute program
 
@@ -65,7 +66,7 @@ struct ShaderProgram {
 /// GPUs that have the same programs, by the first family or revision of each.
 enum class ShaderTable : uint8_t { From110, From125, From130, From130c, From141, From143a, From143b };
 
-/// The programs of each table, by index.
+/// The programs of each table, by number.
 extern const std::array<std::span<const ShaderProgram>, 7> kShaderTables;
 
 }  // namespace mmd

@@ -356,7 +356,7 @@ Status KernelCompositor::DrawTurned(const ComposeStep& step, const ComposePlace&
     const SurfaceRect whole{0, 0, static_cast<float>(width), static_cast<float>(height)};
     const auto copy = [&](VideoSurface& from, const SurfaceRect& source, VideoSurface& to,
                           const PixelRect& area, uint32_t turn) {
-        const ComposeStep one{.layers = programs::LayersOf(224),
+        const ComposeStep one{.layers = programs::LayersOf(NumberOf(Shader::ComposePlane)),
                               .target = &to,
                               .inputs = {{.surface = &from, .rotation = turn}},
                               .tenBitsBeginWithRed = step.tenBitsBeginWithRed};

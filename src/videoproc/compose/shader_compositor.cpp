@@ -21,7 +21,6 @@ namespace {
 
 using enum ComponentSelect;
 using programs::ComposedTarget;
-
 constexpr size_t kTextures = 7;  ///< of a vertex
 
 constexpr uint32_t kCorners = 4;
@@ -33,22 +32,21 @@ constexpr std::array<VertexElement, 1 + kTextures> kLayout = [] {
     return layout;
 }();
 
-constexpr uint32_t kAddPlane = 229;  ///< over what the target holds
-
 /// The program with a curve; others go by the same number in their constants.
-uint32_t ProgramOf(const ComposeStep& step, ComposedTarget target) {
-    const uint32_t mode = NumberOfMode(step.layers, target);
-    if (step.IsOverTarget() && mode == 239) return 228;
-    if (step.IsOverTarget() && mode == 252) return kAddPlane;
-    if (mode == 231) return 281;  // converts into the target's own colours
-    if (mode == 255) return 280;
-    return mode;
+Shader ProgramOf(const ComposeStep& step, ComposedTarget target) {
+    using enum Shader;
+    const Shader program = CompositionOf(step.layers, target);
+    if (step.IsOverTarget() && program == ComposeVideoOverPlaneToOther) return ComposeVideoOverTarget;
+    if (step.IsOverTarget() && program == ComposePlaneUnder1ToOther) return ComposePlaneOverTarget;
+    // A video alone turns into the target's own colours.
+    if (program == ComposeVideoToOther) return ConvertVideoToOther;
+    if (program == ComposeVideoToNv12) return ConvertVideoToNv12;
+    return program;
 }
 
-uint32_t ShaderOf(const ComposeStep& step, ComposedTarget target, float gamma) {
-    constexpr uint32_t kWithoutCurve = 60, kLastCurve = 219;
-    const uint32_t program = ProgramOf(step, target);
-    return program <= kLastCurve && gamma == 1 ? program + kWithoutCurve : program;
+Shader ShaderOf(const ComposeStep& step, ComposedTarget target, float gamma) {
+    const Shader program = ProgramOf(step, target);
+    return program <= programs::kLastBentMode && gamma == 1 ? UnbentComposition(program) : program;
 }
 
 /// The texture corners that a turned picture shows from the target's top left corner clockwise.
@@ -188,10 +186,11 @@ Constants ConstantsOf(const ComposeStep& step, ComposedTarget target, const Outp
     constants.Set(0, alphas);
     const auto part = [&](uint32_t shift) { return static_cast<float>(step.color >> shift & 0xFF) / 255; };
     if (step.layers.hasColor) constants.Set(1, {part(0), part(8), part(16), part(24)});
-    const uint32_t program = ProgramOf(step, target);
-    const bool hasCurve = step.layers.videos != 0 || program == kAddPlane;
-    constants.Set(
-        9, {static_cast<float>(program) - 203, hasCurve ? curve.exponent : 0, hasCurve ? curve.slope : 0, 0});
+    const Shader program = ProgramOf(step, target);
+    const bool hasCurve = step.layers.videos != 0 || program == Shader::ComposePlaneOverTarget;
+    const uint32_t number = NumberOf(program) - NumberOf(programs::kFirstMode) + 1;
+    constants.Set(9,
+                  {static_cast<float>(number), hasCurve ? curve.exponent : 0, hasCurve ? curve.slope : 0, 0});
     if (target == ComposedTarget::Rgb) return constants;
     constants.Set(10, CscMatrix(step.toYuv).For(*step.target));
     for (uint32_t i = 0; i < std::min<size_t>(step.inputs.size(), 2); ++i)
@@ -222,10 +221,11 @@ FixedList<const HwSurface*, 3> BindTargets(const ComposeStep& step) {
 
 /// Tells tools what kind of pass it is.
 void Tag(PacketWriter& writer, const ComposeStep& step, ComposedTarget target, bool hasCurve) {
-    const uint32_t mode = NumberOfMode(step.layers, target);
-    if (mode == 204) writer.TagPass(24);
-    const bool isPacked = mode == 255 && step.inputs[0].surface->GetFormat() == SurfaceFormat::YUY2;
-    if (mode == 231 || isPacked) writer.TagPass(23);
+    const Shader program = CompositionOf(step.layers, target);
+    if (program == Shader::ComposeVideo) writer.TagPass(24);
+    const bool isPacked =
+        program == Shader::ComposeVideoToNv12 && step.inputs[0].surface->GetFormat() == SurfaceFormat::YUY2;
+    if (program == Shader::ComposeVideoToOther || isPacked) writer.TagPass(23);
     if (hasCurve) writer.TagPass(25);
 }
 
@@ -235,8 +235,7 @@ bool ShaderCompositor::Knows(const ComposeStep& step) const {
     const ComposedTarget target = ComposedTargetOf(step.target->GetFormat());
     // Programs that read such a target as what it is lay one picture over it.
     if (target == ComposedTarget::Other && step.IsOverTarget() && step.inputs.size() > 2) return false;
-    const uint32_t mode = NumberOfMode(step.layers, target);
-    return mode != 0 && device_.Get<ShaderLibrary>().HasProgram(mode);
+    return device_.Get<ShaderLibrary>().HasProgram(CompositionOf(step.layers, target));
 }
 
 /// Pieces of a step that change the same components.

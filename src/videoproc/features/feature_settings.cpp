@@ -56,9 +56,9 @@ bool FeatureSettings::HasKernels(std::initializer_list<KernelName> kernels) cons
     return std::ranges::all_of(kernels, [&](KernelName kernel) { return library.IsListed(kernel); });
 }
 
-bool FeatureSettings::HasShaders(std::initializer_list<uint32_t> shaders) const {
+bool FeatureSettings::HasShaders(std::initializer_list<Shader> shaders) const {
     const ShaderLibrary& manager = device_.Get<ShaderLibrary>();
-    return std::ranges::all_of(shaders, [&](uint32_t shader) { return manager.HasProgram(shader); });
+    return std::ranges::all_of(shaders, [&](Shader shader) { return manager.HasProgram(shader); });
 }
 
 }  // namespace mmd

@@ -6,6 +6,7 @@
 
 #include "capability/control_panel.h"
 #include "capability/engine/vq_feature.h"
+#include "programs/shaders/names.h"
 
 namespace programs {
 enum class KernelName : uint32_t;
@@ -14,6 +15,7 @@ enum class KernelName : uint32_t;
 namespace mmd {
 
 using programs::KernelName;
+using programs::Shader;
 
 class GpuDevice;
 
@@ -54,7 +56,7 @@ public:
 
     // A feature counts as off on GPUs that lack one of its programs.
     bool HasKernels(std::initializer_list<KernelName> kernels) const;
-    bool HasShaders(std::initializer_list<uint32_t> shaders) const;
+    bool HasShaders(std::initializer_list<Shader> shaders) const;
 
 private:
     GpuDevice& device_;

@@ -49,7 +49,7 @@ private:
 
 /// Numbers that the GPU counts in a picture, and the CPU needs for the next but one:
 ///
-///     ComputePass(device, 106).Writes(*counts.Target())...
+///     ComputePass(device, Shader::CountLumas).Writes(*counts.Target())...
 ///     Status status = counts.Next(last);
 template <typename Numbers>
 class Readback {

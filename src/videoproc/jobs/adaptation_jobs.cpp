@@ -116,7 +116,8 @@ Status SmoothEdgesJob(const Job& job) {
         chroma.width * chroma.bytesPerElement >= part.right && chroma.height >= (part.bottom + 1) / 2;
     if (!hasChroma || !HoldsBlocksOf(job.Plane(2), part) || !HoldsBlocksOf(job.Plane(3), part))
         return Status::Failed;
-    return SmoothBlockEdges({luma, chroma}, job.Plane(3), job.Plane(2), part, job.id == kUpperEdgeSmoother);
+    return SmoothBlockEdges({luma, chroma}, job.Plane(3), job.Plane(2), part,
+                            job.id == Shader::SmoothUpperEdges);
 }
 
 // The steps of a spectrum write the first surface.
@@ -190,8 +191,7 @@ Status AverageJob(const Job& job) {
 
 /// Target, then what it is made of. The word is a number for the shader.
 Status CombineJob(const Job& job) {
-    constexpr uint32_t kSubtract = 110;
-    const bool subtracts = job.id == kSubtract;
+    const bool subtracts = job.id == Shader::FindFiltered;
     const HwSurface &target = job.Plane(0), &first = job.Plane(1), &whole = subtracts ? first : target;
     const SurfaceRect all = WholeRect(whole);
     const float number = job.Number(0);
@@ -210,26 +210,26 @@ Status CountEdgesJob(const Job& job) {
 }
 
 constexpr JobRow kAdaptationRows[] = {
-    {72, JobCondition::None, 2, 0, CopyRowsJob},
-    {91, JobCondition::None, 2, 0, FlatChromaJob},
-    {92, JobCondition::None, 4, 7, SmoothChromaJob, {.room = {{{2, kLevels}}}}},
-    {87, JobCondition::None, 3, 6, FlatBlocksJob},
-    {88, JobCondition::None, 5, 7, SmoothAreasJob, {.room = {{{2, kLevels}}}}},
-    {90, JobCondition::None, 2, 4, SmoothBlocksJob},
-    {93, JobCondition::None, 5, 1, BlockEdgesJob},
-    {95, JobCondition::None, 4, 0, CopyPartJob},
-    {96, JobCondition::None, 4, 0, SmoothEdgesJob},
-    {97, JobCondition::None, 4, 0, SmoothEdgesJob},
-    {110, JobCondition::None, 3, 1, CombineJob},
-    {111, JobCondition::None, 3, 1, CombineJob},
-    {112, JobCondition::None, 2, 0, SamplesJob, {.room = {{{0, kSpectra}}}}},
-    {113, JobCondition::None, 2, 0, SpectraJob, {.room = {{{0, kSpectra}, {1, kSpectra}}}}},
-    {114, JobCondition::None, 2, 0, PowerJob, {.room = {{{0, kLevels}, {1, kSpectra}}}}},
-    {115, JobCondition::None, 3, 1, EdgesJob},
-    {116, JobCondition::None, 2, 4, SpreadJob},
-    {118, JobCondition::None, 5, 4, NoisyPixelsJob},
-    {119, JobCondition::None, 4, 1, AverageJob},
-    {130, JobCondition::None, 2, 0, CountEdgesJob},
+    {Shader::CopyRows, JobCondition::None, 2, 0, CopyRowsJob},
+    {Shader::FindFlatChroma, JobCondition::None, 2, 0, FlatChromaJob},
+    {Shader::DrawSmoothChroma, JobCondition::None, 4, 7, SmoothChromaJob, {.room = {{{2, kLevels}}}}},
+    {Shader::FindFlatBlocks, JobCondition::None, 3, 6, FlatBlocksJob},
+    {Shader::DrawSmoothAreas, JobCondition::None, 5, 7, SmoothAreasJob, {.room = {{{2, kLevels}}}}},
+    {Shader::SmoothFlatBlocks, JobCondition::None, 2, 4, SmoothBlocksJob},
+    {Shader::MeasureBlockEdges, JobCondition::None, 5, 1, BlockEdgesJob},
+    {Shader::CopyBothPlanes, JobCondition::None, 4, 0, CopyPartJob},
+    {Shader::SmoothLeftEdges, JobCondition::None, 4, 0, SmoothEdgesJob},
+    {Shader::SmoothUpperEdges, JobCondition::None, 4, 0, SmoothEdgesJob},
+    {Shader::FindFiltered, JobCondition::None, 3, 1, CombineJob},
+    {Shader::AddFiltered, JobCondition::None, 3, 1, CombineJob},
+    {Shader::TakeSamples, JobCondition::None, 2, 0, SamplesJob, {.room = {{{0, kSpectra}}}}},
+    {Shader::FindSpectra, JobCondition::None, 2, 0, SpectraJob, {.room = {{{0, kSpectra}, {1, kSpectra}}}}},
+    {Shader::FindMeanPower, JobCondition::None, 2, 0, PowerJob, {.room = {{{0, kLevels}, {1, kSpectra}}}}},
+    {Shader::FindEdges, JobCondition::None, 3, 1, EdgesJob},
+    {Shader::SpreadEdges, JobCondition::None, 2, 4, SpreadJob},
+    {Shader::FindNoisyPixels, JobCondition::None, 5, 4, NoisyPixelsJob},
+    {Shader::AverageNoise, JobCondition::None, 4, 1, AverageJob},
+    {Shader::CountBlockEdges, JobCondition::None, 2, 0, CountEdgesJob},
 };
 
 }  // namespace

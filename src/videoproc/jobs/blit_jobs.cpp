@@ -90,10 +90,9 @@ Status Blend(const Job& job) {
 
 /// The older program for it.
 Status BlendDrawn(const Job& job) {
-    constexpr uint32_t kShader = 25;
     if (!HavePlanes(job, {{0, 1}})) return Status::Failed;
     const SurfaceRect all = WholeRect(job[1]);
-    return DrawSubstream(job[0], job.Plane(1), all, all, kShader);
+    return DrawSubstream(job[0], job.Plane(1), all, all, Shader::OverlayOnPlaneOld);
 }
 
 /// The words behind the rectangles: rotation, the application's colours, gamma and the matrix's number.
@@ -109,11 +108,10 @@ struct RgbWords {
         return conversion <= static_cast<uint32_t>(ColorConversion::StudioRgbToFullBt601);
     }
     CscMatrix Matrix(const Job& job) const {
-        constexpr uint32_t kWeightsJob = 40;  // it leaves the user's colours out
+        const bool leavesUserOut = job.id == Shader::VideoToRgbCubic;
         return {job.device, static_cast<ColorConversion>(conversion),
-                ColorAdjustment{.application = &colors,
-                                .usesUserColors = job.id != kWeightsJob,
-                                .ignoresUser = job.id == kWeightsJob}};
+                ColorAdjustment{
+                    .application = &colors, .usesUserColors = !leavesUserOut, .ignoresUser = leavesUserOut}};
     }
 
     ColorControls colors;
@@ -185,8 +183,7 @@ Status ScaleByWeights(const Job& job) {
 
 /// RGB, or NV12 to AYUV, over the whole target.
 Status ScaleWhole(const Job& job) {
-    constexpr uint32_t kRgbJob = 47;
-    const bool isRgb = job.id == kRgbJob;
+    const bool isRgb = job.id == Shader::ScaleRgbByWeights;
     if (!isRgb && !HavePlanes(job, {{1, 1}})) return Status::Failed;
     OwnedSurface weights;
     const Status status = WriteCubicWeights(job.device, weights);
@@ -269,8 +266,7 @@ Status BlendHistory(const Job& job) {
 // The steps of the scaler by phases.
 
 Status ScalePhases(const Job& job) {
-    constexpr uint32_t kChromaJob = 65;
-    const bool isChroma = job.id == kChromaJob;
+    const bool isChroma = job.id == Shader::ScaleChromaByPhases;
     if (isChroma && !HavePlanes(job, {{0, 1}, {1, 1}})) return Status::Failed;
     const HwSurface& source = job.Plane(1, isChroma);
     const auto width = static_cast<float>(source.GetWidthInFormat(HwFormat::R8)),
@@ -283,12 +279,11 @@ Status ScalePhases(const Job& job) {
 
 /// The first one has the size of its target, the second one that of its source.
 Status Sharpen(const Job& job) {
-    constexpr uint32_t kPackingJob = 64;
     const HwSurface &target = job.Plane(0), &luma = job.Plane(1);
     const ConstantList constants =
         FloatConstants({{1 / static_cast<float>(luma.width), 1 / static_cast<float>(luma.height)},
                         {job.Number(0), job.Number(1)}});
-    if (job.id != kPackingJob)
+    if (job.id != Shader::SharpenToYuy2)
         return DrawUnscaled(job, passes::kSharpen, job[0],
                             {.targets = {&target}, .images = {&luma}, .constants = constants});
     if (!HavePlanes(job, {{1, 1}})) return Status::Failed;
@@ -322,13 +317,12 @@ Status ScaleByTaps(const Job& job) {
 
 /// One plane alone, each with the filter that it has a kernel for.
 Status ScalePlaneByKernel(const Job& job) {
-    constexpr uint32_t kLumaJob = 355;
-    if (FilterOf(job.words[8]) != (job.id == kLumaJob ? ScalerFilter::Taps88 : ScalerFilter::Taps44))
+    const bool isLuma = job.id == KernelJob::ScaleLuma;
+    if (FilterOf(job.words[8]) != (isLuma ? ScalerFilter::Taps88 : ScalerFilter::Taps44))
         return Status::Failed;
     const SurfaceRect from = job.WholeNumberRect(0), to = job.WholeNumberRect(4);
     if (!LiesIn(job[0], to)) return Status::Failed;
-    const size_t plane = job.id == kLumaJob ? 0 : 1;
-    return PolyphaseScaler(job.device).ScaleByKernel(job[0], job[1], to, from, plane);
+    return PolyphaseScaler(job.device).ScaleByKernel(job[0], job[1], to, from, isLuma ? 0 : 1);
 }
 
 constexpr EdgeRule kJobEdges{.slope = 33, .offset = 199.5f, .isBilinear = true};
@@ -345,19 +339,19 @@ Status DoubleColumnsOf(const Job& job) {
 
 /// Shows which programs the GPU has. Up to family 125 all of them count as programs that draw.
 Status ReportPrograms(const Job& job) {
-    constexpr uint32_t kPrograms = 357;
     const auto& shaders = job.device.Get<ShaderLibrary>();
     const auto& kernels = job.device.Get<KernelLibrary>();
     const bool tellsKinds = job.device.Adapter().Variant() >= GpuVariant::Gpu130a;
-    for (uint32_t i = 0; i < kPrograms; ++i) {
+    for (uint32_t i = 0; i < programs::kShaders; ++i) {
         using Words = std::array<uint32_t, sizeof(ProgramReport) / sizeof(uint32_t)>;
         const std::span<uint32_t, std::tuple_size_v<Words>> place(&job.words[i * std::tuple_size_v<Words>],
                                                                   std::tuple_size_v<Words>);
         Words words;
         std::ranges::copy(place, words.begin());
         auto report = std::bit_cast<ProgramReport>(words);
-        report.isThere = shaders.HasProgram(i);
-        report.computes = tellsKinds && shaders.IsComputeProgram(i);
+        const Shader shader{static_cast<uint16_t>(i)};
+        report.isThere = shaders.HasProgram(shader);
+        report.computes = tellsKinds && shaders.IsComputeProgram(shader);
         report.draws = report.isThere && !report.computes;
         report.program = report.isThere ? i : 0;
         if (report.kernel != 0)
@@ -386,48 +380,121 @@ Status Compose(const Job& job) {
 }
 
 constexpr JobRow kRows[] = {
-    {21, WithKernels, 2, 9, Copy, {.places = JobPlaces::Numbers}},
-    {21, None, 2, 11, Copy, {.places = JobPlaces::Numbers}},
-    {25, None, 2, 0, BlendDrawn},
-    {26, None, 2, 0, Blend, {.takesMoreIf = WithKernels}},
-    {27, None, 2, 0, Blend, {.takesMoreIf = WithKernels}},
-    {39, None, 2, 18, ToRgb, {.places = JobPlaces::Numbers}, 0, TellMatrix},
-    {40, None, 3, 20, ToRgbByWeights, {.places = JobPlaces::Numbers}, 0, TellMatrix},
-    {41, None, 3, 11, ScaleByWeights, {.places = JobPlaces::Numbers}},
-    {42, None, 2, 0, Nv12ToAyuv},
-    {43, None, 2, 0, PlanesToAyuv},
-    {44, None, 3, 0, Weave},
-    {45, None, 1, 1, Fill},
-    {46, None, 3, 12, BlendWithVideo, {.takesMoreIf = WithKernels}, 0, TellStandardMatrix},
-    {47, None, 3, 0, ScaleWhole},
-    {48, None, 3, 1, BlendHistory},
-    {49, None, 3, 0, ScaleWhole},
-    {50, None, 2, 0, DivideChroma},
-    {51, None, 2, 0, ToYuy2},
-    {61, None, 2, 12, PlanesToRgb, {}, 0, TellStandardMatrix},
-    {62, None, 3, 0, ScalePhases},
-    {63, None, 2, 2, Sharpen},
-    {64, None, 2, 2, Sharpen},
-    {65, None, 3, 0, ScalePhases},
-    {68, None, 3, 1, Interleave},
-    {69, None, 3, 0, Anaglyph},
-    {104, None, 2, 0, FromYuy2},
-    {168, None, 2, 10, ScaleByTaps, {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
-    {169, None, 2, 10, ScaleByTaps, {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
-    {170, None, 2, 10, ScaleByTaps, {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
-    {171, None, 2, 10, ScaleByTaps, {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
-    {172, None, 2, 10, ScaleByTaps, {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
-    {173, None, 2, 10, ScaleByTaps, {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
-    {174, None, 2, 10, ScaleByTaps, {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
-    {175, None, 2, 10, ScaleByTaps, {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
-    {176, None, 2, 10, ScaleByTaps, {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
-    {177, None, 2, 10, ScaleByTaps, {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
-    {196, None, 2, 0, DoubleLinesOf},
-    {197, None, 3, 0, DoubleColumnsOf},
-    {202, None, 0, 1071, ReportPrograms, {.takesMoreIf = None}},
-    {204, None, JobRow::kCounted, 2, Compose, {}, sizeof(CompositionStream) / sizeof(uint32_t)},
-    {355, None, 2, 9, ScalePlaneByKernel, {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
-    {356, None, 2, 9, ScalePlaneByKernel, {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
+    {Shader::Copy, WithKernels, 2, 9, Copy, {.places = JobPlaces::Numbers}},
+    {Shader::Copy, None, 2, 11, Copy, {.places = JobPlaces::Numbers}},
+    {Shader::OverlayOnPlaneOld, None, 2, 0, BlendDrawn},
+    {Shader::OverlayOnPlane, None, 2, 0, Blend, {.takesMoreIf = WithKernels}},
+    {Shader::OverlayOnYuy2, None, 2, 0, Blend, {.takesMoreIf = WithKernels}},
+    {Shader::VideoToRgb, None, 2, 18, ToRgb, {.places = JobPlaces::Numbers}, 0, TellMatrix},
+    {Shader::VideoToRgbCubic, None, 3, 20, ToRgbByWeights, {.places = JobPlaces::Numbers}, 0, TellMatrix},
+    {Shader::ScalePlaneByWeights, None, 3, 11, ScaleByWeights, {.places = JobPlaces::Numbers}},
+    {Shader::VideoToAyuv, None, 2, 0, Nv12ToAyuv},
+    {Shader::PlanesToAyuv, None, 2, 0, PlanesToAyuv},
+    {Shader::Weave, None, 3, 0, Weave},
+    {Shader::Fill, None, 1, 1, Fill},
+    {Shader::VideoWithOverlay,
+     None,
+     3,
+     12,
+     BlendWithVideo,
+     {.takesMoreIf = WithKernels},
+     0,
+     TellStandardMatrix},
+    {Shader::ScaleRgbByWeights, None, 3, 0, ScaleWhole},
+    {Shader::BlendHistory, None, 3, 1, BlendHistory},
+    {Shader::VideoToAyuvCubic, None, 3, 0, ScaleWhole},
+    {Shader::DivideChroma, None, 2, 0, DivideChroma},
+    {Shader::Nv12ToYuy2, None, 2, 0, ToYuy2},
+    {Shader::PlanesToRgb, None, 2, 12, PlanesToRgb, {}, 0, TellStandardMatrix},
+    {Shader::ScaleLumaByPhases, None, 3, 0, ScalePhases},
+    {Shader::Sharpen, None, 2, 2, Sharpen},
+    {Shader::SharpenToYuy2, None, 2, 2, Sharpen},
+    {Shader::ScaleChromaByPhases, None, 3, 0, ScalePhases},
+    {Shader::InterleaveViews, None, 3, 1, Interleave},
+    {Shader::MakeAnaglyph, None, 3, 0, Anaglyph},
+    {Shader::Yuy2ToNv12, None, 2, 0, FromYuy2},
+    {Shader::ScaleByTaps8822,
+     None,
+     2,
+     10,
+     ScaleByTaps,
+     {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
+    {Shader::ScaleByTaps88,
+     None,
+     2,
+     10,
+     ScaleByTaps,
+     {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
+    {Shader::ScaleByTaps84,
+     None,
+     2,
+     10,
+     ScaleByTaps,
+     {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
+    {Shader::ScaleByTaps44,
+     None,
+     2,
+     10,
+     ScaleByTaps,
+     {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
+    {Shader::ScaleByTaps22,
+     None,
+     2,
+     10,
+     ScaleByTaps,
+     {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
+    {Shader::ScaleToRgbByTaps8822,
+     None,
+     2,
+     10,
+     ScaleByTaps,
+     {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
+    {Shader::ScaleToRgbByTaps88,
+     None,
+     2,
+     10,
+     ScaleByTaps,
+     {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
+    {Shader::ScaleToRgbByTaps84,
+     None,
+     2,
+     10,
+     ScaleByTaps,
+     {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
+    {Shader::ScaleToRgbByTaps44,
+     None,
+     2,
+     10,
+     ScaleByTaps,
+     {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
+    {Shader::ScaleToRgbByTaps22,
+     None,
+     2,
+     10,
+     ScaleByTaps,
+     {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
+    {KernelJob::DoubleLines, None, 2, 0, DoubleLinesOf},
+    {KernelJob::DoubleColumns, None, 3, 0, DoubleColumnsOf},
+    {KernelJob::ReportPrograms, None, 0, 1071, ReportPrograms, {.takesMoreIf = None}},
+    {KernelJob::Compose,
+     None,
+     JobRow::kCounted,
+     2,
+     Compose,
+     {},
+     sizeof(CompositionStream) / sizeof(uint32_t)},
+    {KernelJob::ScaleLuma,
+     None,
+     2,
+     9,
+     ScalePlaneByKernel,
+     {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
+    {KernelJob::ScaleChroma,
+     None,
+     2,
+     9,
+     ScalePlaneByKernel,
+     {.takesMoreIf = None, .places = JobPlaces::WholeNumbers}},
 };
 
 }  // namespace

@@ -23,17 +23,17 @@ Status Adjust(const Job& job) {
 Status Remap(const Job& job) {
     const HwSurface *const target = FindPlane(job[0], 1), *const source = FindPlane(job[1], 1);
     if (!target || !source) return Status::Failed;
-    return RemapChroma(job.device, static_cast<ChromaProgram>(job.id),
+    return RemapChroma(job.device, job.id.AsShader(),
                        {*target, *source, *job[2].MainPlane(), *FindPlane(job[1], 0)}, WholeRect(*source));
 }
 
 constexpr JobRow kColorRows[] = {
-    {30, None, 3, 0, Remap},
-    {36, None, 2, 4, Adjust<0, AdjustLuma>},
-    {37, None, 2, 4, Adjust<1, AdjustChroma>},
-    {38, None, 2, 4, Adjust<0, AdjustPackedPixels>},
-    {53, None, 3, 0, Remap},
-    {54, None, 3, 0, Remap},
+    {Shader::RemapChroma, None, 3, 0, Remap},
+    {Shader::AdjustLuma, None, 2, 4, Adjust<0, AdjustLuma>},
+    {Shader::AdjustChroma, None, 2, 4, Adjust<1, AdjustChroma>},
+    {Shader::AdjustYuy2, None, 2, 4, Adjust<0, AdjustPackedPixels>},
+    {Shader::TouchWhites, None, 3, 0, Remap},
+    {Shader::RemapChromaAndWhites, None, 3, 0, Remap},
 };
 
 }  // namespace

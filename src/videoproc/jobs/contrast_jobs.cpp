@@ -21,7 +21,6 @@ namespace {
 
 /// Pictures that count 4 by 4 bytes, or more of them, in one pixel. Targets come first.
 struct ReducingJob {
-    uint32_t id;
     const ShaderPass* pass;
     uint32_t targets;
     uint32_t across;  ///< elements of a source in a pixel
@@ -29,14 +28,14 @@ struct ReducingJob {
     HwFormat element = HwFormat::None;  ///< of the source; `None` is its own
 };
 constexpr ReducingJob kReducingJobs[] = {
-    {7, &passes::kBlockRanges, 1, 4, 4},
-    {10, &passes::kBlockLimits, 2, 4, 4},
-    {11, &passes::kBlockLimitsNext, 2, 4, 4},
-    {12, &passes::kBlockSums, 2, 4, 4},
-    {13, &passes::kBlockSumsNext, 2, 4, 4},
-    {14, &passes::kCountLuma, 2, 16, 8},
-    {15, &passes::kCountLumaNext, 8, 4, 8, HwFormat::R32G32B32A32},
-    {16, &passes::kCountLumaLast, 8, 4, 4, HwFormat::R32G32B32A32},
+    {&passes::kBlockRanges, 1, 4, 4},
+    {&passes::kBlockLimits, 2, 4, 4},
+    {&passes::kBlockLimitsNext, 2, 4, 4},
+    {&passes::kBlockSums, 2, 4, 4},
+    {&passes::kBlockSumsNext, 2, 4, 4},
+    {&passes::kCountLuma, 2, 16, 8},
+    {&passes::kCountLumaNext, 8, 4, 8, HwFormat::R32G32B32A32},
+    {&passes::kCountLumaLast, 8, 4, 4, HwFormat::R32G32B32A32},
 };
 
 Status ReduceBy(const Job& job, const ReducingJob& row, const std::array<float, 4>& constant) {
@@ -74,7 +73,8 @@ Status ReduceBy(const Job& job, const ReducingJob& row, const std::array<float, 
 }
 
 Status Reduce(const Job& job) {
-    const ReducingJob& row = *std::ranges::find(kReducingJobs, job.id, &ReducingJob::id);
+    const ReducingJob& row = *std::ranges::find(
+        kReducingJobs, job.id, [](const ReducingJob& candidate) { return JobId(candidate.pass->shader); });
     const HwSurface& source = job.Plane(row.targets);
     return ReduceBy(job, row, {static_cast<float>(source.width), static_cast<float>(source.height)});
 }
@@ -82,13 +82,13 @@ Status Reduce(const Job& job) {
 /// One number for each 4 by 4 lumas: bytes for an NV12 target, floats for an RGB one.
 Status BlockMeansJob(const Job& job) {
     const SurfaceFormat format = job[0].GetFormat();
-    if (format == SurfaceFormat::NV12) return ReduceBy(job, {job.id, &passes::kBlockMeans, 1, 4, 4}, {});
+    if (format == SurfaceFormat::NV12) return ReduceBy(job, {&passes::kBlockMeans, 1, 4, 4}, {});
     if (format != SurfaceFormat::XRGB8888) return Status::Failed;
-    return ReduceBy(job, {job.id, &passes::kBlockMeanFloats, 1, 4, 4}, {});
+    return ReduceBy(job, {&passes::kBlockMeanFloats, 1, 4, 4}, {});
 }
 Status BlockStepsJob(const Job& job) {
     constexpr float kLeast = 20.0f / 255;
-    return ReduceBy(job, {job.id, &passes::kBlockSteps, 1, 4, 4}, {kLeast, kLeast, kLeast, kLeast});
+    return ReduceBy(job, {&passes::kBlockSteps, 1, 4, 4}, {kLeast, kLeast, kLeast, kLeast});
 }
 
 /// Two targets, then the frames before, now and next. The first word holds two switches: whether single dots
@@ -159,9 +159,8 @@ void TellCurveMatrix(const Job& job) {
 
 /// The first word tells how many steps of noise luma gets.
 Status ApplyRgbCurve(const Job& job) {
-    constexpr uint32_t kLumaJob = 19;
     constexpr float kMostNoise = 255;
-    const bool isLuma = job.id == kLumaJob;
+    const bool isLuma = job.id == Shader::ApplyRgbCurveToLuma;
     const float noise = isLuma ? std::trunc(std::clamp(job.Number(0), 0.0f, kMostNoise)) : 0;
     const CscMatrix matrix = CurveMatrix(job);
     const auto& rows = matrix.Rows();
@@ -196,14 +195,14 @@ Status TableJob(const Job& job) {
 }
 
 Status ChromaJob(const Job& job) {
-    constexpr uint32_t kPlain = 108;
     const HwSurface *const from = FindPlane(job[0], 1), *const to = FindPlane(job[1], 1);
     OwnedSurface stored;
     if (!from || !to) return Status::Failed;
     const Status status = KeepSharedValues(job.device, stored, 1);
     if (status != Status::Ok) return status;
     const programs::PlanePart part = WholePlanePart(*from, *to);
-    if (job.id == kPlain) return ScaleChroma(*to, *from, part, job.Number(0), *stored->MainPlane());
+    if (job.id == Shader::ScaleChroma)
+        return ScaleChroma(*to, *from, part, job.Number(0), *stored->MainPlane());
     return ScaleChromaByLuma(*to, job.Plane(0), *from, part, job.Number(0), *stored->MainPlane(),
                              {job.Number(4), job.Number(5), job.Number(6), job.Number(7)});
 }
@@ -213,12 +212,12 @@ Status CopyJob(const Job& job) {
     const auto copy = [&](size_t plane) {
         const HwSurface *const to = FindPlane(job[0], plane), *const from = FindPlane(job[1], plane);
         if (!to || !from) return plane == 0 ? Status::Failed : Status::Ok;
-        if (job.id == kEitherCopier || job.id == kLumaCopier)
-            return CopyPlaneElements(*to, *from, static_cast<ContrastShader>(job.id));
+        if (job.id == Shader::CopyElements || job.id == Shader::CopyLuma)
+            return CopyPlaneElements(*to, *from, job.id.AsShader());
         return CopyPlaneElements(*to, *from);
     };
     const Status status = copy(0);
-    return status != Status::Ok || job.id == kLumaCopier ? status : copy(1);
+    return status != Status::Ok || job.id == Shader::CopyLuma ? status : copy(1);
 }
 
 /// Target, source, last picture, table, counts, spent counts, next picture. The first word's bits tell
@@ -229,7 +228,7 @@ Status DelayedJob(const Job& job) {
     if (!HoldsPlane(job.Plane(6), source)) return Status::Failed;
     const float slope = 0.9f / (job.Number(2) - 1.5f);
     DelayedPlanes planes{target, source, job.Plane(2), job.Plane(6)};
-    if (job.id == kDelayedContrast) {
+    if (job.id == Shader::EnhanceDelayedByTable) {
         planes.table = &job.Plane(3);
         planes.spentCounts = &job.Plane(5);
         planes.counts = &job.Plane(4);
@@ -241,32 +240,42 @@ Status DelayedJob(const Job& job) {
 }
 
 constexpr JobRow kContrastRows[] = {
-    {6, JobCondition::None, 2, 0, BlockMeansJob},
-    {7, JobCondition::None, 2, 0, Reduce},
-    {8, JobCondition::None, 2, 0, BlockStepsJob},
-    {9, JobCondition::None, 5, 1, CompareFramesJob, {.bytes = 2}},
-    {10, JobCondition::None, 3, 0, Reduce},
-    {11, JobCondition::None, 4, 0, Reduce},
-    {12, JobCondition::None, 3, 0, Reduce},
-    {13, JobCondition::None, 4, 0, Reduce},
-    {14, JobCondition::None, 3, 0, Reduce},
-    {15, JobCondition::None, 10, 0, Reduce},
-    {16, JobCondition::None, 16, 0, Reduce},
-    {17, JobCondition::None, JobRow::kCounted, 1, ApplyCurve},
-    {18, JobCondition::None, 2, 1, ApplyChromaGain},
-    {19, JobCondition::None, 3, 12, ApplyRgbCurve, {}, 0, TellCurveMatrix},
-    {20, JobCondition::None, 3, 12, ApplyRgbCurve, {}, 0, TellCurveMatrix},
-    {106, JobCondition::None, 2, 0, CountJob, {.room = {{{0, kLevels}}}}},
-    {107, JobCondition::None, 4, 0, MapJob, {.room = {{{1, kLevels}, {3, kLevels}}}}},
-    {108, JobCondition::None, 2, 1, ChromaJob},
-    {109, JobCondition::None, 4, 4, TableJob, {.room = {{{0, kLevels}, {1, kLevels}, {3, 2 * kLevels + 4}}}}},
-    {189, JobCondition::None, 2, 0, CopyJob},
-    {190, JobCondition::None, 2, 0, CopyJob},
-    {191, JobCondition::None, 2, 0, CopyJob},
-    {192, JobCondition::None, 2, 0, CopyJob},
-    {193, JobCondition::None, 7, 3, DelayedJob, {.room = {{{3, kLevels}, {4, kLevels}, {5, kLevels}}}}},
-    {198, JobCondition::None, 7, 3, DelayedJob},
-    {342, JobCondition::None, 2, 9, ChromaJob},
+    {Shader::FindBlockMeans, JobCondition::None, 2, 0, BlockMeansJob},
+    {Shader::FindBlockRanges, JobCondition::None, 2, 0, Reduce},
+    {Shader::FindBlockSteps, JobCondition::None, 2, 0, BlockStepsJob},
+    {Shader::CompareThreeFrames, JobCondition::None, 5, 1, CompareFramesJob, {.bytes = 2}},
+    {Shader::FindBlockLimits, JobCondition::None, 3, 0, Reduce},
+    {Shader::JoinBlockLimits, JobCondition::None, 4, 0, Reduce},
+    {Shader::SumBlockSquares, JobCondition::None, 3, 0, Reduce},
+    {Shader::JoinBlockSquares, JobCondition::None, 4, 0, Reduce},
+    {Shader::CountBlockLumas, JobCondition::None, 3, 0, Reduce},
+    {Shader::JoinBlockCounts, JobCondition::None, 10, 0, Reduce},
+    {Shader::SumBlockCounts, JobCondition::None, 16, 0, Reduce},
+    {Shader::ApplyLumaCurve, JobCondition::None, JobRow::kCounted, 1, ApplyCurve},
+    {Shader::ApplyChromaGain, JobCondition::None, 2, 1, ApplyChromaGain},
+    {Shader::ApplyRgbCurveToLuma, JobCondition::None, 3, 12, ApplyRgbCurve, {}, 0, TellCurveMatrix},
+    {Shader::ApplyRgbCurveToChroma, JobCondition::None, 3, 12, ApplyRgbCurve, {}, 0, TellCurveMatrix},
+    {Shader::CountLumas, JobCondition::None, 2, 0, CountJob, {.room = {{{0, kLevels}}}}},
+    {Shader::MapLumas, JobCondition::None, 4, 0, MapJob, {.room = {{{1, kLevels}, {3, kLevels}}}}},
+    {Shader::ScaleChroma, JobCondition::None, 2, 1, ChromaJob},
+    {Shader::MakeLumaTable,
+     JobCondition::None,
+     4,
+     4,
+     TableJob,
+     {.room = {{{0, kLevels}, {1, kLevels}, {3, 2 * kLevels + 4}}}}},
+    {Shader::CopyElements, JobCondition::None, 2, 0, CopyJob},
+    {Shader::CopySingles, JobCondition::None, 2, 0, CopyJob},
+    {Shader::CopyPairs, JobCondition::None, 2, 0, CopyJob},
+    {Shader::CopyLuma, JobCondition::None, 2, 0, CopyJob},
+    {Shader::EnhanceDelayedByTable,
+     JobCondition::None,
+     7,
+     3,
+     DelayedJob,
+     {.room = {{{3, kLevels}, {4, kLevels}, {5, kLevels}}}}},
+    {Shader::EnhanceDelayed, JobCondition::None, 7, 3, DelayedJob},
+    {Shader::ScaleChromaByLuma, JobCondition::None, 2, 9, ChromaJob},
 };
 
 }  // namespace

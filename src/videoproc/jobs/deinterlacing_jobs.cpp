@@ -14,14 +14,23 @@
 namespace mmd {
 namespace {
 
-/// Jobs whose number is that of a drawn program, and those of kernels.
-constexpr std::pair<uint32_t, DeintProgram> kFieldPrograms[] = {
-    {1, DeintProgram::MA2},     {3, DeintProgram::MA2UV},   {5, DeintProgram::Bob},
-    {22, DeintProgram::CAF7Y},  {28, DeintProgram::MA1},    {70, DeintProgram::UpdateMotion},
-    {343, DeintProgram::Bob},   {344, DeintProgram::MA2UV}, {345, DeintProgram::UpdateMotion},
-    {346, DeintProgram::CAF7Y},
+struct FieldJob {
+    JobId id;
+    DeintProgram program;
+    bool isKernelJob = false;
 };
-constexpr uint32_t kFirstKernelJob = 343;
+constexpr FieldJob kFieldPrograms[] = {
+    {Shader::DeinterlaceLuma, DeintProgram::MA2},
+    {Shader::DeinterlaceChroma, DeintProgram::MA2UV},
+    {Shader::Bob, DeintProgram::Bob},
+    {Shader::DeinterlaceByEdges, DeintProgram::CAF7Y},
+    {Shader::DeinterlaceByOneField, DeintProgram::MA1},
+    {Shader::UpdateMotionMap, DeintProgram::UpdateMotion},
+    {KernelJob::Bob, DeintProgram::Bob, true},
+    {KernelJob::DeinterlaceChroma, DeintProgram::MA2UV, true},
+    {KernelJob::UpdateMotionMap, DeintProgram::UpdateMotion, true},
+    {KernelJob::DeinterlaceByEdges, DeintProgram::CAF7Y, true},
+};
 
 const HwSurface* FieldPlane(const Job& job, size_t surface, bool isOdd, size_t plane) {
     const SurfaceView* const field =
@@ -29,7 +38,8 @@ const HwSurface* FieldPlane(const Job& job, size_t surface, bool isOdd, size_t p
     return field ? field->GetPlaneResource(plane) : nullptr;
 }
 
-bool IsKernelJob(const Job& job) { return job.id >= kFirstKernelJob; }
+const FieldJob& RowOf(const Job& job) { return *std::ranges::find(kFieldPrograms, job.id, &FieldJob::id); }
+bool IsKernelJob(const Job& job) { return RowOf(job).isKernelJob; }
 
 /// What the first word tells.
 struct FieldSwitches {
@@ -97,8 +107,7 @@ void TellOfKernels(const Job& job) {
 }
 
 Status Deinterlace(const Job& job) {
-    const DeintProgram program =
-        std::ranges::find(kFieldPrograms, job.id, &std::pair<uint32_t, DeintProgram>::first)->second;
+    const DeintProgram program = RowOf(job).program;
     const Status status = RunPlane(job, program, program == DeintProgram::MA2UV ? 1 : 0);
     const bool hasChroma = program == DeintProgram::MA1 && FindPlane(job[0], 1);
     return status == Status::Ok && hasChroma ? RunPlane(job, program, 1) : status;
@@ -106,16 +115,16 @@ Status Deinterlace(const Job& job) {
 
 using enum JobCondition;
 constexpr JobRow kFieldJobRows[] = {
-    {1, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
-    {3, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
-    {5, None, 2, 1, Deinterlace, {.bytes = 2}},
-    {22, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
-    {28, None, 3, 1, Deinterlace, {.bytes = 2}},
-    {70, None, 5, 1, Deinterlace, {.bytes = 2}},
-    {343, None, 2, 1, Deinterlace, {.bytes = 1}},
-    {344, None, 6, 1, Deinterlace, {.bytes = 1}},
-    {345, None, 6, 1, Deinterlace, {.bytes = 1}},
-    {346, None, 6, 1, Deinterlace, {.bytes = 1}},
+    {Shader::DeinterlaceLuma, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
+    {Shader::DeinterlaceChroma, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
+    {Shader::Bob, None, 2, 1, Deinterlace, {.bytes = 2}},
+    {Shader::DeinterlaceByEdges, None, 6, 1, Deinterlace, {.bytes = 3}, 0, TellOfKernels},
+    {Shader::DeinterlaceByOneField, None, 3, 1, Deinterlace, {.bytes = 2}},
+    {Shader::UpdateMotionMap, None, 5, 1, Deinterlace, {.bytes = 2}},
+    {KernelJob::Bob, None, 2, 1, Deinterlace, {.bytes = 1}},
+    {KernelJob::DeinterlaceChroma, None, 6, 1, Deinterlace, {.bytes = 1}},
+    {KernelJob::UpdateMotionMap, None, 6, 1, Deinterlace, {.bytes = 1}},
+    {KernelJob::DeinterlaceByEdges, None, 6, 1, Deinterlace, {.bytes = 1}},
 };
 
 }  // namespace

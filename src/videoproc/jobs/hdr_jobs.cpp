@@ -61,13 +61,13 @@ std::optional<PictureColors> ReadColors(const ColorWords* words) {
 
 /// From the first surface to the second one.
 Status FilterLight(const Job& job) {
-    constexpr uint32_t kToRgb = 351;
     FilterWords words;
     ReadRecord(std::as_bytes(job.words), words);
     if (words.size != sizeof(words)) return Status::Failed;  // then these are no addresses either
     if (!LiesIn(job[1], words.to)) return Status::Failed;
     const auto source = ReadColors(words.source), target = ReadColors(words.target);
-    if (!source || !target || IsTwoPlane420(job[1].GetFormat()) == (job.id == kToRgb)) return Status::Failed;
+    if (!source || !target || IsTwoPlane420(job[1].GetFormat()) == (job.id == KernelJob::FilterVideoToRgb))
+        return Status::Failed;
     return HdrCombinedFilter(job.device)
         .Run({.target = &job[1],
               .source = &job[0],
@@ -127,12 +127,12 @@ Status ToLight(const Job& job) {
 constexpr uint16_t kFilterWords = sizeof(FilterWords) / sizeof(uint32_t);
 
 constexpr JobRow kHdrRows[] = {
-    {201, JobCondition::None, 2, sizeof(ToneWords) / sizeof(uint32_t), MapTones},
-    {348, JobCondition::None, 2, 12, ToLight, {.places = JobPlaces::WholeNumbers}},
-    {351, JobCondition::None, 2, kFilterWords, FilterLight},
-    {352, JobCondition::None, 2, kFilterWords, FilterLight},
-    {353, JobCondition::None, 2, kFilterWords, FilterLight},
-    {354, JobCondition::None, 2, kFilterWords, FilterLight},
+    {KernelJob::MapTones, JobCondition::None, 2, sizeof(ToneWords) / sizeof(uint32_t), MapTones},
+    {KernelJob::ToLight, JobCondition::None, 2, 12, ToLight, {.places = JobPlaces::WholeNumbers}},
+    {KernelJob::FilterVideoToRgb, JobCondition::None, 2, kFilterWords, FilterLight},
+    {KernelJob::FilterVideoToYuv, JobCondition::None, 2, kFilterWords, FilterLight},
+    {KernelJob::FilterFloatsToYuv, JobCondition::None, 2, kFilterWords, FilterLight},
+    {KernelJob::FilterTenBitsToYuv, JobCondition::None, 2, kFilterWords, FilterLight},
 };
 
 }  // namespace

@@ -108,7 +108,7 @@ SurfaceRect Job::WholeNumberRect(size_t word) const {
     return {at(2), at(0), at(3), at(1)};
 }
 
-size_t CountJobWords(GpuDevice& device, uint32_t id, size_t surfaces, const void* words) {
+size_t CountJobWords(GpuDevice& device, JobId id, size_t surfaces, const void* words) {
     const JobRow* const row = FindRow({.device = device, .id = id, .surfaces = {}, .words = {}});
     if (!row) return 0;
     if (row->pictureWords == 0 || surfaces == 0) return row->words;
@@ -117,7 +117,7 @@ size_t CountJobWords(GpuDevice& device, uint32_t id, size_t surfaces, const void
     return row->words + std::min<size_t>(first[1], surfaces - 1) * row->pictureWords;
 }
 
-size_t ShortBlockBytes(uint32_t id) {
+size_t ShortBlockBytes(JobId id) {
     for (const std::span<const JobRow>* const list : kJobLists) {
         const auto row = std::ranges::find(*list, id, &JobRow::id);
         if (row != list->end()) return row->needs.bytes;

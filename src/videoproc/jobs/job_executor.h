@@ -10,6 +10,7 @@
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
 #include "services/status.h"
+#include "videoproc/jobs/job_ids.h"
 
 namespace mmd {
 
@@ -17,7 +18,7 @@ namespace mmd {
 /// What the words mean depends on the job; some jobs write into them.
 struct Job {
     GpuDevice& device;
-    uint32_t id = 0;
+    JobId id;
     std::span<VideoSurface* const> surfaces;
     std::span<uint32_t> words;
 
@@ -55,7 +56,7 @@ inline constexpr uint32_t kLevels = 256 * 4, kColors = 256 * 256 * 2, kSectors =
 struct JobRow {
     static constexpr uint8_t kCounted = 0xFF;
 
-    uint16_t id = 0;
+    JobId id;
     JobCondition condition{};
     uint8_t surfaces = 0;  ///< `kCounted`: the words tell
     uint16_t words = 0;    ///< that the job reads or writes
@@ -66,10 +67,10 @@ struct JobRow {
 };
 
 /// How many words a caller who doesn't tell must have put there; 0 for jobs that don't exist.
-size_t CountJobWords(GpuDevice& device, uint32_t id, size_t surfaces, const void* words);
+size_t CountJobWords(GpuDevice& device, JobId id, size_t surfaces, const void* words);
 /// What a job uses of its only word, behind which the caller's memory may end; 0 for jobs that use whole
 /// words.
-size_t ShortBlockBytes(uint32_t id);
+size_t ShortBlockBytes(JobId id);
 /// Runs a job and submits its work. `Failed` for jobs that don't exist or that the GPU has no program for,
 /// and for missing surfaces or words.
 Status ExecuteJob(const Job& job);

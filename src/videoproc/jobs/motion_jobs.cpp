@@ -71,12 +71,11 @@ Status WriteLevel(const Job& job, OwnedSurface& memory, const programs::SearchLe
 /// Its second picture comes before the first one. The words tell how small the pictures are made, and whether
 /// blocks keep away from the edges.
 Status FindBlocks(const Job& job) {
-    constexpr uint32_t kParts = 85;
     return ComparePictures(job.device, {.vectors = job[0],
                                         .now = job[2],
                                         .before = job[1],
                                         .level = std::min<size_t>(job.words[0], SearchLevels::kMost - 1),
-                                        .findsParts = job.id == kParts,
+                                        .findsParts = job.id == Shader::SearchSmallBlocks,
                                         .leavesEdges = job.words[1] != 0});
 }
 Status ShowBlocks(const Job& job) {
@@ -164,8 +163,7 @@ bool IsDrawnFrom(const HwSurface& to, const HwSurface& from) {
     return from.bytesPerElement <= 2 && to.bytesPerElement == from.bytesPerElement;
 }
 Status WarpPicture(const Job& job) {
-    constexpr uint32_t kLuma = 76;
-    const bool isLuma = job.id == kLuma;
+    const bool isLuma = job.id == Shader::WarpLuma;
     const HwSurface &to = MotionPlane(job, 0, isLuma ? 0 : 1), &from = MotionPlane(job, 1, isLuma ? 0 : 1);
     if (!IsDrawnFrom(to, from)) return Status::Failed;
     return WarpPlane(job.device, {.target = to,
@@ -175,10 +173,13 @@ Status WarpPicture(const Job& job) {
                                   .color = {isLuma ? 16.0f / 255 : 0.5f, 0.5f, 0.5f, 0.5f}});
 }
 Status FusePicture(const Job& job) {
-    constexpr uint32_t kLuma = 78, kLumaCompared = 80, kChromaCompared = 81, kNewerLuma = 194;
     constexpr size_t kWeights = 8;
-    if (job.id >= kNewerLuma && !job.device.Get<ShaderLibrary>().HasProgram(job.id)) return Status::Failed;
-    const size_t plane = job.id == kLuma || job.id == kLumaCompared || job.id == kNewerLuma ? 0 : 1;
+    const Shader shader = job.id.AsShader();
+    const bool fusesOne = shader == Shader::FuseOneLuma || shader == Shader::FuseOneChroma;
+    if (fusesOne && !job.device.Get<ShaderLibrary>().HasProgram(shader)) return Status::Failed;
+    const bool isLuma =
+        shader == Shader::FuseLuma || shader == Shader::FuseLumaCompared || shader == Shader::FuseOneLuma;
+    const size_t plane = isLuma ? 0 : 1;
     PlaneFusion fusion{.target = MotionPlane(job, 0, plane),
                        .area = WholeRect(MotionPlane(job, 1, plane)),
                        .margins = {8, 8},
@@ -188,32 +189,32 @@ Status FusePicture(const Job& job) {
         return IsDrawnFrom(fusion.target, *frame) && HoldsPlane(*frame, *fusion.frames[0]);
     });
     if (!areAlike) return Status::Failed;
-    if (job.id == kLumaCompared || job.id == kChromaCompared)
+    if (shader == Shader::FuseLumaCompared || shader == Shader::FuseChromaCompared)
         return FusePlanes(job.device, fusion, PlaneComparison{.weight = 1, .zoom = 1});
     return FusePlanes(job.device, fusion, true);
 }
 
 using enum JobCondition;
 constexpr JobRow kMotionRows[] = {
-    {74, None, 3, 2, FindBlocks},
-    {75, None, 2, 0, ShowBlocks},
-    {76, None, 2, 0, WarpPicture, {.takesMoreIf = None}},
-    {77, None, 2, 0, WarpPicture, {.takesMoreIf = None}},
-    {78, None, 9, 0, FusePicture, {.takesMoreIf = None}},
-    {79, None, 2, 0, WarpPicture, {.takesMoreIf = None}},
-    {80, None, 9, 0, FusePicture, {.takesMoreIf = None}},
-    {81, None, 9, 0, FusePicture, {.takesMoreIf = None}},
-    {82, None, 2, 0, MeasurePictureRows},
-    {83, None, 2, 0, MeasurePictureColumns},
-    {84, None, 2, 5, MarkPictureLines},
-    {85, None, 3, 2, FindBlocks},
-    {120, None, 2, 0, MakeHalves},
-    {121, None, 2, 0, MakeDiagonal},
-    {122, None, 5, 0, MoveVectors},
-    {133, None, 1, 2, PlaceBlocks},
-    {134, None, 2, 4, PassBlocksOn},
-    {194, None, 9, 0, FusePicture, {.takesMoreIf = None}},
-    {195, None, 9, 0, FusePicture, {.takesMoreIf = None}},
+    {Shader::SearchLargeBlocks, None, 3, 2, FindBlocks},
+    {Shader::ShowBlocks, None, 2, 0, ShowBlocks},
+    {Shader::WarpLuma, None, 2, 0, WarpPicture, {.takesMoreIf = None}},
+    {Shader::WarpChroma, None, 2, 0, WarpPicture, {.takesMoreIf = None}},
+    {Shader::FuseLuma, None, 9, 0, FusePicture, {.takesMoreIf = None}},
+    {Shader::FuseChroma, None, 2, 0, WarpPicture, {.takesMoreIf = None}},
+    {Shader::FuseLumaCompared, None, 9, 0, FusePicture, {.takesMoreIf = None}},
+    {Shader::FuseChromaCompared, None, 9, 0, FusePicture, {.takesMoreIf = None}},
+    {Shader::MeasureRows, None, 2, 0, MeasurePictureRows},
+    {Shader::MeasureColumns, None, 2, 0, MeasurePictureColumns},
+    {Shader::FindDarkLines, None, 2, 5, MarkPictureLines},
+    {Shader::SearchSmallBlocks, None, 3, 2, FindBlocks},
+    {Shader::MakeHalfPixels, None, 2, 0, MakeHalves},
+    {Shader::MakeDiagonalPixels, None, 2, 0, MakeDiagonal},
+    {Shader::RefineToHalfPixels, None, 5, 0, MoveVectors},
+    {Shader::StartPredictors, None, 1, 2, PlaceBlocks},
+    {Shader::PassPredictorsOn, None, 2, 4, PassBlocksOn},
+    {Shader::FuseOneLuma, None, 9, 0, FusePicture, {.takesMoreIf = None}},
+    {Shader::FuseOneChroma, None, 9, 0, FusePicture, {.takesMoreIf = None}},
 };
 
 }  // namespace

@@ -36,7 +36,6 @@ Status ReadNumbers(VideoSurface& surface, std::span<float> numbers) {
 
 /// The target, the picture and the one before, which the first of both jobs also changes.
 Status DenoisePicture(const Job& job) {
-    constexpr uint32_t kKeepsHistory = 31;
     Status status = Status::Ok;
     for (size_t i = 0; i < 2 && status == Status::Ok; ++i) {
         const HwSurface *const target = FindPlane(job[0], i), *const current = FindPlane(job[1], i),
@@ -44,7 +43,7 @@ Status DenoisePicture(const Job& job) {
         if (!target && i != 0) break;
         if (!current || !last || !HoldsPlane(*last, *current) || (target && !HoldsPlane(*target, *current)))
             return Status::Failed;
-        const bool keeps = job.id == kKeepsHistory;
+        const bool keeps = job.id == Shader::DenoiseWithHistory;
         status = DrawDenoised(
             job.device, {keeps ? *last : *target, *current, *last, keeps ? target : nullptr}, job.Number(0));
     }
@@ -52,9 +51,9 @@ Status DenoisePicture(const Job& job) {
 }
 
 Status EnhanceDetail(const Job& job) {
-    constexpr uint32_t kOldProgram = 52;
     const HwSurface &target = job.Plane(0), &source = job.Plane(1);
-    return DrawDetail(job.device, target, source, WholeRect(source), job.Number(0), job.id == kOldProgram);
+    return DrawDetail(job.device, target, source, WholeRect(source), job.Number(0),
+                      job.id == Shader::EnhanceDetailOld);
 }
 
 // Artefacts by drawing.
@@ -65,8 +64,7 @@ Status JoinSmall(const Job& job) {
                           job.Number(5), job.Number(6)});
 }
 Status Halve(const Job& job) {
-    constexpr uint32_t kFirst = 34;
-    const auto run = job.id == kFirst ? HalveLuma : SmoothHalfLuma;
+    const auto run = job.id == Shader::HalveLuma ? HalveLuma : SmoothHalfLuma;
     return run(job.device, job.Plane(0), job.Plane(1), job.Number(0), job.Number(1));
 }
 Status FindSteps(const Job& job) { return FindBlockSteps(job.device, job.Plane(0), job.Plane(1)); }
@@ -84,13 +82,12 @@ bool HoldsFrame(const HwSurface& memory, const HwSurface& frame, const HwSurface
 
 /// Frame, its copy, field.
 Status Spread(const Job& job) {
-    constexpr uint32_t kLarge = 99;
     for (const size_t surface : {0u, 1u})
         if (!HoldsFrame(job.Plane(surface), job.Plane(0), job.Plane(2), 2)) return Status::Failed;
-    return SpreadField(job.device, job.Plane(2), job.Plane(0), job.Plane(1), IsOdd(job), job.id == kLarge);
+    return SpreadField(job.device, job.Plane(2), job.Plane(0), job.Plane(1), IsOdd(job),
+                       job.id == Shader::SpreadLargeField);
 }
 Status JoinFiveFields(const Job& job) {
-    constexpr uint32_t kLarge = 101;
     std::array<const HwSurface*, 5> fields;
     for (size_t i = 0; i < fields.size(); ++i) fields[i] = &job.Plane(i);
     const HwSurface &field = *fields[0], &frame = job.Plane(7);
@@ -104,7 +101,7 @@ Status JoinFiveFields(const Job& job) {
     return JoinLuma(
         job.device,
         {fields, job.Plane(5), job.Plane(6), job.Plane(7), job.Plane(8), job.Plane(9), job.Plane(10)},
-        job.words[0], job.id == kLarge);
+        job.words[0], job.id == Shader::JoinLargeFieldLuma);
 }
 Status JoinFieldChroma(const Job& job) {
     if (!HaveChroma(job, {0, 2, 3, 4})) return Status::Failed;
@@ -155,13 +152,12 @@ Status FindDetails(const Job& job) {
 }
 /// The second surface holds the filter.
 Status FindFartherDetails(const Job& job) {
-    constexpr uint32_t kSmall = 181;
     if (!HoldLuma(job, {2, 3, 4}, job.Plane(0))) return Status::Failed;
     LogFilter filter;
     const Status status = ReadNumbers(job[1], filter);
     if (status != Status::Ok) return status;
     return FindDetail(job.device, job.Plane(0), filter, {job.Plane(2), job.Plane(3), job.Plane(4)},
-                      job.id == kSmall);
+                      job.id == KernelJob::FindFartherDetailsSmall);
 }
 Status AddDetails(const Job& job) {
     if (!HoldLuma(job, {1, 2, 3}, job.Plane(0))) return Status::Failed;
@@ -227,35 +223,35 @@ Status CompareFields(const Job& job) {
 
 using enum JobCondition;
 constexpr JobRow kRestorationRows[] = {
-    {24, None, 2, 1, EnhanceDetail},
-    {31, None, 3, 1, DenoisePicture},
-    {32, None, 3, 1, DenoisePicture},
-    {33, None, 4, 7, JoinSmall},
-    {34, None, 2, 2, Halve},
-    {35, None, 2, 2, Halve},
-    {52, None, 2, 1, EnhanceDetail},
-    {66, None, 2, 0, FindSteps},
-    {67, None, 2, 0, LimitSteps},
-    {98, None, 3, 1, Spread, {.bytes = 1}},
-    {99, None, 3, 1, Spread, {.bytes = 1}},
-    {100, None, 11, 1, JoinFiveFields},
-    {101, None, 11, 1, JoinFiveFields},
-    {102, None, 5, 1, JoinFieldChroma, {.bytes = 1}},
-    {103, None, 3, 1, CountChanges, {.bytes = 1}},
-    {127, None, 3, 0, ComparePictures},
-    {128, None, 4, 0, SumLines},
-    {129, None, 2, 1, FindLevel},
-    {131, None, 8, 4, FilterBlocks},
-    {132, None, 4, 1, SumBlocks},
-    {178, None, 4, 0, FindDetails},
-    {179, None, 5, 0, FindFartherDetails},
-    {180, None, 5, 4, AddDetails},
-    {181, None, 5, 0, FindFartherDetails},
-    {183, None, 4, 2, FindRinging},
-    {184, None, 6, 4, BlurMaps},
-    {185, None, 3, 3, SmoothSmall},
-    {186, None, 7, 2, TakeRingingAway},
-    {187, None, 4, 1, CompareFields, {.bytes = 1}},
+    {Shader::EnhanceDetail, None, 2, 1, EnhanceDetail},
+    {Shader::DenoiseWithHistory, None, 3, 1, DenoisePicture},
+    {Shader::Denoise, None, 3, 1, DenoisePicture},
+    {Shader::JoinSmallLuma, None, 4, 7, JoinSmall},
+    {Shader::HalveLuma, None, 2, 2, Halve},
+    {Shader::SmoothSmallLuma, None, 2, 2, Halve},
+    {Shader::EnhanceDetailOld, None, 2, 1, EnhanceDetail},
+    {Shader::FindSteps, None, 2, 0, FindSteps},
+    {Shader::LimitSteps, None, 2, 0, LimitSteps},
+    {Shader::SpreadField, None, 3, 1, Spread, {.bytes = 1}},
+    {Shader::SpreadLargeField, None, 3, 1, Spread, {.bytes = 1}},
+    {Shader::JoinFieldLuma, None, 11, 1, JoinFiveFields},
+    {Shader::JoinLargeFieldLuma, None, 11, 1, JoinFiveFields},
+    {Shader::JoinFieldChroma, None, 5, 1, JoinFieldChroma, {.bytes = 1}},
+    {Shader::CountFieldChanges, None, 3, 1, CountChanges, {.bytes = 1}},
+    {Shader::CompareFrames, None, 3, 0, ComparePictures},
+    {Shader::SumNoise, None, 4, 0, SumLines},
+    {Shader::FindNoiseLevel, None, 2, 1, FindLevel},
+    {Shader::DenoiseBlocks, None, 8, 4, FilterBlocks},
+    {Shader::AverageBlocks, None, 4, 1, SumBlocks},
+    {KernelJob::FindDetails, None, 4, 0, FindDetails},
+    {KernelJob::FindFartherDetails, None, 5, 0, FindFartherDetails},
+    {KernelJob::AddDetails, None, 5, 4, AddDetails},
+    {KernelJob::FindFartherDetailsSmall, None, 5, 0, FindFartherDetails},
+    {KernelJob::FindRinging, None, 4, 2, FindRinging},
+    {KernelJob::BlurMaps, None, 6, 4, BlurMaps},
+    {KernelJob::SmoothSmall, None, 3, 3, SmoothSmall},
+    {KernelJob::TakeRingingAway, None, 7, 2, TakeRingingAway},
+    {KernelJob::CompareFields, None, 4, 1, CompareFields, {.bytes = 1}},
 };
 
 }  // namespace

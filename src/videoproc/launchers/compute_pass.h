@@ -20,12 +20,12 @@ constexpr PassImage IntegerImage(HwFormat format, bool hasBorder = false) {
 /// One run of a compute shader. Whatever it reads and writes is named in the program's order; `Run` does the
 /// rest:
 ///
-///     ComputePass(device, 106, 40).Constants({{1, {width, height}}}).Image(luma).Writes(counts).Run(groups,
-///     {32, 8});
+///     ComputePass(device, Shader::CountLumas, 40).Constants({{1, {width,
+///     height}}}).Image(luma).Writes(counts).Run(groups, {32, 8});
 class ComputePass {
 public:
     /// `tag` tells tools what kind of pass a submission holds; 0 for none.
-    ComputePass(GpuDevice& device, uint32_t shader, uint32_t tag = 0)
+    ComputePass(GpuDevice& device, Shader shader, uint32_t tag = 0)
         : device_(device), shader_(shader), tag_(tag) {}
 
     /// A block of parameters. The program's first block tells it about its dispatch; `Run` writes that.
@@ -70,7 +70,7 @@ private:
     void SyncWritten() const;
 
     GpuDevice& device_;
-    const uint32_t shader_;
+    const Shader shader_;
     const uint32_t tag_;
     FixedList<ConstantList, 2> constants_;
     FixedList<Picture, 8> images_;

@@ -95,7 +95,7 @@ public:
         return rows;
     }
 
-    Status Run(GpuDevice& device, uint32_t shader, const Rows& rows) const {
+    Status Run(GpuDevice& device, Shader shader, const Rows& rows) const {
         const PassImage frame = FrameImage(fusion_.outside, isLuma_ ? kBlackLuma : kGrey);
         ShaderPass pass{shader, kTag, FirstTexel::Corner, {}, {passes::kOwnOut}};
         PassList<const HwSurface*> images;
@@ -154,7 +154,7 @@ Status WarpPlane(GpuDevice& device, const PlaneWarp& warp) {
     const TextureSize size = PictureSize(warp.source, warp.area);
     const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
     const float part = isLuma ? 1 : 0.5f, x = warp.margins[0] * part, y = warp.margins[1] * part;
-    const ShaderPass pass{isLuma ? 76u : 77u,
+    const ShaderPass pass{isLuma ? Shader::WarpLuma : Shader::WarpChroma,
                           kTag,
                           FirstTexel::Corner,
                           {FrameImage(warp.outside, warp.color)},
@@ -171,25 +171,24 @@ Status WarpPlane(GpuDevice& device, const PlaneWarp& warp) {
 }
 
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, bool byKernel) {
-    constexpr uint32_t kFusesOne = 194, kFusesSeven = 78;
     const bool isLuma = IsLuma(*fusion.frames[0]);
     const KernelName kernel = byKernel ? FindFusingKernel(device, isLuma) : KernelName::None;
     if (kernel != KernelName::None) return FuseByKernel(device, kernel, fusion);
-    const uint32_t chroma = isLuma ? 0 : 1;
-    const bool hasNewer = device.Get<ShaderLibrary>().HasProgram(kFusesOne + chroma);
+    const Shader fusesOne = isLuma ? Shader::FuseOneLuma : Shader::FuseOneChroma;
+    const bool hasNewer = device.Get<ShaderLibrary>().HasProgram(fusesOne);
     const FusionDraw draw(fusion, hasNewer ? 1 : PlaneFusion::kFrames);
-    return draw.Run(device, (hasNewer ? kFusesOne : kFusesSeven) + chroma, draw.MakeRows(1, false));
+    const Shader fusesSeven = isLuma ? Shader::FuseLuma : Shader::FuseChroma;
+    return draw.Run(device, hasNewer ? fusesOne : fusesSeven, draw.MakeRows(1, false));
 }
 
 Status FusePlanes(GpuDevice& device, const PlaneFusion& fusion, const PlaneComparison& comparison) {
-    constexpr uint32_t kFusesSeven = 80;
     const bool isLuma = IsLuma(*fusion.frames[0]);
     const float gain = fusion.hasBars ? device.Adapter().Tweaks().GetFloat("ShakeBarGain", 0.9f) : 1;
     const FusionDraw draw(fusion, PlaneFusion::kFrames);
     Rows rows = draw.MakeRows(gain, true);
     rows.push_back({isLuma ? 0.0f : 1.0f, comparison.weight});
     rows.push_back({gain * comparison.zoom});
-    return draw.Run(device, kFusesSeven + (isLuma ? 0 : 1), rows);
+    return draw.Run(device, isLuma ? Shader::FuseLumaCompared : Shader::FuseChromaCompared, rows);
 }
 
 }  // namespace mmd

@@ -13,7 +13,7 @@
 namespace mmd {
 namespace {
 
-constexpr uint32_t kShader = 46, kGammaTag = 25;
+constexpr uint32_t kGammaTag = 25;
 
 ConstantRegister ToRegister(uint32_t index, const std::array<float, 4>& value) {
     return {index, std::bit_cast<std::array<uint32_t, 4>>(value)};
@@ -95,7 +95,7 @@ std::array<ConstantRegister, 6> Corners(const OverlayWork& work) {
 Status RunOverlayPass(GpuDevice& device, const OverlayWork& work) {
     auto& shaders = device.Get<ShaderLibrary>();
     const CommandScope scope(device);
-    Status status = shaders.BindShader(kShader);
+    Status status = shaders.BindShader(Shader::VideoWithOverlay);
     if (status != Status::Ok) return status;
     if (work.gamma != 1) device.MainWriter()->TagPass(kGammaTag);
     BindPictures(device.GetBindingTable(), work);

@@ -39,184 +39,248 @@ inline constexpr PassTarget kCountsOut{R32G32B32A32, ChannelOrder::Rgba, NumberK
 
 // Whole surfaces.
 
-inline constexpr ShaderPass kFill{45, 0, Corner, {}, {kOwnOut}};  // with the colour of constant 0
-inline constexpr ShaderPass kFillWords{45, 0, Corner, {}, {kWordOut}};
+inline constexpr ShaderPass kFill{Shader::Fill, 0, Corner, {}, {kOwnOut}};  // with the colour of constant 0
+inline constexpr ShaderPass kFillWords{Shader::Fill, 0, Corner, {}, {kWordOut}};
 /// Components may change their places on the way.
 constexpr ShaderPass Copy(const ComponentSelects& selects = kAllComponents) {
-    return {21, 0, Centre, {In(None, LinearIfScaled, selects)}, {kOwnOut}};
+    return {Shader::Copy, 0, Centre, {In(None, LinearIfScaled, selects)}, {kOwnOut}};
 }
-inline constexpr ShaderPass kCopyWords{21, 0, Centre, {kWord}, {kWordOut}};  // whatever they hold
+inline constexpr ShaderPass kCopyWords{Shader::Copy, 0, Centre, {kWord}, {kWordOut}};  // whatever they hold
 /// Scaled by the sampler. Pictures with a border fade out at their edges.
 constexpr ShaderPass ScaleByTaps(bool hasBorder) {
-    return {21, 21, Centre, {{None, Taps, kAllComponents, NumberClass::Normalized, hasBorder}}, {kOwnOut}};
+    return {Shader::Copy,
+            21,
+            Centre,
+            {{None, Taps, kAllComponents, NumberClass::Normalized, hasBorder}},
+            {kOwnOut}};
 }
-inline constexpr ShaderPass kWeave{44, 0, Corner, {kWord, kWord}, {kWordOut}};  // two fields into a frame
-inline constexpr ShaderPass kInterleaveViews{68, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
-inline constexpr ShaderPass kAnaglyph{69, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
-inline constexpr ShaderPass kBlendHistory{48, 0, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
-/// An overlay with alpha over what the target holds. GPUs up to family 125 also have it as 25.
-constexpr ShaderPass OverlayOnLuma(uint32_t shader = 26) {
+inline constexpr ShaderPass kWeave{
+    Shader::Weave, 0, Corner, {kWord, kWord}, {kWordOut}};  // two fields into a frame
+inline constexpr ShaderPass kInterleaveViews{Shader::InterleaveViews, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kAnaglyph{Shader::MakeAnaglyph, 0, Corner, {kOwn, kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kBlendHistory{
+    Shader::BlendHistory, 0, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
+/// An overlay with alpha over what the target holds. GPUs up to family 125 have two programs for it.
+constexpr ShaderPass OverlayOnLuma(Shader shader = Shader::OverlayOnPlane) {
     return {shader, 0, Centre, {In(None, Nearest, kFirst), In(R8G8B8A8, Linear, kBlueFirst)}, {kOwnOut}, 1};
 }
-constexpr ShaderPass OverlayOnChroma(uint32_t shader = 26) {
+constexpr ShaderPass OverlayOnChroma(Shader shader = Shader::OverlayOnPlane) {
     return {shader, 0, Centre, {In(None, Nearest, kPair), In(R8G8B8A8, Linear, {Y, X, Z, W})}, {kOwnOut}, 1};
 }
-inline constexpr ShaderPass kOverlayOnYuy2{
-    27, 0, Centre, {kWord, In(R8G8B8A8, Linear, {Z, Y, W, X})}, {kWordOut}, 1, kYuy2Pixels};
+inline constexpr ShaderPass kOverlayOnYuy2{Shader::OverlayOnYuy2,
+                                           0,
+                                           Centre,
+                                           {kWord, In(R8G8B8A8, Linear, {Z, Y, W, X})},
+                                           {kWordOut},
+                                           1,
+                                           kYuy2Pixels};
 /// No program knows UYVY, so those for planes draw luma, U and V by turns. Exchanged components bring V to
 /// the place of U.
 inline constexpr ShaderPass kOverlayOnUyvy[] = {
-    {26, 0, Centre, {In(R8G8, Nearest), In(R8G8B8A8, Linear, {Zero, Z, Zero, W})}, {kPairOut}, 1, {2}},
-    {26, 0, Centre, {kWord, In(R8G8B8A8, Linear, {Y, Zero, Zero, W})}, {kWordOut}, 1, {0, 1}},
-    {26, 0, Centre, {kWordBgr, In(R8G8B8A8, Linear, {X, Zero, Zero, W})}, {kWordBgrOut}, 1, {0, 1}},
+    {Shader::OverlayOnPlane,
+     0,
+     Centre,
+     {In(R8G8, Nearest), In(R8G8B8A8, Linear, {Zero, Z, Zero, W})},
+     {kPairOut},
+     1,
+     {2}},
+    {Shader::OverlayOnPlane,
+     0,
+     Centre,
+     {kWord, In(R8G8B8A8, Linear, {Y, Zero, Zero, W})},
+     {kWordOut},
+     1,
+     {0, 1}},
+    {Shader::OverlayOnPlane,
+     0,
+     Centre,
+     {kWordBgr, In(R8G8B8A8, Linear, {X, Zero, Zero, W})},
+     {kWordBgrOut},
+     1,
+     {0, 1}},
 };
 
 // From YUV to RGB, by the matrix in constants 0 to 2.
 
-inline constexpr ShaderPass kNv12ToRgb{39, 0, Centre, {In(None, Linear, kLumaOnly), kChroma}, {kRgbOut}};
-inline constexpr ShaderPass kNv12ToRgbByTaps{39, 21, Centre, {In(None, Taps, kLumaOnly), kChroma}, {kRgbOut}};
-inline constexpr ShaderPass kYuy2ToRgb{
-    39, 0, Centre, {In(R8G8, Linear, kLumaOnly), In(R8G8B8A8, Linear, kYuy2Chroma)}, {kRgbOut}};
-inline constexpr ShaderPass kUyvyToRgb{
-    39, 0, Centre, {In(R8G8, Linear, kUyvyLuma), In(R8G8B8A8, Linear, kUyvyChroma)}, {kRgbOut}};
+inline constexpr ShaderPass kNv12ToRgb{
+    Shader::VideoToRgb, 0, Centre, {In(None, Linear, kLumaOnly), kChroma}, {kRgbOut}};
+inline constexpr ShaderPass kNv12ToRgbByTaps{
+    Shader::VideoToRgb, 21, Centre, {In(None, Taps, kLumaOnly), kChroma}, {kRgbOut}};
+inline constexpr ShaderPass kYuy2ToRgb{Shader::VideoToRgb,
+                                       0,
+                                       Centre,
+                                       {In(R8G8, Linear, kLumaOnly), In(R8G8B8A8, Linear, kYuy2Chroma)},
+                                       {kRgbOut}};
+inline constexpr ShaderPass kUyvyToRgb{Shader::VideoToRgb,
+                                       0,
+                                       Centre,
+                                       {In(R8G8, Linear, kUyvyLuma), In(R8G8B8A8, Linear, kUyvyChroma)},
+                                       {kRgbOut}};
 /// Of words that hold V, U and luma.
 inline constexpr ShaderPass kAyuvToRgb{
-    39,
+    Shader::VideoToRgb,
     0,
     Centre,
     {In(R8G8B8A8, Linear, {Z, One, Zero, Zero}), In(R8G8B8A8, Linear, {Y, X, Zero, Zero})},
     {kRgbOut}};
 inline constexpr PassImage kPlaneIfScaled = In(R8, LinearIfScaled, kLumaOnly);
 inline constexpr ShaderPass kPlanesToRgb{
-    61, 0, Centre, {kPlaneIfScaled, kPlaneIfScaled, kPlaneIfScaled}, {kRgbOut}};
+    Shader::PlanesToRgb, 0, Centre, {kPlaneIfScaled, kPlaneIfScaled, kPlaneIfScaled}, {kRgbOut}};
 /// The weights of four taps, in a surface of their own, come second.
-inline constexpr ShaderPass kNv12ToRgbCubic{40, 21, Corner, {kOwn, kWeights, kChroma}, {kRgbOut}};
+inline constexpr ShaderPass kNv12ToRgbCubic{
+    Shader::VideoToRgbCubic, 21, Corner, {kOwn, kWeights, kChroma}, {kRgbOut}};
 
 // Between YUV layouts.
 
-inline constexpr ShaderPass kNv12ToAyuv{42, 0, Centre, {In(R8, Linear, kFirst), kBytePairs}, {kWordBgrOut}};
+inline constexpr ShaderPass kNv12ToAyuv{
+    Shader::VideoToAyuv, 0, Centre, {In(R8, Linear, kFirst), kBytePairs}, {kWordBgrOut}};
 inline constexpr ShaderPass kNv12ToAyuvByTaps{
-    42, 0, Centre, {In(R8, Taps, kFirst), kBytePairs}, {kWordBgrOut}};
+    Shader::VideoToAyuv, 0, Centre, {In(R8, Taps, kFirst), kBytePairs}, {kWordBgrOut}};
 inline constexpr ShaderPass kYuy2ToAyuv{
-    42, 0, Centre, {kBytePairs, In(R8G8B8A8, Linear, kYuy2Chroma)}, {kWordBgrOut}};
+    Shader::VideoToAyuv, 0, Centre, {kBytePairs, In(R8G8B8A8, Linear, kYuy2Chroma)}, {kWordBgrOut}};
 inline constexpr ShaderPass kUyvyToAyuv{
-    42, 0, Centre, {In(R8G8, Linear, {Y, X, Zero, Zero}), In(R8G8B8A8, Linear, kUyvyChroma)}, {kWordBgrOut}};
+    Shader::VideoToAyuv,
+    0,
+    Centre,
+    {In(R8G8, Linear, {Y, X, Zero, Zero}), In(R8G8B8A8, Linear, kUyvyChroma)},
+    {kWordBgrOut}};
 inline constexpr PassImage kFilteredPlane = In(R8, Linear, kFirst);
 inline constexpr ShaderPass kPlanesToAyuv{
-    43, 0, Centre, {kFilteredPlane, kFilteredPlane, kFilteredPlane}, {kWordBgrOut}};
+    Shader::PlanesToAyuv, 0, Centre, {kFilteredPlane, kFilteredPlane, kFilteredPlane}, {kWordBgrOut}};
 inline constexpr ShaderPass kPlanesToAyuvByTaps{
-    43, 0, Centre, {In(R8, Taps, kFirst), kFilteredPlane, kFilteredPlane}, {kWordBgrOut}};
-inline constexpr ShaderPass kNv12ToAyuvCubic{49, 0, Corner, {kPlane, kWeights, kBytePairs}, {kWordBgrOut}};
-inline constexpr ShaderPass kYuy2ToLuma{21, 0, Centre, {In(R8G8, LinearIfScaled, kFirst)}, {kByteOut}};
+    Shader::PlanesToAyuv, 0, Centre, {In(R8, Taps, kFirst), kFilteredPlane, kFilteredPlane}, {kWordBgrOut}};
+inline constexpr ShaderPass kNv12ToAyuvCubic{
+    Shader::VideoToAyuvCubic, 0, Corner, {kPlane, kWeights, kBytePairs}, {kWordBgrOut}};
+inline constexpr ShaderPass kYuy2ToLuma{
+    Shader::Copy, 0, Centre, {In(R8G8, LinearIfScaled, kFirst)}, {kByteOut}};
 inline constexpr ShaderPass kYuy2ToChroma{
-    21, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kYuy2Chroma)}, {kPairOut}};
+    Shader::Copy, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kYuy2Chroma)}, {kPairOut}};
 inline constexpr ShaderPass kUyvyToLuma{
-    21, 0, Centre, {In(R8G8, LinearIfScaled, {Y, Zero, Zero, Zero})}, {kByteOut}};
+    Shader::Copy, 0, Centre, {In(R8G8, LinearIfScaled, {Y, Zero, Zero, Zero})}, {kByteOut}};
 inline constexpr ShaderPass kUyvyToChroma{
-    21, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kUyvyChroma)}, {kPairOut}};
-inline constexpr ShaderPass kDivideChroma{50, 0, Centre, {kBytePairs}, {kWordOut, kWordOut}, 0, {1, 2, 4, 8}};
-inline constexpr ShaderPass kNv12ToYuy2{51,         0, Centre,     {kFilteredPlane, kBytePairs},
-                                        {kWordOut}, 0, kYuy2Pixels};
+    Shader::Copy, 0, Centre, {In(R8G8B8A8, LinearIfScaled, kUyvyChroma)}, {kPairOut}};
+inline constexpr ShaderPass kDivideChroma{Shader::DivideChroma, 0, Centre,      {kBytePairs},
+                                          {kWordOut, kWordOut}, 0, {1, 2, 4, 8}};
+inline constexpr ShaderPass kNv12ToYuy2{Shader::Nv12ToYuy2, 0, Centre,     {kFilteredPlane, kBytePairs},
+                                        {kWordOut},         0, kYuy2Pixels};
 
 // Scaling by weights that lie in a surface.
 
-inline constexpr ShaderPass kScalePlane{41, 21, Corner, {kOwn, kWeights}, {kOwnOut}};
-inline constexpr ShaderPass kScaleRgb{47, 21, Corner, {kOwn, kWeights}, {kOwnOut}};
-inline constexpr ShaderPass kScaleLumaByPhases{62, 0, Corner, {kPlane, kWeights}, {kByteOut}};
-inline constexpr ShaderPass kScaleChromaByPhases{65, 0, Corner, {kPlane, kWeights}, {kPairOut}};
-inline constexpr ShaderPass kSharpen{63, 0, Corner, {kPlane}, {kByteOut}};
-inline constexpr ShaderPass kSharpenToYuy2{64,         0, Corner,     {kPlane, In(R8G8, Linear)},
-                                           {kWordOut}, 0, kYuy2Pixels};
+inline constexpr ShaderPass kScalePlane{Shader::ScalePlaneByWeights, 21, Corner, {kOwn, kWeights}, {kOwnOut}};
+inline constexpr ShaderPass kScaleRgb{Shader::ScaleRgbByWeights, 21, Corner, {kOwn, kWeights}, {kOwnOut}};
+inline constexpr ShaderPass kScaleLumaByPhases{
+    Shader::ScaleLumaByPhases, 0, Corner, {kPlane, kWeights}, {kByteOut}};
+inline constexpr ShaderPass kScaleChromaByPhases{
+    Shader::ScaleChromaByPhases, 0, Corner, {kPlane, kWeights}, {kPairOut}};
+inline constexpr ShaderPass kSharpen{Shader::Sharpen, 0, Corner, {kPlane}, {kByteOut}};
+inline constexpr ShaderPass kSharpenToYuy2{
+    Shader::SharpenToYuy2, 0, Corner, {kPlane, In(R8G8, Linear)}, {kWordOut}, 0, kYuy2Pixels};
 
 // Colour adjustment: of luma, of chroma, of packed pictures.
 
 inline constexpr PassImage kOwnIfScaled = In(None, LinearIfScaled);
-inline constexpr ShaderPass kAdjustLuma{36, 0, Centre, {kOwnIfScaled}, {kOwnOut}};
-inline constexpr ShaderPass kAdjustChroma{37, 0, Centre, {kOwnIfScaled, kOwnIfScaled}, {kOwnOut}};
-inline constexpr ShaderPass kAdjustWords{38, 0, Corner, {kWord}, {kWordOut}};
-constexpr ShaderPass RemapChroma(uint32_t shader) {  // 30, 53 or 54
+inline constexpr ShaderPass kAdjustLuma{Shader::AdjustLuma, 0, Centre, {kOwnIfScaled}, {kOwnOut}};
+inline constexpr ShaderPass kAdjustChroma{
+    Shader::AdjustChroma, 0, Centre, {kOwnIfScaled, kOwnIfScaled}, {kOwnOut}};
+inline constexpr ShaderPass kAdjustWords{Shader::AdjustYuy2, 0, Corner, {kWord}, {kWordOut}};
+constexpr ShaderPass RemapChroma(Shader shader) {  // or `TouchWhites`, or both in one
     const PassImage table = In(R8G8, Nearest, kTwice);
-    if (shader == 30) return {shader, 19, Corner, {kWord, table}, {kWordOut}};
-    if (shader == 53) return {shader, 0, Corner, {kWord, kWord, table}, {kWordOut}};
+    if (shader == Shader::RemapChroma) return {shader, 19, Corner, {kWord, table}, {kWordOut}};
+    if (shader == Shader::TouchWhites) return {shader, 0, Corner, {kWord, kWord, table}, {kWordOut}};
     return {shader, 0, Corner, {kWord, table, kWord}, {kWordOut}};
 }
 
 // Deinterlacing. The fields are the present one, the one before and the next one; a map of motion, or two,
 // lie before them.
 
-inline constexpr ShaderPass kBob{5, 14, Corner, {kWord}, {kWordOut, kWordOut}};
-inline constexpr ShaderPass kDeinterlaceByOneField{28, 15, Corner, {kWord, kWord}, {kWordOut, kWordOut}, 1};
+inline constexpr ShaderPass kBob{Shader::Bob, 14, Corner, {kWord}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kDeinterlaceByOneField{Shader::DeinterlaceByOneField, 15, Corner, {kWord, kWord},
+                                                   {kWordOut, kWordOut},          1};
 inline constexpr ShaderPass kDeinterlaceLuma{
-    1, 16, Corner, {kWord, kWord, kWord, kWord, kWord}, {kWordOut, kWordOut, kWordOut}, 2};
-inline constexpr ShaderPass kDeinterlaceChroma{3,
+    Shader::DeinterlaceLuma,        16, Corner, {kWord, kWord, kWord, kWord, kWord},
+    {kWordOut, kWordOut, kWordOut}, 2};
+inline constexpr ShaderPass kDeinterlaceChroma{Shader::DeinterlaceChroma,
                                                16,
                                                Corner,
                                                {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
                                                {kWordBgrOut, kWordBgrOut, kWordBgrOut},
                                                2};
-inline constexpr ShaderPass kDeinterlaceByEdges{22,
+inline constexpr ShaderPass kDeinterlaceByEdges{Shader::DeinterlaceByEdges,
                                                 17,
                                                 Corner,
                                                 {kWordBgr, kWordBgr, kWordBgr, kWordBgr, kWordBgr},
                                                 {kWordBgrOut, kWordBgrOut, kWordBgrOut},
                                                 2};
-inline constexpr ShaderPass kUpdateMotion{70, 29, Corner, {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut}, 1};
+inline constexpr ShaderPass kUpdateMotion{Shader::UpdateMotionMap, 29, Corner, {kWordBgr, kWordBgr, kWordBgr},
+                                          {kWordBgrOut},           1};
 
 // The same into whole frames.
 
-inline constexpr ShaderPass kBobToFrame{21, 14, Centre, {In(R8G8B8A8, Linear)}, {kWordOut}};
-inline constexpr ShaderPass kOneFieldToFrame{29, 15, Corner, {kWord, kWord}, {kWordOut}, 1};
-inline constexpr ShaderPass kLumaToFrame{2, 16, Corner, {kWord, kWord, kWord, kWord}, {kWordOut, kWordOut},
-                                         1};
+inline constexpr ShaderPass kBobToFrame{Shader::Copy, 14, Centre, {In(R8G8B8A8, Linear)}, {kWordOut}};
+inline constexpr ShaderPass kOneFieldToFrame{
+    Shader::DeinterlaceByOneFieldToFrame, 15, Corner, {kWord, kWord}, {kWordOut}, 1};
+inline constexpr ShaderPass kLumaToFrame{
+    Shader::DeinterlaceLumaToFrame, 16, Corner, {kWord, kWord, kWord, kWord}, {kWordOut, kWordOut}, 1};
 inline constexpr ShaderPass kChromaToFrame{
-    4, 16, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}, 1};
+    Shader::DeinterlaceChromaToFrame, 16, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr},
+    {kWordBgrOut, kWordBgrOut},       1};
 inline constexpr ShaderPass kEdgesToFrame{
-    23, 17, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut, kWordBgrOut}, 1};
-inline constexpr ShaderPass kUpdateFrameMotion{71, 29, Corner, {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut},
-                                               1};
+    Shader::DeinterlaceByEdgesToFrame, 17, Corner, {kWordBgr, kWordBgr, kWordBgr, kWordBgr},
+    {kWordBgrOut, kWordBgrOut},        1};
+inline constexpr ShaderPass kUpdateFrameMotion{
+    Shader::UpdateFrameMotionMap, 29, Corner, {kWordBgr, kWordBgr, kWordBgr}, {kWordBgrOut}, 1};
 
 // Noise and detail.
 
-inline constexpr ShaderPass kDenoiseWithHistory{31, 13, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
-inline constexpr ShaderPass kDenoise{32, 13, Corner, {kWord, kWord}, {kWordOut}};
-inline constexpr ShaderPass kEnhanceDetail{24, 20, Corner, {kWordBgr}, {kWordBgrOut}};
-inline constexpr ShaderPass kEnhanceDetailOld{52, 20, Corner, {kWordBgr}, {kWordBgrOut}};
-inline constexpr ShaderPass kSmallLuma{34, 27, Corner, {kOwn}, {kOwnOut}};
-inline constexpr ShaderPass kSmallLumaNext{35, 27, Corner, {kOwn}, {kOwnOut}};
-inline constexpr ShaderPass kAddSmallLuma{33, 0, Corner, {kOwn, kOwn, kOwn}, {kOwnOut}};
-inline constexpr ShaderPass kFindBlockEdges{66, 28, Corner, {kOwn}, {kFloatOut}};
-inline constexpr ShaderPass kLimitBlockEdges{67, 28, Corner, {In(R32F)}, {kOwnOut}};
-inline constexpr ShaderPass kSubtractSmall{110, 33, Corner, {kOwn, kOwn}, {kOwnOut}};
-inline constexpr ShaderPass kAddFiltered{111, 33, Corner, {kWord, kWord}, {kWordOut}};
+inline constexpr ShaderPass kDenoiseWithHistory{
+    Shader::DenoiseWithHistory, 13, Corner, {kWord, kWord}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kDenoise{Shader::Denoise, 13, Corner, {kWord, kWord}, {kWordOut}};
+inline constexpr ShaderPass kEnhanceDetail{Shader::EnhanceDetail, 20, Corner, {kWordBgr}, {kWordBgrOut}};
+inline constexpr ShaderPass kEnhanceDetailOld{
+    Shader::EnhanceDetailOld, 20, Corner, {kWordBgr}, {kWordBgrOut}};
+inline constexpr ShaderPass kSmallLuma{Shader::HalveLuma, 27, Corner, {kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kSmallLumaNext{Shader::SmoothSmallLuma, 27, Corner, {kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kAddSmallLuma{Shader::JoinSmallLuma, 0, Corner, {kOwn, kOwn, kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kFindBlockEdges{Shader::FindSteps, 28, Corner, {kOwn}, {kFloatOut}};
+inline constexpr ShaderPass kLimitBlockEdges{Shader::LimitSteps, 28, Corner, {In(R32F)}, {kOwnOut}};
+inline constexpr ShaderPass kSubtractSmall{Shader::FindFiltered, 33, Corner, {kOwn, kOwn}, {kOwnOut}};
+inline constexpr ShaderPass kAddFiltered{Shader::AddFiltered, 33, Corner, {kWord, kWord}, {kWordOut}};
 
 // Statistics and curves.
 
 inline constexpr PassImage kWordNumbers = Numbers(R8G8B8A8, NumberClass::Scaled);
 inline constexpr ShaderPass kCompareThreeFrames{
-    9, 12, Corner, {kWordNumbers, kWordNumbers, kWordNumbers}, {kWordOut, kWordOut}};
-inline constexpr ShaderPass kBlockMeans{6, 12, Corner, {kWord}, {kByteOut}};
-inline constexpr ShaderPass kBlockMeanFloats{6, 12, Corner, {kWord}, {kFloatOut}};
-inline constexpr ShaderPass kBlockRanges{7, 12, Corner, {kWord}, {kByteOut}};
-inline constexpr ShaderPass kBlockSteps{8, 12, Corner, {kWord}, {kByteOut}};
-inline constexpr ShaderPass kBlockLimits{10, 18, Corner, {kWord}, {kByteOut, kByteOut}};
-inline constexpr ShaderPass kBlockLimitsNext{11, 18, Corner, {kWord, kWord}, {kByteOut, kByteOut}};
-inline constexpr ShaderPass kBlockSums{12, 18, Corner, {kWord}, {kFloatOut}};
-inline constexpr ShaderPass kBlockSumsNext{13, 18, Corner, {kWeights}, {kFloatOut}};
+    Shader::CompareThreeFrames, 12, Corner, {kWordNumbers, kWordNumbers, kWordNumbers}, {kWordOut, kWordOut}};
+inline constexpr ShaderPass kBlockMeans{Shader::FindBlockMeans, 12, Corner, {kWord}, {kByteOut}};
+inline constexpr ShaderPass kBlockMeanFloats{Shader::FindBlockMeans, 12, Corner, {kWord}, {kFloatOut}};
+inline constexpr ShaderPass kBlockRanges{Shader::FindBlockRanges, 12, Corner, {kWord}, {kByteOut}};
+inline constexpr ShaderPass kBlockSteps{Shader::FindBlockSteps, 12, Corner, {kWord}, {kByteOut}};
+inline constexpr ShaderPass kBlockLimits{Shader::FindBlockLimits, 18, Corner, {kWord}, {kByteOut, kByteOut}};
+inline constexpr ShaderPass kBlockLimitsNext{
+    Shader::JoinBlockLimits, 18, Corner, {kWord, kWord}, {kByteOut, kByteOut}};
+inline constexpr ShaderPass kBlockSums{Shader::SumBlockSquares, 18, Corner, {kWord}, {kFloatOut}};
+inline constexpr ShaderPass kBlockSumsNext{Shader::JoinBlockSquares, 18, Corner, {kWeights}, {kFloatOut}};
 inline constexpr PassImage kCounts = Numbers(R32, NumberClass::Integer);
-inline constexpr ShaderPass kCountLuma{14, 18, Corner, {Numbers(None, NumberClass::Integer)}, {kCountsOut}};
-inline constexpr ShaderPass kCountLumaNext{15, 18, Corner, {kCounts}, {kCountsOut}};
-inline constexpr ShaderPass kCountLumaLast{16, 18, Corner, {kCounts}, {kCountsOut}};
+inline constexpr ShaderPass kCountLuma{
+    Shader::CountBlockLumas, 18, Corner, {Numbers(None, NumberClass::Integer)}, {kCountsOut}};
+inline constexpr ShaderPass kCountLumaNext{Shader::JoinBlockCounts, 18, Corner, {kCounts}, {kCountsOut}};
+inline constexpr ShaderPass kCountLumaLast{Shader::SumBlockCounts, 18, Corner, {kCounts}, {kCountsOut}};
 inline constexpr PassImage kCurve = Numbers(R32F, NumberClass::Scaled);
-inline constexpr ShaderPass kApplyCurve{17, 18, Corner, {kWord, kCurve}, {kWordOut}};
+inline constexpr ShaderPass kApplyCurve{Shader::ApplyLumaCurve, 18, Corner, {kWord, kCurve}, {kWordOut}};
 inline constexpr ShaderPass kApplyCurveWithDither{
-    17, 18, Corner, {kWord, kCurve, Numbers(R32G32B32A32F, NumberClass::Scaled)}, {kWordOut}};
-inline constexpr ShaderPass kScaleChromaGain{18, 18, Corner, {kWord}, {kWordOut}};
+    Shader::ApplyLumaCurve,
+    18,
+    Corner,
+    {kWord, kCurve, Numbers(R32G32B32A32F, NumberClass::Scaled)},
+    {kWordOut}};
+inline constexpr ShaderPass kScaleChromaGain{Shader::ApplyChromaGain, 18, Corner, {kWord}, {kWordOut}};
 inline constexpr PassImage kFilteredCurve = Numbers(R32F, NumberClass::Scaled, Linear);
-inline constexpr ShaderPass kApplyRgbCurveToLuma{19, 18, Corner, {kWord, kWord, kFilteredCurve}, {kWordOut}};
-inline constexpr ShaderPass kApplyRgbCurveToChroma{20,         18, Corner, {kWord, kWord, kFilteredCurve},
-                                                   {kWordOut}, 1};
+inline constexpr ShaderPass kApplyRgbCurveToLuma{
+    Shader::ApplyRgbCurveToLuma, 18, Corner, {kWord, kWord, kFilteredCurve}, {kWordOut}};
+inline constexpr ShaderPass kApplyRgbCurveToChroma{Shader::ApplyRgbCurveToChroma,  18,         Corner,
+                                                   {kWord, kWord, kFilteredCurve}, {kWordOut}, 1};
 inline constexpr ShaderPass kBlendLogo{
-    86,
+    Shader::BlendLogo,
     0,
     Corner,
     {In(None, Nearest, kFirst), In(None, Nearest, {Y, X, Zero, Zero}), kOwn},

@@ -9,10 +9,13 @@
 #include "gpu/blit_module.h"
 #include "gpu/gpu_block_list.h"
 #include "gpu/hw_surface.h"
+#include "programs/shaders/names.h"
 #include "services/fixed_list.h"
 #include "services/status.h"
 
 namespace mmd {
+
+using programs::Shader;
 
 /// How a program reads a picture. `Taps` loads a filter of four taps for the sampler.
 enum class Reading : uint8_t { Nearest, Linear, Taps, LinearIfScaled };
@@ -51,7 +54,7 @@ FixedList<Stretch, 3> StretchesOf(int32_t begin, int32_t end, int32_t perElement
 
 /// A program that draws one rectangle, and how it wants its planes.
 struct ShaderPass {
-    uint32_t shader = 0;
+    Shader shader{};
     uint32_t tag = 0;  ///< tells tools what kind of pass a submission holds; 0 for none
     FirstTexel texels{};
     PassList<PassImage> images{};

@@ -317,13 +317,13 @@ bool PolyphaseScaler::IsHalving(const Request& request) const {
            isDouble(from.bottom - from.top, request.size[1]) && to.left == 0 && to.top == 0 &&
            from.left == 0 && from.top == 0 &&
            device_.Adapter().Tweaks().GetBool("ScalerHalvesExactly", false) &&
-           device_.Get<ShaderLibrary>().HasProgram(programs::kHalvingShader);
+           device_.Get<ShaderLibrary>().HasProgram(Shader::HalvePlane);
 }
 
 Status PolyphaseScaler::Halve(const Request& request) {
     const auto width = static_cast<uint32_t>(request.size[0]),
                height = static_cast<uint32_t>(request.size[1]);
-    Status status = ComputePass(device_, programs::kHalvingShader, kScalerTag)
+    Status status = ComputePass(device_, Shader::HalvePlane, kScalerTag)
                         .Constants({{0, {width, height}}})
                         .Image(request.Source(0), {}, {2 * width, 2 * height})
                         .Target(request.Target(0))

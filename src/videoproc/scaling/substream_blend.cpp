@@ -61,7 +61,7 @@ Status BlendByKernels(VideoSurface& video, const HwSurface& over, const SurfaceR
 }  // namespace
 
 Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
-                     const SurfaceRect& to, uint32_t shader) {
+                     const SurfaceRect& to, Shader shader) {
     const auto blend = [&](const ShaderPass& pass, const HwSurface& plane) {
         return RunPass(video.Device(), pass,
                        {.targets = {&plane},

@@ -4,6 +4,7 @@
 
 #include "gpu/blit_module.h"
 #include "gpu/video_surface.h"
+#include "programs/shaders/names.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -24,7 +25,7 @@ Status BlendOnPixels(VideoSurface& pixels, VideoSurface& substream, const Surfac
                      const SurfaceRect& to);
 /// `BlendSubstream` on GPUs that draw, with this program for pictures of two planes.
 Status DrawSubstream(VideoSurface& video, const HwSurface& over, const SurfaceRect& from,
-                     const SurfaceRect& to, uint32_t shader = 26);
+                     const SurfaceRect& to, programs::Shader shader = programs::Shader::OverlayOnPlane);
 
 /// One picture of two that lie over each other: what of it is shown, and where in the target.
 struct BlendLayer {

@@ -57,7 +57,7 @@ struct ComposeBed : DrawBed {
 
 void DrawVideo(ComposeBed& bed, VideoSurface& video, VideoSurface& target) {
     const CommandScope scope(bed.device);
-    EXPECT_EQ(bed.shaders.BindShader(264, kLayout), Status::Ok);
+    EXPECT_EQ(bed.shaders.BindShader(Shader::ComposeVideoUnbent, kLayout), Status::Ok);
     const SurfaceView& frame = *video.GetPlane(PlaneRole::Frame);
     using enum ComponentSelect;
     frame.GetPlaneResource(0)->BindTexture(
@@ -106,7 +106,7 @@ TEST(CompositionDraw, ShowsVideoAlikeOnAllGpus) {
 
 void DrawOnNv12(ComposeBed& bed, VideoSurface& picture, VideoSurface& target) {
     const CommandScope scope(bed.device);
-    EXPECT_EQ(bed.shaders.BindShader(262, kLayout), Status::Ok);
+    EXPECT_EQ(bed.shaders.BindShader(Shader::ComposePlaneToNv12, kLayout), Status::Ok);
     picture.MainPlane()->BindTexture(0, {.format = HwFormat::R8G8B8A8, .filter = 1});
     const ConstantRegister constants[] = {
         Constant(0, {1, 0, 0, 0}),

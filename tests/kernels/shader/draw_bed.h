@@ -42,7 +42,7 @@ struct DrawBed : SurfaceBed {
         return FillInScope(plane, format, color);
     }
     Status FillInScope(const HwSurface& plane, HwFormat format, const std::array<float, 4>& color) {
-        if (const Status status = shaders.BindShader(45); status != Status::Ok) return status;
+        if (const Status status = shaders.BindShader(Shader::Fill); status != Status::Ok) return status;
         const ConstantRegister constant{0, std::bit_cast<std::array<uint32_t, 4>>(color)};
         const float width = static_cast<float>(plane.GetWidthInFormat(format));
         const auto corners = QuadVertices({.position = {0, 0, width, static_cast<float>(plane.height)}});
@@ -60,7 +60,7 @@ struct DrawBed : SurfaceBed {
         return CopyInScope(from, to);
     }
     Status CopyInScope(const HwSurface& from, const HwSurface& to) {
-        if (const Status status = shaders.BindShader(21); status != Status::Ok) return status;
+        if (const Status status = shaders.BindShader(Shader::Copy); status != Status::Ok) return status;
         from.BindTexture(0, {.format = from.format});
         const SurfaceRect all{0, 0, static_cast<float>(to.width), static_cast<float>(to.height)};
         const auto corners = QuadVertices(

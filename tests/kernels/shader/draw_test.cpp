@@ -30,7 +30,7 @@ TEST(Draw, FillsTargetsThatWantTheirColorsInDifferentForms) {
         DrawBed bed(chip);
         const OwnedSurface rgb = bed.Make(72, 20, SurfaceFormat::ARGB8888);
         const OwnedSurface nv12 = bed.Make(72, 20, SurfaceFormat::NV12);
-        if (!bed.shaders.HasProgram(45)) {
+        if (!bed.shaders.HasProgram(Shader::Fill)) {
             EXPECT_EQ(bed.Fill(*rgb->MainPlane(), HwFormat::R8G8B8A8, {}), Status::Failed);
             continue;
         }
@@ -194,7 +194,7 @@ TEST(Draw, AdvancesEightTargetsAtOnce) {
         }
         {
             const CommandScope scope(bed.device);
-            ASSERT_EQ(bed.shaders.BindShader(16), Status::Ok);
+            ASSERT_EQ(bed.shaders.BindShader(Shader::SumBlockCounts), Status::Ok);
             for (uint32_t i = 0; i < 8; ++i)
                 sources[i]->MainPlane()->BindTexture(
                     i, {.format = HwFormat::R32, .numberClass = NumberClass::Integer});
@@ -222,14 +222,14 @@ TEST(Dispatch, RunsComputeShadersWhereTheyExist) {
         SCOPED_TRACE(NameOf(chip));
         DrawBed bed(chip);
         const bool exists = chip.family >= 130 && chip.family <= 142;
-        ASSERT_EQ(bed.shaders.HasProgram(189), exists);
+        ASSERT_EQ(bed.shaders.HasProgram(Shader::CopyElements), exists);
         if (!exists) continue;
         const OwnedSurface source = bed.Make(64, 8, SurfaceFormat::ARGB8888);
         const OwnedSurface target = bed.Make(64, 8, SurfaceFormat::ARGB8888);
         std::ranges::fill(bed.Row(*source, 0, 7), std::byte{77});
         {
             const CommandScope scope(bed.device);
-            ASSERT_EQ(bed.shaders.BindShader(189), Status::Ok);
+            ASSERT_EQ(bed.shaders.BindShader(Shader::CopyElements), Status::Ok);
             source->MainPlane()->BindTexture(0, {.format = HwFormat::R8G8B8A8});
             target->MainPlane()->BindImage(0, {.format = HwFormat::R8G8B8A8, .access = ImageAccess::Write});
             const ConstantRegister size[] = {{0, {64, 8, 1, 2}}, {5, {}}};
@@ -247,7 +247,7 @@ TEST(Dispatch, GivesThreadsTheirOwnMemory) {
     bed.bed.onProblem = [](const std::string&) {};  // nobody has written what the program computes
     {
         const CommandScope scope(bed.device);
-        ASSERT_EQ(bed.shaders.BindShader(92), Status::Ok);
+        ASSERT_EQ(bed.shaders.BindShader(Shader::DrawSmoothChroma), Status::Ok);
         const ConstantRegister size{};
         ASSERT_EQ(bed.shaders.SetShaderConstants({&size, 1}), Status::Ok);
         EXPECT_EQ(bed.shaders.Dispatch({1, 1, 1}, {16, 4}), Status::Ok);
@@ -268,12 +268,12 @@ TEST(Dispatch, GivesThreadsTheirOwnMemory) {
 TEST(Draw, RefusesWhatItHasNoProgramFor) {
     DrawBed bed(sim::kChip146);
     const CommandScope scope(bed.device);
-    EXPECT_EQ(bed.shaders.BindShader(45), Status::Failed);
-    EXPECT_EQ(bed.shaders.BindShader(9999), Status::Failed);
-    EXPECT_EQ(bed.shaders.GetProgramInfo(45), nullptr);
+    EXPECT_EQ(bed.shaders.BindShader(Shader::Fill), Status::Failed);
+    EXPECT_EQ(bed.shaders.BindShader(Shader{9999}), Status::Failed);
+    EXPECT_EQ(bed.shaders.GetProgramInfo(Shader::Fill), nullptr);
     EXPECT_EQ(bed.shaders.DrawQuad(), Status::Failed);
     EXPECT_EQ(bed.shaders.Dispatch({1, 1, 1}, {8, 8}), Status::Failed);
-    EXPECT_EQ(bed.shaders.BindShader(172), Status::Ok);
+    EXPECT_EQ(bed.shaders.BindShader(Shader::ScaleByTaps22), Status::Ok);
     EXPECT_EQ(bed.shaders.DrawQuad(), Status::Failed);
 }
 

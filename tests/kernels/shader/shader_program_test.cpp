@@ -10,10 +10,10 @@ namespace {
 
 TEST(ShaderTables, PixelProgramsCarryTheirExportsInAllForms) {
     for (const std::span<const ShaderProgram> table : kShaderTables) {
-        EXPECT_TRUE(std::ranges::is_sorted(table, std::ranges::less_equal(), &ShaderProgram::index));
+        EXPECT_TRUE(std::ranges::is_sorted(table, std::ranges::less_equal(), &ShaderProgram::shader));
         for (const ShaderProgram& program : table) {
             if (program.isCompute) continue;
-            SCOPED_TRACE(program.index);
+            SCOPED_TRACE(NumberOf(program.shader));
             const auto& [places, length, variants, formWord] = program.exports;
             const std::span<const uint32_t> code = program.pixel.code;
             ASSERT_EQ(code.size(), formWord + 2);

@@ -26,7 +26,7 @@ struct ReadbackBed : SurfaceBed {
         }
         HwSurface* const target = numbers.Target();
         ASSERT_TRUE(target);
-        EXPECT_EQ(ComputePass(device, 189)
+        EXPECT_EQ(ComputePass(device, Shader::CopyElements)
                       .Constants({{1, {64, 1}}})
                       .Image(*source->MainPlane(), {HwFormat::R8})
                       .Target(*target)

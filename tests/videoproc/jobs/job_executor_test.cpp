@@ -59,7 +59,7 @@ TEST(JobExecutor, RefusesMissingSurfacesAndWords) {
         const OwnedSurface surface = bed.Plain(NV12, 50, 128);
         for (const std::span<const JobRow>* const list : kJobLists)
             for (const JobRow& row : *list) {
-                SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id);
+                SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id.Number());
                 std::vector<VideoSurface*> surfaces(row.surfaces, surface.get());
                 const uint32_t pictures = row.pictureWords != 0 ? row.surfaces - 1 : 0;
                 std::vector<uint32_t> words(row.words + size_t{pictures} * row.pictureWords);
@@ -92,7 +92,8 @@ TEST(JobExecutor, ReadsAndWritesWhatItWasGiven) {
             for (const JobRow& row : *list) {
                 if (row.surfaces == JobRow::kCounted) continue;
                 for (const uint32_t word : {0u, 8u, Bits(8)}) {
-                    SCOPED_TRACE(testing::Message() << chip.family << ", job " << row.id << ": " << word);
+                    SCOPED_TRACE(testing::Message()
+                                 << chip.family << ", job " << row.id.Number() << ": " << word);
                     const OwnedSurface picture = bed.Plain(NV12, 50, 128);
                     const std::vector<VideoSurface*> surfaces(row.surfaces, picture.get());
                     std::vector<uint32_t> words(row.words, word);

@@ -32,7 +32,7 @@ TEST(ComputePass, CopiesPlanesInOneSubmission) {
         const OwnedSurface first = bed.Make(), second = bed.Make(), third = bed.Make();
         std::ranges::fill(bed.Row(*first, 11), std::byte{99});
         const auto copy = [&](const OwnedSurface& from, const OwnedSurface& to) {
-            return ComputePass(bed.device, 189)
+            return ComputePass(bed.device, Shader::CopyElements)
                 .Constants({{1, {64, 16}}})
                 .Image(*from->MainPlane(), kBytes)
                 .Target(*to->MainPlane())
@@ -49,7 +49,8 @@ TEST(ComputePass, CopiesPlanesInOneSubmission) {
 TEST(ComputePass, NeedsItsProgram) {
     ComputeBed bed(sim::kChip146);
     const OwnedSurface plane = bed.Make();
-    EXPECT_EQ(ComputePass(bed.device, 189).Reads(*plane->MainPlane()).Run({1, 1}, {8, 8}), Status::Failed);
+    EXPECT_EQ(ComputePass(bed.device, Shader::CopyElements).Reads(*plane->MainPlane()).Run({1, 1}, {8, 8}),
+              Status::Failed);
 }
 
 }  // namespace

@@ -52,7 +52,7 @@ BlockWeights FindBlockWeights(float level) {
 Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vectorsAcross,
                      const std::array<uint32_t, 4>& weights) {
     constexpr PassImage kBytes = IntegerImage(HwFormat::R8G8B8A8);
-    return ComputePass(device, 131, kBlockTag)
+    return ComputePass(device, Shader::DenoiseBlocks, kBlockTag)
         .Constants(
             {{11, {planes.target.GetPitchInFormat(HwFormat::R8)}}, {12, {vectorsAcross}}, {13, weights}})
         .Image(planes.source, kBytes)
@@ -67,7 +67,7 @@ Status DenoiseBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t vect
 }
 
 Status AverageBlocks(GpuDevice& device, const BlockPlanes& planes, uint32_t blockCount) {
-    return ComputePass(device, 132, kBlockTag)
+    return ComputePass(device, Shader::AverageBlocks, kBlockTag)
         .Constants({{4, {blockCount}}})
         .Reads(planes.blocks)
         .Reads(planes.vectors, 16)

@@ -11,7 +11,7 @@ bool ChromaCorrectorStage::Prepare(const EnhancementRequest& request) {
     const FeatureSettings& features = request.settings;
     level_ = features.Tuned("ChromaCorrectorLevel",
                             static_cast<uint32_t>(features.Strengths().chromaCorrection / 10));
-    return request.choice.correctsChroma && level_ != 0 && features.HasShaders({kChromaCorrector});
+    return request.choice.correctsChroma && level_ != 0 && features.HasShaders({Shader::CorrectChroma});
 }
 
 Status ChromaCorrectorStage::Run(const EnhancementStep& step) {

@@ -47,21 +47,21 @@ Status WriteTable(VideoSurface& surface, std::span<const std::byte, kChromaTable
 
 }  // namespace
 
-Status RemapChroma(GpuDevice& device, ChromaProgram program, const ChromaPlanes& planes,
-                   const SurfaceRect& area, const std::array<float, 5>& blueWhites) {
+Status RemapChroma(GpuDevice& device, Shader program, const ChromaPlanes& planes, const SurfaceRect& area,
+                   const std::array<float, 5>& blueWhites) {
     const auto& [low, high, distance, blue, red] = blueWhites;
     const auto constants = FloatConstants({{low, high, distance, blue}, {red}});
-    const auto pass = passes::RemapChroma(static_cast<uint32_t>(program));
+    const auto pass = passes::RemapChroma(program);
     PassWork work{.targets = {&planes.target}, .to = area, .from = area, .constants = constants};
     switch (program) {
-        case ChromaProgram::ByTable:
+        case Shader::RemapChroma:
             work.images = {&planes.source, &planes.table};
             work.constants = {};
             break;
-        case ChromaProgram::BlueWhites:
+        case Shader::TouchWhites:
             work.images = {&planes.source, &planes.luma, &planes.table};
             break;
-        case ChromaProgram::Both:
+        default:
             work.images = {&planes.source, &planes.table, &planes.luma};
             break;
     }
@@ -79,12 +79,11 @@ bool ChromaRemapper::Prepare(const EnhancementRequest& request) {
     const bool usesTable = change.isVivid || change.pullsHues;
     const bool stretchesBlue = (settings.Modes(VqFeature::BlueStretch) & 1) != 0;
     if (!usesTable && !stretchesBlue) return false;
-    const auto hasProgram = [&](ChromaProgram program) {
-        return settings.HasShaders({static_cast<uint32_t>(program)});
-    };
-    ChromaProgram program = usesTable ? ChromaProgram::ByTable : ChromaProgram::BlueWhites;
+    const auto hasProgram = [&](Shader program) { return settings.HasShaders({program}); };
+    Shader program = usesTable ? Shader::RemapChroma : Shader::TouchWhites;
     // Newer GPUs only know the table.
-    if (usesTable && stretchesBlue && hasProgram(ChromaProgram::Both)) program = ChromaProgram::Both;
+    if (usesTable && stretchesBlue && hasProgram(Shader::RemapChromaAndWhites))
+        program = Shader::RemapChromaAndWhites;
     if (!hasProgram(program)) return false;
     Use({program,
          change,
@@ -136,8 +135,8 @@ Status ChromaRemapper::Run(const EnhancementStep& step) {
     const Status status = LoadTable();
     if (status != Status::Ok) return status;
     PacketWriter& writer = *device_.MainWriter();
-    if (settings_.program != ChromaProgram::BlueWhites) writer.TagPass(kTableTag);
-    if (settings_.program != ChromaProgram::ByTable) writer.TagPass(kBlueWhitesTag);
+    if (settings_.program != Shader::TouchWhites) writer.TagPass(kTableTag);
+    if (settings_.program != Shader::RemapChroma) writer.TagPass(kBlueWhitesTag);
     const HwSurface &target = *FindPlane(step.to, 1), &source = *FindPlane(step.from, 1);
     return RemapChroma(device_, settings_.program,
                        {target, source, *table_->MainPlane(), *FindPlane(step.from, 0)},

@@ -13,26 +13,19 @@
 
 namespace mmd {
 
-/// What becomes of colours.
-enum class ChromaProgram : uint32_t {
-    ByTable = 30,
-    BlueWhites = 53,  ///< bright greys get a touch of blue
-    Both = 54,
-};
-
 struct ChromaPlanes {
     const HwSurface& target;
     const HwSurface& source;
     const HwSurface& table;
     const HwSurface& luma;
 };
-/// Rectangles count elements of the chroma planes.
-Status RemapChroma(GpuDevice& device, ChromaProgram program, const ChromaPlanes& planes,
-                   const SurfaceRect& area,
+/// `program` changes colours by the table, gives bright greys a touch of blue, or does both. Rectangles count
+/// elements of the chroma planes.
+Status RemapChroma(GpuDevice& device, Shader program, const ChromaPlanes& planes, const SurfaceRect& area,
                    const std::array<float, 5>& blueWhites = {0.5859375f, 0.75f, 0.2f, 0.6f, 0.7f});
 
 struct ChromaRemapSettings {
-    ChromaProgram program{};
+    Shader program{};
     ChromaChange change{};
     std::array<float, 5> blueWhites{};
 };

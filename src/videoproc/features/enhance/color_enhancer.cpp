@@ -71,7 +71,7 @@ ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features)
     const auto isOn = [&](const char* name, VqFeature feature) {
         return features.Tuned(name, (features.Modes(feature) & 1) != 0);
     };
-    if (!features.HasShaders({kColorChanger, kSectorTableMaker})) return {};
+    if (!features.HasShaders({Shader::ChangeColors, Shader::MakeSectorTables})) return {};
     const FeatureStrengths& strengths = features.Strengths();
     ColorEnhancerSettings settings{.learnsOnCpu = !features.Tuned("ColorStatisticsOnGpu", true),
                                    .stretchesWhite = isOn("BlueStretch", VqFeature::BlueStretch)};
@@ -87,7 +87,8 @@ ColorEnhancerSettings ReadColorEnhancerSettings(const FeatureSettings& features)
         settings.sectors = MakeUniformSectors(1 + 0.25f * level);
     }
     if (isOn("Fleshtone", VqFeature::FleshtoneEnhance) &&
-        features.HasShaders({kColorCounter, kColorCountPacker, kSkinLearner, kSkinFinder}))
+        features.HasShaders(
+            {Shader::CountColors, Shader::PackColorCounts, Shader::LearnSkin, Shader::FindSkinColors}))
         settings.skin = LevelOf(strengths.fleshtone);
     return settings;
 }

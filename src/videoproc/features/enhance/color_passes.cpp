@@ -9,7 +9,7 @@
 namespace mmd {
 namespace {
 
-ComputePass ColorPass(const HwSurface& plane, ColorShader shader) {
+ComputePass ColorPass(const HwSurface& plane, Shader shader) {
     constexpr uint32_t kTag = 42;
     return {plane.owner->Surface().Device(), shader, kTag};
 }
@@ -21,7 +21,7 @@ std::array<float, 4> Float(uint32_t number) { return {static_cast<float>(number)
 Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurface& chroma,
                    const programs::PlanePart& part) {
     constexpr std::array<uint16_t, 2> kThreads{32, 8};
-    return ColorPass(chroma, kColorCounter)
+    return ColorPass(chroma, Shader::CountColors)
         .Constants(PartConstants(part))
         .Image(chroma)
         .Image(luma)
@@ -30,7 +30,7 @@ Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurfa
 }
 
 Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uint32_t scale) {
-    return ColorPass(counts, kColorCountPacker)
+    return ColorPass(counts, Shader::PackColorCounts)
         .Constants(PartConstants({}, {Float(scale)}))
         .Reads(counts)
         .Writes(histograms)
@@ -38,7 +38,7 @@ Status PackColorCounts(const HwSurface& histograms, const HwSurface& counts, uin
 }
 
 Status LearnSkin(const HwSurface& histograms, const SkinMemory& memory, uint32_t scale) {
-    return ColorPass(histograms, kSkinLearner)
+    return ColorPass(histograms, Shader::LearnSkin)
         .Constants(PartConstants({}, {Float(scale)}))
         .Reads(histograms, 2)
         .Writes(memory.hues)
@@ -52,7 +52,7 @@ Status LearnSkin(const HwSurface& histograms, const SkinMemory& memory, uint32_t
 
 Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const HwSurface& huePeak,
                       const HwSurface& saturationPeak, const HwSurface& lumaScale, float strength) {
-    return ColorPass(table, kSkinFinder)
+    return ColorPass(table, Shader::FindSkinColors)
         .Constants(PartConstants({}, {{strength}}))
         .Writes(table)
         .Reads(histograms)
@@ -63,7 +63,7 @@ Status FindSkinColors(const HwSurface& table, const HwSurface& histograms, const
 }
 
 Status MakeSectorTables(const HwSurface& colors, const HwSurface& weights, const HwSurface& sectors) {
-    return ColorPass(colors, kSectorTableMaker)
+    return ColorPass(colors, Shader::MakeSectorTables)
         .Constants(PartConstants({}))
         .Writes(colors)
         .Writes(weights)
@@ -82,7 +82,7 @@ Status ChangeColors(const std::array<const HwSurface*, 2>& target,
     const auto& [newLuma, newChroma] = target;
     const auto flag = [](bool isSet) { return isSet ? 1.0f : 0.0f; };
     const auto pitch = static_cast<float>(newLuma->pitch * newLuma->bytesPerElement);
-    return ColorPass(*newChroma, kColorChanger)
+    return ColorPass(*newChroma, Shader::ChangeColors)
         .Constants(PartConstants(
             part, {{flag(change.knowsSkin), flag(change.usesTables), flag(change.stretchesWhite), pitch}}))
         .Constants(white)
@@ -101,7 +101,7 @@ Status CorrectChroma(const HwSurface& target, const HwSurface& luma, const HwSur
                      const programs::PlanePart& part, uint32_t level) {
     constexpr std::array<uint16_t, 2> kThreads{8, 8};
     constexpr PassImage kBytes = IntegerImage(HwFormat::R8G8B8A8);
-    return ComputePass(source.owner->Surface().Device(), kChromaCorrector)
+    return ComputePass(source.owner->Surface().Device(), Shader::CorrectChroma)
         .Constants(PartConstants(part, {Float(level)}))
         .Image(luma, kBytes)
         .Image(source, kBytes)

@@ -12,16 +12,6 @@
 
 namespace mmd {
 
-enum ColorShader : uint32_t {
-    kColorCounter = 55,
-    kColorCountPacker = 56,
-    kSkinLearner = 57,
-    kSkinFinder = 58,
-    kColorChanger = 59,
-    kSectorTableMaker = 60,
-    kChromaCorrector = 141,
-};
-
 /// Adds up hues, saturations and lumas in a part of the chroma plane.
 Status CountColors(const HwSurface& counts, const HwSurface& luma, const HwSurface& chroma,
                    const programs::PlanePart& part);

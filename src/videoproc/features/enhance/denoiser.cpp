@@ -126,15 +126,17 @@ DenoiseSettings ReadDenoiseSettings(const FeatureSettings& settings, const GpuDe
     const uint32_t modes = settings.Modes(VqFeature::Denoise);
     const bool hasPrograms = UsesKernels(device)
                                  ? settings.HasKernels({KernelName::DenoiseField, KernelName::DenoiseFrame})
-                                 : settings.HasShaders({31, 32});
+                                 : settings.HasShaders({Shader::DenoiseWithHistory, Shader::Denoise});
     const bool isOn = settings.Tuned("Denoise", (modes & kOn) != 0) &&
                       !settings.Tuned("DenoiseBypass", (modes & kByBlocks) != 0);
     const float tuned = settings.Tuned("DenoiseLevel", -1.0f);
     const bool measures =
         settings.Tuned("NoiseEstimator", settings.AdaptsItself(FeatureSettings::Adaptive::Denoise));
-    return {.isOn = isOn && hasPrograms,
-            .measures = isOn && measures && tuned < 0 && settings.HasShaders({127, 128, 129}),
-            .level = tuned >= 0 ? tuned : LevelOf(settings.Strengths().denoise)};
+    return {
+        .isOn = isOn && hasPrograms,
+        .measures = isOn && measures && tuned < 0 &&
+                    settings.HasShaders({Shader::CompareFrames, Shader::SumNoise, Shader::FindNoiseLevel}),
+        .level = tuned >= 0 ? tuned : LevelOf(settings.Strengths().denoise)};
 }
 
 void Denoiser::Restart() {

@@ -147,7 +147,8 @@ bool DrawnDetailEnhancer::Prepare(const EnhancementRequest& request) {
     const EnhancementChoice& choice = request.choice;
     const bool enhances = (settings.Modes(VqFeature::DetailEnhance) & 1) != 0;
     const bool hasDetail = settings.HasShaders({passes::kEnhanceDetailOld.shader});
-    const bool cleans = settings.HasShaders({33, 34, 35, 66, 67});
+    const bool cleans = settings.HasShaders({Shader::JoinSmallLuma, Shader::HalveLuma,
+                                             Shader::SmoothSmallLuma, Shader::FindSteps, Shader::LimitSteps});
     if (!choice.enhancesDetail || choice.enhancesDetailByKernels) return false;
     std::optional<float> detail;
     if (hasDetail && settings.Tuned("LegacyDetail", enhances))

@@ -31,7 +31,7 @@ std::array<uint32_t, 4> NoiseSize(const HwSurface& luma) { return {luma.width, l
 Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                    const HwSurface& differences) {
     constexpr uint32_t kPixelsAcross = 250, kLines = 8;
-    return ComputePass(device, 127, kNoiseTag)
+    return ComputePass(device, Shader::CompareFrames, kNoiseTag)
         .Constants({{0, NoiseSize(current)}, {2, NoiseSize(current)}})
         .Image(current, kPixels)
         .Image(last, kPixels)
@@ -43,7 +43,7 @@ Status CompareLuma(GpuDevice& device, const HwSurface& current, const HwSurface&
 
 Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& last,
                 const HwSurface& differences, const HwSurface& lines) {
-    return ComputePass(device, 128, kNoiseTag)
+    return ComputePass(device, Shader::SumNoise, kNoiseTag)
         .Constants({{0, NoiseSize(current)}, {2, NoiseSize(current)}})
         .Image(current, kPixels)
         .Image(last, kPixels)
@@ -53,7 +53,7 @@ Status SumNoise(GpuDevice& device, const HwSurface& current, const HwSurface& la
 }
 
 Status FindNoiseLevel(GpuDevice& device, const HwSurface& lines, const HwSurface& level, uint32_t lineCount) {
-    return ComputePass(device, 129, kNoiseTag)
+    return ComputePass(device, Shader::FindNoiseLevel, kNoiseTag)
         .Constants({{1, {lineCount}}})
         .Reads(lines)
         .Writes(level)

@@ -11,7 +11,7 @@ Status PostWarpFilter::Run(VideoSurface& vectors, uint32_t across, uint32_t down
     const PerfScope section(device_, 52);
     const Status status = KeepSurface(device_, scratch_, vectors, vectors.GetFormat());
     if (status != Status::Ok) return status;
-    const auto run = [&](uint32_t shader, const HwSurface& target, const HwSurface& source) {
+    const auto run = [&](Shader shader, const HwSurface& target, const HwSurface& source) {
         constexpr uint32_t kVectorTag = 43;
         constexpr std::array<uint16_t, 2> kThreads{16, 4};
         return ComputePass(device_, shader, kVectorTag)
@@ -23,8 +23,8 @@ Status PostWarpFilter::Run(VideoSurface& vectors, uint32_t across, uint32_t down
                  kThreads);
     };
     const HwSurface &own = *vectors.MainPlane(), &scratch = *scratch_->MainPlane();
-    const Status filtered = run(135, scratch, own);
-    return filtered == Status::Ok ? run(151, own, scratch) : filtered;
+    const Status filtered = run(Shader::FilterVectors, scratch, own);
+    return filtered == Status::Ok ? run(Shader::CopyVectors, own, scratch) : filtered;
 }
 
 }  // namespace mmd

@@ -23,7 +23,6 @@ constexpr uint32_t kZonesAcross = 3, kSceneTag = 44;
 
 Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurface& luma, uint32_t width,
                        uint32_t height) {
-    constexpr uint32_t kCount = 158, kCountDeep = 199;
     constexpr uint32_t kColumns = 32, kLines = 8;  // threads of a group
     constexpr uint32_t kRows = 16;                 // of groups, which go on below until the zone ends
     width /= 4;                                    // four pixels lie in an element
@@ -32,7 +31,7 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
     const bool isDeep = luma.format == HwFormat::R16;
     const auto inverse = [](uint32_t size) { return std::bit_cast<uint32_t>(1 / static_cast<float>(size)); };
     const PassImage pixels{isDeep ? HwFormat::R16G16B16A16 : HwFormat::R8G8B8A8};
-    return ComputePass(device, isDeep ? kCountDeep : kCount, kSceneTag)
+    return ComputePass(device, isDeep ? Shader::CountDeepZones : Shader::CountZones, kSceneTag)
         .Constants({{1, {width, height, 1}},
                     {2, {inverse(width), inverse(height), std::bit_cast<uint32_t>(1.0f)}},
                     {3, {zoneWidth}},
@@ -44,8 +43,7 @@ Status CountZoneLevels(GpuDevice& device, const HwSurface& counts, const HwSurfa
 }
 
 Status CompareZoneLevels(GpuDevice& device, const BrightnessHistory& history, bool isBright) {
-    constexpr uint32_t kCompare = 159, kCompareBright = 200;
-    return ComputePass(device, isBright ? kCompareBright : kCompare, kSceneTag)
+    return ComputePass(device, isBright ? Shader::CompareBrightZones : Shader::CompareZones, kSceneTag)
         .Constants({{0, {}}})
         .Writes(history.counts)
         .Writes(history.before)

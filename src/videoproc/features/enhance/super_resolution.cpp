@@ -84,7 +84,8 @@ SuperResolutionSettings ReadSuperResolution(const FeatureSettings& settings, uin
 bool SuperResolution::IsWanted(const FeatureSettings& settings) {
     constexpr uint32_t kAfterScaling = 8;
     return settings.Tuned("SharpensEnlarged", settings.DetailModes() == kAfterScaling) &&
-           settings.HasShaders({123, 124, 125, 126});
+           settings.HasShaders(
+               {Shader::ApplyBands, Shader::AddFineBand, Shader::AddMiddleBand, Shader::AddCoarseBand});
 }
 
 Status SuperResolution::Enhance(VideoSurface& picture, const SuperResolutionSettings& settings) {
@@ -122,7 +123,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
     const auto& [near, middle, far] = settings.bands;
     const HwSurface& sums = *sums_->MainPlane();
     const auto first = planes(bands_[0]), second = planes(bands_[1]);
-    status = ComputePass(device_, 124, kBandTag)
+    status = ComputePass(device_, Shader::AddFineBand, kBandTag)
                  .Constants(constants(5, near))
                  .Writes(sums)
                  .Writes(*first[0])
@@ -131,7 +132,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
                  .Reads(luma, 1)
                  .Run({across(254), (luma.height + 1) / 2}, kThreads);
     if (status == Status::Ok && settings.bandCount > 1)
-        status = ComputePass(device_, 125, kBandTag)
+        status = ComputePass(device_, Shader::AddMiddleBand, kBandTag)
                      .Constants(constants(8, middle))
                      .Writes(sums)
                      .Writes(*second[0])
@@ -143,7 +144,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
                      .Reads(*first[2], 1)
                      .Run({across(252), luma.height}, kThreads);
     if (status == Status::Ok && settings.bandCount > 2 && far.strength > 0)
-        status = ComputePass(device_, 126, kBandTag)
+        status = ComputePass(device_, Shader::AddCoarseBand, kBandTag)
                      .Constants(constants(5, far))
                      .Writes(sums)
                      .Reads(luma, 1)
@@ -156,7 +157,7 @@ Status SuperResolution::AddBands(const HwSurface& luma, const SuperResolutionSet
 
 Status SuperResolution::Apply(const HwSurface& luma, const SuperResolutionSettings& settings) const {
     const uint64_t groups = DivideUp(luma.width, 4) * luma.height;
-    return ComputePass(device_, 123, kBandTag)
+    return ComputePass(device_, Shader::ApplyBands, kBandTag)
         .Constants(BandConstants(2, luma, settings.low, settings.high, 0))
         .Writes(luma, 1)
         .Reads(*sums_->MainPlane())

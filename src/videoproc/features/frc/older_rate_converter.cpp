@@ -27,7 +27,7 @@ bool OlderRateConverter::IsThere(const FeatureSettings& settings) {
     return settings.HasKernels({HalvePicture, OlderSearch, OlderFilterVectors, OlderRefineVectors,
                                 OlderShiftVectors, OlderInterpolate, OlderFindStillParts, OlderMergeMasks,
                                 OlderBlur, OlderCorrectVectors}) &&
-           settings.HasShaders({158, 159});
+           settings.HasShaders({Shader::CountZones, Shader::CompareZones});
 }
 
 uint32_t OlderRateConverter::GetHistoryDepth(Cadence cadence) const {

@@ -21,14 +21,15 @@ std::array<uint32_t, 2> PredictorGroups(const std::array<uint32_t, 2>& blocks) {
 
 Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const programs::SearchLevel& level,
                     uint32_t mode) {
-    constexpr uint32_t kLargeBlocks = 74, kSmallBlocks = 85, kLargeTag = 30, kSmallTag = 22;
+    constexpr uint32_t kLargeTag = 30, kSmallTag = 22;
     const bool areLarge = level.mode == 0;
     const PerfScope section(device, areLarge ? 16 : 42);
     const auto half = [&](size_t axis) { return 0u - level.blockSize[axis] / 2; };
     const std::array<uint32_t, 4> size{level.width, level.height, 1};
     const auto part = [](uint32_t pixels) { return std::bit_cast<uint32_t>(1 / static_cast<float>(pixels)); };
     const std::array<uint32_t, 4> parts{part(level.width), part(level.height), part(1)};
-    return ComputePass(device, areLarge ? kLargeBlocks : kSmallBlocks, areLarge ? kLargeTag : kSmallTag)
+    return ComputePass(device, areLarge ? Shader::SearchLargeBlocks : Shader::SearchSmallBlocks,
+                       areLarge ? kLargeTag : kSmallTag)
         .Constants(
             {{0, size},
              {1, parts},
@@ -52,7 +53,7 @@ Status SearchBlocks(GpuDevice& device, const SearchPlanes& planes, const program
 
 Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                        const std::array<uint32_t, 2>& blocks) {
-    return ComputePass(device, 133, kPredictorTag)
+    return ComputePass(device, Shader::StartPredictors, kPredictorTag)
         .Constants({{0, {}}})
         .Writes(predictors)
         .Reads(parameters)
@@ -61,7 +62,7 @@ Status StartPredictors(GpuDevice& device, const HwSurface& predictors, const HwS
 
 Status PassPredictorsOn(GpuDevice& device, const HwSurface& predictors, const HwSurface& parameters,
                         const SmallerSearch& from, const std::array<uint32_t, 2>& blocks) {
-    return ComputePass(device, 134, kPredictorTag)
+    return ComputePass(device, Shader::PassPredictorsOn, kPredictorTag)
         .Constants({{0, {}}})
         .Writes(predictors, 16)
         .Reads(from.vectors, 1)

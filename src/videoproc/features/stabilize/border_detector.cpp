@@ -132,7 +132,7 @@ void BarKeeper::Add(FilmArea& film, bool& hasBars, uint32_t brightness, std::arr
 
 Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& luma) {
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
-    return ComputePass(device, 82)
+    return ComputePass(device, Shader::MeasureRows)
         .Constants({{1, {width, height, 1}}, {3, {width}}})
         .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
         .Writes(lines, 16)
@@ -141,7 +141,7 @@ Status MeasureRows(GpuDevice& device, const HwSurface& lines, const HwSurface& l
 
 Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface& luma) {
     const uint32_t width = luma.GetWidthInFormat(HwFormat::R8), height = luma.height;
-    return ComputePass(device, 83)
+    return ComputePass(device, Shader::MeasureColumns)
         .Constants({{1, {width, height, 1}}, {3, {height}}})
         .Image(luma, IntegerImage(HwFormat::R32G32B32A32))
         .Writes(lines, 16)
@@ -150,7 +150,7 @@ Status MeasureColumns(GpuDevice& device, const HwSurface& lines, const HwSurface
 
 Status MarkLines(GpuDevice& device, const HwSurface& marks, const HwSurface& lines, uint32_t count,
                  const std::array<uint32_t, 4>& limits) {
-    return ComputePass(device, 84)
+    return ComputePass(device, Shader::FindDarkLines)
         .Constants({{2, {count}}, {3, {limits[0]}}, {4, {limits[1]}}, {5, {limits[2]}}, {6, {limits[3]}}})
         .Writes(marks, 16)
         .Reads(lines)

@@ -8,11 +8,12 @@ bool MotionDenoiseStage::Prepare(const EnhancementRequest& request) {
     features_ = &request.settings;
     settings_ = {};
     level_ = LevelOf(request.settings.Strengths().denoise);
-    measures_ = request.settings.Tuned("NoiseEstimator",
-                                       request.settings.AdaptsItself(FeatureSettings::Adaptive::Denoise)) &&
-                request.settings.HasShaders({127, 128, 129});
+    measures_ =
+        request.settings.Tuned("NoiseEstimator",
+                               request.settings.AdaptsItself(FeatureSettings::Adaptive::Denoise)) &&
+        request.settings.HasShaders({Shader::CompareFrames, Shader::SumNoise, Shader::FindNoiseLevel});
     if (request.choice.denoisesOverTime && (level_ > 0 || measures_) &&
-        request.settings.HasShaders({131, 132}))
+        request.settings.HasShaders({Shader::DenoiseBlocks, Shader::AverageBlocks}))
         settings_ = ReadMotionFieldSettings(request.settings);
     if (request.blit.isJump) Restart();
     if (!measures_ && !request.isRepeated) noise_.Restart();

@@ -15,7 +15,7 @@ constexpr uint32_t kHalvesTag = 30;
 uint32_t PitchOf(const HwSurface& plane) { return plane.GetPitchInFormat(HwFormat::R32); }
 
 /// One of the programs that make pictures between pixels.
-Status MakeBetween(GpuDevice& device, uint32_t shader, const HwSurface& target, const HwSurface& source,
+Status MakeBetween(GpuDevice& device, Shader shader, const HwSurface& target, const HwSurface& source,
                    uint32_t width, uint32_t height) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
     return ComputePass(device, shader, kHalvesTag)
@@ -30,17 +30,19 @@ Status MakeBetween(GpuDevice& device, uint32_t shader, const HwSurface& target, 
 }  // namespace
 
 Status MakeHalfPixels(GpuDevice& device, const HwSurface& target, const HwSurface& luma) {
-    return MakeBetween(device, 120, target, luma, luma.GetWidthInFormat(HwFormat::R8), luma.height);
+    return MakeBetween(device, Shader::MakeHalfPixels, target, luma, luma.GetWidthInFormat(HwFormat::R8),
+                       luma.height);
 }
 
 Status MakeDiagonalPixels(GpuDevice& device, const HwSurface& target, const HwSurface& halves) {
-    return MakeBetween(device, 121, target, halves, target.GetWidthInFormat(HwFormat::R8), target.height);
+    return MakeBetween(device, Shader::MakeDiagonalPixels, target, halves,
+                       target.GetWidthInFormat(HwFormat::R8), target.height);
 }
 
 Status MoveToHalfPixels(GpuDevice& device, const HalfPixelPlanes& planes,
                         const std::array<uint32_t, 2>& blocks, const std::array<uint32_t, 2>& groupSize,
                         uint32_t margin) {
-    return ComputePass(device, 122, kHalvesTag)
+    return ComputePass(device, Shader::RefineToHalfPixels, kHalvesTag)
         .Constants({{8, {margin}}, {9, {blocks[0]}}, {10, {blocks[1]}}, {11, {planes.now.height}}})
         .Image(planes.now)
         .Image(planes.before)
@@ -85,7 +87,7 @@ Status BlockView::Draw(VideoSurface& target, const HwSurface& picture, const HwS
     Status status = KeepSurface(device_, drawn_, width, picture.height, SurfaceFormat::X8);
     if (status != Status::Ok) return status;
     const HwSurface& drawn = *drawn_->MainPlane();
-    status = ComputePass(device_, 75, kHalvesTag)
+    status = ComputePass(device_, Shader::ShowBlocks, kHalvesTag)
                  .Constants({{5, {PitchOf(drawn) / 4}},
                              {9, {level.across}},
                              {10, {2 * level.blocks}},

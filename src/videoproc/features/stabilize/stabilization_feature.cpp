@@ -63,7 +63,9 @@ StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features) {
     const uint32_t modes = features.Modes(VqFeature::CameraShake);
     StabilizerSettings settings;
     settings.reportsShake = features.Tuned("ShakeWatches", features.WatchesForShake());
-    if (!features.HasShaders({74, 82, 83, 84})) return settings;
+    if (!features.HasShaders(
+            {Shader::SearchLargeBlocks, Shader::MeasureRows, Shader::MeasureColumns, Shader::FindDarkLines}))
+        return settings;
     if (features.Tuned("ShakeOlder", (modes & kOlder) != 0))
         settings.method = Method::Older;
     else if (features.Tuned("ShakeNewer", (modes & kNewer) != 0) || settings.reportsShake)
@@ -83,7 +85,9 @@ StabilizerSettings ReadStabilizerSettings(const FeatureSettings& features) {
 
 StabilizerSettings ReadMotionFieldSettings(const FeatureSettings& features) {
     StabilizerSettings settings;
-    if (!features.HasShaders({85, 120, 121, 122, 133, 134})) return settings;
+    if (!features.HasShaders({Shader::SearchSmallBlocks, Shader::MakeHalfPixels, Shader::MakeDiagonalPixels,
+                              Shader::RefineToHalfPixels, Shader::StartPredictors, Shader::PassPredictorsOn}))
+        return settings;
     settings.method = Method::Field;
     settings.findsPath = false;
     ReadSearch(features, settings);

@@ -24,7 +24,8 @@ bool StabilizationStage::Prepare(const EnhancementRequest& request) {
     drawing_ = ReadSteadySettings(request.settings, request.blit.background);
     // The older way to steady films shows no sign, and some GPUs have no program for it.
     const uint32_t modes = request.settings.Modes(VqFeature::CameraShake);
-    showsLogo_ = request.settings.Strengths().showsShakeLogo && request.settings.HasShaders({86}) &&
+    showsLogo_ = request.settings.Strengths().showsShakeLogo &&
+                 request.settings.HasShaders({Shader::BlendLogo}) &&
                  !request.settings.Tuned("ShakeHidesLogo", (modes & 1) != 0);
     restarts_ = restarts_ || request.blit.isJump;
     if (steadies_ && !hasSteadied) {

@@ -55,7 +55,7 @@ TEST(ChromaRemapper, AppliesItsTableOnceThatIsReady) {
         PictureBed bed(chip);
         const OwnedSurface source = bed.MakeNv12(64, 32), target = bed.Make(64, 32, SurfaceFormat::NV12);
         ChromaRemapper remapper(bed.device);
-        remapper.Use({.program = ChromaProgram::ByTable, .change = kVivid});
+        remapper.Use({.program = Shader::RemapChroma, .change = kVivid});
         const Pair had{bed.At(*source, 1, 10, 5), bed.At(*source, 1, 11, 5)};
         const Pair wanted = vivid.At(had[0], had[1]);
         Pair got{};
@@ -76,7 +76,7 @@ TEST(ChromaRemapper, MakesBrightGreysBluer) {
     ASSERT_EQ(FillSurface(*source, 0x00E68080), Status::Ok);
     ASSERT_EQ(FillSurfaceRect(*source, {0, 0, 32, 32}, 0x00408080), Status::Ok);
     ChromaRemapper remapper(bed.device);
-    remapper.Use({ChromaProgram::BlueWhites, {}, {0.5859375f, 0.75f, 0.2f, 0.6f, 0.7f}});
+    remapper.Use({Shader::TouchWhites, {}, {0.5859375f, 0.75f, 0.2f, 0.6f, 0.7f}});
     ASSERT_EQ(remapper.Run({*target, *source, {0, 0, 64, 32}}), Status::Ok);
     EXPECT_GT(bed.At(*target, 1, 40, 5), 130);
     EXPECT_LT(bed.At(*target, 1, 41, 5), 126);

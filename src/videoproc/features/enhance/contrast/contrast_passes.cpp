@@ -10,7 +10,7 @@ namespace {
 constexpr std::array<uint16_t, 2> kContrastThreads{32, 8};
 constexpr PassImage kFourPixels = IntegerImage(HwFormat::R8G8B8A8);
 
-ComputePass ContrastPass(const HwSurface& plane, ContrastShader shader) {
+ComputePass ContrastPass(const HwSurface& plane, Shader shader) {
     constexpr uint32_t kTag = 40;
     return {plane.owner->Surface().Device(), shader, kTag};
 }
@@ -34,7 +34,7 @@ std::array<uint32_t, 2> ChromaGroups(const programs::PlanePart& part, uint32_t b
 }  // namespace
 
 Status CountLumas(const HwSurface& counts, const HwSurface& luma, const programs::PlanePart& part) {
-    return ContrastPass(luma, kLumaCounter)
+    return ContrastPass(luma, Shader::CountLumas)
         .Constants(PartConstants(part))
         .Image(luma, kFourPixels)
         .Writes(counts)
@@ -43,7 +43,7 @@ Status CountLumas(const HwSurface& counts, const HwSurface& luma, const programs
 
 Status MapLumas(const HwSurface& target, const HwSurface& source, const HwSurface& table,
                 const HwSurface& spentCounts, const programs::PlanePart& part) {
-    return ContrastPass(source, kLumaMapper)
+    return ContrastPass(source, Shader::MapLumas)
         .Constants(PartConstants(part))
         .Image(source, kFourPixels)
         .Writes(target)
@@ -54,7 +54,7 @@ Status MapLumas(const HwSurface& target, const HwSurface& source, const HwSurfac
 
 Status MakeLumaTable(const HwSurface& counts, const HwSurface& table, const HwSurface& chromaGain,
                      const HwSurface& history, const LumaTableNumbers& numbers) {
-    return ContrastPass(table, kLumaTableMaker)
+    return ContrastPass(table, Shader::MakeLumaTable)
         .Constants(PartConstants({}, {{static_cast<float>(numbers.pixels), numbers.strength,
                                        numbers.displacementScale, numbers.fadesHighlights ? 1.0f : 0.0f},
                                       {numbers.startsAnew ? 1.0f : 0.0f}}))
@@ -67,7 +67,7 @@ Status MakeLumaTable(const HwSurface& counts, const HwSurface& table, const HwSu
 
 Status ScaleChroma(const HwSurface& target, const HwSurface& source, const programs::PlanePart& part,
                    float gain, const HwSurface& storedGain) {
-    return ContrastPass(source, kChromaScaler)
+    return ContrastPass(source, Shader::ScaleChroma)
         .Constants(PartConstants(part, {{gain}}))
         .Image(source, IntegerImage(FourOf(source)))
         .Writes(target)
@@ -78,7 +78,7 @@ Status ScaleChroma(const HwSurface& target, const HwSurface& source, const progr
 Status ScaleChromaByLuma(const HwSurface& target, const HwSurface& luma, const HwSurface& source,
                          const programs::PlanePart& part, float gain, const HwSurface& storedGain,
                          const std::array<float, 4>& limits) {
-    return ContrastPass(source, kChromaScalerByLuma)
+    return ContrastPass(source, Shader::ScaleChromaByLuma)
         .Constants(PartConstants(part, {{gain}, limits}))
         .Image(luma, kFourPixels)
         .Image(source, kFourPixels)
@@ -91,7 +91,8 @@ Status EnhanceDelayed(const DelayedPlanes& planes, const programs::PlanePart& pa
                       const DelayedNumbers& numbers) {
     const PassImage four{FourOf(planes.source)};
     const auto& [low, high] = numbers.detailRange;
-    ComputePass pass = ContrastPass(planes.source, planes.table ? kDelayedContrast : kDelayedEnhancer);
+    ComputePass pass =
+        ContrastPass(planes.source, planes.table ? Shader::EnhanceDelayedByTable : Shader::EnhanceDelayed);
     pass.Constants(PartConstants(part, {numbers.noise, {numbers.detail, low / 255, high / 255}}))
         .Image(planes.source, four)
         .Image(planes.last, four)
@@ -103,10 +104,10 @@ Status EnhanceDelayed(const DelayedPlanes& planes, const programs::PlanePart& pa
 
 Status CopyPlaneElements(const HwSurface& target, const HwSurface& source) {
     const bool hasPairs = source.format == HwFormat::R8G8 || source.format == HwFormat::R16G16;
-    return CopyPlaneElements(target, source, hasPairs ? kPairCopier : kSingleCopier);
+    return CopyPlaneElements(target, source, hasPairs ? Shader::CopyPairs : Shader::CopySingles);
 }
 
-Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, ContrastShader shader) {
+Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, Shader shader) {
     constexpr std::array<uint16_t, 2> kThreads{16, 4};
     return ComputePass(target.owner->Surface().Device(), shader)
         .Constants({{1, {source.width, source.height}}})

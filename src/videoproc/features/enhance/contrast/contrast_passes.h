@@ -5,25 +5,12 @@
 
 #include "gpu/hw_surface.h"
 #include "programs/plane_part.h"
+#include "programs/shaders/names.h"
 #include "services/status.h"
 
 // The compute shaders that change contrast. Counts and tables have a number for each luma.
 
 namespace mmd {
-
-enum ContrastShader : uint32_t {
-    kLumaCounter = 106,
-    kLumaMapper = 107,
-    kChromaScaler = 108,
-    kLumaTableMaker = 109,
-    kEitherCopier = 189,
-    kSingleCopier = 190,
-    kPairCopier = 191,
-    kLumaCopier = 192,
-    kDelayedContrast = 193,
-    kDelayedEnhancer = 198,
-    kChromaScalerByLuma = 342,
-};
 
 /// Adds the lumas of a part to what has been counted.
 Status CountLumas(const HwSurface& counts, const HwSurface& luma, const programs::PlanePart& part);
@@ -72,6 +59,6 @@ Status EnhanceDelayed(const DelayedPlanes& planes, const programs::PlanePart& pa
 
 /// Copies a plane by elements, as far as both planes go.
 Status CopyPlaneElements(const HwSurface& target, const HwSurface& source);
-Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, ContrastShader shader);
+Status CopyPlaneElements(const HwSurface& target, const HwSurface& source, programs::Shader shader);
 
 }  // namespace mmd

@@ -27,7 +27,7 @@ ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features,
         .firstBin = std::min(features.Tuned("dcEqualiseFirstBin", 16u), 254u),
         .endBin = std::min(features.Tuned("dcEqualiseEndBin", 240u), 255u)};
     settings.endBin = std::max(settings.endBin, settings.firstBin + 1);
-    if (!wantsCurve && features.Tuned("dcGpuLut", true) && features.HasShaders({kLumaTableMaker}))
+    if (!wantsCurve && features.Tuned("dcGpuLut", true) && features.HasShaders({Shader::MakeLumaTable}))
         settings.maker = EqualiserShader;
     else if (usesKernels && features.HasKernels({KernelName::MakeContrastTable}))
         settings.maker = CurveKernel;

@@ -24,8 +24,8 @@ DynamicContrastSettings ReadDynamicContrastSettings(const FeatureSettings& featu
     const bool followsLuma = features.Tuned("dcChromaFromLuma", false);
     DynamicContrastSettings settings{
         .isOn = features.Modes(VqFeature::DynamicContrast) != 0 &&
-                features.HasShaders(
-                    {kLumaCounter, kLumaMapper, followsLuma ? kChromaScalerByLuma : kChromaScaler}),
+                features.HasShaders({Shader::CountLumas, Shader::MapLumas,
+                                     followsLuma ? Shader::ScaleChromaByLuma : Shader::ScaleChroma}),
         .table = ReadContrastTableSettings(features, usesKernels),
         .followsLuma = followsLuma,
         .showsCurve = features.Tuned("dcCurveGraphOn", false)};

@@ -45,8 +45,8 @@ DynamicContrastVariantSettings ReadDynamicContrastVariantSettings(const FeatureS
     if ((features.DetailModes() & 16) == 0) modes &= ~kSharpens;
     if ((features.Modes(VqFeature::DynamicContrast) & 4) == 0) modes &= ~kAdjusts;
     modes = features.Tuned("dcvModeMask", modes);
-    if (!features.HasShaders(
-            {kSingleCopier, kPairCopier, modes & kAdjusts ? kDelayedContrast : kDelayedEnhancer}))
+    if (!features.HasShaders({Shader::CopySingles, Shader::CopyPairs,
+                              modes & kAdjusts ? Shader::EnhanceDelayedByTable : Shader::EnhanceDelayed}))
         return {};
 
     // Detail grows with the picture, so that a large one needs less of it.

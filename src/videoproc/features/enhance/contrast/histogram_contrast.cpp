@@ -115,8 +115,13 @@ HistogramContrastSettings ReadHistogramContrastSettings(const FeatureSettings& f
     const bool keepsHue = features.Tuned("curveVideoRange", gamma != 1);
     const bool usesHistogram = features.Tuned("contrastByHistogram", true);
     const bool canMeasure =
-        usesHistogram ? features.HasShaders({14, 15, 16}) : features.HasShaders({10, 11, 12, 13});
-    const bool canDraw = keepsHue ? features.HasShaders({19, 20}) : features.HasShaders({17, 18});
+        usesHistogram
+            ? features.HasShaders({Shader::CountBlockLumas, Shader::JoinBlockCounts, Shader::SumBlockCounts})
+            : features.HasShaders({Shader::FindBlockLimits, Shader::JoinBlockLimits, Shader::SumBlockSquares,
+                                   Shader::JoinBlockSquares});
+    const bool canDraw =
+        keepsHue ? features.HasShaders({Shader::ApplyRgbCurveToLuma, Shader::ApplyRgbCurveToChroma})
+                 : features.HasShaders({Shader::ApplyLumaCurve, Shader::ApplyChromaGain});
     HistogramContrastSettings settings{.adjustsContrast = adjustsContrast && canMeasure && canDraw,
                                        .gamma = canDraw ? gamma : 1,
                                        .usesHistogram = usesHistogram,

@@ -16,8 +16,6 @@ namespace {
 constexpr uint32_t kFiveFieldTag = 41;
 constexpr uint32_t kWarmUp = 5;  // frames without a full history
 
-constexpr uint32_t kSpread = 98, kJoinLuma = 100, kJoinChroma = 102, kCountChanges = 103;
-
 constexpr std::array<uint16_t, 2> kFieldThreads{8, 8};
 constexpr PassImage kLumaField = IntegerImage(HwFormat::R32, true);
 
@@ -42,7 +40,7 @@ bool NeedsLargeProgram(const HwSurface& field) {
 Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& frame, const HwSurface& copy,
                    bool isOdd, bool isLarge) {
     const std::array<uint32_t, 4> size = SizeInWords(field);
-    return ComputePass(device, isLarge ? kSpread + 1 : kSpread, kFiveFieldTag)
+    return ComputePass(device, isLarge ? Shader::SpreadLargeField : Shader::SpreadField, kFiveFieldTag)
         .Constants({{2, size}, {4, {frame.GetPitchInFormat(HwFormat::R32)}}, {5, {isOdd}}})
         .Image(field, kLumaField)
         .Writes(frame)
@@ -53,7 +51,7 @@ Status SpreadField(GpuDevice& device, const HwSurface& field, const HwSurface& f
 Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurface& later,
                          const HwSurface& counts, bool isOdd) {
     const std::array<uint32_t, 4> size = SizeInWords(field);
-    return ComputePass(device, kCountChanges, kFiveFieldTag)
+    return ComputePass(device, Shader::CountFieldChanges, kFiveFieldTag)
         .Constants({{1, size}, {3, size}, {5, {isOdd}}})
         .Image(field)
         .Image(later)
@@ -64,7 +62,7 @@ Status CountFieldChanges(GpuDevice& device, const HwSurface& field, const HwSurf
 
 Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool isLarge) {
     const std::array<uint32_t, 4> size = SizeInWords(*planes.fields[0]);
-    ComputePass pass(device, isLarge ? kJoinLuma + 1 : kJoinLuma, kFiveFieldTag);
+    ComputePass pass(device, isLarge ? Shader::JoinLargeFieldLuma : Shader::JoinFieldLuma, kFiveFieldTag);
     pass.Constants({{6, size},
                     {8, size},
                     {10, size},
@@ -84,7 +82,7 @@ Status JoinLuma(GpuDevice& device, const LumaJoin& planes, uint32_t mode, bool i
 
 Status JoinChroma(GpuDevice& device, const ChromaJoin& planes, uint32_t motionPitch, bool isOdd) {
     const std::array<uint32_t, 4> size = SizeInWords(planes.field);
-    return ComputePass(device, kJoinChroma, kFiveFieldTag)
+    return ComputePass(device, Shader::JoinFieldChroma, kFiveFieldTag)
         .Constants({{2, size},
                     {4, size},
                     {6, size},
@@ -113,8 +111,10 @@ struct FiveFieldDeinterlacer::Field {
 
 bool FiveFieldDeinterlacer::Knows(const FieldWindow& window) const {
     const auto& shaders = device_.Get<ShaderLibrary>();
-    const bool hasPrograms = std::ranges::all_of(std::array{98u, 99u, 100u, 101u, kJoinChroma, kCountChanges},
-                                                 [&](uint32_t shader) { return shaders.HasProgram(shader); });
+    const bool hasPrograms = std::ranges::all_of(
+        std::array{Shader::SpreadField, Shader::SpreadLargeField, Shader::JoinFieldLuma,
+                   Shader::JoinLargeFieldLuma, Shader::JoinFieldChroma, Shader::CountFieldChanges},
+        [&](Shader shader) { return shaders.HasProgram(shader); });
     return hasPrograms && window.At(0) && window.At(-1) && window.At(1) &&
            IsNv12Layout(window.At(0)->Surface().GetFormat());
 }

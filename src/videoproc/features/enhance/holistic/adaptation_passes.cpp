@@ -17,7 +17,7 @@ namespace {
 
 /// How a shader runs, and by elements of how many bytes it takes its memory.
 struct AdaptationRow {
-    AdaptationShader shader;
+    Shader shader;
     uint32_t tag;
     std::array<uint16_t, 2> threads;
     std::array<uint8_t, 5> elements;
@@ -26,29 +26,29 @@ struct AdaptationRow {
 constexpr PassImage kWordsInFours = IntegerImage(HwFormat::R32G32B32A32);
 constexpr PassImage kBytesInABorder = IntegerImage(HwFormat::R8G8B8A8, true);
 constexpr AdaptationRow kRows[] = {
-    {kRowCopier, 0, {1, 1}, {16}, kWordsInFours},
-    {kFlatBlockFinder, 39, {16, 16}, {4, 4}, kWordsInFours},
-    {kSmoothAreaDrawer, 39, {16, 4}, {4, 4, 4, 1}, kWordsInFours},
-    {kDrawingDetector, 39, {256, 1}, {4, 4, 4}},
-    {kFlatBlockSmoother, 39, {16, 16}, {4, 4}},
-    {kFlatChromaFinder, 39, {16, 16}, {4}},
-    {kSmoothChromaDrawer, 39, {16, 4}, {4, 4, 1}},
-    {kBlockEdgeMeter, 38, {8, 8}, {4, 4, 4, 4, 4}},
-    {kBlockEdgeComparer, 38, {8, 8}, {4, 4, 4, 4}},
-    {kPlaneCopier, 38, {8, 8}, {4, 4, 4, 4}},
-    {kLeftEdgeSmoother, 38, {8, 8}, {4, 4, 4, 4}},
-    {kUpperEdgeSmoother, 38, {8, 8}, {4, 4, 4, 4}},
-    {kSampleTaker, 33, {16, 16}, {4, 1}},
-    {kSpectrumFinder, 33, {64, 1}, {1, 1, 1}},
-    {kPowerFinder, 33, {1, 128}, {1, 1}},
-    {kEdgeFinder, 37, {64, 4}, {4, 1, 1}},
-    {kEdgeSpreader, 37, {16, 16}, {1, 1}},
-    {kTextureFinder, 37, {64, 4}, {1, 1, 1}},
-    {kNoiseFinder, 37, {64, 4}, {1, 1, 1, 1, 1}},
-    {kNoiseAverager, 37, {64, 4}, {4, 4, 4, 4}},
-    {kBlockEdgeCounter, 36, {1, 256}, {4}, kBytesInABorder},
+    {Shader::CopyRows, 0, {1, 1}, {16}, kWordsInFours},
+    {Shader::FindFlatBlocks, 39, {16, 16}, {4, 4}, kWordsInFours},
+    {Shader::DrawSmoothAreas, 39, {16, 4}, {4, 4, 4, 1}, kWordsInFours},
+    {Shader::WeakenForDrawings, 39, {256, 1}, {4, 4, 4}},
+    {Shader::SmoothFlatBlocks, 39, {16, 16}, {4, 4}},
+    {Shader::FindFlatChroma, 39, {16, 16}, {4}},
+    {Shader::DrawSmoothChroma, 39, {16, 4}, {4, 4, 1}},
+    {Shader::MeasureBlockEdges, 38, {8, 8}, {4, 4, 4, 4, 4}},
+    {Shader::CompareBlockEdges, 38, {8, 8}, {4, 4, 4, 4}},
+    {Shader::CopyBothPlanes, 38, {8, 8}, {4, 4, 4, 4}},
+    {Shader::SmoothLeftEdges, 38, {8, 8}, {4, 4, 4, 4}},
+    {Shader::SmoothUpperEdges, 38, {8, 8}, {4, 4, 4, 4}},
+    {Shader::TakeSamples, 33, {16, 16}, {4, 1}},
+    {Shader::FindSpectra, 33, {64, 1}, {1, 1, 1}},
+    {Shader::FindMeanPower, 33, {1, 128}, {1, 1}},
+    {Shader::FindEdges, 37, {64, 4}, {4, 1, 1}},
+    {Shader::SpreadEdges, 37, {16, 16}, {1, 1}},
+    {Shader::FindTexture, 37, {64, 4}, {1, 1, 1}},
+    {Shader::FindNoisyPixels, 37, {64, 4}, {1, 1, 1, 1, 1}},
+    {Shader::AverageNoise, 37, {64, 4}, {4, 4, 4, 4}},
+    {Shader::CountBlockEdges, 36, {1, 256}, {4}, kBytesInABorder},
 };
-constexpr const AdaptationRow& RowOf(AdaptationShader shader) {
+constexpr const AdaptationRow& RowOf(Shader shader) {
     return *std::ranges::find(kRows, shader, &AdaptationRow::shader);
 }
 
@@ -65,7 +65,7 @@ struct AdaptationWork {
 };
 
 /// Memory in the shader's order.
-Status RunOn(AdaptationShader shader, std::initializer_list<Memory> memory, const AdaptationWork& work) {
+Status RunOn(Shader shader, std::initializer_list<Memory> memory, const AdaptationWork& work) {
     const AdaptationRow& row = RowOf(shader);
     ComputePass pass(memory.begin()->plane->owner->Surface().Device(), shader, row.tag);
     const auto& [a, b, c, d, e, f, g, h] = work.numbers;
@@ -78,7 +78,7 @@ Status RunOn(AdaptationShader shader, std::initializer_list<Memory> memory, cons
 }
 
 /// Enough groups for an area, if each thread does so much of it.
-std::array<uint32_t, 2> GroupsFor(AdaptationShader shader, uint32_t width, uint32_t height,
+std::array<uint32_t, 2> GroupsFor(Shader shader, uint32_t width, uint32_t height,
                                   const std::array<uint32_t, 2>& perThread = {1, 1}) {
     return CountGroups({width, height}, RowOf(shader).threads, perThread);
 }
@@ -106,7 +106,7 @@ std::vector<std::complex<float>> SpectrumFactors() {
 
 Status CopyRows(const HwSurface& target, const HwSurface& source) {
     const programs::PlanePart part = WholePlanePart(source, target);
-    return RunOn(kRowCopier, {{&target, true}},
+    return RunOn(Shader::CopyRows, {{&target, true}},
                  {.groups = {(part.right + 15) / 16, part.bottom}, .part = part, .image = &source});
 }
 
@@ -114,8 +114,8 @@ Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, const prog
     // Only of whole blocks, if there are any.
     programs::PlanePart blocks = part;
     if (part.Width() >= kBlock) blocks.right -= part.Width() % kBlock;
-    return RunOn(kBlockEdgeCounter, {{&count, true}},
-                 {.groups = GroupsFor(kBlockEdgeCounter, blocks.Width(), blocks.Height(), {kBlock, 1}),
+    return RunOn(Shader::CountBlockEdges, {{&count, true}},
+                 {.groups = GroupsFor(Shader::CountBlockEdges, blocks.Width(), blocks.Height(), {kBlock, 1}),
                   .part = blocks,
                   .image = &luma});
 }
@@ -123,19 +123,19 @@ Status CountBlockEdges(const HwSurface& count, const HwSurface& luma, const prog
 Status FindBlockEdges(const HwSurface& luma, const BlockMaps& maps, const programs::PlanePart& part,
                       float strength) {
     const uint32_t across = part.Width() / kBlock, down = part.Height() / kBlock;
-    const Status status =
-        RunOn(kBlockEdgeMeter,
-              {{&luma},
-               {maps.limits[0], true},
-               {maps.limits[1], true},
-               {maps.steps[0], true},
-               {maps.steps[1], true}},
-              {.groups = GroupsFor(kBlockEdgeMeter, across, down), .part = part, .numbers = {strength}});
+    const Status status = RunOn(
+        Shader::MeasureBlockEdges,
+        {{&luma},
+         {maps.limits[0], true},
+         {maps.limits[1], true},
+         {maps.steps[0], true},
+         {maps.steps[1], true}},
+        {.groups = GroupsFor(Shader::MeasureBlockEdges, across, down), .part = part, .numbers = {strength}});
     if (status != Status::Ok) return status;
-    return RunOn(
-        kBlockEdgeComparer,
-        {{maps.steps[0]}, {maps.steps[1]}, {maps.artefacts[0], true}, {maps.artefacts[1], true}},
-        {.groups = GroupsFor(kBlockEdgeComparer, across, down), .part = {.right = across, .bottom = down}});
+    return RunOn(Shader::CompareBlockEdges,
+                 {{maps.steps[0]}, {maps.steps[1]}, {maps.artefacts[0], true}, {maps.artefacts[1], true}},
+                 {.groups = GroupsFor(Shader::CompareBlockEdges, across, down),
+                  .part = {.right = across, .bottom = down}});
 }
 
 Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source,
@@ -143,25 +143,25 @@ Status CopyPicturePart(const PicturePlanes& target, const PicturePlanes& source,
     const auto pitch = [](const HwSurface& plane) {
         return static_cast<float>(plane.pitch * plane.bytesPerElement);
     };
-    return RunOn(kPlaneCopier,
+    return RunOn(Shader::CopyBothPlanes,
                  {{&source.luma}, {&target.luma, true}, {&source.chroma}, {&target.chroma, true}},
-                 {.groups = GroupsFor(kPlaneCopier, part.Width(), part.Height(), {4, 1}),
+                 {.groups = GroupsFor(Shader::CopyBothPlanes, part.Width(), part.Height(), {4, 1}),
                   .part = part,
                   .numbers = {pitch(source.chroma), pitch(target.chroma)}});
 }
 
 Status SmoothBlockEdges(const PicturePlanes& picture, const HwSurface& artefacts, const HwSurface& limits,
                         const programs::PlanePart& part, bool areUpper) {
-    return RunOn(areUpper ? kUpperEdgeSmoother : kLeftEdgeSmoother,
+    return RunOn(areUpper ? Shader::SmoothUpperEdges : Shader::SmoothLeftEdges,
                  {{&picture.luma, true}, {&picture.chroma, true}, {&limits}, {&artefacts}},
-                 {.groups = GroupsFor(kLeftEdgeSmoother, part.Width() / kBlock, part.Height() / kBlock),
+                 {.groups = GroupsFor(Shader::SmoothLeftEdges, part.Width() / kBlock, part.Height() / kBlock),
                   .part = part,
                   .numbers = {static_cast<float>(picture.chroma.pitch * picture.chroma.bytesPerElement)}});
 }
 
 Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurface& strength,
                       const programs::PlanePart& part) {
-    return RunOn(kFlatBlockFinder, {{&map, true}, {&strength}},
+    return RunOn(Shader::FindFlatBlocks, {{&map, true}, {&strength}},
                  {.groups = {(part.Width() + 223) / 224, (part.Height() + 223) / 224 * 4},
                   .part = part,
                   .numbers = {static_cast<float>(FlatMapPitch(luma.width * luma.bytesPerElement))},
@@ -170,7 +170,7 @@ Status FindFlatBlocks(const HwSurface& map, const HwSurface& luma, const HwSurfa
 
 Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const programs::PlanePart& part,
                         uint32_t mapPitch) {
-    return RunOn(kFlatBlockSmoother, {{&map}, {&smoothMap, true}},
+    return RunOn(Shader::SmoothFlatBlocks, {{&map}, {&smoothMap, true}},
                  {.groups = {(part.Width() + 223) / 224, (part.Height() + 51) / 52},
                   .part = part,
                   .numbers = {static_cast<float>(mapPitch)}});
@@ -179,8 +179,8 @@ Status SmoothFlatBlocks(const HwSurface& smoothMap, const HwSurface& map, const 
 Status DrawSmoothAreas(const HwSurface& target, const HwSurface& luma, const HwSurface& map,
                        const HwSurface& noise, const HwSurface& strength, const programs::PlanePart& part,
                        uint32_t mapPitch) {
-    return RunOn(kSmoothAreaDrawer, {{&map}, {&noise}, {&strength}, {&target, true}},
-                 {.groups = GroupsFor(kSmoothAreaDrawer, part.Width(), part.Height(), {4, 4}),
+    return RunOn(Shader::DrawSmoothAreas, {{&map}, {&noise}, {&strength}, {&target, true}},
+                 {.groups = GroupsFor(Shader::DrawSmoothAreas, part.Width(), part.Height(), {4, 4}),
                   .part = part,
                   .numbers = {static_cast<float>(mapPitch)},
                   .image = &luma});
@@ -188,8 +188,8 @@ Status DrawSmoothAreas(const HwSurface& target, const HwSurface& luma, const HwS
 
 Status FindFlatChroma(const HwSurface& map, const HwSurface& chroma) {
     const programs::PlanePart part = WholePlanePart(chroma);
-    return RunOn(kFlatChromaFinder, {{&map, true}},
-                 {.groups = GroupsFor(kFlatChromaFinder, part.right, part.bottom, {16, 4}),
+    return RunOn(Shader::FindFlatChroma, {{&map, true}},
+                 {.groups = GroupsFor(Shader::FindFlatChroma, part.right, part.bottom, {16, 4}),
                   .part = part,
                   .numbers = {static_cast<float>(FlatMapPitch(part.right))},
                   .image = &chroma});
@@ -198,8 +198,8 @@ Status FindFlatChroma(const HwSurface& map, const HwSurface& chroma) {
 Status DrawSmoothChroma(const HwSurface& target, const HwSurface& chroma, const HwSurface& map,
                         const HwSurface& noise, uint32_t mapPitch, float strength) {
     const programs::PlanePart part = WholePlanePart(chroma, target);
-    return RunOn(kSmoothChromaDrawer, {{&map}, {&noise}, {&target, true}},
-                 {.groups = GroupsFor(kSmoothChromaDrawer, part.right, part.bottom, {8, 4}),
+    return RunOn(Shader::DrawSmoothChroma, {{&map}, {&noise}, {&target, true}},
+                 {.groups = GroupsFor(Shader::DrawSmoothChroma, part.right, part.bottom, {8, 4}),
                   .part = part,
                   .numbers = {static_cast<float>(mapPitch), strength},
                   .image = &chroma});
@@ -207,22 +207,22 @@ Status DrawSmoothChroma(const HwSurface& target, const HwSurface& chroma, const 
 
 Status WeakenForDrawings(const HwSurface& counts, const HwSurface& strength, const HwSurface& history,
                          float wanted) {
-    return RunOn(kDrawingDetector, {{&counts, true}, {&strength, true}, {&history, true}},
+    return RunOn(Shader::WeakenForDrawings, {{&counts, true}, {&strength, true}, {&history, true}},
                  {.numbers = {wanted}});
 }
 
 Status FindEdges(const HwSurface& edges, const HwSurface& halfEdges, const HwSurface& luma,
                  const programs::PlanePart& part, float threshold) {
     return RunOn(
-        kEdgeFinder, {{&luma}, {&edges, true}, {&halfEdges, true}},
+        Shader::FindEdges, {{&luma}, {&edges, true}, {&halfEdges, true}},
         {.groups = OverlappingGroups(part.right, part.bottom, 62), .part = part, .numbers = {threshold}});
 }
 
 Status SpreadEdges(const HwSurface& spread, const HwSurface& halfEdges, const programs::PlanePart& part) {
     const programs::PlanePart half{
         .right = (part.right + 1) / 2, .bottom = (part.bottom + 1) / 2, .targetPitch = part.targetPitch / 2};
-    return RunOn(kEdgeSpreader, {{&halfEdges}, {&spread, true}},
-                 {.groups = GroupsFor(kEdgeSpreader, half.right, half.bottom, {4, 1}), .part = half});
+    return RunOn(Shader::SpreadEdges, {{&halfEdges}, {&spread, true}},
+                 {.groups = GroupsFor(Shader::SpreadEdges, half.right, half.bottom, {4, 1}), .part = half});
 }
 
 Status FindTexture(const HwSurface& texture, const HwSurface& statistics, const HwSurface& edges,
@@ -230,8 +230,8 @@ Status FindTexture(const HwSurface& texture, const HwSurface& statistics, const 
     // The steps of texture; then the largest share of noise, what it is multiplied by, and how far edges
     // ring.
     constexpr std::array<float, 8> kNumbers{7, 35, 1, 8, 4};
-    return RunOn(kTextureFinder, {{&edges}, {&texture, true}, {&statistics, true}},
-                 {.groups = GroupsFor(kTextureFinder, part.Width(), part.Height(), {8, 8}),
+    return RunOn(Shader::FindTexture, {{&edges}, {&texture, true}, {&statistics, true}},
+                 {.groups = GroupsFor(Shader::FindTexture, part.Width(), part.Height(), {8, 8}),
                   .part = part,
                   .numbers = kNumbers});
 }
@@ -240,14 +240,14 @@ Status FindNoisyPixels(const HwSurface& noisy, const HwSurface& statistics, cons
                        const HwSurface& spread, const HwSurface& texture, const programs::PlanePart& part,
                        float threshold) {
     return RunOn(
-        kNoiseFinder, {{&edges}, {&spread}, {&noisy, true}, {&texture}, {&statistics, true}},
+        Shader::FindNoisyPixels, {{&edges}, {&spread}, {&noisy, true}, {&texture}, {&statistics, true}},
         {.groups = OverlappingGroups(part.right, part.bottom, 60), .part = part, .numbers = {threshold}});
 }
 
 Status AverageNoise(const HwSurface& target, const HwSurface& source, const HwSurface& noisy,
                     uint32_t noisyPitch, const HwSurface& weights, const programs::PlanePart& part,
                     float gain) {
-    return RunOn(kNoiseAverager, {{&source}, {&noisy}, {&weights}, {&target, true}},
+    return RunOn(Shader::AverageNoise, {{&source}, {&noisy}, {&weights}, {&target, true}},
                  {.groups = OverlappingGroups(part.Width(), part.Height(), 62),
                   .part = part,
                   .numbers = {gain, static_cast<float>(noisyPitch)}});
@@ -266,15 +266,15 @@ Status KeepSpectrumFactors(GpuDevice& device, OwnedSurface& factors) {
 }
 
 Status TakeSpectrumSamples(const HwSurface& samples, const HwSurface& luma, const programs::PlanePart& part) {
-    return RunOn(kSampleTaker, {{&luma}, {&samples, true}}, {.groups = {4, 16}, .part = part});
+    return RunOn(Shader::TakeSamples, {{&luma}, {&samples, true}}, {.groups = {4, 16}, .part = part});
 }
 
 Status FindSpectra(const HwSurface& spectra, const HwSurface& samples, const HwSurface& factors) {
-    return RunOn(kSpectrumFinder, {{&samples}, {&spectra, true}, {&factors}}, {.groups = {128, 1}});
+    return RunOn(Shader::FindSpectra, {{&samples}, {&spectra, true}, {&factors}}, {.groups = {128, 1}});
 }
 
 Status FindMeanPower(const HwSurface& power, const HwSurface& spectra) {
-    return RunOn(kPowerFinder, {{&spectra}, {&power, true}}, {.groups = {128, 1}});
+    return RunOn(Shader::FindMeanPower, {{&spectra}, {&power, true}}, {.groups = {128, 1}});
 }
 
 }  // namespace mmd

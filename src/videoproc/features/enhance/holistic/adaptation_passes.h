@@ -12,30 +12,6 @@
 
 namespace mmd {
 
-enum AdaptationShader : uint32_t {
-    kRowCopier = 72,
-    kFlatBlockFinder = 87,
-    kSmoothAreaDrawer = 88,
-    kDrawingDetector = 89,
-    kFlatBlockSmoother = 90,
-    kFlatChromaFinder = 91,
-    kSmoothChromaDrawer = 92,
-    kBlockEdgeMeter = 93,
-    kBlockEdgeComparer = 94,
-    kPlaneCopier = 95,
-    kLeftEdgeSmoother = 96,
-    kUpperEdgeSmoother = 97,
-    kSampleTaker = 112,
-    kSpectrumFinder = 113,
-    kPowerFinder = 114,
-    kEdgeFinder = 115,
-    kEdgeSpreader = 116,
-    kTextureFinder = 117,
-    kNoiseFinder = 118,
-    kNoiseAverager = 119,
-    kBlockEdgeCounter = 130,
-};
-
 /// Whole rows into memory that the CPU reads.
 Status CopyRows(const HwSurface& target, const HwSurface& source);
 

@@ -20,13 +20,12 @@ bool AdaptationStageForBlocks::Prepare(const EnhancementRequest& request) {
     const bool adapts = features.Tuned(kEstimatorSwitch, features.AdaptsItself(Deblocking));
     if (!features.Tuned("MeasuresBlockiness", adapts)) strength_ = LevelOf(features.Strengths().deblocking);
     return request.choice.adaptation.removesBlocks &&
-           features.HasShaders({kBlockEdgeMeter, kBlockEdgeComparer, kPlaneCopier, kLeftEdgeSmoother,
-                                kUpperEdgeSmoother, kBlockEdgeCounter});
+           features.HasShaders({Shader::MeasureBlockEdges, Shader::CompareBlockEdges, Shader::CopyBothPlanes,
+                                Shader::SmoothLeftEdges, Shader::SmoothUpperEdges, Shader::CountBlockEdges});
 }
 
 bool AdaptationStageForNoise::Prepare(const EnhancementRequest& request) {
     constexpr float kGoldenPart = 0.618034f;
-    constexpr uint32_t kSubtractor = 110, kAdder = 111;
     const FeatureSettings& features = request.settings;
     isRepeated_ = request.isRepeated;
     const bool isFixed = features.Tuned("MosquitoNoiseFixedStrength", features.AdaptsItself(MosquitoNoise)) ||
@@ -36,7 +35,8 @@ bool AdaptationStageForNoise::Prepare(const EnhancementRequest& request) {
             features.Tuned("RemovesMosquitoNoise", (features.Modes(VqFeature::MosquitoNR) & 1) != 0),
         .findsLowDetail =
             features.Tuned("FindsLowDetail", (features.Modes(VqFeature::ComprArtifRemov) & 1) != 0) &&
-            features.HasShaders({kSampleTaker, kSpectrumFinder, kPowerFinder, kSubtractor, kAdder}),
+            features.HasShaders({Shader::TakeSamples, Shader::FindSpectra, Shader::FindMeanPower,
+                                 Shader::FindFiltered, Shader::AddFiltered}),
         .strength =
             isFixed ? kGoldenPart
                     : features.Tuned("MosquitoNoiseStrength", LevelOf(features.Strengths().mosquitoNoise)),
@@ -47,7 +47,8 @@ bool AdaptationStageForNoise::Prepare(const EnhancementRequest& request) {
     if (const uint32_t known = features.Tuned("HasLowDetail", 2u); known < 2)
         settings_.hasLowDetail = known == 1;
     return request.choice.adaptation.removesMosquitoNoise &&
-           features.HasShaders({kEdgeFinder, kEdgeSpreader, kTextureFinder, kNoiseFinder, kNoiseAverager});
+           features.HasShaders({Shader::FindEdges, Shader::SpreadEdges, Shader::FindTexture,
+                                Shader::FindNoisyPixels, Shader::AverageNoise});
 }
 
 bool AdaptationStageForContours::Prepare(const EnhancementRequest& request) {
@@ -59,8 +60,8 @@ bool AdaptationStageForContours::Prepare(const EnhancementRequest& request) {
             features.Tuned("ContourStrength", features.Tuned(kEstimatorSwitch, false) ? 50u : usual), 100u),
         .usesCpu = !features.Tuned("FindsDrawingsOnGpu", true)};
     return request.choice.adaptation.removesFalseContours && settings_.strength != 0 &&
-           features.HasShaders(
-               {kFlatBlockFinder, kSmoothAreaDrawer, kDrawingDetector, kFlatBlockSmoother, kLumaCounter});
+           features.HasShaders({Shader::FindFlatBlocks, Shader::DrawSmoothAreas, Shader::WeakenForDrawings,
+                                Shader::SmoothFlatBlocks, Shader::CountLumas});
 }
 
 }  // namespace mmd

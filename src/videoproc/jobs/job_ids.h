@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstdint>
+
+#include "programs/shaders/names.h"
+
+namespace mmd {
+
+using programs::Shader;
+
+/// Jobs that no shader does, or several.
+enum class KernelJob : uint16_t {
+    HalveFilm = 152,
+    SearchFilm = 153,
+    SearchFilmWithHistory = 154,
+    FilterField = 155,
+    RefineField = 156,
+    RefineSingleLayer = 157,
+    BlurByOlder = 160,
+    ShiftOlderVectors = 161,
+    FindStillPartsByOlder = 162,
+    MergeMasks = 164,
+    InterpolateByOlder = 166,
+    CorrectOlderVectors = 167,
+    FindDetails = 178,
+    FindFartherDetails = 179,
+    AddDetails = 180,
+    FindFartherDetailsSmall = 181,
+    ChangeGamma = 182,
+    FindRinging = 183,
+    BlurMaps = 184,
+    SmoothSmall = 185,
+    TakeRingingAway = 186,
+    CompareFields = 187,
+    DoubleLines = 196,
+    DoubleColumns = 197,
+    MapTones = 201,
+    ReportPrograms = 202,
+    Compose = 204,
+    SearchFilmWithModel = 329,
+    FilterFieldWithModel = 330,
+    RefineFieldWithModel = 331,
+    FindMotion = 332,
+    StartMotion = 333,
+    CountMotion = 334,
+    BlurByNewer = 335,
+    FindStillPartsByNewer = 336,
+    ShiftNewerVectors = 337,
+    CorrectNewerVectors = 338,
+    InterpolateByNewer = 339,
+    CompareFilmZones = 340,
+    CountFilmZones = 341,
+    Bob = 343,
+    DeinterlaceChroma = 344,
+    UpdateMotionMap = 345,
+    DeinterlaceByEdges = 346,
+    ToLight = 348,
+    FilterVideoToRgb = 351,
+    FilterVideoToYuv = 352,
+    FilterFloatsToYuv = 353,
+    FilterTenBitsToYuv = 354,
+    ScaleLuma = 355,
+    ScaleChroma = 356,
+};
+
+/// Other jobs have the number of the shader that they show.
+class JobId {
+public:
+    constexpr JobId(uint32_t number = 0) : number_(number) {}
+    constexpr JobId(Shader shader) : number_(NumberOf(shader)) {}
+    constexpr JobId(KernelJob job) : number_(static_cast<uint32_t>(job)) {}
+
+    constexpr bool operator==(const JobId&) const = default;
+    constexpr uint32_t Number() const { return number_; }
+    /// Meaningful for a job that a shader does.
+    constexpr Shader AsShader() const { return Shader{static_cast<uint16_t>(number_)}; }
+
+private:
+    uint32_t number_;
+};
+
+}  // namespace mmd
