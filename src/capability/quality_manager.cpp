@@ -141,7 +141,7 @@ uint32_t QualityManager::QueryFeature(uint32_t providerId, uint32_t value, bool 
         answer =
             registration->callback(registration->context, providerId, answer, isOverridden, supportQuery);
     } else if (registration->type == ProviderType::Table && !supportQuery && !isOverridden &&
-               providerId >= 1 && providerId <= table_.size()) {
+               providerId >= 1 && providerId <= table_.size() && table_[providerId - 1].featureId != 0) {
         answer = std::atomic_ref(const_cast<uint32_t&>(table_[providerId - 1].value)).load();
     }
     return MapFeatureValueFromProvider(providerId, answer);

@@ -20,6 +20,7 @@
 namespace mmd {
 
 class ActivityList;
+class PictureWatch;
 struct DecisionInputs;
 struct Dx11StreamDescriptor;
 struct GpuFacts;
@@ -156,6 +157,9 @@ public:
     GpuFacts GetFacts(GpuDevice* device);
     UserChoices GetUserChoices() const;
 
+    /// The device's films pause, or have ended: it needs no clocks until the next picture.
+    Status PauseClocks(GpuDevice& device, const PictureWatch& watch);
+
     // What makes the engine decide anew.
     virtual void UpdateAvailableModes(GpuDevice& device);
     /// For who needs to know them before he goes on.
@@ -201,6 +205,7 @@ private:
     uint32_t LimitFor(uint32_t hostLimit) const;
     void Publish();
     Status OnAvailableModesChanged(GpuDevice& device) override;
+    Waiting NotePicture(GpuDevice& device, bool isShown);
     void PostStreamState(GpuDevice& device, CapabilityEngine& engine);
     Status AddStream(GpuDevice& device, const DecodeStreamInfo& info, uint32_t handle);
     void ForceDecodeStreamDescriptor(GpuDevice& device, const DecodeStreamInfo& info);

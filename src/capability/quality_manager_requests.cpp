@@ -5,6 +5,7 @@
 
 #include "capability/engine/activity_list.h"
 #include "capability/engine/stream_descriptions.h"
+#include "capability/picture_watch.h"
 #include "capability/quality_manager.h"
 #include "capability/sysinfo/user_choices.h"
 #include "gpu/underlay_event_view.h"
@@ -74,12 +75,16 @@ Status QualityManager::Carry(GpuDevice& device, Waiting waiting, const Request& 
     return Status::OutOfMemory;
 }
 
-void QualityManager::OnDeviceCreated(GpuDevice& device) { RegisterForUnderlay(*this, device); }
+void QualityManager::OnDeviceCreated(GpuDevice& device) {
+    device.Get<PictureWatch>();  // pictures find it made
+    RegisterForUnderlay(*this, device);
+}
 
 void QualityManager::OnDeviceDestroyed(GpuDevice& device) {
     UnregisterForUnderlay(*this, device);
     streams_->Forget(device);
     DropRequests(device);
+    WithEngine([&](CapabilityEngine& engine) { engine.EndClocks(device); });
 }
 
 void QualityManager::DropRequests(GpuDevice& device) {
@@ -118,6 +123,7 @@ void QualityManager::FlushPowerRequests(GpuDevice& device) {
 
 Status QualityManager::RegisterDecodeStream(GpuDevice& device, const DecodeStreamInfo& info,
                                             uint32_t handle) {
+    device.Get<PictureWatch>().Note();  // some streams take clocks already
     return Carry(device, Waiting::No,
                  [this, &device, info, handle] { return AddStream(device, info, handle); });
 }
@@ -148,6 +154,8 @@ void QualityManager::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) 
             const Status status = engine.UnregisterDecodeStream(device, handle);
             if (status != Status::Ok) return status;
             engine.UpdateAvailableModes(device);
+            // A film that has ended leaves its last picture as it was.
+            if (streams_->Count() == 0) return status;
             DebugPrint("@CapManager::UnregisterDecodeStream\n");
             engine.UpdateCurrentModes(device);
             DebugPrint("CapManager::UnregisterDecodeStream@\n");
@@ -182,6 +190,17 @@ Status QualityManager::SetDecodeStreamValue(GpuDevice& device, const PictureDesc
 
 void QualityManager::TouchDecodeStream(GpuDevice& device, uint32_t handle) {
     if (streams_->Touch(handle)) NotifyPowerEvent(device);
+    if (!device.Get<PictureWatch>().Note()) return;
+    Carry(device, Waiting::Yes, [this, &device] {
+        return WithEngine([&](CapabilityEngine& engine) { engine.ResumeClocks(device); });
+    });
+}
+
+Status QualityManager::PauseClocks(GpuDevice& device, const PictureWatch& watch) {
+    return WithEngine([&](CapabilityEngine& engine) {
+        // Meanwhile they may go on.
+        return watch.IsIdle() ? engine.PauseClocks(device) : Status::Ok;
+    });
 }
 
 void QualityManager::AddPowerContext(uint32_t handle) {
@@ -204,14 +223,19 @@ Status QualityManager::RequestInitialClocks(GpuDevice& device) {
     return WithEngine([&](CapabilityEngine& engine) { return engine.RequestInitialClocks(device); });
 }
 
+/// The first picture behind a pause waits for its clocks.
+QualityManager::Waiting QualityManager::NotePicture(GpuDevice& device, bool isShown) {
+    return isShown && device.Get<PictureWatch>().Note() ? Waiting::Yes : Waiting::No;
+}
+
 Status QualityManager::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
-    return Carry(device, Waiting::No, [this, &device, streams] {
+    return Carry(device, NotePicture(device, streams.isShown), [this, &device, streams] {
         return WithEngine([&](CapabilityEngine& engine) { return engine.SetStreamInfoDX9(device, streams); });
     });
 }
 
 Status QualityManager::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
-    return Carry(device, Waiting::No, [this, &device, info] {
+    return Carry(device, NotePicture(device, info.IsShown()), [this, &device, info] {
         return WithEngine([&](CapabilityEngine& engine) { return engine.SetStreamInfoPCOM(device, info); });
     });
 }
@@ -223,7 +247,8 @@ Status QualityManager::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDesc
     const bool isNew = lastProcessor_.exchange(streams.processor) != streams.processor;
     const bool isOther = lastMainStream_.exchange(streams.MainStream()) != streams.MainStream();
     const bool waits = isNew || isOther || QueryCurrent(VqFeature::DemoMode) != 0 || streams.wantsQuality;
-    return Carry(device, waits ? Waiting::Yes : Waiting::No, [this, &device, streams] {
+    const Waiting waiting = NotePicture(device, true);
+    return Carry(device, waits ? Waiting::Yes : waiting, [this, &device, streams] {
         return WithEngine(
             [&](CapabilityEngine& engine) { return engine.SetStreamInfoDX11(device, streams); });
     });
@@ -271,8 +296,9 @@ void QualityManager::RefreshModel(GpuDevice& device) {
 
 void QualityManager::PostStreamState(GpuDevice& device, CapabilityEngine& engine) {
     enum State : uint32_t { kForUnderlay = 1, kNotForUnderlay = 2 };
-    if (adapter_->Info().IsUnderlaySupported(device))
-        engine.SetUnderlayState(device, engine.UpdateDecodeModes(device) ? kForUnderlay : kNotForUnderlay);
+    if (!adapter_->Info().IsUnderlaySupported(device)) return;
+    engine.SetUnderlayState(device, engine.UpdateDecodeModes(device) ? kForUnderlay : kNotForUnderlay);
+    if (!device.Get<PictureWatch>().IsIdle()) engine.AdaptClocks(device);
 }
 
 void QualityManager::NotifyPowerEvent(GpuDevice& device) {

@@ -23,6 +23,8 @@ struct ClockRequest {
     uint32_t memory = 0;
     uint32_t decode = 0;
     uint32_t load = 0;  ///< the pixels of a picture, or the clock that the engine needs for them
+
+    bool operator==(const ClockRequest&) const = default;
 };
 
 /// Bounds between which the driver may choose. Clocks are in units of 10 kHz.

@@ -1,23 +1,33 @@
 #include "power/frame_rate_tracker.h"
 
 #include <numeric>
+#include <utility>
 
 namespace mmd {
 
 FrameRateTracker::FrameRateTracker() { intervals_.fill(1.0f / 60); }
 
 void FrameRateTracker::CountFrame() {
-    // A stream's first pictures come faster or slower than it plays.
-    constexpr uint32_t kFirstMeasured = 20;
     const int64_t now = platform::Ticks();
     const float interval = static_cast<float>(now - lastFrame_) / platform::kTicksPerSecond;
     lastFrame_ = now;
-    if (framesSeen_ < kFirstMeasured) ++framesSeen_;
-    if (framesSeen_ == kFirstMeasured) {
-        intervals_[next_] = interval;
-        next_ = (next_ + 1) % kIntervals;
-    }
+    if (!IsSteady(interval)) return;
+    intervals_[next_] = interval;
+    next_ = (next_ + 1) % kIntervals;
     Follow(FramesPerSecond());
+}
+
+/// A film's first pictures come faster or slower than it plays, also behind a pause or a jump. Pauses show by
+/// intervals that are longer than those of films, unless there are no others, and jumps by many pictures that
+/// are decoded at once on the way to the one that is wanted.
+bool FrameRateTracker::IsSteady(float interval) {
+    constexpr float kLongest = 0.15f, kShortest = 1.0f / 130;
+    constexpr uint32_t kMostAtOnce = 6, kFirstMeasured = 20;
+    framesAtOnce_ = interval < kShortest ? framesAtOnce_ + 1 : 0;
+    const bool isLong = interval > kLongest;
+    if (std::exchange(wasLong_, isLong) != isLong || framesAtOnce_ >= kMostAtOnce) steadyFrames_ = 0;
+    if (steadyFrames_ < kFirstMeasured) ++steadyFrames_;
+    return steadyFrames_ == kFirstMeasured;
 }
 
 float FrameRateTracker::FramesPerSecond() const {

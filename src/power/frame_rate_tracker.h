@@ -24,6 +24,8 @@ public:
     float FramesPerSecond() const;
 
 private:
+    /// Whether the film has played for a while, so that the interval tells its rate.
+    bool IsSteady(float interval);
     void Follow(float framesPerSecond);
     void Confirm(bool agrees, Rate present, Rate next);
 
@@ -31,7 +33,9 @@ private:
 
     std::array<float, kIntervals> intervals_;  ///< in seconds
     size_t next_ = 0;
-    uint32_t framesSeen_ = 0;
+    uint32_t steadyFrames_ = 0;
+    uint32_t framesAtOnce_ = 0;
+    bool wasLong_ = false;
     int64_t lastFrame_ = platform::Ticks();
     uint32_t confirmations_ = 0;
     std::atomic<Rate> rate_ = Rate::Fast;  ///< read where events are told, too

@@ -42,8 +42,10 @@ TEST(QualityManager, GivesAStreamTheFeaturesAndClocksThatItNeeds) {
         EXPECT_EQ(computer.SentClocks(), Clocks{}) << "nobody wants clocks";
 
         computer.manager.AddHoldReference();
-        computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
-        EXPECT_EQ(computer.SentClocks(), Clocks{}) << "the same again";
+        for (const bool isFirst : {true, false}) {
+            computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
+            EXPECT_EQ(computer.SentClocks().size(), isFirst && c.isRequested);
+        }
         computer.manager.SetStreamInfoDX9(computer.device, Picture(3840, 2160));
         const Clocks large = computer.SentClocks();
         computer.manager.SetStreamInfoDX9(computer.device, Picture(640, 360));
@@ -78,14 +80,21 @@ TEST(QualityManager, AsksForTheClocksOfDecodeEngines) {
         EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, c.stream, 7), Status::Ok);
         EXPECT_EQ(computer.SentClocks(), c.sent) << c.chip.family;
         EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, c.stream, 7), Status::Failed);
-        computer.manager.UnregisterDecodeStream(computer.device, 7);
+        EXPECT_EQ(computer.manager.RegisterDecodeStream(computer.device, kSmallJpeg, 8), Status::Ok);
+        const bool isFilm = c.stream.codec == kFilm.codec;
+        EXPECT_EQ(computer.SentClocks().size(), isFilm) << "the engine is fast enough for both";
+        for (const uint32_t stream : {7, 8}) computer.manager.UnregisterDecodeStream(computer.device, stream);
+        computer.clock.Advance(seconds(2));
+        const Clocks last = computer.SentClocks();
+        ASSERT_FALSE(last.empty());
+        EXPECT_EQ(last.back(), Clocks::value_type{}) << "nothing is decoded any more";
     }
 }
 
-/// Two active streams at once leave the simplest features. 30 s after its last picture a stream counts no
-/// more.
+/// A GPU that has no time for two films with all features runs simpler ones. 30 s after its last picture a
+/// stream counts no more.
 TEST(QualityManager, FollowsStreamsThatBecomeIdle) {
-    Computer computer({.chip = sim::kChip141});
+    Computer computer({.chip = sim::kChip141, .clocks = {.engine = 150}});
     computer.manager.SetStreamInfoDX9(computer.device, Picture(1920, 1080, 64));
     for (const uint32_t handle : {1u, 2u})
         ASSERT_EQ(computer.manager.RegisterDecodeStream(computer.device, kFilm, handle), Status::Ok);
@@ -95,15 +104,15 @@ TEST(QualityManager, FollowsStreamsThatBecomeIdle) {
     decode(1);
     EXPECT_EQ(deinterlacing(), 8u);
     decode(2);
-    EXPECT_EQ(deinterlacing(), 1u);
+    EXPECT_EQ(deinterlacing(), 4u);
     computer.clock.Advance(seconds(20));
     decode(1);
     computer.clock.Advance(seconds(9));
-    EXPECT_EQ(deinterlacing(), 1u);
+    EXPECT_EQ(deinterlacing(), 4u);
     computer.clock.Advance(seconds(1));
     EXPECT_EQ(deinterlacing(), 8u);
     decode(2);
-    EXPECT_EQ(deinterlacing(), 1u);
+    EXPECT_EQ(deinterlacing(), 4u);
     computer.manager.UnregisterDecodeStream(computer.device, 2);
     EXPECT_EQ(deinterlacing(), 8u);
 }

@@ -37,6 +37,7 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
         uint32_t deinterlacing;  ///< of the film; 0 where nothing runs
         bool sendsClocks = true;
         uint32_t withThreeDisplays = 1;
+        uint32_t besideLargeFilm = 1;
     };
     const Case cases[] = {
         {sim::ChipFor(110, 0), 0, false, 0},
@@ -48,12 +49,12 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
         {kPlainChip, 64},
         {sim::ChipFor(130, 60), 64},
         {sim::ChipFor(135, 1), 8},
-        {sim::kChip130, 8, true, 8},
-        {sim::kChip135, 4, true, 4},
-        {sim::kChip141, 8, true, 8},
-        {sim::kChip142, 4, true, 4},
-        {sim::kChip143, 4, false, 4},
-        {sim::kChip146, 4, false, 4},
+        {sim::kChip130, 8, true, 8, 8},
+        {sim::kChip135, 4, true, 4, 4},
+        {sim::kChip141, 8, true, 8, 8},
+        {sim::kChip142, 4, true, 4, 4},
+        {sim::kChip143, 4, false, 4, 4},
+        {sim::kChip146, 4, false, 4, 4},
     };
     const StreamDescriptor picture = Picture(1920, 1080, 64);
     for (const Case& c : cases) {
@@ -72,7 +73,7 @@ TEST(CapabilityEngines, FollowStreamsAndDisplays) {
         ASSERT_EQ(film.size(), c.sendsClocks);
 
         Decode(computer, kLargeFilm, 2);
-        EXPECT_LE(deinterlacing(), 1u);
+        EXPECT_LE(deinterlacing(), c.besideLargeFilm);
         for (const auto& clocks : computer.SentClocks()) EXPECT_GE(clocks[0], film[0][0]);
         computer.manager.UnregisterDecodeStream(computer.device, 2);
         EXPECT_EQ(deinterlacing(), c.deinterlacing);

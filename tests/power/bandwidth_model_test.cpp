@@ -58,6 +58,28 @@ TEST(BandwidthModel, KnowsTheClocksOfALevel) {
     }
 }
 
+/// Joining fields costs something, whatever else runs, and steadying the camera costs the same with fields.
+TEST(BandwidthModel, FilmsWithFieldsTakeMoreThanOthers) {
+    const auto needs = [](int level, uint32_t scanType) {
+        BandwidthInputs film = Film();
+        film.srcFps = 60;
+        film.scanType = scanType;
+        BandwidthTotals totals;
+        BandwidthModel(141, 0).RunModel(level, film, totals);
+        return totals;
+    };
+    constexpr int kConvertsRate = 6;  // of films without fields
+    for (int level = 0; level <= kMaxFeatureLevel; ++level) {
+        if (level == kConvertsRate) continue;
+        EXPECT_GT(needs(level, 1).gpuLoad, needs(level, 0).gpuLoad) << level;
+        EXPECT_GT(needs(level, 1).memBandwidth, needs(level, 0).memBandwidth) << level;
+    }
+    constexpr uint64_t kSteadying = 14 * 1920 * 1080 * 60 / 8;
+    EXPECT_EQ(needs(3, 1).gpuLoad - needs(1, 1).gpuLoad, kSteadying);
+    EXPECT_EQ(needs(5, 1).gpuLoad - needs(4, 1).gpuLoad, kSteadying);
+    EXPECT_EQ(needs(7, 1).gpuLoad, uint64_t{1920 * 1080 * 60} * (8 + 2) / 8 + 1920 * 1080 * 60 * 3 / 4 / 8);
+}
+
 TEST(BandwidthModel, FurtherVideosAddUpUntilOneDoesNotFit) {
     const BandwidthModel model(110, 0);
     BandwidthTotals totals;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <thread>
+#include <utility>
 
 namespace mmd::frame_rate_tracker_test {
 namespace {
@@ -19,17 +20,42 @@ TEST(FrameRateTracker, FollowsLastingChanges) {
         return tracker.GetRate();
     };
     EXPECT_EQ(play(19, 1000), Rate::Fast) << "too early to tell";
-    EXPECT_EQ(play(1, 1000), Rate::FastMaybeSlow);
-    EXPECT_EQ(play(9, 40), Rate::FastMaybeSlow);
-    EXPECT_EQ(play(1, 40), Rate::Slow);
+    EXPECT_EQ(play(1, 1000), Rate::FastMaybeSlow) << "a film of one picture a second";
+    EXPECT_EQ(play(9, 1000), Rate::FastMaybeSlow);
+    EXPECT_EQ(play(1, 1000), Rate::Slow);
 
-    EXPECT_EQ(play(19, 10), Rate::Slow) << "the long frame still counts";
+    EXPECT_EQ(play(48, 10), Rate::Slow) << "long frames still count";
     EXPECT_EQ(play(1, 10), Rate::SlowMaybeFast);
     EXPECT_EQ(play(9, 10), Rate::SlowMaybeFast);
     EXPECT_EQ(play(1, 10), Rate::Fast);
+}
 
-    EXPECT_EQ(play(1, 380), Rate::FastMaybeSlow);
-    EXPECT_EQ(play(1, 1), Rate::Fast) << "a single long frame";
+/// Pauses, steps from picture to picture, and jumps, on whose way pictures are decoded as fast as can be.
+TEST(FrameRateTracker, KeepsTheRateOfAFilmThatIsPaused) {
+    platform::ManualClock clock;
+    for (const int interval : {40, 17}) {
+        FrameRateTracker tracker;
+        const auto play = [&](int frames, int each) {
+            for (int i = 0; i < frames; ++i) {
+                clock.Advance(platform::ms(each));
+                tracker.CountFrame();
+            }
+        };
+        play(100, interval);
+        const Rate rate = tracker.GetRate();
+        ASSERT_EQ(rate, interval == 40 ? Rate::Slow : Rate::Fast);
+        const std::pair<int, int> breaks[] = {{1, 3000}, {1, 200}, {15, 500}, {1, 40000}, {200, 2}};
+        for (const auto& [frames, each] : breaks) {
+            for (const int between : {100, 3, 30}) {
+                play(frames, each);
+                ASSERT_EQ(tracker.GetRate(), rate) << frames << " times " << each;
+                for (int i = 0; i < between; ++i) {
+                    play(1, interval);
+                    ASSERT_EQ(tracker.GetRate(), rate) << i << " behind " << frames << " times " << each;
+                }
+            }
+        }
+    }
 }
 
 /// Events tell the rate to those who set clocks while pictures are decoded.

@@ -22,6 +22,7 @@ namespace {
 
 constexpr uint32_t kMHz = 1'000'000;
 constexpr uint32_t kHzPerClockUnit = 10'000;
+constexpr uint32_t kClockUnitsPerMHz = kMHz / kHzPerClockUnit;
 
 /// What never changes of the GPU's memory.
 BandwidthInputs MemoryOf(const AdapterCore& adapter) {
@@ -37,6 +38,8 @@ BandwidthInputs MemoryOf(const AdapterCore& adapter) {
     inputs.forceLevel = adapter.Tweaks().GetBool("ForceFeatureLevel", false);
     return inputs;
 }
+
+bool IsJpeg(CodecFlag codec) { return codec == CodecFlag::MotionJpeg || codec == CodecFlag::PipeJpeg; }
 
 /// The clock in which a Motion JPEG engine keeps up with pictures of this size.
 uint32_t JpegClockFor(uint32_t width, uint32_t height) {
@@ -68,7 +71,10 @@ BandwidthEngine::BandwidthEngine(const Environment& environment)
       gpu_(adapter_),
       model_(gpu_.family, gpu_.revision),
       inputs_(MemoryOf(adapter_)),
-      exporter_(SystemStateExporter::Create(adapter_.GetSettings())) {
+      exporter_(SystemStateExporter::Create(adapter_.GetSettings())),
+      clocks_([this](GpuDevice& device, EngineKind engine, const ClockRequest& request) {
+          return adapter_.PowerQueue().RequestSystemClocks(device, request, 0, engine);
+      }) {
     const uint32_t print = GetSettings().GetValue(Setting::RIR_DebugPrintRelease);
     if (static_cast<int32_t>(print) > 0) SetDebugPrintFlags(print);
 }
@@ -84,31 +90,45 @@ Status BandwidthEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStre
                                              uint32_t handle) {
     if (!streams_.Add(device, info, handle)) return Status::Failed;
     SendStateReport(device, "a stream begins", ReportSubject::Streams);
-
-    DecodePowerQueue& queue = adapter_.PowerQueue();
-    if (info.codec == CodecFlag::MotionJpeg || info.codec == CodecFlag::PipeJpeg) {
-        const bool isCodec = info.codec == CodecFlag::MotionJpeg;
-        const uint32_t usual = isCodec ? 60000 : 30000;
-        if (UsesNewerEngines()) {
-            const uint32_t clock = isCodec ? JpegClockFor(info.width, info.height) : usual;
-            queue.RequestDecodeClocks(device, {.load = clock}, 0, EngineKind::NewJpeg);
-        } else {
-            queue.RequestDecodeClocks(device, {.engine = 38000, .decode = usual}, 0, EngineKind::Jpeg);
-        }
-        return Status::Ok;
-    }
-    constexpr uint32_t kFirstRevisionWithOwnClocks = 110;
-    if (adapter_.Info().GetRevisionId() >= kFirstRevisionWithOwnClocks) {
-        requestsClocks_ = false;
-        queue.RequestDecodeClocks(device, {.engine = 30000, .memory = 70000}, 0, EngineKind::Graphics);
-    }
+    clocks_.ForgetPaused(device);
+    clocks_.Hold(device, JpegEngine(), JpegClocks(device));
+    const ClockRequest held = clocks_.Of(device, EngineKind::Graphics);
+    clocks_.Hold(device, EngineKind::Graphics, WithFilms(held));
     return Status::Ok;
 }
 
 Status BandwidthEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
     if (!streams_.Remove(handle)) return Status::Failed;
     SendStateReport(device, "a stream ends", ReportSubject::Streams);
+    clocks_.Change(device, JpegEngine(), JpegClocks(device));
     return Status::Ok;
+}
+
+/// Motion JPEG has an engine of its own, which is as fast as its most demanding stream wants.
+ClockRequest BandwidthEngine::JpegClocks(const GpuDevice& device) const {
+    ClockRequest needed;
+    for (const ActivityList::Stream& stream : streams_.Streams()) {
+        const bool isCodec = stream.codec == CodecFlag::MotionJpeg;
+        if (stream.device != &device || !IsJpeg(stream.codec)) continue;
+        if (UsesNewerEngines()) {
+            const uint32_t clock = isCodec ? JpegClockFor(stream.coded.width, stream.coded.height) : 30000;
+            needed.load = std::max(needed.load, clock);
+        } else {
+            needed.engine = 38000;
+            needed.decode = std::max(needed.decode, isCodec ? 60000u : 30000u);
+        }
+    }
+    return needed;
+}
+
+ClockRequest BandwidthEngine::WithFilms(ClockRequest clocks) const {
+    constexpr uint32_t kFirstRevision = 110;
+    const auto isFilm = [](const ActivityList::Stream& stream) { return !IsJpeg(stream.codec); };
+    if (adapter_.Info().GetRevisionId() < kFirstRevision || std::ranges::none_of(streams_.Streams(), isFilm))
+        return clocks;
+    clocks.engine = std::max(clocks.engine, 30000u);
+    clocks.memory = std::max(clocks.memory, 70000u);
+    return clocks;
 }
 
 Status BandwidthEngine::RequestInitialClocks(GpuDevice& device) {
@@ -118,10 +138,7 @@ Status BandwidthEngine::RequestInitialClocks(GpuDevice& device) {
                : adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = kClock}, 0, EngineKind::Jpeg);
 }
 
-EngineClocks BandwidthEngine::GetRequiredClocks() const {
-    constexpr uint32_t kUnitsPerMHz = kMHz / kHzPerClockUnit;
-    return {gpuClockMHz_ * kUnitsPerMHz, memoryClockMHz_ * kUnitsPerMHz};
-}
+EngineClocks BandwidthEngine::GetRequiredClocks() const { return {needed_.engine, needed_.memory}; }
 
 void BandwidthEngine::RefreshSystemInfo(GpuDevice& device) {
     AdapterInfo& info = adapter_.Info();
@@ -190,7 +207,7 @@ void BandwidthEngine::SendStateReport(GpuDevice& device, std::string_view event,
          .source = static_cast<uint32_t>(source_),
          .descriptions = descriptions_,
          .underlayState = underlayState_,
-         .requested = {gpuClockMHz_, memoryClockMHz_},
+         .requested = {needed_.engine / kClockUnitsPerMHz, needed_.memory / kClockUnitsPerMHz},
          .sustained = SustainableClocks{.engine = inputs_.gpuClockHz / kMHz, .units = inputs_.gpuEngines},
          .isProtected = shown_.isProtected,
          .supported = supported_,
@@ -236,7 +253,9 @@ Status BandwidthEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescript
     shown.isBypassed = streams.isBypassed;
     shown.restrictsLevels = shown.takesLevel2 = false;
     source_ = Source::Direct3D9;
-    return Show(device, shown, "SetStreamInfoDX9");
+    const Status status = Show(device, shown, "SetStreamInfoDX9");
+    if (streams.isShown) RequestClocks(device);
+    return status;
 }
 
 Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport& info) {
@@ -245,7 +264,9 @@ Status BandwidthEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingRepo
     Describe(shown.inputs, info);
     FillCommon(device, shown);
     shown.inputs.isStereo |= info.isStereo;
-    return Show(device, shown, "SetStreamInfoPCOM");
+    const Status status = Show(device, shown, "SetStreamInfoPCOM");
+    if (info.IsShown()) RequestClocks(device);
+    return status;
 }
 
 Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
@@ -259,6 +280,7 @@ Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDes
         std::ranges::any_of(streams.streams, [](const auto& stream) { return stream.isBt2020; });
     source_ = Source::Direct3D11;
     const Status status = Show(device, shown, "SetStreamInfoDX11");
+    RequestClocks(device);
     // Whatever was decided, streams are deinterlaced as the application wants, if the user allows it.
     const uint32_t method =
         DeinterlacingFor(streams.streams[mainStream_].deinterlaceMode, adapter_.Quality().GetUserChoices());

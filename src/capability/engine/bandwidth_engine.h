@@ -48,6 +48,7 @@ public:
     void SetUnderlayState(GpuDevice& device, uint32_t state) override;
     void SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) override;
 
+    void AdaptClocks(GpuDevice& device) override { RequestClocks(device); }
     Status RequestInitialClocks(GpuDevice& device) override;
     EngineClocks GetRequiredClocks() const override;
     void RefreshClockLimits(GpuDevice& device) override { RefreshSystemInfo(device); }
@@ -85,10 +86,19 @@ private:
     bool HasLimitedLevels() const;
     int FindLevelCap(GpuDevice& device) const;
     BestLevel FindCurrentLevel(GpuDevice& device, bool wantsStabilization, BandwidthTotals& totals);
-    BestLevel FindLevelOfSeveral(BandwidthTotals& totals);
+    float AreaBeside() const;
+    float AreaElsewhere(float beside) const;
+    BestLevel FindLevelOfSeveral(float beside, float elsewhere, BandwidthTotals& totals);
+    uint32_t SourceRateOf(GpuDevice& device) const;
     void FillSource(GpuDevice& device);
     void ApplyUserModes(const UserChoices& choices, const FeatureModes& user);
-    void RequestSystemClocks(GpuDevice& device, const BandwidthTotals& totals);
+    void KeepNeeds(const BandwidthTotals& totals);
+    void RequestClocks(GpuDevice& device);
+    EngineKind JpegEngine() const { return UsesNewerEngines() ? EngineKind::NewJpeg : EngineKind::Jpeg; }
+    ClockRequest JpegClocks(const GpuDevice& device) const;
+    /// The clocks with those that films take on some GPUs, whatever is shown of them.
+    ClockRequest WithFilms(ClockRequest clocks) const;
+    HeldClocks& Held() override { return clocks_; }
 
     AdapterCore& adapter_;
     ActivityList& streams_;
@@ -107,11 +117,10 @@ private:
     bool isDecided_ = true;  ///< what runs for it
     Source source_ = Source::None;
     bool asksForPermission_ = false;
-    bool requestsClocks_ = true;
     uint32_t underlayState_ = 0;
     uint32_t descriptions_ = 0;
-    uint32_t gpuClockMHz_ = 0;  ///< last asked for
-    uint32_t memoryClockMHz_ = 0;
+    HeldClocks clocks_;
+    ClockRequest needed_;  ///< by what is shown
 };
 
 }  // namespace mmd

@@ -1,6 +1,7 @@
 // How the engine comes from streams, displays and the user's choices to modes and clocks.
 
 #include <algorithm>
+#include <numeric>
 
 #include "capability/engine/activity_list.h"
 #include "capability/engine/bandwidth_engine.h"
@@ -30,11 +31,13 @@ uint32_t LineOf(float pixels) {
     return pixels > 0 ? static_cast<uint32_t>(std::min(pixels, kMost)) : 0;
 }
 
+float AreaOf(const PictureDescription& picture) {
+    return static_cast<float>(uint64_t{picture.width} * picture.height);
+}
+
 void NormalizeDeinterlace(FeatureModes& modes) {
     if (const uint32_t mask = DeinterlacingUpTo(modes[Deinterlace])) modes[Deinterlace] = mask;
 }
-
-uint32_t UsualRate(bool isInterlaced) { return isInterlaced ? 60 : 30; }
 
 void SetSource(BandwidthInputs& inputs, uint32_t width, uint32_t height) {
     inputs.srcWidth = inputs.srcOutWidth = width;
@@ -160,7 +163,7 @@ Status BandwidthEngine::UpdateCurrentModes(GpuDevice& device) {
     current_.pipelineWord = best.passed;
     current_.StateAll();
     streamModes_[mainStream_] = current_;
-    RequestSystemClocks(device, totals);
+    KeepNeeds(totals);
     if (GetSettings().IsOn(Setting::RIR_ExportEnable)) {
         WriteSystemCsv(gpu_.family, gpu_.revision, adapter_.Info().Hardware().pciRevision, inputs_);
     }
@@ -172,10 +175,9 @@ BestLevel BandwidthEngine::FindCurrentLevel(GpuDevice& device, bool wantsStabili
                                             BandwidthTotals& totals) {
     inputs_.restrictLevels = shown_.restrictsLevels;
     inputs_.forceLevel2 = shown_.takesLevel2;
-    const bool areSeveral = streams_.CountActive() > 1 || shown_.inputs.substreamArea > 0;
-    if (areSeveral) return shown_.inputs.usesPcom ? FindLevelOfSeveral(totals) : BestLevel{0, false};
-
     FillSource(device);
+    const float beside = AreaBeside(), elsewhere = AreaElsewhere(beside);
+    if (beside > 0 || elsewhere > 0) return FindLevelOfSeveral(beside, elsewhere, totals);
     if (wantsStabilization && !shown_.isProtected) {
         const BestLevel stabilized = model_.FindBestSvLevel(inputs_, totals);
         if (stabilized.passed) return stabilized;
@@ -183,24 +185,42 @@ BestLevel BandwidthEngine::FindCurrentLevel(GpuDevice& device, bool wantsStabili
     return model_.FindBestLevel(inputs_, totals);
 }
 
-/// The small streams count first, then the main one beside them.
-BestLevel BandwidthEngine::FindLevelOfSeveral(BandwidthTotals& totals) {
+/// The pixels of the streams that are shown beside the main one.
+float BandwidthEngine::AreaBeside() const {
     const DecisionInputs& shown = shown_.inputs;
-    inputs_.usePcom = 1;
-    inputs_.scanType = shown.isInterlaced;
-    inputs_.srcFps = UsualRate(shown.isInterlaced);
-    inputs_.decodeOutputFormat = 0;
+    if (source_ != Source::Direct3D11) return shown.substreamArea;
+    return std::accumulate(shown.others.begin(), shown.others.end(), 0.0f,
+                           [](float area, const auto& picture) { return area + AreaOf(picture); });
+}
 
-    BandwidthInputs small = inputs_;
-    small.multipleStream = 0;
-    SetSource(small, LineOf(shown.substreamArea), 1);
-    small.actualDstWidth = LineOf(shown.substreamTarget);
-    small.actualDstHeight = 1;
-    if (model_.GetMaxLevel() >= 0 || small.forceLevel) model_.RunModel(0, small, totals);
+/// The pixels of films that other pictures show.
+float BandwidthEngine::AreaElsewhere(float beside) const {
+    if (streams_.CountActive() < 2) return 0;
+    float decoded = 0;
+    for (const ActivityList::Stream& stream : streams_.Streams())
+        if (stream.isActive) decoded += AreaOf(stream.coded);
+    return std::max(decoded - AreaOf(shown_.inputs.main) - beside, 0.0f);
+}
 
-    inputs_.multipleStream = 1;
-    SetSource(inputs_, LineOf(shown.mainArea), 1);
+/// The small streams count first, then the main one beside them. Films elsewhere get what this one gets.
+BestLevel BandwidthEngine::FindLevelOfSeveral(float beside, float elsewhere, BandwidthTotals& totals) {
+    if (beside > 0 && (model_.GetMaxLevel() >= 0 || inputs_.forceLevel)) {
+        BandwidthInputs small = inputs_;
+        SetSource(small, LineOf(beside), 1);
+        small.decodeOutputFormat = 0;
+        model_.RunModel(0, small, totals);
+        inputs_.multipleStream = 1;
+    }
+    const DecisionInputs& shown = shown_.inputs;
+    const float main = shown.usesPcom ? shown.mainArea : AreaOf(shown.main);
+    inputs_.srcWidth = inputs_.srcOutWidth = LineOf(main + elsewhere);
+    inputs_.srcHeight = inputs_.srcOutHeight = 1;
     return model_.FindBestLevel(inputs_, totals);
+}
+
+uint32_t BandwidthEngine::SourceRateOf(GpuDevice& device) const {
+    if (const uint32_t forced = GetSettings().GetValue(Setting::RIR_FREOverride)) return forced;
+    return shown_.inputs.isInterlaced ? 60 : CadenceRateOf(device);
 }
 
 void BandwidthEngine::FillSource(GpuDevice& device) {
@@ -208,8 +228,7 @@ void BandwidthEngine::FillSource(GpuDevice& device) {
     inputs_.multipleStream = 0;
     inputs_.scanType = shown.isInterlaced;
     inputs_.usePcom = shown.usesPcom;
-    inputs_.srcFps = shown.isInterlaced ? 60 : CadenceRateOf(device);
-    if (const uint32_t forced = GetSettings().GetValue(Setting::RIR_FREOverride)) inputs_.srcFps = forced;
+    inputs_.srcFps = SourceRateOf(device);
     SetSource(inputs_, shown.main.width, shown.main.height);
     inputs_.decodeOutputFormat = shown.main.format == SurfaceFormat::YUY2 ? kConvertedOutput : 0;
 
@@ -241,31 +260,31 @@ void BandwidthEngine::ApplyUserModes(const UserChoices& choices, const FeatureMo
     if (!shown_.inputs.isInterlaced) current_[Deinterlace] = 0;
 }
 
-void BandwidthEngine::RequestSystemClocks(GpuDevice& device, const BandwidthTotals& totals) {
+void BandwidthEngine::KeepNeeds(const BandwidthTotals& totals) {
     const auto unitsOf = [](uint32_t hz) { return static_cast<uint32_t>((uint64_t{hz} + 5000) / 10000); };
-    const uint32_t memoryHz = std::min(totals.memClockRequestHz, inputs_.memClockHz);
-    memoryClockMHz_ = memoryHz / 1'000'000;
-    gpuClockMHz_ = totals.gpuClockRequestHz / 1'000'000;
-    const uint32_t engine = unitsOf(totals.gpuClockRequestHz);
-    const uint32_t memory = unitsOf(memoryHz);
-    DebugPrint("sclk_wllib: %u\n", engine);
-    DebugPrint("mclk_wllib: %u\n", memory);
+    const PictureDescription& main = shown_.inputs.main;
+    needed_ = {.engine = unitsOf(std::min(totals.gpuClockRequestHz, inputs_.gpuClockHz)),
+               .memory = unitsOf(std::min(totals.memClockRequestHz, inputs_.memClockHz)),
+               .load = main.width * main.height};
+    DebugPrint("sclk_wllib: %u\n", needed_.engine);
+    DebugPrint("mclk_wllib: %u\n", needed_.memory);
+    if (needed_.engine != 0 && needed_.memory != 0) needed_ = WithFilms(needed_);
+}
 
+/// The newest GPUs find the clocks by themselves.
+void BandwidthEngine::RequestClocks(GpuDevice& device) {
     const uint32_t family = adapter_.Info().GetFamilyId();
     const uint32_t revision = adapter_.Info().GetRevisionId();
-    if (family >= 143 || (family == 142 && revision >= 145 && revision <= 254)) requestsClocks_ = false;
-    if (engine == 0 || memory == 0) {
+    const bool isNewest = family >= 143 || (family == 142 && revision >= 145 && revision <= 254);
+    if (needed_.engine == 0 || needed_.memory == 0) {
         DebugPrint("sclk_wllib or mclk_wllib == 0. SKIPPED request to WLLIB.\n");
         return;
     }
-    if (GetSettings().IsOn(Setting::RIR_DisableWLLIBReq) || !requestsClocks_ || holders_ == 0) {
+    if (GetSettings().IsOn(Setting::RIR_DisableWLLIBReq) || isNewest || holders_ == 0) {
         DebugPrint("Reg key to disable RIR clock requests enabled. SKIPPED request to WLLIB.\n");
         return;
     }
-    const PictureDescription& main = shown_.inputs.main;
-    const Status status = adapter_.PowerQueue().RequestSystemClocks(
-        device, {.engine = engine, .memory = memory, .load = main.width * main.height}, 0,
-        EngineKind::Graphics);
+    const Status status = clocks_.Hold(device, EngineKind::Graphics, needed_);
     DebugPrint("Made request to WLLIB.\n");
     DebugPrint("WLLIB Result: %d\n", static_cast<int>(status));
 }

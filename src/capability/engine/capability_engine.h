@@ -129,6 +129,16 @@ public:
     /// Tells a watching tool what the engine knows. `event` says what has happened.
     virtual void SendStateReport(GpuDevice&, std::string_view /*event*/, ReportSubject) {}
 
+    // Devices hold clocks while they show or decode pictures.
+    /// The device's films pause, or have ended.
+    virtual Status PauseClocks(GpuDevice&) { return Status::Ok; }
+    /// Its decoders go on. What is shown hasn't been told anew yet.
+    virtual void ResumeClocks(GpuDevice&) {}
+    /// Its streams have no blits that would ask for other clocks.
+    virtual void AdaptClocks(GpuDevice&) {}
+    /// The device ends, and its streams with it.
+    virtual void EndClocks(GpuDevice&) {}
+
     // Clocks in units of 10 kHz.
     virtual Status RequestInitialClocks(GpuDevice& device) = 0;
     virtual EngineClocks GetRequiredClocks() const = 0;

@@ -40,26 +40,9 @@ bool ClockRequests::AsksForDevice() const {
            adapter_.Info().GetFamilyId() >= kFirstFamily;
 }
 
-void ClockRequests::ApplyPowerFloor(GpuDevice& device) {
-    if (!hasPowerFloor_) return;
-    const auto value = [&](Setting setting) { return adapter_.GetSettings().GetValue(setting); };
-    const EngineLevelLimits limits{
-        .lowestEngineClock = value(Setting::Cm_SclkFloor) * kClockUnitsPerMHz,
-        .fewestUnits = static_cast<uint8_t>(value(Setting::Cm_CuFloor)),
-        .highestVideoClock = value(Setting::Cm_VclkCeiling) * kClockUnitsPerMHz,
-        .highestDecodeClock = value(Setting::Cm_DclkCeiling) * kClockUnitsPerMHz,
-    };
-    if (limits.lowestEngineClock == 0 || limits.fewestUnits == 0 || limits.highestVideoClock == 0 ||
-        limits.highestDecodeClock == 0) {
-        return;
-    }
-    if (AsksForDevice()) {
-        adapter_.PowerQueue().SendEngineLevelRequest(device, limits, 0, EngineKind::Graphics);
-        return;
-    }
-    for (uint32_t& context : contexts_) {
-        if (RequestContextPowerFloor(device, limits, context) != Status::Ok) return;
-    }
+EngineClocks ClockRequests::Granted() const {
+    const ClockRequest highest = held_.Highest(EngineKind::Graphics);
+    return {highest.engine / kClockUnitsPerMHz, highest.memory / kClockUnitsPerMHz};
 }
 
 Status ClockRequests::Request(GpuDevice& device, EngineClocks clocks) {
@@ -67,34 +50,56 @@ Status ClockRequests::Request(GpuDevice& device, EngineClocks clocks) {
     Force(clocks.engine, settings.GetValue(Setting::Cm_ForceClockEngine));
     Force(clocks.memory, settings.GetValue(Setting::Cm_ForceClockMemory));
     if (!adapter_.GetSystemInfo().HasCapabilityModel()) return Status::Failed;
+    if (hasPowerFloor_) {
+        const uint32_t lowest = settings.GetValue(Setting::Cm_SclkFloor);
+        return held_.Hold(device, EngineKind::Graphics, {.engine = lowest * kClockUnitsPerMHz});
+    }
     history_[next_] = clocks;
     next_ = (next_ + 1) % history_.size();
-    if (clocks.engine <= granted_.engine && clocks.memory <= granted_.memory) {
+    const EngineClocks granted = Granted();
+    if (clocks.engine <= granted.engine && clocks.memory <= granted.memory) {
         for (const EngineClocks& earlier : history_) {
             clocks.engine = std::max(clocks.engine, earlier.engine);
             clocks.memory = std::max(clocks.memory, earlier.memory);
         }
     }
-    return Send(device, clocks);
+    if (settings.GetValue(Setting::Cm_DisableClockRequests) == 1) return Status::Ok;
+    return held_.Hold(
+        device, EngineKind::Graphics,
+        {.engine = clocks.engine * kClockUnitsPerMHz, .memory = clocks.memory * kClockUnitsPerMHz});
 }
 
-Status ClockRequests::Send(GpuDevice& device, EngineClocks clocks) {
-    if (hasPowerFloor_) return Status::Ok;
-    if (clocks.engine == granted_.engine && clocks.memory == granted_.memory) return Status::Failed;
-    if (adapter_.GetSettings().GetValue(Setting::Cm_DisableClockRequests) == 1) return Status::Ok;
-
-    const EngineClocks units{clocks.engine * kClockUnitsPerMHz, clocks.memory * kClockUnitsPerMHz};
+Status ClockRequests::Send(GpuDevice& device, EngineKind engine, const ClockRequest& request) {
+    if (engine != EngineKind::Graphics || (AsksForDevice() && !hasPowerFloor_))
+        return adapter_.PowerQueue().RequestSystemClocks(device, request, 0, engine);
+    if (hasPowerFloor_) return SendFloor(device, request != ClockRequest{});
     Status status = Status::Ok;
-    if (AsksForDevice()) {
-        status = adapter_.PowerQueue().RequestSystemClocks(
-            device, {.engine = units.engine, .memory = units.memory}, 0, EngineKind::Graphics);
-        if (status == Status::Ok) granted_ = clocks;
-        return status;
-    }
     for (uint32_t& context : contexts_) {
-        status = RequestContextPowerState(device, units, context);
+        status = RequestContextPowerState(device, {request.engine, request.memory}, context);
         if (status != Status::Ok) break;
-        granted_ = clocks;
+    }
+    return status;
+}
+
+Status ClockRequests::SendFloor(GpuDevice& device, bool isWanted) {
+    const auto value = [&](Setting setting) { return adapter_.GetSettings().GetValue(setting); };
+    EngineLevelLimits limits{
+        .lowestEngineClock = value(Setting::Cm_SclkFloor) * kClockUnitsPerMHz,
+        .fewestUnits = static_cast<uint8_t>(value(Setting::Cm_CuFloor)),
+        .highestVideoClock = value(Setting::Cm_VclkCeiling) * kClockUnitsPerMHz,
+        .highestDecodeClock = value(Setting::Cm_DclkCeiling) * kClockUnitsPerMHz,
+    };
+    if (limits.lowestEngineClock == 0 || limits.fewestUnits == 0 || limits.highestVideoClock == 0 ||
+        limits.highestDecodeClock == 0) {
+        return Status::Ok;
+    }
+    if (!isWanted) limits = {};
+    if (AsksForDevice())
+        return adapter_.PowerQueue().SendEngineLevelRequest(device, limits, 0, EngineKind::Graphics);
+    Status status = Status::Ok;
+    for (uint32_t& context : contexts_) {
+        status = RequestContextPowerFloor(device, limits, context);
+        if (status != Status::Ok) break;
     }
     return status;
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "module/adapter_info.h"
+#include "power/held_clocks.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -26,24 +27,28 @@ public:
     /// The GPU keeps to a lowest clock, which takes the place of requests.
     void SetPowerFloor(bool isUsed) { hasPowerFloor_ = isUsed; }
     bool HasPowerFloor() const { return hasPowerFloor_; }
-    void ApplyPowerFloor(GpuDevice& device);
 
     Status Request(GpuDevice& device, EngineClocks clocks);
     /// What was asked for until now doesn't keep the clocks up.
     void ForgetHistory() { history_ = {}; }
     /// The last clocks that the driver gave.
-    EngineClocks Granted() const { return granted_; }
+    EngineClocks Granted() const;
+    HeldClocks& Held() { return held_; }
 
 private:
     bool AsksForDevice() const;
-    Status Send(GpuDevice& device, EngineClocks clocks);
+    Status Send(GpuDevice& device, EngineKind engine, const ClockRequest& request);
+    Status SendFloor(GpuDevice& device, bool isWanted);
+    Status SendToContexts(GpuDevice& device, const ClockRequest& request);
 
     AdapterCore& adapter_;
     bool hasPowerFloor_ = false;
     std::vector<uint32_t> contexts_;
     std::array<EngineClocks, 10> history_{};
     size_t next_ = 0;
-    EngineClocks granted_;
+    HeldClocks held_{[this](GpuDevice& device, EngineKind engine, const ClockRequest& request) {
+        return Send(device, engine, request);
+    }};
 };
 
 }  // namespace mmd

@@ -105,7 +105,7 @@ private:
 
     /// A picture that no decoder made.
     bool ShowsPicture(uint32_t decode) const {
-        constexpr uint32_t kUhd = 0x8000000, kHd = 0x1B2141C0, kHdInterlaced = 0x408E00, kSd = 0x248A1007,
+        constexpr uint32_t kUhd = 0x8000000, kHd = 0x132141C0, kHdInterlaced = 0x408E00, kSd = 0x248A1007,
                            kSdInterlaced = 0x102038;
         if (pixels_ == 0) return true;
         if (pixels_ <= kLargestSdPicture) return decode & (shown_->isInterlaced ? kSdInterlaced : kSd);
@@ -352,6 +352,18 @@ ModeSelector::Choice ModeSelector::ChooseCurrentModes(const FeatureModes& wanted
         CutToWanted(wanted, choice.modes);
     }
     return choice;
+}
+
+EngineClocks ModeSelector::GetHighestClocks() const {
+    EngineClocks highest;
+    for (const Records& table : tables_) {
+        for (const CapabilityRecord& record : table) {
+            const EngineClocks clocks = ClocksOf(record.mode);
+            highest.engine = std::max(highest.engine, clocks.engine);
+            highest.memory = std::max(highest.memory, clocks.memory);
+        }
+    }
+    return highest;
 }
 
 FeatureModes ModeSelector::DescribeMode(uint32_t pipelineId) const {

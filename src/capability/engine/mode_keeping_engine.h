@@ -4,6 +4,7 @@
 
 #include "capability/engine/capability_engine.h"
 #include "capability/engine/stream_descriptions.h"
+#include "power/held_clocks.h"
 
 namespace mmd {
 
@@ -21,7 +22,13 @@ public:
     const FeatureModes& GetCurrentModes() const final { return isOverridden_ ? override_ : current_; }
     bool IsOverrideActive() const final { return isOverridden_; }
 
+    Status PauseClocks(GpuDevice& device) override { return Held().Pause(device); }
+    void ResumeClocks(GpuDevice& device) final { Held().Resume(device); }
+    void EndClocks(GpuDevice& device) final { Held().End(device); }
+
 protected:
+    virtual HeldClocks& Held() = 0;
+
     /// A demonstration keeps to the film's lines and rate.
     void Override(bool isOn, bool isInterlaced) {
         const uint32_t demo = current_[VqFeature::DemoMode];

@@ -36,7 +36,7 @@ public:
         uint32_t frameRate = 0;      ///< of the device's pictures, as estimated
     };
 
-    /// The modes that run, and the clocks that they need, in MHz. Without clocks the last ones stay.
+    /// The modes that run, and the clocks that they need, in MHz. There are no clocks where no use case fits.
     struct Choice {
         FeatureModes modes;
         std::optional<EngineClocks> clocks;
@@ -56,6 +56,8 @@ public:
     FeatureModes GetAvailableModes(Paths paths, const FeatureModes& wanted, const Situation& situation) const;
     Choice ChooseCurrentModes(const FeatureModes& wanted, const DecisionInputs& shown,
                               const Situation& situation) const;
+    /// Those of the most demanding use case, in MHz.
+    EngineClocks GetHighestClocks() const;
     /// The ways to steady the camera that any use case knows.
     FeatureModes GetSummary() const;
 

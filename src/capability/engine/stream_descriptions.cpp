@@ -39,6 +39,7 @@ void Describe(DecisionInputs& inputs, const Dx11StreamDescriptor& streams) {
     const Dx11StreamDescriptor::Stream& main = streams.streams[mainIndex];
     inputs.main = PictureOf(main);
     inputs.streamField = streams.enabledCount - 1;
+    inputs.others = {};
     size_t next = 0;
     for (size_t i = 0; i < std::min<size_t>(streams.streamTotal, kDescribedStreams); ++i) {
         const Dx11StreamDescriptor::Stream& stream = streams.streams[i];

@@ -27,6 +27,9 @@ struct StreamDescriptor {
     bool isInternetVideo = false;  ///< for hosts that can tell; none does
     bool isBypassed = false;       ///< the main surface wants to be shown as it is
     bool isStereo = false;         ///< whatever the display is
+    /// Clocks are asked for. Not where somebody wants to know what would run, or a report on the whole frame
+    /// follows.
+    bool isShown = true;
 };
 
 /// What a Direct3D 11 blit shows. Streams keep the places that they have in the blit.
@@ -84,6 +87,8 @@ struct ComposingReport {
     float mainTarget = 0;
     float substreamTarget = 0;
     uint32_t frameRateConversion = 0;  ///< 0, 2460 or 3060: the rates before and after
+
+    bool IsShown() const { return mainArea > 0 || substreamArea > 0; }
 };
 
 /// The streams of the last description, as an engine decides by them.

@@ -68,40 +68,34 @@ Status UseCaseEngine::RegisterDecodeStream(GpuDevice& device, const DecodeStream
     SendStateReport(device, "a stream begins", ReportSubject::Streams);
     if (const Status status = DecidePowerLevel(device, false); status != Status::Ok) return status;
 
-    constexpr uint32_t kFirstFamilyWithRequests = 120;
-    const bool isCodec = info.codec == CodecFlag::MotionJpeg;
-    if (adapter_.Info().GetFamilyId() >= kFirstFamilyWithRequests &&
-        (isCodec || info.codec == CodecFlag::PipeJpeg)) {
-        const uint32_t clock = isCodec ? 60000 : 30000;
-        adapter_.PowerQueue().RequestDecodeClocks(device, {.decode = clock}, 0, EngineKind::Jpeg);
-    }
+    Held().ForgetPaused(device);
+    Held().Hold(device, EngineKind::Jpeg, JpegClocks(device));
     return Status::Ok;
 }
 
 Status UseCaseEngine::UnregisterDecodeStream(GpuDevice& device, uint32_t handle) {
     if (!streams_.Remove(handle)) return Status::Failed;
+    Held().Change(device, EngineKind::Jpeg, JpegClocks(device));
     SendStateReport(device, "a stream ends", ReportSubject::Streams);
     return DecidePowerLevel(device, false);
 }
 
-bool UseCaseEngine::Show(GpuDevice& device, const Shown& shown, float pixels) {
+bool UseCaseEngine::Show(const Shown& shown, float pixels) {
     ++descriptions_;
     // Small pictures cost so little that their rate doesn't matter.
     if (pixels <= kLargestHdPicture) shown_.inputs.cadenceRate = shown.inputs.cadenceRate;
     const bool isFirst = !std::exchange(wasShown_, true);
     const bool isDirty = std::exchange(isDirty_, false);
-    if (!isFirst && !isDirty && shown == shown_) {
-        RequestClocks(device, needed_);
-        return false;
-    }
+    if (!isFirst && !isDirty && shown == shown_) return false;
     if (exporter_) changes_ = ListChanges(shown_.inputs, shown.inputs);
     shown_ = shown;
     return true;
 }
 
-Status UseCaseEngine::Decide(GpuDevice& device) try {
+Status UseCaseEngine::Decide(GpuDevice& device, bool isShown) try {
     DecidePowerLevel(device, false);
     UpdateCurrentModes(device);
+    if (isShown) RequestClocks(device);
     SendStateReport(device, changes_, ReportSubject::Anything);
     return Status::Ok;
 } catch (const std::bad_alloc&) {
@@ -116,10 +110,12 @@ Status UseCaseEngine::SetStreamInfoDX9(GpuDevice& device, const StreamDescriptor
     shown.inputs.isStereo |= streams.isStereo;
     // Clocks may fall when pictures begin to be shown as they are.
     shown.isProcessed = !streams.isBypassed || shown_.isBypassed;
-    if (!Show(device, shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height)))
-        return Status::Ok;
-    streamModes_ = {};
-    return Decide(device);
+    if (Show(shown, static_cast<float>(uint64_t{streams.main.width} * streams.main.height))) {
+        streamModes_ = {};
+        return Decide(device, streams.isShown);
+    }
+    if (streams.isShown) AdaptClocks(device);
+    return Status::Ok;
 }
 
 Status UseCaseEngine::ForceStreamInfoDX9(GpuDevice& device, const StreamDescriptor& streams) {
@@ -136,9 +132,12 @@ Status UseCaseEngine::SetStreamInfoPCOM(GpuDevice& device, const ComposingReport
     Describe(shown.inputs, info);
     DescribeDevice(shown.inputs, streams_, device);
     shown.inputs.isStereo |= info.isStereo;
-    if (!Show(device, shown, info.mainArea)) return Status::Ok;
-    streamModes_ = {};
-    return Decide(device);
+    if (Show(shown, info.mainArea)) {
+        streamModes_ = {};
+        return Decide(device, info.IsShown());
+    }
+    if (info.IsShown()) AdaptClocks(device);
+    return Status::Ok;
 }
 
 Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescriptor& streams) {
@@ -153,14 +152,17 @@ Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescr
     for (uint32_t i = 0; i < shown.streamCount; ++i)
         shown.fields |= uint32_t{streams.streams[i].isInterlaced} << i;
     const PictureDescription& main = shown.inputs.main;
-    if (!Show(device, shown, static_cast<float>(uint64_t{main.width} * main.height))) return Status::Ok;
-    streamModes_ = {};
-    const uint32_t method =
-        DeinterlacingFor(shown.inputs.deinterlaceMode, adapter_.Quality().GetUserChoices());
-    for (uint32_t i = 0; i < shown.streamCount; ++i) {
-        if (shown.fields >> i & 1) streamModes_[i][VqFeature::Deinterlace] = method;
+    if (Show(shown, static_cast<float>(uint64_t{main.width} * main.height))) {
+        streamModes_ = {};
+        const uint32_t method =
+            DeinterlacingFor(shown.inputs.deinterlaceMode, adapter_.Quality().GetUserChoices());
+        for (uint32_t i = 0; i < shown.streamCount; ++i) {
+            if (shown.fields >> i & 1) streamModes_[i][VqFeature::Deinterlace] = method;
+        }
+        return Decide(device, true);
     }
-    return Decide(device);
+    AdaptClocks(device);
+    return Status::Ok;
 }
 
 bool UseCaseEngine::SetDecisionInputs(const DecisionInputs& inputs) {
@@ -183,7 +185,7 @@ void UseCaseEngine::SetOverrideMode(GpuDevice&, OverrideMode mode) {
 
 void UseCaseEngine::RefreshCurrentModes(GpuDevice& device, bool clearStreams) {
     if (clearStreams) streamModes_ = {};
-    Decide(device);
+    Decide(device, false);
 }
 
 void UseCaseEngine::NotifyPowerEvent(GpuDevice& device) {
@@ -191,7 +193,6 @@ void UseCaseEngine::NotifyPowerEvent(GpuDevice& device) {
     clocks_.ForgetHistory();
     UpdateAvailableModes(device);
     UpdateCurrentModes(device);
-    clocks_.ApplyPowerFloor(device);
 }
 
 Status UseCaseEngine::NotifyPowerPolicyEvent(GpuDevice& device) {

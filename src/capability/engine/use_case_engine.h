@@ -68,6 +68,8 @@ public:
     void SetUnderlayState(GpuDevice& device, uint32_t state) override;
     void SendStateReport(GpuDevice& device, std::string_view event, ReportSubject subject) override;
 
+    Status PauseClocks(GpuDevice& device) override;
+    void AdaptClocks(GpuDevice& device) override;
     Status RequestInitialClocks(GpuDevice& device) override;
     EngineClocks GetRequiredClocks() const override;
 
@@ -89,8 +91,8 @@ private:
     const Settings& GetSettings() const;
 
     /// Keeps what is shown now, and tells whether to decide anew. `pixels` is the size of the main picture.
-    bool Show(GpuDevice& device, const Shown& shown, float pixels);
-    Status Decide(GpuDevice& device);
+    bool Show(const Shown& shown, float pixels);
+    Status Decide(GpuDevice& device, bool isShown);
 
     bool IsProcessed() const;
     FeatureModes WantedModes(const UserChoices& choices) const;
@@ -101,12 +103,16 @@ private:
     void FinishCurrent(FeatureModes& modes, const FeatureModes& wanted, const GpuFacts& gpu) const;
     /// Without a device the steady camera stays open.
     void ApplyPlatformRules(FeatureModes& modes, const GpuFacts& gpu, bool hasDevice) const;
+    EngineClocks ClocksOfAll(EngineClocks clocks, const GpuFacts& gpu) const;
     FeatureModes ChooseModes(GpuDevice& device);
 
     /// `isForced`: at least the clocks of normal playback, whatever is shown.
     Status DecidePowerLevel(GpuDevice& device, bool isForced);
     DecodePowerLevel FindPowerLevel(GpuDevice& device, bool isForced) const;
-    Status RequestClocks(GpuDevice& device, EngineClocks clocks);
+    /// For what is shown. True when the driver has given others than before.
+    bool RequestClocks(GpuDevice& device);
+    ClockRequest JpegClocks(const GpuDevice& device) const;
+    HeldClocks& Held() override { return clocks_.Held(); }
     SystemState DescribeState(GpuDevice& device) const;
 
     AdapterCore& adapter_;

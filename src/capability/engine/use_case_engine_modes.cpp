@@ -203,9 +203,28 @@ bool UseCaseEngine::IsProcessed() const {
            GetSettings().GetValue(Setting::Cm_DisablePostProcessing) != 1;
 }
 
+/// Use cases tell what the main film takes. Others take as much for each of their pixels.
+EngineClocks UseCaseEngine::ClocksOfAll(EngineClocks clocks, const GpuFacts& gpu) const {
+    uint64_t largest = 0, all = 0;
+    for (const ActivityList::Stream& stream : streams_.Streams()) {
+        const uint64_t area = stream.isActive ? uint64_t{stream.coded.width} * stream.coded.height : 0;
+        largest = std::max(largest, area);
+        all += area;
+    }
+    if (all == largest) return clocks;
+    const auto scale = [&](uint32_t& clock, uint32_t highest) {
+        const uint64_t limit = std::max(clock, highest / kClockUnitsPerMHz);
+        clock = static_cast<uint32_t>(std::min(clock * all / largest, limit));
+    };
+    const LevelClocks highest = gpu.highestClocks.value_or(LevelClocks{});
+    scale(clocks.engine, highest.engine);
+    scale(clocks.memory, highest.memory);
+    return clocks;
+}
+
 FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     if (!IsProcessed()) {
-        RequestClocks(device, {});
+        needed_ = {};
         return {};
     }
     if (shown_.isBypassed || IsVideoQualityForbidden(adapter_) || !wasShown_) return {};
@@ -218,13 +237,8 @@ FeatureModes UseCaseEngine::ChooseModes(GpuDevice& device) {
     // Where only the user's permission is missing, fields still become frames as the application wants. That
     // runs at any clock.
     const bool isAllowed = IsVideoQualityAllowed(device);
-    if (!isAllowed) {
-        needed_ = {};
-    } else if (choice.clocks) {
-        needed_ = *choice.clocks;
-    }
-    RequestClocks(device, needed_);
-
+    needed_ =
+        isAllowed ? ClocksOfAll(choice.clocks.value_or(selector_.GetHighestClocks()), gpu) : EngineClocks{};
     FeatureModes modes = choice.modes;
     // While these GPUs convert rates, they add details in the simplest way.
     if ((class_ == 50 || class_ == 51) && modes[FrameRateConv] != 0 && wanted[SuperRes] != 0) {
@@ -281,7 +295,6 @@ SystemState UseCaseEngine::DescribeState(GpuDevice& device) const {
 }
 
 bool UseCaseEngine::UpdateDecodeModes(GpuDevice& device) {
-    if (!IsProcessed()) RequestClocks(device, {});
     onlyDecodes_ |= device.Get<AppDetector>().IsLyncHost();
     return onlyDecodes_;
 }

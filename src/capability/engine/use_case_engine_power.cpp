@@ -87,15 +87,36 @@ EngineClocks UseCaseEngine::GetRequiredClocks() const {
 }
 
 /// Small pictures are shown at any clock.
-Status UseCaseEngine::RequestClocks(GpuDevice& device, EngineClocks clocks) {
+bool UseCaseEngine::RequestClocks(GpuDevice& device) {
     constexpr uint64_t kSmallPicture = 105648;
-    if (!asksForClocks_ || AreaOf(shown_.inputs.main) <= kSmallPicture) return Status::Ok;
+    if (!asksForClocks_) return false;
     const EngineClocks before = clocks_.Granted();
-    const Status status = clocks_.Request(device, clocks);
+    clocks_.Request(device, AreaOf(shown_.inputs.main) <= kSmallPicture ? EngineClocks{} : needed_);
     const EngineClocks now = clocks_.Granted();
-    if (now.engine != before.engine || now.memory != before.memory)
-        SendStateReport(device, "other clocks", ReportSubject::Anything);
-    return status;
+    return now.engine != before.engine || now.memory != before.memory;
+}
+
+void UseCaseEngine::AdaptClocks(GpuDevice& device) {
+    if (RequestClocks(device)) SendStateReport(device, "other clocks", ReportSubject::Anything);
+}
+
+/// The next film gets what it needs, whatever ran before.
+Status UseCaseEngine::PauseClocks(GpuDevice& device) {
+    clocks_.ForgetHistory();
+    return ModeKeepingEngine::PauseClocks(device);
+}
+
+/// The engine for Motion JPEG is as fast as its most demanding stream wants.
+ClockRequest UseCaseEngine::JpegClocks(const GpuDevice& device) const {
+    constexpr uint32_t kFirstFamilyWithRequests = 120;
+    ClockRequest needed;
+    if (!asksForClocks_ || adapter_.Info().GetFamilyId() < kFirstFamilyWithRequests) return needed;
+    for (const ActivityList::Stream& stream : streams_.Streams()) {
+        if (stream.device != &device) continue;
+        if (stream.codec == CodecFlag::MotionJpeg) needed.decode = 60000;
+        if (stream.codec == CodecFlag::PipeJpeg) needed.decode = std::max(needed.decode, 30000u);
+    }
+    return needed;
 }
 
 }  // namespace mmd

@@ -6,6 +6,7 @@
 #include "capability/quality_manager.h"
 #include "module/adapter_core.h"
 #include "module/device_base.h"
+#include "module/process_state.h"
 #include "platform/clock.h"
 #include "videoproc/blit/stream_description.h"
 #include "videoproc/features/feature_settings.h"
@@ -34,6 +35,9 @@ bool OverlayPace::IsFast(uint32_t now) {
     count_ = interval_ >= 1 && interval_ <= kLongest ? count_ + 1 : 0;
     return count_ > kSteady;
 }
+
+OverlayFrames::OverlayFrames(GpuDevice& device)
+    : device_(device), number_(ProcessState::Get()->nextProcessorNumber++), blend_(device) {}
 
 void OverlayFrames::Restart() {
     remembered_ = 0;
@@ -97,11 +101,19 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     AddSamples(params, std::move(samples));
     params.showsOddField = isOdd;
 
-    device_.Adapter().Quality().SetStreamInfoDX9(device_, DescribeStreams(params, *frame_));
+    Announce(params);
     if (!process_) process_ = std::make_unique<HostVideoProcess>(device_);
     status = process_->Blt(*frame_, params);
     if (status == Status::Ok) picture = frame_.get();
     return status;
+}
+
+void OverlayFrames::Announce(const BltParams& params) {
+    QualityManager& manager = device_.Adapter().Quality();
+    manager.AddHoldReference();
+    manager.SetStreamInfoDX9(device_, DescribeStreams(params, *frame_));
+    manager.ReleaseHoldReference();
+    manager.RefreshFeatureTable(device_.SerialNumber(), number_);
 }
 
 Status OverlayFrames::Smooth(VideoSurface*& picture) {

@@ -28,7 +28,7 @@ private:
 /// What becomes of an overlay's pictures before they are shown.
 class OverlayFrames {
 public:
-    explicit OverlayFrames(GpuDevice& device) : device_(device), blend_(device) {}
+    explicit OverlayFrames(GpuDevice& device);
 
     /// Forgets the last pictures.
     void Restart();
@@ -49,8 +49,11 @@ private:
     /// Whether the application shows the second field of the last picture.
     bool IsSecondField(const VideoSurface& picture, bool isOdd) const;
     Status Remember(VideoSurface& picture, bool isOdd, size_t count);
+    /// Tells the capability manager what is about to be shown, and takes the clocks for it.
+    void Announce(const BltParams& params);
 
     GpuDevice& device_;
+    const uint32_t number_;  ///< by which a capability provider knows the overlay
     std::unique_ptr<HostVideoProcess> process_;
     TemporalBlend blend_;
     OverlayPace pace_;

@@ -13,6 +13,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "module/process_state.h"
 #include "power/event_dispatcher.h"
 #include "videoproc/blit/blit_record.h"
 #include "videoproc/common/output_gamma.h"
@@ -118,6 +119,7 @@ bool NeedsTwoPictures(uint32_t stereoMode) { return stereoMode == 1 || stereoMod
 
 CompositionSession::CompositionSession(GpuDevice& device)
     : device_(device),
+      number_(ProcessState::Get()->nextProcessorNumber++),
       composer_(device),
       intake_(device),
       frames_{VideoFrames(device), VideoFrames(device), VideoFrames(device)} {
@@ -242,6 +244,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     QualityManager& manager = device_.Adapter().Quality();
     StreamDescriptor videos = DescribeVideos(layers, target);
     videos.isStereo = IsStereo();
+    videos.isShown = false;
     ComposingReport load = load_.Measure(layers);
     load.isStereo = IsStereo();
     load.isInterlaced = videos.deinterlaceMode != 0;
@@ -250,6 +253,7 @@ void CompositionSession::Announce(const ViewLayers& layers, const VideoSurface& 
     // One right after the other, as blits of other devices describe what they show, too.
     if (videos.streamCount != 0) manager.SetStreamInfoDX9(device_, videos);
     manager.SetStreamInfoPCOM(device_, load);
+    manager.RefreshFeatureTable(device_.SerialNumber(), number_);
 }
 
 CompositionResult CompositionSession::ComposeView(size_t view, VideoSurface& target) {

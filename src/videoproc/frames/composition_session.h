@@ -76,6 +76,7 @@ private:
     CompositionResult CombineViews(VideoSurface& target, const std::array<size_t, 2>& views);
 
     GpuDevice& device_;
+    const uint32_t number_;  ///< by which a capability provider knows it
     FrameComposer composer_;
     StreamIntake intake_;
     State state_ = State::Created;

@@ -71,8 +71,8 @@ TEST(Dx9Device, SurvivesEachFailingAllocation) {
             ++refused;
         }
     }
-    EXPECT_GE(refused, nth - 5) << "a device can do without the notices of others and with events in one go, "
-                                   "nothing else";
+    EXPECT_GE(refused, nth - 6) << "a device can do without the notices of others, with events in one go, "
+                                   "and keep its clocks while films pause; nothing else";
     EXPECT_GT(refused, 24u) << "a writer for each engine";
 }
 

@@ -18,6 +18,7 @@
 #include "frontend/host_result.h"
 #include "gpu/surface_bed.h"
 #include "module/adapter_core.h"
+#include "module/process_state.h"
 #include "platform/clock.h"
 
 namespace mmd::overlay_test {
@@ -434,6 +435,28 @@ TEST(Overlay, KnowsANewPictureFromTheLastOnesOtherField) {
         ASSERT_EQ(player.FlipField(isOdd ? player.kOdd : player.kEven), kOk);
         EXPECT_NEAR(player.ScreenAt(9, 8 + isOdd) & 0xFF, isOdd ? 214 : 51, 2) << i;
     }
+}
+
+/// As other films do, and whoever else wants to know what runs.
+TEST(Overlay, HasClocksAndFeaturesForFields) {
+    const platform::ManualClock clock;
+    FieldPlayer player;
+    uint32_t engineClock = 0;
+    player.bed.bed.faults.Reply(0x00400160, [&](std::span<const std::byte> request, std::span<std::byte>) {
+        std::memcpy(&engineClock, &request[52], sizeof(engineClock));
+        return 0u;
+    });
+    const auto flip = [&] {
+        EXPECT_EQ(player.FlipField(player.kEven), kOk);
+        return player.bed.device.Adapter().Quality().QueryCurrent(VqFeature::Deinterlace);
+    };
+    const uint32_t usual = flip();
+    EXPECT_NE(usual, 0u);
+    EXPECT_NE(engineClock, 0u);
+    CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+    provider.Register({.type = ProviderType::Table, .tableCallback = [](void*, FeatureTableNotice*) {}});
+    EXPECT_EQ(flip(), usual);
+    provider.Register({});
 }
 
 TEST(Overlay, ShowsFieldsAfterARefusal) {

@@ -12,6 +12,7 @@
 #include "gpu/decode_stream_info.h"
 #include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
+#include "module/process_state.h"
 #include "platform/clock.h"
 #include "power/decode_power_queue.h"
 #include "power/event_dispatcher.h"
@@ -98,6 +99,32 @@ TEST(CompositionSession, ComposesStreams) {
         EXPECT_EQ(video.destination.left, 0);
         EXPECT_EQ(video.source.left, 32 * 16 / 48);
         EXPECT_EQ(video.matrix, 1u);
+    }
+}
+
+/// A program outside the library hears what runs with each frame, and may change it.
+TEST(CompositionSession, KeepsItsFeaturesWhileAProgramListens) {
+    for (const sim::Chip& chip : {sim::kChip120, sim::kChip130}) {
+        SessionBed bed(chip);
+        const QualityManager& manager = bed.device.Adapter().Quality();
+        const auto compose = [&] {
+            bed.Add(&bed.Video(99), kAll, Stream::kMainVideo);
+            EXPECT_EQ(bed.Compose(), Ok);
+            return manager.QueryCurrent(VqFeature::Scaling);
+        };
+        const uint32_t usual = compose();
+        ASSERT_NE(usual, 0u);
+        uint32_t frames = 0;
+        CapabilityProvider& provider = ProcessState::Get()->capabilityProvider;
+        provider.Register({.type = ProviderType::Table,
+                           .context = &frames,
+                           .tableCallback = [](void* context, FeatureTableNotice*) {
+                               ++*static_cast<uint32_t*>(context);
+                           }});
+        EXPECT_EQ(manager.QueryCurrent(VqFeature::Scaling), usual) << "before the next frame";
+        EXPECT_EQ(compose(), usual);
+        EXPECT_EQ(frames, 1u);
+        provider.Register({});
     }
 }
 

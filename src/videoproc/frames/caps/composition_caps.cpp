@@ -33,6 +33,7 @@ bool ImprovesVideos(GpuDevice& device) {
     const QualityManager& features = device.Adapter().Quality();
     const QualityManager::OwnModes own(features);
     StreamDescriptor video;
+    video.isShown = false;
     video.streamCount = 1;
     video.main = video.streams[0] = {1920, 1080, SurfaceFormat::NV12};
     video.deinterlaceMode = HighestDeinterlacing(features.QueryAvailable(Deinterlace));

@@ -1,0 +1,81 @@
+#include "power/held_clocks.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace mmd {
+
+HeldClocks::Holder& HeldClocks::Find(GpuDevice& device, EngineKind engine) {
+    const auto found = std::ranges::find_if(
+        holders_, [&](const Holder& holder) { return holder.device == &device && holder.engine == engine; });
+    return found != holders_.end() ? *found : holders_.emplace_back(&device, engine);
+}
+
+Status HeldClocks::Hold(GpuDevice& device, EngineKind engine, const ClockRequest& clocks) {
+    Holder& holder = Find(device, engine);
+    holder.paused = {};
+    if (holder.held == clocks) return Status::Ok;
+    const Status status = request_(device, engine, clocks);
+    if (status == Status::Ok) holder.held = clocks;
+    return status;
+}
+
+Status HeldClocks::Change(GpuDevice& device, EngineKind engine, const ClockRequest& clocks) {
+    Holder& holder = Find(device, engine);
+    if (holder.held != ClockRequest{}) return Hold(device, engine, clocks);
+    if (holder.paused != ClockRequest{}) holder.paused = clocks;
+    return Status::Ok;
+}
+
+ClockRequest HeldClocks::Of(const GpuDevice& device, EngineKind engine) const {
+    for (const Holder& holder : holders_)
+        if (holder.device == &device && holder.engine == engine) return holder.held;
+    return {};
+}
+
+ClockRequest HeldClocks::Highest(EngineKind engine) const {
+    ClockRequest highest;
+    for (const Holder& holder : holders_) {
+        if (holder.engine != engine) continue;
+        highest.engine = std::max(highest.engine, holder.held.engine);
+        highest.memory = std::max(highest.memory, holder.held.memory);
+    }
+    return highest;
+}
+
+Status HeldClocks::Pause(GpuDevice& device) {
+    Status result = Status::Ok;
+    for (Holder& holder : holders_) {
+        if (holder.device != &device || holder.held == ClockRequest{}) continue;
+        const Status status = request_(device, holder.engine, {});
+        if (status == Status::Ok) {
+            holder.paused = std::exchange(holder.held, {});
+        } else {
+            result = status;
+        }
+    }
+    return result;
+}
+
+void HeldClocks::Resume(GpuDevice& device) {
+    for (Holder& holder : holders_) {
+        if (holder.device != &device || holder.paused == ClockRequest{}) continue;
+        const ClockRequest clocks = holder.paused;
+        if (request_(device, holder.engine, clocks) == Status::Ok) {
+            holder.held = clocks;
+            holder.paused = {};
+        }
+    }
+}
+
+void HeldClocks::ForgetPaused(const GpuDevice& device) {
+    for (Holder& holder : holders_)
+        if (holder.device == &device) holder.paused = {};
+}
+
+void HeldClocks::End(GpuDevice& device) {
+    Pause(device);
+    std::erase_if(holders_, [&](const Holder& holder) { return holder.device == &device; });
+}
+
+}  // namespace mmd

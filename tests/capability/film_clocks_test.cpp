@@ -1,0 +1,438 @@
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <functional>
+#include <gtest/gtest.h>
+#include <map>
+#include <memory>
+#include <random>
+#include <utility>
+#include <vector>
+
+#include "capability/engine/stream_descriptions.h"
+#include "capability/quality_manager.h"
+#include "frontend/d3d11/dxx_device.h"
+#include "module/adapter_core.h"
+#include "platform/clock.h"
+#include "power/event_dispatcher.h"
+#include "power/frame_rate_tracker.h"
+#include "services/thread_pool.h"
+#include "simulator/host/testbed.h"
+
+// Whatever plays has the clocks that it costs, from the first picture after any break on, and looks as
+// before.
+
+namespace mmd::film_clocks_test {
+namespace {
+
+using std::chrono::seconds;
+
+/// How an application shows its films.
+enum class Way { Plain, Composed, Direct3D11 };
+
+struct Film {
+    uint32_t width = 1920, height = 1080;
+    uint32_t rate = 60;  ///< pictures a second
+    bool hasFields = false;
+
+    uint64_t Area() const { return uint64_t{width} * height; }
+};
+
+/// In MHz.
+struct Clocks {
+    double engine = 0, memory = 0;
+
+    bool operator==(const Clocks&) const = default;
+};
+
+using Features = std::array<uint32_t, kVqFeatureCount>;
+
+/// Features that change pictures. Showing each field alone is nothing.
+uint32_t CountRunning(const Features& features) {
+    using enum VqFeature;
+    uint32_t count = (features[static_cast<size_t>(Deinterlace)] & kAdaptiveDeinterlacing) != 0;
+    for (const VqFeature feature :
+         {Denoise, DetailEnhance, ColorVibrance, DynamicContrast, FleshtoneEnhance, MosquitoNR, DeBlock,
+          FrameRateConv, CameraShake, FalseContour, SuperRes, ColorStretch}) {
+        count += features[static_cast<size_t>(feature)] != 0;
+    }
+    return count;
+}
+
+/// A computer whose applications show films, and its driver, which remembers what each device asked for.
+class FilmComputer {
+public:
+    FilmComputer(const sim::HostDescription& description, Way way)
+        : bed_(description), way_(way), description_(description) {}
+
+    GpuDevice& OpenDevice() {
+        if (way_ == Way::Direct3D11)
+            return *devices_.emplace_back(bed_.OpenDx11().Library());
+        else
+            return *devices_.emplace_back(bed_.OpenDx9().Library());
+    }
+
+    void Decode(GpuDevice& device, uint32_t stream) {
+        device.Get<FrameRateTracker>().CountFrame();
+        device.Adapter().Quality().TouchDecodeStream(device, stream);
+        Settle(device);
+    }
+
+    /// `count`: so many of these films in one picture.
+    void Show(GpuDevice& device, const Film& film, uint32_t count = 1) {
+        const PictureDescription picture{film.width, film.height, SurfaceFormat::NV12};
+        const uint32_t deinterlacing = film.hasFields ? 64 : 0;
+        QualityManager& manager = device.Adapter().Quality();
+        if (way_ == Way::Direct3D11) {
+            Dx11StreamDescriptor shown;
+            shown.enabledCount = shown.streamTotal = shown.decoded.count = count;
+            std::fill_n(shown.streams.begin(), count,
+                        Dx11StreamDescriptor::Stream{.isEnabled = true,
+                                                     .source = {0, 0, float(film.width), float(film.height)},
+                                                     .format = picture.format,
+                                                     .deinterlaceMode = deinterlacing,
+                                                     .isInterlaced = film.hasFields,
+                                                     .isDecoded = true,
+                                                     .isAutomatic = true});
+            manager.SetStreamInfoDX11(device, shown);
+        } else {
+            StreamDescriptor shown{.deinterlaceMode = deinterlacing, .main = picture, .streamCount = count};
+            std::fill_n(shown.streams.begin(), count, picture);
+            shown.isShown = way_ == Way::Plain;
+            manager.SetStreamInfoDX9(device, shown);
+            const auto area = static_cast<float>(film.Area());
+            if (way_ == Way::Composed)
+                manager.SetStreamInfoPCOM(device, {.usesPcom = true,
+                                                   .isInterlaced = film.hasFields,
+                                                   .mainArea = area,
+                                                   .substreamArea = area * static_cast<float>(count - 1),
+                                                   .mainTarget = 1920 * 1080,
+                                                   .substreamTarget = 1920 * 1080});
+        }
+        Settle(device);
+    }
+
+    Features FeaturesOf(GpuDevice& device) const {
+        Features features{};
+        for (size_t i = 0; i < features.size(); ++i)
+            features[i] = device.Adapter().Quality().QueryCurrent(static_cast<VqFeature>(i));
+        return features;
+    }
+
+    /// The driver gives the highest clocks that any device wants.
+    Clocks Given() {
+        for (GpuDevice* const device : devices_) Settle(*device);
+        for (const sim::EscapeCall& escape : bed_.journal.escapes) {
+            constexpr uint32_t kEngineMessage = 0x00400160, kGraphics = 0, kWish = 1;
+            if (escape.command != kEngineMessage || At<uint32_t>(escape.input, 36) != kGraphics ||
+                At<uint32_t>(escape.input, 40) != kWish) {
+                continue;
+            }
+            wishes_[escape.extras.stream] = {At<uint32_t>(escape.input, 52) / 100.0,
+                                             At<uint32_t>(escape.input, 56) / 100.0};
+        }
+        bed_.journal.escapes.clear();
+        bed_.journal.calls.clear();
+        Clocks given;
+        for (const auto& [stream, wish] : wishes_)
+            given = {std::max(given.engine, wish.engine), std::max(given.memory, wish.memory)};
+        return given;
+    }
+
+    /// What films take at the very least: displays and pictures are read and written, and each feature works
+    /// on each pixel. They share one display.
+    Clocks CostOf(const std::vector<std::pair<Film, Features>>& films) const {
+        constexpr double kDisplay = 1920 * 1080;
+        double bytes = 4 * kDisplay * 60 * static_cast<double>(description_.displays.size());
+        double cycles = 0, shown = 0;
+        for (const auto& [film, features] : films) {
+            const double pixels = static_cast<double>(film.Area()) * film.rate;
+            bytes += 1.5 * 2 * pixels;
+            cycles += pixels * CountRunning(features);
+            shown = std::max(shown, kDisplay * film.rate);
+        }
+        const sim::Clocks& highest = description_.clocks;
+        return {std::min((cycles + shown) / highest.units / 1e6, double(highest.engine)),
+                std::min((bytes + 4 * shown) / (description_.memoryBusBits / 8 * 2) / 1e6,
+                         double(highest.memory))};
+    }
+
+    /// The host tells of what has happened.
+    void Post(GpuDevice& device, uint32_t event, std::initializer_list<std::pair<size_t, uint32_t>> words) {
+        std::array<std::byte, 1024> data{};
+        for (const auto& [offset, word] : words) std::memcpy(&data[offset], &word, sizeof(word));
+        bed_.Entries().PostEvent(&device, event, data.data());
+        Settle(device);
+    }
+    void SetDisplays(GpuDevice& device, uint32_t count) {
+        description_.displays.assign(count, {1920, 1080, 32, 60, false});
+        bed_.ConnectDisplays(description_.displays);
+        Post(device, 5, {{4, count}});
+    }
+    void Choose(GpuDevice& device, const char* row, bool isOn) {
+        if (!bed_.driver.FindFeature(row)) return;
+        bed_.driver.Choose(row, {.isOn = isOn});
+        Post(device, 2, {});
+    }
+
+    void Settle(GpuDevice& device) {
+        device.Adapter().Dispatcher().FlushEventsOf(device);
+        device.Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, &device);
+    }
+
+    platform::ManualClock clock;
+
+private:
+    sim::Testbed bed_;
+    const Way way_;
+    sim::HostDescription description_;
+    std::vector<GpuDevice*> devices_;
+    std::map<sim::HostHandle, Clocks> wishes_;
+};
+
+struct Gpu {
+    sim::Chip chip;
+    bool isSlow = false;
+    bool asksForClocks = true;  ///< others find them by themselves
+
+    /// Older ones show plain films at any clock.
+    bool IsOlder() const {
+        return chip.family < 130 || (chip.family == 130 && chip.revision < 80) ||
+               (chip.family == 135 && chip.revision < 97);
+    }
+};
+constexpr Gpu kGpus[] = {
+    {sim::ChipFor(120, 20)},        {sim::ChipFor(125, 1)},
+    {sim::ChipFor(130, 20)},        {sim::ChipFor(130, 60)},
+    {sim::ChipFor(135, 1)},         {sim::kChip130},
+    {sim::kChip130, true},          {sim::ChipFor(130, 110)},
+    {sim::ChipFor(130, 110), true}, {sim::kChip135},
+    {sim::ChipFor(135, 110)},       {sim::kChip141},
+    {sim::kChip141, true},          {sim::kChip142},
+    {sim::ChipFor(142, 110), true}, {sim::kChip143, false, false},
+    {sim::kChip146, false, false},
+};
+
+sim::HostDescription ComputerWith(const Gpu& gpu) {
+    sim::HostDescription description{.chip = gpu.chip};
+    if (gpu.isSlow) {
+        description.clocks = {.engine = 400, .memory = 800, .units = 4};
+        description.memoryBusBits = 64;
+        description.memoryChannels = 2;
+    }
+    return description;
+}
+
+/// More films and GPUs where MMD_FILM_HOURS is set, which also is how long a day lasts.
+int Hours() {
+    const char* const hours = std::getenv("MMD_FILM_HOURS");
+    return hours ? std::atoi(hours) : 0;
+}
+
+/// A film on a device of its own.
+struct Screening {
+    Screening(FilmComputer& theComputer, GpuDevice& theDevice, const Film& theFilm, uint32_t theStream)
+        : computer(theComputer), device(theDevice), film(theFilm), stream(theStream) {
+        device.Adapter().Quality().RegisterDecodeStream(
+            device, {.width = film.width, .height = film.height, .codec = CodecFlag::H264}, stream);
+        computer.Settle(device);
+    }
+    Screening(const Screening&) = delete;
+    Screening& operator=(const Screening&) = delete;
+    ~Screening() { device.Adapter().Quality().UnregisterDecodeStream(device, stream); }
+
+    void Play(int pictures, const std::function<void()>& onEach = {}) {
+        for (int i = 0; i < pictures; ++i) {
+            computer.clock.Advance(platform::ms(1000 / film.rate));
+            computer.Decode(device, stream);
+            computer.Show(device, film);
+            if (onEach) onEach();
+        }
+    }
+
+    FilmComputer& computer;
+    GpuDevice& device;
+    const Film film;
+    const uint32_t stream;
+};
+
+void ExpectAtLeast(const Clocks& given, const Clocks& cost) {
+    EXPECT_GE(given.engine, cost.engine);
+    EXPECT_GE(given.memory, cost.memory);
+}
+
+TEST(FilmClocks, ComeWithTheFirstPictureAndGoWithTheLast) {
+    std::vector<Film> films{{.rate = 24}, {.rate = 60}, {.rate = 25, .hasFields = true}};
+    if (Hours() != 0) {
+        films.clear();
+        for (const uint32_t rate : {15, 24, 25, 30, 48, 50, 60})
+            for (const auto& [width, height] :
+                 {std::pair{720u, 576u}, {1280, 720}, {1920, 1080}, {3840, 2160}})
+                for (const bool hasFields : {false, true})
+                    if (!hasFields || (rate <= 30 && height <= 1080))
+                        films.push_back({width, height, rate, hasFields});
+    }
+    for (const Gpu& gpu : kGpus) {
+        for (const Way way : {Way::Plain, Way::Composed, Way::Direct3D11}) {
+            for (const Film& film : films) {
+                SCOPED_TRACE(testing::Message()
+                             << gpu.chip.family << '.' << gpu.chip.revision << (gpu.isSlow ? " slow" : "")
+                             << ", way " << static_cast<int>(way) << ": " << film.width << " x "
+                             << film.height << " at " << film.rate << (film.hasFields ? " with fields" : ""));
+                FilmComputer computer(ComputerWith(gpu), way);
+                GpuDevice& device = computer.OpenDevice();
+                device.Adapter().Quality().AddHoldReference();
+                Clocks playing;
+                {
+                    Screening screening(computer, device, film, 1);
+                    screening.Play(60);
+                    const Features look = computer.FeaturesOf(device);
+                    playing = computer.Given();
+                    if (gpu.asksForClocks) ExpectAtLeast(playing, computer.CostOf({{film, look}}));
+                    const auto expectAsBefore = [&] {
+                        ASSERT_EQ(computer.FeaturesOf(device), look);
+                        ASSERT_EQ(computer.Given(), playing);
+                    };
+                    for (const auto pause : {seconds(3), seconds(40)}) {
+                        computer.clock.Advance(pause);
+                        EXPECT_EQ(computer.Given(), Clocks{});
+                        screening.Play(45, expectAsBefore);
+                    }
+                    for (int i = 0; i < 100; ++i) {  // on the way to another place
+                        computer.clock.Advance(platform::ms(3));
+                        computer.Decode(device, 1);
+                    }
+                    screening.Play(45, expectAsBefore);
+                    if (testing::Test::HasFatalFailure()) return;
+                }
+                computer.Show(device, film);
+                const Clocks ended = computer.Given();
+                EXPECT_LE(ended.engine, playing.engine);
+                EXPECT_LE(ended.memory, playing.memory);
+                computer.clock.Advance(seconds(3));
+                EXPECT_EQ(computer.Given(), Clocks{});
+                device.Adapter().Quality().ReleaseHoldReference();
+            }
+        }
+    }
+}
+
+/// Eight films in a window have the features of one, also after the window was minimised.
+TEST(FilmClocks, GrowWithTheFilmsOfAPicture) {
+    for (const sim::Chip& chip : {sim::ChipFor(130, 60), sim::kChip130, sim::kChip135, sim::kChip142}) {
+        for (const Way way : {Way::Composed, Way::Direct3D11}) {
+            SCOPED_TRACE(testing::Message() << chip.family << '.' << chip.revision << ", way " << int(way));
+            FilmComputer computer({.chip = chip}, way);
+            GpuDevice& device = computer.OpenDevice();
+            device.Adapter().Quality().AddHoldReference();
+            const Film film;
+            std::vector<std::unique_ptr<Screening>> films;
+            const auto show = [&] {
+                computer.clock.Advance(platform::ms(16));
+                for (const auto& each : films) computer.Decode(device, each->stream);
+                computer.Show(device, film, static_cast<uint32_t>(films.size()));
+                return computer.Given();
+            };
+            Clocks before;
+            Features look{};
+            for (const uint32_t count : {1u, 2u, 8u}) {
+                while (films.size() < count)
+                    films.push_back(std::make_unique<Screening>(computer, device, film, films.size() + 1));
+                const Clocks now = show();
+                if (count == 1) look = computer.FeaturesOf(device);
+                EXPECT_GT(now.memory, before.memory) << count;
+                EXPECT_GE(now.engine, before.engine) << count;
+                ExpectAtLeast(now, computer.CostOf({count, {film, look}}));
+                EXPECT_EQ(CountRunning(computer.FeaturesOf(device)), CountRunning(look)) << count;
+                computer.clock.Advance(seconds(12));
+                EXPECT_EQ(computer.Given(), Clocks{});
+                EXPECT_EQ(show(), now);
+                before = now;
+            }
+        }
+    }
+}
+
+/// Players come and go, pause and play on, while the computer gets other displays, goes on battery and its
+/// user changes his mind.
+TEST(FilmClocks, SufficeAllDay) {
+    const std::chrono::minutes day{Hours() != 0 ? 60 * Hours() : 10};
+    constexpr Film kFilms[] = {
+        {.rate = 24},    {}, {.rate = 25, .hasFields = true}, {720, 576, 25, true}, {1280, 720, 50},
+        {3840, 2160, 30}};
+    int64_t pictures = 0;
+    for (const Gpu& gpu : kGpus) {
+        if (!gpu.asksForClocks) continue;
+        for (const Way way : {Way::Plain, Way::Composed, Way::Direct3D11}) {
+            SCOPED_TRACE(testing::Message() << gpu.chip.family << '.' << gpu.chip.revision
+                                            << (gpu.isSlow ? " slow" : "") << ", way " << int(way));
+            std::minstd_rand random(static_cast<uint32_t>(gpu.chip.family + gpu.chip.revision));
+            const auto choose = [&](size_t count) { return static_cast<size_t>(random() >> 8) % count; };
+            FilmComputer computer(ComputerWith(gpu), way);
+            std::vector<GpuDevice*> devices;
+            for (int i = 0; i < (way == Way::Direct3D11 ? 1 : 2); ++i) {
+                devices.push_back(&computer.OpenDevice());
+                devices[0]->Adapter().Quality().AddHoldReference();
+            }
+            std::vector<std::unique_ptr<Screening>> films;
+            uint32_t streams = 0;
+            const auto play = [&](size_t count) {
+                for (size_t i = 0; i < count; ++i) {
+                    computer.clock.Advance(platform::ms(40));
+                    std::vector<std::pair<Film, Features>> shown;
+                    for (const auto& film : films) {
+                        computer.Decode(film->device, film->stream);
+                        computer.Show(film->device, film->film);
+                        shown.emplace_back(film->film, computer.FeaturesOf(film->device));
+                        ++pictures;
+                    }
+                    const bool isPlain = std::ranges::all_of(
+                        shown, [](const auto& film) { return CountRunning(film.second) == 0; });
+                    if (!isPlain || (!gpu.IsOlder() && !films.empty()))
+                        ExpectAtLeast(computer.Given(), computer.CostOf(shown));
+                    if (testing::Test::HasFailure()) return;
+                }
+            };
+            const auto end = platform::Ticks() + int64_t{60} * day.count() * platform::kTicksPerSecond;
+            while (platform::Ticks() < end && !testing::Test::HasFailure()) {
+                GpuDevice& device = *devices[choose(devices.size())];
+                switch (choose(9)) {
+                    case 0:
+                    case 1:
+                        if (films.size() < 3)
+                            films.push_back(std::make_unique<Screening>(
+                                computer, device, kFilms[choose(std::size(kFilms))], ++streams));
+                        break;
+                    case 2:
+                        if (!films.empty())
+                            films.erase(films.begin() + static_cast<ptrdiff_t>(choose(films.size())));
+                        break;
+                    case 3:
+                        computer.clock.Advance(seconds(2 + choose(60)));
+                        EXPECT_EQ(computer.Given(), Clocks{});
+                        break;
+                    case 4:
+                        computer.Post(device, 1, {{4, 1}, {8, choose(2) != 0 ? 2u : 0u}});
+                        break;
+                    case 5:
+                        computer.SetDisplays(device, static_cast<uint32_t>(1 + choose(3)));
+                        break;
+                    case 6:
+                        computer.Choose(device, choose(2) != 0 ? "BSAllFeatures" : "Preset", choose(2) != 0);
+                        break;
+                    default:
+                        play(1 + choose(50));
+                }
+            }
+            films.clear();
+            computer.clock.Advance(seconds(2));
+            EXPECT_EQ(computer.Given(), Clocks{});
+            if (testing::Test::HasFailure()) return;
+        }
+    }
+    RecordProperty("pictures", std::to_string(pictures));
+}
+
+}  // namespace
+}  // namespace mmd::film_clocks_test
