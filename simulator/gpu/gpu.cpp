@@ -27,7 +27,8 @@ uint64_t Gpu::Submit(Submission submission) {
 }
 
 void Gpu::Wait(uint64_t number) {
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
+    released_.wait(lock, [this] { return !standsStill_; });
     while (!IsDone(number) && RunOldest()) {
     }
 }
@@ -37,16 +38,22 @@ void Gpu::Hold() {
     held_ = true;
 }
 
+void Gpu::StandStill() {
+    std::lock_guard lock(mutex_);
+    held_ = standsStill_ = true;
+}
+
 bool Gpu::RunNext() {
     std::lock_guard lock(mutex_);
-    return RunOldest();
+    return !standsStill_ && RunOldest();
 }
 
 void Gpu::Release() {
     std::lock_guard lock(mutex_);
-    held_ = false;
+    held_ = standsStill_ = false;
     while (RunOldest()) {
     }
+    released_.notify_all();
 }
 
 void Gpu::CloseContext(uint64_t context) {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <memory>
@@ -35,8 +36,11 @@ public:
     /// Runs held work up to this number.
     void Wait(uint64_t number);
 
-    /// From here on submissions queue up, which makes the GPU look busy, until Release runs them all.
+    /// From here on submissions queue up, which makes the GPU look busy, until Release runs them all. Whoever
+    /// waits for one runs it.
     void Hold();
+    /// The same, but whoever waits does so until Release.
+    void StandStill();
     /// Runs the oldest held submission; false when there is none.
     bool RunNext();
     void Release();
@@ -63,6 +67,8 @@ private:
     std::array<std::unique_ptr<VideoEngine>, 5> engines_;  // by Engine
     std::deque<std::unique_ptr<Work>> queue_;
     bool held_ = false;
+    bool standsStill_ = false;
+    std::condition_variable released_;
     uint64_t lastNumber_ = 0;
     std::atomic<uint64_t> done_ = 0;
 };

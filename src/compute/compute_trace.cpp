@@ -19,7 +19,7 @@ public:
     }
 
     bool Execute() override {
-        const std::scoped_lock recording(trace_.device_.RecordingLock());
+        const std::scoped_lock recording(trace_.device_.HostDevice().GraphicsLock());
         isRefused_ = !Run(trace_.trace_);
         return !isRefused_;
     }
@@ -60,7 +60,7 @@ private:
 
 /// Commands that name the trace's memory go first.
 TraceObject::~TraceObject() {
-    const std::scoped_lock recording(device_.RecordingLock());
+    const std::scoped_lock recording(device_.HostDevice().GraphicsLock());
     trace_.Stop();
     device_.HostDevice().MainWriter()->SubmitAndTime();
 }
@@ -109,7 +109,7 @@ CallStatus TraceObject::GetInfo(const InfoQuery& query) {
     constexpr uint32_t kBufferCount = 0, kDataSizes = 2;
     if (query.parameter == kBufferCount) return query.Answer(static_cast<uint32_t>(buffers_.size()));
     if (query.parameter != kDataSizes) return CallStatus::InvalidValue;
-    const std::scoped_lock recording(device_.RecordingLock());
+    const std::scoped_lock recording(device_.HostDevice().GraphicsLock());
     const size_t wanted =
         query.value ? std::min<uint64_t>(query.size / sizeof(uint64_t), buffers_.size()) : 0;
     for (size_t i = 0; i < wanted; ++i) {

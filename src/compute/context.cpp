@@ -62,17 +62,6 @@ bool Context::TakeBlock() {
     return true;
 }
 
-/// The host's lock returns when the GPU no longer reads the block.
-bool Context::WaitForDispatches() {
-    HostDevice().MainWriter()->SubmitAndTime();
-    return std::ranges::all_of(blocks_, [&](const OwnedSurface& block) {
-        if (block->IsLocked()) block->Unlock();
-        const bool isDone = block->Lock(0) == Status::Ok;
-        if (isDone && block != blocks_.back()) block->Unlock();
-        return isDone;
-    });
-}
-
 uint32_t Context::StoreConstants(std::span<const std::byte> data) {
     const uint32_t offset = nextSlot_ * kConstantAlignment;
     std::memcpy(ConstantPlane().cpuAddress + offset, data.data(), data.size());

@@ -11,6 +11,7 @@
 #include "gpu/video_surface.h"
 #include "kernels/library/kernel_set.h"
 #include "programs/kernels/copies.h"
+#include "platform/sync.h"
 
 namespace mmd::compute {
 
@@ -27,10 +28,9 @@ public:
     static Result<Context> Create(Device& device, Owner owner = Owner::Application);
 
     GpuDevice& HostDevice() const { return device_.HostDevice(); }
-    platform::Mutex& RecordingLock() const { return device_.RecordingLock(); }
 
     /// Those that work on a copy of a surface: one for each surface, whoever shows it. Only under the
-    /// recording lock.
+    /// graphics lock.
     std::vector<MemObject*>& Copies() { return copies_; }
 
     /// Null on GPUs that don't have them. Whoever sets their arguments holds the lock until the command has a
@@ -49,8 +49,6 @@ public:
     /// Returns their place in the plane.
     uint32_t StoreConstants(std::span<const std::byte> data);
     const HwSurface& ConstantPlane() const { return *blocks_.back()->MainPlane(); }
-    /// Sends all dispatches and returns when the GPU has run them.
-    bool WaitForDispatches();
 
 private:
     Context(Device& device, Owner owner);

@@ -67,17 +67,18 @@ bool Overlap(uint64_t first, uint64_t second, uint64_t size) {
     return first <= second + size && second <= first + size;
 }
 
-/// A copy moves bits, whatever they mean.
-ChannelType BitsOf(ChannelType type) {
-    switch (ChannelTypeSize(type)) {
+/// A copy moves bits, whatever they mean. Channels that share a number are one.
+ImageFormat BitsOf(const ImageFormat& format) {
+    const ChannelOrder order = format.type == ChannelType::UnormInt101010 ? ChannelOrder::R : format.order;
+    switch (ChannelTypeSize(format.type)) {
         case 1:
-            return ChannelType::UnsignedInt8;
+            return {order, ChannelType::UnsignedInt8};
         case 2:
-            return ChannelType::UnsignedInt16;
+            return {order, ChannelType::UnsignedInt16};
         case 4:
-            return ChannelType::UnsignedInt32;
+            return {order, ChannelType::UnsignedInt32};
         default:
-            return type;
+            return format;
     }
 }
 
@@ -92,7 +93,7 @@ CallStatus CopyImagePlane(CommandQueue& queue, MemObject& source, ImagePlane fro
     if (from.format != to.format) return CallStatus::ImageFormatMismatch;
     Launch kernel(queue, KernelName::CopyImage);
     if (!kernel) return CallStatus::OutOfResources;
-    from.format.type = to.format.type = BitsOf(from.format.type);
+    from.format = to.format = BitsOf(from.format);
     if (kernel->SetArgPlaneImage(0, &source, from) != CallStatus::Success ||
         kernel->SetArgPlaneImage(1, &target, to) != CallStatus::Success ||
         !kernel.SetArgs(2, region.source, region.target, region.size))

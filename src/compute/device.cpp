@@ -44,11 +44,6 @@ uint32_t GenerationOf(uint32_t family) {
     }
 }
 
-/// One for all devices that applications make of a host's device.
-struct Recording {
-    platform::Mutex lock;
-};
-
 struct Number {
     uint32_t parameter;
     uint32_t bytes;
@@ -94,9 +89,6 @@ constexpr Text kPlatformTexts[] = {{0x900, kProfile},
                                    {0x904, kExtensions}};
 
 }  // namespace
-
-Device::Device(GpuDevice& hostDevice)
-    : Object(nullptr), hostDevice_(hostDevice), recordingLock_(hostDevice.Get<Recording>().lock) {}
 
 CallStatus Device::GetInfo(const InfoQuery& query) const {
     enum : uint32_t {

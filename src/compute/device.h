@@ -4,7 +4,6 @@
 
 #include "compute/info_query.h"
 #include "compute/object.h"
-#include "platform/sync.h"
 
 namespace mmd {
 class GpuDevice;
@@ -15,18 +14,15 @@ namespace mmd::compute {
 /// A GPU, as applications choose it for their kernels. There is one for each device of the host.
 class Device final : public Object {
 public:
-    explicit Device(GpuDevice& hostDevice);
+    explicit Device(GpuDevice& hostDevice) : Object(nullptr), hostDevice_(hostDevice) {}
 
     GpuDevice& HostDevice() const { return hostDevice_; }
-    /// Held by whoever writes or sends commands, since applications use their queues on several threads.
-    platform::Mutex& RecordingLock() const { return recordingLock_; }
     CallStatus GetInfo(const InfoQuery& query) const;
 
 private:
     ~Device() override = default;
 
     GpuDevice& hostDevice_;
-    platform::Mutex& recordingLock_;  ///< the host device's
 };
 
 /// The GPU that applications of a host's device get.

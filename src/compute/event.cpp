@@ -4,7 +4,9 @@
 #include <mutex>
 #include <utility>
 
+#include "compute/event_watch.h"
 #include "compute/queue.h"
+#include "gpu/command_scope.h"
 #include "gpu/instruments/gpu_timestamps.h"
 #include "gpu/instruments/perf_monitor.h"
 #include "module/adapter_core.h"
@@ -42,8 +44,20 @@ void Event::SetStatus(Execution execution) {
 }
 
 void Event::NoteStatus(Execution execution) {
-    std::scoped_lock lock(mutex_);
-    status_ = execution;
+    {
+        std::scoped_lock lock(mutex_);
+        status_ = execution;
+    }
+    WakeWatch();
+}
+
+void Event::Abandon() {
+    isAbandoned_ = true;
+    WakeWatch();
+}
+
+void Event::WakeWatch() {
+    if (EventWatch* const watch = watch_) watch->Wake();
 }
 
 bool Event::IsQueued() const {
@@ -60,16 +74,16 @@ bool Event::Wake(Sleeper& queue) {
     return true;
 }
 
+void Event::CallBack(Execution execution) { Tell(execution, static_cast<int32_t>(execution)); }
+
 /// An application may free its data in a callback, so none runs twice.
-void Event::CallBack(Execution execution) {
+void Event::Tell(Execution execution, int32_t number) {
     Handler handler;
     {
         std::scoped_lock lock(mutex_);
         handler = std::exchange(handlers_[static_cast<size_t>(execution)], {});
     }
-    if (handler.callback)
-        handler.callback(handler.object ? handler.object : this, static_cast<int32_t>(execution),
-                         handler.userData);
+    if (handler.callback) handler.callback(handler.object ? handler.object : this, number, handler.userData);
 }
 
 Execution Event::RefreshStatus() {
@@ -143,8 +157,32 @@ Event::Times Event::GetTimes() {
 }
 
 void Event::SetCallback(Execution execution, Callback callback, void* userData, void* object) {
-    std::scoped_lock lock(mutex_);
-    handlers_[static_cast<size_t>(execution)] = {callback, userData, object};
+    {
+        std::scoped_lock lock(mutex_);
+        handlers_[static_cast<size_t>(execution)] = {callback, userData, object};
+    }
+    if (!callback) return;
+    EventWatch& watch = context_.HostDevice().Get<EventWatch>();
+    watch_ = &watch;
+    watch.Add(*this);
+}
+
+Event::Progress Event::Follow() {
+    Execution status = RefreshStatus();
+    if (status == Execution::Queued && !isAbandoned_ && !std::exchange(wasSent_, true)) {
+        SendReady(*queue_);
+        status = RefreshStatus();
+    }
+    for (Execution passed = Execution::Queued; passed != status;
+         passed = static_cast<Execution>(static_cast<int32_t>(passed) - 1))
+        CallBack(passed);
+    CallBack(status);
+    if (isAbandoned_) Tell(Execution::Complete, static_cast<int32_t>(CallStatus::InvalidOperation));
+    const bool isForgotten = !queue_ && GetRefCount() == 1;  // nobody can signal it any more
+    if (isAbandoned_ || isForgotten || status == Execution::Complete) return Progress::Told;
+    const bool isAtGpu = queue_ && status == Execution::Submitted;
+    if (isAtGpu) SubmitRest(context_.HostDevice());  // it may not have left yet
+    return isAtGpu ? Progress::AtGpu : Progress::Waits;
 }
 
 }  // namespace mmd::compute

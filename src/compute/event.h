@@ -11,6 +11,7 @@
 namespace mmd::compute {
 
 class CommandQueue;
+class EventWatch;
 
 /// One queue, in a place among those that an event wakes. Whoever has it needs no memory to go to sleep.
 using Sleeper = std::list<Ref<CommandQueue>>;
@@ -55,7 +56,7 @@ public:
     bool Wake(Sleeper& queue);
 
     /// The command will never run, and neither will those that wait for it.
-    void Abandon() { isAbandoned_ = true; }
+    void Abandon();
     bool IsAbandoned() const { return isAbandoned_; }
 
     /// The batch of GPU commands after which the command is complete.
@@ -63,8 +64,13 @@ public:
     uint32_t GetCommandType() const;
     void SetCommandType(uint32_t type);
     Times GetTimes();
-    /// Runs once, when the event gets there or is next looked at. A null `object` stands for the event.
+    /// Runs once, as soon as the event gets there or has passed, on a thread of the library's if nobody looks
+    /// at it. Applications also hear of a command that won't run, by a negative number. A null `object`
+    /// stands for the event.
     void SetCallback(Execution execution, Callback callback, void* userData, void* object = nullptr);
+    /// For that thread: sends the command if it still waits in its queue, and tells how far it is.
+    enum class Progress : uint8_t { Waits, AtGpu, Told };
+    Progress Follow();
 
 private:
     ~Event() override;
@@ -75,10 +81,15 @@ private:
         void* object = nullptr;
     };
 
+    void Tell(Execution execution, int32_t number);
+    void WakeWatch();
+
     Context& context_;
     const Ref<CommandQueue> queue_;
     std::atomic<bool> isAbandoned_ = false;
-    mutable platform::Mutex mutex_;  ///< guards everything below
+    std::atomic<EventWatch*> watch_ = nullptr;  ///< once there is a callback
+    bool wasSent_ = false;                      ///< by the watch
+    mutable platform::Mutex mutex_;             ///< guards everything below
     Execution status_ = Execution::Submitted;
     uint32_t commandType_ = 0;
     uint64_t stamp_ = 0;

@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <memory>
+#include <utility>
 
 #include "compute/command_type.h"
 #include "compute/copy_fill.h"
+#include "compute/host_map.h"
+#include "services/kept_memory.h"
 
 namespace mmd::compute {
 namespace {
@@ -42,21 +46,22 @@ private:
     BufferTransfer buffer_;
 };
 
-/// Maps and unmaps reach the surface at once, and only their events follow the queue. Contents that others
-/// have yet to write come in their turn.
+/// What a map or an unmap does in its turn. Without events to wait for it is done when it is asked for, and
+/// only its own event follows the queue.
 class MapCommand final : public Command {
 public:
-    explicit MapCommand(MemObject& object) : Command(object), object_(object) {}
+    using Step = bool (HostMap::*)();
 
-    void FetchLater(bool writes) { fetches_ = true, writes_ = writes; }
+    explicit MapCommand(MemObject& object, std::shared_ptr<HostMap> map = {}, Step step = nullptr)
+        : Command(object), object_(object), map_(std::move(map)), step_(step) {}
 
-    bool Execute() override { return !fetches_ || object_.FetchForHost(writes_); }
-    bool IsLost() const override { return fetches_ && !object_.IsUsable(); }
+    bool Execute() override { return !step_ || (*map_.*step_)(); }
+    bool IsLost() const override { return step_ && !object_.IsUsable(); }
 
 private:
     MemObject& object_;
-    bool fetches_ = false;
-    bool writes_ = false;
+    const std::shared_ptr<HostMap> map_;
+    const Step step_;
 };
 
 /// Checks what both kinds of transfers have in common.
@@ -85,72 +90,55 @@ CallStatus CheckMap(const MemObject& object, uint64_t flags) {
     return isRefused ? CallStatus::InvalidOperation : CallStatus::Success;
 }
 
-/// Lets the CPU at an object until the scope ends, or for as long as a map lasts.
-class HostLock {
-public:
-    HostLock(MemObject& object, bool isHeld) : object_(object), isHeld_(isHeld) {}
-    HostLock(const HostLock&) = delete;
-    HostLock& operator=(const HostLock&) = delete;
-    ~HostLock() {
-        if (isHeld_) object_.UnlockForHost();
-    }
-
-    explicit operator bool() const { return isHeld_; }
-    void Keep() { isHeld_ = false; }
-
-private:
-    MemObject& object_;
-    bool isHeld_;
-};
-
-/// The address is that of the part, or of an image's first plane.
-Mapped Map(CommandQueue& queue, MemObject& object, const BufferMap& part, bool blocking, const WaitList& wait,
-           uint32_t commandType) {
+/// In its turn it has the contents. Null when the map fails.
+std::shared_ptr<HostMap> Map(CommandQueue& queue, MemObject& object, const ObjectPart& part, uint64_t flags,
+                             bool blocking, const WaitList& wait, uint32_t commandType, CallStatus& status) {
     Sleeper self{Ref<CommandQueue>::Share(&queue)};
-    if (const CallStatus status = queue.SendReady(self); status != CallStatus::Success)
-        return {nullptr, status};
-    if (object.Planes().empty()) return {nullptr, CallStatus::OutOfResources};
-    const bool writes = part.flags != kMapRead, isLater = wait.count != 0 || self.empty();
-    HostLock lock(object, isLater ? object.LockPlaceForHost() : object.LockForHost(writes));
-    if (!lock) return {nullptr, CallStatus::OutOfResources};
-    const std::span<std::byte> bytes = object.HostBytes(part.offset, part.size);
-    if (bytes.size() < part.size) return {nullptr, CallStatus::OutOfResources};
-    const auto command = Ref<MapCommand>::Adopt(new MapCommand(object));
-    if (isLater) command->FetchLater(writes);
-    CallStatus status = command->Init(queue, wait, commandType);
-    if (status == CallStatus::Success) status = Submit(queue, *command, wait, blocking);
-    if (status != CallStatus::Success) return {nullptr, status};
-    lock.Keep();
-    ++object.mapCount;
-    return {bytes.data()};
+    status = queue.SendReady(self);
+    if (status != CallStatus::Success) return {};
+    status = CallStatus::OutOfResources;
+    if (object.Planes().empty()) return {};
+    const bool isLater = wait.count != 0 || self.empty();
+    auto map = std::allocate_shared<HostMap>(KeptAllocator<HostMap>(), object, part, flags != kMapRead);
+    if (!map->Begin(isLater)) return {};
+    const auto command = Ref<MapCommand>::Adopt(isLater ? new MapCommand(object, map, &HostMap::Fetch)
+                                                        : new MapCommand(object));
+    status = command->Init(queue, wait, commandType);
+    if (status != CallStatus::Success) return {};
+    status = Submit(queue, *command, wait, blocking);
+    if (status != CallStatus::Success) return {};
+    object.AddMap(map);
+    return map;
 }
 
 }  // namespace
 
 bool TransferImage(MemObject& image, const ImageTransfer& transfer) {
-    if (!image.LockForHost(transfer.host.source != nullptr)) return false;
-    uint64_t planeStart = 0;  // in the application's memory
-    for (const ImagePlane& plane : image.Planes()) {
-        const PlaneRect rect = image.ScaleRectToPlane(plane, transfer.origin, transfer.region);
-        const uint64_t element = ImageElementSize(plane.format), bytes = element * rect.region[0];
-        const uint64_t hostPitch = transfer.rowPitch != 0 ? transfer.rowPitch : bytes;
-        const auto [data, pitch] = image.HostPlaneOf(plane);
-        std::byte* const first = data + rect.origin[1] * pitch + rect.origin[0] * element;
-        for (uint64_t y = 0; y < rect.region[1]; ++y)
-            Move(transfer.host, planeStart + hostPitch * y, first + pitch * y, bytes);
-        planeStart += transfer.slicePitch != 0 ? transfer.slicePitch : hostPitch * rect.region[1];
-    }
-    return image.UnlockForHost();
+    HostWindow window(image);
+    if (!window.Open()) return false;
+    ObjectPart part;
+    std::copy_n(transfer.origin, 3, part.origin.begin());
+    std::copy_n(transfer.region, 3, part.region.begin());
+    uint64_t planeStart = 0, planeEnd = 0;  // in the application's memory
+    ForEachRow(image, part, [&](const PartRow& row) {
+        const uint64_t pitch = transfer.rowPitch != 0 ? transfer.rowPitch : row.bytes;
+        if (row.index == 0) planeStart = planeEnd;
+        Move(transfer.host, planeStart + pitch * row.index, row.In(window.PlaneOf(row.plane)), row.bytes);
+        planeEnd = planeStart + (transfer.slicePitch != 0 ? transfer.slicePitch : pitch * (row.index + 1));
+    });
+    return window.Close(transfer.host.source ? &part : nullptr);
 }
 
 bool TransferBuffer(MemObject& buffer, const BufferTransfer& transfer) {
-    if (buffer.Planes().empty() || !buffer.LockForHost(transfer.host.source != nullptr)) return false;
-    const std::span<std::byte> bytes = buffer.HostBytes(transfer.offset, transfer.size);
+    HostWindow window(buffer);
+    if (buffer.Planes().empty() || !window.Open()) return false;
+    const std::span<std::byte> bytes = window.Bytes(transfer.offset, transfer.size);
     Move(transfer.host, 0, bytes.data(), bytes.size());
     if (transfer.host.destination)
         std::memset(static_cast<std::byte*>(transfer.host.destination) + bytes.size(), 0,
                     transfer.size - bytes.size());
-    return buffer.UnlockForHost();
+    const ObjectPart part{.offset = transfer.offset, .size = transfer.size};
+    return window.Close(transfer.host.source ? &part : nullptr);
 }
 
 CallStatus EnqueueImageTransfer(CommandQueue* queue, MemObject* image, const ImageTransfer& transfer,
@@ -179,14 +167,15 @@ Mapped EnqueueMapImage(CommandQueue* queue, MemObject& image, const ImageMap& ma
     if (const CallStatus status = CheckMap(image, map.flags); status != CallStatus::Success)
         return {nullptr, status};
     if (!map.rowPitchOut || image.Planes().empty()) return {nullptr, CallStatus::InvalidValue};
-    Mapped mapped = Map(*queue, image, {.flags = map.flags}, blocking, wait, kMapImage);
-    if (mapped.address) {
-        const uint64_t pitch = image.HostPlaneOf(image.Planes().front()).pitch;
-        mapped.address += map.origin[1] * pitch + map.origin[0] * ImageElementSize(image.format);
-        *map.rowPitchOut = pitch;
-        if (map.slicePitchOut) *map.slicePitchOut = 0;
-    }
-    return mapped;
+    ObjectPart part;
+    std::copy_n(map.origin, 3, part.origin.begin());
+    std::copy_n(map.region, 3, part.region.begin());
+    CallStatus status{};
+    const auto mapped = Map(*queue, image, part, map.flags, blocking, wait, kMapImage, status);
+    if (!mapped) return {nullptr, status};
+    *map.rowPitchOut = mapped->Pitch();
+    if (map.slicePitchOut) *map.slicePitchOut = 0;
+    return {mapped->Address()};
 }
 
 Mapped EnqueueMapBuffer(CommandQueue* queue, MemObject& buffer, const BufferMap& map, bool blocking,
@@ -196,19 +185,28 @@ Mapped EnqueueMapBuffer(CommandQueue* queue, MemObject& buffer, const BufferMap&
         return {nullptr, CallStatus::InvalidValue};
     if (const CallStatus status = CheckMap(buffer, map.flags); status != CallStatus::Success)
         return {nullptr, status};
-    return Map(*queue, buffer, map, blocking, wait, kMapBuffer);
+    CallStatus status{};
+    const auto mapped = Map(*queue, buffer, {.offset = map.offset, .size = map.size}, map.flags, blocking,
+                            wait, kMapBuffer, status);
+    return {mapped ? mapped->Address() : nullptr, status};
 }
 
-CallStatus EnqueueUnmap(CommandQueue* queue, MemObject* object, const WaitList& wait) {
+/// Events may say when the application has written all.
+CallStatus EnqueueUnmap(CommandQueue* queue, MemObject* object, const void* address, const WaitList& wait) {
     if (!object) return CallStatus::InvalidMemObject;
     if (!queue) return CallStatus::InvalidCommandQueue;
-    if (object->mapCount == 0) return CallStatus::InvalidValue;
-    const auto command = Ref<MapCommand>::Adopt(new MapCommand(*object));
+    std::shared_ptr<HostMap> map = object->TakeMap(address);
+    if (!map) return CallStatus::InvalidValue;
+    const bool isLater = wait.count != 0;
+    const auto command = Ref<MapCommand>::Adopt(isLater ? new MapCommand(*object, map, &HostMap::End)
+                                                        : new MapCommand(*object));
     CallStatus status = command->Init(*queue, wait, kUnmap);
     if (status == CallStatus::Success) status = Submit(*queue, *command, wait);
-    if (status != CallStatus::Success) return status;
-    --object->mapCount;
-    return object->UnlockForHost() ? CallStatus::Success : CallStatus::InvalidOperation;
+    if (status != CallStatus::Success) {
+        object->AddMap(std::move(map));
+        return status;
+    }
+    return isLater || map->End() ? CallStatus::Success : CallStatus::InvalidOperation;
 }
 
 }  // namespace mmd::compute

@@ -60,6 +60,7 @@ struct BufferMap {
 };
 Mapped EnqueueMapBuffer(CommandQueue* queue, MemObject& buffer, const BufferMap& map, bool blocking,
                         const WaitList& wait);
-CallStatus EnqueueUnmap(CommandQueue* queue, MemObject* object, const WaitList& wait);
+/// `address` is the map's; without one, the newest map ends.
+CallStatus EnqueueUnmap(CommandQueue* queue, MemObject* object, const void* address, const WaitList& wait);
 
 }  // namespace mmd::compute

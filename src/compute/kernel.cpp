@@ -44,6 +44,12 @@ uint32_t ElementSize(ArgType type) {
     }
 }
 
+bool IsImage(const KernelArgInfo& argument) { return argument.type == ArgType::Image2d; }
+bool IsBuffer(const KernelArgInfo& argument) {
+    return (argument.isPointer && argument.memory != MemoryKind::Local) ||
+           argument.type == ArgType::Image1dBuffer;
+}
+
 /// The constant buffer in which each dispatch brings the arguments.
 constexpr uint32_t kArgumentBlock = 1;
 
@@ -72,8 +78,25 @@ Kernel::Kernel(Program& program, std::shared_ptr<const ProgramBinary> binary, co
       context_(program.GetContext()),
       binary_(std::move(binary)),
       info_(info),
-      slots_(info.arguments.size()) {
+      slots_(info.arguments.size()),
+      objects_(info.arguments.size()) {
+    const auto count = [&](auto isOfKind) {
+        return static_cast<size_t>(std::ranges::count_if(info.arguments, isOfKind));
+    };
+    bindings_.images.reserve(count(IsImage));
+    bindings_.buffers.reserve(count(IsBuffer));
+    bindings_.samplers.reserve(info.samplers.size());
     bindings_.localBytes = info.localBytes;
+}
+
+void Kernel::KeepObject(uint32_t index) {
+    if (index >= slots_.size() || !slots_[index].isSet) return;
+    const KernelArgInfo& argument = info_.arguments[index];
+    const uint32_t binding = slots_[index].binding;
+    MemObject* object = nullptr;
+    if (IsImage(argument)) object = bindings_.images[binding].object;
+    if (IsBuffer(argument)) object = bindings_.buffers[binding].object;
+    objects_[index] = Ref<MemObject>::Share(object);
 }
 
 bool Kernel::AreArgsSet() const { return std::ranges::all_of(slots_, &Slot::isSet); }
@@ -245,10 +268,11 @@ CallStatus Kernel::SetValue(uint32_t index, uint64_t size, const void* value) {
     constexpr uint32_t kGroup = 4, kStep = 16;
     const size_t groupBytes = size_t{kGroup} * element, groups = argument.width / kGroup;
     if (groups * kStep > bindings_.values.size()) return CallStatus::OutOfResources;
-    std::vector<std::byte> spread(groups * kStep);
+    std::array<std::byte, sizeof(bindings_.values)> spread{};
     for (size_t i = 0; i < groups; ++i)
         std::ranges::copy(bytes.subspan(i * groupBytes, groupBytes), &spread[i * kStep]);
-    return WriteValue(argument.offset, spread) ? CallStatus::Success : CallStatus::OutOfResources;
+    return WriteValue(argument.offset, std::span(spread).first(groups * kStep)) ? CallStatus::Success
+                                                                                : CallStatus::OutOfResources;
 }
 
 }  // namespace mmd::compute

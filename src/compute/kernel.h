@@ -73,8 +73,8 @@ public:
     CallStatus SetArgPlaneBuffer(uint32_t index, const HwSurface& plane);
     /// A copy of the bytes becomes what the argument points to.
     CallStatus SetArgData(uint32_t index, std::span<const std::byte> bytes);
-    /// Applications may release what they have set.
-    void KeepObjects() { objects_ = bindings_.ShareObjects(); }
+    /// Applications may release what they have set for an argument.
+    void KeepObject(uint32_t index);
     bool AreArgsSet() const;
     const Bindings& GetBindings() const { return bindings_; }
 
@@ -112,7 +112,7 @@ private:
     const KernelInfo& info_;
     std::vector<Slot> slots_;  ///< by argument
     Bindings bindings_;
-    std::vector<Ref<MemObject>> objects_;
+    std::vector<Ref<MemObject>> objects_;  ///< by argument
 };
 
 }  // namespace mmd::compute

@@ -4,18 +4,15 @@
 #include <mutex>
 #include <utility>
 
+#include "compute/host_map.h"
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
-#include "gpu/surface_lock.h"
 #include "module/device_base.h"
-#include "services/trace.h"
 
 namespace mmd::compute {
-namespace {
 
-/// Null when the surface has no such plane.
-HwSurface* FindPlane(VideoSurface& surface, uint32_t index) {
+HwSurface* FindSurfacePlane(VideoSurface& surface, uint32_t index) {
     SurfaceView* const frame = surface.GetPlane(PlaneRole::Frame);
     if (!frame || index >= SurfaceView::kPlanes) return nullptr;
     for (uint32_t i = 0; i < index; ++i) {
@@ -24,18 +21,16 @@ HwSurface* FindPlane(VideoSurface& surface, uint32_t index) {
     return frame->GetPlaneResource(index);
 }
 
-/// From the plane to the end of its surface's memory. Some hosts count all rows as those of luma.
+/// Some hosts count all rows as those of luma.
 uint64_t CountBytesFrom(const HwSurface& plane) {
     VideoSurface& surface = plane.owner->Surface();
     const auto endOf = [](const HwSurface& other) { return other.offset + other.GetAllocSizeBytes(); };
-    uint64_t end = endOf(*FindPlane(surface, 0));
-    const HwSurface* const second = FindPlane(surface, 1);
+    uint64_t end = endOf(*FindSurfacePlane(surface, 0));
+    const HwSurface* const second = FindSurfacePlane(surface, 1);
     if (second && end <= second->offset)
-        for (uint32_t i = 1; const HwSurface* other = FindPlane(surface, i); ++i) end = endOf(*other);
+        for (uint32_t i = 1; const HwSurface* other = FindSurfacePlane(surface, i); ++i) end = endOf(*other);
     return end - plane.offset;
 }
-
-}  // namespace
 
 uint64_t CountPlaneBytes(const HwSurface& plane) {
     return std::min<uint64_t>(plane.GetAllocSizeBytes(), CountBytesFrom(plane));
@@ -82,9 +77,9 @@ MemObject::MemObject(MemObject& source)
 
 /// Maps end with the object that they were made from.
 MemObject::~MemObject() {
-    for (; mapCount > 0 && MemObject::IsUsable(); --mapCount) UnlockForHost();
+    maps_.clear();
     if (!shared_) return;
-    const std::scoped_lock recording(context_.RecordingLock());
+    const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
     std::erase(context_.Copies(), this);
 }
 
@@ -92,14 +87,15 @@ bool MemObject::IsUsable() const {
     if (!IsShared()) return true;
     if (!root_.foreign_) return false;
     const ImagePlane& first = planes_[0];
-    return planeCount_ == 0 || root_.shared_ || first.plane == FindPlane(*surface_, first.planeIndex);
+    return planeCount_ == 0 || root_.shared_ || first.plane == FindSurfacePlane(*surface_, first.planeIndex);
 }
 
 CallStatus MemObject::AttachSurfacePlanes() {
     uint32_t count = 0;
-    while (FindPlane(*surface_, count)) ++count;
+    while (FindSurfacePlane(*surface_, count)) ++count;
     if (count == 0 || count > planes_.size()) return CallStatus::OutOfResources;
-    for (uint32_t i = 0; i < count; ++i) planes_[i] = {.plane = FindPlane(*surface_, i), .planeIndex = i};
+    for (uint32_t i = 0; i < count; ++i)
+        planes_[i] = {.plane = FindSurfacePlane(*surface_, i), .planeIndex = i};
     planeCount_ = count;
     return CallStatus::Success;
 }
@@ -127,101 +123,61 @@ PlaneRect MemObject::ScaleRectToPlane(const ImagePlane& plane, const uint64_t* o
     return rect;
 }
 
-bool MemObject::LockForHost(bool writes) {
+bool MemObject::HoldForHost() {
     MemObject& root = root_;
-    const std::scoped_lock recording(context_.RecordingLock());
-    if (!IsUsable()) return false;
-    if (root.lockCount_ == 0) {
-        if (CopyFromSharedSurface() != Status::Ok) return false;
-        root.hostWay_ = FindHostWay();
-        if (root.hostWay_ == HostWay::None) return false;
-    } else if (root.hostWay_ != HostWay::Copy && !RefreshForHost()) {
-        return false;
+    const bool isPlain = !root.shared_ && !surface_->IsGpuAccessible() && IsLinear(*planes_[0].plane);
+    if (!isPlain || root.isHidden_) return false;
+    root.isHidden_ = surface_->Hold() != Status::Ok;
+    return !root.isHidden_;
+}
+
+OwnedSurface MemObject::TakeHostCopy() {
+    OwnedSurface copy;
+    {
+        const std::scoped_lock lock(root_.hostLock_);
+        copy = std::move(root_.hostCopy_);
     }
-    if (root.hostWay_ == HostWay::Copy) {
-        uint32_t pitch = 0;
-        const uint32_t use = writes ? 0 : uint32_t{VideoSurface::kReadOnly};
-        if (surface_->LockAllocation(use, root.copy_.data, pitch) != Status::Ok) return false;
-        root.copy_.pitch = pitch;
-    }
-    root.isWritten_ |= writes;
-    ++root.lockCount_;
-    return true;
-}
-
-MemObject::HostWay MemObject::FindHostWay() {
-    if (surface_->IsGpuAccessible()) return HostWay::Copy;
-    if (IsLinear(*planes_[0].plane)) {
-        if (surface_->IsLocked()) return HostWay::Shared;
-        if (!root_.staging_ && surface_->Lock(0) == Status::Ok) return HostWay::Direct;
-    }
-    const bool isStaged = HasStaging() && CopySurface(*root_.staging_, *surface_) == Status::Ok &&
-                          root_.staging_->Lock(0) == Status::Ok;
-    return isStaged ? HostWay::Staging : HostWay::None;
-}
-
-bool MemObject::RefreshForHost() {
-    return root_.hostWay_ == HostWay::Staging ? RefreshStaging() : context_.WaitForDispatches();
-}
-
-bool MemObject::LockPlaceForHost() {
-    MemObject& root = root_;
-    const std::scoped_lock recording(context_.RecordingLock());
-    const bool isCopied = surface_->IsGpuAccessible() || root.shared_ || !IsLinear(*planes_[0].plane);
-    if (root.lockCount_ != 0 || !isCopied) return LockForHost(false);
-    if (!IsUsable() || !HasStaging() || root.staging_->Lock(0) != Status::Ok) return false;
-    root.hostWay_ = HostWay::Staging;
-    ++root.lockCount_;
-    return true;
-}
-
-/// Maps may have ended before their turn.
-bool MemObject::FetchForHost(bool writes) {
-    MemObject& root = root_;
-    const std::scoped_lock recording(context_.RecordingLock());
-    if (root.lockCount_ == 0) return true;
-    if (!IsUsable() || CopyFromSharedSurface() != Status::Ok || !RefreshForHost()) return false;
-    root.isWritten_ |= writes;
-    return true;
-}
-
-Status MemObject::CreateStaging(OwnedSurface& staging) const {
-    return CreateSurface(surface_->Device(), staging, surface_->GetWidth(), surface_->GetHeight(),
-                         surface_->GetFormat(), {.heapType = HeapType::Cached, .kind = 2});
-}
-
-bool MemObject::HasStaging() {
-    MemObject& root = root_;
-    if (!root.staging_ && CreateStaging(root.staging_) != Status::Ok) return false;
-    return std::ranges::all_of(root.Planes(), [&](const ImagePlane& plane) {
-        return FindPlane(*root.staging_, plane.planeIndex) != nullptr;
+    // The CPU reads tiles as plain rows.
+    const SurfaceFormat own = surface_->GetFormat(), plain = IsNv12Layout(own) ? SurfaceFormat::NV12 : own;
+    if (!copy && CreateSurface(surface_->Device(), copy, surface_->GetWidth(), surface_->GetHeight(), plain,
+                               {.heapType = HeapType::Cached, .kind = 2}) != Status::Ok)
+        return {};
+    const bool hasAll = std::ranges::all_of(root_.Planes(), [&](const ImagePlane& plane) {
+        return FindSurfacePlane(*copy, plane.planeIndex) != nullptr;
     });
+    return hasAll ? std::move(copy) : OwnedSurface{};
 }
 
-/// Applications keep their addresses, so the staging surface stays locked. What they have written stays, too.
-bool MemObject::RefreshStaging() {
-    if (root_.isWritten_) return true;
-    OwnedSurface newer;
-    if (CreateStaging(newer) != Status::Ok || CopySurface(*newer, *surface_) != Status::Ok) return false;
-    const SurfaceLock lock(*newer);
-    if (lock.Result() != Status::Ok) return false;
-    for (const ImagePlane& plane : root_.Planes()) {
-        const HwSurface &from = *FindPlane(*newer, plane.planeIndex),
-                        &to = *FindPlane(*root_.staging_, plane.planeIndex);
-        std::copy_n(from.cpuAddress, std::min(from.GetSizeBytes(), to.GetSizeBytes()), to.cpuAddress);
-    }
-    return true;
+void MemObject::KeepHostCopy(OwnedSurface copy) {
+    const std::scoped_lock lock(root_.hostLock_);
+    if (!root_.hostCopy_) root_.hostCopy_ = std::move(copy);
 }
 
+Status MemObject::CopyToHost(VideoSurface& copy) const {
+    const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
+    if (IsShared()) SharedSurface().ClearPendingFlag(VideoSurface::kReadUse);
+    const Status status = CopyFromSharedSurface();
+    return status == Status::Ok ? CopySurface(copy, *surface_) : status;
+}
+
+Status MemObject::CopyFromHost(VideoSurface& copy) const {
+    const std::scoped_lock graphics(context_.HostDevice().GraphicsLock());
+    if (IsShared()) SharedSurface().ClearPendingFlag(VideoSurface::kWriteUse);
+    const Status status = CopySurface(*surface_, copy);
+    if (status != Status::Ok) return status;
+    NoteWritten();
+    return CopyToSharedSurface();
+}
+
+/// Sent at once, so that whoever waits for the copy gets it, and hears if it is lost.
 Status MemObject::CopySurface(VideoSurface& to, VideoSurface& from) const {
     const SurfaceRect all{0, 0, static_cast<float>(from.GetWidth()), static_cast<float>(from.GetHeight())};
     GpuDevice& device = surface_->Device();
     const SequenceWatch watch(device);
-    if (!IsShared()) return watch.Judge(device.GetBlitModule().Blit(to, from, all, all));
-    SharedSurface().AddToResidency();
+    if (IsShared()) SharedSurface().AddToResidency();
     const Status status = device.GetBlitModule().Blit(to, from, all, all);
     device.MainWriter()->SubmitAndTime();
-    SharedSurface().RemoveFromResidency();
+    if (IsShared()) SharedSurface().RemoveFromResidency();
     return watch.Judge(status);
 }
 
@@ -241,51 +197,24 @@ Status MemObject::CopyToSharedSurface() const {
     return CopySurface(*root.shared_, *surface_);
 }
 
-bool MemObject::UnlockForHost() {
-    MemObject& root = root_;
-    const std::scoped_lock recording(context_.RecordingLock());
-    if (root.lockCount_ == 0) {
-        TracePoint(TraceCategory::Compute);
-        return true;
-    }
-    if (!IsUsable()) return false;
-    Status status = root.hostWay_ == HostWay::Copy ? surface_->UnlockAllocation() : Status::Ok;
-    if (--root.lockCount_ > 0) return status == Status::Ok;
-
-    const HostWay way = std::exchange(root.hostWay_, HostWay::None);
-    const bool isWritten = std::exchange(root.isWritten_, false);
-    if (way == HostWay::Direct) surface_->Unlock();
-    if (way == HostWay::Staging) {
-        root.staging_->Unlock();
-        if (isWritten) status = CopySurface(*surface_, *root.staging_);
-    }
-    if (isWritten) NoteWritten();
-    return CopyToSharedSurface() == Status::Ok && status == Status::Ok;
+void MemObject::AddMap(std::shared_ptr<HostMap> map) {
+    const std::scoped_lock lock(hostLock_);
+    maps_.push_back(std::move(map));
 }
 
-MemObject::HostPlane MemObject::HostPlaneOf(const ImagePlane& plane) const {
-    if (root_.hostWay_ == HostWay::Staging) {
-        const HwSurface& copy = *FindPlane(*root_.staging_, plane.planeIndex);
-        return {copy.cpuAddress, copy.GetPitchInFormat(HwFormat::R8)};
-    }
-    if (root_.hostWay_ != HostWay::Copy)
-        return {plane.plane->cpuAddress, plane.plane->GetPitchInFormat(HwFormat::R8)};
-    // Chroma follows luma there.
-    const auto& [data, pitch] = root_.copy_;
-    return {data + (plane.planeIndex == 0 ? 0 : pitch * surface_->GetHeight()), pitch};
+std::shared_ptr<HostMap> MemObject::TakeMap(const void* address) {
+    const std::scoped_lock lock(hostLock_);
+    if (maps_.empty()) return {};
+    auto map = std::ranges::find(maps_, address, [](const auto& made) { return made->Address(); });
+    if (map == maps_.end()) --map;
+    std::shared_ptr<HostMap> taken = std::move(*map);
+    maps_.erase(map);
+    return taken;
 }
 
-std::span<std::byte> MemObject::HostBytes(uint64_t offset, uint64_t size) const {
-    const ImagePlane& first = planes_[0];
-    uint64_t end = byteSize;
-    if (root_.hostWay_ == HostWay::Staging) {
-        end = CountBytesFrom(*FindPlane(*root_.staging_, first.planeIndex));
-    } else if (root_.hostWay_ == HostWay::Copy) {
-        const uint64_t chromaRows = surface_->GetHeight() / 2;
-        end = root_.copy_.pitch * (first.planeIndex == 0 ? surface_->GetHeight() + chromaRows : chromaRows);
-    }
-    offset = std::min(offset, end);
-    return {HostPlaneOf(first).data + offset, std::min(size, end - offset)};
+uint32_t MemObject::CountMaps() const {
+    const std::scoped_lock lock(hostLock_);
+    return static_cast<uint32_t>(maps_.size());
 }
 
 bool MemObject::CanReinterpretFormat(const ImageFormat& newFormat) const {
@@ -314,7 +243,7 @@ void MemObject::BecomeBuffer() {
 }
 
 Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surface, uint32_t index) {
-    HwSurface* const plane = FindPlane(surface, index);
+    HwSurface* const plane = FindSurfacePlane(surface, index);
     if (!plane) return {};
     auto buffer = Ref<MemObject>::Adopt(new MemObject(context, surface));
     buffer->SetPlane({.plane = plane, .planeIndex = index});
@@ -324,7 +253,7 @@ Ref<MemObject> CreateImageFromSurfacePlane(Context& context, VideoSurface& surfa
 
 Ref<MemObject> CreateImageFromSurfacePlaneAs(Context& context, VideoSurface& surface, uint32_t index,
                                              const ImageFormat& format) {
-    HwSurface* const plane = FindPlane(surface, index);
+    HwSurface* const plane = FindSurfacePlane(surface, index);
     const std::optional<ElementView> view = FindElementView(format);
     if (!plane || !view || plane->GetPitchInFormat(view->format) == 0) return {};
     auto image = Ref<MemObject>::Adopt(new MemObject(context, surface));

@@ -4,7 +4,9 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
+#include <vector>
 
 #include "compute/context.h"
 #include "compute/image_format.h"
@@ -17,6 +19,8 @@ class HwSurface;
 }
 
 namespace mmd::compute {
+
+class HostMap;
 
 /// What an application tells and learns about an image, in the interface's form.
 struct ImageDesc {
@@ -50,6 +54,10 @@ struct PlaneRect {
     std::array<uint64_t, 2> region{};
 };
 
+/// Null when the surface has no such plane.
+HwSurface* FindSurfacePlane(VideoSurface& surface, uint32_t index);
+/// From the plane to the end of its surface's memory.
+uint64_t CountBytesFrom(const HwSurface& plane);
 /// Bytes of a plane that lie in its surface's memory.
 uint64_t CountPlaneBytes(const HwSurface& plane);
 
@@ -107,24 +115,20 @@ public:
     /// Makes a buffer of the object, as long as its planes are.
     void BecomeBuffer();
 
-    /// Lets the CPU at the planes. Locks of an object and of its views count together; the first one waits
-    /// for the GPU, and the last one brings back what was written to a copy.
-    bool LockForHost(bool writes);
-    /// The same for maps that wait for events: the CPU gets its place now, and `FetchForHost` brings the
-    /// contents once the events have come.
-    bool LockPlaceForHost();
-    bool FetchForHost(bool writes);
-    /// False when what was written doesn't reach the object.
-    bool UnlockForHost();
-    struct HostPlane {
-        std::byte* data = nullptr;
-        uint64_t pitch = 0;  ///< bytes
-    };
-    // Only for locked objects.
+    // The CPU's ways to the contents, for `HostWindow`. Any thread may take them.
 
-    HostPlane HostPlaneOf(const ImagePlane& plane) const;
-    /// A part of a buffer, which is shorter where the CPU's copy of tiles ends before the tiles do.
-    std::span<std::byte> HostBytes(uint64_t offset, uint64_t size) const;
+    /// Locks the surface itself, where the CPU reads it as it lies. `VideoSurface::LetGo` ends that.
+    bool HoldForHost();
+    /// A surface for a copy that the CPU reads; null without memory. One of them stays for the next time.
+    OwnedSurface TakeHostCopy();
+    void KeepHostCopy(OwnedSurface copy);
+    Status CopyToHost(VideoSurface& copy) const;
+    Status CopyFromHost(VideoSurface& copy) const;
+
+    void AddMap(std::shared_ptr<HostMap> map);
+    /// The map with this address, or else the newest one: not all applications tell. Null without any.
+    std::shared_ptr<HostMap> TakeMap(const void* address);
+    uint32_t CountMaps() const;
 
     // Objects that work on a copy keep it in step with the shared surface; others have nothing to do.
 
@@ -134,8 +138,6 @@ public:
     /// The copy is ahead of the surface from now on.
     void NoteWritten() const { root_.isCopyAhead_ = root_.shared_ != nullptr; }
     Status CopyToSharedSurface() const;
-
-    std::atomic<uint32_t> mapCount = 0;
 
     /// Whether the elements may be taken for others: in tiled planes only for some of the same size.
     bool CanReinterpretFormat(const ImageFormat& newFormat) const;
@@ -155,21 +157,6 @@ protected:
     ~MemObject() override;
 
 private:
-    /// How the CPU gets at the surface.
-    enum class HostWay : uint8_t {
-        None,
-        Direct,   ///< it reads the surface itself
-        Shared,   ///< the same, but somebody else has locked it and will unlock it
-        Copy,     ///< the surface keeps a copy for it
-        Staging,  ///< the object does, as the host doesn't let it at the surface
-    };
-
-    HostWay FindHostWay();
-    /// For those who come later: what the GPU has written in the meantime.
-    bool RefreshForHost();
-    Status CreateStaging(OwnedSurface& staging) const;
-    bool HasStaging();
-    bool RefreshStaging();
     Status CopySurface(VideoSurface& to, VideoSurface& from) const;
 
     Context& context_;
@@ -181,12 +168,10 @@ private:
     bool isCopyAhead_ = false;              ///< of the root
     std::array<ImagePlane, 3> planes_;
     uint32_t planeCount_ = 0;
-    // Of the root, for the CPU.
-    uint32_t lockCount_ = 0;
-    HostWay hostWay_ = HostWay::None;  ///< while there are locks
-    HostPlane copy_;                   ///< on that way
-    OwnedSurface staging_;             ///< stays for the next locks
-    bool isWritten_ = false;
+    std::atomic<bool> isHidden_ = false;  ///< of the root: the CPU can't lock the surface
+    mutable platform::Mutex hostLock_;    ///< guards the two below
+    OwnedSurface hostCopy_;               ///< of the root
+    std::vector<std::shared_ptr<HostMap>> maps_;
 };
 
 /// Whether `size` bytes or elements from `offset` on lie in front of `end`, whatever an application asks for.

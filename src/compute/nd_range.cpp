@@ -93,7 +93,7 @@ SamplerBinding DescribeSampler(const SamplerInfo& sampler, const Bindings& bindi
     return describe(mode, (sampler.value & 0x30) == 0x20);
 }
 
-/// Writes the GPU's commands for one run of a kernel. Only under the recording lock.
+/// Writes the GPU's commands for one run of a kernel. Only under the graphics lock.
 class Dispatch {
 public:
     Dispatch(Kernel& kernel, const Bindings& bindings, const Groups& groups)
@@ -266,13 +266,14 @@ public:
     bool Execute() override;
     /// Surfaces that the host's applications see as well go back to them.
     bool Complete() override {
-        const std::scoped_lock recording(kernel_.GetContext().RecordingLock());
+        const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
         bool isBack = true;
         ForEachShared([&](const MemObject& object, uint32_t) {
             isBack = object.CopyToSharedSurface() == Status::Ok && isBack;
         });
         ForEachShared(
             [](const MemObject& object, uint32_t) { object.SharedSurface().RemoveFromResidency(); });
+        if (WantsCompletion()) NoteBatch(kernel_.GetContext().HostDevice());
         return isBack;
     }
     bool WantsCompletion() const override {
@@ -305,6 +306,7 @@ private:
     }
 
     bool TakeShared() const;
+    void MarkWritten() const;
 
     Kernel& kernel_;
     Groups groups_;
@@ -313,7 +315,7 @@ private:
 };
 
 bool NDRangeCommand::Execute() {
-    const std::scoped_lock recording(kernel_.GetContext().RecordingLock());
+    const std::scoped_lock recording(kernel_.GetContext().HostDevice().GraphicsLock());
     Dispatch dispatch(kernel_, GetBindings(), groups_);
     if (IsLost() || !dispatch.Prepare() || !TakeShared()) return false;
     const SequenceWatch watch(kernel_.GetContext().HostDevice());
@@ -322,10 +324,20 @@ bool NDRangeCommand::Execute() {
         Complete();
         return false;
     }
+    NoteBatch(kernel_.GetContext().HostDevice());
+    MarkWritten();
+    return true;
+}
+
+/// Copies that the CPU or other devices have of what the kernel writes are outdated.
+void NDRangeCommand::MarkWritten() const {
     ForEachShared([](const MemObject& object, uint32_t uses) {
         if (uses & VideoSurface::kWriteUse) object.NoteWritten();
     });
-    return true;
+    for (const Bindings::Image& image : GetBindings().images)
+        if (image.object && image.binding.access == ImageAccess::Write) image.object->Surface().MarkWritten();
+    for (const Bindings::Buffer& buffer : GetBindings().buffers)
+        if (buffer.object) buffer.object->Surface().MarkWritten();
 }
 
 bool NDRangeCommand::TakeShared() const {
@@ -376,7 +388,7 @@ CallStatus RunAtOnce(Kernel& kernel, const NDRange& range) try {
     if (status == CallStatus::Success) status = FindGroups(kernel, range, groups);
     if (status != CallStatus::Success) return status;
     Context& context = kernel.GetContext();
-    const std::scoped_lock recording(context.RecordingLock());
+    const std::scoped_lock recording(context.HostDevice().GraphicsLock());
     Dispatch dispatch(kernel, kernel.GetBindings(), groups);
     if (!dispatch.Prepare()) return CallStatus::OutOfResources;
     const SequenceWatch watch(context.HostDevice());

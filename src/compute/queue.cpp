@@ -19,7 +19,7 @@ namespace {
 
 /// Fails when the host doesn't let the GPU run what was recorded.
 CallStatus SubmitToGpu(const CommandQueue& queue) {
-    const std::scoped_lock recording(queue.GetContext().RecordingLock());
+    const std::scoped_lock recording(queue.GetContext().HostDevice().GraphicsLock());
     GpuDevice& device = queue.GetContext().HostDevice();
     const SequenceWatch watch(device);
     device.MainWriter()->SubmitAndTime();
@@ -42,10 +42,14 @@ bool Try(Step step) {
     }
 }
 
+const GpuTimestamps* TimestampsOf(const GpuDevice& device) { return device.GetPerfMonitor().Timestamps(); }
+
+/// What the CPU has done is done. Its times are those of the GPU's last work.
 bool Record(const CommandQueue& queue, Command& command) {
     if (!Try([&] { return command.Execute(); })) return false;
-    const GpuTimestamps* const timestamps = queue.GetContext().HostDevice().GetPerfMonitor().Timestamps();
-    if (command.GetEvent()) command.GetEvent()->SetStamp(timestamps ? timestamps->Newest() : 0);
+    const GpuTimestamps* const timestamps = TimestampsOf(queue.GetContext().HostDevice());
+    if (command.GetEvent() && timestamps)
+        command.GetEvent()->SetStamp(command.GetBatch() != 0 ? command.GetBatch() : timestamps->NewestDone());
     return true;
 }
 
@@ -63,29 +67,24 @@ void TellEvent(Command& command, Execution execution) {
     if (command.GetEvent()) command.GetEvent()->SetStatus(execution);
 }
 
-CallStatus WaitForGpu(const CommandQueue& queue) {
-    constexpr platform::ms kHungGpu{10000};
-    const GpuTimestamps* const timestamps = queue.GetContext().HostDevice().GetPerfMonitor().Timestamps();
-    const bool isDone = !timestamps || timestamps->WaitUntilDone(timestamps->Newest(), kHungGpu);
-    return isDone ? CallStatus::Success : CallStatus::OutOfResources;
-}
-
 class ImmediateQueue final : public CommandQueue {
 public:
     using CommandQueue::CommandQueue;
 
     CallStatus Submit(Command& command, bool /*blocking*/) override {
         if (!AwaitEvents(*this, command) || !Record(*this, command)) return CallStatus::InvalidOperation;
+        NoteBatch(command);
         TellEvent(command, Execution::Submitted);
         if (!command.WantsCompletion()) return CallStatus::Success;
         const CallStatus status = SubmitToGpu(*this);
         const bool isBack = Try([&] { return command.Complete(); });
+        NoteBatch(command);
         return isBack ? status : CallStatus::InvalidOperation;
     }
     CallStatus Flush() override { return SubmitToGpu(*this); }
     CallStatus Finish() override {
         const CallStatus status = Flush();
-        return status == CallStatus::Success ? WaitForGpu(*this) : status;
+        return status == CallStatus::Success ? WaitForGpu() : status;
     }
     bool Defers() const override { return false; }
 };
@@ -148,7 +147,7 @@ CallStatus DeferredQueue::Submit(Command& command, bool blocking) {
 CallStatus DeferredQueue::Finish(const Command* newest) {
     const auto self = Ref<CommandQueue>::Share(this);
     const CallStatus status = Flush();
-    if (status == CallStatus::Success) return WaitForGpu(*this);
+    if (status == CallStatus::Success) return WaitForGpu();
     const std::scoped_lock sending(sending_);
     const std::scoped_lock lock(mutex_);
     std::erase_if(commands_, [&](const CommandRef& command) { return command.Get() == newest; });
@@ -183,6 +182,7 @@ bool DeferredQueue::SendOldest(Command& command, bool isReady) {
             MoveOldest(lost);
             return true;
         }
+        NoteBatch(command);
         if (command.GetEvent()) command.GetEvent()->NoteStatus(Execution::Submitted);
         MoveOldest(sent_);
     }
@@ -199,8 +199,10 @@ void DeferredQueue::Complete() {
         sent.swap(sent_);
     }
     if (SubmitToGpu(*this) != CallStatus::Success) ++failures_;
-    for (const CommandRef& command : sent)
+    for (const CommandRef& command : sent) {
         if (!Try([&] { return command->Complete(); })) ++failures_;
+        NoteBatch(*command);
+    }
 }
 
 CallStatus DeferredQueue::SendReady(Sleeper& self) {
@@ -223,6 +225,24 @@ void DeferredQueue::Drop() {
 }
 
 }  // namespace
+
+void Command::NoteBatch(GpuDevice& device) {
+    const GpuTimestamps* const timestamps = TimestampsOf(device);
+    batch_ = timestamps ? timestamps->Newest() : 0;
+}
+
+void CommandQueue::NoteBatch(const Command& command) {
+    uint64_t newest = newestBatch_;
+    while (newest < command.GetBatch() && !newestBatch_.compare_exchange_weak(newest, command.GetBatch())) {
+    }
+}
+
+CallStatus CommandQueue::WaitForGpu() const {
+    constexpr platform::ms kHungGpu{10000};
+    const GpuTimestamps* const timestamps = TimestampsOf(context_.HostDevice());
+    const bool isDone = !timestamps || timestamps->WaitUntilDone(newestBatch_, kHungGpu);
+    return isDone ? CallStatus::Success : CallStatus::OutOfResources;
+}
 
 CallStatus Command::Init(CommandQueue& queue, const WaitList& wait, uint32_t commandType) {
     if ((wait.count == 0) != (wait.events == nullptr)) return CallStatus::InvalidEventWaitList;

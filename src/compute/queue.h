@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -31,6 +32,9 @@ public:
     /// Whether no flush will ever run it: what it works on has gone.
     virtual bool IsLost() const { return false; }
 
+    /// The batch of GPU commands after which it is done; 0 where none of them is its own.
+    uint64_t GetBatch() const { return batch_; }
+
     std::span<const Ref<Event>> GetWaitList() const { return waitList_; }
     Event* GetEvent() const { return event_.Get(); }
 
@@ -38,7 +42,11 @@ protected:
     /// `object` is what the command works on.
     explicit Command(Object& object) : Object(&object) {}
 
+    /// What the device has recorded last is the command's. Only under the graphics lock.
+    void NoteBatch(GpuDevice& device);
+
 private:
+    uint64_t batch_ = 0;
     std::vector<Ref<Event>> waitList_;
     Ref<Event> event_;
 };
@@ -73,7 +81,14 @@ public:
 protected:
     explicit CommandQueue(Context& context) : Object(&context), context_(context) {}
 
+    void NoteBatch(const Command& command);
+    /// Returns once the GPU has done what this queue has sent, whatever others have told it since.
+    CallStatus WaitForGpu() const;
+
     Context& context_;
+
+private:
+    std::atomic<uint64_t> newestBatch_ = 0;
 };
 
 /// For applications, which may be about to signal what their commands wait for.

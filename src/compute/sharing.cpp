@@ -60,7 +60,7 @@ Result<MemObject> TakeCopy(Context& context, VideoSurface& surface) {
 
 /// Each object writes the whole surface back, so all that show it must work on the same copy.
 Result<MemObject> ShowCopy(Context& context, VideoSurface& surface) {
-    const std::scoped_lock recording(context.RecordingLock());
+    const std::scoped_lock recording(context.HostDevice().GraphicsLock());
     const Result<MemObject> copy = TakeCopy(context, surface);
     if (!copy.object) return copy;
     return Ref<MemObject>::Adopt(new MemObject(*copy.object));

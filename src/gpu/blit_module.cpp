@@ -1,6 +1,7 @@
 #include "gpu/blit_module.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "gpu/packet_writer.h"
 #include "gpu/video_surface.h"
@@ -26,6 +27,7 @@ Status FillSurface(VideoSurface& surface, uint32_t color) {
 
 Status FillSurfaceRect(VideoSurface& surface, const SurfaceRect& rect, uint32_t color) {
     GpuDevice& device = surface.Device();
+    const std::scoped_lock turn(device.GraphicsLock());
     device.MainWriter()->SubmitAndTime();
     surface.MarkWritten();
     BlitModule& module = device.GetBlitModule();

@@ -13,7 +13,7 @@ thread_local bool makesSurfacesOnly = false;
 }  // namespace
 
 CommandScope::CommandScope(GpuDevice& device)
-    : monitor_(device.GetPerfMonitor()), writer_(device.MainWriter()) {
+    : turn_(device.GraphicsLock()), monitor_(device.GetPerfMonitor()), writer_(device.MainWriter()) {
     constexpr uint32_t kBudget = 5000;
     if (writer_) {
         monitor_.EnsureStarted();
@@ -35,6 +35,7 @@ CommandScope::~CommandScope() {
 
 void SubmitRest(GpuDevice& device) {
     if (makesSurfacesOnly) return;
+    const std::scoped_lock turn(device.GraphicsLock());
     PacketWriter* const writer = device.MainWriter();
     if (writer && writer->Context().Written() != 0) writer->SubmitAndTime();
     for (uint32_t kind = 1; kind < kEngineKindCount; ++kind) {

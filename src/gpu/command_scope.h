@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <mutex>
 
+#include "platform/sync.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -12,8 +14,8 @@ class PacketWriter;
 class PerfMonitor;
 
 /// Opens a sequence of commands for the device's graphics engine and ends it with the scope. It doesn't
-/// submit: `CommandWriter::SubmitAndTime` sends what several scopes wrote. Scopes don't nest. The device's
-/// `PerfMonitor` sees each of them.
+/// submit: `CommandWriter::SubmitAndTime` sends what several scopes wrote. Scopes don't nest, and those of
+/// other threads wait. The device's `PerfMonitor` sees each of them.
 class CommandScope {
 public:
     explicit CommandScope(GpuDevice& device);
@@ -22,6 +24,7 @@ public:
     ~CommandScope();
 
 private:
+    const std::scoped_lock<platform::Mutex> turn_;
     PerfMonitor& monitor_;
     PacketWriter* const writer_;
 };

@@ -1,5 +1,6 @@
 #include "gpu/command_writer.h"
 
+#include <mutex>
 #include <utility>
 
 #include "gpu/gpu_block_list.h"
@@ -100,6 +101,8 @@ void CommandWriter::CountLost() {
 }
 
 void CommandWriter::SubmitAndTime() {
+    std::unique_lock turn(device_.GraphicsLock(), std::defer_lock);
+    if (Kind() == EngineKind::Graphics) turn.lock();
     if (streamOpen_) return;
     PerfMonitor* const monitor =
         Kind() == EngineKind::Graphics && !HasSequence() ? &device_.GetPerfMonitor() : nullptr;

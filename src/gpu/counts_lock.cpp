@@ -1,10 +1,7 @@
 #include "gpu/counts_lock.h"
 
 #include <algorithm>
-#include <array>
 
-#include "gpu/command_scope.h"
-#include "gpu/packet_writer.h"
 #include "module/device_base.h"
 
 namespace mmd {
@@ -23,16 +20,10 @@ public:
     }
     /// The GPU writes a mark as soon as it gets there.
     void End() {
-        constexpr std::array<uint32_t, 1> kMark{1};
         if (!mark_ && CreateSurface(device_, mark_, 256, 1, SurfaceFormat::X8,
                                     {.heapType = HeapType::Cached}) != Status::Ok)
             return;
-        const HwSurface& mark = *mark_->MainPlane();
-        {
-            const CommandScope scope(device_);
-            device_.MainWriter()->WriteWriteData(mark.allocation, mark.GetGpuAddress(), kMark);
-        }
-        device_.MainWriter()->SubmitAndTime();
+        SendMark(*mark_);
         isOver_ = true;
     }
 

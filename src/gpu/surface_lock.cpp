@@ -1,7 +1,9 @@
 #include "gpu/surface_lock.h"
 
 #include <algorithm>
+#include <array>
 
+#include "gpu/command_scope.h"
 #include "gpu/packet_writer.h"
 #include "module/device_base.h"
 #include "platform/clock.h"
@@ -39,11 +41,32 @@ Status ReadBytes(VideoSurface& surface, std::span<std::byte> bytes) {
     return Status::Ok;
 }
 
-GraphicsTurn::GraphicsTurn(VideoSurface& surface) : surface_(surface) {
+GraphicsTurn::GraphicsTurn(VideoSurface& surface)
+    : turn_(surface.Device().GraphicsLock()), surface_(surface) {
     surface_.Device().MainWriter()->Context().ReleaseFirstSync(surface_);
 }
 
 GraphicsTurn::~GraphicsTurn() { surface_.Device().MainWriter()->Context().AcquireSecondSync(surface_); }
+
+void SendMark(VideoSurface& mark) {
+    constexpr std::array<uint32_t, 1> kMark{1};
+    GpuDevice& device = mark.Device();
+    const HwSurface& plane = *mark.MainPlane();
+    {
+        const CommandScope scope(device);
+        device.MainWriter()->WriteWriteData(plane.allocation, plane.GetGpuAddress(), kMark);
+    }
+    device.MainWriter()->SubmitAndTime();
+}
+
+Status AwaitGraphics(GpuDevice& device) {
+    OwnedSurface mark;
+    const Status status =
+        CreateSurface(device, mark, 256, 1, SurfaceFormat::X8, {.heapType = HeapType::Cached});
+    if (status != Status::Ok) return status;
+    SendMark(*mark);
+    return SurfaceLock(*mark, VideoSurface::kReadOnly).Result();
+}
 
 Status WaitUntilIdle(VideoSurface& surface) {
     constexpr platform::ms kPollingTime{1};

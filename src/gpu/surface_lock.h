@@ -2,9 +2,11 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <mutex>
 #include <span>
 
 #include "gpu/video_surface.h"
+#include "platform/sync.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -45,8 +47,14 @@ public:
     ~GraphicsTurn();
 
 private:
+    const std::scoped_lock<platform::Mutex> turn_;
     VideoSurface& surface_;
 };
+
+/// The GPU writes into the surface, which may be tiny, after all that graphics commands have told it so far.
+void SendMark(VideoSurface& mark);
+/// Returns once the GPU gets there.
+Status AwaitGraphics(GpuDevice& device);
 
 /// Sleeps until nobody uses the surface any more. Commands that wait for their submission stay where they
 /// are.

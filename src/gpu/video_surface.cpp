@@ -1,6 +1,7 @@
 #include "gpu/video_surface.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "gpu/blit_module.h"
 #include "gpu/command_scope.h"
@@ -74,6 +75,23 @@ SurfaceView* VideoSurface::GetPlane(PlaneRole view) {
     return format_ == without ? nullptr : &views_[index];
 }
 
+Status VideoSurface::Hold() {
+    const std::scoped_lock lock(holdLock_);
+    Status status = Status::Ok;
+    if (holds_ == 0) isHeldByLock_ = !locked_;
+    if (holds_ == 0 && isHeldByLock_)
+        status = Lock(0);
+    else
+        status = AwaitGraphics(device_);
+    if (status == Status::Ok) ++holds_;
+    return status;
+}
+
+void VideoSurface::LetGo() {
+    const std::scoped_lock lock(holdLock_);
+    if (--holds_ == 0 && isHeldByLock_) Unlock();
+}
+
 Status VideoSurface::LockAllocation(uint32_t flags, std::byte*& data, uint32_t& pitch) {
     if (!backing_) {
         // The CPU reads tiled and stacked pictures as plain ones.
@@ -132,7 +150,8 @@ Status VideoSurface::CopyBack() {
     device_.MainWriter()->SubmitAndTime();
     const Status status = watch.Judge(copied);
     // Else the next lock or use still finds the changes.
-    isBackingAhead_ = isBackingFresh_ = status != Status::Ok;
+    isBackingAhead_ = status != Status::Ok;
+    isBackingFresh_ = status != Status::Ok;
     return status;
 }
 
@@ -143,7 +162,8 @@ Status VideoSurface::ReleaseAllocation() {
         status = UnlockAllocation();
     }
     backing_.reset();
-    isBackingFresh_ = isBackingAhead_ = false;
+    isBackingFresh_ = false;
+    isBackingAhead_ = false;
     return status;
 }
 

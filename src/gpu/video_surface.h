@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <bitset>
 #include <cstddef>
 #include <cstdint>
@@ -13,6 +14,7 @@
 #include "gpu/surface_format.h"
 #include "mmd/host_interface.h"
 #include "module/hosted_object.h"
+#include "platform/sync.h"
 #include "services/status.h"
 
 namespace mmd {
@@ -194,6 +196,13 @@ public:
     /// The host gets `hostFlags` as they are.
     virtual Status Unlock(uint32_t hostFlags = 0) = 0;
     bool IsLocked() const { return locked_; }
+    /// Locks of several threads, which count together: the first one lets the CPU at the surface, the last
+    /// one ends that. Each waits until the GPU has done what it was told before. Not for the holder of the
+    /// graphics lock.
+    Status Hold();
+    void LetGo();
+    /// For those who hold or write the surface by turns.
+    platform::Mutex& HoldLock() { return holdLock_; }
     bool IsLockable() const { return lockable_; }
 
     /// The CPU's way to a surface whose layout it can't read: a copy in another surface, which goes back with
@@ -221,8 +230,13 @@ public:
     virtual void AddToResidency() {}
     virtual void RemoveFromResidency() {}
 
-    /// The GPU or the host writes the surface, which makes the copy for the CPU outdated.
-    void MarkWritten() { isBackingFresh_ = false; }
+    /// The GPU or the host writes the surface, which makes copies for the CPU outdated.
+    void MarkWritten() {
+        isBackingFresh_ = false;
+        ++version_;
+    }
+    /// Changes with each of these writes.
+    uint32_t Version() const { return version_; }
     /// Tells the host that the contents are new.
     virtual void ReportToHost() { MarkWritten(); }
     /// Tells the host about a use to come. A write marks the surface as written.
@@ -308,9 +322,14 @@ private:
     uint32_t mostHeight_ = 0;
     uint64_t accountedSize_ = 0;
     OwnedSurface backing_;
-    uint32_t backingUses_ = 0;
-    bool isBackingFresh_ = false;  ///< nothing else has written the surface since
-    bool isBackingAhead_ = false;  ///< the CPU may have written what the surface lacks
+    // Kernels of other threads may read the surface meanwhile.
+    std::atomic<uint32_t> backingUses_ = 0;
+    std::atomic<bool> isBackingFresh_ = false;  ///< nothing else has written the surface since
+    std::atomic<bool> isBackingAhead_ = false;  ///< the CPU may have written what the surface lacks
+    std::atomic<uint32_t> version_ = 0;
+    platform::Mutex holdLock_;  ///< guards the two below
+    uint32_t holds_ = 0;
+    bool isHeldByLock_ = false;  ///< else somebody has locked it who isn't counted
     std::unique_ptr<CpuPicture> cpuPicture_;
     std::unique_ptr<UnderlayEventView> underlayEvents_;
 };

@@ -58,6 +58,9 @@ public:
     /// Null only while the device is made or torn down.
     PacketWriter* GetEngineWriter(EngineKind kind) const { return writers_[static_cast<size_t>(kind)].get(); }
     PacketWriter* MainWriter() const { return GetEngineWriter(EngineKind::Graphics); }
+    /// Held by whoever records or sends graphics commands, or uses what all of them share, since applications
+    /// compute on several threads. Nobody waits for the GPU with it.
+    platform::Mutex& GraphicsLock() { return graphicsLock_; }
 
     /// What the device's next draw or dispatch reads and writes; made on first use.
     BindingTable& GetBindingTable();
@@ -134,6 +137,7 @@ private:
     const std::unique_ptr<DecodeConfig> decodeConfig_;
     BltTestSettings bltTestSettings_;
     std::unique_ptr<BindingTable> bindingTable_;
+    platform::Mutex graphicsLock_;
     std::array<std::unique_ptr<PacketWriter>, kEngineKindCount> writers_;
     DeviceParts parts_{*this};
     std::unique_ptr<GpuEntryTable> entryTable_;

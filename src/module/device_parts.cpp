@@ -1,13 +1,17 @@
 #include "module/device_parts.h"
 
 #include <mutex>
+#include <optional>
+#include <utility>
 
 namespace mmd {
 
+/// Without the lock, since a part may have to wait for a thread that asks for others.
 void DeviceParts::EndAll() {
-    const std::scoped_lock lock(lock_);
-    while (!entries_.empty()) {
-        const Entry newest = std::move(entries_.back());
+    for (std::optional<Entry> newest;; newest.reset()) {
+        const std::scoped_lock lock(lock_);
+        if (entries_.empty()) return;
+        newest.emplace(std::move(entries_.back()));
         entries_.pop_back();
     }
 }

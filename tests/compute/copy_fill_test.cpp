@@ -1,6 +1,7 @@
 #include "compute/copy_fill.h"
 
 #include "compute/compute_bed.h"
+#include "compute/create_object.h"
 
 namespace mmd::compute::copy_fill_test {
 namespace {
@@ -37,6 +38,27 @@ TEST(CopyImage, MovesAllPlanesOnEveryGpuThatCan) {
         EXPECT_EQ(bed.queue.Finish(), CallStatus::Success);
         EXPECT_EQ(bed.Read(*source, 0), bed.Read(*target, 0));
         EXPECT_EQ(bed.Read(*source, 1), bed.Read(*target, 1));
+    }
+}
+
+/// Of all formats in which an application may make images.
+TEST(CopyImage, MovesElementsOfEachKind) {
+    ComputeBed bed;
+    for (const SupportedFormat& supported : SupportedFormats()) {
+        SCOPED_TRACE(static_cast<uint32_t>(supported.format.order));
+        SCOPED_TRACE(static_cast<uint32_t>(supported.format.type));
+        const auto make = [&] {
+            const ImageDesc desc{.width = 64, .height = 16};
+            return CreateImage(&bed.context, {}, &supported.format, &desc).object;
+        };
+        const auto from = make(), to = make();
+        ASSERT_TRUE(from && to);
+        ComputeBed::FillWithNoise(from->Surface());
+        const std::array<uint64_t, 3> origin{}, all{from->desc.width, 16, 1};
+        ASSERT_EQ(
+            EnqueueCopyImage(&bed.queue, from.Get(), to.Get(), origin.data(), origin.data(), all.data(), {}),
+            CallStatus::Success);
+        EXPECT_EQ(ComputeBed::Read(to->Surface()), ComputeBed::Read(from->Surface()));
     }
 }
 

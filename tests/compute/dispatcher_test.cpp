@@ -150,6 +150,8 @@ TEST(Dispatcher, RunsAnApplicationsKernels) {
     const std::array<uint32_t, 3> numbers{0, 0, 1000};
     for (uint32_t i = 0; i < 3; ++i)
         EXPECT_EQ(app.Call(0x90004, kernel, 2 + i, uint64_t{4}, &numbers[i]), kSuccess);
+    const auto setCount = [&] { app.Call(0x90004, kernel, uint32_t{4}, uint64_t{4}, &numbers[2]); };
+    EXPECT_EQ(AllocationsOnceSteady(setCount), 0u);
     EXPECT_EQ(app.Call(0x60004, source), kSuccess) << "the kernel has it";
     const uint64_t items = 1000;
     void* event = nullptr;

@@ -1,11 +1,13 @@
 #include "compute/host_access.h"
 
+#include <atomic>
 #include <gtest/gtest.h>
 #include <thread>
 
 #include "compute/compute_bed.h"
 #include "compute/copy_fill.h"
 #include "compute/create_object.h"
+#include "compute/host_window.h"
 #include "compute/sharing.h"
 #include "gpu/surface_lock.h"
 
@@ -44,7 +46,7 @@ TEST(HostAccess, ReachesPicturesThroughTheirCopies) {
             EXPECT_EQ(*mapped.address, luma[64 * 5 + 7]);
             EXPECT_EQ(mapped.address[pitch], luma[64 * 6 + 7]);
             *mapped.address = ~luma[64 * 5 + 7];
-            EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), {}), CallStatus::Success);
+            EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), nullptr, {}), CallStatus::Success);
             surface->SetGpuAccessible(false);
             EXPECT_EQ(ComputeBed::Read(*surface)[64 * 5 + 7] == luma[64 * 5 + 7], flags == kMapRead);
             surface->SetGpuAccessible(true);
@@ -88,7 +90,7 @@ TEST(HostAccess, ReachesMemoryOfTheGpu) {
             const size_t at = format == SurfaceFormat::NV12 ? 4 * kWidth + 8 : (4 * kWidth + 8) * 4;
             EXPECT_EQ(*mapped.address, written[at]);
             *mapped.address = written[at] = ~written[at];
-            EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), {}), CallStatus::Success);
+            EXPECT_EQ(EnqueueUnmap(&bed.queue, image.Get(), nullptr, {}), CallStatus::Success);
             ASSERT_EQ(transfer(Host{.destination = read.data()}), CallStatus::Success);
             EXPECT_EQ(read, written);
         }
@@ -150,12 +152,124 @@ TEST(HostAccess, MapsWhatTheEventsOfItsWaitListBring) {
         EXPECT_TRUE(mappedEvent->Wait());
         EXPECT_EQ(std::memcmp(mapped.address, &written, 4), 0);
         *mapped.address = std::byte{9};
-        EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), {}), CallStatus::Success);
+        EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), nullptr, {}), CallStatus::Success);
         uint32_t read = 0;
         const BufferTransfer transfer{.host = {.destination = &read}, .size = 4};
         EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
         EXPECT_EQ(read, 0x01020309u);
         for (Event* const event : {filled, mappedEvent}) event->Release();
+    }
+}
+
+/// Both the CPU's write and the kernel's wait for a signal when the application asks for the map.
+TEST(HostAccess, KeepsWhatIsWrittenBeforeTheTurnOfAMap) {
+    for (const bool isTiled : {false, true}) {
+        SCOPED_TRACE(isTiled);
+        ComputeBed bed;
+        const OwnedSurface surface =
+            isTiled ? bed.Make(512, 16, SurfaceFormat::NV12) : bed.MakeHidden(8192, 1, SurfaceFormat::X8);
+        surface->SetGpuAccessible(isTiled);
+        const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+        const auto deferred = CommandQueue::Create(bed.context, 0).object;
+        const auto signal = Ref<Event>::Adopt(new Event(bed.context));
+        Event* const events[] = {signal.Get()};
+        const uint32_t byCpu = 0x01010101, byKernel = 0x02020202, mappedValue = 0x03030303;
+        const BufferTransfer write{.host = {.source = &byCpu}, .size = 4};
+        ASSERT_EQ(EnqueueBufferTransfer(deferred.Get(), buffer.Get(), write, false, {1, events}),
+                  CallStatus::Success);
+        ASSERT_EQ(EnqueueFillBuffer(*buffer, deferred.Get(), &byKernel, 4, 4, 4, {}), CallStatus::Success);
+        const Mapped mapped = EnqueueMapBuffer(deferred.Get(), *buffer, {kMapWrite, 0, 12}, false, {});
+        ASSERT_TRUE(mapped.address);
+        signal->SetStatus(Execution::Complete);
+        ASSERT_EQ(deferred->Finish(), CallStatus::Success);
+        std::array<uint32_t, 3> seen{};
+        std::memcpy(seen.data(), mapped.address, sizeof(seen));
+        EXPECT_EQ(seen, (std::array{byCpu, byKernel, 0u}));
+        std::memcpy(mapped.address + 8, &mappedValue, 4);
+        ASSERT_EQ(EnqueueUnmap(deferred.Get(), buffer.Get(), mapped.address, {}), CallStatus::Success);
+        const BufferTransfer read{.host = {.destination = seen.data()}, .size = sizeof(seen)};
+        ASSERT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), read, true, {}), CallStatus::Success);
+        EXPECT_EQ(seen, (std::array{byCpu, byKernel, mappedValue}));
+    }
+}
+
+/// Each has a part of the buffer, and one of them keeps it longer.
+TEST(HostAccess, BringsEachMapBackWhenItEnds) {
+    ComputeBed bed;
+    const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
+    const auto buffer = CreateImageFromSurfacePlane(bed.context, *hidden, 0);
+    const auto map = [&](uint64_t offset) {
+        return EnqueueMapBuffer(&bed.queue, *buffer, {kMapWrite, offset, 4}, true, {}).address;
+    };
+    const auto read = [&] {
+        std::array<uint8_t, 12> bytes{};
+        const BufferTransfer transfer{.host = {.destination = bytes.data()}, .size = bytes.size()};
+        EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
+        return std::array{bytes[0], bytes[4], bytes[8]};
+    };
+    std::byte *const first = map(0), *const second = map(4);
+    ASSERT_TRUE(first && second);
+    *first = std::byte{1};
+    *second = std::byte{2};
+    EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), first, {}), CallStatus::Success);
+    EXPECT_EQ(read(), (std::array<uint8_t, 3>{1, 0, 0}));
+    const uint32_t written = 3;
+    ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 8, 4, {}), CallStatus::Success);
+    EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), second, {}), CallStatus::Success);
+    EXPECT_EQ(read(), (std::array<uint8_t, 3>{1, 2, 3}));
+}
+
+/// The application goes on writing until it signals that it is done.
+TEST(HostAccess, UnmapsOnceItsEventsHaveCome) {
+    ComputeBed bed;
+    const OwnedSurface hidden = bed.MakeHidden(4096, 1, SurfaceFormat::X8);
+    const auto buffer = CreateImageFromSurfacePlane(bed.context, *hidden, 0);
+    const auto deferred = CommandQueue::Create(bed.context, 0).object;
+    const auto signal = Ref<Event>::Adopt(new Event(bed.context));
+    Event* const events[] = {signal.Get()};
+    const Mapped mapped = EnqueueMapBuffer(&bed.queue, *buffer, {kMapWrite, 0, 4}, true, {});
+    ASSERT_EQ(EnqueueUnmap(deferred.Get(), buffer.Get(), mapped.address, {1, events}), CallStatus::Success);
+    EXPECT_EQ(buffer->CountMaps(), 0u);
+    *mapped.address = std::byte{7};
+    signal->SetStatus(Execution::Complete);
+    ASSERT_EQ(deferred->Finish(), CallStatus::Success);
+    std::byte read{};
+    const BufferTransfer transfer{.host = {.destination = &read}, .size = 1};
+    ASSERT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
+    EXPECT_EQ(read, std::byte{7});
+}
+
+/// While one thread waits for its result, another makes, uses and ends its own objects.
+TEST(HostAccess, WaitsForTheGpuAlone) {
+    for (const bool isTiled : {false, true}) {
+        SCOPED_TRACE(isTiled);
+        ComputeBed bed;
+        const OwnedSurface surface = bed.Make(512, 16, SurfaceFormat::NV12);
+        surface->SetGpuAccessible(isTiled);
+        const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+        const uint32_t written = 0x05050505;
+        bed.bed.gpu.StandStill();
+        ASSERT_EQ(EnqueueFillBuffer(*buffer, &bed.queue, &written, 4, 0, 4096, {}), CallStatus::Success);
+        std::atomic<bool> hasRead = false;
+        uint32_t read = 0;
+        std::thread reader([&] {
+            const BufferTransfer transfer{.host = {.destination = &read}, .size = 4};
+            EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}),
+                      CallStatus::Success);
+            hasRead = true;
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // for it to wait
+        for (int i = 0; i < 20; ++i) {
+            const auto own = CreateBuffer(&bed.context, {}, 4096).object;
+            const auto queue = CommandQueue::Create(bed.context, 0).object;
+            ASSERT_TRUE(own && queue);
+            EXPECT_EQ(EnqueueFillBuffer(*own, queue.Get(), &written, 4, 0, 4096, {}), CallStatus::Success);
+            EXPECT_EQ(queue->Flush(), CallStatus::Success);
+        }
+        EXPECT_FALSE(hasRead);
+        bed.bed.gpu.Release();
+        reader.join();
+        EXPECT_EQ(read, written);
     }
 }
 
@@ -177,7 +291,7 @@ TEST(HostAccess, ReadsTilesBesideAMapThatWaits) {
     const BufferTransfer transfer{.host = {.destination = &read}, .size = 1};
     EXPECT_EQ(EnqueueBufferTransfer(&bed.queue, buffer.Get(), transfer, true, {}), CallStatus::Success);
     EXPECT_EQ(read, first);
-    EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), {}), CallStatus::Success);
+    EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), nullptr, {}), CallStatus::Success);
     signal->SetStatus(Execution::Complete);
     EXPECT_EQ(deferred->Finish(), CallStatus::Success);
 }
@@ -191,7 +305,7 @@ TEST(HostAccess, TellsWhatDoesNotComeBackFromAMap) {
         ASSERT_TRUE(mapped.address);
         *mapped.address = std::byte{5};
         if (isRefused) bed.bed.faults.Fail(sim::Callback::Blt);
-        EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), {}),
+        EXPECT_EQ(EnqueueUnmap(&bed.queue, buffer.Get(), nullptr, {}),
                   isRefused ? CallStatus::InvalidOperation : CallStatus::Success);
         std::byte read{};
         const BufferTransfer transfer{.host = {.destination = &read}, .size = 1};
@@ -209,9 +323,10 @@ TEST(HostAccess, GoesThroughACopyOfTilesThatAreLockedAlready) {
         if (isTiled) surface->MainPlane()->tileMode = 4;
         const auto image = CreateMemFromD3D11Resource(&bed.context, surface.get(), 1).object;
         const SurfaceLock lock(*surface);
-        ASSERT_TRUE(image->LockForHost(false));
-        EXPECT_EQ(image->HostPlaneOf(image->Planes().front()).data != lock.Bytes().data(), isTiled);
-        EXPECT_TRUE(image->UnlockForHost());
+        HostWindow window(*image.Get());
+        ASSERT_TRUE(window.Open());
+        EXPECT_EQ(window.PlaneOf(image->Planes().front()).data != lock.Bytes().data(), isTiled);
+        EXPECT_TRUE(window.Close());
         EXPECT_TRUE(surface->IsLocked());
         bed.bed.gpu.TakeFaults();  // the simulated one notes tiles
     }

@@ -1,5 +1,7 @@
 #include "compute/queue.h"
 
+#include <atomic>
+#include <future>
 #include <thread>
 
 #include "compute/compute_bed.h"
@@ -191,28 +193,87 @@ TEST(Events, FollowTheirCommands) {
 
 /// What an application frees in a callback.
 struct Notice {
-    int* calls;
+    std::atomic<int>* calls;
     CommandQueue* queue;
 };
 
 TEST(Events, CallbacksRunOnceAndMayUseTheQueue) {
     QueueBed bed;
-    int calls = 0;
+    std::atomic<int> calls = 0;
     Event* made = nullptr;
     ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &made}), CallStatus::Success);
     const auto event = Ref<Event>::Adopt(made);
     const auto notify = [](void* object, int32_t, void* data) {
         EXPECT_TRUE(object);
         const std::unique_ptr<Notice> notice(static_cast<Notice*>(data));
-        ++*notice->calls;
         EXPECT_EQ(notice->queue->Flush(), CallStatus::Success);
+        ++*notice->calls;
     };
     for (const Execution state : {Execution::Submitted, Execution::Complete})
         event->SetCallback(state, notify, new Notice{&calls, bed.deferred.Get()});
     ASSERT_EQ(bed.deferred->Finish(), CallStatus::Success);
     for (int i = 0; i < 3; ++i) EXPECT_EQ(event->RefreshStatus(), Execution::Complete);
+    while (calls < 2) std::this_thread::yield();  // the library may call on a thread of its own
     EXPECT_EQ(calls, 2);
     EXPECT_EQ(bed.Words()[0], 7u);
+}
+
+/// It neither flushes nor looks at the event.
+TEST(Events, CallApplicationsBackThatDoNothingElse) {
+    QueueBed bed;
+    std::promise<int32_t> told;
+    const auto tell = [](void*, int32_t execution, void* data) {
+        static_cast<std::promise<int32_t>*>(data)->set_value(execution);
+    };
+    const auto wait = [&](Event& event) {
+        told = {};
+        event.SetCallback(Execution::Complete, tell, &told);
+        std::future<int32_t> answer = told.get_future();
+        const bool isTold = answer.wait_for(std::chrono::seconds(10)) == std::future_status::ready;
+        EXPECT_TRUE(isTold);
+        return isTold ? answer.get() : 1;
+    };
+    for (CommandQueue* const queue : {&bed.queue, bed.deferred.Get()}) {
+        Event* event = nullptr;
+        ASSERT_EQ(bed.Write(*queue, 0, 7, {.eventOut = &event}), CallStatus::Success);
+        for (const bool isLate : {false, true}) EXPECT_EQ(wait(*event), 0) << isLate;
+        event->Release();
+    }
+    EXPECT_EQ(bed.Words()[0], 7u);
+
+    // What the command works on ends before its turn.
+    OwnedSurface shared = bed.Make(64, 1, SurfaceFormat::X8);
+    const auto image = CreateMemFromD3D11Resource(&bed.context, shared.get(), 1).object;
+    const auto view = CreateBufferView(&bed.context, image.Get()).object;
+    Event* event = nullptr;
+    uint32_t value = 0;
+    const BufferTransfer transfer{.host = {.destination = &value}, .size = 4};
+    ASSERT_EQ(EnqueueBufferTransfer(bed.deferred.Get(), view.Get(), transfer, false, {.eventOut = &event}),
+              CallStatus::Success);
+    shared.reset();
+    EXPECT_LT(wait(*event), 0);
+    event->Release();
+}
+
+/// Another thread has given the GPU more to do since.
+TEST(Events, WaitForTheirOwnWorkOnly) {
+    QueueBed bed;
+    const auto other = CommandQueue::Create(bed.context, 0).object;
+    const OwnedSurface surface = bed.Make(64, 1, SurfaceFormat::X8);
+    const auto buffer = CreateImageFromSurfacePlane(bed.context, *surface, 0);
+    bed.bed.gpu.Hold();
+    const uint32_t value = 1;
+    Event *first = nullptr, *second = nullptr;
+    ASSERT_EQ(bed.Write(*bed.deferred, 0, 7, {.eventOut = &first}), CallStatus::Success);
+    ASSERT_EQ(bed.deferred->Flush(), CallStatus::Success);
+    ASSERT_EQ(EnqueueFillBuffer(*buffer, other.Get(), &value, 4, 0, 4, {.eventOut = &second}),
+              CallStatus::Success);
+    ASSERT_EQ(other->Flush(), CallStatus::Success);
+    while (first->RefreshStatus() != Execution::Complete) ASSERT_TRUE(bed.bed.gpu.RunNext());
+    EXPECT_EQ(bed.deferred->Finish(), CallStatus::Success);
+    EXPECT_EQ(second->RefreshStatus(), Execution::Submitted);
+    bed.bed.gpu.Release();
+    for (Event* const event : {first, second}) event->Release();
 }
 
 TEST(Events, CallbacksMayGiveTheLastUsesBack) {

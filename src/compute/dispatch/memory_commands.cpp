@@ -62,7 +62,7 @@ CallStatus GetMemObjectInfo(const MemObject* object, const InfoQuery& query) {
         case kSize:
             return query.Answer(object->GetSize());
         case kMapCount:
-            return query.Answer(object->mapCount.load());
+            return query.Answer(object->CountMaps());
         case kReferenceCount:
             return query.Answer(object->GetRefCount());
         case kContext:
@@ -217,10 +217,6 @@ void MapImage(void* memory) {
     });
 }
 
-CallStatus Unmap(CommandQueue* queue, MemObject* object, const void* /*address*/, const WaitList& wait) {
-    return EnqueueUnmap(queue, object, wait);
-}
-
 constexpr CommandRow kMemoryCommands[] = {
     {0x60000, Call<&CreateBuffer>::Run},
     {0x60001, MakeNothing},
@@ -246,7 +242,7 @@ constexpr CommandRow kMemoryCommands[] = {
     {0xD000C, Call<&EnqueueCopyBufferToImage>::Run},
     {0xD000D, MapBuffer},
     {0xD000E, MapImage},
-    {0xD000F, Call<&Unmap>::Run},
+    {0xD000F, Call<&EnqueueUnmap>::Run},
     {0xD0010, Refuse},
     {0x13880002, Call<&CreatePlaneImage>::Run},
     {0x13880003, Call<&CreateFormatView>::Run},

@@ -68,7 +68,7 @@ CallStatus CreateKernelsInProgram(Program* program, uint32_t room, Kernel** kern
 CallStatus SetKernelArg(Kernel* kernel, uint32_t index, uint64_t size, const void* value) {
     if (!kernel) return InvalidKernel;
     const CallStatus status = kernel->SetArg(index, size, value);
-    kernel->KeepObjects();
+    kernel->KeepObject(index);
     return status;
 }
 

@@ -65,6 +65,12 @@ bool GpuTimestamps::IsDone(uint64_t batch) const {
     return !IsInRing(batch) || Read(EntryOf(batch).end) != kNotWritten;
 }
 
+uint64_t GpuTimestamps::NewestDone() const {
+    uint64_t batch = Newest();
+    while (batch != 0 && !IsDone(batch)) --batch;
+    return batch;
+}
+
 bool GpuTimestamps::WaitUntilDone(uint64_t batch, platform::ms limit) const {
     const int64_t start = platform::Ticks();
     while (!IsDone(batch)) {

@@ -42,6 +42,8 @@ public:
 
     /// The last batch with an end, counted from 1; 0 before the first.
     uint64_t Newest() const { return newest_.load(std::memory_order_acquire); }
+    /// The last one that the GPU has done; 0 for none.
+    uint64_t NewestDone() const;
     /// False while the GPU hasn't come to the end of the batch. Batches that have left the ring count as
     /// done.
     bool IsDone(uint64_t batch) const;

@@ -1,6 +1,7 @@
 #include "videoproc/scaling/surface_blit.h"
 
 #include <array>
+#include <mutex>
 
 #include "gpu/packet_writer.h"
 #include "gpu/surface_marks.h"
@@ -204,6 +205,7 @@ BlitParts::BlitParts(GpuDevice& device)
 
 Status BlitSurface(VideoSurface& destination, VideoSurface& source, const SurfaceRect& to,
                    const SurfaceRect& from, const BlitOptions& options) {
+    const std::scoped_lock turn(source.Device().GraphicsLock());
     destination.MarkWritten();
     SurfaceRect shown = to, part = from;
     // Programs that draw leave out what lies beside the target. Kernels would work through all of it, and

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <list>
+#include <memory>
+
+#include "compute/event.h"
+#include "platform/sync.h"
+#include "services/thread.h"
+
+namespace mmd::compute {
+
+/// Follows the events of a device whose applications wait to be called back, since these may look at nothing
+/// else. Its thread starts with the first of them.
+class EventWatch {
+public:
+    EventWatch() = default;
+    EventWatch(const EventWatch&) = delete;
+    EventWatch& operator=(const EventWatch&) = delete;
+    /// No application is called back from then on.
+    ~EventWatch() { thread_.Stop(); }
+
+    /// Without a thread, callbacks run when somebody looks at the event.
+    void Add(Event& event);
+    /// An event got further.
+    void Wake() { thread_.Wake(); }
+
+private:
+    /// The thread's own, so that it outlives a device that ends in a callback.
+    class Events {
+    public:
+        void Add(std::list<Ref<Event>>& event);
+        void Run(ThreadControl& control);
+
+    private:
+        bool FollowAll(const ThreadControl& control);
+
+        platform::Mutex lock_;
+        std::list<Ref<Event>> events_;
+    };
+
+    const std::shared_ptr<Events> events_ = std::make_shared<Events>();
+    Thread thread_;
+};
+
+}  // namespace mmd::compute

@@ -1,0 +1,34 @@
+#include "compute/host_map.h"
+
+#include <utility>
+
+namespace mmd::compute {
+
+bool HostMap::Begin(bool isLater) {
+    const std::scoped_lock lock(lock_);
+    if (!(isLater ? window_.OpenEmpty() : window_.Open())) return false;
+    isMapped_ = true;
+    if (part_.size != 0) {
+        const std::span<std::byte> bytes = window_.Bytes(part_.offset, part_.size);
+        address_ = bytes.data();
+        return bytes.size() == part_.size;
+    }
+    const ImagePlane& first = window_.Object().Planes().front();
+    const HostWindow::Plane place = window_.PlaneOf(first);
+    pitch_ = place.pitch;
+    address_ =
+        place.data + part_.origin[1] * pitch_ + part_.origin[0] * ImageElementSize(window_.Object().format);
+    return true;
+}
+
+bool HostMap::Fetch() {
+    const std::scoped_lock lock(lock_);
+    return !isMapped_ || window_.Fetch();
+}
+
+bool HostMap::End() {
+    const std::scoped_lock lock(lock_);
+    return !std::exchange(isMapped_, false) || window_.Close(writes_ ? &part_ : nullptr);
+}
+
+}  // namespace mmd::compute

@@ -1,0 +1,135 @@
+#include "compute/host_window.h"
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+#include "gpu/surface_lock.h"
+#include "module/device_base.h"
+
+namespace mmd::compute {
+namespace {
+
+HostWindow::Plane PlaneIn(VideoSurface& surface, uint32_t index) {
+    const HwSurface& plane = *FindSurfacePlane(surface, index);
+    return {plane.cpuAddress, plane.GetPitchInFormat(HwFormat::R8)};
+}
+
+}  // namespace
+
+bool HostWindow::Open() {
+    if (!object_.IsUsable()) return false;
+    isDirect_ = object_.HoldForHost();
+    isFetched_ = isDirect_ || (TakeFilled(copy_) && copy_.surface->Lock(0) == Status::Ok);
+    return isFetched_;
+}
+
+bool HostWindow::OpenEmpty() {
+    if (!object_.IsUsable()) return false;
+    isDirect_ = object_.HoldForHost();
+    return isDirect_ || (Take(copy_) && copy_.surface->Lock(0) == Status::Ok);
+}
+
+/// The application has its addresses, so the contents come to them by way of another copy.
+bool HostWindow::Fetch() {
+    if (!object_.IsUsable()) return false;
+    if (isDirect_) {
+        isFetched_ = AwaitGraphics(object_.Surface().Device()) == Status::Ok;
+        return isFetched_;
+    }
+    Copy filled;
+    if (!TakeFilled(filled)) return false;
+    {
+        const SurfaceLock lock(*filled.surface, VideoSurface::kReadOnly);
+        if (lock.Result() != Status::Ok) return false;
+        for (uint32_t i = 0; const HwSurface* to = FindSurfacePlane(*copy_.surface, i); ++i) {
+            const HwSurface& from = *FindSurfacePlane(*filled.surface, i);
+            std::copy_n(from.cpuAddress, std::min(from.GetSizeBytes(), to->GetSizeBytes()), to->cpuAddress);
+        }
+    }
+    copy_.version = filled.version;
+    object_.KeepHostCopy(std::move(filled.surface));
+    isFetched_ = true;
+    return true;
+}
+
+bool HostWindow::Close(const ObjectPart* written) {
+    const bool wasDirect = std::exchange(isDirect_, false),
+               isWritten = std::exchange(isFetched_, false) && written;
+    if (!wasDirect && !copy_.surface) return true;
+    if (wasDirect && !object_.IsUsable()) return false;
+    if (wasDirect) {
+        if (isWritten) object_.Surface().MarkWritten();
+        object_.Surface().LetGo();
+        return true;
+    }
+    copy_.surface->Unlock();
+    const bool isBack = !isWritten || (object_.IsUsable() && WriteBack(*written));
+    object_.KeepHostCopy(std::move(copy_.surface));
+    return isBack;
+}
+
+HostWindow::Plane HostWindow::PlaneOf(const ImagePlane& plane) const {
+    if (!isDirect_) return PlaneIn(*copy_.surface, plane.planeIndex);
+    return {plane.plane->cpuAddress, plane.plane->GetPitchInFormat(HwFormat::R8)};
+}
+
+std::span<std::byte> HostWindow::Bytes(uint64_t offset, uint64_t size) const {
+    const ImagePlane& first = object_.Planes().front();
+    const uint64_t end =
+        isDirect_ ? object_.byteSize : CountBytesFrom(*FindSurfacePlane(*copy_.surface, first.planeIndex));
+    offset = std::min(offset, end);
+    return {PlaneOf(first).data + offset, std::min(size, end - offset)};
+}
+
+bool HostWindow::Take(Copy& copy) const {
+    copy.surface = object_.TakeHostCopy();
+    return copy.surface != nullptr;
+}
+
+bool HostWindow::TakeFilled(Copy& copy) const {
+    if (!Take(copy)) return false;
+    const std::scoped_lock graphics(object_.Surface().Device().GraphicsLock());
+    const bool isFilled = object_.CopyToHost(*copy.surface) == Status::Ok;
+    copy.version = object_.Surface().Version();
+    return isFilled;
+}
+
+/// Others may have written other parts since the copy was made. Theirs stay.
+bool HostWindow::WriteBack(const ObjectPart& part) {
+    constexpr int kPatience = 8;
+    VideoSurface& surface = object_.Surface();
+    const std::scoped_lock writers(surface.HoldLock());
+    std::unique_lock graphics(surface.Device().GraphicsLock(), std::defer_lock);
+    for (int tries = 0;; ++tries) {
+        {
+            const std::scoped_lock turn(surface.Device().GraphicsLock());
+            if (surface.Version() == copy_.version) return object_.CopyFromHost(*copy_.surface) == Status::Ok;
+        }
+        if (tries == kPatience) graphics.lock();
+        Copy newer;
+        if (!TakeFilled(newer) || !CopyPart(*newer.surface, *copy_.surface, part)) return false;
+        std::swap(copy_, newer);
+        object_.KeepHostCopy(std::move(newer.surface));
+    }
+}
+
+bool HostWindow::CopyPart(VideoSurface& to, VideoSurface& from, const ObjectPart& part) const {
+    const SurfaceLock toLock(to), fromLock(from, VideoSurface::kReadOnly);
+    if (toLock.Result() != Status::Ok || fromLock.Result() != Status::Ok) return false;
+    if (part.size != 0) {
+        const uint32_t first = object_.Planes().front().planeIndex;
+        const uint64_t end = CountBytesFrom(*FindSurfacePlane(to, first)),
+                       offset = std::min(part.offset, end);
+        std::copy_n(PlaneIn(from, first).data + offset, std::min(part.size, end - offset),
+                    PlaneIn(to, first).data + offset);
+        return true;
+    }
+    ForEachRow(object_, part, [&](const PartRow& row) {
+        std::copy_n(row.In(PlaneIn(from, row.plane.planeIndex)), row.bytes,
+                    row.In(PlaneIn(to, row.plane.planeIndex)));
+    });
+    return true;
+}
+
+}  // namespace mmd::compute

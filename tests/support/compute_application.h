@@ -1,0 +1,104 @@
+#pragma once
+
+#include <cstdint>
+#include <gtest/gtest.h>
+
+#include "mmd/compute_records.h"
+#include "mmd/extension_records.h"
+#include "mmd/private_devices.h"
+#include "simulator/host/dx11_device.h"
+#include "simulator/host/dx9_device.h"
+#include "support/compute_call.h"
+
+namespace mmd {
+
+/// An application that computes on a device of either host, and knows nothing but the interface. Each of its
+/// threads may have one of its own.
+class ComputeApplication {
+public:
+    explicit ComputeApplication(sim::Dx9Device& device) : dx9_(&device) {
+        HostExtensionRequest request{.guid = &private_device::kCompute};
+        EXPECT_EQ(device.Call<DeviceEntry::CreateExtensionDevice>(request), 0u);
+        extension_ = request.extension;
+    }
+    explicit ComputeApplication(sim::Dx11Device& device) : dx11_(&device) {
+        const DxxDecoderArguments arguments{.description = {.profile = private_device::kCompute},
+                                            .config = {}};
+        EXPECT_EQ(device.Call(&DxxFunctionTable::CreateDecoder, &arguments, &channel_), 0u);
+    }
+    ComputeApplication(const ComputeApplication&) = delete;
+    ComputeApplication& operator=(const ComputeApplication&) = delete;
+    ~ComputeApplication() {
+        if (dx9_) dx9_->Call<DeviceEntry::DestroyExtensionDevice>(extension_);
+        if (dx11_) dx11_->Call(&DxxFunctionTable::DestroyDecoder, &channel_);
+    }
+
+    /// Calls that answer a status.
+    template <typename... Parameters>
+    int32_t Call(uint32_t command, Parameters... parameters) {
+        ComputeCall call(4, parameters...);
+        return Send(command, call.Block(), 160) ? call.Answer<int32_t>() : 1;
+    }
+    /// Calls that make something.
+    template <typename... Parameters>
+    void* Make(uint32_t command, Parameters... parameters) {
+        int32_t status = 1;
+        ComputeCall call(8, parameters..., &status);
+        const bool isSent = Send(command, call.Block(), 160);
+        EXPECT_EQ(status, 0) << std::hex << command;
+        return isSent ? call.Answer<void*>() : nullptr;
+    }
+    void* Gpu() {
+        void* gpu = nullptr;
+        ComputeDeviceList list{.platform = 1, .type = 4, .entries = 1, .devices = &gpu};
+        EXPECT_TRUE(Send(list.kCommand, &list, sizeof(list)));
+        return gpu;
+    }
+    void* MakeContext() {
+        void* gpu = Gpu();
+        return Make(0x40000, uint64_t{0}, uint32_t{1}, &gpu, uint64_t{0}, uint64_t{0});
+    }
+    /// The luma of a surface, for kernels.
+    void* ShareLuma(void* context, sim::SurfaceHandle surface) {
+        int32_t status = 1;
+        ComputeSurfaceImage request{.context = context, .flags = 1, .status = &status};
+        if (dx9_) {
+            Send(request.kCommand, &request, sizeof(request), surface);
+            EXPECT_EQ(status, 0);
+            return request.image;
+        }
+        constexpr uint32_t kMakeImage = 0x3E80003, kPlane = 0x13880002, kRelease = 0x60004;
+        Send(kMakeImage, &request, sizeof(request), surface);
+        EXPECT_EQ(status, 0);
+        void* const luma = Make(kPlane, context, request.image, uint32_t{0});
+        EXPECT_EQ(Call(kRelease, request.image), 0);
+        return luma;
+    }
+
+private:
+    bool Send(uint32_t command, void* arguments, uint32_t bytes, sim::SurfaceHandle surface = {}) {
+        if (dx9_) {
+            ComputeEnvelope envelope{.command = command, .arguments = arguments, .argumentSize = bytes};
+            const HostVideoSample sample{.resource = surface.resource, .subresource = surface.subresource};
+            HostExtensionBlit blit{.extension = extension_,
+                                   .data = &envelope,
+                                   .samples = &sample,
+                                   .sampleCount = surface ? 1u : 0u};
+            return dx9_->Call<DeviceEntry::ExtensionExecute>(blit) == 0;
+        }
+        const Ticket* const place = surface ? dx11_->PlaceOf(surface.resource) : nullptr;
+        const DxxDecoderExtension extension{.function = command,
+                                            .output = arguments,
+                                            .outputSize = bytes,
+                                            .resourceCount = place ? 1u : 0u,
+                                            .resources = &place};
+        return dx11_->Call(&DxxFunctionTable::DecoderExtension, &channel_, &extension) == 0;
+    }
+
+    sim::Dx9Device* const dx9_ = nullptr;
+    sim::Dx11Device* const dx11_ = nullptr;
+    HostHandle extension_ = 0;
+    Ticket channel_ = Ticket::None;
+};
+
+}  // namespace mmd
