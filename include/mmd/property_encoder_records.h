@@ -1,39 +1,85 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
 #include "mmd/encoder_records.h"
 
 // Encoding on newer GPUs: the interfaces `Hevc`, `H264`, `DecodeEngineHevc` and `Analysis`. All that can be
-// chosen is a property of the session. An application makes a session, sets properties, lets it run, and for
-// each picture sets the input surface, encodes, polls for output and reads that from further properties.
+// chosen is a property of the session. To record, an application
+//
+// 1. makes a session (`PropertySessionRequest`) and sets width, height, rates and whatever else it wants,
+// 2. lets it run (`PropertyStateChange`), which fixes most properties,
+// 3. for each picture sets the input surface and encodes it (`PropertyEncode`), after which it may draw the
+//    next picture there,
+// 4. polls until there is `NothingYet`, and after each `Ok` reads the output's properties,
+// 5. sets the session idle. Pictures that were accepted still come out: it polls once more, also when it has
+//    given the session another size meanwhile and let it run again.
+//
+// Surfaces are NV12, P010, or RGB as windows have it: 32 bits a pixel with 8 or 10 for each colour, in any
+// order. They may be larger than the stream's pictures, which are their upper left part. RGB gets the colours
+// that the application has the stream tell (`EncodeSignal`). Where it says nothing, the stream tells BT.601
+// of small pictures and BT.709 of others.
 
 namespace mmd {
 
-/// A command is an `EncodeCommand` and up to three words, here the fields behind it. Where these name an
-/// address, the answer goes there.
+/// The numbers of commands, for `H264`. The records behind them stand below; those that no record is named
+/// for are an `EncodeCommand` alone.
 enum class PropertyEncoderCommand : uint32_t {
-    GetVersion = 1,   ///< address
-    Create = 2,       ///< version 0, mode 0; address of the session's name
-    SetState = 3,     ///< 0 idle, 1 running, 2 held
-    GetProperty = 4,  ///< property; address of a `PropertyValue`
-    SetProperty =
-        5,         ///< property; then a whole `PropertyValue`. The value of a surface comes with the command
-    GetRange = 6,  ///< property, 1 whatever the others hold; two addresses of `PropertyValue`s
-    GetChoices = 7,   ///< the same; address of a count, which is the room at first; address of the values
-    HasProperty = 8,  ///< property; address
-    SetPreset = 9,
-    // From here on HEVC interfaces have numbers that are higher by one, and `Analysis` has others.
-    WriteSequenceSet = 11,  ///< address for a header, or null; address of its size
-    WritePictureSet = 12,
-    Encode = 13,  ///< address of the picture's number
-    Poll = 14,    ///< `NothingYet`, or the output properties are those of the next picture
+    GetVersion = 1,   ///< `PropertyQuestion`: a number
+    Create = 2,       ///< `PropertySessionRequest`
+    SetState = 3,     ///< `PropertyStateChange`
+    GetProperty = 4,  ///< `PropertyRead`
+    SetProperty = 5,  ///< `PropertyWrite`
+    GetRange = 6,     ///< `PropertyLimits`: both ends, as `PropertyValue`s
+    GetChoices = 7,   ///< `PropertyLimits`: a count, which is the room at first, and the `PropertyValue`s
+    HasProperty = 8,  ///< `PropertyRead`, with a number in place of the value: 1 or 0
+    SetPreset = 9,    ///< `PropertyPreset`
+    WriteSequenceSet = 11,  ///< `PropertyHeader`
+    WritePictureSet = 12,   ///< `PropertyHeader`
+    Encode = 13,            ///< `PropertyEncode`
+    Poll = 14,              ///< `NothingYet`, or the output properties are those of the next piece
     Destroy = 15,
-    SetUsability = 16,
-    /// As `Create`, with the address of a `PropertyNotice` before that of the name. HEVC: 20.
-    CreateWithNotice = 18,
+    SetUsability = 16,      ///< `PropertyUsability`
+    QueryEngine = 17,       ///< `PropertyQuestion`: two words that the host knows of the engine
+    CreateWithNotice = 18,  ///< `PropertyNoticedRequest`
 };
+
+/// The same for `Hevc` and `DecodeEngineHevc`. Up to `SetPreset` they are those above. The last four are for
+/// `Hevc` alone.
+enum class HevcEncoderCommand : uint32_t {
+    WriteVideoSet = 11,
+    WriteSequenceSet = 12,
+    WritePictureSet = 13,
+    Encode = 14,
+    Poll = 15,
+    Destroy = 16,
+    SetUsability = 17,
+    SetDisplayMetadata = 18,  ///< `PropertyDisplayMetadata`
+    QueryEngine = 19,
+    CreateWithNotice = 20,
+};
+
+enum class PropertyType : uint32_t { Flag = 0, Signed = 1, Unsigned = 2, Handle = 3, Wide = 4 };
+
+/// A property's value as applications pass it.
+struct PropertyValue {
+    PropertyType type = PropertyType::Unsigned;  ///< has to be the property's own: reading it tells
+    uint32_t reserved = 0;
+    uint64_t value = 0;
+    uint64_t extra = 0;  ///< kept with the value, without a meaning
+};
+static_assert(sizeof(PropertyValue) == 24);
+
+struct PropertySessionRequest {
+    EncodeCommand command{.number = 2};
+    uint32_t version = 0;  ///< 0: any
+    /// The engine's, from 1 on, as far as the GPU has so many; 0: the first one, too.
+    int32_t instance = 0;
+    uint64_t* session = nullptr;  ///< gets the name that all other commands need; 0 when there is no session
+};
+static_assert(sizeof(PropertySessionRequest) == 40 && offsetof(PropertySessionRequest, session) == 32);
 
 /// Called on a thread of the library's whenever a picture is coded.
 struct PropertyNotice {
@@ -41,71 +87,243 @@ struct PropertyNotice {
     void (*function)(void* context) = nullptr;
 };
 
-enum class PropertyType : uint32_t { Flag = 0, Signed = 1, Unsigned = 2, Handle = 3, Wide = 4 };
-
-/// A property's value as applications pass it.
-struct PropertyValue {
-    PropertyType type = PropertyType::Unsigned;
-    uint32_t reserved = 0;
-    uint64_t value = 0;
-    uint64_t extra = 0;  ///< kept with the value, without a meaning
+struct PropertyNoticedRequest {
+    EncodeCommand command{};
+    uint32_t version = 0;
+    int32_t instance = 0;
+    const PropertyNotice* notice = nullptr;
+    uint64_t* session = nullptr;
 };
-static_assert(sizeof(PropertyValue) == 24);
+static_assert(sizeof(PropertyNoticedRequest) == 48);
 
-/// What a picture was coded as, from the interface's `kFirstOutput` on.
+struct PropertyStateChange {
+    enum State : uint32_t { kIdle = 0, kRunning = 1, kHeld = 2 };  ///< held: it takes no pictures for a while
+
+    EncodeCommand command{.number = 3};
+    uint32_t state = kRunning;
+    uint32_t reserved28 = 0;
+};
+
+struct PropertyRead {
+    EncodeCommand command{.number = 4};
+    uint32_t property = 0;
+    uint32_t reserved28 = 0;
+    PropertyValue* value = nullptr;
+};
+static_assert(sizeof(PropertyRead) == 40);
+
+/// A surface comes with the command, like an encoder's other surfaces; of the value only the type counts
+/// then. Without a surface the property has none any more.
+struct PropertyWrite {
+    EncodeCommand command{.number = 5};
+    uint32_t property = 0;
+    uint32_t reserved28 = 0;
+    PropertyValue value{};
+};
+static_assert(sizeof(PropertyWrite) == 56);
+
+struct PropertyLimits {
+    EncodeCommand command{.number = 6};
+    uint32_t property = 0;
+    uint32_t isAlone = 0;  ///< 1: whatever the other properties hold
+    /// Of a range the highest value; `DecodeEngineHevc` tells the lowest one first.
+    void* first = nullptr;
+    void* second = nullptr;
+};
+static_assert(sizeof(PropertyLimits) == 48);
+
+/// While the session is idle.
+struct PropertyPreset {
+    enum Preset : uint32_t { kFast = 0, kMedium = 5, kGood = 10 };
+
+    EncodeCommand command{.number = 9};
+    uint32_t preset = kMedium;
+    uint32_t reserved28 = 0;
+};
+
+/// A parameter set alone, with its start code, for files that keep them apart.
+struct PropertyHeader {
+    EncodeCommand command{};
+    void* unit = nullptr;      ///< null: only the size is wanted
+    uint32_t* size = nullptr;  ///< the room, then what was needed
+};
+static_assert(sizeof(PropertyHeader) == 40);
+
+struct PropertyQuestion {
+    EncodeCommand command{.number = 1};
+    uint32_t* answer = nullptr;
+};
+
+struct PropertyEncode {
+    EncodeCommand command{};
+    uint32_t* number = nullptr;  ///< gets the picture's, by which its output can be told
+};
+static_assert(sizeof(PropertyEncode) == 32);
+
+/// What the stream tells players, part by part, while the session is idle. A part without values is left out.
+/// Codes are those of the standards, H.264 annex E and HEVC annex E.
+struct PropertyUsability {
+    enum Part : uint32_t {
+        kAspectRatio = 0,     ///< code; width and height where that is 255
+        kOverscan = 1,        ///< 1: players may cut the edges off
+        kSignal = 2,          ///< `EncodeSignal`
+        kChromaLocation = 3,  ///< of the top and of the bottom field
+        // H.264 has no window, and its timing is 4.
+        kWindow = 4,  ///< left, right, top, bottom, in units of two samples
+        kTiming = 5,  ///< `EncodeTiming`; the rate properties say it, too
+        kH264Timing = 4,
+    };
+
+    EncodeCommand command{};
+    uint32_t part = kSignal;
+    uint32_t reserved28 = 0;
+    const void* values = nullptr;  ///< 32-bit numbers
+};
+static_assert(sizeof(PropertyUsability) == 40);
+
+struct EncodeSignal {
+    uint32_t format = 5;       ///< 5: unspecified
+    uint32_t isFullRange = 0;  ///< 0: black is 16
+    uint32_t hasColors = 1;    ///< whether the next ones count
+    uint32_t primaries = 1;    ///< 1 BT.709, 9 BT.2020
+    uint32_t transfer = 1;     ///< 1 BT.709, 16 PQ, 18 HLG
+    uint32_t matrix = 1;       ///< 1 BT.709, 6 BT.601, 9 BT.2020
+};
+
+struct EncodeTiming {
+    uint32_t unitsInTick = 1;
+    uint32_t timeScale = 60;   ///< ticks in a second. In H.264 a frame has two
+    uint32_t isFixed = 0;      ///< HEVC: order counts are proportional to time
+    uint32_t ticksMinus1 = 0;  ///< of HEVC alone: from one order count to the next
+};
+
+/// What bright displays need to know (HDR). The stream tells it with pictures that others can join at, or
+/// with each one.
+struct PropertyDisplayMetadata {
+    enum Kind : uint32_t { kMasteringDisplay = 0, kContentLight = 1 };
+
+    EncodeCommand command{.number = 18};
+    uint32_t kind = kMasteringDisplay;
+    uint32_t reserved28 = 0;
+    const void* values = nullptr;  ///< `EncodeMasteringDisplay` or `EncodeContentLight`
+    uint32_t onlyAtEntries = 1;
+    uint32_t reserved44 = 0;
+};
+static_assert(sizeof(PropertyDisplayMetadata) == 48);
+
+/// The display on which the film was made. Colours are in steps of 0.00002, light is in 0.0001 nits.
+struct EncodeMasteringDisplay {
+    std::array<uint32_t, 3> x{};  ///< green, blue, red
+    std::array<uint32_t, 3> y{};
+    uint32_t whiteX = 0;
+    uint32_t whiteY = 0;
+    uint32_t brightest = 0;
+    uint32_t darkest = 0;
+};
+
+/// In nits.
+struct EncodeContentLight {
+    uint32_t brightest = 0;      ///< of all pixels
+    uint32_t brightestMean = 0;  ///< of a picture
+};
+
+/// Properties that tell about the output of the last poll, from the interface's `kFirstOutput` on.
 enum class OutputProperty : uint32_t {
     Number,
-    Data,  ///< address; good until the next poll
+    Data,  ///< address; good until the next poll, or until the session stops
     Bytes,
-    IsFirst,  ///< a picture may come in several parts
+    IsFirst,  ///< a picture may come in several pieces
     IsLast,
-    Tag,
-    LongTermIndex,
-    LongTermMask,
+    Tag,            ///< 0: headers that come before what the engine wrote
+    LongTermIndex,  ///< under which the picture is kept; -1: it isn't
+    LongTermMask,   ///< of what it refers to
 };
 
-/// Of `H264`.
+// Values that properties of both codecs have.
+
+/// For `kPictureTypeRequest`, which stays as it is set for all pictures to come.
+enum class EncodePictureType : uint32_t {
+    Automatic = 0,
+    Key = 1,  ///< decoders can begin with it: an IDR picture, with the parameter sets in front
+    Intra = 2,
+    Predicted = 3,
+    OtherPredicted = 4,  ///< the engine's other way; can't become a long-term picture
+};
+
+/// For `kRateControlMethod` and `kRateControlMode`.
+enum class EncodeRateMethod : uint32_t {
+    FixedQuantizer = 0,  ///< that of the quantiser properties: bit rates don't count
+    Limited = 1,         ///< between target and peak, as are the next one and 4, which few GPUs have
+    LimitedToo = 2,
+    Constant = 3,  ///< at the target
+};
+
+/// For `kIntraRefreshMode` and `kRefreshMode`: columns that refer to no earlier picture take the place of key
+/// pictures, which spares a link their size. The refresh period counts the pictures of a wave; of temporal
+/// layers those of the lowest.
+enum class EncodeRefreshMode : uint32_t {
+    None = 0,
+    OncePerPeriod = 1,  ///< a wave begins where a key picture would come
+    Always = 2,         ///< one wave after the other
+};
+
+/// For `kHeaderRepeatMode` and `kHeaderInsertionMode`: where parameter sets come besides the first picture
+/// and key pictures that were asked for.
+enum class EncodeHeaderRepeat : uint32_t {
+    Never = 0,
+    EachPeriod = 1,  ///< and with each wave
+    EachIdr = 2,
+};
+
+/// Of `H264`. Those without a comment or a telling name are the engine's own; their first values are right.
+/// Properties can be set while the session is idle; those marked "always" also between pictures.
 struct EncodeH264Property {
     static constexpr uint32_t kFirstOutput = 96;
+    /// Further outputs: 0 IDR, 1 intra, 2 predicted.
+    static constexpr uint32_t kOutputKind = 104;
 
     enum Id : uint8_t {
         kUsageMode = 0,
+        /// 1: each picture is a field, and height and rate are those of fields. The surface holds the frame;
+        /// `kIsBottomField` says which of its fields is next.
         kFieldCoding = 1,
-        kWidth = 2,
+        kWidth = 2,  ///< from 112 on
         kHeight = 3,
-        kProfileIdc = 4,
-        kLevelIdc = 5,
+        kProfileIdc = 4,  ///< 66, 77 or 100
+        kLevelIdc = 5,    ///< 10 times the level; bounds the size, so it has to be set first
         kConstraintFlags = 6,
-        kNumRefFrames = 7,
+        kNumRefFrames = 7,  ///< layers and long-term pictures need some
         kPocType = 8,
         kFrameOption9 = 9,
         kFrameFlag10 = 10,
         kSliceMode = 11,
         kSliceMbCount = 12,
         kSequenceOption13 = 13,
-        kIdrPeriodMode = 14,
-        kIdrPicturePeriod = 15,
-        kIdrFrameNumberPeriod = 16,
+        kIdrPeriodMode = 14,         ///< 0: key pictures come by `kIdrPicturePeriod`; 1: by the next one
+        kIdrPicturePeriod = 15,      ///< in pictures; 0: only the first one, and on request
+        kIdrFrameNumberPeriod = 16,  ///< in the application's own numbers, `kInputFrameNumber`
         kSequenceOption17 = 17,
-        kHeaderRepeatMode = 18,
-        kTemporalLayerCount = 19,
-        kActiveTemporalLayers = 20,
+        kHeaderRepeatMode = 18,      ///< `EncodeHeaderRepeat`
+        kTemporalLayerCount = 19,    ///< up to 4; who leaves out the highest sees half of the pictures
+        kActiveTemporalLayers = 20,  ///< always; how many of them there are at the moment
+        /// Always; the layer, from 0 on, whose rates and quantisers are read and set. The rate of a layer is
+        /// that of all pictures up to it.
         kLayerSelect = 21,
         kLongTermRefCount = 22,
-        kMarkLongTermRef = 23,
-        kLongTermRefIndex = 24,
-        kLongTermRefMask = 25,
-        kDropReferences = 26,
-        kIntraRefreshMode = 27,
+        kMarkLongTermRef = 23,   ///< always; the picture is kept under the next number
+        kLongTermRefIndex = 24,  ///< always
+        kLongTermRefMask = 25,   ///< always; a bit for each kept picture that stays
+        kDropReferences = 26,    ///< always; the picture refers to kept ones only, after a loss
+        kIntraRefreshMode = 27,  ///< `EncodeRefreshMode`
         kIntraRefreshPeriod = 28,
         kConstrainedIntraPred = 29,
         kCabacEntropyCoding = 30,
         kCabacInitIdc = 31,
-        kRateControlMethod = 32,
-        kFrameRateNum = 33,
-        kFrameRateDen = 34,
-        kTargetBitrate = 35,
-        kPeakBitrate = 36,
+        kRateControlMethod = 32,  ///< `EncodeRateMethod`
+        kFrameRateNum = 33,       ///< always; pictures in `kFrameRateDen` seconds
+        kFrameRateDen = 34,       ///< always
+        kTargetBitrate = 35,      ///< always; bits per second
+        kPeakBitrate = 36,        ///< always
         kLayerRateOption37 = 37,
         kRateControlOption38 = 38,
         kOption39 = 39,
@@ -147,12 +365,15 @@ struct EncodeH264Property {
         kEncodeParam86 = 86,
         kEncodeParam87 = 87,
         kEncodeParam88 = 88,
-        kInputSurface = 89,
+        kInputSurface = 89,  ///< always
         kPictureFlag90 = 90,
-        kInputFrameNumber = 91,
+        kIsBottomField = kPictureFlag90,  ///< always; a flag
+        kInputFrameNumber = 91,           ///< always
         kPictureBuffer92 = 92,
-        kPictureTypeRequest = 93,
+        kReconstructed = kPictureBuffer92,  ///< always; an NV12 surface that gets what decoders will show
+        kPictureTypeRequest = 93,           ///< always; `EncodePictureType`
         kPictureFlag94 = 94,
+        kRepeatHeaders = kPictureFlag94,  ///< always; a flag: parameter sets come with the picture
         kPictureFlag95 = 95,
         kPictureBuffer105 = 105,
         kPictureBuffer106 = 106,
@@ -169,7 +390,7 @@ struct EncodeH264Property {
         kOption120 = 120,
         kRateControlOption121 = 121,
         kRateControlOption122 = 122,
-        kInsertAud = 123,
+        kInsertAud = 123,  ///< always; a delimiter in front of each picture
         kBPictureCount = 124,
         kLayerSetupOption125 = 125,
         kLayerSetupFlag126 = 126,
@@ -182,17 +403,19 @@ struct EncodeH264Property {
     };
 };
 
-/// Of `Hevc`.
+/// Of `Hevc`. What has a name that H.264 has, too, means the same.
 struct EncodeHevcProperty {
     static constexpr uint32_t kFirstOutput = 100;
+    /// Further outputs: 1 intra, 2 predicted.
+    static constexpr uint32_t kOutputKind = 108;
 
     enum Id : uint8_t {
         kFormatCode = 0,
-        kPictureWidth = 1,
-        kPictureHeight = 2,
+        kPictureWidth = 1,   ///< from 192 on
+        kPictureHeight = 2,  ///< from 128 on
         kProfile = 3,
         kTier = 4,
-        kLevel = 5,
+        kLevel = 5,  ///< 30 times the level; not set: as high as the stream needs
         kReserved6 = 6,
         kCtbSize = 7,
         kMinCuSize = 8,
@@ -202,9 +425,9 @@ struct EncodeHevcProperty {
         kCtbsPerSlice = 12,
         kCtbsPerSliceSegment = 13,
         kSequenceValue14 = 14,
-        kIntraByFrameNumber = 15,
-        kIdrInterval = 16,
-        kIntraPeriod = 17,
+        kIntraByFrameNumber = 15,  ///< 1: periods count `kFrameNumber`
+        kIdrInterval = 16,         ///< of so many pictures that begin a period one is an IDR picture; 0: none
+        kIntraPeriod = 17,         ///< in pictures; 0: only the first one, and on request
         kFrameNumberPeriod = 18,
         kReserved19 = 19,
         kHeaderRepeatMode = 20,
@@ -216,8 +439,8 @@ struct EncodeHevcProperty {
         kLongTermSlotCount = 26,
         kMarkLongTerm = 27,
         kLongTermSlotIndex = 28,
-        kLongTermReferenceMask = 29,
-        kUseLongTermReference = 30,
+        kLongTermReferenceMask = 29,  ///< always; a bit for each kept picture that stays
+        kUseLongTermReference = 30,   ///< always; the picture refers to these only, after a loss
         kRefreshMode = 31,
         kRefreshPeriod = 32,
         kAmpEnabled = 33,
@@ -284,6 +507,7 @@ struct EncodeHevcProperty {
         kInputPicture = 94,
         kFrameNumber = 95,
         kPictureHandle96 = 96,
+        kReconstructed = kPictureHandle96,  ///< always; a surface of the stream's depth
         kPictureTypeRequest = 97,
         kRepeatHeaders = 98,
         kPictureFlag99 = 99,
@@ -299,6 +523,7 @@ struct EncodeHevcProperty {
         kFormatSelectB = 119,
         kFormatFlagD = 120,
         kFormatDepthB = 121,
+        kHasTenBits = kFormatDepthB,  ///< 1: the stream's samples have ten bits
         kFormatFlagE = 122,
         kSaoDisabled = 123,
         kSessionWord124 = 124,
@@ -313,9 +538,11 @@ struct EncodeHevcProperty {
     };
 };
 
-/// Of `DecodeEngineHevc`.
+/// Of `DecodeEngineHevc`. What has a name that the others have, too, means the same.
 struct DecodeEngineHevcProperty {
     static constexpr uint32_t kFirstOutput = 96;
+    /// Further outputs: microseconds that the engine took.
+    static constexpr uint32_t kOutputTime = 104;
 
     enum Id : uint8_t {
         kReserved0 = 0,

@@ -11,6 +11,7 @@ class HostGpuContext : public GpuJobContext {
 public:
     Status Open(const EngineRequest& request, EngineStream& stream) final;
     void Close(const EngineStream& stream) final;
+    bool IsReachable() const final { return form_ != ContextForm::None || kind_ == EngineKind::Graphics; }
 
     void FlushEngineValues() final;
 

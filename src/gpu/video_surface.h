@@ -250,6 +250,9 @@ public:
     /// How messages to the kernel-mode driver name the surface.
     virtual uint32_t QueryHostInfo6() const { return 0; }
 
+    /// In RGB of ten bits, which either colour may begin.
+    virtual bool BeginsWithRed() const { return false; }
+
     /// Whether the display may show the surface on an underlay.
     bool IsUnderlayCapable() const { return underlayCapable_; }
     /// Follows the underlay state from now on, if the surface can have one.

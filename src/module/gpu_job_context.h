@@ -82,6 +82,8 @@ public:
     /// One use more, for which the host's context is made anew, in case the engine hung. The uses that there
     /// are go on with it. Only for the engines that decode JPEG.
     Status Reopen(const EngineRequest& request, EngineStream& stream);
+    /// Whether the host has contexts for the engine at all.
+    virtual bool IsReachable() const { return true; }
     /// False once the host reports the context as hung.
     virtual bool IsContextHealthy() { return true; }
 

@@ -38,6 +38,7 @@ H264Coder::Picture DescribePicture(std::span<const uint32_t> words) {
     const uint32_t type = words[16];
     picture.isIdr = type == kIdr;
     picture.isReference = words[20] != 0;
+    picture.isBottom = words[1] == 2;
     picture.insertsHeaders = (words[0] & 1) != 0;
     picture.idrId = words[18];
     picture.frameNumber = words[79];
@@ -154,11 +155,11 @@ void FirstEncodeEngine::Take(Work& work, const EnginePacket& packet, Stream& str
         case kSession:
             if (!needs(14)) break;
             stream = {};
-            stream.isOfFields = words[3] == 1;
             stream.properties = {.profile = words[1],
                                  .level = words[2],
                                  .width = words[4],
-                                 .height = words[5] / (stream.isOfFields ? 2 : 1)};
+                                 .height = words[5] / (words[3] == 1 ? 2 : 1),
+                                 .isOfFields = words[3] == 1};
             stream.referencePitch = words[6];
             if (words[8] != (stream.properties.height + 15) / 16 * 2) {
                 work.Report(FaultKind::BadMessage, words[8], "references have whole macroblocks");
@@ -250,6 +251,7 @@ void FirstEncodeEngine::Code(Work& work, const EnginePacket& packet, Stream& str
 
     Refresh(words, group.band, stream, picture);
     if (picture.isIdr) stream.sinceBegin = 0;
+    picture.messages.field = words[1];
     picture.messages.beginsPeriod = picture.isIdr;
     picture.messages.number = stream.sinceBegin++;
     const uint32_t shownAt = stream.hasB ? picture.order + 1 : 0;
@@ -324,7 +326,7 @@ bool FirstEncodeEngine::FindInput(Work& work, std::span<const uint32_t> words, c
         picture.input = rgb_.Convert(pixels, kPixelBytes * pitch, properties.width, properties.height, false);
         return !picture.input.luma.empty();
     }
-    const uint64_t framePitch = pitch / (stream.isOfFields ? 2 : 1);
+    const uint64_t framePitch = pitch / (properties.isOfFields ? 2 : 1);
     if (luma + rows * framePitch != chroma) {
         work.Report(FaultKind::BadMessage, chroma, "the input's chroma lies elsewhere");
     }
@@ -357,6 +359,8 @@ bool FirstEncodeEngine::FindReferences(Work& work, std::span<const uint32_t> wor
             return false;
         }
         picture.references[i] = memoryAt(reference[4], reference[5]);
+        const bool isOfOther = stream.properties.isOfFields && reference[0] != words[1];
+        if (isOfOther) picture.chromaShift = picture.isBottom ? 2 : -2;
     }
     picture.coded = memoryAt(words[71], words[72]);
     return !picture.coded.luma.empty() && !picture.coded.chroma.empty();

@@ -43,7 +43,6 @@ private:
         H264Coder::Stream properties;
         std::vector<uint32_t> usability, delays;  // for its messages to players
         uint32_t sinceBegin = 0;                  // pictures since the last IDR picture
-        bool isOfFields = false;                  // which are coded like frames of half the height
         uint32_t refreshedBlocks = 0;             // of each picture in a wave
         uint32_t nextFresh = 0;                   // column of the wave
         bool hasB = false;                        // pictures, which are shown before others in front of them

@@ -21,7 +21,8 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     sequence.widthInMbs = columns;
     sequence.heightInMapUnits = rows;
     sequence.cropRight = columns * kH264Block - stream.width;
-    sequence.cropBottom = rows * kH264Block - stream.height;
+    sequence.frameMbsOnly = !stream.isOfFields;
+    sequence.cropBottom = (rows * kH264Block - stream.height) * (stream.isOfFields ? 2 : 1);
     const auto writeUsability = [&](BitWriter& set) { stream.messages.WriteUsability(set); };
     if (stream.messages.usability.empty()) {
         h264::WriteSequenceSet(out, sequence);
@@ -43,14 +44,16 @@ void WriteHeaders(ByteList& out, const H264Coder::Stream& stream) {
     AppendUnit(out, set.Bytes());
 }
 
-void WriteSliceHeader(BitWriter& out, const H264Coder::Picture& picture) {
+void WriteSliceHeader(BitWriter& out, const H264Coder::Picture& picture, bool isField) {
     out.Bits((picture.isReference ? 0x60 : 0) | (picture.isIdr ? 5 : 1), 8);
     out.Unsigned(0);
     out.Unsigned(static_cast<uint32_t>(picture.type));
     out.Unsigned(0);
     out.Bits(picture.frameNumber % (1 << kCountBits), kCountBits);
+    if (isField) out.Flag(true);
+    if (isField) out.Flag(picture.isBottom);
     if (picture.isIdr) out.Unsigned(picture.idrId);
-    out.Bits(2 * picture.order % (1 << kCountBits), kCountBits);  // each field counts
+    out.Bits((isField ? 1 : 2) * picture.order % (1 << kCountBits), kCountBits);  // each field counts
     const size_t lists = picture.type == H264Coder::Type::I ? 0 : picture.type == H264Coder::Type::B ? 2 : 1;
     if (lists == 2) out.Flag(true);   // vectors follow from the neighbours
     if (lists != 0) out.Flag(false);  // one reference in each list
@@ -91,13 +94,14 @@ ByteList H264Coder::Code(const Stream& stream, const Picture& picture) {
     if (picture.insertsHeaders) WriteHeaders(units, stream);
     stream.messages.AppendTo(units, picture.messages);
     BitWriter out;
-    WriteSliceHeader(out, picture);
+    WriteSliceHeader(out, picture, stream.isOfFields);
     const H264Macroblocks blocks{.type = picture.type,
                                  .width = stream.width,
                                  .height = stream.height,
                                  .input = picture.input,
                                  .coded = picture.coded,
                                  .references = picture.references,
+                                 .chromaShift = picture.chromaShift,
                                  .freshFrom = picture.freshFrom,
                                  .freshEnd = picture.freshEnd};
     blocks.Write(out);

@@ -17,7 +17,8 @@ public:
 
     struct Stream {
         uint32_t profile = 66, level = 10;
-        uint32_t width = 0, height = 0;
+        uint32_t width = 0, height = 0;  // of a picture, which may be a field
+        bool isOfFields = false;
         uint32_t references = 1;
         H264Messages messages{};
     };
@@ -30,6 +31,8 @@ public:
     struct Picture {
         Type type = Type::I;
         bool isIdr = false, isReference = true, insertsHeaders = false;
+        bool isBottom = false;    // field
+        int32_t chromaShift = 0;  // `H264Macroblocks` has its meaning
         uint32_t idrId = 0, frameNumber = 0, order = 0;
         std::array<std::vector<ListChange>, 2> lists;
         std::vector<Marking> markings;

@@ -113,10 +113,11 @@ void H264Messages::AppendTo(ByteList& units, const Picture& picture) const {
     if (HasBufferModel() || hasStructure) {
         Message message;
         if (HasBufferModel()) {
-            message.bits.Bits(2 * picture.number, usability[kFirstLength + 1] + 1);
-            message.bits.Bits(2 * picture.showDelay, usability[kFirstLength + 2] + 1);
+            const uint32_t ticks = picture.field == 0 ? 2 : 1;
+            message.bits.Bits(ticks * picture.number, usability[kFirstLength + 1] + 1);
+            message.bits.Bits(ticks * picture.showDelay, usability[kFirstLength + 2] + 1);
         }
-        if (hasStructure) message.bits.Bits(0, 5);  // a frame, without a clock's time
+        if (hasStructure) message.bits.Bits(2 * picture.field, 5);  // without a clock's time
         message.AppendTo(unit, Message::PictureTiming);
     }
     if (picture.framesToRecover != 0) {

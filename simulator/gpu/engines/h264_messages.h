@@ -17,6 +17,7 @@ struct H264Messages {
 
     /// A unit with the messages of one picture, if it needs any.
     struct Picture {
+        uint32_t field = 0;            // 1 top, 2 bottom; 0: a frame
         bool beginsPeriod = false;     // of the buffer model; IDR pictures do
         uint32_t number = 0;           // in that period
         uint32_t showDelay = 0;        // in pictures, from when decoders take it out

@@ -12,6 +12,7 @@
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
+#include "platform/clock.h"
 #include "services/bytes.h"
 #include "services/trace.h"
 
@@ -19,7 +20,6 @@ namespace mmd::first {
 namespace {
 
 constexpr uint32_t kMostReferences = 16;
-constexpr EngineKind kWirelessEngine{9};
 
 AllocationPool::Kind PicturesOf(uint64_t width, uint64_t height, HeapType heapType, uint32_t moreFlags = 0) {
     const uint32_t flags = SurfaceRequest::kUseHeapType | SurfaceRequest::kPhysicalAccess | moreFlags;
@@ -66,7 +66,7 @@ Status Session::Init() {
 
 EngineKind Session::ChooseEngine() const {
     constexpr EngineKind kEngine{4}, kFastEngine{5};
-    if (request_.isWireless) return kWirelessEngine;
+    if (request_.isWireless) return *config_.wirelessEngine;
     return request_.lowLatency ? kFastEngine : kEngine;
 }
 
@@ -183,7 +183,8 @@ Status Session::Build(uint16_t firstIdrId) {
                                        .references = references_,
                                        .singleInstance = request_.singleInstance,
                                        .keepsBlack = request_.auxiliary[0] != 0 && request_.auxiliary[1] != 0,
-                                       .amounts = config_.full});
+                                       .amounts = config_.full,
+                                       .firstFrameId = nextFrameId_});
     if (status != Status::Ok) return status;
     gop_ = MakeGopManager(firstIdrId);
     return SendStart();
@@ -267,9 +268,37 @@ void Session::SendEnd() {
     }
 }
 
+/// Pictures that were accepted are the application's, also those that the engine has yet to code.
+void Session::KeepOutputs() try {
+    constexpr int64_t kLongestWait = 1000;
+    const int64_t start = platform::WallClockMs();
+    std::array<Output, 16> outputs;
+    const auto hasMore = [&] {
+        return gop_ && ((gop_->CanFlush() && gop_->QueuedPictureCount() != 0) || engine_->HasPictures());
+    };
+    while (hasMore() && platform::WallClockMs() - start <= kLongestWait) {
+        if (gop_->CanFlush()) gop_->Flush(false, false);  // as far as there is room
+        size_t count = 0;
+        if (QueryEngine(count, outputs, false) != Status::Ok) return;
+        const std::span<const Output> listed = std::span(outputs).first(count);
+        const auto end = std::ranges::find(listed, uint32_t{Output::kNotExecuted}, &Output::status);
+        const auto ready = listed.first(static_cast<size_t>(end - listed.begin()));
+        for (const Output& output : ready) kept_.Add(output);
+        if (ready.empty()) {
+            platform::Sleep(platform::ms(1));
+        } else if (engine_->Retire(ready.back().frameId) != Status::Ok) {
+            return;
+        }
+    }
+} catch (const std::bad_alloc&) {
+    TracePoint(TraceCategory::Encoding);  // and the rest is lost
+}
+
 Status Session::ReInitialize(const Request& request) {
+    KeepOutputs();
     if (gop_) nextIdrId_ = gop_->NextIdrId();
     SendEnd();
+    if (engine_) nextFrameId_ = engine_->NextFrameId();
     gop_.reset();
     waiting_.clear();
     engine_.reset();
@@ -370,18 +399,39 @@ Status Session::SetParams(EncodeParams params) {
     return Status::Ok;
 }
 
-/// What players are told of colours. The engine converts RGB in its own way.
-std::optional<ColorConversion> Session::ToldColors() const {
-    if (values_.Get(kHasSignalParam) == 0) return {};
-    const uint32_t matrix =
-        values_.Get(kHasColorsParam) != 0 ? values_.Get(kMatrixParam) : kUnspecifiedMatrix;
+/// How RGB becomes what the stream says from its next IDR picture on.
+ColorConversion Session::ToldColors() const {
+    const bool hasSignal = values_.Get(kHasSignalParam) != 0;
+    const bool hasMatrix = hasSignal && values_.Get(kHasColorsParam) != 0;
+    const uint32_t matrix = hasMatrix ? values_.Get(kMatrixParam) : kUnspecifiedMatrix;
     return ConversionOfRgb(MatrixOfRgb(matrix, request_.width, request_.height),
-                           values_.Get(kFullRangeParam) != 0);
+                           hasSignal && values_.Get(kFullRangeParam) != 0);
+}
+
+/// Players hear what becomes of RGB, also where the application says nothing of it or what can't be. Most
+/// would guess otherwise.
+Status Session::TellColorsOfRgb() {
+    EncodeParams params = values_;
+    const bool hasSignal = params.Get(kHasSignalParam) != 0;
+    const bool hasColors = hasSignal && params.Get(kHasColorsParam) != 0;
+    const uint32_t told = hasColors ? params.Get(kMatrixParam) : kUnspecifiedMatrix;
+    const uint32_t matrix = MatrixOfRgb(told, request_.width, request_.height);
+    if (told == matrix || LeavesRgbToEngine() || !gop_->CanFlush()) return Status::Ok;
+    if (!hasSignal) params.Set(kFullRangeParam, 0);
+    if (!hasColors) {
+        params.Set(kPrimariesParam, kUnspecifiedMatrix);
+        params.Set(kTransferParam, kUnspecifiedMatrix);
+    }
+    params.Set(kHasSignalParam, 1);
+    params.Set(kHasColorsParam, 1);
+    params.Set(kMatrixParam, matrix);
+    params.SetChanged(kVuiGroup);
+    return SetParams(params);
 }
 
 bool Session::NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const {
     if (gop_->GetBFrameCount() != 0) return true;  // it may wait until the application has drawn others
-    if (IsPlainRgb(surface.GetFormat()) && ToldColors()) return true;
+    if (IsWindowRgb(surface.GetFormat()) && !LeavesRgbToEngine()) return true;
     if (!config_.copiesInput) return false;
     if (config_.copiesAllInput || request_.field || !mayKeepInput) return true;
     const bool isAligned =
@@ -417,7 +467,7 @@ Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& wa
     const InputPicture::Use use{.view = picture.view,
                                 .copies = NeedsCopy(*picture.input, picture.mayKeepInput && mayKeepInput),
                                 .isMarked = protectsPictures_ && !HasLayers(),
-                                .fromRgb = ToldColors()};
+                                .fromRgb = shownColors_.value_or(ToldColors())};
     Status status = waiting.input.Take(*source_, *picture.input, use);
     for (const Picture::Map& map : picture.maps) {
         if (status == Status::Ok) status = waiting.input.AddMap(*source_, map.kind, map.values);
@@ -429,6 +479,10 @@ Status Session::TakeInput(const Picture& picture, bool mayKeepInput, Waiting& wa
 Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (!gop_) return Status::Failed;
     if (const Status status = MakeUpForLoss(); status != Status::Ok) return status;
+    const bool isRgb = picture.input && IsWindowRgb(picture.input->GetFormat());
+    if (isRgb) {
+        if (const Status status = TellColorsOfRgb(); status != Status::Ok) return status;
+    }
     if (sent_.Due() != 0 && gop_->CanFlush()) {
         if (const Status status = SetParams(DueParams()); status != Status::Ok) return status;
     }
@@ -454,10 +508,9 @@ Status Session::Encode(const Picture& picture, uint32_t& frameId) {
     if (request_.isWireless) {
         if (const Status status = PrepareReferences(picture, request); status != Status::Ok) return status;
     }
-    // Decoders learn of other colours with an IDR picture alone. Layers would have to wait for one.
-    if (!HasLayers() && IsPlainRgb(picture.input->GetFormat()) && ToldColors() != shownColors_)
-        needsIdr_ = true;
     if (needsIdr_) request.BeginAnew();
+    // Until then the old colours go on.
+    if (isRgb && ToldColors() != shownColors_) gop_->BeginAnew();
 
     Waiting waiting;
     waiting.frameId = engine_->NextFrameId();
@@ -478,6 +531,8 @@ bool Session::Submit(const PictureRecord& record) {
     const auto waiting = std::ranges::find(waiting_, record.request.frameId, &Waiting::frameId);
     Task* const task = engine_->AcquireTask();
     if (!task || waiting == waiting_.end()) return false;
+    const bool isIdr = record.type == PictureType::Idr;
+    if (isIdr && waiting->input.ChangeColors(ToldColors()) != Status::Ok) return false;
     task->kind = TaskKind::Picture;
     task->frameId = record.request.frameId;
 
@@ -523,7 +578,7 @@ bool Session::Submit(const PictureRecord& record) {
         return false;
     }
     ++pictures_;
-    if (record.type == PictureType::Idr) {
+    if (isIdr) {
         needsIdr_ = false;
         shownColors_ = ToldColors();
     }
@@ -554,7 +609,17 @@ bool Session::DescribeReconstructed(const PictureRecord& record, VideoSurface& s
 }
 
 Status Session::QueryOutputs(size_t& count, std::span<Output> outputs, bool waits) {
-    if (!engine_) return Status::Failed;
+    const size_t kept = kept_.List(outputs);
+    count = kept;
+    if (!engine_) return kept != 0 ? Status::Ok : Status::Failed;
+    size_t further = 0;
+    const Status status =
+        QueryEngine(further, outputs.data() ? outputs.subspan(kept) : outputs, waits && kept == 0);
+    count += further;
+    return status;
+}
+
+Status Session::QueryEngine(size_t& count, std::span<Output> outputs, bool waits) {
     const Status status = engine_->QueryOutputs(count, outputs, waits);
     if (engine_->TakeLoss()) {
         needsIdr_ = true;
@@ -569,7 +634,10 @@ Status Session::QueryOutputs(size_t& count, std::span<Output> outputs, bool wait
 }
 
 Status Session::ReleaseOutputs(uint32_t frameId) {
-    return engine_ ? engine_->Retire(frameId) : Status::Failed;
+    if (kept_.Release(frameId)) return Status::Ok;
+    const Status status = engine_ ? engine_->Retire(frameId) : Status::Failed;
+    if (status == Status::Ok) kept_.Clear();
+    return status;
 }
 
 }  // namespace mmd::first

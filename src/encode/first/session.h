@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "encode/first/engine/kept_outputs.h"
 #include "encode/first/engine/ring_engine.h"
 #include "encode/first/pictures/layer_order.h"
 #include "encode/first/pictures/picture_order_base.h"
@@ -60,7 +61,7 @@ public:
     ~Session() override;
 
     Status Init() override;
-    /// Begins the stream anew with other properties.
+    /// Begins the stream anew with other properties. What was coded until then stays to be taken.
     virtual Status ReInitialize(const Request& request);
     /// Begins it anew with the same settings, for fields.
     Status TurnToFields();
@@ -81,6 +82,7 @@ protected:
     Status Open(EngineKind engine) { return OpenStream(engine, Demand()); }
     Status StartEngine(const RingEngine::Session& session);
     void SendEnd();
+    void KeepOutputs();
 
     Request request_;
     std::optional<AllocationPool> copies_, markedCopies_, maps_;
@@ -103,12 +105,16 @@ private:
     Status Build(uint16_t firstIdrId);
     std::unique_ptr<PictureOrderBase> MakeGopManager(uint16_t firstIdrId);
     Status SendStart();
+    Status QueryEngine(size_t& count, std::span<Output> outputs, bool waits);
     Status MakeUpForLoss();
     bool HasRoom();
     /// Whether the number of layers can't change now.
     bool DefersLayers(const EncodeParams& params) const;
     bool CanCode(const Picture& picture) const;
-    std::optional<ColorConversion> ToldColors() const;
+    /// Which converts it in its own way: only where settings want no copies, and the application no colours.
+    bool LeavesRgbToEngine() const { return !config_.copiesInput && values_.Get(kHasSignalParam) == 0; }
+    ColorConversion ToldColors() const;
+    Status TellColorsOfRgb();
     bool NeedsCopy(const VideoSurface& surface, bool mayKeepInput) const;
     Status TakeInput(const Picture& picture, bool mayKeepInput, Waiting& waiting);
     /// Has references of the kind that a display's pictures need. New ones are empty.
@@ -124,11 +130,13 @@ private:
     bool codesB_ = false;
     bool protectsPictures_ = false;  ///< what the engine said about the last output
     bool needsIdr_ = false;          ///< nothing may be taken from the references before such a picture
-    std::optional<ColorConversion> shownColors_;  ///< of RGB, as the last such picture told decoders
+    std::optional<ColorConversion> shownColors_;  ///< of RGB, as decoders have heard
     bool missesStart_ = false;                    ///< the engine may not know the stream
     std::vector<Waiting> waiting_;
-    uint16_t nextIdrId_ = 0;  ///< once a new start succeeds
-    uint32_t pictures_ = 0;   ///< that the engine has got, or will get once it has room
+    KeptOutputs kept_;
+    uint32_t nextFrameId_ = 1;  ///< of an engine to come
+    uint16_t nextIdrId_ = 0;    ///< once a new start succeeds
+    uint32_t pictures_ = 0;     ///< that the engine has got, or will get once it has room
     std::unique_ptr<PictureOrderBase> gop_;
     LayerOrder* layerGop_ = nullptr;  ///< the same, where there are layers
 };

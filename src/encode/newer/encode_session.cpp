@@ -9,7 +9,10 @@
 #include "encode/newer/pictures/rgb_colors.h"
 #include "encode/newer/settings/encode_config.h"
 #include "module/device_base.h"
+#include "platform/clock.h"
+#include "platform/thread.h"
 #include "services/bytes.h"
+#include "services/trace.h"
 
 namespace mmd {
 namespace {
@@ -47,7 +50,7 @@ enum class EncodeSession::Fate : uint8_t {
 struct EncodeSession::Run {
     Run(EncodeSession& session, uint32_t width, uint32_t height)
         : copies(session.device_, width, height),
-          pool([this] { return std::make_unique<EncodeTask>(*context); }),
+          pool([this] { return std::make_unique<EncodeTask>(*context); }, session.nextTask_),
           queue(pool, [&session](EncodeTask& task) { return session.Send(task); }) {}
 
     OwnedSurface sessionBuffer;
@@ -91,7 +94,7 @@ EncodeSession::EncodeSession(GpuDevice& device, const Interface& description, co
     if (description.logName) log_.emplace(description.logName, place.packets);
 }
 
-EncodeSession::~EncodeSession() { Stop(); }
+EncodeSession::~EncodeSession() { StopEngine(); }
 
 Status EncodeSession::Open(std::function<void()> onPicture) {
     onPicture_ = std::move(onPicture);
@@ -223,12 +226,33 @@ void EncodeSession::TellWorkload() {
     const uint64_t blocks = DivideUp(Properties().Value(interface_.width), step) *
                             DivideUp(Properties().Value(interface_.height), step) * (step / kMacroblock) *
                             (step / kMacroblock);
-    const uint32_t numerator = Properties().Value(interface_.rates.numerator);
-    const uint32_t denominator = Properties().Value(interface_.rates.denominator);
-    stream_.SetWorkload(static_cast<uint32_t>(blocks * numerator / denominator));
+    const auto [pictures, seconds] = rates_.Pictures();
+    stream_.SetWorkload(static_cast<uint32_t>(blocks * pictures / seconds));
 }
 
 void EncodeSession::Stop() {
+    KeepOutputs();
+    StopEngine();
+}
+
+/// Pictures that were accepted are the application's, also those that the engine has yet to code.
+void EncodeSession::KeepOutputs() try {
+    constexpr int64_t kLongestWait = 1000;
+    const int64_t start = platform::WallClockMs();
+    while (run_ && run_->queue.HasTasks() && platform::WallClockMs() - start <= kLongestWait) {
+        EncodeOutput output;
+        const TaskProgress progress = PollEngine(output);
+        if (progress == TaskProgress::Waiting) {
+            platform::Sleep(platform::ms(1));
+        } else {
+            kept_.push_back({progress, output, {output.data.begin(), output.data.end()}});
+        }
+    }
+} catch (const std::bad_alloc&) {
+    TracePoint(TraceCategory::Encoders);  // and the rest is lost
+}
+
+void EncodeSession::StopEngine() {
     if (!run_) return;
     if (place_.packets == PacketEngine::Interface106) {
         SendUntracked(Packet::EndSession);
@@ -249,6 +273,7 @@ void EncodeSession::EndRun() {
     constexpr int64_t kLongestWait = 1000, kLongestOfDecodeEngine = 2000;
     const bool isInterface106 = place_.packets == PacketEngine::Interface106;
     run_->queue.Reset(isInterface106 ? kLongestOfDecodeEngine : kLongestWait);
+    nextTask_ = run_->pool.NextNumber();
     run_.reset();
     references_.reset();
     Properties().SetRunning(false);
@@ -280,19 +305,18 @@ VideoUsability EncodeSession::UsabilityOfStream() const {
     const SessionProperties& values = Properties();
     if (!usability.timing) usability.timing = TimingOfRate();
     const VideoSurface* const picture = SurfaceOf(interface_.inputPicture);
-    if (picture && IsPlainRgb(picture->GetFormat())) {
+    if (picture && IsWindowRgb(picture->GetFormat())) {
         usability.signal = SignalOfRgb(usability, values.Value(interface_.width),
                                        values.Value(interface_.height) * LinesPerRow());
     }
     return usability;
 }
 
-std::optional<VideoUsability::Timing> EncodeSession::TimingOfRate() const {
+VideoUsability::Timing EncodeSession::TimingOfRate() const {
     const auto [pictures, seconds] = rates_.Pictures();
-    if (pictures == 0) return {};
     // In H.264 a tick is a field.
     const uint32_t ticks = !interface_.codesHevc && LinesPerRow() == 1 ? 2 : 1;
-    return VideoUsability::Timing{.unitsInTick = seconds, .timeScale = pictures * ticks, .fixedRate = 0};
+    return {.unitsInTick = seconds, .timeScale = pictures * ticks, .fixedRate = 0};
 }
 
 SurfaceFormat EncodeSession::FormatOfStream() const {
@@ -302,16 +326,16 @@ SurfaceFormat EncodeSession::FormatOfStream() const {
 }
 
 SurfaceFormat EncodeSession::FormatToRead(SurfaceFormat format) const {
-    if (run_->copiesInput) return FormatOfStream();
-    const bool readsBothDepths =
-        place_.packets == PacketEngine::GenerationC || place_.packets == PacketEngine::GenerationD;
-    if (!readsBothDepths) return format;
     const SurfaceFormat ofStream = FormatOfStream();
-    // The engine converts RGB in its own way, and doesn't know what the stream says.
-    if (IsPlainRgb(format)) return usability_.signal ? ofStream : format;
-    // Without a usage it takes the samples of other pictures for as deep as the stream's.
-    if (!IsTwoPlane420(format) || Properties().Value(interface_.tuning->usage) != 0) return format;
-    return IsNv12Layout(format) == IsNv12Layout(ofStream) ? format : ofStream;
+    if (run_->copiesInput) return ofStream;
+    // An engine that hasn't heard of other kinds takes all pictures for some like the stream's.
+    if (!run_->table.HasUsage()) {
+        const bool isLikeStream = IsTwoPlane420(format) && IsNv12Layout(format) == IsNv12Layout(ofStream);
+        return isLikeStream ? format : ofStream;
+    }
+    if (!IsWindowRgb(format)) return format;
+    // It converts RGB in its own way, and doesn't know what the stream says.
+    return usability_.signal || !ReadsFormat(dialect_, format, interface_.codesHevc) ? ofStream : format;
 }
 
 Status EncodeSession::ChooseInput(EncodeTask& task) {
@@ -347,12 +371,13 @@ void EncodeSession::Write(EncodeTask& task) {
     const bool isPicture = task.GetKind() == EncodeTask::Kind::Picture;
     if (interface_.tuning) {
         // What is said about copies comes with each of them, and is taken back with the next picture.
-        if (task.isConverted) Properties().Sent().OnChange(ConfigPart::TuningTable);
+        const bool isOfOtherKind = task.isConverted && run_->table.HasUsage();
+        if (isOfOtherKind) Properties().Sent().OnChange(ConfigPart::TuningTable);
         if (isPicture || !run_->copiesInput) {
             Bring(ConfigPart::TuningTable,
-                  [&](const PropertyReader&) { run_->table.WriteChoice(packets, task.isConverted); });
+                  [&](const PropertyReader&) { run_->table.WriteChoice(packets, isOfOtherKind); });
         }
-        if (task.isConverted) Properties().Sent().OnChange(ConfigPart::TuningTable);
+        if (isOfOtherKind) Properties().Sent().OnChange(ConfigPart::TuningTable);
         run_->table.WriteTable(packets);
     }
     if (isPicture) WriteHeaders(task);
@@ -443,6 +468,17 @@ void EncodeSession::BreakOff(Fate fate) {
 }
 
 TaskProgress EncodeSession::Poll(EncodeOutput& output) {
+    if (kept_.empty()) return run_ ? PollEngine(output) : TaskProgress::Waiting;
+    const Kept& oldest = kept_.front();
+    const TaskProgress progress = oldest.progress;
+    output = oldest.output;
+    taken_ = std::move(kept_.front().data);
+    output.data = taken_;
+    kept_.pop_front();
+    return progress;
+}
+
+TaskProgress EncodeSession::PollEngine(EncodeOutput& output) {
     for (;;) {
         const TaskProgress progress = run_->queue.WaitOne(output);
         if (progress == TaskProgress::Waiting) return progress;

@@ -1,9 +1,12 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "encode/framework/completion_worker.h"
 #include "encode/framework/encode_stream.h"
@@ -59,6 +62,7 @@ public:
     Status Open(std::function<void()> onPicture = {});
 
     Status Start() override;
+    /// What was coded until then stays to be polled.
     void Stop() override;
 
     /// Codes the picture that the properties name, and tells its number. A failure leaves everything as it
@@ -122,6 +126,12 @@ protected:
 private:
     /// All that exists only while the session runs.
     struct Run;
+    /// An output that nobody had taken when the session stopped.
+    struct Kept {
+        TaskProgress progress;
+        EncodeOutput output;
+        std::vector<std::byte> data;
+    };
     enum class Acquaintance : uint8_t;
     enum class Fate : uint8_t;
 
@@ -130,6 +140,9 @@ private:
     /// The engine has lost the session's start.
     Status StartEngineAnew();
     void EndRun();
+    void KeepOutputs();
+    void StopEngine();
+    TaskProgress PollEngine(EncodeOutput& output);
     /// Of the largest blocks into which the codec divides pictures.
     uint32_t BlockSize() const;
     /// What the engine will have to do in a second, so that it gets the clocks for it.
@@ -137,7 +150,7 @@ private:
     void Write(EncodeTask& task);
     void WriteRings(PacketBuilder& packets) const;
     void WriteFurtherSurfaces(EncodeTask& task, const FurtherSurfaces& properties) const;
-    std::optional<VideoUsability::Timing> TimingOfRate() const;
+    VideoUsability::Timing TimingOfRate() const;
     bool HoldsPicture(const VideoSurface& surface, uint32_t linesPerRow) const;
     /// Of the samples that the engine codes. Where it takes copies only, they are in it.
     SurfaceFormat FormatOfStream() const;
@@ -167,6 +180,9 @@ private:
     OwnedSurface references_;
     ReferencePool pool_;
     std::unique_ptr<Run> run_;
+    uint32_t nextTask_ = 1;  ///< numbers go on behind a pause
+    std::deque<Kept> kept_;
+    std::vector<std::byte> taken_;  ///< of the last one that was polled
 };
 
 }  // namespace mmd

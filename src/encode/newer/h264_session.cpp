@@ -27,7 +27,8 @@ uint32_t OrderRangeFor(uint32_t reordered) {
 EncodeSession::Interface H264Session::InterfaceFor(GpuDevice& device, const Place& place) {
     const auto& config = device.Get<EncodeConfig>();
     return {.properties = H264Property::Describe(config, place.instance == kSecondInstance),
-            .rates = {.method = kRateControlMethod,
+            .rates = {.layers = kTemporalLayerCount,
+                      .method = kRateControlMethod,
                       .bufferLevel = kRateControlOption38,
                       .adaptiveQp = kRateControlOption50,
                       .percentage = kRateControlOption51,
@@ -315,7 +316,9 @@ void H264Session::WriteHeaders(EncodeTask& task) {
                     .longTermMask = picture_.longTermMask};
 
     constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
+    // Somebody may be waiting for a picture that the application asks for, to join the stream there.
     const bool isRepeatPoint =
+        picture_.isWished ||
         (repeatMode_ == kEachPeriod && (picture_.isRefreshPoint || picture_.wholeAfter)) ||
         (repeatMode_ == kEachIdr && slice.isIdr);
     const bool isNew = slice.isIdr && RenewSequenceSet();

@@ -158,9 +158,11 @@ void HevcSession::WriteUnit(EncodeTask& task, HeaderUnit kind, const NalUnit& un
 void HevcSession::WriteParameterSets(EncodeTask& task) {
     constexpr uint32_t kEachPeriod = 1, kEachIdr = 2;
     const uint32_t mode = Value(ids_.repeatMode);
+    // Somebody may be waiting for a picture that the application asks for, to join the stream there.
+    const bool isWished = Value(ids_.type) == HevcReferences::Request::kIdr;
     state_.owesSets |= keptReferences_.schedule.IsFirst() || Value(ids_.repeatsSets) != 0 ||
                        (mode == kEachPeriod && (picture_.startsPeriod || picture_.wholeAfter)) ||
-                       (mode == kEachIdr && picture_.type == HevcPictureType::Idr);
+                       (picture_.type == HevcPictureType::Idr && (mode == kEachIdr || isWished));
     // Pictures of upper layers may be dropped, and the sets with them.
     if (!state_.owesSets || picture_.layer != 0) return;
     for (size_t i = 0; i < kSetKinds.size(); ++i) WriteUnit(task, kSetKinds[i], state_.units[i]);

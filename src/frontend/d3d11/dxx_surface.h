@@ -49,6 +49,7 @@ public:
     void RemoveFromResidency() override;
 
     uint32_t QueryHostInfo6() const override { return layout_.allocationNumber; }
+    bool BeginsWithRed() const override { return true; }
 
 private:
     /// A further slice.

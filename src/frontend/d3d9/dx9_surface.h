@@ -35,8 +35,7 @@ public:
     uint32_t Subresource() const { return subresource_; }
     /// Engines can't reach an application's system memory.
     bool HasAddress() const { return hasAddress_; }
-    /// In RGB of ten bits, where most surfaces begin with blue.
-    bool BeginsWithRed() const { return beginsWithRed_; }
+    bool BeginsWithRed() const override { return beginsWithRed_; }
     /// Null until `EnsureAuxObject`.
     HostObjectPair* AuxObject() const { return auxObject_.get(); }
 

@@ -54,9 +54,9 @@ private:
         if (IsYuvToRgb()) return ConvertToRgb(destination_, source_, to_, from_, ToRgbOptions());
         if (IsRepacking()) return Convert();
         if (IsRepackingDeep()) return ConvertDeep();
-        if (IsRgbToPlanes()) return ConvertToPlanes();
+        if (IsRgbToPlanes()) return ConvertToPlanes(source_, from_);
         if (!IsCopy()) return Status::NotSupported;
-        return IsPlainRgb(had_) ? CopyRgb() : CopyPicture();
+        return IsWindowRgb(had_) ? CopyRgb() : CopyPicture();
     }
     BlitParts& Parts() const { return source_.Device().Get<BlitParts>(); }
     bool Shrinks() const {
@@ -70,9 +70,9 @@ private:
                (wanted_ == NV12 || wanted_ == YUY2 || wanted_ == YV12) &&
                source_.Device().Get<ShaderLibrary>().HasProgram(passes::kScaleLumaByPhases.shader);
     }
-    bool IsRgbToPlanes() const { return ComposesPlanes(wanted_) && IsPlainRgb(had_); }
+    bool IsRgbToPlanes() const { return ComposesPlanes(wanted_) && IsWindowRgb(had_); }
     bool IsCopy() const {
-        return (had_ == wanted_ && IsPlainRgb(had_)) || (IsTwoPlane420(had_) && IsTwoPlane420(wanted_));
+        return (had_ == wanted_ && IsWindowRgb(had_)) || (IsTwoPlane420(had_) && IsTwoPlane420(wanted_));
     }
     /// Programs that draw are told where a picture ends, but not where it begins. Kernels that copy begin
     /// with whole chroma, for which they may go back in the source. RGB that becomes luma and chroma is cut
@@ -89,6 +89,7 @@ private:
         SurfaceRect from = from_;
         const Status status = CutOut(picture, from, Parts().part, NeedsProtection(destination_, source_));
         if (status != Status::Ok) return status;
+        if (IsRgbToPlanes()) return ConvertToPlanes(*picture, from);
         // Sizes tell how colours are meant.
         const CscMatrix matrix = options_.matrix ? *options_.matrix : CscMatrix(source_);
         BlitOptions options = IsYuvToRgb() ? ToRgbOptions() : options_;
@@ -155,18 +156,20 @@ private:
         return uint64_t{destination_.GetWidth()} * destination_.GetHeight() > kStandardPixels ? RgbToBt709
                                                                                               : RgbToBt601;
     }
-    Status ConvertToPlanes() const {
+    /// Of the source, or of what was cut out of it.
+    Status ConvertToPlanes(VideoSurface& part, const SurfaceRect& from) const {
         const FrameLayer picture{
             .kind = FrameLayer::Kind::Plane,
-            .surface = &source_,
-            .source = from_,
+            .surface = &part,
+            .source = from,
             .destination = {static_cast<int32_t>(to_.left), static_cast<int32_t>(to_.top),
                             static_cast<int32_t>(to_.right), static_cast<int32_t>(to_.bottom)},
             .rotation = options_.rotation,
             .replaces = true};
         Compositor& compositor = *Parts().compositor;
-        return compositor.Draw(Parts().plan.Make(
-            {&picture, 1}, {.target = destination_, .colors = {.toYuv = FromRgb()}}, compositor));
+        const TargetColors colors{.tenBitsBeginWithRed = source_.BeginsWithRed(), .toYuv = FromRgb()};
+        return compositor.Draw(
+            Parts().plan.Make({&picture, 1}, {.target = destination_, .colors = colors}, compositor));
     }
     Status CopyPicture() const {
         if (!options_.isSmooth || options_.weights) return CopyFrames(options_);
@@ -210,7 +213,7 @@ Status BlitSurface(VideoSurface& destination, VideoSurface& source, const Surfac
     SurfaceRect shown = to, part = from;
     // Programs that draw leave out what lies beside the target. Kernels would work through all of it, and
     // compositions count pixels in integers.
-    const bool isComposed = IsPlainRgb(source.GetFormat()) && ComposesPlanes(destination.GetFormat());
+    const bool isComposed = IsWindowRgb(source.GetFormat()) && ComposesPlanes(destination.GetFormat());
     if ((isComposed || UsesKernels(source.Device())) && options.rotation == 0 && !IsEmpty(to)) {
         ClipTogether(shown, part, WholeRect(destination));
         if (IsEmpty(shown)) return Status::Ok;

@@ -10,6 +10,7 @@
 #include "encode/first/engine/stream_filling.h"
 #include "encode/first/transport_reader.h"
 #include "encode/framework/interface_handler.h"
+#include "frontend/d3d11/dxx_device.h"
 #include "module/device_base.h"
 #include "simulator/gpu/engines/first_encode_engine.h"
 #include "simulator/host/testbed.h"
@@ -139,6 +140,27 @@ TEST(DisplayStream, ShowsTheDisplay) {
         }
         EXPECT_EQ(accepted, refused != 0 ? 19u : 20u);
         ExpectDisplay(sim::DecodeH264(film.stream), accepted);
+    }
+}
+
+/// Where applications hear that displays can be encoded, they can.
+TEST(DisplayStream, IsThereWhereItIsOffered) {
+    const auto isOffered = [](GpuDevice& device) {
+        constexpr uint32_t kQuery = 25, kDisplays = 3, kYes = 1;
+        ApplicationRecord in(24, {{8, kDisplays}}), answer(12), out(16), command(40, {{0, kQuery}});
+        out.Put(8, answer.Address());
+        command.Put(24, in.Address()).Put(32, out.Address());
+        InterfaceHandler::Create(device, 101)->Execute(ClientRecord(command.Address()), {});
+        return answer.Get(8) == kYes;
+    };
+    for (const bool hasOldEngine : {false, true}) {
+        sim::Testbed bed;
+        if (hasOldEngine) encode_test::UseOldDisplayEngine(bed.recordB);
+        for (GpuDevice* const device :
+             std::array<GpuDevice*, 2>{bed.OpenDx9().Library(), bed.OpenDx11().Library()}) {
+            const bool canBe = DisplayFilm(*device, 640, 480).result == 0;
+            EXPECT_EQ(isOffered(*device), canBe);
+        }
     }
 }
 

@@ -83,8 +83,18 @@ TEST(H264Encoding, ServesWirelessDisplays) {
     ASSERT_TRUE(film.encoder) << film.encoder.Result();
     for (int i = 0; i < 12; ++i) ASSERT_EQ(film.Add(), 0u) << i;
     EXPECT_TRUE(film.ShowsAll());
-    const VideoEncoder other(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .isWireless = true});
-    EXPECT_EQ(other.Result(), VideoEncoder::kFailed);
+    StreamFilm other(bed.OpenDx9(), {.width = kWidth, .height = kHeight, .isWireless = true});
+    ASSERT_TRUE(other.encoder) << "an ordinary stream, as far as the other host goes";
+    for (int i = 0; i < 12; ++i) ASSERT_EQ(other.Add(), 0u) << i;
+    EXPECT_TRUE(other.ShowsAll());
+}
+
+/// Settings want pictures in pairs, for which the GPU would need two instances of its engine.
+TEST(H264Encoding, WaitsForNoPairsThatCannotRun) {
+    Testbed bed({.settings = {{"QorForceNumInstances", "1"}, {"QorForceDualTaskSubmitEnd", "100"}}});
+    StreamFilm film(bed.OpenDx9());
+    for (int i = 0; i < 5; ++i) ASSERT_EQ(film.Add(), 0u) << i;
+    EXPECT_TRUE(film.ShowsAll());
 }
 
 TEST(H264Encoding, PutsPicturesInOrder) {

@@ -244,5 +244,18 @@ TEST(StreamHeaders, LetPlayersBeginWithAWave) {
     for (uint32_t i = kPeriod + kWave - 1; i < 2 * kPeriod; ++i) EXPECT_EQ(shown[i], DrawPicture(i)) << i;
 }
 
+/// A stream without periods, as links to displays have it, is refreshed all the time.
+TEST(StreamHeaders, LetPlayersBeginWithEachWave) {
+    constexpr uint32_t kBlocks = 45, kWave = 7;  // three columns of 20 with each picture
+    TellingFilm film;
+    const ApplicationRecord settings(132, {{4, 1 << 6}, {12, 1}, {32, 0}, {68, 6}, {108, kBlocks}});
+    ASSERT_EQ(film.encoder.SetParameters(VideoEncoder::kPictures, settings), 0u);
+    film.Add(4 * kWave);
+    const strict::h264::Stream stream = film.Read();
+    EXPECT_EQ(stream.faults, strict::Faults{});
+    for (size_t i = 1; i < stream.pictures.size(); ++i)
+        EXPECT_EQ(stream.pictures[i].recoveryFrames.has_value(), i % kWave == 0) << i;
+}
+
 }  // namespace
 }  // namespace mmd::first::stream_headers_test

@@ -16,17 +16,9 @@
 namespace mmd::offered_sessions_test {
 namespace {
 
+using encode_test::kCodecs;
 using encode_test::PropertyFilm;
 using Interface = sim::PropertyEncoder::Interface;
-
-constexpr PropertyFilm::Codec kCodecs[] = {
-    {Interface::Hevc, encode_test::Kel::kPictureWidth, encode_test::Kel::kPictureHeight,
-     encode_test::Kel::kInputPicture, sim::DecodeHevc},
-    {Interface::H264, encode_test::H264::kWidth, encode_test::H264::kHeight, encode_test::H264::kInputSurface,
-     sim::DecodeH264},
-    {Interface::DecodeEngineHevc, encode_test::Own::kPictureWidth, encode_test::Own::kPictureHeight,
-     encode_test::Own::kInputPicture, sim::DecodeHevc},
-};
 
 /// The interfaces whose sessions a device offers. All of them have to work.
 template <typename Device>

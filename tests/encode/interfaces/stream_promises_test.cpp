@@ -100,6 +100,14 @@ TEST(StreamPromises, OfH264AreKept) {
          {{P::kTemporalLayerCount, 2}, {P::kLayerSelect, 1}, {P::kFrameRateNum, 60}},
          42,
          60},
+        {"without the fast layer any more",
+         {{P::kTemporalLayerCount, 2},
+          {P::kLayerSelect, 1},
+          {P::kFrameRateNum, 60},
+          {P::kLayerSelect, 0},
+          {P::kTemporalLayerCount, 1}},
+         41,
+         30},
         {"wide", {{P::kHeight, 112}, {P::kWidth, 4096}, {P::kLevelIdc, 32}}, 40, 30},
         {"baseline", {{P::kProfileIdc, 66}}, 41, 30},
         {"with all promises", {{P::kProfileIdc, 100}, {P::kConstraintFlags, 255}}, 41, 30},
@@ -136,6 +144,14 @@ TEST(StreamPromises, OfHevcAreKept) {
          {{P::kTemporalLayerCount, 2}, {P::kLayerSelect, 1}, {P::kFrameRateNumerator, 60}},
          123,
          60},
+        {"without the fast layer any more",
+         {{P::kTemporalLayerCount, 2},
+          {P::kLayerSelect, 1},
+          {P::kFrameRateNumerator, 60},
+          {P::kLayerSelect, 0},
+          {P::kTemporalLayerCount, 1}},
+         120,
+         30},
         {"small", {{P::kPictureWidth, 640}, {P::kPictureHeight, 360}}, 63, 30},
         {"with more bits", {{P::kRateControlMode, 1}, {P::kPeakBitrate, 15'000'000}}, 123, 30},
         {"in the high tier", {{P::kTier, 1}, {P::kPictureWidth, 640}, {P::kPictureHeight, 360}}, 120, 30},
@@ -354,6 +370,46 @@ TEST(StreamPromises, ComeAgainWithEachWave) {
             std::ranges::count(hevcPictures[i].messages, strict::hevc::kContentLight, &strict::Message::type),
             isEntry);
     }
+}
+
+/// Who asks for a key picture often does so for somebody who wants to join there. Sets come nowhere else if
+/// nobody has chosen that.
+TEST(StreamPromises, ComeWithKeyPicturesOnRequest) {
+    sim::Testbed bed({.chip = sim::kChip146, .settings = {{"HevcEncEnable", "1"}}});
+    const uint32_t types[] = {Kel::kPictureTypeRequest, H264::kPictureTypeRequest, Own::kPictureTypeRequest};
+    for (size_t i = 0; i < std::size(encode_test::kCodecs); ++i) {
+        const encode_test::PropertyFilm::Codec& codec = encode_test::kCodecs[i];
+        for (const bool codesFields : {false, true}) {
+            if (codesFields && codec.interface != encode_test::Interface::H264) continue;
+            SCOPED_TRACE(testing::Message() << static_cast<uint32_t>(codec.interface) << codesFields);
+            encode_test::PropertyFilm film(bed.OpenDx9(), codec);
+            if (codesFields) {
+                ASSERT_EQ(film.encoder.Set(H264::kFieldCoding, 1), 0u);
+                ASSERT_EQ(film.encoder.Set(H264::kHeight, kHeight / 2), 0u);
+            }
+            ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+            size_t joined = 0;
+            for (uint32_t picture = 0; picture < 8; ++picture) {
+                if (codesFields) film.encoder.Set(H264::kPictureFlag90, picture % 2);
+                film.encoder.Set(types[i], picture == 4);
+                if (picture == 4) joined = film.stream.size();
+                ASSERT_EQ(film.Add(), 0u);
+            }
+            EXPECT_EQ(film.Decode(film.stream).size(), codesFields ? 4 : 8u);
+            film.stream.erase(film.stream.begin(), film.stream.begin() + static_cast<ptrdiff_t>(joined));
+            EXPECT_EQ(film.Decode(film.stream).size(), codesFields ? 2 : 4u);
+        }
+    }
+}
+
+TEST(StreamPromises, OfTheDecodeEnginesOwnInterfaceHaveARate) {
+    sim::Testbed bed({.chip = sim::kChip141, .settings = {{"HevcEncEnable", "1"}}});
+    encode_test::PropertyFilm film(bed.OpenDx9(), encode_test::kCodecs[2]);
+    ASSERT_EQ(film.encoder.SetState(PropertyEncoder::kRunning), 0u);
+    ASSERT_EQ(film.Add(), 0u);
+    const auto [pictures, faults] = strict::hevc::Read(film.stream);
+    ExpectNone(faults);
+    EXPECT_EQ(pictures.at(0).sequence.usability->PicturesPerSecond(), 30);
 }
 
 /// With key pictures on request only, and a message that goes with them.

@@ -7,11 +7,13 @@
 #include <set>
 #include <vector>
 
+#include "encode/film.h"
 #include "encode/newer/settings/analysis_properties.h"
 #include "encode/newer/settings/h264_properties.h"
 #include "encode/newer/settings/hevc102_properties.h"
 #include "encode/newer/settings/hevc106_properties.h"
 #include "simulator/host/testbed.h"
+#include "simulator/player/plain_decode.h"
 #include "simulator/player/property_encoder.h"
 
 // The interfaces whose sessions have properties, in one table.
@@ -23,6 +25,13 @@ using Kel = Hevc102Property;
 using Own = Hevc106Property;
 using Analysis = AnalysisProperty;
 using Interface = sim::PropertyEncoder::Interface;
+
+/// The interfaces that encode.
+inline constexpr PropertyFilm::Codec kCodecs[] = {
+    {Interface::Hevc, Kel::kPictureWidth, Kel::kPictureHeight, Kel::kInputPicture, sim::DecodeHevc},
+    {Interface::H264, H264::kWidth, H264::kHeight, H264::kInputSurface, sim::DecodeH264},
+    {Interface::DecodeEngineHevc, Own::kPictureWidth, Own::kPictureHeight, Own::kInputPicture,
+     sim::DecodeHevc}};
 
 /// What an application sets before a picture, counted from 1; 0: before the session starts.
 struct Step {
@@ -70,7 +79,8 @@ inline const Subject kSubjects[] = {
                 {{0, H264::kIdrPeriodMode, 1},
                  {0, H264::kIdrFrameNumberPeriod, 2},
                  {3, H264::kInputFrameNumber, 2}}},
-               {H264::kHeaderRepeatMode, {{3, H264::kPictureTypeRequest, 1}}},
+               {H264::kHeaderRepeatMode, {{0, H264::kIdrPicturePeriod, 2}}},
+               {H264::kTableOption112, {{0, H264::kUsageMode, 1}, {0, H264::kTableOption109, 1}}},
                {H264::kMarkLongTermRef, {{0, H264::kLongTermRefCount, 2}}},
                {H264::kLongTermRefIndex, {{0, H264::kLongTermRefCount, 2}, {2, H264::kMarkLongTermRef, 1}}},
                {H264::kLongTermRefMask,
@@ -106,7 +116,8 @@ inline const Subject kSubjects[] = {
           {Kel::kFrameNumber,
            {{0, Kel::kIntraByFrameNumber, 1}, {0, Kel::kFrameNumberPeriod, 2}, {3, Kel::kFrameNumber, 2}}},
           {Kel::kIdrInterval, {{0, Kel::kIntraPeriod, 3}}},
-          {Kel::kHeaderRepeatMode, {{3, Kel::kPictureTypeRequest, 1}}},
+          {Kel::kHeaderRepeatMode, {{0, Kel::kIntraPeriod, 2}}},
+          {Kel::kFormatDepthA, {{0, Kel::kFormatCode, 1}, {0, Kel::kFormatSelectA, 1}}},
           {Kel::kActiveTemporalLayers, {{0, Kel::kTemporalLayerCount, 2}}},
           {Kel::kMarkLongTerm, {{0, Kel::kLongTermSlotCount, 2}}},
           {Kel::kLongTermSlotIndex,
@@ -143,7 +154,7 @@ inline const Subject kSubjects[] = {
            {{0, Own::kIntraPeriodByTime, 1}, {0, Own::kIntraPeriodTime, 9}, {3, Own::kPictureTimestamp, 2}}},
           {Own::kPictureTimestamp,
            {{0, Own::kIntraPeriodByTime, 1}, {0, Own::kIntraPeriodTime, 2}, {3, Own::kPictureTimestamp, 2}}},
-          {Own::kHeaderInsertionMode, {{3, Own::kPictureTypeRequest, 1}}},
+          {Own::kHeaderInsertionMode, {{0, Own::kIntraPeriodFrames, 2}}},
           {Own::kActiveTemporalLayers, {{0, Own::kTemporalLayerCount, 2}}},
           {Own::kMarkLongTerm, {{0, Own::kLongTermSlotCount, 2}}},
           {Own::kLongTermSlotIndex,

@@ -367,7 +367,7 @@ TEST(HevcSession, RefusesWhatNoStreamCanBe) {
         film.encoder.Set(ids->longTermIndex, 2);
         EXPECT_EQ(film.Add(), PropertyEncoder::kFailed) << "no such long-term picture";
         film.encoder.Set(ids->longTermIndex, 1);
-        for (const uint32_t format : {sim::kP010, sim::kYv12}) {
+        for (const uint32_t format : {sim::kYuy2, sim::kYv12}) {
             const sim::SurfaceHandle picture =
                 dx9.CreateSurface({.width = 512, .height = 512, .format = format});
             film.encoder.SetSurface(ids->input, picture);

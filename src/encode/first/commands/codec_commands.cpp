@@ -202,7 +202,7 @@ ClientStatus H264Handler::Query(ClientRecord in, ClientRecord out) const {
             return ClientStatus::Ok;
         }
         case Asked::kDisplays:
-            answer.Put(kFirstField, config.blocksDisplays ? 2u : 1u);
+            answer.Put(kFirstField, config.CodesDisplays() ? 1u : 2u);
             return ClientStatus::Ok;
         case Asked::kNotices:
             answer.Put(kFirstField, uint32_t{config.softwarePhase2});

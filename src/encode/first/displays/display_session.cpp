@@ -26,7 +26,7 @@ DisplaySession::~DisplaySession() {
 bool DisplaySession::Validate() {
     const auto caps = QueryModeCaps(device_, EncodeMode::Display);
     DisplayStream& stream = request_.stream;
-    if (!caps || config_.blocksDisplays || stream.rateDenominator == 0) return false;
+    if (!caps || !config_.CodesDisplays() || stream.rateDenominator == 0) return false;
     caps_ = *caps;
     constexpr ValueRange kRates{23, 60};
     const ValueRange widths{At<uint32_t>(caps_, kMinWidthCaps), At<uint32_t>(caps_, kMaxWidthCaps)};
@@ -66,10 +66,7 @@ uint32_t DisplaySession::Demand() const {
 
 Status DisplaySession::Init() {
     if (!Validate()) return Status::Failed;
-    constexpr EngineKind kDisplayEngine{9}, kOldDisplayEngine{6};
-    const bool hasDisplayEngine = device_.Adapter().Info().HasEngine(static_cast<size_t>(kOldDisplayEngine));
-    const EngineKind engine = hasDisplayEngine ? kDisplayEngine : kOldDisplayEngine;
-    Status status = OpenStream(engine, Demand());
+    Status status = OpenStream(*config_.displayEngine, Demand());
     if (status != Status::Ok) return status;
     engine_.emplace(device_,
                     DisplayEngine::Session{.width = request_.width,

@@ -76,7 +76,7 @@ Status InputPicture::Take(const Source& source, VideoSurface& surface, const Use
     source_ = &source;
     view_ = use.view;
     surface_ = &surface;
-    fromRgb_ = IsPlainRgb(surface.GetFormat()) ? use.fromRgb : std::nullopt;
+    if (IsWindowRgb(surface.GetFormat())) fromRgb_ = use.fromRgb;
     copies_ = use.isMarked || surface.IsProtected() ? &source.markedCopies : &source.copies;
     if (surface.GetWidth() < source.width || surface.GetHeight() < source.height) {
         TracePoint(TraceCategory::Encoding);
@@ -90,6 +90,14 @@ Status InputPicture::TakeEmpty(const Source& source) {
     copies_ = &source.copies;
     copy_ = copies_->Take();
     return copy_ ? Status::Ok : Status::Failed;
+}
+
+Status InputPicture::ChangeColors(ColorConversion fromRgb) {
+    if (!fromRgb_ || fromRgb_ == fromRgb) return Status::Ok;
+    fromRgb_ = fromRgb;
+    if (!copy_) return Status::Ok;
+    copy_ = {};
+    return Detach();
 }
 
 Status InputPicture::Detach() noexcept try {

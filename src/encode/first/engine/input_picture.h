@@ -32,8 +32,7 @@ public:
         PlaneRole view = PlaneRole::Frame;  ///< the frame or the field that the picture is
         bool copies = true;                 ///< at once
         bool isMarked = false;              ///< a copy is to be marked whatever the surface is
-        /// How a copy gets its colours from RGB, if not as suits its size.
-        std::optional<ColorConversion> fromRgb{};
+        ColorConversion fromRgb{};          ///< how a copy gets its colours from RGB
     };
     /// The words of a picture's packet that tell where its planes lie.
     struct Layout {
@@ -50,6 +49,8 @@ public:
     Status TakeEmpty(const Source& source);
     Status AddMap(const Source& source, uint32_t kind, std::span<const std::byte> values);
 
+    /// How RGB gets its colours; for other pictures nothing changes. A copy that has others is made anew.
+    Status ChangeColors(ColorConversion fromRgb);
     /// From now on the application may do with its surface what it likes.
     Status Detach() noexcept;
     /// Copies the map to where the engine reads it. A surface that has gone leaves an empty picture.

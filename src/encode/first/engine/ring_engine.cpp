@@ -87,7 +87,8 @@ RingEngine::RingEngine(GpuDevice& device, const Session& session, EncodeStream& 
       stream_(stream),
       submitter_(device, stream.Engine()),
       outputPerTask_(BytesPerTask(session)),
-      recordBytes_(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4)) {}
+      recordBytes_(AlignUp(768 + uint64_t{config_.extraFeedbackBytes}, 4)),
+      nextFrameId_(session.firstFrameId) {}
 
 RingEngine::~RingEngine() {
     worker_.reset();
@@ -317,6 +318,13 @@ uint32_t RingEngine::FreeTaskCount() {
     return MostTasks() - static_cast<uint32_t>(head_ - retired_);
 }
 
+bool RingEngine::HasPictures() {
+    for (uint64_t position = retired_; position != head_; ++position) {
+        if (IsPicture(position)) return true;
+    }
+    return false;
+}
+
 void RingEngine::StopPairing() {
     if (!HasWaitingTasks() || submitted_ != retired_) return;
     alternates_ = true;
@@ -401,7 +409,7 @@ bool RingEngine::MindWantedPairs(Room& room) {
     const Settings& settings = device_.Adapter().GetSettings();
     const uint32_t first = settings.GetValue(Setting::QorForceDualTaskSubmitStart);
     const uint32_t last = settings.GetValue(Setting::QorForceDualTaskSubmitEnd);
-    if (first >= last || picturesSubmitted_ > last) return true;
+    if (session_.singleInstance || first >= last || picturesSubmitted_ > last) return true;
     if (picturesSubmitted_ < first) {
         alternates_ = true;
         return true;

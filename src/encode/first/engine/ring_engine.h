@@ -31,6 +31,7 @@ public:
         bool singleInstance = true;
         bool keepsBlack = false;  ///< a black picture lies behind the references
         Config::Amounts amounts{};
+        uint32_t firstFrameId = 1;
         Playback* playback = nullptr;  ///< gives packets in place of those for the tasks
     };
     /// Where what lies in the reference buffer, in bytes.
@@ -57,6 +58,8 @@ public:
     uint32_t OutputPerTask() const { return outputPerTask_; }
     uint32_t NextFrameId() { return nextFrameId_++; }
 
+    /// Whether pictures are on their way, or have outputs that nobody has released.
+    bool HasPictures();
     /// Whether tasks wait until there is room for their output.
     bool HasWaitingTasks() const { return submitted_ != head_; }
     /// No second picture will come before the one that waits for it is done.
@@ -162,7 +165,7 @@ private:
     uint64_t submitted_ = 0, head_ = 0;
     uint64_t referencesSince_ = 0;     ///< the first task with the references that there are now
     std::optional<uint64_t> stalled_;  ///< a task that the engine would not execute
-    uint32_t nextFrameId_ = 1;
+    uint32_t nextFrameId_;
     uint32_t picturesSubmitted_ = 0;
     uint32_t lastFence_ = 0;
     bool alternates_ = false;

@@ -121,6 +121,11 @@ PictureType LayerOrder::ChooseType(PictureRequest& request) {
     }
     if (state_.position != 0) return type;
 
+    if (state_.beginsAnew) {
+        state_.beginsAnew = false;
+        state_.wantsIdr = true;
+        request.BeginAnew();
+    }
     if (state_.wantsIdr || state_.pictures == 0) {
         type = PictureType::Idr;
         state_.wantsIdr = false;

@@ -26,6 +26,7 @@ public:
 
     bool Configure(const GopConfig& config) override;
     bool AddPicture(const PictureRequest& request) override;
+    void BeginAnew() override { state_.beginsAnew = true; }
     bool Flush(bool, bool) override { return true; }
 
     uint32_t GetLayerCount() const { return config_.layers; }
@@ -45,6 +46,7 @@ private:
         uint32_t idrCounter = 0, iCounter = 0;  ///< in units
         uint32_t headerCounter = 0;             ///< in patterns
         bool wantsIdr = false;
+        bool beginsAnew = false;     ///< with the next picture that can be an IDR one
         bool hasNewHeaders = false;  ///< that decoders only take in front of an IDR picture
         bool recounts = true;
         std::array<uint32_t, kMostLayers> slots{kNone, kNone, kNone, kNone};  ///< each layer's last reference

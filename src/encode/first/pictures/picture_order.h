@@ -31,6 +31,7 @@ public:
 
     bool Configure(const GopConfig& config) override;
     bool AddPicture(const PictureRequest& request) override;
+    void BeginAnew() override { state_.beginsAnew = true; }
     bool Flush(bool endFlagA, bool endFlagB) override;
     uint32_t QueuedPictureCount() const override { return state_.queued; }
     bool CanFlush() const override { return !session_.field || state_.queued == 0 || IsFirstField(); }

@@ -34,6 +34,8 @@ public:
     virtual bool Configure(const GopConfig& config) = 0;
     /// Codes the picture, or keeps it until the one that it needs has come. False: the picture was not taken.
     virtual bool AddPicture(const PictureRequest& request) = 0;
+    /// Decoders need other headers, which they take with an IDR picture: the next one that can be becomes it.
+    virtual void BeginAnew() = 0;
     /// Codes what is kept.
     virtual bool Flush(bool endFlagA, bool endFlagB) = 0;
     virtual uint32_t QueuedPictureCount() const { return 0; }

@@ -1,6 +1,7 @@
 #include "encode/first/settings/config.h"
 
 #include "encode/first/settings/engine_report.h"
+#include "gpu/packet_writer.h"
 #include "module/adapter_core.h"
 #include "module/adapter_info.h"
 #include "module/device_base.h"
@@ -8,6 +9,17 @@
 #include "services/settings.h"
 
 namespace mmd::first {
+namespace {
+
+constexpr EngineKind kDisplayEngine{9}, kOldDisplayEngine{6};
+
+std::optional<EngineKind> IfReachable(GpuDevice& device, EngineKind engine) {
+    const PacketWriter* const writer = device.GetEngineWriter(engine);
+    if (!writer || !writer->Context().IsReachable()) return {};
+    return engine;
+}
+
+}  // namespace
 
 Config::Config(GpuDevice& device) : caps(device.Adapter().Info()) {
     EngineReport report(device);
@@ -18,6 +30,9 @@ Config::Config(GpuDevice& device) : caps(device.Adapter().Info()) {
     power.perEngine = report.StateFlags()[1];
 
     const AdapterInfo& info = device.Adapter().Info();
+    wirelessEngine = IfReachable(device, kDisplayEngine);
+    const bool hasDisplayEngine = info.HasEngine(static_cast<size_t>(kOldDisplayEngine));
+    displayEngine = hasDisplayEngine ? wirelessEngine : IfReachable(device, kOldDisplayEngine);
     const Settings& settings = device.Adapter().GetSettings();
     constexpr uint32_t kFirstWithSoftwareModes = 2016;
     if (info.Hardware().platformGeneration >= kFirstWithSoftwareModes) {

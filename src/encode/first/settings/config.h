@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "decode/decode_config.h"
 #include "encode/first/settings/encoder_caps.h"
+#include "module/gpu_job_context.h"
 #include "power/video_load_tracker.h"
 
 namespace mmd {
@@ -40,7 +42,15 @@ public:
         return isTiled ? (referenceTiling == 3 ? 0 : 1) | 2 << 8 : 0;
     }
 
+    /// Whether there are streams of what a display shows.
+    bool CodesDisplays() const {
+        return displayEngine && !blocksDisplays && modes >> static_cast<uint32_t>(EncodeMode::Display) & 1;
+    }
+
     const EncoderCaps caps;
+    /// What codes pictures for a wireless display, and what a display shows. Empty where the host has no way
+    /// there.
+    std::optional<EngineKind> wirelessEngine, displayEngine;
     uint32_t instances = 1;
     uint32_t modes = EncoderCaps::kAllModes;  ///< a bit for each `EncodeMode`
     bool submitsNothing = false;

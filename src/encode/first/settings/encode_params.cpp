@@ -67,8 +67,16 @@ bool EncodeParams::IsUsable(const ParamContext& context) const {
         size_t offset;
         uint32_t most;
     };
-    constexpr Limit kLimits[] = {{1212, 7}, {1224, 255}, {1228, 255}, {1232, 255}, {1240, 5},
-                                 {1244, 5}, {1696, 16},  {1700, 16},  {1704, 16},  {1708, 16}};
+    constexpr Limit kLimits[] = {{1212, 7},
+                                 {kPrimariesParam, 255},
+                                 {kTransferParam, 255},
+                                 {kMatrixParam, 255},
+                                 {1240, 5},
+                                 {1244, 5},
+                                 {1696, 16},
+                                 {1700, 16},
+                                 {1704, 16},
+                                 {1708, 16}};
     if (Get(kHasRestrictionParam) != 0) {
         const auto frame = static_cast<uint32_t>(DivideUp(context.width, 16) * DivideUp(context.height, 16));
         const uint32_t most = MostStoredFrames(LimitsOfLevel(context.level), frame);
@@ -313,6 +321,9 @@ GopConfig EncodeParams::MakeGopConfig(const ParamContext& context) const {
         const uint64_t columns = DivideUp(Get(kRefreshParam), context.macroblocks / width);
         config.refreshUnits = static_cast<uint32_t>(columns);
         config.refreshPeriod = static_cast<uint32_t>(DivideUp(width, columns));
+        // Without periods to begin with, the waves follow each other.
+        const bool hasPeriods = config.idrPeriod != 0 || config.iPeriod != 0;
+        if (!hasPeriods && config.refreshPeriod > 1) config.iPeriod = config.refreshPeriod;
     }
     return config;
 }

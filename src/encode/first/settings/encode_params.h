@@ -42,6 +42,8 @@ enum ParamOffset : size_t {
     kHasSignalParam = 1208,
     kFullRangeParam = 1216,
     kHasColorsParam = 1220,
+    kPrimariesParam = 1224,
+    kTransferParam = 1228,
     kMatrixParam = 1232,
     kHasTimingParam = 1248,
     kUnitsParam = 1252,

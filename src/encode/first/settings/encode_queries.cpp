@@ -196,7 +196,10 @@ std::optional<EncoderCaps::Block> QueryModeCaps(GpuDevice& device, EncodeMode mo
     if (!(config.modes & bit)) return {};
     EncoderCaps::Block caps = config.caps.BlockFor(bit);
     const std::array references{kMostReferences, 1u};
-    if (mode == EncodeMode::Full) Put(std::span(caps), kReferencesCaps, references);
+    if (mode == EncodeMode::Full) {
+        Put(std::span(caps), kReferencesCaps, references);
+        if (!config.wirelessEngine) caps[kWirelessCaps] = std::byte{0};
+    }
     if (mode == EncodeMode::Layers) Put(std::span(caps), kLayerReferencesCaps, references);
     return caps;
 }

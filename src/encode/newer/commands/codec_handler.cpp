@@ -99,7 +99,6 @@ ClientStatus CodecHandler::Encode(EncodeClient& client, ClientRecord command) co
 }
 
 ClientStatus CodecHandler::PollOutput(EncodeClient& client) const {
-    if (!client.session->IsRunning()) return ClientStatus::NothingYet;
     EncodeOutput output;
     switch (client.session->Poll(output)) {
         case TaskProgress::Output:

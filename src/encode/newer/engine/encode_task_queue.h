@@ -44,7 +44,8 @@ template <EncodeWork Task>
 class EncodeTaskPool {
 public:
     /// `make` answers null when there is no memory.
-    explicit EncodeTaskPool(std::function<std::unique_ptr<Task>()> make) : make_(std::move(make)) {
+    explicit EncodeTaskPool(std::function<std::unique_ptr<Task>()> make, uint32_t firstNumber = 1)
+        : make_(std::move(make)), nextSequence_(firstNumber) {
         cached_.reserve(kMostCached);
     }
 
@@ -71,13 +72,14 @@ public:
         task->Release();
         if (cached_.size() < kMostCached) cached_.push_back(std::move(task));
     }
+    uint32_t NextNumber() const { return nextSequence_; }
 
 private:
     static constexpr size_t kMostCached = 16;
 
     const std::function<std::unique_ptr<Task>()> make_;
     std::vector<std::unique_ptr<Task>> cached_;
-    uint32_t nextSequence_ = 1;
+    uint32_t nextSequence_;
 };
 
 /// Hands a session's tasks to its engine, in their order and as soon as the engine has room for their output.
@@ -153,6 +155,7 @@ public:
         inFlight_.clear();
     }
 
+    bool HasTasks() const { return !pending_.empty() || !inFlight_.empty(); }
     /// Whether the engine would get the task at once.
     bool HasRoomFor(const Task& task) const { return pending_.empty() && task.MayDispatch(inFlight_); }
 

@@ -8,7 +8,7 @@ namespace mmd {
 
 AllocationRef InputCopies::MakePicture(VideoSurface& picture, SurfaceFormat format, ColorConversion fromRgb) {
     AllocationPool& pool = PoolFor(width_, height_, format, picture.IsProtected());
-    const bool isConverted = IsPlainRgb(picture.GetFormat()) && !IsPlainRgb(format);
+    const bool isConverted = IsWindowRgb(picture.GetFormat()) && !IsWindowRgb(format);
     const CscMatrix matrix(fromRgb);
     return Copy(pool, picture, isConverted ? &matrix : nullptr);
 }

@@ -111,6 +111,10 @@ void WriteFrameSize(PacketBuilder& packets, const FrameSize& size) {
     }
 }
 
+bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc) {
+    return PitchesOf(format, dialect, isHevc).first != HwFormat::None;
+}
+
 void WriteH264Tuning(PacketBuilder& packets, const std::array<PacketField, 16>& values) {
     if (packets.Dialect().Engine() != PacketEngine::GenerationD)
         return packets.Write(Packet::H264Tuning, values);

@@ -38,6 +38,9 @@ struct FrameSize {
 };
 void WriteFrameSize(PacketBuilder& packets, const FrameSize& size);
 
+/// Whether the engine takes pictures of that format as they are, once it knows what it gets.
+bool ReadsFormat(const PacketDialect& dialect, SurfaceFormat format, bool isHevc);
+
 /// How hard an H.264 engine searches, value by value.
 void WriteH264Tuning(PacketBuilder& packets, const std::array<PacketField, 16>& values);
 

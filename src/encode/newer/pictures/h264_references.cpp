@@ -110,6 +110,7 @@ std::optional<H264Picture> H264Frames::Next(const H264PictureRequest& request) {
                   (settings_.refresh.waves == 0 || schedule_.IsRequested() || schedule_.IsFirst());
     if (slice.isIdr) {
         picture.type = 0;
+        picture.isWished = request.type == H264PictureRequest::kIdr;
         position_ = baseNumber_ = baseOrder_ = longTermFilled_ = shortTermCount_ = 0;
         for (int32_t& place : longTerm_) Release(place);
         for (int32_t& place : held_) Release(place);
@@ -239,7 +240,8 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
                            : settings_.refresh.period != 0 && sinceIdr_ == 0;
     if (firstField_ == H264SliceRecord::Field::None) firstField_ = request.field;
     const Stored last = stored_[(place_ + kPlaces - 1) % kPlaces];
-    wantsIdr_ |= pictures_ == 0 || isDue || request.type == H264PictureRequest::kIdr;
+    wishesIdr_ |= request.type == H264PictureRequest::kIdr;
+    wantsIdr_ |= pictures_ == 0 || isDue || wishesIdr_;
     // Where first fields were left out, the next frame that has to be an IDR one begins with the right one.
     const bool beginsFrame =
         wantsIdr_ && request.field == firstField_ && !(last.isIdr && last.givenNumber == request.frameNumber);
@@ -264,6 +266,8 @@ std::optional<H264Picture> H264Fields::Next(const H264PictureRequest& request) {
     picture.longTermMask = 0xFFFF;
     picture.isFirst = pictures_ == 0;
     picture.isRefreshPoint = isIdr;
+    picture.isWished = isIdr && wishesIdr_;
+    wishesIdr_ = wishesIdr_ && wantsIdr_;
     H264SliceRecord& slice = picture.slice;
     slice.isIdr = isIdr;
     slice.field = request.field;

@@ -57,6 +57,7 @@ struct H264Picture {
     Reference reference{};
     bool isFirst = false;
     bool isRefreshPoint = false;  ///< an IDR picture, or the first of several that together are as good
+    bool isWished = false;        ///< an IDR picture that the application has asked for
     int32_t longTermIndex = -1;
     uint32_t longTermMask = 0;
     RefreshSchedule::Columns refresh{};
@@ -149,6 +150,7 @@ private:
     uint32_t fields_ = 0;       ///< since the last IDR field, also those that applications have left out
     bool lacksSecond_ = false;  ///< the last frame has one field as yet
     bool wantsIdr_ = false;     ///< of the next frame
+    bool wishesIdr_ = false;    ///< the same, and the application has asked for it
     H264SliceRecord::Field firstField_{};  ///< of the stream's first frame
     uint32_t sinceIdr_ = 0, lastIdrNumber_ = 0, pictures_ = 0;
     uint16_t idrId_;  ///< each IDR picture has another one, whatever is left out between them

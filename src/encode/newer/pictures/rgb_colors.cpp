@@ -19,17 +19,12 @@ ColorConversion ConversionOfRgb(const VideoUsability& usability, uint32_t width,
 
 VideoUsability::Signal SignalOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height) {
     constexpr uint32_t kUnspecified = 2, kUnspecifiedFormat = 5;
-    const uint32_t matrix = MatrixFor(usability, width, height);
-    if (!usability.signal) {
-        return {.format = kUnspecifiedFormat,
-                .fullRange = 0,
-                .hasColors = 1,
-                .primaries = kUnspecified,
-                .transfer = kUnspecified,
-                .matrix = matrix};
-    }
-    VideoUsability::Signal signal = *usability.signal;
-    if (signal.matrix != kUnspecifiedMatrix) signal.matrix = matrix;
+    VideoUsability::Signal signal{};
+    signal.format = kUnspecifiedFormat;
+    if (usability.signal) signal = *usability.signal;
+    if (signal.hasColors == 0) signal.primaries = signal.transfer = kUnspecified;
+    signal.hasColors = 1;
+    signal.matrix = MatrixFor(usability, width, height);
     return signal;
 }
 

@@ -11,8 +11,8 @@ namespace mmd {
 /// take small pictures for standard definition.
 ColorConversion ConversionOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height);
 
-/// What the stream says then: where the application has said nothing, or what no conversion makes, that which
-/// has become of the pictures.
+/// What the stream says then. Of the matrix that is always what has become of the pictures, whatever the
+/// application has said.
 VideoUsability::Signal SignalOfRgb(const VideoUsability& usability, uint32_t width, uint32_t height);
 
 }  // namespace mmd

@@ -9,16 +9,19 @@ namespace {
 constexpr uint32_t kConstantRate = 3;
 
 /// Applications may leave the frame rate of some interfaces open.
-constexpr uint32_t kUsualFrameRate = 30;
+EncodeRates::PictureRate RateFrom(uint32_t numerator, uint32_t denominator) {
+    constexpr uint32_t kUsualRate = 30;
+    return {.pictures = numerator != 0 ? numerator : kUsualRate, .seconds = std::max(1u, denominator)};
+}
 
 }  // namespace
 
 EncodeRates::PictureRate EncodeRates::Pictures() const {
     PictureRate most;
-    for (uint32_t layer = 0; layer < SessionProperties::kLayers; ++layer) {
+    for (uint32_t layer = 0; layer < Layers(); ++layer) {
         if (!IsChosen(properties_.numerator, layer)) continue;
-        const PictureRate rate{.pictures = session_.Value(properties_.numerator, layer),
-                               .seconds = std::max(1u, session_.Value(properties_.denominator, layer))};
+        const PictureRate rate = RateFrom(session_.Value(properties_.numerator, layer),
+                                          session_.Value(properties_.denominator, layer));
         if (uint64_t{rate.pictures} * most.seconds > uint64_t{most.pictures} * rate.seconds) most = rate;
     }
     return most;
@@ -26,7 +29,7 @@ EncodeRates::PictureRate EncodeRates::Pictures() const {
 
 uint32_t EncodeRates::MostBits() const {
     uint32_t most = 0;
-    for (uint32_t layer = 0; layer < SessionProperties::kLayers; ++layer) {
+    for (uint32_t layer = 0; layer < Layers(); ++layer) {
         for (const uint8_t property : {properties_.target, properties_.peak}) {
             if (IsChosen(property, layer)) most = std::max(most, session_.Value(property, layer));
         }
@@ -89,10 +92,8 @@ void EncodeRates::WriteLayerRate(PacketBuilder& packets, uint32_t layer) const {
     uint64_t peak = read(properties_.peak, layer);
     // Who has only named a target wants to get it.
     if (isConstant || (peak < target && !session_.IsChosen(properties_.peak, layer))) peak = target;
-    uint64_t numerator = read(properties_.numerator, layer);
-    uint64_t denominator = read(properties_.denominator, layer);
-    if (numerator == 0) numerator = kUsualFrameRate;
-    if (denominator == 0) denominator = 1;
+    const auto [numerator, denominator] =
+        RateFrom(read(properties_.numerator, layer), read(properties_.denominator, layer));
 
     const uint64_t peakPerPicture = peak * denominator;
     const uint64_t fraction = (peakPerPicture % numerator << 32) / numerator;

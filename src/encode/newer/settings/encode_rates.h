@@ -9,6 +9,7 @@ namespace mmd {
 
 /// The properties that say how many bits pictures may take. Those from `numerator` on exist for each layer.
 struct RateProperties {
+    uint8_t layers;  ///< that the stream has
     uint8_t method, bufferLevel;
     uint8_t adaptiveQp, percentage, sessionQp;
     std::optional<uint8_t> preEncode, adaptiveStrength, pictureFlag;
@@ -41,6 +42,7 @@ public:
     void Write(PacketBuilder& packets, uint32_t layer, bool isIntra) const;
 
 private:
+    uint32_t Layers() const { return session_.Value(properties_.layers); }
     bool IsChosen(uint8_t property, uint32_t layer) const {
         return layer == 0 || session_.IsChosen(property, layer);
     }

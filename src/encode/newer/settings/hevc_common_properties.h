@@ -134,7 +134,8 @@ constexpr HevcPropertyIds HevcCommonIds() {
 
 template <class P>
 constexpr RateProperties HevcCommonRates() {
-    return {.method = P::kRateControlMode,
+    return {.layers = P::kTemporalLayerCount,
+            .method = P::kRateControlMode,
             .bufferLevel = P::kInitialBufferLevel,
             .adaptiveQp = 0,
             .percentage = P::kRatePercentage,

@@ -106,16 +106,18 @@ Status TuningTable::Load(GpuDevice& device, const SessionProperties& session,
     const uint32_t depth = properties.outputDepth ? session.Value(*properties.outputDepth) : 0;
     options_ = {session.Value(properties.outputSelect), session.Value(properties.lastFlag),
                 session.Value(properties.outputFlag), depth};
+    selectsOfCopies_ = {options_[0], 0, options_[1], 0, options_[2], options_[3], 0};
     if (copiesInput) {
-        selects_ = {options_[0], 0, options_[1], 0, options_[2], options_[3], 0};
+        selects_ = selectsOfCopies_;
         return Status::Ok;
     }
+    hasUsage_ = usage != 0;
     selects_ = {session.Value(properties.select),
                 usage >= kFirstWideUsage,
                 session.Value(properties.firstFlag),
                 session.Value(properties.secondFlag),
                 session.Value(properties.thirdFlag),
-                session.Value(properties.depth),
+                hasUsage_ ? session.Value(properties.depth) : depth,
                 kTableUsageCodes[usage]};
     const std::optional<uint32_t> id = properties.choose(session, properties);
     if (!id) return Status::NotSupported;
@@ -124,9 +126,9 @@ Status TuningTable::Load(GpuDevice& device, const SessionProperties& session,
     return table_ ? Status::Ok : Status::Failed;
 }
 
-void TuningTable::WriteChoice(PacketBuilder& packets, bool isConverted) const {
-    packets.Write(Packet::TableSelect, {selects_[0], selects_[1], selects_[2], selects_[3], selects_[4],
-                                        isConverted ? options_[3] : selects_[5], selects_[6]});
+void TuningTable::WriteChoice(PacketBuilder& packets, bool isCopy) const {
+    const auto& [select, isWide, first, second, third, depth, usage] = isCopy ? selectsOfCopies_ : selects_;
+    packets.Write(Packet::TableSelect, {select, isWide, first, second, third, depth, usage});
     packets.Write(Packet::TableOptions, {options_[0], options_[1], options_[2], options_[3]});
 }
 

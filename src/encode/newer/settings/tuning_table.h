@@ -29,16 +29,19 @@ public:
     Status Load(GpuDevice& device, const SessionProperties& session, const TuningProperties& properties,
                 const SurfaceRequest& request, bool copiesInput);
 
-    /// What the engine is told once. `isConverted`: the picture has the stream's depth, not the one that the
+    /// Whether the engine learns that it gets pictures of another kind than the stream's.
+    bool HasUsage() const { return hasUsage_; }
+    /// What the engine is told once. `isCopy`: the picture is of the stream's kind, not of the one that the
     /// application has named.
-    void WriteChoice(PacketBuilder& packets, bool isConverted) const;
+    void WriteChoice(PacketBuilder& packets, bool isCopy) const;
     /// With each task.
     void WriteTable(PacketBuilder& packets) const;
 
 private:
     DefinitionsTable table_;
-    std::array<uint32_t, 7> selects_{};
+    std::array<uint32_t, 7> selects_{}, selectsOfCopies_{};
     std::array<uint32_t, 4> options_{};
+    bool hasUsage_ = false;
 };
 
 }  // namespace mmd

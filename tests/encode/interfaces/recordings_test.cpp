@@ -1,0 +1,466 @@
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <gtest/gtest.h>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "encode/film.h"
+#include "encode/interfaces/subjects.h"
+#include "encode/window.h"
+#include "mmd/h264_encoder_settings.h"
+#include "mmd/property_encoder_records.h"
+#include "simulator/host/testbed.h"
+#include "simulator/player/encoder_channel.h"
+#include "simulator/player/plain_decode.h"
+#include "simulator/player/video_encoder.h"
+#include "support/strict_h264.h"
+#include "support/strict_hevc.h"
+
+// Recordings whose windows, colours, sizes and rates change at any time. Players convert each picture as the
+// stream tells them.
+
+namespace mmd::recordings_test {
+namespace {
+
+using encode_test::IsLike;
+using encode_test::PropertyFilm;
+using encode_test::Rgb;
+using encode_test::ShownAt;
+using sim::VideoEncoder;
+
+constexpr std::array<std::array<uint32_t, 2>, 3> kSizes{{{320, 240}, {256, 144}, {336, 208}}};
+constexpr uint32_t kFormats[] = {sim::kXrgb8888, sim::kArgb8888, sim::kAbgr8888, sim::kRgb2101010,
+                                 encode_test::kAbgr2101010};
+
+/// A window that was recorded, and what the encoder was told of it.
+struct Shot {
+    Rgb left, right;
+    uint32_t width, height;
+};
+
+/// What came out of an encoder, in coding order.
+struct Recording {
+    sim::ByteList stream;
+    std::vector<uint32_t> numbers;  ///< of pictures
+};
+
+class Desktop : public encode_test::Dice {
+public:
+    Desktop(sim::Dx9Device& device, uint32_t seed) : Dice(seed), device_(device) {
+        for (const uint32_t format : kFormats)
+            windows_.push_back(device.CreateSurface({.width = 352, .height = 256, .format = format}));
+    }
+
+    sim::SurfaceHandle Draw() {
+        const auto color = [this] {
+            return Rgb{static_cast<int>(Up(255)), static_cast<int>(Up(255)), static_cast<int>(Up(255))};
+        };
+        const sim::SurfaceHandle window = windows_[Up(windows_.size() - 1)];
+        shot = {color(), color(), size[0], size[1]};
+        encode_test::DrawWindow(device_.View(window), static_cast<int32_t>(size[0] / 2), shot.left,
+                                shot.right, false);
+        return window;
+    }
+    void Resize() { size = kSizes[Up(kSizes.size() - 1)]; }
+
+    std::array<uint32_t, 2> size = kSizes[0];
+    Shot shot{};
+
+private:
+    sim::Dx9Device& device_;
+    std::vector<sim::SurfaceHandle> windows_;
+};
+
+void ExpectShot(const Shot& shot, const sim::Frame& frame, const strict::SignalInformation& told) {
+    ASSERT_EQ(frame.width, shot.width);
+    ASSERT_EQ(frame.height, shot.height);
+    ASSERT_TRUE(told.hasSignal && told.signal.hasColors);
+    // Fields take turns.
+    for (const uint32_t y : {0u, 1u, 2u, 3u, shot.height - 1, shot.height - 3}) {
+        EXPECT_TRUE(IsLike(ShownAt(frame, 0, y, told.signal), shot.left)) << "line " << y;
+        EXPECT_TRUE(IsLike(ShownAt(frame, shot.width - 1, y, told.signal), shot.right)) << "line " << y;
+    }
+}
+
+/// Whether all that was accepted is there, once and in its colours. Frames of fields have one shot for both.
+void Check(const Recording& recording, const std::map<uint32_t, Shot>& given, bool isH264, bool codesFields) {
+    ASSERT_EQ(recording.numbers.size(), given.size());
+    std::vector<strict::SignalInformation> told;
+    strict::Faults faults;
+    std::vector<sim::Frame> frames;
+    if (isH264) {
+        const strict::h264::Stream stream = strict::h264::Read(recording.stream);
+        faults = stream.faults;
+        for (const auto& picture : stream.pictures) told.emplace_back(*picture.sequence.usability);
+        frames = codesFields ? sim::DecodeH264(recording.stream) : sim::DecodeH264AsCoded(recording.stream);
+    } else {
+        const strict::hevc::Stream stream = strict::hevc::Read(recording.stream);
+        faults = stream.faults;
+        for (const auto& picture : stream.pictures) told.emplace_back(*picture.sequence.usability);
+        frames = sim::DecodeHevc(recording.stream);
+    }
+    EXPECT_EQ(faults, strict::Faults{});
+    const size_t fields = codesFields ? 2 : 1;
+    ASSERT_EQ(told.size(), given.size());
+    ASSERT_EQ(frames.size(), given.size() / fields);
+    for (size_t i = 0; i < frames.size() && !testing::Test::HasFailure(); ++i) {
+        SCOPED_TRACE("coded as number " + std::to_string(i));
+        const auto shot = given.find(recording.numbers[fields * i]);
+        ASSERT_NE(shot, given.end());
+        ExpectShot(shot->second, frames[i], told[fields * i]);
+    }
+}
+
+/// A session of the first encode engine.
+class FirstSession {
+public:
+    enum class Kind { Frames, Fields, Layers, Refreshed, Reordered };
+
+    FirstSession(sim::Dx9Device& device, Desktop& desktop, Kind kind)
+        : kind_(kind),
+          desktop_(desktop),
+          encoder_(device, {.width = desktop.size[0],
+                            .height = desktop.size[1],
+                            .layers = kind == Kind::Layers ? 1 + desktop.Up(3) : 0}) {
+        EXPECT_TRUE(encoder_);
+        ChoosePattern();
+    }
+
+    void Run(uint32_t pictures) {
+        for (uint32_t i = 0; i < pictures && !testing::Test::HasFailure(); ++i) {
+            if (desktop_.Chance(25)) ChangeColors();
+            if (desktop_.Chance(10)) ChangeRate();
+            if (desktop_.Chance(4) && !isSecondField_) Resize();
+            Encode();
+            if (desktop_.Chance(70)) Collect();
+        }
+        if (isSecondField_) Encode();
+        Collect();
+        if (kind_ != Kind::Layers) {
+            EXPECT_EQ(encoder_.Finish(), 0u);
+        }
+        for (int i = 0; i < 8; ++i) Collect();
+        Check(recording_, given_, true, kind_ == Kind::Fields);
+    }
+
+private:
+    void ChoosePattern() {
+        constexpr uint32_t kRefreshes = 6;
+        const bool refreshes = kind_ == Kind::Refreshed, reorders = kind_ == Kind::Reordered;
+        const EncodeH264PictureSettings settings{
+            .flags = EncodeH264PictureSettings::kHasRefreshed | EncodeH264PictureSettings::kHasBFrames,
+            .codesArithmetically = 1,
+            .idrPeriod = refreshes || desktop_.Chance(50) ? 0 : 7 + desktop_.Up(20),
+            .refresh = refreshes ? kRefreshes : 0,
+            .refreshed = refreshes ? 45u : 0u,
+            .bFrames = reorders ? 1 + desktop_.Up(3) : 0};
+        sim::ApplicationRecord record(sizeof settings);
+        EXPECT_EQ(encoder_.SetParameters(VideoEncoder::kPictures, record.Put(0, settings)), 0u);
+    }
+    void ChangeColors() {
+        constexpr uint32_t kMatrices[] = {1, 2, 5, 6, 8, 9};
+        sim::ApplicationRecord record(sizeof(EncodeH264Usability)), in(24), out(24);
+        out.Put(8, record.Address());
+        ASSERT_EQ(encoder_.Command(static_cast<uint32_t>(EncodeH264Command::GetUsability), &in, &out), 0u);
+        auto told = record.Get<EncodeH264Usability>(0);
+        told.video_signal_type_present_flag = desktop_.Chance(90);
+        told.video_full_range_flag = desktop_.Up(1);
+        told.colour_description_present_flag = desktop_.Chance(90);
+        told.matrix_coefficients = kMatrices[desktop_.Up(std::size(kMatrices) - 1)];
+        constexpr auto kUsability = static_cast<VideoEncoder::ParameterItem>(EncodeH264Items::kUsability);
+        Try([&] { return encoder_.SetParameters(kUsability, record.Put(0, told)); });
+    }
+    void ChangeRate() {
+        const EncodeH264RateSettings rate{.bitrate = 1'000'000 + desktop_.Up(1'000'000),
+                                          .peakBitrate = 3'000'000,
+                                          .rateNumerator = 24 + desktop_.Up(36),
+                                          .qpOfI = 26,
+                                          .qpOfP = 26,
+                                          .qpOfB = 26,
+                                          .bufferBits = 1'000'000};
+        sim::ApplicationRecord record(sizeof rate);
+        Try([&] { return encoder_.SetParameters(VideoEncoder::kRate, record.Put(0, rate)); });
+    }
+    /// While coded pictures wait to be taken.
+    void Resize() {
+        if (kind_ == Kind::Layers) return;
+        desktop_.Resize();
+        EncodeH264StreamChange stream{
+            .width = desktop_.size[0], .height = desktop_.size[1], .codesFields = kind_ == Kind::Fields};
+        EncodeH264Change change{.stream = &stream};
+        sim::ApplicationRecord in(sizeof change), out(24);
+        in.Put(0, change);
+        ASSERT_EQ(encoder_.Command(static_cast<uint32_t>(EncodeH264Command::ChangeSession), &in, &out), 0u);
+        ChoosePattern();
+    }
+    void Encode() {
+        VideoEncoder::Request request;
+        if (kind_ == Kind::Fields) {
+            request.part = isSecondField_ ? VideoEncoder::Part::BottomField : VideoEncoder::Part::TopField;
+            isSecondField_ = !isSecondField_;
+        }
+        if (request.part != VideoEncoder::Part::BottomField) window_ = desktop_.Draw();
+        if (desktop_.Chance(10)) request.type = VideoEncoder::Type::Idr;
+        request.insertsHeaders = desktop_.Chance(10);
+        uint32_t number = 0;
+        Try([&] { return encoder_.Encode(window_, request, &number); });
+        EXPECT_TRUE(given_.emplace(number, desktop_.shot).second) << "numbers begin anew";
+    }
+    /// Outputs may have to make room.
+    void Try(auto step) {
+        uint32_t status = step();
+        for (int i = 0; status == VideoEncoder::kBusy && i < 20; ++i) {
+            Collect();
+            status = step();
+        }
+        ASSERT_EQ(status, 0u);
+    }
+    void Collect() {
+        for (const VideoEncoder::Output& output : encoder_.Take()) {
+            ASSERT_EQ(output.status, 1u);
+            recording_.numbers.push_back(output.frameId);
+            recording_.stream.insert(recording_.stream.end(), output.data.begin(), output.data.end());
+        }
+    }
+
+    const Kind kind_;
+    Desktop& desktop_;
+    VideoEncoder encoder_;
+    sim::SurfaceHandle window_{};
+    bool isSecondField_ = false;
+    std::map<uint32_t, Shot> given_;
+    Recording recording_;
+};
+
+TEST(Recordings, OfTheFirstEngineKeepTheirColours) {
+    using enum FirstSession::Kind;
+    const auto [first, end] = encode_test::RandomSeeds(2);
+    for (const auto kind : {Frames, Fields, Layers, Refreshed, Reordered}) {
+        for (uint32_t seed = first; seed < end; ++seed) {
+            SCOPED_TRACE(testing::Message() << "kind " << static_cast<int>(kind) << ", seed " << seed);
+            sim::Testbed bed;
+            sim::Dx9Device& device = bed.OpenDx9();
+            Desktop desktop(device, seed);
+            FirstSession(device, desktop, kind).Run(60);
+            if (HasFailure()) return;
+        }
+    }
+}
+
+/// An interface with the properties that a recorder needs.
+struct Newer {
+    const char* name;
+    EncoderInterface interface;
+    sim::Chip chip;
+    uint32_t width, height, input, type, repeats, firstOutput;
+    uint32_t layers, activeLayers, layerSelect, keyPeriod, refreshMode, refreshPeriod, rate;
+    uint32_t references = 0, codesFields = 0, isBottom = 0;
+
+    bool IsH264() const { return interface == EncoderInterface::H264; }
+    /// The newer encoders number some commands differently.
+    uint32_t NumberOf(PropertyEncoderCommand h264, HevcEncoderCommand hevc) const {
+        return IsH264() ? static_cast<uint32_t>(h264) : static_cast<uint32_t>(hevc);
+    }
+};
+
+template <class P>
+constexpr Newer HevcOn(const char* name, EncoderInterface interface, sim::Chip chip, uint32_t keyPeriod) {
+    return {.name = name,
+            .interface = interface,
+            .chip = chip,
+            .width = P::kPictureWidth,
+            .height = P::kPictureHeight,
+            .input = P::kInputPicture,
+            .type = P::kPictureTypeRequest,
+            .repeats = P::kRepeatHeaders,
+            .firstOutput = P::kFirstOutput,
+            .layers = P::kTemporalLayerCount,
+            .activeLayers = P::kActiveTemporalLayers,
+            .layerSelect = P::kLayerSelect,
+            .keyPeriod = keyPeriod,
+            .refreshMode = P::kRefreshMode,
+            .refreshPeriod = P::kRefreshPeriod,
+            .rate = P::kFrameRateNumerator};
+}
+constexpr Newer H264On(const char* name, sim::Chip chip) {
+    using P = EncodeH264Property;
+    return {.name = name,
+            .interface = EncoderInterface::H264,
+            .chip = chip,
+            .width = P::kWidth,
+            .height = P::kHeight,
+            .input = P::kInputSurface,
+            .type = P::kPictureTypeRequest,
+            .repeats = P::kRepeatHeaders,
+            .firstOutput = P::kFirstOutput,
+            .layers = P::kTemporalLayerCount,
+            .activeLayers = P::kActiveTemporalLayers,
+            .layerSelect = P::kLayerSelect,
+            .keyPeriod = P::kIdrPicturePeriod,
+            .refreshMode = P::kIntraRefreshMode,
+            .refreshPeriod = P::kIntraRefreshPeriod,
+            .rate = P::kFrameRateNum,
+            .references = P::kNumRefFrames,
+            .codesFields = P::kFieldCoding,
+            .isBottom = P::kIsBottomField};
+}
+
+const Newer kNewer[] = {H264On("H.264, first engine", sim::kChip142),
+                        H264On("H.264, second engine", sim::kChip143),
+                        H264On("H.264, third engine", sim::kChip146),
+                        HevcOn<EncodeHevcProperty>("HEVC, first engine", EncoderInterface::Hevc,
+                                                   sim::kChip142, EncodeHevcProperty::kIntraPeriod),
+                        HevcOn<EncodeHevcProperty>("HEVC, third engine", EncoderInterface::Hevc,
+                                                   sim::kChip146, EncodeHevcProperty::kIntraPeriod),
+                        HevcOn<EncodeHevcProperty>("HEVC, decode engine", EncoderInterface::Hevc,
+                                                   sim::kChip141, EncodeHevcProperty::kIntraPeriod),
+                        HevcOn<DecodeEngineHevcProperty>("HEVC, decode engine's own interface",
+                                                         EncoderInterface::DecodeEngineHevc, sim::kChip141,
+                                                         DecodeEngineHevcProperty::kIntraPeriodFrames)};
+
+/// A session of a newer encoder, by what `mmd/property_encoder_records.h` says.
+class NewerSession {
+public:
+    NewerSession(sim::Dx9Device& device, Desktop& desktop, const Newer& ids)
+        : ids_(ids), desktop_(desktop), channel_(device, static_cast<uint32_t>(ids.interface)) {
+        PropertySessionRequest request{.session = &session_};
+        EXPECT_EQ(Send(request), ClientStatus::Ok);
+        codesFields_ = ids.codesFields != 0 && desktop.Chance(30);
+        Start();
+    }
+
+    void Run(uint32_t pictures) {
+        for (uint32_t i = 0; i < pictures && !testing::Test::HasFailure(); ++i) {
+            if (desktop_.Chance(10)) Set(ids_.rate, 24 + desktop_.Up(36), mayBeFixed_);
+            if (desktop_.Chance(4) && !isSecondField_) Restart();
+            Encode();
+            if (desktop_.Chance(70)) Collect();
+        }
+        if (isSecondField_) Encode();
+        Stop();
+        Collect();
+        Check(recording_, given_, ids_.IsH264(), codesFields_);
+    }
+
+private:
+    static constexpr bool mayBeFixed_ = true;
+
+    template <typename Record>
+    ClientStatus Send(Record& record, std::span<const sim::SurfaceHandle> surfaces = {}) {
+        record.command.session = session_;
+        EXPECT_EQ(channel_.Send(&record, surfaces), 0u);
+        return record.command.status;
+    }
+    uint64_t Get(uint32_t property) {
+        PropertyValue value;
+        PropertyRead read{.property = property, .value = &value};
+        EXPECT_EQ(Send(read), ClientStatus::Ok) << property;
+        return value.value;
+    }
+    void Set(uint32_t property, uint64_t value, bool mayFail = false) {
+        if (property == 0) return;
+        PropertyWrite write{.property = property};
+        PropertyRead read{.property = property, .value = &write.value};
+        ASSERT_EQ(Send(read), ClientStatus::Ok) << property;
+        write.value.value = value;
+        const ClientStatus status = Send(write);
+        EXPECT_TRUE(status == ClientStatus::Ok || mayFail) << property << " to " << value;
+    }
+
+    void Start() {
+        const bool refreshes = !codesFields_ && desktop_.Chance(30);
+        const uint32_t layers = codesFields_ || refreshes ? 1 : 1 + desktop_.Up(3);
+        Set(ids_.codesFields, codesFields_);
+        Set(ids_.width, desktop_.size[0]);
+        Set(ids_.height, desktop_.size[1] / (codesFields_ ? 2 : 1));
+        Set(ids_.references, 4);
+        Set(ids_.layers, layers);
+        Set(ids_.activeLayers, layers);
+        Set(ids_.keyPeriod, desktop_.Chance(50) ? 0 : 5 + desktop_.Up(20));
+        Set(ids_.refreshMode, refreshes ? 1 + desktop_.Up(1) : 0);
+        Set(ids_.refreshPeriod, 1 + desktop_.Up(7));
+        if (ids_.interface != EncoderInterface::DecodeEngineHevc) TellColors();
+        PropertyStateChange run;
+        ASSERT_EQ(Send(run), ClientStatus::Ok);
+    }
+    void TellColors() {
+        constexpr uint32_t kMatrices[] = {1, 2, 5, 6, 8, 9};
+        const EncodeSignal signal{.isFullRange = desktop_.Up(1),
+                                  .hasColors = desktop_.Chance(90),
+                                  .matrix = kMatrices[desktop_.Up(std::size(kMatrices) - 1)]};
+        PropertyUsability tell{.part = PropertyUsability::kSignal,
+                               .values = desktop_.Chance(90) ? &signal : nullptr};
+        tell.command.number =
+            ids_.NumberOf(PropertyEncoderCommand::SetUsability, HevcEncoderCommand::SetUsability);
+        ASSERT_EQ(Send(tell), ClientStatus::Ok);
+    }
+    void Stop() {
+        PropertyStateChange stop{.state = PropertyStateChange::kIdle};
+        ASSERT_EQ(Send(stop), ClientStatus::Ok);
+    }
+    /// While coded pictures wait to be taken.
+    void Restart() {
+        Stop();
+        desktop_.Resize();
+        Start();
+    }
+    void Encode() {
+        if (!isSecondField_) window_ = desktop_.Draw();
+        Set(ids_.isBottom, isSecondField_);
+        isSecondField_ = codesFields_ && !isSecondField_;
+        Set(ids_.type, desktop_.Chance(10) ? static_cast<uint32_t>(EncodePictureType::Key) : 0);
+        Set(ids_.repeats, desktop_.Chance(10));
+        PropertyWrite input{.property = ids_.input, .value = {.type = PropertyType::Handle}};
+        ASSERT_EQ(Send(input, {&window_, 1}), ClientStatus::Ok);
+        uint32_t number = 0;
+        PropertyEncode encode{.number = &number};
+        encode.command.number = ids_.NumberOf(PropertyEncoderCommand::Encode, HevcEncoderCommand::Encode);
+        ASSERT_EQ(Send(encode), ClientStatus::Ok);
+        EXPECT_TRUE(given_.emplace(number, desktop_.shot).second) << "numbers begin anew";
+    }
+    void Collect() {
+        struct {
+            EncodeCommand command;
+        } poll{};
+        poll.command.number = ids_.NumberOf(PropertyEncoderCommand::Poll, HevcEncoderCommand::Poll);
+        while (Send(poll) == ClientStatus::Ok) {
+            const auto get = [this](OutputProperty output) {
+                return Get(ids_.firstOutput + static_cast<uint32_t>(output));
+            };
+            const auto* const data = reinterpret_cast<const std::byte*>(get(OutputProperty::Data));
+            recording_.stream.insert(recording_.stream.end(), data, data + get(OutputProperty::Bytes));
+            if (get(OutputProperty::IsLast) != 0)
+                recording_.numbers.push_back(static_cast<uint32_t>(get(OutputProperty::Number)));
+        }
+        EXPECT_EQ(poll.command.status, ClientStatus::NothingYet);
+    }
+
+    const Newer& ids_;
+    Desktop& desktop_;
+    const sim::EncoderChannel channel_;
+    uint64_t session_ = 0;
+    sim::SurfaceHandle window_{};
+    bool codesFields_ = false, isSecondField_ = false;
+    std::map<uint32_t, Shot> given_;
+    Recording recording_;
+};
+
+TEST(Recordings, OfNewerEnginesKeepTheirColours) {
+    const auto [first, end] = encode_test::RandomSeeds(2);
+    for (const Newer& encoder : kNewer) {
+        sim::Testbed bed({.chip = encoder.chip, .settings = {{"HevcEncEnable", "1"}}});
+        sim::Dx9Device& device = bed.OpenDx9();
+        for (uint32_t seed = first; seed < end; ++seed) {
+            SCOPED_TRACE(testing::Message() << encoder.name << ", seed " << seed);
+            Desktop desktop(device, seed);
+            NewerSession(device, desktop, encoder).Run(50);
+            if (HasFailure()) return;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace mmd::recordings_test
