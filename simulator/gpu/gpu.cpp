@@ -33,6 +33,11 @@ void Gpu::Wait(uint64_t number) {
     }
 }
 
+void Gpu::Watch(std::function<void(const ProgramStart&)> watch) {
+    std::lock_guard lock(mutex_);
+    commandProcessor_.watch = std::move(watch);
+}
+
 void Gpu::Hold() {
     std::lock_guard lock(mutex_);
     held_ = true;

@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -51,6 +52,9 @@ public:
     /// Puts another engine in the place of the one that runs submissions for `kind`, which is not
     /// Engine::Graphics.
     void SetEngine(Engine kind, std::unique_ptr<VideoEngine> engine);
+
+    /// `watch` sees every draw and dispatch from now on, before it runs; an empty one none.
+    void Watch(std::function<void(const ProgramStart&)> watch);
 
     /// What went wrong since the last call, oldest first.
     std::vector<Fault> TakeFaults() { return faults_.Take(); }

@@ -322,7 +322,9 @@ void CommandProcessor::EndOfPipe(Work& work, const Packet& packet) {
 }
 
 void CommandProcessor::Dispatch(Work& work, const Packet& packet) {
-    if (!skipsPrograms) RunDispatch(work, registers_, {packet.words[1], packet.words[2], packet.words[3]});
+    const std::array groups{packet.words[1], packet.words[2], packet.words[3]};
+    if (watch) watch({work, registers_, groups});
+    if (!skipsPrograms) RunDispatch(work, registers_, groups);
 }
 
 /// The vertices are numbered from 0.
@@ -350,6 +352,7 @@ void CommandProcessor::Draw(Work& work, std::span<const uint32_t> vertices) {
     const uint32_t primitive = registers_[family_ == 110 ? 0x2256 : 0xC242];
     if (primitive != kRectangles)
         return work.Report(FaultKind::BadArgument, primitive, "only rectangles are drawn");
+    if (watch) watch({work, registers_});
     if (!skipsPrograms) RunDraw(work, registers_, vertices);
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 
@@ -13,6 +15,13 @@
 
 namespace sim {
 
+/// A draw or a dispatch that is about to run, with all that the GPU was told up to here.
+struct ProgramStart {
+    const Work& work;
+    const RegisterFile& registers;
+    std::array<uint32_t, 3> groups{};  ///< none for a draw
+};
+
 /// Runs the command buffers of the graphics engine: register writes, copies, waits, draws and dispatches. A
 /// packet with a fault is skipped.
 class CommandProcessor {
@@ -21,6 +30,9 @@ public:
         : family_(model.family), clock_(clock), trace_(model.family, clock) {}
 
     void Run(Work& work);
+
+    /// Sees every program before it runs; may be empty.
+    std::function<void(const ProgramStart&)> watch;
 
 private:
     struct Command;

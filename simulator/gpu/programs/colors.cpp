@@ -60,14 +60,14 @@ private:
     }
 
     std::array<float, 3> Change(const std::array<float, 3>& yuv) const {
+        std::array<float, 3> rgb = Multiply(toRgb_, yuv);
+        for (float& color : rgb) color = std::pow(std::clamp(color, 0.0f, 1.0f), gamma_);
+        return Multiply(back_, rgb);
+    }
+    static std::array<float, 3> Multiply(const Rows& rows, const std::array<float, 3>& x) {
         std::array<float, 3> result;
-        for (size_t i = 0; i < 3; ++i) result[i] = back_[i][3];
-        for (size_t i = 0; i < 3; ++i) {
-            const auto& row = toRgb_[i];
-            const float color =
-                std::clamp(row[0] * yuv[0] + row[1] * yuv[1] + row[2] * yuv[2] + row[3], 0.0f, 1.0f);
-            for (size_t k = 0; k < 3; ++k) result[2 - k] += back_[i][k] * std::pow(color, gamma_);
-        }
+        for (size_t i = 0; i < 3; ++i)
+            result[i] = rows[i][0] * x[0] + rows[i][1] * x[1] + rows[i][2] * x[2] + rows[i][3];
         return result;
     }
 

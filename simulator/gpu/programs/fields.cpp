@@ -87,7 +87,7 @@ void Fill(const MissingLine& m, uint32_t first, uint32_t last) {
 constexpr bool NeedsPrevious(Method method) { return method != Method::Mean; }
 constexpr bool NeedsMotion(Method method) { return method > Method::Previous; }
 
-/// A work item is an element of a line of the field.
+/// A work item is an element of a line of the field; where edges are followed, a word.
 template <Method kMethod>
 class DeinterlaceByKernel {
 public:
@@ -117,7 +117,7 @@ public:
 
     void operator()(const Span& span) const {
         if (span.y >= lines_) return;
-        const uint32_t bytes = present_.ElementBytes();
+        const uint32_t bytes = kMethod == Method::Edges ? 4 : present_.ElementBytes();
         const uint32_t first = left_ + bytes * span.x;
         const uint32_t last = std::min({first + bytes * span.count, left_ + width_, present_.Width()});
         if (first >= last) return;

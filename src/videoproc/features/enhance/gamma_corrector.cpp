@@ -11,21 +11,10 @@
 namespace mmd {
 namespace {
 
-using Coefficients = std::array<float, 12>;
-
-Coefficients ForwardCoefficients(const CscMatrix& matrix) {
-    Coefficients result;
+std::array<float, 12> Coefficients(const CscMatrix& matrix) {
+    std::array<float, 12> result;
     auto next = result.begin();
     for (const CscMatrix::Row& row : matrix.Rows()) next = std::ranges::copy(row, next).out;
-    return result;
-}
-
-/// A row for each of red, green and blue: what it adds to V, U and Y. Offsets of Y, U and V come last.
-Coefficients BackCoefficients(const CscMatrix& matrix) {
-    const auto& rows = matrix.Rows();
-    Coefficients result;
-    for (size_t i = 0; i < 3; ++i)
-        for (size_t k = 0; k < 4; ++k) result[4 * i + k] = k < 3 ? rows[2 - k][i] : rows[i][3];
     return result;
 }
 
@@ -43,8 +32,8 @@ Status CorrectGamma(VideoSurface& target, VideoSurface& source, const CscMatrix&
     return KernelLaunch(source.Device(), KernelName::Gamma)
         .Image(luma, R, UnsignedInt32)
         .Image(*chroma, R, UnsignedInt32)
-        .Data(ForwardCoefficients(toRgb.For(source)))
-        .Data(BackCoefficients(back.For(target)))
+        .Data(Coefficients(toRgb.For(source)))
+        .Data(Coefficients(back.For(target)))
         .Set(gamma)
         .Image(newLuma, R, UnsignedInt32)
         .Image(*newChroma, R, UnsignedInt32)

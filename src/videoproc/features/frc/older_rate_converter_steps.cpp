@@ -23,6 +23,9 @@ void AddVectors(KernelLaunch& launch, const HwSurface& field) {
     launch.Image(field, RG, compute::ChannelType::SnormInt16);
 }
 
+/// The ranges of kernels that write a part of a picture begin with the second layer.
+constexpr uint32_t kLayer = 1;
+
 /// Whole elements of what a kernel writes.
 struct OutputArea {
     uint32_t left = 0, top = 0, right, bottom;
@@ -102,7 +105,7 @@ Status MergeMasks(GpuDevice& device, const MaskMerge& step, const SurfaceRect* a
              step.to.GetPitchInFormat(HwFormat::R32), step.pixel, step.share, step.block)
         .Buffer(step.fallback)
         .Run({AlignUp(range.right - range.left, 64), AlignUp(range.bottom - range.top, 4), 1}, {64, 4, 1},
-             {range.left, range.top, 0});
+             {range.left, range.top, kLayer});
 }
 
 Status Interpolate(GpuDevice& device, const PictureBetween& step, bool usesHidden, const SurfaceRect* area) {
@@ -129,7 +132,7 @@ Status Interpolate(GpuDevice& device, const PictureBetween& step, bool usesHidde
              uint32_t{step.usesStill}, uint32_t{usesHidden}, uint32_t{step.drawsMarks})
         .Buffer(step.fallback)
         .Run({AlignUp((range.right - range.left + 3) / 4, 8), AlignUp(range.bottom - range.top, 8), 1},
-             {8, 8, 1}, {range.left / 4, range.top, 0});
+             {8, 8, 1}, {range.left / 4, range.top, kLayer});
 }
 
 }  // namespace mmd::older_rate

@@ -10,7 +10,6 @@
 #include "videoproc/launchers/kernel_launch.h"
 
 namespace mmd {
-namespace {}  // namespace
 
 ContrastTableSettings ReadContrastTableSettings(const FeatureSettings& features, bool usesKernels,
                                                 bool onlyCurve) {

@@ -185,9 +185,9 @@ Status RunDeintKernel(GpuDevice& device, DeintProgram program, const DeintPlanes
     const int32_t width = bytes(area.from.right - area.from.left);
     const auto lines = static_cast<int32_t>(area.from.bottom - area.from.top);
     if (width <= 0 || lines <= 0) return Status::Ok;
-    const uint32_t step = order == compute::ChannelOrder::RGBA ? 4
-                          : order == compute::ChannelOrder::RG ? 2
-                                                               : 1;
+    const uint32_t step = program == CAF7Y || order == compute::ChannelOrder::RGBA ? 4
+                          : order == compute::ChannelOrder::RG                     ? 2
+                                                                                   : 1;
     const auto items = static_cast<uint32_t>(DivideUp(static_cast<uint32_t>(width), step));
     // The simpler programs count what they take at a time.
     launch.Set(std::array{bytes(area.from.left), static_cast<int32_t>(area.from.top),

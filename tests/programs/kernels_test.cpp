@@ -1,0 +1,102 @@
+#include <bit>
+#include <vector>
+
+#include "support/raw_programs.h"
+#include "videoproc/features/enhance/feature_bed.h"
+#include "videoproc/features/enhance/fields/deint_pass.h"
+#include "videoproc/features/enhance/gamma_corrector.h"
+#include "videoproc/jobs/job_executor.h"
+
+// Kernels on real GPUs know these numbers, so they stand here as numbers.
+
+namespace mmd::sent_kernels_test {
+namespace {
+
+struct KernelBed : FeatureBed {
+    using FeatureBed::FeatureBed;
+
+    /// What `look` sees of the kernel while `run` runs; the kernel has to come.
+    template <typename Run>
+    void Watch(uint32_t kernel, const Run& run, const std::function<void(const RawProgram&)>& look) {
+        size_t count = 0;
+        const ProgramWatch watch(bed, [&](const RawProgram& program) {
+            if (program.Number() != kernel) return;
+            ++count;
+            look(program);
+        });
+        run();
+        device.MainWriter()->SubmitAndTime();
+        EXPECT_NE(count, 0u) << kernel;
+    }
+};
+
+/// Of the range in which a kernel runs.
+std::vector<uint32_t> OffsetOf(const RawProgram& program) {
+    const std::vector<uint32_t> constants = program.Constants(0);
+    EXPECT_GE(constants.size(), 64u);
+    EXPECT_TRUE(std::equal(constants.begin() + 24, constants.begin() + 27, constants.begin() + 36));
+    return {constants.begin() + 24, constants.begin() + 27};
+}
+
+TEST(SentKernels, BeginPicturesBetweenOthersInTheSecondLayer) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Target();
+    const std::vector<VideoSurface*> all(10, picture.get());
+    constexpr uint32_t kHalf = std::bit_cast<uint32_t>(0.5f);
+    struct Case {
+        uint32_t kernel, job;
+        size_t surfaces;
+        std::vector<uint32_t> words;
+    };
+    std::array cases{Case{20, 164, 7, {2, kHalf, 8}}, Case{18, 166, 10, {1, 1, 0, 0, 8, kHalf}}};
+    for (Case& c : cases)
+        bed.Watch(
+            c.kernel,
+            [&] {
+                const std::span surfaces = std::span(all).first(c.surfaces);
+                EXPECT_EQ(ExecuteJob({bed.device, c.job, surfaces, c.words}), Status::Ok);
+            },
+            [](const RawProgram& program) {
+                EXPECT_EQ(OffsetOf(program), (std::vector<uint32_t>{0, 0, 1}));
+            });
+}
+
+TEST(SentKernels, FollowEdgesInWordsOnEveryGpu) {
+    for (const sim::Chip& chip : {sim::kChip130, sim::kChip143, sim::kChip146}) {
+        KernelBed bed(chip);
+        const OwnedSurface picture = bed.Target();
+        const std::vector<VideoSurface*> all(6, picture.get());
+        std::vector<uint32_t> isOdd{0};
+        bed.Watch(
+            55,
+            [&] {
+                EXPECT_EQ(ExecuteJob({bed.device, 346, all, isOdd}), Status::Ok);
+            },
+            [&](const RawProgram& program) {
+                const std::vector<uint32_t> constants = program.Constants(0);
+                EXPECT_EQ(std::pair(constants.at(0), constants.at(1)), std::pair(80u, 96u)) << chip.family;
+            });
+    }
+}
+
+TEST(SentKernels, GetTheWayBackFromRgbAsRowsOfYuv) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Target();
+    bed.Watch(
+        27,
+        [&] {
+            EXPECT_EQ(CorrectGamma(*picture, *picture, CscMatrix(ColorConversion::Bt709ToRgb), 0.5f),
+                      Status::Ok);
+        },
+        [](const RawProgram& program) {
+            constexpr float kRows[] = {0.183f, 0.614f, 0.062f, 0.062f,  -0.101f, -0.338f,
+                                       0.439f, 0.5f,   0.439f, -0.399f, -0.04f,  0.5f};
+            const std::vector<uint32_t> rows = program.Constants(3);
+            ASSERT_GE(rows.size(), std::size(kRows));
+            for (size_t i = 0; i < std::size(kRows); ++i)
+                EXPECT_NEAR(AsFloat(rows[i]), kRows[i], 0.002f) << i;
+        });
+}
+
+}  // namespace
+}  // namespace mmd::sent_kernels_test

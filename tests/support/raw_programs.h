@@ -1,0 +1,96 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstdint>
+#include <cstring>
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "simulator/host/host.h"
+
+namespace mmd {
+
+/// A draw or a dispatch as the GPU got it. Registers and memory are read by their numbers, so nothing here
+/// depends on what the library and the simulated GPU share.
+class RawProgram {
+public:
+    explicit RawProgram(const sim::ProgramStart& start) : start_(start), code_(ReadCode()) {}
+
+    /// A kernel's own; 1000 and more for shaders.
+    uint32_t Number() const {
+        const auto name = std::ranges::find(code_, 0x41u, [](uint32_t word) { return word >> 24; });
+        return name == code_.end() ? 0 : name[1];
+    }
+    bool IsDraw() const { return start_.groups[0] == 0; }
+    const std::array<uint32_t, 3>& Groups() const { return start_.groups; }
+    std::array<uint32_t, 3> Threads() const { return {Register(0x2E07), Register(0x2E08), Register(0x2E09)}; }
+    uint32_t Register(uint32_t number) const { return start_.registers[number]; }
+
+    /// The words of a constant buffer, four for each of its registers. Kernels have their arguments in the
+    /// second one.
+    std::vector<uint32_t> Constants(uint32_t slot) const {
+        const std::vector<uint32_t> descriptor = Descriptor(2, 20, 4, slot);
+        return descriptor.empty() ? descriptor : Words(descriptor);
+    }
+    /// The descriptor of an image that it reads.
+    std::vector<uint32_t> Image(uint32_t slot) const { return Descriptor(0, 17, 8, slot); }
+    /// The same for what it writes: images, and memory from slot 12 on.
+    std::vector<uint32_t> Written(uint32_t slot) const { return Descriptor(4, 23, 8, slot); }
+
+    /// What lies where a buffer's descriptor points to, up to its end.
+    std::vector<uint32_t> Words(std::span<const uint32_t> descriptor) const {
+        const uint32_t stride = std::max(descriptor[1] >> 16 & 0x3FFF, 1u);
+        return Read(descriptor[0] | uint64_t{descriptor[1] & 0xFFFF} << 32, descriptor[2] * stride / 4);
+    }
+
+private:
+    std::vector<uint32_t> Read(uint64_t address, size_t count) const {
+        std::vector<uint32_t> words;
+        const auto bytes = start_.work.ResolveRest(address);
+        words.resize(std::min(count, bytes.size() / 4));
+        std::memcpy(words.data(), bytes.data(), 4 * words.size());
+        return words;
+    }
+    uint64_t AddressAt(uint32_t number) const {
+        return Register(number) | uint64_t{Register(number + 1) & 0xFFFF} << 32;
+    }
+    std::vector<uint32_t> ReadCode() const { return Read(AddressAt(IsDraw() ? 0x2C08 : 0x2E0C) << 8, 64); }
+
+    /// In user registers, or in a table whose address stands there: the program's code says which.
+    std::vector<uint32_t> Descriptor(uint32_t entry, uint32_t table, uint32_t size, uint32_t slot) const {
+        for (const uint32_t word : code_) {
+            const uint32_t kind = word >> 16 & 0xFF, at = (IsDraw() ? 0x2C0C : 0x2E40) + (word >> 8 & 0xFF);
+            if (word >> 24 != 0x43) continue;
+            if (kind == table) return Read(AddressAt(at) + 4 * size * slot, size);
+            if (kind != entry || (word & 0xFF) != slot) continue;
+            std::vector<uint32_t> words(size);
+            for (uint32_t i = 0; i < size; ++i) words[i] = Register(at + i);
+            return words;
+        }
+        return {};
+    }
+
+    const sim::ProgramStart& start_;
+    const std::vector<uint32_t> code_;
+};
+
+/// Shows a test every program that the GPU starts while it lives.
+class ProgramWatch {
+public:
+    ProgramWatch(sim::Host& host, const std::function<void(const RawProgram&)>& look) : gpu_(host.gpu) {
+        gpu_.Watch([look](const sim::ProgramStart& start) { look(RawProgram(start)); });
+    }
+    ProgramWatch(const ProgramWatch&) = delete;
+    ProgramWatch& operator=(const ProgramWatch&) = delete;
+    ~ProgramWatch() { gpu_.Watch({}); }
+
+private:
+    sim::Gpu& gpu_;
+};
+
+inline float AsFloat(uint32_t word) { return std::bit_cast<float>(word); }
+
+}  // namespace mmd
