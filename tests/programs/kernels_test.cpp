@@ -2,9 +2,11 @@
 #include <vector>
 
 #include "support/raw_programs.h"
+#include "videoproc/features/enhance/detail_enhancer.h"
 #include "videoproc/features/enhance/feature_bed.h"
 #include "videoproc/features/enhance/fields/deint_pass.h"
 #include "videoproc/features/enhance/gamma_corrector.h"
+#include "videoproc/frames/composition_session.h"
 #include "videoproc/jobs/job_executor.h"
 
 // Kernels on real GPUs know these numbers, so they stand here as numbers.
@@ -96,6 +98,74 @@ TEST(SentKernels, GetTheWayBackFromRgbAsRowsOfYuv) {
             for (size_t i = 0; i < std::size(kRows); ++i)
                 EXPECT_NEAR(AsFloat(rows[i]), kRows[i], 0.002f) << i;
         });
+}
+
+TEST(SentKernels, LookForTheFinestDetail) {
+    KernelBed bed(sim::kChip130);
+    const OwnedSurface picture = bed.Target(), target = bed.Target();
+    DetailEnhancer enhancer(bed.device);
+    enhancer.Use({.looksFurther = true});
+    bed.Watch(
+        24,
+        [&] {
+            EXPECT_EQ(enhancer.Run({*target, *picture, WholeRect(*picture)}), Status::Ok);
+        },
+        [](const RawProgram& program) {
+            const std::vector<uint32_t> filter = program.Constants(2);
+            ASSERT_GE(filter.size(), 121u);
+            EXPECT_NEAR(AsFloat(filter[60]), -0.5f, 1e-5f);
+            EXPECT_NEAR(AsFloat(filter[59]), 0.029438f, 1e-5f);
+            EXPECT_NEAR(AsFloat(filter[0]), 0.00326f, 1e-5f);
+        });
+}
+
+/// A film with another one over it whose darker parts let it through, on a display whose curve darkens.
+template <typename Look>
+void ComposeKeyed(const sim::Chip& chip, uint32_t program, const Look& look) {
+    KernelBed bed(
+        {.chip = chip,
+         .settings = {{"StaticGamma_ENABLE", "1"}, {"StaticGamma", "50"}, {"CmMode_StaticGamma", "1"}}});
+    const OwnedSurface film = bed.Target(64, 32), target = bed.Make(64, 32, SurfaceFormat::ARGB8888);
+    constexpr CompositionRect kAll{0, 0, 64, 32};
+    CompositionStreams streams;
+    std::array<VideoSurface*, CompositionStreams::kMost> surfaces{film.get(), film.get()};
+    for (const uint32_t kind : {CompositionStream::kMainVideo, CompositionStream::kSecondVideo})
+        streams.views[0][streams.count++] = {.kind = kind, .surface = 1, .source = kAll, .destination = kAll};
+    CompositionStream& above = streams.views[0][1];
+    above.flags = CompositionStream::kHasKey;
+    above.keyLow = 16;
+    above.keyHigh = 80;
+    CompositionSession session(bed.device);
+    CompositionOpened opened;
+    using enum CompositionResult;
+    ASSERT_EQ(session.Open({.flags = CompositionOpening::kDrawsToHostSurfaces}, opened), Ok);
+    ASSERT_EQ(session.SetOutput({.flags = CompositionOutput::kFirstView, .target = kAll}, target.get()), Ok);
+    ASSERT_EQ(session.SetStreams(streams, 0, surfaces), Ok);
+    bed.Watch(
+        program, [&] { EXPECT_EQ(session.Blt({}), Ok); }, look);
+}
+
+constexpr float kLowKey = 0.0627451f, kHighKey = 0.3137255f, kPower = 2, kSlope = 0.018f;
+
+TEST(SentKernels, GetKeysAndCurvesAsTheyAre) {
+    ComposeKeyed(sim::kChip146, 94, [](const RawProgram& program) {
+        const std::vector<uint32_t> arguments = program.Constants(1);
+        ASSERT_GE(arguments.size(), 68u);
+        EXPECT_EQ(arguments[48], 1u);
+        const float expected[] = {kLowKey, kHighKey, kPower, kSlope};
+        for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(AsFloat(arguments[52 + 4 * i]), expected[i], 1e-6f) << i;
+    });
+}
+
+TEST(SentShaders, GetKeysAndCurvesAsTheyAre) {
+    ComposeKeyed(sim::kChip125, 1208, [](const RawProgram& program) {
+        const std::vector<uint32_t> constants = program.Constants(0);
+        ASSERT_GE(constants.size(), 40u);
+        EXPECT_NEAR(AsFloat(constants[4 * 2 + 1]), kLowKey, 1e-6f);
+        EXPECT_NEAR(AsFloat(constants[4 * 2 + 2]), kHighKey, 1e-6f);
+        EXPECT_NEAR(AsFloat(constants[4 * 9 + 1]), kPower, 1e-6f);
+        EXPECT_NEAR(AsFloat(constants[4 * 9 + 2]), kSlope, 1e-6f);
+    });
 }
 
 }  // namespace

@@ -77,6 +77,10 @@ public:
             const Buffer filter = a["Filter"];
             std::memcpy(filter_.data(), filter.memory.data(),
                         std::min(filter.memory.size(), sizeof(filter_)));
+            // The weight that all have in common takes away the mean of all. That of the nearest pixels tells
+            // more.
+            const float common = filter_[0];
+            for (float& weight : filter_) ownWeight_ += weight -= common;
         }
     }
 
@@ -108,10 +112,13 @@ public:
 private:
     static constexpr int kReach = 5, kSize = 2 * kReach + 1;
     /// The filter stands in for the nearest pixels, from which it differs in strength.
-    static constexpr float kPerNearest = 0.8f;
+    static constexpr float kPerNearest = 1.65f;
 
     float Filter(int64_t x, int64_t y) const {
-        float sum = 0;
+        const auto across = [&](int64_t row) {
+            return source_.At(x - 1, row) + 2 * source_.At(x, row) + source_.At(x + 1, row);
+        };
+        float sum = -ownWeight_ * float(across(y - 1) + 2 * across(y) + across(y + 1)) / 16;
         size_t next = 0;
         for (int64_t row = y - kReach; row <= y + kReach; ++row) {
             const uint8_t* const line = source_[row];
@@ -124,7 +131,7 @@ private:
     const ByteRows source_, map_, most_, least_;
     const float softness_;
     LostWeights weights_;
-    float filterWeight_ = 0;
+    float filterWeight_ = 0, ownWeight_ = 0;
     std::array<float, kSize * kSize> filter_{};
 };
 

@@ -41,6 +41,13 @@ void Layer::OrderChroma(const Texture& plane) {
     if (IsPacked(plane)) chromaShift[0] = 0.25f / float(plane.Width());  // it is that of the left pixel
 }
 
+bool Layer::HasKeyAt(float luma) const {
+    constexpr float kRounded = 0.1f / 255;  // filters round even where all is alike
+    // Ten bits have zeros below them, also where all are ones.
+    if (picture.GetImage().format.bits[0] == 16) luma *= 65535.0f / 65280;
+    return key[1] > 0 && luma >= key[0] - kRounded && luma <= key[1] + kRounded;
+}
+
 Coordinates Layer::FindChroma(const Coordinates& luma, uint32_t count) const {
     Coordinates at;
     for (uint32_t i = 0; i < count; ++i) {
@@ -69,15 +76,17 @@ void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count,
         }
         if (exponent_ == 1) continue;
         for (uint32_t i = 0; i < count; ++i) {
-            const float curve = std::pow(out[i], exponent_);
-            out[i] = slope_ > 0 ? std::min(curve, slope_ * out[i]) : curve;
+            const float curve = std::pow(out[i], exponent_), line = slope_ * out[i];
+            if (slope_ >
+                0)  // near black the line lies below curves that lighten, and above those that darken
+                out[i] = exponent_ < 1 ? std::min(curve, line) : std::max(curve, line);
+            else
+                out[i] = curve;
         }
     }
     layer.light.Apply(colors, count);
     for (uint32_t i = 0; i < count; ++i) {
-        const bool isKey =
-            layer.isKeyed && layer.key[1] > 0 && luma.x[i] >= layer.key[0] && luma.x[i] <= layer.key[1];
-        colors.w[i] = isKey ? 0 : layer.alpha;
+        colors.w[i] = layer.isKeyed && layer.HasKeyAt(luma.x[i]) ? 0 : layer.alpha;
     }
 }
 

@@ -27,6 +27,7 @@ struct Layer {
     void SetChroma(const Texture& texture);
     /// The same in the plane's own order.
     void OrderChroma(const Texture& plane);
+    bool HasKeyAt(float luma) const;
     Coordinates FindChroma(const Coordinates& luma, uint32_t count) const;
 };
 
@@ -35,7 +36,7 @@ class LayerBlend {
 public:
     explicit LayerBlend(const std::optional<std::array<float, 4>>& background) : background_(background) {}
 
-    /// The curve of the frame: a power, and a line where the curve would be steeper.
+    /// The curve of the frame: a power, and near black a line.
     void SetGamma(float exponent, float slope) {
         exponent_ = exponent;
         slope_ = slope;

@@ -10,15 +10,14 @@
 
 namespace sim {
 
-/// YUV to RGB by three rows of factors, and a curve: a power with a line where it would be steeper near
-/// black.
+/// YUV to RGB by three rows of factors, and a curve: a power, and near black a line.
 class ToRgb {
 public:
     using Rows = std::array<std::array<float, 4>, 3>;
 
     /// A power of 0 is none.
     ToRgb(const Rows& rows, float power)
-        : rows_(rows), power_(power), slope_(std::max(std::pow(kLineEnd, power) / kLineEnd, 1.0f)) {}
+        : rows_(rows), power_(power), slope_(std::pow(kLineEnd, power) / kLineEnd) {}
 
     /// The colour gets red first.
     void operator()(const float* luma, const float* u, const float* v, uint32_t count, Texels& color) const {
@@ -30,7 +29,7 @@ public:
             if (power_ == 0 || power_ == 1) continue;
             for (uint32_t i = 0; i < count; ++i) {
                 float& value = (*out[row])[i];
-                value = std::min(std::pow(value, power_), slope_ * value);
+                value = value < kLineEnd ? slope_ * value : std::pow(value, power_);
             }
         }
         color.w.fill(1);

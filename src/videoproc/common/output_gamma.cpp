@@ -1,6 +1,5 @@
 #include "videoproc/common/output_gamma.h"
 
-#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -35,8 +34,7 @@ OutputCurve GetOutputCurve(const GpuDevice& device) {
     const float exponent = ExponentFor(*gamma);
     const float end = adapter.Tweaks().GetFloat("OutputGammaLineEnd", 0.018f);
     if (!(end > 0)) return {exponent};
-    // Curves that darken aren't steep there.
-    return {exponent, std::max(static_cast<float>(std::pow(double{end}, double{exponent}) / end), 1.0f)};
+    return {exponent, static_cast<float>(std::pow(double{end}, double{exponent}) / end)};
 }
 
 }  // namespace mmd

@@ -8,7 +8,7 @@ class GpuDevice;
 /// The power that RGB pictures are raised to, from 0 to 1; 1 unless the display wants it.
 float GetOutputGamma(const GpuDevice& device);
 
-/// The same with a line in place of the curve's first part, where that would be steeper.
+/// The same with a line in place of the curve's first part, up to where they meet.
 struct OutputCurve {
     float exponent = 1;
     float slope = 0;  ///< 0 without a curve

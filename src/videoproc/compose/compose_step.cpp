@@ -27,12 +27,9 @@ OutputCurve ComposeStep::GetCurve() const {
 }
 
 std::array<float, 2> ComposeInput::KeyLimits() const {
-    constexpr float kRounded = 0.1f;  // filters round even where all is alike
-    if (!key || (*key)[1] == 0) return {};
-    // Ten bits have zeros below them, also where all are ones.
-    const float steps = surface->GetFormat() == SurfaceFormat::P010 ? 65535.0f / 256 : 255;
+    if (!key) return {};
     const auto [low, high] = *key;
-    return {(static_cast<float>(low) - kRounded) / steps, (static_cast<float>(high) + kRounded) / steps};
+    return {static_cast<float>(low) / 255, static_cast<float>(high) / 255};
 }
 
 TextureSize ComposeInput::SizeOf(const HwSurface& plane) const {

@@ -246,7 +246,7 @@ Status KernelCompositor::DrawToRgb(const ComposeStep& step, const ComposePlace& 
         const auto fromAbove = std::views::reverse(step.inputs);
         const auto last = std::ranges::find_if(fromAbove, &ComposeInput::isVideo);
         const auto [low, high] = last->KeyLimits();
-        launch.Set(int32_t{high != 0}, low, high);
+        launch.Set(int32_t{low != 0 || high != 0}, low, high);
     }
     if (step.layers.videos != 0) launch.Set(curve.exponent, curve.slope);
     FixedList<Placement, kMostComposed> placements;

@@ -18,7 +18,7 @@ struct DetailSettings {
     DetailLimits limits{};
     bool looksFurther = false;  ///< at 11 by 11 pixels, not 3 by 3
     bool isSmall = false;       ///< the program for small pictures does that
-    float sigma = 0.65f;        ///< of that filter
+    float sigma = 0.35f;        ///< of that filter
     bool showsLimits = false;   ///< as a text in the picture
 };
 /// `level` is 0 to 1; the picture is scaled from one rectangle to the other.
