@@ -112,6 +112,14 @@ TEST(Views, TargetRegistersOfAllFamiliesNameThePlane) {
             EXPECT_EQ(target->format, kTwoBytes);
             EXPECT_THAT(target->channels, ElementsAre(Channel::Z, Channel::Y, Channel::X, Channel::W));
 
+            // Lines that begin within the first one end as early in the last.
+            registers.Write(0xA318 + kSecond, uint32_t((chroma.address + 1024) >> 8));
+            const auto shifted = ReadTarget(chroma.stream.Touch(), registers, 2);
+            ASSERT_TRUE(shifted);
+            EXPECT_EQ(shifted->height, 540u);
+            EXPECT_EQ(shifted->width, target->width) << "of all other lines";
+            EXPECT_EQ(shifted->lastWidth, 512u);
+
             registers.Write(layout.tiled.first, layout.tiled.second);
             EXPECT_FALSE(ReadTarget(chroma.stream.Touch(), registers, 2));
             EXPECT_THAT(KindsOf(chroma.stream.faults.Take()), ElementsAre(FaultKind::Tiled));

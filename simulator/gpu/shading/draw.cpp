@@ -41,10 +41,13 @@ Interpolant Between(const std::array<Vertex, 3>& corners, uint32_t output) {
 /// Cuts the rectangle to the targets; false when nothing is left.
 bool CutToTargets(Draw& draw, const std::array<Vertex, 3>& corners) {
     float right = corners[1].x, bottom = corners[2].y;
+    const auto isWritten = [](const Image& target) { return target.channels != std::array<Channel, 4>{}; };
+    for (const Image& target : draw.targets)
+        if (isWritten(target)) bottom = std::min(bottom, float(target.height));
     for (const Image& target : draw.targets) {
-        if (target.channels == std::array<Channel, 4>{}) continue;
-        right = std::min(right, float(target.width));
-        bottom = std::min(bottom, float(target.height));
+        const bool hasLast = bottom == float(target.height);
+        if (isWritten(target))
+            right = std::min(right, float(hasLast ? target.lastWidth.value_or(target.width) : target.width));
     }
     const float left = std::max(corners[0].x, 0.0f), top = std::max(corners[0].y, 0.0f);
     if (!(right > left && bottom > top)) return false;

@@ -131,7 +131,7 @@ std::optional<Image> ReadTarget(const Work& work, const RegisterFile& registers,
     const uint64_t rest = image->memory.size() % image->pitch;
     if (image->height > rows && rest != 0) {  // nothing follows the last line of a bottom field
         ++rows;
-        image->width = uint32_t(rest / image->format.bytes);
+        image->lastWidth = uint32_t(rest / image->format.bytes);
     }
     image->height = uint32_t(std::min<uint64_t>(image->height, rows));
     if (image->height == 0 && !image->memory.empty())

@@ -22,6 +22,8 @@ struct Image {
     uint32_t width = 0;   // elements
     uint32_t height = 0;  // rows
     uint32_t pitch = 0;   // bytes from one row to the next
+    // Elements of the last row, where the memory ends within it.
+    std::optional<uint32_t> lastWidth{};
     Format format{};
     std::array<Channel, 4> channels{};
 };
