@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <cstdint>
 
 #include "mmd/host_records.h"
@@ -9,6 +10,12 @@
 namespace mmd {
 
 class VideoSurface;
+
+/// Of pixels. Where rectangles were cut, their edges may have lost some digits.
+inline bool IsSame(float first, float second) {
+    constexpr float kExact = 1.0f / 64;
+    return std::fabs(first - second) <= kExact;
+}
 
 /// In pixels.
 struct SurfaceRect {
@@ -19,7 +26,11 @@ struct SurfaceRect {
 
     bool operator==(const SurfaceRect&) const = default;
     bool HasSizeOf(const SurfaceRect& other) const {
-        return right - left == other.right - other.left && bottom - top == other.bottom - other.top;
+        return IsSame(right - left, other.right - other.left) &&
+               IsSame(bottom - top, other.bottom - other.top);
+    }
+    bool LiesAt(const SurfaceRect& other) const {
+        return IsSame(left, other.left) && IsSame(top, other.top) && HasSizeOf(other);
     }
 };
 

@@ -74,30 +74,33 @@ bool FrameLayer::IsOpaque() const {
 }
 
 SurfaceRect FrameLayer::SourceOf(const PixelRect& area) const {
-    const auto part = [](int32_t at, int32_t first, int32_t last) {
-        return static_cast<float>(at - first) / static_cast<float>(last - first);
+    using Part = std::array<float, 2>;
+    const float width = source.right - source.left, height = source.bottom - source.top;
+    const bool isTurned = rotation % 180 == 90;
+    // Pixels that aren't scaled stay whole.
+    const auto partOf = [](int32_t begin, int32_t end, int32_t first, int32_t last, float length) {
+        const auto size = static_cast<float>(last - first);
+        const float scale = IsSame(length, size) ? 1 : length / size;
+        return Part{static_cast<float>(begin - first) * scale, static_cast<float>(end - first) * scale};
     };
     const PixelRect& to = destination;
-    std::array<float, 2> across{part(area.left, to.left, to.right), part(area.right, to.left, to.right)};
-    std::array<float, 2> down{part(area.top, to.top, to.bottom), part(area.bottom, to.top, to.bottom)};
-    const auto reverse = [](const std::array<float, 2>& range) {
-        return std::array{1 - range[1], 1 - range[0]};
+    Part across = partOf(area.left, area.right, to.left, to.right, isTurned ? height : width);
+    Part down = partOf(area.top, area.bottom, to.top, to.bottom, isTurned ? width : height);
+    const auto reverse = [](const Part& part, float length) {
+        return Part{length - part[1], length - part[0]};
     };
-    if (rotation == 90) std::tie(across, down) = std::pair(down, reverse(across));
-    if (rotation == 180) std::tie(across, down) = std::pair(reverse(across), reverse(down));
-    if (rotation == 270) std::tie(across, down) = std::pair(reverse(down), across);
-    const float width = source.right - source.left, height = source.bottom - source.top;
-    return {source.left + across[0] * width, source.top + down[0] * height, source.left + across[1] * width,
-            source.top + down[1] * height};
+    if (rotation == 90) std::tie(across, down) = std::pair(down, reverse(across, height));
+    if (rotation == 180) std::tie(across, down) = std::pair(reverse(across, width), reverse(down, height));
+    if (rotation == 270) std::tie(across, down) = std::pair(reverse(down, width), across);
+    return {source.left + across[0], source.top + down[0], source.left + across[1], source.top + down[1]};
 }
 
 bool FrameLayer::IsScaled() const {
-    constexpr float kExact = 1.0f / 64;  // pictures that were cut may have lost some digits
     const PixelRect& to = destination;
     const auto across = static_cast<float>(to.right - to.left), down = static_cast<float>(to.bottom - to.top);
     const bool isTurned = rotation % 180 == 90;
-    return std::fabs(source.right - source.left - (isTurned ? down : across)) > kExact ||
-           std::fabs(source.bottom - source.top - (isTurned ? across : down)) > kExact;
+    return !IsSame(source.right - source.left, isTurned ? down : across) ||
+           !IsSame(source.bottom - source.top, isTurned ? across : down);
 }
 
 bool FrameLayer::ClipTo(const PixelRect& area) {

@@ -132,7 +132,7 @@ bool StepMaker::AddAlone(const FrameLayer& layer, std::span<const PixelRect> are
 
 bool StepMaker::IsThere(const FrameLayer& layer) const {
     return layer.surface == &output_.target && layer.IsOpaque() && layer.rotation == 0 &&
-           layer.source == ToSurfaceRect(layer.destination) && layer.light.IsLike(output_.colors.light) &&
+           layer.source.LiesAt(ToSurfaceRect(layer.destination)) && layer.light.IsLike(output_.colors.light) &&
            (layer.kind == FrameLayer::Kind::Plane || IsCopy(layer, {&layer.destination, 1}));
 }
 
