@@ -49,11 +49,12 @@ bool IsOverYuvTarget(const DrawArguments& a) { return ModeOf(a) == 228 || ModeOf
 /// The layers of a mode, as their constants and units describe them.
 class Composition {
 public:
-    explicit Composition(const DrawArguments& a)
+    explicit Composition(const DrawArguments& a, bool hasPlanes = false)
         : shown_(LayersOf(a.Program())),
           blend_(shown_.hasColor ? std::optional(a.Constant(1)) : std::nullopt) {
         const auto gamma = a.Constant(9);
         if (shown_.videos != 0) blend_.SetGamma(gamma[1], gamma[2]);
+        blend_.KeepCodes(hasPlanes || a.Target(0).GetImage().format.number == Number::Float);
         for (uint32_t i = 0; i < shown_.planesBelow; ++i) AddPlane(a);
         for (uint32_t i = 0; i < shown_.videos; ++i) AddVideo(a, i);
         for (uint32_t i = 0; i < shown_.planesAbove; ++i) AddPlane(a);
@@ -157,7 +158,7 @@ private:
 class ComposeToNv12 : Composition {
 public:
     explicit ComposeToNv12(const DrawArguments& a)
-        : Composition(a),
+        : Composition(a, true),
           targets_{a.Target(0), a.Target(1), a.Target(2)},
           toYuv_{a.Constant(10), a.Constant(11), a.Constant(12)},
           steps_{a.Constant(13), a.Constant(14)} {}

@@ -38,6 +38,7 @@ public:
           left_(a["dstposX"]),
           top_(a["dstposY"]) {
         if (shown_.videos != 0) blend_.SetGamma(a["gamma"], a["approxGamma"]);
+        blend_.KeepCodes(target_.GetImage().format.number == Number::Float);
         uint32_t video = 0;
         for (uint32_t i = 0; i < shown_.Planes() + shown_.videos; ++i) {
             Layer layer{.picture = a.Sampled(programs::kLumaNames[i]), .alpha = a[programs::kAlphaNames[i]]};

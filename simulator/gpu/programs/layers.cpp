@@ -67,12 +67,13 @@ void LayerBlend::Read(const Layer& layer, const Coordinates& at, uint32_t count,
     Texels luma, chroma;
     layer.picture.Sample(at, count, luma);
     layer.chroma->Sample(layer.FindChroma(at, count), count, chroma);
+    const bool keepsCodes = hasRoom_ && exponent_ == 1 && !layer.light.IsNeeded();
     for (uint32_t channel = 0; channel < 3; ++channel) {
         const auto& row = layer.toRgb[2 - channel];
         Lane& out = colors.*kColorLanes[channel];
         for (uint32_t i = 0; i < count; ++i) {
             const float value = row[0] * luma.x[i] + row[1] * chroma.y[i] + row[2] * chroma.x[i] + row[3];
-            out[i] = std::clamp(value, 0.0f, 1.0f);
+            out[i] = keepsCodes ? value : std::clamp(value, 0.0f, 1.0f);
         }
         if (exponent_ == 1) continue;
         for (uint32_t i = 0; i < count; ++i) {

@@ -41,6 +41,8 @@ public:
         exponent_ = exponent;
         slope_ = slope;
     }
+    /// Videos have codes beyond black and white, which they keep on targets with room for these.
+    void KeepCodes(bool hasRoom = true) { hasRoom_ = hasRoom; }
     void Add(const Layer& layer) { layers_.push_back(layer); }
     const std::vector<Layer>& Layers() const { return layers_; }
 
@@ -54,6 +56,7 @@ private:
     std::vector<Layer> layers_;
     float exponent_ = 1;
     float slope_ = 0;
+    bool hasRoom_ = false;
 };
 
 }  // namespace sim

@@ -32,6 +32,7 @@ public:
             if (int32_t(a["valNv12_P010_src"]) != 0) depth_ /= kWholeOfTenBits;
             if (int32_t(a["valNv12_P010_dst"]) != 0) depth_ *= kWholeOfTenBits;
         }
+        blend_.KeepCodes();
         blend_.Add(layer);
     }
 

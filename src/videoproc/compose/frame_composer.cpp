@@ -110,7 +110,7 @@ Status CopyPictures(std::span<const ComposeStep> steps) {
     for (const ComposeStep& step : steps)
         for (const ComposePlace& place : step.places) {
             const bool isThere =
-                step.inputs[0].surface == step.target && place.sources[0] == ToSurfaceRect(place.area);
+                step.inputs[0].surface == step.target && place.sources[0].LiesAt(ToSurfaceRect(place.area));
             if (isThere) continue;
             const Status status = BlitSurface(*step.target, *step.inputs[0].surface,
                                               ToSurfaceRect(place.area), place.sources[0]);
@@ -355,11 +355,9 @@ Status FrameComposer::Draw(std::span<const FrameLayer> layers, ComposeOutput out
     const bool needsCodes =
         std::ranges::any_of(layers, [](const FrameLayer& layer) { return layer.weight != 1; });
     if (needsRgb || needsCodes) {
-        const bool isDeep = output.target.GetFormat() == SurfaceFormat::P010;
-        const SurfaceFormat format = needsCodes ? SurfaceFormat::R16G16B16A16F
-                                     : isDeep   ? SurfaceFormat::RGB2101010
-                                                : SurfaceFormat::ARGB8888;
-        const Status status = KeepSurface(device_, intermediate_, output.target, format);
+        // Films have codes beyond black and white. They stay what they are under pictures that show nothing.
+        const Status status =
+            KeepSurface(device_, intermediate_, output.target, SurfaceFormat::R16G16B16A16F);
         if (status != Status::Ok) return status;
         output.intermediate = intermediate_.get();
         steps = {};

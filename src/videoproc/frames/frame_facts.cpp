@@ -57,8 +57,11 @@ std::optional<ChromaSiting> FindSiting(const ComposedFrame& frame, const FrameFa
         const VideoSurface* const picture = stream.views[0].surface;
         return picture && !ColorsOf(stream, *picture).Light().IsLike(facts.colors.Light());
     };
-    const bool hasKernels = ComposesByKernels(adapter) || (facts.programs == LightPrograms::Composing &&
-                                                           std::ranges::any_of(frame.streams, changesLight));
+    // On bright frames they are needed as soon as a text comes. Films have their chroma in place before.
+    const bool isBright = !facts.colors.Light().IsLike(PictureColors{}.Light());
+    const bool hasKernels =
+        ComposesByKernels(adapter) || (facts.programs == LightPrograms::Composing &&
+                                       (isBright || std::ranges::any_of(frame.streams, changesLight)));
     if (!hasKernels) return {};
     return IsYuv(facts.format) ? frame.outputs[0]->GetChromaSiting() : ChromaSiting::Middle;
 }

@@ -64,7 +64,7 @@ struct Scene : PictureBed {
     std::vector<int> Draw(std::span<const FrameLayer> layers, bool withKernels) {
         const OwnedSurface target = Make(kWidth, kHeight, format);
         const OwnedSurface intermediate =
-            withKernels ? Make(kWidth, kHeight, SurfaceFormat::ARGB8888) : nullptr;
+            withKernels ? Make(kWidth, kHeight, SurfaceFormat::R16G16B16A16F) : nullptr;
         std::unique_ptr<Compositor> compositor;
         if (withKernels)
             compositor = std::make_unique<KernelCompositor>(device);
@@ -273,8 +273,7 @@ TEST(Compositors, DrawOnOtherFormats) {
                 const std::vector<int> picture = scene.Draw(layers, withKernels);
                 if (expected.empty()) expected = picture;
                 EXPECT_NE(std::ranges::min(picture), std::ranges::max(picture));
-                // Kernels reach YUV through eight bits of RGB, and at a layer's edge a sample of chroma
-                // mixes both sides.
+                // Kernels reach YUV through RGB, and at a layer's edge a sample of chroma mixes both sides.
                 const bool isYuv = IsTwoPlane420(format);
                 EXPECT_LE(CountDifferences(picture, expected, isYuv ? 7 : 1),
                           isYuv ? picture.size() * layers.size() / 128 : 0);
