@@ -245,7 +245,7 @@ Status QualityManager::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDesc
     // that follows on another one, or is the first, and a main stream that follows on another: the last modes
     // aren't those of its film.
     const bool isNew = lastProcessor_.exchange(streams.processor) != streams.processor;
-    const bool isOther = lastMainStream_.exchange(streams.MainStream()) != streams.MainStream();
+    const bool isOther = lastMainStream_.exchange(streams.mainStream) != streams.mainStream;
     const bool waits = isNew || isOther || QueryCurrent(VqFeature::DemoMode) != 0 || streams.wantsQuality;
     const Waiting waiting = NotePicture(device, true);
     return Carry(device, waits ? Waiting::Yes : waiting, [this, &device, streams] {

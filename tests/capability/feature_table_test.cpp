@@ -133,7 +133,7 @@ TEST(FeatureTable, Direct3D11DeinterlacesAsTheApplicationAndTheUserWant) {
         Computer computer(
             {.chip = chip, .settings = {{"QMXNextVideoSettings_NA", "1"}, {"CmStrategyDecision", "3"}}});
         Dx11StreamDescriptor film;
-        film.enabledCount = film.streamTotal = film.others.count = 1;
+        film.enabledCount = film.streamTotal = 1;
         film.streams[0] = {.isEnabled = true,
                            .source = {0, 0, 1920, 1080},
                            .format = SurfaceFormat::NV12,

@@ -312,7 +312,7 @@ TEST(UseCaseEngine, KeepsClocksLowWhereDirect3D11OnlyJoinsFields) {
              .settings = {{"CmStrategyDecision", "3"}, {"Cm_EnableCMOnDX11", isAllowed}}});
         computer.manager.WithEngine([](CapabilityEngine& engine) { engine.SetDx11VideoQuality(true); });
         Dx11StreamDescriptor film;
-        film.enabledCount = film.streamTotal = film.others.count = 1;
+        film.enabledCount = film.streamTotal = 1;
         film.streams[0] = {.isEnabled = true,
                            .source = {0, 0, 1920, 1080},
                            .format = SurfaceFormat::NV12,
@@ -328,7 +328,7 @@ TEST(UseCaseEngine, KeepsClocksLowWhereDirect3D11OnlyJoinsFields) {
 TEST(UseCaseEngine, DeinterlacesEachStreamThatHasFields) {
     EngineComputer computer({.chip = kPlainChip, .settings = {{"CmStrategyDecision", "3"}}});
     Dx11StreamDescriptor films;
-    films.enabledCount = films.streamTotal = films.others.count = 2;
+    films.enabledCount = films.streamTotal = 2;
     films.streams[0] = films.streams[1] = {.isEnabled = true,
                                            .source = {0, 0, 720, 576},
                                            .format = SurfaceFormat::NV12,

@@ -276,8 +276,7 @@ Status BandwidthEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDes
     FillCommon(device, shown);
     shown.isBypassed = streams.isBypassed;
     shown.restrictsLevels = streams.restrictsLevels;
-    shown.takesLevel2 =
-        std::ranges::any_of(streams.streams, [](const auto& stream) { return stream.isBt2020; });
+    shown.takesLevel2 = streams.streams[mainStream_].isBt2020;
     source_ = Source::Direct3D11;
     const Status status = Show(device, shown, "SetStreamInfoDX11");
     RequestClocks(device);
@@ -297,7 +296,7 @@ bool BandwidthEngine::SetDecisionInputs(const DecisionInputs& inputs) {
 
 /// Another main stream begins anew with the modes that run.
 void BandwidthEngine::KeepStreamModes(const Dx11StreamDescriptor& streams) {
-    const uint32_t mainStream = std::min<uint32_t>(streams.MainStream(), kDescribedStreams - 1);
+    const uint32_t mainStream = std::min<uint32_t>(streams.mainStream, kDescribedStreams - 1);
     if (std::exchange(mainStream_, mainStream) != mainStream) {
         streamModes_ = {};
         streamModes_[mainStream] = current_;

@@ -35,7 +35,7 @@ void Describe(DecisionInputs& inputs, const StreamDescriptor& streams) {
 }
 
 void Describe(DecisionInputs& inputs, const Dx11StreamDescriptor& streams) {
-    const size_t mainIndex = std::min<size_t>(streams.MainStream(), kDescribedStreams - 1);
+    const size_t mainIndex = std::min<size_t>(streams.mainStream, kDescribedStreams - 1);
     const Dx11StreamDescriptor::Stream& main = streams.streams[mainIndex];
     inputs.main = PictureOf(main);
     inputs.streamField = streams.enabledCount - 1;

@@ -48,29 +48,18 @@ struct Dx11StreamDescriptor {
         SurfaceFormat format = SurfaceFormat::Invalid;
         uint32_t deinterlaceMode = 0;  ///< as above
         bool isInterlaced = false;
-        bool isDecoded = false;    ///< films are main streams, whatever else is larger
         bool isAutomatic = false;  ///< the driver may improve it as it likes
         bool isBt2020 = false;
 
         bool operator==(const Stream&) const = default;
     };
-    /// The enabled streams that were decoded, or the others.
-    struct Group {
-        uint32_t count = 0;
-        uint32_t largestIndex = 0;
-        uint64_t largestArea = 0;  ///< on the screen, in pixels
-    };
-
-    uint32_t MainStream() const { return decoded.count > 0 ? decoded.largestIndex : others.largestIndex; }
-
     uint32_t enabledCount = 0;
     uint32_t streamTotal = 0;
-    Group decoded;
-    Group others;
+    uint32_t mainStream = 0;  ///< for which features are chosen
     std::array<Stream, kDescribedStreams> streams{};
     OutputKind outputKind = OutputKind::Yuv;
     bool isInternetVideo = false;  ///< as above
-    bool isBypassed = false;       ///< some surface wants to be shown as it is
+    bool isBypassed = false;       ///< the main surface wants to be shown as it is
     bool restrictsLevels = false;  ///< some surface allows the basic features only
     bool wantsQuality = false;     ///< and not speed
     uint32_t processor = 0;        ///< which of the device's shows them; 0: nobody tells

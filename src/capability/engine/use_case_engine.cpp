@@ -144,7 +144,7 @@ Status UseCaseEngine::SetStreamInfoDX11(GpuDevice& device, const Dx11StreamDescr
     Shown shown{.inputs = shown_.inputs,
                 .source = Source::Direct3D11,
                 .isBypassed = streams.isBypassed,
-                .mainStream = std::min<uint32_t>(streams.MainStream(), kDescribedStreams - 1),
+                .mainStream = std::min<uint32_t>(streams.mainStream, kDescribedStreams - 1),
                 .streamCount = std::min<uint32_t>(streams.streamTotal, kDescribedStreams)};
     Describe(shown.inputs, streams);
     DescribeDevice(shown.inputs, streams_, device);

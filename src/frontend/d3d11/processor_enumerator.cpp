@@ -51,23 +51,6 @@ bool HasColors(uint32_t format, uint32_t space, bool isOutput, bool knowsHlg) {
 
 }  // namespace
 
-ProcessorEnumerator::ProcessorEnumerator(DxxDevice& device, const DxxProcessorContent& content)
-    : device_(device), content_(content), deinterlacer_(ChooseDeinterlacer()) {}
-
-uint32_t ProcessorEnumerator::ChooseDeinterlacer() const {
-    if (content_.frameFormat == 0) return 0;
-    // The better ones first, with the mode that each needs.
-    constexpr std::array<std::array<uint32_t, 2>, 5> kDeinterlacers{
-        {{5, 64}, {4, 8}, {3, 4}, {2, 2}, {1, 1}}};
-    const AdapterCore& adapter = device_.Adapter();
-    const uint32_t modes = adapter.Quality().QueryAvailable(VqFeature::Deinterlace);
-    for (const auto& [processor, mode] : kDeinterlacers)
-        if ((modes & mode) != 0 &&
-            DescribeProcessor(adapter, {.processor = processor, .input = SurfaceFormat::NV12}))
-            return processor;
-    return 0;
-}
-
 int64_t ProcessorEnumerator::FrameTime() const {
     constexpr int64_t kSecond = 10'000'000, kLongest = 100 * kSecond;
     const auto& [frames, seconds] = content_.outputRate;
@@ -79,10 +62,9 @@ DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
     if (index == 1) return {.futureFrames = 3, .processor = kNewFrames, .customRates = 1};
     if (index == 2) return {.futureFrames = 2, .processor = kNewFrames, .customRates = 1};
     if (content_.frameFormat == 0) return {.processor = kNewFrames};
-    const auto caps =
-        DescribeProcessor(device_.Adapter(), {.processor = deinterlacer_, .input = SurfaceFormat::NV12});
-    return {.pastFrames = caps ? caps->pastSamples : 0,
-            .futureFrames = caps ? caps->futureSamples : 0,
+    const auto [past, future] = NeighboursFor(BestForFields(device_.Adapter()));
+    return {.pastFrames = past,
+            .futureFrames = future,
             .processor = kFields,
             .telecine = kCadences};
 }

@@ -10,14 +10,13 @@ class DxxDevice;
 /// Tells what video processors can do with an application's content.
 class ProcessorEnumerator final : public HostedObject {
 public:
-    ProcessorEnumerator(DxxDevice& device, const DxxProcessorContent& content);
+    ProcessorEnumerator(DxxDevice& device, const DxxProcessorContent& content)
+        : device_(device), content_(content) {}
 
     /// Bit 0: as input, bit 1: as output. Formats are DXGI's numbers, here and below.
     uint32_t GetUses(uint32_t format) const;
     DxxProcessorCaps GetCaps() const;
     DxxRateConversion GetRateConversion(uint32_t index) const;
-    /// The best way to bring the content's fields together, as applications choose from; 0 for whole frames.
-    uint32_t Deinterlacer() const { return deinterlacer_; }
     /// What the application uses its pictures for.
     bool WantsQuality() const { return content_.usage == 2; }
     /// Of the output, in units of 100 ns; 0 if nobody tells.
@@ -27,11 +26,9 @@ public:
 
 private:
     bool TakesTenBits() const;
-    uint32_t ChooseDeinterlacer() const;
 
     DxxDevice& device_;
     const DxxProcessorContent content_;
-    const uint32_t deinterlacer_;
 };
 
 }  // namespace mmd

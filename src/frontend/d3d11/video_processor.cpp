@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 #include "capability/engine/stream_descriptions.h"
@@ -139,8 +140,10 @@ private:
 std::optional<PictureColors> ProcessorColors::Find(bool isYuv) const {
     if (kind == Kind::Bits) {
         constexpr uint32_t kBt709 = 0x4, kRange = 0x30, kFullYuv = 0x20;
-        if (isYuv && (value & kRange) == kFullYuv) return PictureColors{Matrix::FullBt601, IsStudioRgb()};
-        return PictureColors{(value & kBt709) != 0 ? Matrix::Bt709 : Matrix::Bt601, IsStudioRgb()};
+        const bool isBt709 = (value & kBt709) != 0;
+        if (isYuv && (value & kRange) == kFullYuv)
+            return PictureColors{isBt709 ? Matrix::FullBt709 : Matrix::FullBt601, IsStudioRgb()};
+        return PictureColors{isBt709 ? Matrix::Bt709 : Matrix::Bt601, IsStudioRgb()};
     }
     return kind == Kind::Space && value < kSpaces.size() ? kSpaces[value] : std::nullopt;
 }
@@ -166,7 +169,6 @@ VideoProcessor::VideoProcessor(DxxDevice& device, const ProcessorEnumerator& enu
                                uint32_t rateConversion)
     : device_(device),
       number_(ProcessState::Get()->nextProcessorNumber++),
-      deinterlacer_(enumerator.Deinterlacer()),
       wantsQuality_(enumerator.WantsQuality()),
       cadence_(rateConversion <= 2 ? static_cast<Cadence>(rateConversion) : Cadence::None),
       composer_(device) {
@@ -204,9 +206,13 @@ uint32_t VideoProcessor::Blit(const ProcessorView* output, uint32_t frame,
     if (!outputs[0] || (isStereo && !outputs[1]) || shown.size() > streams.size()) return kFailed;
 
     frame_ = frame;
-    const BlitNotices notices(device_, IsAutomatic(shown));
+    // Other films that begin take nothing from this one.
+    deinterlacer_ = std::max(deinterlacer_, BestForFields(device_.Adapter()));
+    const std::optional<uint32_t> main = FindMainStream(*outputs[0], shown);
+    mainStream_ = main.value_or(0);
+    const BlitNotices notices(device_, main ? std::optional(streams[*main].isAutomatic) : std::nullopt);
     device_.MainWriter()->SubmitAndTime();
-    mainStream_ = Describe(*outputs[0], shown);
+    Describe(*outputs[0], shown);
     const AnnouncedWork work(device_, NoticeKind::VideoProcessing);
     const ResidentWhile resident(device_.Residency(), EngineKind::Graphics, ListSurfaces(*output, shown));
     const MarkedWork marked(device_, ShowsMarked(shown));
@@ -279,13 +285,13 @@ bool VideoProcessor::HidesSteps(const VideoSurface& output, std::span<const DxxP
            std::ranges::any_of(used, [](const Stream& stream) { return stream.colors.IsPq(); });
 }
 
-bool VideoProcessor::IsVideoAlone(std::span<const DxxProcessorStream> shown) const {
-    const auto isEnabled = [](const DxxProcessorStream& stream) { return stream.isEnabled == 1; };
-    if (std::ranges::count_if(shown, isEnabled) != 1) return false;
-    const auto alone = std::ranges::find_if(shown, isEnabled);
-    const Stream& stream = streams[static_cast<size_t>(alone - shown.begin())];
-    const VideoSurface* const input = FindInput(alone->input).surface;
-    return input && FrameLayer::KindOf(*input) == FrameLayer::Kind::Video && !stream.key;
+bool VideoProcessor::ShowsFilm(std::span<const DxxProcessorStream> shown) const {
+    for (size_t i = 0; i < shown.size(); ++i) {
+        if (shown[i].isEnabled != 1 || streams[i].key) continue;
+        const VideoSurface* const input = FindInput(shown[i].input).surface;
+        if (input && FrameLayer::KindOf(*input) == FrameLayer::Kind::Video) return true;
+    }
+    return false;
 }
 
 bool VideoProcessor::IsPackedCopy(const VideoSurface& output,
@@ -343,7 +349,7 @@ Status VideoProcessor::ShowIndirectly(const Outputs& outputs, std::span<const Dx
                                     outputs[eye]->IsProtected());
         drawn[eye] = intermediates_[eye].get();
         // What no stream covers stays as it was. Beside a target, pixels may share their chroma with it.
-        const bool keepsPixels = !(background || IsVideoAlone(shown)) || (target && !constriction);
+        const bool keepsPixels = !(background || ShowsFilm(shown)) || (target && !constriction);
         if (status == Status::Ok) drawn[eye]->SetChromaSiting(outputs[eye]->GetChromaSiting());
         if (status == Status::Ok && keepsPixels)
             status = BlitSurface(*drawn[eye], *outputs[eye], part, WholeRect(*outputs[eye]));
@@ -393,7 +399,7 @@ Status VideoProcessor::Show(const Outputs& outputs, std::span<const DxxProcessor
         .target = constriction ? WithEdges(shownPart, all) : shownPart,
         .colors = colors.Find(IsYuv(outputs[0]->GetFormat())),
         .display = light,
-        .background = background || !IsVideoAlone(shown) ? background : ComposedFrame::Background{},
+        .background = background || !ShowsFilm(shown) ? background : ComposedFrame::Background{},
         .streams = shown_,
         .tenBitsBeginWithRed = true};
     QualityManager& manager = device_.Adapter().Quality();
@@ -443,10 +449,33 @@ std::optional<FrameStream::View> VideoProcessor::MakeView(const Ticket* input,
     return view;
 }
 
-uint32_t VideoProcessor::Describe(const VideoSurface& output,
-                                  std::span<const DxxProcessorStream> shown) const {
+SurfaceRect VideoProcessor::PlaceOf(const Stream& stream, const VideoSurface& output) const {
+    return stream.destination.value_or(target.value_or(WholeRect(output)));
+}
+
+std::optional<uint32_t> VideoProcessor::FindMainStream(const VideoSurface& output,
+                                                       std::span<const DxxProcessorStream> shown) const {
+    using Rank = std::tuple<bool, bool, uint64_t>;
+    std::optional<uint32_t> main;
+    Rank highest{};
+    for (uint32_t i = 0; i < shown.size(); ++i) {
+        VideoSurface* const surface = shown[i].isEnabled == 1 ? FindInput(shown[i].input).surface : nullptr;
+        if (!surface) continue;
+        const SurfaceRect to = PlaceOf(streams[i], output);
+        const Rank rank{SurfaceMarks(*surface).isDecoded,
+                        FrameLayer::KindOf(*surface) == FrameLayer::Kind::Video,
+                        uint64_t{WholePixels(to.left, to.right)} * WholePixels(to.top, to.bottom)};
+        if (main && rank <= highest) continue;
+        highest = rank;
+        main = i;
+    }
+    return main;
+}
+
+void VideoProcessor::Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const {
     Dx11StreamDescriptor described;
     described.streamTotal = static_cast<uint32_t>(shown.size());
+    described.mainStream = mainStream_;
     described.outputKind = IsYuv(output.GetFormat()) ? OutputKind::Yuv : OutputKind::Rgb;
     described.wantsQuality = wantsQuality_;
     described.processor = number_ + 1;
@@ -456,36 +485,20 @@ uint32_t VideoProcessor::Describe(const VideoSurface& output,
         const Stream& stream = streams[i];
         const SurfaceMarks marks(*surface);
         const SurfaceRect source = Clipped(stream.source.value_or(WholeRect(*surface)), WholeRect(*surface));
-        const SurfaceRect to = stream.destination.value_or(target.value_or(WholeRect(output)));
         described.streams[i] = {
             .isEnabled = true,
             .source = {source.left, source.top, source.right, source.bottom},
             .format = surface->GetFormat(),
             .deinterlaceMode = stream.frameFormat == 0 ? 0 : DeinterlacingOf(deinterlacer_),
             .isInterlaced = stream.frameFormat != 0,
-            .isDecoded = marks.isDecoded,
             .isAutomatic = stream.isAutomatic,
             .isBt2020 = IsWideSpace(stream.colors)};
         ++described.enabledCount;
-        described.isBypassed |= marks.isReady;
+        if (i == mainStream_) described.isBypassed = marks.isReady;
         described.restrictsLevels |= marks.isProtected;
-        Dx11StreamDescriptor::Group& group = marks.isDecoded ? described.decoded : described.others;
-        ++group.count;
-        const uint64_t area = uint64_t{WholePixels(to.left, to.right)} * WholePixels(to.top, to.bottom);
-        if (area <= group.largestArea) continue;
-        group.largestArea = area;
-        group.largestIndex = static_cast<uint32_t>(i);
     }
     device_.Adapter().Quality().SetStreamInfoDX11(device_, described);
     device_.Adapter().Quality().RefreshFeatureTable(device_.SerialNumber(), number_);
-    return described.MainStream();
-}
-
-std::optional<bool> VideoProcessor::IsAutomatic(std::span<const DxxProcessorStream> shown) const {
-    std::optional<bool> isAutomatic;
-    for (size_t i = 0; i < shown.size(); ++i)
-        if (shown[i].isEnabled != 0) isAutomatic = streams[i].isAutomatic;
-    return isAutomatic;
 }
 
 StreamProcess& VideoProcessor::ProcessOf(size_t stream, size_t view) {

@@ -108,8 +108,12 @@ private:
     /// One eye's picture with its neighbours; those without a surface are left out.
     std::optional<FrameStream::View> MakeView(const Ticket* input, std::span<const Ticket* const> past,
                                               std::span<const Ticket* const> future, bool isInterlaced) const;
-    /// As the last stream says; empty without any.
-    std::optional<bool> IsAutomatic(std::span<const DxxProcessorStream> shown) const;
+    /// Where an output shows the stream.
+    SurfaceRect PlaceOf(const Stream& stream, const VideoSurface& output) const;
+    /// The one whose features count: the largest film that was decoded, else the largest film, however large
+    /// other pictures are. Empty without any stream.
+    std::optional<uint32_t> FindMainStream(const VideoSurface& output,
+                                           std::span<const DxxProcessorStream> shown) const;
     /// All that a blit reads and writes.
     std::span<const ResidentSurface> ListSurfaces(const ProcessorView& output,
                                                   std::span<const DxxProcessorStream> shown);
@@ -117,20 +121,21 @@ private:
     bool ShowsMarked(std::span<const DxxProcessorStream> shown) const;
     /// Whether the output only gets the finished frame, as some do that are made of bright streams.
     bool HidesSteps(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
-    /// Around such a video it is black; streams that are laid over each other leave the rest.
-    bool IsVideoAlone(std::span<const DxxProcessorStream> shown) const;
+    /// Around films it is black, whatever lies over them; other pictures leave the rest.
+    bool ShowsFilm(std::span<const DxxProcessorStream> shown) const;
     /// Whether a packed picture fills an output of its kind, where it keeps all of its colours.
     bool IsPackedCopy(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
     /// Whether the first stream's codes mean the same on the output. Untold colours are as usual.
     bool KeepsColors(const VideoSurface& input, const VideoSurface& output) const;
     void SplitViews(const Stream& stream, const FrameStream::View* other, FrameStream& made) const;
     StreamProcess& ProcessOf(size_t stream, size_t view);
-    /// Tells the capability manager what is shown. Returns the main stream, for which it decides.
-    uint32_t Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
+    /// Tells the capability manager what is shown.
+    void Describe(const VideoSurface& output, std::span<const DxxProcessorStream> shown) const;
 
     DxxDevice& device_;
     const uint32_t number_;
-    const uint32_t deinterlacer_;
+    /// For streams with fields, whatever the processor was made for: the best one that was ever possible.
+    uint32_t deinterlacer_ = 0;
     const bool wantsQuality_;  ///< and not speed
     const Cadence cadence_;
     uint32_t frame_ = 0;

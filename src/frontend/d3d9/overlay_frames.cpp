@@ -42,6 +42,7 @@ OverlayFrames::OverlayFrames(GpuDevice& device)
 void OverlayFrames::Restart() {
     remembered_ = 0;
     last_ = Ticket::None;
+    delay_ = {};
     pace_.Restart();
     blend_.Restart();
 }
@@ -96,10 +97,13 @@ Status OverlayFrames::MakeFrame(VideoSurface*& picture, bool isOdd) {
     };
     if (count > 1 && remembered_ == count)
         for (const Fields& fields : history_) add(*fields.picture, fields.startsOdd);
+    else if (count > 1)
+        add(*history_.back().picture, history_.back().startsOdd);
     else
         add(shown, isOdd != isSecond);
-    AddSamples(params, std::move(samples));
+    AddSamples(params, samples);
     params.showsOddField = isOdd;
+    delay_.Follow(params);
 
     Announce(params);
     if (!process_) process_ = std::make_unique<HostVideoProcess>(device_);

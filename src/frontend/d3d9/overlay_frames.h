@@ -61,6 +61,7 @@ private:
     std::vector<Fields> history_;  ///< the newest one last
     size_t remembered_ = 0;
     Ticket last_ = Ticket::None;  ///< of the last picture, as long as its second field is to come
+    DelayWatch delay_;
 };
 
 }  // namespace mmd

@@ -37,6 +37,7 @@ private:
     uint32_t kind_ = 0;      ///< which of the processors it is
     Ref<VideoSurface> target_;
     Shown last_;
+    DelayWatch delay_;
     // Of the last blit, for the memory of their lists.
     std::vector<BltSample> samples_;
     BltParams params_;

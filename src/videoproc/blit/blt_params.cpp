@@ -49,8 +49,8 @@ bool IsNeighbour(const BltParams& params, const BltSample& present, const BltSam
            sample.surface->GetFormat() != SurfaceFormat::NV12Tiled;
 }
 
-/// The last three pictures are of one film and follow each other closely, so the newest one may serve as the
-/// next one.
+/// The last three pictures follow each other closely, so the newest one may serve as the next one. Whether
+/// they have fields doesn't matter: films that mix both keep their pace.
 bool IsSteady(const BltParams& params) {
     const auto& pictures = params.pictures;
     if (pictures.size() < 3) return false;
@@ -58,17 +58,16 @@ bool IsSteady(const BltParams& params) {
     const int64_t duration = last.end - last.start;
     const bool follows = last.start == 0 || (last.start - middle.start <= 3 * duration &&
                                              middle.start - first.start <= 3 * duration);
-    return follows && AreAlike(last, middle) && AreAlike(last, first) && middle.format.IsInterlaced() &&
-           first.format.IsInterlaced() && params.time - first.start <= 4 * duration &&
-           !IsConstricted(params, last) && !IsConstricted(params, middle) && !IsConstricted(params, first);
+    return follows && AreAlike(last, middle) && AreAlike(last, first) &&
+           params.time - first.start <= 4 * duration && !IsConstricted(params, last) &&
+           !IsConstricted(params, middle) && !IsConstricted(params, first);
 }
 
-void ChooseDeinterlacer(BltParams& params, uint32_t futureSamples) {
+void ChooseDeinterlacer(BltParams& params, std::optional<uint32_t> told) {
     constexpr uint32_t kNeedsNext = 3;
     const auto& pictures = params.pictures;
     const size_t last = pictures.size() - 1;
-    params.assumesFuture = futureSamples == 0 && params.processor >= kNeedsNext && IsSteady(params);
-    if (params.assumesFuture) futureSamples = 1;
+    const uint32_t futureSamples = told.value_or(params.processor >= kNeedsNext && IsSteady(params));
     params.current = futureSamples <= last ? last - futureSamples : last;
 
     const size_t current = params.current;
@@ -106,7 +105,7 @@ bool IsTooLowForFields(const BltSample& sample) {
 bool IsOddFieldDue(const BltParams& params) {
     const BltSample& sample = params.Current();
     if (!sample.format.IsInterlaced()) return false;
-    const bool startsOdd = sample.format.fields != EvenFieldFirst;
+    const bool startsOdd = !sample.format.StartsEven();
     const int64_t half = (sample.end - sample.start) / 2;
     if (half <= 0) return startsOdd;
     const bool isSecond = (half / 10 + params.time - sample.start) / half % 2 != 0;
@@ -126,6 +125,23 @@ ShownPicture::ShownPicture(const BltParams& params)
       start(params.Current().start),
       isOddField(params.ShowsField() && params.showsOddField) {}
 
+bool DelayWatch::StaysOnLastField(Ticket picture, int64_t start, bool isLate) {
+    const bool isSame = picture == picture_ && start == start_;
+    staysOnLast_ = isSame && (staysOnLast_ || (isLate && !wasLate_));
+    picture_ = picture;
+    start_ = start;
+    wasLate_ = isLate;
+    return staysOnLast_;
+}
+
+void DelayWatch::Follow(BltParams& params) {
+    const BltSample& sample = params.Current();
+    const Ticket picture = sample.surface ? sample.surface->GetTicket() : Ticket::None;
+    const bool isLate = params.current + 1 < params.pictures.size();
+    if (StaysOnLastField(picture, sample.start, isLate) && sample.format.IsInterlaced())
+        params.showsOddField = sample.format.StartsEven();
+}
+
 bool RepetitionWatch::IsRepeated(const BltParams& params) {
     // A film begins at 0, but without a clock all its pictures do, and may lie in the same surface.
     constexpr uint32_t kMostAtZero = 2;
@@ -138,7 +154,8 @@ bool RepetitionWatch::IsRepeated(const BltParams& params) {
     return repetitions_ != 0 && repetitions_ <= kMostAtZero && sample.end != 0;
 }
 
-void AddSamples(BltParams& params, const std::vector<BltSample>& samples, uint32_t futureSamples) {
+void AddSamples(BltParams& params, const std::vector<BltSample>& samples,
+                std::optional<uint32_t> futureSamples) {
     LimitTime(params.time);
     for (BltSample sample : samples) {
         LimitTime(sample.start);

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "capability/control_panel.h"
@@ -25,6 +26,8 @@ struct PictureFormat {
     explicit PictureFormat(uint32_t formatWord);
     /// So are pictures of which nobody says anything.
     bool IsInterlaced() const { return fields != HostSampleFormat::Progressive; }
+    /// Whether the field with the even lines comes first.
+    bool StartsEven() const { return fields == HostSampleFormat::EvenFieldFirst; }
 };
 
 /// One input picture of a blit.
@@ -62,9 +65,8 @@ struct BltParams {
 
     // What follows from the above.
 
-    size_t current = 0;          ///< the picture that is shown
-    uint32_t deinterlacer = 0;   ///< as `processor`, but with the pictures that are there
-    bool assumesFuture = false;  ///< the newest picture counts as the next one, though nobody said so
+    size_t current = 0;         ///< the picture that is shown
+    uint32_t deinterlacer = 0;  ///< as `processor`, but with the pictures that are there
     bool showsOddField = false;
 
     // Compared with the last blit.
@@ -116,7 +118,25 @@ private:
     uint32_t repetitions_ = 0;
 };
 
-/// Sorts the samples, then finds the present picture, its neighbours and its field.
-void AddSamples(BltParams& params, const std::vector<BltSample>& samples, uint32_t futureSamples = 0);
+/// Where only pictures are at hand that are there already, films come one picture late as soon as the next one
+/// may help to join fields. The picture at which that begins is due twice.
+class DelayWatch {
+public:
+    /// Whether it is this one. Then its last field stays, as the first one doesn't come back.
+    bool StaysOnLastField(Ticket picture, int64_t start, bool isLate);
+    void Follow(BltParams& params);
+    bool IsLate() const { return wasLate_; }
+
+private:
+    Ticket picture_ = Ticket::None;
+    int64_t start_ = 0;
+    bool wasLate_ = false;
+    bool staysOnLast_ = false;
+};
+
+/// Sorts the samples, then finds the present picture, its neighbours and its field. `futureSamples`: how many
+/// pictures follow the present one, for players that tell.
+void AddSamples(BltParams& params, const std::vector<BltSample>& samples,
+                std::optional<uint32_t> futureSamples = {});
 
 }  // namespace mmd

@@ -10,23 +10,43 @@
 #include "videoproc/scaling/surface_blit.h"
 
 namespace mmd {
+namespace {
+
+using Part = VideoTime::Part;
+
+Part SecondFieldOf(Part first) {
+    return first == Part::Frame ? first : first == Part::OddField ? Part::EvenField : Part::OddField;
+}
+
+}  // namespace
 
 Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurface* output) {
-    using enum VideoTime::Part;
     VideoSurface* const picture = video.surface;
-    // Features work with eight bits; whole frames keep the ten that they have.
-    if (!output && shown.part == Frame && picture->GetFormat() == SurfaceFormat::P010) return Status::Ok;
     // Without times nobody can tell whether pictures follow each other.
-    const bool hasTimes = shown.part != Frame && shown.end > shown.start;
-    if (hasTimes) {
+    const bool isKept = (shown.part != Part::Frame || delay_.IsLate()) && shown.end > shown.start;
+    if (isKept) {
         const Status status = Keep(*picture, shown);
         if (status != Status::Ok) return status;
     }
+    const size_t due = isKept && WaitsForNext() ? 1 : 0;
+    Part part = shown.part;
+    if (isKept) {
+        const Kept& present = kept_[due];
+        const bool staysOnLast =
+            delay_.StaysOnLastField(present.surface->GetTicket(), present.start, due == 1);
+        if (present.part == Part::Frame || part == Part::Frame) part = present.part;
+        if (staysOnLast) part = SecondFieldOf(present.part);
+    }
+    // Features work with eight bits; whole frames keep the ten that they have.
+    if (!output && part == Part::Frame && picture->GetFormat() == SurfaceFormat::P010) {
+        if (due == 1) video.surface = kept_[due].surface.get();
+        return Status::Ok;
+    }
     constexpr uint32_t kWithNeighbours = 5;  // as far as they are there
-    FrameStream stream{.fields = shown.part == Frame      ? HostSampleFormat::Progressive
-                                 : shown.part == OddField ? HostSampleFormat::OddFieldFirst
+    FrameStream stream{.fields = part == Part::Frame      ? HostSampleFormat::Progressive
+                                 : part == Part::OddField ? HostSampleFormat::OddFieldFirst
                                                           : HostSampleFormat::EvenFieldFirst,
-                       .showsOddField = shown.part == OddField,
+                       .showsOddField = part == Part::OddField,
                        .deinterlacer = kWithNeighbours,
                        .rates = shown.rates};
     FrameStream::View& view = stream.views[0];
@@ -38,17 +58,13 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
         stream.destination = ToSurfaceRect(video.destination);
         stream.rotation = video.rotation;
     }
-    const auto pictureOf = [](const Kept& kept) {
-        return FrameStream::Picture{kept.surface.get(), kept.start, kept.end};
-    };
-    const size_t due = hasTimes && WaitsForNext() ? 1 : 0;
     if (due == 1) {
         view.surface = kept_[1].surface.get();
         view.start = kept_[1].start;
         view.end = kept_[1].end;
-        view.future.push_back(pictureOf(kept_[0]));
+        view.future.push_back(kept_[0].Picture());
     }
-    if (hasTimes && GoesOn(due)) view.past.push_back(pictureOf(kept_[due + 1]));
+    if (isKept && GoesOn(due)) view.past.push_back(kept_[due + 1].Picture());
     // Its colours stay as they are, whatever those of the output.
     const Status status = process_->Prepare(stream, 0, frame, FactsOf(ComposedFrame{}, device_));
     if (status != Status::Ok || view.surface == picture) return status;
@@ -61,6 +77,7 @@ Status VideoFrames::Replace(FrameLayer& video, const VideoTime& shown, VideoSurf
 
 void VideoFrames::Release() {
     kept_ = {};
+    delay_ = {};
     process_.emplace(device_);
 }
 
@@ -70,8 +87,9 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     std::ranges::rotate(kept_, kept_.end() - 1);
     lastCame_ = platform::Ticks();
     // Packed pictures get their planes later, field by field.
-    const SurfaceFormat format =
-        picture.GetFormat() == SurfaceFormat::YUY2 ? SurfaceFormat::YUY2 : SurfaceFormat::NV12;
+    const bool keepsFormat = picture.GetFormat() == SurfaceFormat::YUY2 ||
+                             (shown.part == Part::Frame && picture.GetFormat() == SurfaceFormat::P010);
+    const SurfaceFormat format = keepsFormat ? picture.GetFormat() : SurfaceFormat::NV12;
     Status status = KeepSurface(device_, kept_[0].surface, picture, format);
     if (status == Status::Ok) status = BlitSurface(*kept_[0].surface, picture);
     if (status != Status::Ok) {
@@ -80,19 +98,22 @@ Status VideoFrames::Keep(VideoSurface& picture, const VideoTime& shown) {
     }
     kept_[0].start = shown.start;
     kept_[0].end = shown.end;
+    kept_[0].part = shown.part;
     return status;
 }
 
 bool VideoFrames::GoesOn(size_t index) const {
     const Kept &picture = kept_[index], &previous = kept_[index + 1];
     return previous.surface && previous.end <= picture.start &&
+           picture.start - previous.end <= 2 * (picture.end - picture.start) &&
            previous.surface->GetWidth() == picture.surface->GetWidth() &&
            previous.surface->GetHeight() == picture.surface->GetHeight();
 }
 
 bool VideoFrames::WaitsForNext() const {
-    if (FindDeinterlacing(FeatureSettings(device_)) < DeintMode::MA2 || !GoesOn(0) || !GoesOn(1))
-        return false;
+    const bool looksAtNext =
+        delay_.IsLate() || FindDeinterlacing(FeatureSettings(device_)) >= DeintMode::MA2;
+    if (!looksAtNext || !GoesOn(0) || !GoesOn(1)) return false;
     // Menus stand still after their last picture.
     return platform::Ticks() - lastCame_ < 2 * (kept_[0].end - kept_[0].start);
 }

@@ -22,7 +22,8 @@ struct VideoTime {
 
 /// Makes frames of a video that is handed over picture by picture, as good as the GPU's features have them.
 /// As long as they have fields, it keeps the last pictures, which the host may overwrite. Good deinterlacers
-/// also look at the picture that follows, so films come one picture later then.
+/// also look at the picture that follows, so films come one picture later then, and stay so where whole frames
+/// follow.
 class VideoFrames {
 public:
     explicit VideoFrames(GpuDevice& device) : device_(device), process_(std::in_place, device) {}
@@ -38,6 +39,9 @@ private:
         OwnedSurface surface;
         int64_t start = 0;
         int64_t end = 0;
+        VideoTime::Part part{};  ///< with which it came
+
+        FrameStream::Picture Picture() const { return {surface.get(), start, end}; }
     };
 
     Status Keep(VideoSurface& picture, const VideoTime& shown);
@@ -50,6 +54,7 @@ private:
     std::optional<StreamProcess> process_;
     std::array<Kept, 3> kept_;  ///< copies, the last one first
     int64_t lastCame_ = 0;      ///< in ticks
+    DelayWatch delay_;
 };
 
 }  // namespace mmd

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <optional>
+#include <random>
 #include <sstream>
 #include <vector>
 
@@ -98,10 +99,10 @@ std::ostream& operator<<(std::ostream& text, const Mixture& mixture) {
     return text << " wish " << int(mixture.wish);
 }
 
-/// Soft colours, which no plane has trouble with, and luma from black to white with fine lines.
-sim::SurfaceHandle Paint(ProcessorApplication& app, const Mixture& mixture) {
-    const auto& [width, height, part] = mixture.size;
-    const uint32_t format = mixture.film.format;
+/// Soft colours, which no plane has trouble with, and luma from black to white with fine lines. Pictures of a
+/// film move to the right.
+sim::SurfaceHandle Paint(ProcessorApplication& app, uint32_t format, uint32_t width, uint32_t height,
+                         uint32_t moved = 0) {
     const sim::SurfaceHandle film =
         app.device.CreateSurface({.width = width, .height = height, .format = format});
     const auto view = app.device.View(film);
@@ -117,31 +118,33 @@ sim::SurfaceHandle Paint(ProcessorApplication& app, const Mixture& mixture) {
     };
     const auto at = [](uint32_t pixel, uint32_t all) { return double(pixel) / all; };
     for (uint32_t y = 0; y < height; ++y)
-        for (uint32_t x = 0; x < width; ++x) {
+        for (uint32_t column = 0; column < width; ++column) {
+            const uint32_t x = (column + width - moved % width) % width;
             const bool hasLines = y * 4 / height % 2 == 1;
             const double luma = 28 + 180 * at(x, width) + (hasLines ? x % 3 * 8.0 : y % 2 * 4.0);
             const double chroma = x % 2 == 0 ? 118 + 12 * at(y, height) : 126 + 10 * at(x, width);
             if (format == sim::kYuy2) {
-                store(0, y, 2 * x, luma);
-                store(0, y, 2 * x + 1, chroma);
+                store(0, y, 2 * column, luma);
+                store(0, y, 2 * column + 1, chroma);
             } else {
-                store(0, y, x, luma);
-                if (y % 2 == 0) store(1, y / 2, x, chroma);
+                store(0, y, column, luma);
+                if (y % 2 == 0) store(1, y / 2, column, chroma);
             }
         }
     return film;
 }
 
 /// All that an output holds, in steps of 1/255.
-std::vector<double> Read(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t format) {
+std::vector<double> Read(ProcessorApplication& app, sim::SurfaceHandle screen, uint32_t format,
+                         uint32_t width = kWidth, uint32_t height = kHeight) {
     const auto view = app.device.View(screen);
     std::vector<double> codes;
     const auto load = [&]<typename T>(size_t plane, uint32_t row, size_t index, T value) {
         std::memcpy(&value, &view.Row(plane, row)[index * sizeof(T)], sizeof(T));
         return value;
     };
-    for (uint32_t y = 0; y < kHeight; ++y)
-        for (uint32_t x = 0; x < kWidth; ++x) {
+    for (uint32_t y = 0; y < height; ++y)
+        for (uint32_t x = 0; x < width; ++x) {
             if (format == kHalfFloat) {
                 for (size_t i = 0; i < 3; ++i) {
                     const uint16_t bits = load(0, y, 4 * x + i, uint16_t{});
@@ -163,11 +166,12 @@ std::vector<double> Read(ProcessorApplication& app, sim::SurfaceHandle screen, u
     return codes;
 }
 
-void SetState(ProcessorApplication& app, const Mixture& mixture) {
+void SetState(ProcessorApplication& app, Wish wish, const Kind& film, const Kind& output,
+              const std::optional<HostRect>& part) {
     const auto hear = [&] {
         app.device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, app.device.Library());
     };
-    if (mixture.wish == Wish::Colors) {
+    if (wish == Wish::Colors) {
         app.bed.driver.Choose("Brightness", {.value = 12});
         app.bed.driver.Choose("Preset", {.option = 1 << 7});
         const std::array<std::byte, 128> nothing{};
@@ -175,10 +179,10 @@ void SetState(ProcessorApplication& app, const Mixture& mixture) {
         hear();
     }
     constexpr uint32_t kContrast = 1;
-    if (mixture.wish == Wish::Contrast) app.Set(&Table::SetFilter, 0u, kContrast, 1, 90);
-    if (mixture.film.space) app.Set(&Table::SetColorSpace, 0u, *mixture.film.space);
-    if (mixture.output.space) app.Set(&Table::SetOutputColorSpace, *mixture.output.space);
-    if (mixture.size.part) app.Set(&Table::SetSourceRect, 0u, 1, &*mixture.size.part);
+    if (wish == Wish::Contrast) app.Set(&Table::SetFilter, 0u, kContrast, 1, 90);
+    if (film.space) app.Set(&Table::SetColorSpace, 0u, *film.space);
+    if (output.space) app.Set(&Table::SetOutputColorSpace, *output.space);
+    if (part) app.Set(&Table::SetSourceRect, 0u, 1, &*part);
     for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetAutoProcessing, stream, 1);
     app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
 }
@@ -186,9 +190,10 @@ void SetState(ProcessorApplication& app, const Mixture& mixture) {
 /// By how many of 255 steps the text changes the film.
 double ChangeByText(const sim::Chip& chip, const Mixture& mixture) {
     ProcessorApplication app(chip, ProcessorApplication::kContent, 0, SettingsFor(mixture.wish));
-    SetState(app, mixture);
-    const Ticket *const film = app.Input(Paint(app, mixture)), *const text =
-                                                                   app.Input(app.Surface(sim::kArgb8888, 0));
+    SetState(app, mixture.wish, mixture.film, mixture.output, mixture.size.part);
+    const auto& [width, height, part] = mixture.size;
+    const Ticket *const film = app.Input(Paint(app, mixture.film.format, width, height)),
+                        *const text = app.Input(app.Surface(sim::kArgb8888, 0));
     const auto show = [&](const std::vector<const Ticket*>& shown) {
         const sim::SurfaceHandle screen =
             app.device.CreateSurface({.width = kWidth, .height = kHeight, .format = mixture.output.format});
@@ -223,6 +228,163 @@ TEST_P(FilmsUnderText, LookAsTheyDoAlone) {
         EXPECT_LE(change, kMost) << mixture;
     }
     EXPECT_LE(different, count / 200) << changed.str();
+}
+
+/// A film that is shown twice at the same time: alone, and under texts that nobody sees.
+struct Sequence {
+    Kind film, output;
+    Wish wish;
+    uint32_t width, height;              ///< of the film
+    uint32_t windowWidth, windowHeight;  ///< of the output
+    std::optional<HostRect> part{}, place{};
+    bool hasFields;
+
+    explicit Sequence(std::mt19937& random) {
+        const auto below = [&](size_t count) { return random() % count; };
+        const auto even = [&](uint32_t least, uint32_t most) {
+            return least + 2 * uint32_t(below((most - least) / 2 + 1));
+        };
+        film = kFilms[below(kFilms.size())];
+        output = kOutputs[below(kOutputs.size())];
+        wish = Wish(below(kWishes));
+        windowWidth = even(64, 200);
+        windowHeight = even(48, 120);
+        width = below(3) == 0 ? windowWidth : even(40, 240);
+        height = below(3) == 0 ? windowHeight : even(32, 160);
+        const auto rectIn = [&](uint32_t right, uint32_t bottom) {
+            const int32_t left = int32_t(below(right / 3)), top = int32_t(below(bottom / 3));
+            return HostRect{left, top, int32_t(right - below(right / 3)),
+                            int32_t(bottom - below(bottom / 3))};
+        };
+        if (below(4) == 0) part = rectIn(width, height);
+        if (below(3) == 0) place = rectIn(windowWidth, windowHeight);
+        hasFields = below(4) == 0;
+    }
+};
+
+std::ostream& operator<<(std::ostream& text, const Sequence& sequence) {
+    const auto tell = [&](const Kind& kind) {
+        text << kind.format << " space " << (kind.space ? int(*kind.space) : -1);
+    };
+    const auto tellRect = [&](const char* name, const std::optional<HostRect>& rect) {
+        if (rect)
+            text << name << rect->left << ' ' << rect->top << ' ' << rect->right << ' ' << rect->bottom
+                 << ',';
+    };
+    tell(sequence.film);
+    text << ' ' << sequence.width << " x " << sequence.height << (sequence.hasFields ? " in fields," : ",");
+    tellRect(" part ", sequence.part);
+    text << " on ";
+    tell(sequence.output);
+    text << ' ' << sequence.windowWidth << " x " << sequence.windowHeight << ',';
+    tellRect(" at ", sequence.place);
+    return text << " wish " << int(sequence.wish);
+}
+
+/// One of both.
+class Screening : ProcessorApplication {
+public:
+    static constexpr uint32_t kPictures = 8, kMostTexts = 3;
+
+    Screening(const sim::Chip& chip, const Sequence& sequence)
+        : ProcessorApplication(chip,
+                               {.frameFormat = sequence.hasFields,
+                                .inputWidth = sequence.width,
+                                .inputHeight = sequence.height,
+                                .outputRate = {50, 1}},
+                               0, SettingsFor(sequence.wish)),
+          sequence_(sequence),
+          screen_(device.CreateSurface({.width = sequence.windowWidth,
+                                        .height = sequence.windowHeight,
+                                        .format = sequence.output.format})) {
+        SetState(*this, sequence_.wish, sequence_.film, sequence_.output, sequence_.part);
+        if (sequence.place) Set(&Table::SetDestinationRect, 0u, 1, &*sequence.place);
+        Set(&Table::SetFrameFormat, 0u, uint32_t{sequence.hasFields});
+        device.Call(&Table::GetRateConversion, &enumerator, 0u, &neighbours_);
+        for (uint32_t i = 0; i < kPictures; ++i)
+            pictures_.push_back(
+                Input(Paint(*this, sequence.film.format, sequence.width, sequence.height, 3 * i)));
+        text_ = Input(Surface(sim::kArgb8888, 0));
+    }
+
+    /// Places of texts, of which each shows nothing.
+    std::vector<double> Show(uint32_t picture, uint32_t field, std::span<const HostRect> texts) {
+        const std::vector past = Neighbours(picture, -int(neighbours_.pastFrames), neighbours_.pastFrames),
+                          future = Neighbours(picture, 1, neighbours_.futureFrames);
+        std::vector<DxxProcessorStream> streams{{.isEnabled = 1,
+                                                 .outputIndex = field,
+                                                 .pastFrames = uint32_t(past.size()),
+                                                 .futureFrames = uint32_t(future.size()),
+                                                 .past = past.data(),
+                                                 .input = pictures_[picture % kPictures],
+                                                 .future = future.data()}};
+        for (uint32_t i = 0; i < texts.size(); ++i) {
+            streams.push_back({.isEnabled = 1, .input = text_});
+            Set(&Table::SetDestinationRect, i + 1, 1, &texts[i]);
+            Set(&Table::SetAlpha, i + 1, 1, 1.0f);
+        }
+        EXPECT_EQ(Blit(Output(screen_), streams, frame_++), 0u) << sequence_;
+        device.Library()->Adapter().Pool()->Flush(WorkerKind::CapabilityRequests, device.Library());
+        return Read(*this, screen_, sequence_.output.format, sequence_.windowWidth, sequence_.windowHeight);
+    }
+
+private:
+    std::vector<const Ticket*> Neighbours(uint32_t picture, int first, uint32_t count) const {
+        std::vector<const Ticket*> found;
+        for (int i = 0; i < int(count); ++i)
+            found.push_back(pictures_[uint32_t(int(picture) + first + i) % kPictures]);
+        return found;
+    }
+
+    const Sequence sequence_;
+    const sim::SurfaceHandle screen_;
+    std::vector<const Ticket*> pictures_;
+    const Ticket* text_ = nullptr;
+    DxxRateConversion neighbours_;
+    uint32_t frame_ = 0;
+};
+
+/// By how many of 255 steps texts change one of the film's frames that come and go while it plays, seeks and
+/// pauses.
+double ChangeByTexts(const sim::Chip& chip, const Sequence& sequence, std::mt19937& random) {
+    constexpr uint32_t kFrames = 10;
+    const auto below = [&](uint32_t count) { return int32_t(random() % count); };
+    Screening alone(chip, sequence), under(chip, sequence);
+    std::vector<HostRect> texts;
+    uint32_t picture = Screening::kPictures;
+    double most = 0;
+    for (uint32_t frame = 0; frame < kFrames; ++frame) {
+        if (below(3) == 0) {
+            texts.clear();
+            const auto [width, height] = std::pair(sequence.windowWidth, sequence.windowHeight);
+            if (below(4) == 0) texts.push_back({0, 0, int32_t(width), int32_t(height)});
+            for (int i = below(Screening::kMostTexts); i > 0; --i) {
+                const int32_t left = below(width - 1), top = below(height - 1);
+                texts.push_back({left, top, left + 1 + below(width - uint32_t(left)),
+                                 top + 1 + below(height - uint32_t(top))});
+            }
+        }
+        for (uint32_t field = 0; field < (sequence.hasFields ? 2 : 1); ++field) {
+            const std::vector<double> first = alone.Show(picture, field, {}),
+                                      second = under.Show(picture, field, texts);
+            for (size_t i = 0; i < first.size(); ++i) most = std::max(most, std::abs(first[i] - second[i]));
+        }
+        const int32_t event = below(8);
+        picture += event == 0 ? 0 : event == 1 ? 5 : 1;
+    }
+    return most;
+}
+
+/// Some sequences are tried, or as many as MMD_SEQUENCES says.
+TEST_P(FilmsUnderText, LookAsTheyDoAloneWhileTextsComeAndGo) {
+    constexpr double kMost = 6;
+    const char* const wanted = std::getenv("MMD_SEQUENCES");
+    const size_t count = wanted ? std::strtoul(wanted, nullptr, 10) : 12;
+    for (uint32_t i = 0; i < count; ++i) {
+        std::mt19937 random(i);
+        const Sequence sequence(random);
+        EXPECT_LE(ChangeByTexts(GetParam(), sequence, random), kMost) << i << ": " << sequence;
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Families, FilmsUnderText, testing::ValuesIn(sim::kChipOfEachFamily),

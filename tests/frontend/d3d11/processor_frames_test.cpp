@@ -33,25 +33,29 @@ std::vector<sim::HostCall> CallsOf(const sim::Journal& journal, Callback callbac
     return found;
 }
 
-TEST(ProcessorFrames, AreBlackAroundASingleVideo) {
+/// Whatever lies over them. Pictures without a film leave the rest of their output.
+TEST(ProcessorFrames, AreBlackAroundFilms) {
     for (const sim::Chip& chip : {sim::kChip130, sim::kChip146}) {
         SCOPED_TRACE(chip.family);
         Application app(chip);
-        const Ticket* const video = app.Input(app.Surface(sim::kNv12, 126));
+        const Ticket *const video = app.Input(app.Surface(sim::kNv12, 126)),
+                            *const text = app.Input(app.Surface(sim::kArgb8888, 0));
         const HostRect middle{16, 12, 48, 36}, target{8, 0, 56, 48};
         app.Set(&Table::SetTargetRect, 1, &target);
         for (const uint32_t stream : {0u, 1u}) app.Set(&Table::SetDestinationRect, stream, 1, &middle);
+        app.Set(&Table::SetAlpha, 1u, 1, 1.0f);
         for (const DxxSize size : {DxxSize{}, DxxSize{32, 24}}) {
             SCOPED_TRACE(size.width);
             app.Set(&Table::SetConstriction, 1, size);
-            const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
-            const Ticket* const output = app.Output(screen);
-            EXPECT_EQ(app.Blit(output, {video, video}), 0u);
-            EXPECT_EQ(app.PixelAt(screen, 10, 20), kWhite) << "others leave the rest";
-            EXPECT_EQ(app.Blit(output, {video}), 0u);
-            EXPECT_EQ(app.PixelAt(screen, 10, 20), kBlack);
-            EXPECT_EQ(app.PixelAt(screen, 4, 20), kWhite) << "beside the target";
-            EXPECT_NEAR(app.PixelAt(screen, 30, 20)[1], 128, 2);
+            for (const std::vector<const Ticket*>& shown :
+                 {std::vector{text}, {video}, {video, text}, {video, video}}) {
+                const sim::SurfaceHandle screen = app.Surface(sim::kArgb8888, 255);
+                EXPECT_EQ(app.Blit(app.Output(screen), shown), 0u);
+                EXPECT_EQ(app.PixelAt(screen, 10, 20), shown[0] == video ? kBlack : kWhite);
+                EXPECT_EQ(app.PixelAt(screen, 4, 20), kWhite) << "beside the target";
+                if (shown[0] == text) continue;
+                EXPECT_NEAR(app.PixelAt(screen, 30, 20)[1], 128, 2);
+            }
         }
     }
 }
@@ -1110,7 +1114,7 @@ TEST(ProcessorFrames, AppearAtOnceWhenStreamsAreBright) {
         EXPECT_EQ(app.Blit(output, inputs), 0u);
         EXPECT_EQ(app.Blit(output, inputs), 0u);
         EXPECT_EQ(CallsOf(app.bed.journal, Callback::DxxCreateResource, before).size(), row.surfaces);
-        EXPECT_EQ(app.PixelAt(screen, 4, 20), row.streams == 1 ? kBlack : kWhite);
+        EXPECT_EQ(app.PixelAt(screen, 4, 20), kBlack);
         EXPECT_NE(app.PixelAt(screen, 30, 20), kWhite);
     }
 }

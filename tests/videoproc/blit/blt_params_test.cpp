@@ -16,7 +16,6 @@ struct Case {
     int64_t time;
     size_t current;
     uint32_t deinterlacer;
-    bool assumesFuture;
     bool showsOddField;
     bool changesSize = false;  ///< with the newest picture
 };
@@ -26,20 +25,15 @@ TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
     const OwnedSurface surface = bed.Make(64, 32, SurfaceFormat::NV12),
                        small = bed.Make(32, 32, SurfaceFormat::NV12);
     const Case cases[] = {
-        {"a steady film", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 400, 1, 5, true, false},
-        {"its second fields", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 600, 1, 5, true, true},
-        {"odd fields first", {OddFieldFirst, OddFieldFirst, OddFieldFirst}, 400, 1, 5, true, true},
-        {"the first picture", {EvenFieldFirst}, 0, 0, 1, false, false},
-        {"frames follow: no field gets lost",
-         {EvenFieldFirst, EvenFieldFirst, Progressive},
-         400,
-         1,
-         2,
-         true,
-         false},
-        {"frames", {Progressive, Progressive, Progressive}, 800, 2, 0, false, false},
-        {"a pause", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 4000, 2, 2, false, false},
-        {"another film", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 800, 2, 1, false, false, true},
+        {"a steady film", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 400, 1, 5, false},
+        {"its second fields", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 600, 1, 5, true},
+        {"odd fields first", {OddFieldFirst, OddFieldFirst, OddFieldFirst}, 400, 1, 5, true},
+        {"the first picture", {EvenFieldFirst}, 0, 0, 1, false},
+        {"frames follow", {EvenFieldFirst, EvenFieldFirst, Progressive}, 400, 1, 2, false},
+        {"and go on", {EvenFieldFirst, Progressive, Progressive}, 800, 1, 0, false},
+        {"fields follow", {Progressive, Progressive, EvenFieldFirst}, 800, 1, 0, false},
+        {"a pause", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 4000, 2, 2, false},
+        {"another film", {EvenFieldFirst, EvenFieldFirst, EvenFieldFirst}, 800, 2, 1, false, true},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
@@ -54,7 +48,6 @@ TEST(BltParams, ChooseThePictureItsFieldAndTheDeinterlacer) {
         AddSamples(params, samples);
         EXPECT_EQ(params.current, c.current);
         EXPECT_EQ(params.deinterlacer, c.deinterlacer);
-        EXPECT_EQ(params.assumesFuture, c.assumesFuture);
         EXPECT_EQ(params.showsOddField, c.showsOddField);
     }
 }

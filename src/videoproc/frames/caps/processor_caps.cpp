@@ -15,18 +15,18 @@ using enum SurfaceFormat;
 
 struct Processor {
     Guid kind;
-    uint32_t feature;      ///< a bit of the feature "deinterlacing"; 0: always there
-    uint32_t pastSamples;  ///< that it wants
-    uint32_t method;       ///< as applications know it
+    uint32_t feature;  ///< a bit of the feature "deinterlacing"; 0: always there
+    NeighbouringPictures neighbours;
+    uint32_t method;  ///< as applications know it
 };
 constexpr uint32_t kStretch = 2, kAdaptive = 0x40;
 constexpr Processor kProcessors[] = {
-    {processor::kProgressive, 0, 0, 0},
-    {processor::kBob, 0, 0, kStretch},
-    {processor::kWithPrevious, 0x2, 1, kAdaptive},
-    {processor::kWithNeighbours, 0x4, 2, kAdaptive},
-    {processor::kWithNeighbours2, 0x8, 2, kAdaptive},
-    {processor::kWithNeighbours3, 0x40, 2, kAdaptive},
+    {processor::kProgressive, 0, {}, 0},
+    {processor::kBob, 0, {}, kStretch},
+    {processor::kWithPrevious, 0x2, {1, 0}, kAdaptive},
+    {processor::kWithNeighbours, 0x4, {1, 1}, kAdaptive},
+    {processor::kWithNeighbours2, 0x8, {1, 1}, kAdaptive},
+    {processor::kWithNeighbours3, 0x40, {1, 1}, kAdaptive},
 };
 
 bool TakesInput(uint32_t processor, SurfaceFormat format) {
@@ -56,7 +56,7 @@ std::vector<Guid> ListProcessors(const AdapterCore& adapter, const HostVideoDesc
         (video.extendedFormat & 0xFF) == static_cast<uint32_t>(HostSampleFormat::Progressive);
     std::vector<Guid> kinds;
     for (uint32_t i = isProgressive ? 0 : static_cast<uint32_t>(std::size(kProcessors)) - 1; i > 0; --i) {
-        const auto& [kind, feature, pastSamples, method] = kProcessors[i];
+        const auto& [kind, feature, neighbours, method] = kProcessors[i];
         if (TakesInput(i, input) && (feature == 0 || (features & feature) != 0)) kinds.push_back(kind);
     }
     kinds.push_back(processor::kProgressive);
@@ -83,13 +83,27 @@ std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, c
     if (query.processor >= std::size(kProcessors) || !TakesInput(query.processor, query.input)) return {};
     const Processor& processor = kProcessors[query.processor];
     const bool isVideo = TakesVideo(adapter, query.input);
-    return HostProcessorCaps{.pastSamples = processor.pastSamples,
+    // Direct3D 9 players only hand over what is there already, so films come one picture later there.
+    const auto& [past, future] = processor.neighbours;
+    return HostProcessorCaps{.pastSamples = past + future,
                              .targetFormat = SurfaceFormatToD3dFormat(query.target),
                              .deinterlacing = processor.method,
                              .colorControls = isVideo ? kAllControls : 0,
                              .operations = isVideo                   ? kVideoOperations
                                            : query.input == XRGB8888 ? kRgbOperations
                                                                      : 0};
+}
+
+NeighbouringPictures NeighboursFor(uint32_t processor) {
+    return processor < std::size(kProcessors) ? kProcessors[processor].neighbours : NeighbouringPictures{};
+}
+
+uint32_t BestForFields(const AdapterCore& adapter) {
+    constexpr uint32_t kBobIndex = 1;
+    const uint32_t features = adapter.Quality().QueryAvailable(VqFeature::Deinterlace);
+    auto best = static_cast<uint32_t>(std::size(kProcessors)) - 1;
+    while (best > kBobIndex && (features & kProcessors[best].feature) == 0) --best;
+    return best;
 }
 
 std::optional<ControlRange> FindControlRange(uint32_t control) {

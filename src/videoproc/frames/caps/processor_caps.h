@@ -33,6 +33,16 @@ std::vector<SurfaceFormat> ListOverlays(const AdapterCore& adapter, const Proces
 /// Null when the processor doesn't take the input.
 std::optional<HostProcessorCaps> DescribeProcessor(const AdapterCore& adapter, const ProcessorQuery& query);
 
+/// How many pictures a processor looks at beside the present one.
+struct NeighbouringPictures {
+    uint32_t past = 0;
+    uint32_t future = 0;
+};
+NeighbouringPictures NeighboursFor(uint32_t processor);
+
+/// The best processor for fields that the GPU and its user allow at the moment. There always is one.
+uint32_t BestForFields(const AdapterCore& adapter);
+
 /// The values that a colour control takes.
 struct ControlRange {
     float least = 0;

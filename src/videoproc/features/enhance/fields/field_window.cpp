@@ -5,14 +5,12 @@
 namespace mmd {
 namespace {
 
-bool StartsEven(const BltSample& sample) { return sample.format.fields == HostSampleFormat::EvenFieldFirst; }
-
 /// The first field of a picture in time, or the second one.
 SurfaceView* FindField(const BltParams& params, size_t picture, bool isSecond) {
     if (picture >= params.pictures.size()) return nullptr;
     const BltSample& sample = params.pictures[picture];
     if (!sample.surface || !sample.format.IsInterlaced()) return nullptr;
-    const bool isOdd = StartsEven(sample) == isSecond;
+    const bool isOdd = sample.format.StartsEven() == isSecond;
     return sample.surface->GetPlane(isOdd ? PlaneRole::BottomField : PlaneRole::TopField);
 }
 
@@ -20,7 +18,7 @@ SurfaceView* FindField(const BltParams& params, size_t picture, bool isSecond) {
 
 FieldWindow FindFields(const BltParams& params) {
     FieldWindow window{.isOdd = params.showsOddField};
-    const size_t present = StartsEven(params.Current()) == params.showsOddField;
+    const size_t present = params.Current().format.StartsEven() == params.showsOddField;
     for (size_t i = 0; i < window.fields.size(); ++i) {
         const size_t field = 2 * (params.current + 1) + present + i;  // the picture before the first is 0
         if (field >= 4) window.fields[i] = FindField(params, field / 2 - 2, field % 2 != 0);
