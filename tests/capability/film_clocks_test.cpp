@@ -86,14 +86,13 @@ public:
         QualityManager& manager = device.Adapter().Quality();
         if (way_ == Way::Direct3D11) {
             Dx11StreamDescriptor shown;
-            shown.enabledCount = shown.streamTotal = shown.decoded.count = count;
+            shown.enabledCount = shown.streamTotal = count;
             std::fill_n(shown.streams.begin(), count,
                         Dx11StreamDescriptor::Stream{.isEnabled = true,
                                                      .source = {0, 0, float(film.width), float(film.height)},
                                                      .format = picture.format,
                                                      .deinterlaceMode = deinterlacing,
                                                      .isInterlaced = film.hasFields,
-                                                     .isDecoded = true,
                                                      .isAutomatic = true});
             manager.SetStreamInfoDX11(device, shown);
         } else {

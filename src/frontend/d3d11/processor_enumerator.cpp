@@ -63,10 +63,7 @@ DxxRateConversion ProcessorEnumerator::GetRateConversion(uint32_t index) const {
     if (index == 2) return {.futureFrames = 2, .processor = kNewFrames, .customRates = 1};
     if (content_.frameFormat == 0) return {.processor = kNewFrames};
     const auto [past, future] = NeighboursFor(BestForFields(device_.Adapter()));
-    return {.pastFrames = past,
-            .futureFrames = future,
-            .processor = kFields,
-            .telecine = kCadences};
+    return {.pastFrames = past, .futureFrames = future, .processor = kFields, .telecine = kCadences};
 }
 
 bool ProcessorEnumerator::TakesTenBits() const { return TakesVideo(device_.Adapter(), SurfaceFormat::P010); }

@@ -353,6 +353,58 @@ TEST(VideoProcessor, ShowsTheFieldThatIsDue) {
     }
 }
 
+/// An application that hands over the neighbours that the library asks for sees each field once, and when it
+/// is due: in steady films, after a seek, and where films change between fields and whole frames.
+TEST(VideoProcessor, ShowsEachFieldOnceAndInTime) {
+    struct Picture {
+        uint32_t number;
+        bool hasFields;
+    };
+    std::vector<std::vector<Picture>> parts;  // between two seeks
+    for (const auto& [first, fields] :
+         {std::pair{0u, "111110001111"}, {40u, "1111"}, {3u, "0001"}, {9u, "11"}}) {
+        parts.emplace_back();
+        for (uint32_t i = 0; fields[i] != 0; ++i) parts.back().push_back({first + i, fields[i] == '1'});
+    }
+    const auto lumaOf = [](uint32_t picture, uint32_t field) { return 40 + picture % 8 * 22 + field * 11; };
+    for (const sim::Chip& chip : sim::kChipOfEachFamily)
+        for (const uint32_t madeFor : {0u, 1u}) {
+            SCOPED_TRACE(testing::Message() << chip.family << " for fields " << madeFor);
+            Application app(chip, {.frameFormat = madeFor, .inputWidth = kWidth, .inputHeight = kHeight});
+            DxxRateConversion asked;
+            app.device.Call(&Table::GetRateConversion, &app.enumerator, 0u, &asked);
+            const sim::SurfaceHandle screen = app.Surface(sim::kNv12, 0);
+            const Ticket* const output = app.Output(screen);
+            uint32_t frame = 0;
+            for (const std::vector<Picture>& part : parts) {
+                std::vector<const Ticket*> inputs;
+                for (const auto& [number, hasFields] : part) {
+                    const sim::SurfaceHandle surface = app.Surface(sim::kNv12, 128);
+                    for (uint32_t y = 0; y < kHeight; ++y)
+                        std::ranges::fill(app.device.View(surface).Row(0, y),
+                                          std::byte(lumaOf(number, hasFields ? y % 2 : 0)));
+                    inputs.push_back(app.Input(surface));
+                }
+                for (uint32_t i = 0; i < part.size(); ++i) {
+                    const auto& [number, hasFields] = part[i];
+                    app.Set(&Table::SetFrameFormat, 0u, uint32_t{hasFields});
+                    DxxProcessorStream stream{.isEnabled = 1, .input = inputs[i]};
+                    stream.pastFrames = std::min(asked.pastFrames, i);
+                    stream.past = &inputs[i - stream.pastFrames];
+                    stream.futureFrames = std::min(asked.futureFrames, uint32_t(part.size()) - 1 - i);
+                    stream.future = inputs.data() + i + 1;
+                    for (uint32_t field = 0; field < (hasFields ? 2u : 1u); ++field) {
+                        stream.outputIndex = field;
+                        ASSERT_EQ(app.Blit(output, std::span(&stream, 1), frame++), 0u);
+                        const auto line = app.device.View(screen).Row(0, 20 + field);
+                        EXPECT_NEAR(std::to_integer<int>(line[20]), lumaOf(number, field), 3)
+                            << "picture " << number << ", field " << field;
+                    }
+                }
+            }
+        }
+}
+
 /// Applications may switch the improvement of their pictures off and on.
 TEST(VideoProcessor, ImprovesPicturesWheneverItMay) {
     for (const sim::Chip& chip : {sim::kChip130, sim::ChipFor(130, 20), sim::kChip141}) {

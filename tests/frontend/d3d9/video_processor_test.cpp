@@ -310,6 +310,47 @@ TEST(VideoProcessor, ShowsOneFieldAfterTheOther) {
     }
 }
 
+/// An application that hands over the last three pictures sees each of them, one after the other: the last
+/// one that came, or the one before it once its neighbours are there. So it is where fields and whole frames
+/// take turns, and after a seek.
+TEST(VideoProcessor, ShowsEachPictureOnceWhereFieldsAndFramesTakeTurns) {
+    constexpr uint32_t kPictures = 18;
+    constexpr int64_t kTime = 400, kSeek = 1'000'000;
+    constexpr uint32_t kFields = 0b101110011101110111;  // a bit for each picture
+    const auto lumaOf = [](uint32_t picture, uint32_t field) { return int(20 + 12 * picture + 6 * field); };
+    for (const sim::Chip& chip : sim::kChipOfEachFamily) {
+        SCOPED_TRACE(chip.family);
+        Player player(chip, processor::kWithNeighbours3);
+        std::vector<sim::SurfaceHandle> videos;
+        for (uint32_t i = 0; i < kPictures; ++i)
+            videos.push_back(player.MakeVideo(
+                [&](uint32_t line) { return lumaOf(i, (kFields >> i & 1) != 0 ? line % 2 : 0); }));
+        for (const int64_t start : {int64_t{0}, kSeek, kSeek / 2}) {
+            std::vector<uint32_t> shown;
+            for (uint32_t newest = 0; newest < kPictures; ++newest) {
+                player.samples.clear();
+                for (uint32_t i = newest < 2 ? 0 : newest - 2; i <= newest; ++i) {
+                    player.Add(videos[i], kAll,
+                               (kFields >> i & 1) != 0 ? HostSampleFormat::EvenFieldFirst
+                                                       : HostSampleFormat::Progressive);
+                    player.samples.back().startTime = start + i * kTime;
+                    player.samples.back().endTime = start + (i + 1) * kTime;
+                }
+                for (uint32_t field = 0; field <= (kFields >> newest & 1); ++field) {
+                    player.blt.targetTime = start + newest * kTime + field * kTime / 2;
+                    ASSERT_EQ(player.Show(), 0u);
+                    // Each field has lines of its own.
+                    const uint32_t picture = newest < 2 ? newest : newest - 1;
+                    const bool isHeld = newest == 2, hasFields = (kFields >> picture & 1) != 0;
+                    const uint32_t due = !hasFields ? 0 : isHeld ? 1 : field;
+                    EXPECT_NEAR(player.At(30, 10 + due)[0], (lumaOf(picture, due) - 16) * 255 / 219, 3)
+                        << "picture " << picture << " once " << newest << " is there, field " << due;
+                }
+            }
+        }
+    }
+}
+
 /// Each field has its own colour.
 TEST(VideoProcessor, ShowsPausedPackedPicturesWithAndWithoutTheirFields) {
     constexpr std::array kColors{90, 170};
